@@ -1,0 +1,29 @@
+// npm start: sets up what is missing, builds what is stale and runs the program.
+import { spawn } from 'node:child_process';
+import { join } from 'node:path';
+import { fail, installPackages, installTools, onPath, root } from './setup.mjs';
+import { startDisplay } from './display.mjs';
+
+installPackages();
+installTools();
+const { buildAll, isStale } = await import('./build.mjs');
+if (isStale()) await buildAll();
+
+const env = { ...process.env };
+let display;
+if (process.platform === 'linux' && !env.DISPLAY && env.SHELL_HEADLESS === undefined) {
+    if (!onPath('Xvfb')) fail('There is no display, and Xvfb for a virtual one is not installed.');
+    process.stdout.write('There is no display: the program runs on a virtual one.\n');
+    display = await startDisplay();
+    env.DISPLAY = display.name;
+}
+
+const program = spawn(process.execPath, ['--enable-source-maps', join(root, 'dist', 'main.js'), ...process.argv.slice(2)], { cwd: root, env, stdio: 'inherit' });
+// The program closes by its own shutdown; this process only waits for it. A terminal's Ctrl+C reaches both.
+process.on('SIGINT', () => undefined);
+for (const signal of ['SIGTERM', 'SIGHUP']) process.on(signal, () => program.kill(signal));
+program.on('error', error => fail(`The program could not be started: ${error.message}`));
+program.on('exit', (code, signal) => {
+    display?.stop();
+    process.exit(code ?? (signal ? 1 : 0));
+});

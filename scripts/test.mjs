@@ -1,0 +1,36 @@
+// npm test [files]: sets up, builds what is stale and runs the tests on a display of their own.
+import { spawnSync } from 'node:child_process';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { installPackages, installTools, root } from './setup.mjs';
+import { startDisplay } from './display.mjs';
+
+installPackages();
+installTools({ forTests: true });
+const { buildAll, isStale } = await import('./build.mjs');
+if (isStale()) await buildAll();
+
+const display = process.platform === 'linux' ? await startDisplay({ windowManager: true }) : undefined;
+const folder = mkdtempSync(join(tmpdir(), 'brindor-test-'));
+const report = join(folder, 'report.json');
+const done = spawnSync(
+    process.execPath,
+    [join(root, 'node_modules', 'vitest', 'vitest.mjs'), 'run', '--reporter=default', '--reporter=json', `--outputFile.json=${report}`, ...process.argv.slice(2)],
+    { cwd: root, stdio: 'inherit', env: { ...process.env, ...(display && { DISPLAY: display.name }) } },
+);
+display?.stop();
+
+let passed = 0;
+let failed = 0;
+try {
+    const result = JSON.parse(readFileSync(report, 'utf8'));
+    passed = result.numPassedTests;
+    // A file that could not even be loaded has no test that could fail.
+    failed = result.numFailedTests + result.testResults.filter(file => file.status === 'failed' && file.assertionResults.length === 0).length;
+} catch {
+    failed = 1; // the run ended before it could report
+}
+rmSync(folder, { recursive: true, force: true });
+process.stdout.write(`\n${passed} passed, ${failed} failed\n`);
+process.exit(done.status === 0 && failed === 0 && passed > 0 ? 0 : 1);
