@@ -1,0 +1,97 @@
+/** The records that requests travel in, from a window through the queue to the client window's actions and back. */
+
+/** A number, or its decimal text: form fields arrive as typed. */
+export type NumberOrText = number | string;
+export type FlagOrText = boolean | string;
+
+export interface PropertyElement {
+    objectType: NumberOrText;
+    objectInstance: NumberOrText;
+    propertyIdentifier: NumberOrText;
+    usePropertyArrayIndex?: FlagOrText;
+    propertyArrayIndex?: NumberOrText;
+    /** Writes add their value fields. */
+    [field: string]: unknown;
+}
+
+export type TaskKind = 'confirmed-read' | 'confirmed-write' | 'confirmed-control' | 'planner' | 'unconfirmed' | 'local-maintenance';
+
+export interface TaskMeta {
+    reference?: string;
+    /** The lower is served sooner; 100 when absent. */
+    priority?: NumberOrText;
+    origin?: string;
+    kind?: TaskKind;
+    discoveryRunId?: string;
+    discoveryPhase?: string;
+    /** Asks for a CommandResult and is copied into replies. */
+    requestId?: string;
+    /** This request's own reply timeout; counts when above 0. */
+    timeoutMs?: number;
+    /** Resends left after a timeout. */
+    retryCount?: NumberOrText;
+    procedureReplyId?: string;
+    backendNotes?: unknown;
+    writePropertyMultiple?: unknown;
+    writeResults?: unknown;
+}
+
+export interface TaskParameters {
+    networkKey: string;
+    properties?: PropertyElement[];
+    _meta?: TaskMeta;
+    password?: string;
+    [field: string]: unknown;
+}
+
+/** One queued request; `action` is one of the task action values of the channel-name table. */
+export interface Task {
+    action: string;
+    parameters: TaskParameters;
+}
+
+/** What every action returns. */
+export interface SendOutcome {
+    ok: boolean;
+    /** 0 to 255, only for a confirmed request that the stack accepted; the first of several. */
+    invokeId?: number;
+    /** A sentence for the user. */
+    reason?: string;
+}
+
+/** The outcome of a task that carried a `requestId`: sent, failed, thrown away unsent or timed out. */
+export interface CommandResult {
+    requestId: string;
+    ok: boolean;
+    invokeId?: number;
+    reason?: string;
+    action: string;
+    timeStamp: string;
+}
+
+/** The addressing record of one stack send; the last three are false when the network key lacks them. */
+export interface BACnetStackParams {
+    networkType: 0 | 1 | 2;
+    connectionString: string;
+    connectionStringBuffer: Uint8Array;
+    destinationNetwork: number;
+    destinationAddress: string;
+    destinationAddressBuffer: Uint8Array;
+    deviceInstance: number | false;
+    objectInstance: number | false;
+    objectType: number | false;
+}
+
+/** One transport's connect settings. */
+export interface NetworkParameters {
+    enabled?: boolean;
+    adapter?: string;
+    udp_port?: NumberOrText;
+    recordWiresharkLog?: boolean;
+    address?: string;
+    port?: string;
+    baudRate?: NumberOrText;
+    MSTPAddress?: NumberOrText;
+    maxMaster?: NumberOrText;
+    [field: string]: unknown;
+}
