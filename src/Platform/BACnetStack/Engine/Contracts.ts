@@ -1,0 +1,65 @@
+/** What the parts of the protocol layer are to each other: the engine moves frames, the hosted devices answer them. */
+
+/** The Network Port instance of a link: BACnet/IP 56, BACnet/SC 57, MS/TP 58. */
+export type LinkPort = 56 | 57 | 58;
+
+/** One node, or a group of nodes when `broadcast` is set, as our frames reach it. */
+export interface Address {
+    port: LinkPort;
+    /** Connection string of the link: the node itself, the router in front of its network, or the hub. */
+    connection: Uint8Array;
+    /** 0 local, 65535 global broadcast, else a remote network. */
+    network: number;
+    /** Address on that network, empty when there is none; on BACnet/SC with network 0 the virtual address. */
+    address: Uint8Array;
+    broadcast: boolean;
+}
+
+/** A request that has arrived whole, segments put together. */
+export interface IncomingRequest {
+    service: number;
+    /** The service's parameters as on the wire. */
+    body: Uint8Array;
+    from: Address;
+    /** Whether it came to several nodes at once. */
+    broadcast: boolean;
+}
+
+export interface IncomingConfirmedRequest extends IncomingRequest {
+    invokeId: number;
+    /** Octets of the largest answer that fits one unsegmented APDU for this asker and link, header included. */
+    maxApdu: number;
+}
+
+export type Answer =
+    | { kind: 'simple' }
+    | { kind: 'complex'; body: Uint8Array }
+    | { kind: 'error'; body: Uint8Array }
+    | { kind: 'reject'; reason: number }
+    | { kind: 'abort'; reason: number };
+
+/** The hosted devices, as the engine sees them. */
+export interface RequestServer {
+    /** Undefined: stay silent. A service it does not have is its own Reject. */
+    answer(request: IncomingConfirmedRequest): Answer | undefined;
+    take(request: IncomingRequest): void;
+    /** Everything timed; true when it did work. */
+    tick(): boolean;
+    /** Whether segments may be accepted, and what our confirmed requests may announce. */
+    segmentation(): { accepted: boolean; maxSegments: number; windowSize: number; timeoutMs: number };
+}
+
+/** The engine, as the hosted devices see it. */
+export interface Transport {
+    /** Seconds since 1970-01-01 UTC, with a fraction. */
+    now(): number;
+    sendUnconfirmed(to: Address, service: number, body: Uint8Array): boolean;
+    /**
+     * For what the layer starts by itself: repeated under the same invoke id until an answer has come, then given up.
+     * `done` is called from a later tick, never from inside this call.
+     */
+    startConfirmed(to: Address, service: number, body: Uint8Array, done: (answer: Answer | { kind: 'timeout' }) => void): boolean;
+    /** The links that have carried or may carry frames now, with their local broadcast address. */
+    broadcastAddress(port: LinkPort, network: number): Address;
+    log(text: string, level: 'error' | 'info'): void;
+}
