@@ -29,7 +29,10 @@ const present = table => Object.fromEntries(Object.entries(table).filter(([, fil
 function newest(path) {
     const stat = statSync(path);
     if (!stat.isDirectory()) return stat.mtimeMs;
-    return readdirSync(path).reduce((latest, name) => (name.endsWith('.test.ts') ? latest : Math.max(latest, newest(join(path, name)))), 0);
+    return readdirSync(path).reduce(
+        (latest, name) => (name.endsWith('.test.ts') ? latest : Math.max(latest, newest(join(path, name)))),
+        0,
+    );
 }
 
 export function isStale() {
@@ -63,7 +66,8 @@ export async function buildAll() {
     const { build } = await import('vite');
     const vue = (await import('@vitejs/plugin-vue')).default;
     rmSync(dist, { recursive: true, force: true });
-    const absolute = table => Object.fromEntries(Object.entries(present(table)).map(([name, file]) => [name, join(source, file)]));
+    const absolute = table =>
+        Object.fromEntries(Object.entries(present(table)).map(([name, file]) => [name, join(source, file)]));
     const jobs = [buildHost(absolute(hosts), dist)];
     for (const [name, file] of Object.entries(absolute(pageScripts))) {
         jobs.push(
@@ -90,7 +94,13 @@ export async function buildAll() {
                 base: './',
                 logLevel: 'warn',
                 plugins: [vue()],
-                build: { outDir: join(dist, 'pages'), emptyOutDir: false, target: 'chrome120', modulePreload: { polyfill: false }, rollupOptions: { input } },
+                build: {
+                    outDir: join(dist, 'pages'),
+                    emptyOutDir: false,
+                    target: 'chrome120',
+                    modulePreload: { polyfill: false },
+                    rollupOptions: { input },
+                },
             }),
         );
     }

@@ -37,11 +37,20 @@ export function installPackages() {
     const stamp = join(root, 'node_modules', '.installed-lock');
     if (existsSync(stamp) && readFileSync(stamp, 'utf8') === lock) return;
     process.stdout.write('Installing the packages of package-lock.json ...\n');
-    run(process.platform === 'win32' ? 'npm.cmd' : 'npm', ['ci', '--no-fund', '--no-audit', '--loglevel=error'], { shell: process.platform === 'win32' });
+    run(process.platform === 'win32' ? 'npm.cmd' : 'npm', ['ci', '--no-fund', '--no-audit', '--loglevel=error'], {
+        shell: process.platform === 'win32',
+    });
     writeFileSync(stamp, lock);
 }
 
-const browserNames = ['google-chrome', 'google-chrome-stable', 'microsoft-edge', 'microsoft-edge-stable', 'chromium', 'chromium-browser'];
+const browserNames = [
+    'google-chrome',
+    'google-chrome-stable',
+    'microsoft-edge',
+    'microsoft-edge-stable',
+    'chromium',
+    'chromium-browser',
+];
 const hasBrowser = () => process.env.SHELL_BROWSER !== undefined || browserNames.some(onPath);
 
 /** The system's tools: how each is recognised and which Debian package brings it. */

@@ -18,7 +18,11 @@ if (process.platform === 'linux' && !env.DISPLAY && env.SHELL_HEADLESS === undef
     env.DISPLAY = display.name;
 }
 
-const program = spawn(process.execPath, ['--enable-source-maps', join(root, 'dist', 'main.js'), ...process.argv.slice(2)], { cwd: root, env, stdio: 'inherit' });
+const program = spawn(process.execPath, ['--enable-source-maps', join(root, 'dist', 'main.js'), ...process.argv.slice(2)], {
+    cwd: root,
+    env,
+    stdio: 'inherit',
+});
 // The program closes by its own shutdown; this process only waits for it. A terminal's Ctrl+C reaches both.
 process.on('SIGINT', () => undefined);
 for (const signal of ['SIGTERM', 'SIGHUP']) process.on(signal, () => program.kill(signal));

@@ -16,7 +16,14 @@ const folder = mkdtempSync(join(tmpdir(), 'brindor-test-'));
 const report = join(folder, 'report.json');
 const done = spawnSync(
     process.execPath,
-    [join(root, 'node_modules', 'vitest', 'vitest.mjs'), 'run', '--reporter=default', '--reporter=json', `--outputFile.json=${report}`, ...process.argv.slice(2)],
+    [
+        join(root, 'node_modules', 'vitest', 'vitest.mjs'),
+        'run',
+        '--reporter=default',
+        '--reporter=json',
+        `--outputFile.json=${report}`,
+        ...process.argv.slice(2),
+    ],
     { cwd: root, stdio: 'inherit', env: { ...process.env, ...(display && { DISPLAY: display.name }) } },
 );
 display?.stop();
@@ -27,7 +34,9 @@ try {
     const result = JSON.parse(readFileSync(report, 'utf8'));
     passed = result.numPassedTests;
     // A file that could not even be loaded has no test that could fail.
-    failed = result.numFailedTests + result.testResults.filter(file => file.status === 'failed' && file.assertionResults.length === 0).length;
+    failed =
+        result.numFailedTests +
+        result.testResults.filter(file => file.status === 'failed' && file.assertionResults.length === 0).length;
 } catch {
     failed = 1; // the run ended before it could report
 }

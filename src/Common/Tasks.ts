@@ -14,7 +14,8 @@ export interface PropertyElement {
     [field: string]: unknown;
 }
 
-export type TaskKind = 'confirmed-read' | 'confirmed-write' | 'confirmed-control' | 'planner' | 'unconfirmed' | 'local-maintenance';
+export type TaskKind =
+    'confirmed-read' | 'confirmed-write' | 'confirmed-control' | 'planner' | 'unconfirmed' | 'local-maintenance';
 
 export interface TaskMeta {
     reference?: string;
