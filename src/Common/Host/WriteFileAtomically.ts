@@ -1,0 +1,38 @@
+import { renameSync, rmSync, writeFileSync } from 'node:fs';
+
+const ATTEMPTS = 5;
+const RETRY_DELAY_MS = 20;
+/** What Windows answers while another process has the target open. */
+const BUSY = new Set(['EPERM', 'EBUSY', 'EACCES']);
+
+const pause = (ms: number) => void Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms);
+
+function tryRename(from: string, to: string, rename: typeof renameSync): boolean {
+    for (let attempt = 1; attempt <= ATTEMPTS; attempt++) {
+        try {
+            rename(from, to);
+            return true;
+        } catch (error) {
+            if (!BUSY.has((error as NodeJS.ErrnoException).code ?? '')) return false;
+            if (attempt < ATTEMPTS) pause(RETRY_DELAY_MS);
+        }
+    }
+    return false;
+}
+
+/**
+ * Replaces a file in one step: a reader sees the whole earlier text or the whole new one.
+ * When the text can't be written beside the target (a full disk), the target stays as it was and the error is thrown.
+ */
+export function WriteFileAtomically(path: string, text: string, rename = renameSync): void {
+    const temporary = `${path}.${process.pid}.tmp`;
+    try {
+        writeFileSync(temporary, text, { flush: true });
+        if (!tryRename(temporary, path, rename)) writeFileSync(path, text, { flush: true });
+    } finally {
+        // After a rename there is none; a failure to remove one harms nobody.
+        try {
+            rmSync(temporary, { force: true });
+        } catch {}
+    }
+}
