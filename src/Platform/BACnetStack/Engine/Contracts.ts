@@ -63,3 +63,11 @@ export interface Transport {
     broadcastAddress(port: LinkPort, network: number): Address;
     log(text: string, level: 'error' | 'info'): void;
 }
+
+/** What our own sends need to know of the hosted devices. */
+export interface HostedValues {
+    /** The parameters of the device's I-Am on this link; undefined when the device isn't hosted. */
+    iAm(device: number, port: LinkPort): Uint8Array | undefined;
+    /** A property's value as in a ReadProperty answer, without its tags 3; undefined when it isn't served. */
+    value(device: number, objectType: number, instance: number, property: number, arrayIndex?: number): Uint8Array | undefined;
+}
