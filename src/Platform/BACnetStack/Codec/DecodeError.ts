@@ -1,0 +1,33 @@
+/** The reject reasons of clause 20.1.8 that octets can earn, by which a server answers a request it can't read. */
+export const decodeFaults = {
+    other: 0,
+    bufferOverflow: 1,
+    invalidParameterDataType: 3,
+    invalidTag: 4,
+    missingRequiredParameter: 5,
+    parameterOutOfRange: 6,
+    tooManyArguments: 7,
+} as const;
+
+export type DecodeFault = keyof typeof decodeFaults;
+
+/** The one error that octets from the wire can cause. */
+export class DecodeError extends Error {
+    override readonly name = 'DecodeError';
+
+    constructor(
+        readonly code: DecodeFault,
+        message: string,
+    ) {
+        super(message);
+    }
+
+    get rejectReason(): number {
+        return decodeFaults[this.code];
+    }
+}
+
+/** A value that doesn't fit its field: nothing is narrowed. */
+export class EncodeError extends Error {
+    override readonly name = 'EncodeError';
+}
