@@ -32,9 +32,10 @@ export const ConsoleLogOutput: LogOutput = {
  */
 export function SetUpLogger(chosen: LogOutput): void {
     output = chosen;
+    for (const record of early.splice(0)) output.write(record);
+    if (output === ConsoleLogOutput) return;
     loggerObj.info(`Logger initialized. Writing to ${resolve(appPaths.PATH_LOGGING_FILE)}`);
     loggerObj.info(`Logger initialized. Writing memory stats to ${resolve(appPaths.PATH_MEMORY_LOGGING_FILE)}`);
-    for (const record of early.splice(0)) output.write(record);
 }
 
 /** For every message on LOG_FORWARD_CHANNEL. No window is trusted: what is no log line is dropped. */
