@@ -1,0 +1,157 @@
+import { DecodeError } from '../Codec/DecodeError';
+import { Reader } from '../Codec/Reader';
+import { Writer } from '../Codec/Writer';
+import { attribute, hex, layout, nameOf, octets, optional, unsigned, type Field, type Layout, type Tree } from './Layout';
+
+export const VIRTUAL_ADDRESS_LENGTH = 6;
+
+const flags = { originating: 0x08, destination: 0x04, destinationOptions: 0x02, dataOptions: 0x01 };
+const option = { moreFollows: 0x80, hasData: 0x20 };
+
+const text: Field<Uint8Array> = {
+    ...octets(),
+    show(value) {
+        const characters = Buffer.from(value).toString('utf8');
+        return {
+            _datatype: '7',
+            ...(characters !== '' && { _text: characters }),
+            _length: String(characters.length),
+            _encoding: '0',
+        };
+    },
+};
+const virtualAddress: Field<Uint8Array> = { ...octets(VIRTUAL_ADDRESS_LENGTH), show: hex };
+const flag: Field<boolean> = {
+    read: reader => reader.u8() === 1,
+    write: (writer, value) => writer.u8(value ? 1 : 0),
+    show: value => ({ _datatype: '1', _text: String(value), _value: value }),
+};
+
+function enumeration(width: number, names: readonly string[] = []): Field<number> {
+    return {
+        ...unsigned(width),
+        show: value => ({ _datatype: '9', _text: nameOf(names, value), _value: String(value) }),
+    };
+}
+
+const nothing = layout({});
+const sizes = { maxBvlcLengthAccepted: unsigned(2), maxNpduLengthAccepted: unsigned(2) };
+const connection = layout({ virtualAddress, deviceUuid: octets(16), ...sizes });
+
+/** The messages of the BACnet/SC link (Annex AB.2) in the order of their function numbers, which attributes name too. */
+export const scMessages = {
+    BVLCResult: layout({
+        result: layout({
+            function: { ...attribute(1), show: functionText },
+            code: attribute(1),
+            errorHeaderMarker: optional({ ...unsigned(1), show: () => undefined }),
+            errorClass: optional(enumeration(2)),
+            errorCode: optional(enumeration(2)),
+            errorDetails: optional(text),
+        }),
+    }),
+    EncapsulatedNPDU: nothing,
+    AddressResolution: nothing,
+    AddressResolutionAck: layout({ webSocketUris: optional(text) }),
+    Advertisement: layout({
+        hubConnectionStatus: enumeration(1, ['noHubConnection', 'connectedToPrimary', 'connectedToFailover']),
+        acceptDirectConnections: flag,
+        ...sizes,
+    }),
+    AdvertisementSolicitation: nothing,
+    ConnectRequest: connection,
+    ConnectAccept: connection,
+    DisconnectRequest: nothing,
+    DisconnectAck: nothing,
+    HeartbeatRequest: nothing,
+    HeartbeatAck: nothing,
+    ProprietaryMessage: layout({ vendorId: unsigned(2), functionCode: unsigned(1), data: optional(octets()) }),
+} as const;
+
+export type ScFunction = keyof typeof scMessages;
+export type ScContent<F extends ScFunction> = (typeof scMessages)[F] extends Layout<infer T> ? T : never;
+
+const functions = Object.keys(scMessages) as ScFunction[];
+
+function functionText(value: number): string {
+    return nameOf(functions, value).replace(/^[A-Z](?=[a-z])/, first => first.toLowerCase());
+}
+
+export type ScMessage = {
+    [F in ScFunction]: { function: F; content: ScContent<F> };
+}[ScFunction];
+
+export interface ScHeader {
+    messageId: number;
+    originating?: Uint8Array | undefined;
+    destination?: Uint8Array | undefined;
+}
+
+/** The whole frame. */
+export function writeScMessage<F extends ScFunction>(
+    name: F,
+    content: ScContent<F>,
+    header: ScHeader,
+    npdu?: Uint8Array,
+): Uint8Array {
+    const writer = new Writer();
+    writer.u8(functions.indexOf(name));
+    writer.u8((header.originating ? flags.originating : 0) | (header.destination ? flags.destination : 0));
+    writer.u16(header.messageId);
+    if (header.originating) virtualAddress.write(writer, header.originating);
+    if (header.destination) virtualAddress.write(writer, header.destination);
+    (scMessages[name] as Layout<unknown>).write(writer, content);
+    if (npdu) writer.take(npdu);
+    return writer.finish();
+}
+
+export interface ReceivedScMessage extends ScHeader {
+    /** Undefined when its content can't be read. */
+    message?: ScMessage;
+    functionName: ScFunction;
+    /** Stands at the NPDU, when there is one. */
+    npdu?: Reader;
+}
+
+export function readScMessage(frame: Uint8Array): ReceivedScMessage {
+    const reader = new Reader(frame);
+    const functionName = functions[reader.u8()];
+    if (!functionName) throw new DecodeError('other', 'No such BACnet/SC message.');
+    const bits = reader.u8();
+    const received: ReceivedScMessage = { functionName, messageId: reader.u16() };
+    try {
+        if (bits & flags.originating) received.originating = virtualAddress.read(reader);
+        if (bits & flags.destination) received.destination = virtualAddress.read(reader);
+        if (bits & flags.destinationOptions) skipOptions(reader);
+        if (bits & flags.dataOptions) skipOptions(reader);
+        received.message = {
+            function: functionName,
+            content: (scMessages[functionName] as Layout<unknown>).read(reader),
+        } as ScMessage;
+        if (functionName === 'EncapsulatedNPDU') received.npdu = reader;
+    } catch (error) {
+        if (!(error instanceof DecodeError)) throw error;
+    }
+    return received;
+}
+
+/** One list of header options (AB.2.3). */
+function skipOptions(reader: Reader): void {
+    let marker: number;
+    do {
+        marker = reader.u8();
+        if (marker & option.hasData) reader.take(reader.u16());
+    } while (marker & option.moreFollows);
+}
+
+/** The member of the packet that shows the message. */
+export function showScMessage({ functionName, messageId, originating, destination, message }: ReceivedScMessage): Tree {
+    return {
+        [`BACnetSC${functionName}`]: {
+            _messageId: String(messageId),
+            ...(originating && { OriginatingVirtualAddress: hex(originating) }),
+            ...(destination && { DestinationVirtualAddress: hex(destination) }),
+            ...(message && (scMessages[functionName] as Layout<unknown>).show(message.content)),
+        },
+    };
+}
