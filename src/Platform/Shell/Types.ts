@@ -144,8 +144,8 @@ export interface ShellOptions {
     contentSecurityPolicy: string;
     /** Picture file for windows whose page names no icon of its own. */
     icon?: string;
-    /** Which permissions pages may have, by the browser's names; default none. */
-    permissions?: (permission: string) => boolean;
+    /** What pages may do without a question, such as "notifications" or "clipboard-sanitized-write"; all else is refused. */
+    permissions?: readonly string[];
     /** Where the browser's profile of this run is made; default the system's temporary folder. */
     profileRoot?: string;
     /** Tests only: a debugging port beside the pipe, on the loopback address. */
