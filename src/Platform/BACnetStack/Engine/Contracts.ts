@@ -1,4 +1,9 @@
-/** What the parts of the protocol layer are to each other: the engine moves frames, the hosted devices answer them. */
+/**
+ * What the parts of the protocol layer are to each other: the engine moves frames, the hosted devices answer them, the
+ * sends turn the system's calls into messages.
+ */
+import type { BvllContent, BvllFunction } from '../Frame/Bvll';
+import type { NetworkMessageContent, NetworkMessageName } from '../Frame/NetworkMessages';
 
 /** The Network Port instance of a link: BACnet/IP 56, BACnet/SC 57, MS/TP 58. */
 export type LinkPort = 56 | 57 | 58;
@@ -59,8 +64,24 @@ export interface Transport {
      * `done` is called from a later tick, never from inside this call.
      */
     startConfirmed(to: Address, service: number, body: Uint8Array, done: (answer: Answer | { kind: 'timeout' }) => void): boolean;
-    /** The links that have carried or may carry frames now, with their local broadcast address. */
+    /** All nodes of a network: 0 those of the link itself, 65535 all there are. */
     broadcastAddress(port: LinkPort, network: number): Address;
+    /** One node by its network and address alone, through the router that is known for it, else as a broadcast of the link. */
+    nodeAddress(port: LinkPort, network: number, address: Uint8Array): Address;
+    log(text: string, level: 'error' | 'info'): void;
+}
+
+/** The engine, as the system's own sends see it. Undefined or false: nothing has gone out. */
+export interface Outbox {
+    /** Sent once, in one APDU; answers the invoke id, which stays open until the reply has come. */
+    sendConfirmed(to: Address, service: number, body: Uint8Array): number | undefined;
+    sendUnconfirmed(to: Address, service: number, body: Uint8Array, header?: { priority: number; hopCount: number }): boolean;
+    sendNetworkMessage<N extends NetworkMessageName>(to: Address, name: N, content: NetworkMessageContent<N>): boolean;
+    /** Any type, its octets unseen. */
+    sendRawNetworkMessage(to: Address, type: number, vendor: number | undefined, data: Uint8Array): boolean;
+    /** To a BBMD; the connection string of BACnet/IP has 6 octets. */
+    sendBvll<F extends BvllFunction>(connection: Uint8Array, name: F, content: BvllContent<F>): boolean;
+    readonly hosted: HostedValues;
     log(text: string, level: 'error' | 'info'): void;
 }
 
@@ -70,4 +91,13 @@ export interface HostedValues {
     iAm(device: number, port: LinkPort): Uint8Array | undefined;
     /** A property's value as in a ReadProperty answer, without its tags 3; undefined when it isn't served. */
     value(device: number, objectType: number, instance: number, property: number, arrayIndex?: number): Uint8Array | undefined;
+    /** Connection string of the BACnet/IP link's own broadcast address, from Network Port 56; undefined while that isn't known. */
+    ipBroadcast(): Uint8Array | undefined;
+}
+
+/** What `createServer` gives back. `functions` become functions of the stack. */
+export interface Server<Functions> {
+    requests: RequestServer;
+    hosted: HostedValues;
+    functions: Functions;
 }
