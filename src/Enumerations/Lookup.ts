@@ -1,0 +1,68 @@
+import { defaultBACnetBitStrings, defaultBACnetEnumerations } from './NameTables';
+import type { Names } from './NameTables';
+import { BACnetObjectsProperties } from './ObjectProperties';
+import type { PropertyRecord } from './ObjectProperties';
+
+export type { PropertyRecord } from './ObjectProperties';
+
+// The standard's tables by number, for code that meets them in every frame. What users add to the tables isn't seen here.
+
+const enumerations = new Map(Object.entries(defaultBACnetEnumerations.en ?? {}));
+const bitStrings = new Map(Object.entries(defaultBACnetBitStrings.en ?? {}));
+const numbersByName = new Map<string, ReadonlyMap<string, number>>();
+
+/** The kebab-case name of a value, such as "analog-input" for 0 in "BACnetObjectType". */
+export function enumerationName(table: string, value: number): string | undefined {
+    return enumerations.get(table)?.[value];
+}
+
+export function enumerationValue(table: string, name: string): number | undefined {
+    let numbers = numbersByName.get(table);
+    if (!numbers) {
+        const names: Names | undefined = enumerations.get(table);
+        if (!names) return undefined;
+        numbers = new Map(Object.entries(names).map(([value, text]) => [text, Number(value)]));
+        numbersByName.set(table, numbers);
+    }
+    return numbers.get(name);
+}
+
+export function enumerationExists(table: string): boolean {
+    return enumerations.has(table);
+}
+
+export function bitName(table: string, bit: number): string | undefined {
+    return bitStrings.get(table)?.[bit];
+}
+
+const propertiesByType = new Map<number, ReadonlyMap<number, PropertyRecord>>();
+for (const [typeName, properties] of Object.entries(BACnetObjectsProperties)) {
+    const byNumber = new Map<number, PropertyRecord>();
+    for (const [name, record] of Object.entries(properties)) {
+        byNumber.set(enumerationValue('BACnetPropertyIdentifier', name) ?? -1, record);
+    }
+    propertiesByType.set(enumerationValue('BACnetObjectType', typeName) ?? -1, byNumber);
+}
+
+/** Records of the properties whose datatype is the same on every standard object type that has them. */
+const agreedRecords = new Map<number, PropertyRecord | undefined>();
+for (const properties of propertiesByType.values()) {
+    for (const [property, record] of properties) {
+        const known = agreedRecords.has(property) ? agreedRecords.get(property) : record;
+        agreedRecords.set(property, known?.Datatype === record.Datatype ? known : undefined);
+    }
+}
+
+/** The properties of a standard object type by their number. */
+export function objectProperties(objectType: number): ReadonlyMap<number, PropertyRecord> | undefined {
+    return propertiesByType.get(objectType);
+}
+
+/**
+ * What the standard says of a property. On an object type that it doesn't know, a property has the datatype on which all
+ * standard types agree; one on which they differ, such as Present_Value, has none.
+ */
+export function propertyRecord(objectType: number, property: number): PropertyRecord | undefined {
+    const properties = propertiesByType.get(objectType);
+    return properties ? properties.get(property) : agreedRecords.get(property);
+}
