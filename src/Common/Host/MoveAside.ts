@@ -1,11 +1,15 @@
 import { renameSync } from 'node:fs';
 
+/** "NAME.REASON-TIME.bak" beside the file. */
+export const AsidePath = (path: string, reason: string, now = new Date()) =>
+    `${path}.${reason}-${now.toISOString().replaceAll(/[:.]/g, '-')}.bak`;
+
 /**
- * Saves a user's file from being written over: renames it to "NAME.REASON-TIME.bak" beside itself.
+ * Saves a user's file from being written over by renaming it.
  * Answers the new path, or nothing when there was no file. A file that can't be moved throws: then don't write.
  */
 export function MoveAside(path: string, reason = 'unreadable', now = new Date()): string | undefined {
-    const aside = `${path}.${reason}-${now.toISOString().replaceAll(/[:.]/g, '-')}.bak`;
+    const aside = AsidePath(path, reason, now);
     try {
         renameSync(path, aside);
         return aside;

@@ -1,0 +1,123 @@
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { CreateLogger } from '../Logger';
+import type { SettingsRecord } from '../Settings';
+import { Settings } from './Settings';
+
+let folder: string;
+let path: string;
+let log: string[];
+let store: Settings;
+
+const newStore = () =>
+    new Settings(
+        CreateLogger('debug', ({ line }) => void log.push(line.replace(/^\S+Z /, ''))),
+        path,
+    );
+const stored = () => JSON.parse(readFileSync(path, 'utf8')) as SettingsRecord;
+
+beforeEach(() => {
+    folder = mkdtempSync(join(tmpdir(), 'settings-'));
+    path = join(folder, 'documents', 'settings.json');
+    log = [];
+    store = newStore();
+});
+afterEach(() => rmSync(folder, { recursive: true }));
+
+/** The documents folder exists once a store has written there. */
+function write(text: string) {
+    newStore().load();
+    writeFileSync(path, text);
+}
+
+describe('the settings file', () => {
+    it('is made from the defaults, with one device UUID for good and no password', () => {
+        expect(store.load()).toBe(true);
+        const { deviceUuid } = store.settings.network.BACnetSC;
+        expect(deviceUuid).toHaveLength(36);
+        const text = readFileSync(path, 'utf8');
+        expect(text).toMatch(/^\{\n {2}"acknowledgementsDismissed": \[\],\n {2}"pollingRate": 3,/);
+        expect(text).not.toContain('clientPrivateKeyPassword');
+
+        const later = newStore();
+        later.load();
+        expect(later.settings).toEqual(store.settings);
+    });
+
+    it('is neither written nor reported again while it stays the same', () => {
+        newStore().load();
+        store.load();
+        utimesSync(path, 1000, 1000);
+        log = [];
+        expect([store.load(), store.load()]).toEqual([true, true]);
+        expect(log).toEqual(['DEBUG Loaded Settings (unchanged)', 'DEBUG Loaded Settings (unchanged)']);
+        expect(statSync(path).mtimeMs).toBe(1_000_000);
+    });
+
+    it('loses a password that it holds, and the process does not take it', () => {
+        write('{"pollingRate": 7, "network": {"BACnetSC": {"deviceUuid": "mine", "clientPrivateKeyPassword": "hunter2"}}}');
+        expect(store.load()).toBe(true);
+        expect(store.settings.network.BACnetSC.clientPrivateKeyPassword).toBe('');
+        expect(stored()).toMatchObject({ pollingRate: 7, network: { BACnetSC: { deviceUuid: 'mine' } } });
+        expect(readdirSync(join(folder, 'documents'))).toEqual(['settings.json']);
+        expect(readFileSync(path, 'utf8') + log.join()).not.toContain('hunter2');
+    });
+
+    it.each(['{"pollingRate": 7,}', '   '])('that cannot be read (%j) is never lost', text => {
+        write(text);
+        expect(store.load()).toBe(false);
+        expect(readFileSync(path, 'utf8')).toBe(text);
+        const { deviceUuid } = store.settings.network.BACnetSC;
+        store.load();
+        expect(store.settings.network.BACnetSC.deviceUuid).toBe(deviceUuid);
+
+        store.settings.pollingRate = 9;
+        expect([store.save(), store.save()]).toEqual([true, true]);
+        expect(stored().pollingRate).toBe(9);
+        const kept = readdirSync(join(folder, 'documents')).filter(name => name !== 'settings.json');
+        expect(kept).toEqual([expect.stringMatching(/^settings\.json\.unreadable-\d{4}-\d\d-\d\dT[\d-]+Z\.bak$/)]);
+        expect(readFileSync(join(folder, 'documents', kept[0]!), 'utf8')).toBe(text);
+    });
+
+    it.each<[string, string | undefined, boolean, boolean]>([
+        ['broken', '{', false, false],
+        ['empty', '', false, false],
+        ['gone', undefined, true, true],
+    ])('found %s at a later load leaves the settings as they are', (_what, text, answer, writtenBack) => {
+        store.load();
+        store.settings.pollingRate = 9;
+        const before = structuredClone(store.settings);
+        if (text === undefined) rmSync(path);
+        else writeFileSync(path, text);
+        expect(store.load()).toBe(answer);
+        expect(store.settings).toEqual(before);
+        if (writtenBack)
+            expect(stored()).toMatchObject({
+                pollingRate: 9,
+                network: { BACnetSC: { deviceUuid: before.network.BACnetSC.deviceUuid } },
+            });
+        else expect(readFileSync(path, 'utf8')).toBe(text);
+    });
+
+    it('found empty at the first load is written with the defaults', () => {
+        write('');
+        expect(store.load()).toBe(false);
+        expect(stored().apduTimeout).toBe(3);
+    });
+
+    it('is read with a byte-order mark', () => {
+        write('\uFEFF{"pollingRate": 7}');
+        expect(store.load()).toBe(true);
+        expect(store.settings.pollingRate).toBe(7);
+    });
+
+    it('is not written when there is nothing to write or no way to', () => {
+        expect(store.save()).toBe(false);
+        expect(existsSync(path)).toBe(false);
+        writeFileSync(join(folder, 'documents'), 'a file in the way');
+        expect([store.load(), store.save()]).toEqual([false, false]);
+        expect(log.at(-1)).toMatch(/^ERROR Could not write Settings file \[.*settings\.json\]: ./);
+    });
+});

@@ -1,0 +1,144 @@
+import { copyFileSync, readFileSync } from 'node:fs';
+import { dirname } from 'node:path';
+import type { Logger } from '../Logger';
+import type { SettingsRecord } from '../Settings';
+import {
+    ClearSensitiveSettingsForRuntime,
+    EnsureBacnetScDeviceUuid,
+    MergeSettings,
+    SanitizeSettingsForLogging,
+    SanitizeSettingsForPersistence,
+} from '../Settings';
+import { loggerObj } from './Logger';
+import { AsidePath } from './MoveAside';
+import { appPaths, CreateFolders } from './Paths';
+import { WriteFileAtomically } from './WriteFileAtomically';
+
+const messageOf = (error: unknown) => (error as Error).message;
+
+/** The text of a file, or nothing when there is none. */
+function readText(path: string): string | undefined {
+    try {
+        // Some editors put a byte-order mark in front, which JSON refuses.
+        return readFileSync(path, 'utf8').replace(/^\uFEFF/, '');
+    } catch (error) {
+        if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined;
+        throw error;
+    }
+}
+
+/** A process's copy of the settings. Changes are made in `settings` and reach the file through `save` alone. */
+export class Settings {
+    /** Empty until the first load. */
+    settings = {} as SettingsRecord;
+    private hasLoaded = false;
+    private lastLoggedSettings = '';
+
+    constructor(
+        private readonly logger: Logger,
+        private readonly path = appPaths.PATH_SETTINGS_FILE_JSON,
+    ) {}
+
+    /** True when the file, or without one the defaults, were taken. Whatever fails, what was loaded before stays. */
+    load(): boolean {
+        try {
+            const text = readText(this.path);
+            if (text === undefined) return this.replaceMissingFile();
+            if (text === '') return this.replaceEmptyFile();
+            return this.take(text);
+        } catch (error) {
+            const outcome = this.hasLoaded ? 'Keeping the settings loaded before' : 'Using defaults';
+            this.logger.error(`Could not parse Settings file [${this.path}]. ${outcome}. Error: ${messageOf(error)}`);
+            if (!this.hasLoaded) this.takeDefaults();
+            return false;
+        }
+    }
+
+    /** Writes the record without its secret; false when it could not be written. */
+    save(record: SettingsRecord = this.settings): boolean {
+        try {
+            if (!record || Object.keys(record).length === 0) throw new Error('There are no settings to write');
+            CreateFolders([dirname(this.path)]);
+            this.keepUnreadableFile();
+            WriteFileAtomically(this.path, JSON.stringify(SanitizeSettingsForPersistence(record), null, 2));
+            this.logger.info(`Saved Settings: ${JSON.stringify(SanitizeSettingsForLogging(record))}`);
+            return true;
+        } catch (error) {
+            this.logger.error(`Could not write Settings file [${this.path}]: ${messageOf(error)}`);
+            return false;
+        }
+    }
+
+    private replaceMissingFile(): boolean {
+        if (this.hasLoaded) {
+            this.logger.info(`No Settings file [${this.path}] found, writing back the settings loaded before`);
+        } else {
+            this.logger.info(`No Settings file [${this.path}] found, using defaults`);
+            this.takeDefaults();
+        }
+        this.save();
+        this.logLoaded();
+        return true;
+    }
+
+    private replaceEmptyFile(): false {
+        if (this.hasLoaded) {
+            this.logger.warn(`Settings file [${this.path}] is empty; keeping the settings loaded before`);
+        } else {
+            this.logger.warn(`Settings file [${this.path}] is empty; writing the defaults`);
+            this.takeDefaults();
+            this.save();
+        }
+        return false;
+    }
+
+    private take(text: string): true {
+        const merged = MergeSettings(JSON.parse(text));
+        const settings = ClearSensitiveSettingsForRuntime(merged);
+        const hadPassword = JSON.stringify(merged) !== JSON.stringify(settings);
+        const hadNoUuid = EnsureBacnetScDeviceUuid(settings);
+        this.settings = settings;
+        this.hasLoaded = true;
+        if (hadPassword || hadNoUuid) {
+            this.logger.info(
+                `Settings file [${this.path}] contained non-persistent BACnetSC secrets. Rewriting sanitized settings file.`,
+            );
+            this.save();
+        }
+        this.logLoaded();
+        return true;
+    }
+
+    private takeDefaults(): void {
+        this.settings = MergeSettings({});
+        EnsureBacnetScDeviceUuid(this.settings);
+        this.hasLoaded = true;
+    }
+
+    /** The client window loads the file every few seconds: an unchanged one is no news. */
+    private logLoaded(): void {
+        const text = JSON.stringify(SanitizeSettingsForLogging(this.settings));
+        if (text === this.lastLoggedSettings) return this.logger.debug('Loaded Settings (unchanged)');
+        this.lastLoggedSettings = text;
+        this.logger.info(`Loaded Settings: ${text}`);
+    }
+
+    /**
+     * One comma too many must not cost the user his settings. A copy, since another process that found no file
+     * would write its own settings back. When the copy fails, so does the save.
+     */
+    private keepUnreadableFile(): void {
+        const text = readText(this.path);
+        if (!text) return;
+        try {
+            JSON.parse(text);
+        } catch {
+            const aside = AsidePath(this.path, 'unreadable');
+            copyFileSync(this.path, aside);
+            this.logger.warn(`Settings file [${this.path}] could not be read. Kept it as ${aside} before writing a new one.`);
+        }
+    }
+}
+
+/** This process's settings. */
+export const ApplicationSettings = new Settings(loggerObj.child({ label: 'Settings' }));

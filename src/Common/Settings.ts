@@ -1,0 +1,162 @@
+/** What the user chooses, as "settings.json" holds it; the store that reads and writes the file is the host's. */
+
+export type NotificationKind = 'bacnetTimeout' | 'bacnetReject' | 'bacnetAbort' | 'bacnetError';
+
+export interface SavedTestStep {
+    commandName: string;
+    title: string;
+    action: string;
+    payload: Record<string, unknown>;
+    formParameters?: Record<string, unknown>;
+    expectation?: Record<string, unknown>;
+}
+
+export interface SavedTestSequence {
+    id: string;
+    name: string;
+    steps: SavedTestStep[];
+}
+
+export interface DeviceSettings {
+    starred?: boolean;
+    /** Set when the device is read one property at a time. */
+    readMode?: 'readProperty';
+}
+
+export interface BACnetIPSettings {
+    enabled: boolean;
+    /** By name, or "unbound". */
+    adapter: string;
+    udp_port: number;
+    recordWiresharkLog: boolean;
+}
+
+export interface BACnetMSTPSettings {
+    enabled: boolean;
+    port: string;
+    baudRate: number;
+    MSTPAddress: number;
+    maxMaster: number;
+    recordWiresharkLog: boolean;
+}
+
+export interface BACnetSCSettings {
+    enabled: boolean;
+    /** The configuration file that the block was filled from. */
+    configFilePath: string;
+    adapter: string;
+    primaryHub: string;
+    secondaryHub: string;
+    deviceUuid: string;
+    caCertificateFile: string;
+    clientCertificateFile: string;
+    clientPrivateKeyFile: string;
+    /** In memory only, as typed in this run. */
+    clientPrivateKeyPassword: string;
+    validateHubCertificate: boolean;
+    acceptHubWithoutHello: boolean;
+    acceptPeerWithoutHello: boolean;
+    recordWiresharkLog: boolean;
+}
+
+/** Times are in seconds. Users edit the file: a value of another type stays as it is, so check what you can't trust. */
+export interface SettingsRecord {
+    /** Program versions whose changelog the user has seen. */
+    acknowledgementsDismissed: string[];
+    pollingRate: number;
+    apduTimeout: number;
+    discoveryTimeout: number;
+    deviceHealthPollIntervalSec: number;
+    /** 1 to 10000. */
+    activityLogMaxRecordCount: number;
+    discoverAtLaunch: boolean;
+    showNotificationWindowOnError: boolean;
+    silencedNotificationKinds: NotificationKind[];
+    testSequences: SavedTestSequence[];
+    /** By network type, ":" and device instance, such as "IP:17800". */
+    devices: Record<string, DeviceSettings>;
+    /** `enabled` marks the transport in use; when several have it, the first in this order counts. */
+    network: { BACnetIP: BACnetIPSettings; BACnetMSTP: BACnetMSTPSettings; BACnetSC: BACnetSCSettings };
+    /** Age from which a value is shown as old; absent or 0: 300. */
+    dataAgeLimit?: number;
+}
+
+/** The order of the keys is that of a new file. */
+export const DEFAULTS: Readonly<SettingsRecord> = {
+    acknowledgementsDismissed: [],
+    pollingRate: 3,
+    apduTimeout: 3,
+    discoveryTimeout: 3,
+    deviceHealthPollIntervalSec: 60,
+    activityLogMaxRecordCount: 100,
+    discoverAtLaunch: false,
+    showNotificationWindowOnError: true,
+    silencedNotificationKinds: [],
+    testSequences: [],
+    devices: {},
+    network: {
+        BACnetIP: { enabled: true, adapter: '', udp_port: 47808, recordWiresharkLog: false },
+        BACnetMSTP: { enabled: false, port: '', baudRate: 38400, MSTPAddress: 1, maxMaster: 127, recordWiresharkLog: false },
+        BACnetSC: {
+            enabled: false,
+            configFilePath: '',
+            adapter: '',
+            primaryHub: '',
+            secondaryHub: '',
+            deviceUuid: '',
+            caCertificateFile: '',
+            clientCertificateFile: '',
+            clientPrivateKeyFile: '',
+            clientPrivateKeyPassword: '',
+            validateHubCertificate: true,
+            acceptHubWithoutHello: false,
+            acceptPeerWithoutHello: false,
+            recordWiresharkLog: false,
+        },
+    },
+};
+
+const isRecord = (value: unknown): value is Record<string, unknown> =>
+    typeof value === 'object' && value !== null && !Array.isArray(value);
+
+function fill(own: unknown, defaults: unknown): unknown {
+    if (!isRecord(own) || !isRecord(defaults)) return own;
+    return Object.fromEntries([
+        ...Object.entries(own).map(([key, value]) => [key, Object.hasOwn(defaults, key) ? fill(value, defaults[key]) : value]),
+        ...Object.entries(structuredClone(defaults)).filter(([key]) => !Object.hasOwn(own, key)),
+    ]) as unknown;
+}
+
+/** The file's record with what it lacks taken from the defaults, to any depth; what is no record contributes nothing. */
+export function MergeSettings(file: unknown, defaults: Readonly<SettingsRecord> = DEFAULTS): SettingsRecord {
+    return fill(isRecord(file) ? file : {}, defaults) as SettingsRecord;
+}
+
+/** The password of the BACnet/SC client's private key: never in the file, never in the log, wherever a record holds it. */
+const PRIVATE_KEY_PASSWORD = 'clientPrivateKeyPassword';
+
+/** Settings are JSON, and a page may hand in its reactive record, which `structuredClone` refuses. */
+const copyWith = <T>(record: T, change: (key: string, value: unknown) => unknown) =>
+    JSON.parse(JSON.stringify(record), change) as T;
+
+export const SanitizeSettingsForPersistence = <T>(record: T): T =>
+    copyWith(record, (key, value) => (key === PRIVATE_KEY_PASSWORD ? undefined : value));
+
+/** For settings, one transport's block or a connect request; commands to devices carry passwords of their own. */
+export const SanitizeSettingsForLogging = <T>(record: T): T =>
+    copyWith(record, (key, value) => {
+        if (key !== PRIVATE_KEY_PASSWORD && key !== 'password') return value;
+        return value ? '[REDACTED]' : '';
+    });
+
+/** Empties the password where a file holds one; creates no key, or every load would rewrite the file. */
+export const ClearSensitiveSettingsForRuntime = <T>(record: T): T =>
+    copyWith(record, (key, value) => (key === PRIVATE_KEY_PASSWORD ? '' : value));
+
+/** Gives the installation its BACnet/SC device UUID when it has none; true when it did. */
+export function EnsureBacnetScDeviceUuid(record: SettingsRecord): boolean {
+    const block = (record.network as Partial<SettingsRecord['network']> | null)?.BACnetSC;
+    if (!isRecord(block) || String(block.deviceUuid ?? '').trim() !== '') return false;
+    block.deviceUuid = crypto.randomUUID();
+    return true;
+}
