@@ -1,7 +1,8 @@
 import { DecodeError } from '../Codec/DecodeError';
 import { Reader } from '../Codec/Reader';
+import { join } from '../Codec/Type';
 import { Writer } from '../Codec/Writer';
-import { layout, nameOf, octets, unsigned, unshown, type Field, type Layout, type Tree } from './Layout';
+import { layout, nameOf, octets, unsigned, unshown, type Field, type Layout } from './Layout';
 
 const TYPE = 0x81;
 const HEADER_LENGTH = 4;
@@ -19,15 +20,13 @@ const results = [
 
 const result: Field<number> = {
     ...unsigned(2),
-    show: code => ({
-        _code: `0x${code.toString(16).toUpperCase().padStart(4, '0')}`,
-        _text: results[code / 0x10] ?? nameOf([], code),
-    }),
+    show: code =>
+        `{"_code":"0x${code.toString(16).toUpperCase().padStart(4, '0')}","_text":"${results[code / 0x10] ?? nameOf([], code)}"}`,
 };
 
 const originatingAddress: Field<Uint8Array> = {
     ...octets(6),
-    show: address => ({ _text: `${address.subarray(0, 4).join('.')}:${address[4]! * 256 + address[5]!}` }),
+    show: address => `{"_text":"${address.subarray(0, 4).join('.')}:${address[4]! * 256 + address[5]!}"}`,
 };
 
 const nothing = layout({});
@@ -106,7 +105,8 @@ export function readBvll(frame: Uint8Array): ReceivedBvll {
     return received;
 }
 
-export function showBvll({ functionNumber, message }: ReceivedBvll): Tree {
-    const shown: Tree = { _function: nameOf(functions, functionNumber) };
-    return message ? Object.assign(shown, (bvllMessages[message.function] as Layout<unknown>).show(message.content)) : shown;
+/** The `BVLL` member. */
+export function showBvll({ functionNumber, message }: ReceivedBvll): string {
+    const content = message ? (bvllMessages[message.function] as Layout<unknown>).members(message.content) : '';
+    return `"BVLL":{${join(`"_function":"${nameOf(functions, functionNumber)}"`, content)}}`;
 }

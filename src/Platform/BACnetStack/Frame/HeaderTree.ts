@@ -1,78 +1,35 @@
-import { nameOf, hex, upperCamel, type Tree } from './Layout';
+import { treeName } from '../Codec/Leaves';
+import { join } from '../Codec/Type';
 import { maxApduOctets, maxSegmentCounts, type ApduHeader, type Segment } from './Apdu';
+import { hex, nameOf, upperCamel } from './Layout';
 import type { ReceivedNpduHeader } from './Npdu';
 
-const rejectReasons = [
-    'other',
-    'bufferOverflow',
-    'inconsistentParameters',
-    'invalidParameterDataType',
-    'invalidTag',
-    'missingRequiredParameter',
-    'parameterOutOfRange',
-    'tooManyArguments',
-    'undefinedEnumeration',
-    'unrecognizedService',
-];
+const maxApduTexts = maxApduOctets.map(String);
+const maxSegmentsTexts = ['unspecified', ...maxSegmentCounts.slice(1).map(String), 'moreThan64'];
 
-const abortReasons = [
-    'other',
-    'bufferOverflow',
-    'invalidApduInThisState',
-    'preemptedByHigherPriorityTask',
-    'segmentationNotSupported',
-    'securityError',
-    'insufficientSecurity',
-    'windowSizeOutOfRange',
-    'applicationExceededReplyTime',
-    'outOfResources',
-    'tsmTimeout',
-    'apduTooLong',
-];
-
-/** The attributes of an APDU. `service` is the decoded name of its service choice. */
-export function apduAttributes(header: ApduHeader, service: string): Record<string, string> {
+/** The attributes of an APDU, without braces. `service` is the decoded name of its service choice. */
+export function showApduHeader(header: ApduHeader, service: string): string {
     switch (header.kind) {
-        case 'confirmedRequest':
-            return {
-                _serviceChoice: service,
-                _invokeId: String(header.invokeId),
-                ...segmentFlags(header.segment),
-                _segmentedResponseAccepted: String(header.segmentedResponseAccepted),
-                _maxSegmentsAccepted: ['unspecified', ...maxSegmentCounts.slice(1).map(String), 'moreThan64'][
-                    header.maxSegments
-                ]!,
-                _maxApduLengthAccepted: nameOf(maxApduOctets.map(String), header.maxApdu),
-                ...segmentNumbers(header.segment),
-            };
+        case 'confirmedRequest': {
+            const flags = segmentFlags(header.segment);
+            const segments = maxSegmentsTexts[header.maxSegments]!;
+            const octets = nameOf(maxApduTexts, header.maxApdu);
+            return `"_serviceChoice":"${service}","_invokeId":"${header.invokeId}",${flags},"_segmentedResponseAccepted":"${header.segmentedResponseAccepted}","_maxSegmentsAccepted":"${segments}","_maxApduLengthAccepted":"${octets}"${segmentNumbers(header.segment)}`;
+        }
         case 'unconfirmedRequest':
-            return { _serviceChoice: service };
+            return `"_serviceChoice":"${service}"`;
         case 'complexAck':
-            return {
-                _serviceChoice: service,
-                _originalInvokeId: String(header.invokeId),
-                ...segmentFlags(header.segment),
-                ...segmentNumbers(header.segment),
-            };
+            return `"_serviceChoice":"${service}","_originalInvokeId":"${header.invokeId}",${segmentFlags(header.segment)}${segmentNumbers(header.segment)}`;
         case 'simpleAck':
-            return { _serviceAckChoice: service, _originalInvokeId: String(header.invokeId) };
+            return `"_serviceAckChoice":"${service}","_originalInvokeId":"${header.invokeId}"`;
         case 'segmentAck':
-            return {
-                _originalInvokeId: String(header.invokeId),
-                _sequenceNumber: String(header.sequenceNumber),
-                _proposedWindowSize: String(header.windowSize),
-                _server: String(header.server),
-            };
+            return `"_originalInvokeId":"${header.invokeId}","_sequenceNumber":"${header.sequenceNumber}","_proposedWindowSize":"${header.windowSize}","_server":"${header.server}"`;
         case 'error':
-            return { _errorChoice: service, _originalInvokeId: String(header.invokeId) };
+            return `"_errorChoice":"${service}","_originalInvokeId":"${header.invokeId}"`;
         case 'reject':
-            return { _rejectReason: nameOf(rejectReasons, header.reason), _originalInvokeId: String(header.invokeId) };
+            return `"_rejectReason":"${reasonText('BACnetRejectReason', header.reason)}","_originalInvokeId":"${header.invokeId}"`;
         case 'abort':
-            return {
-                _abortReason: nameOf(abortReasons, header.reason),
-                _originalInvokeId: String(header.invokeId),
-                _server: String(header.server),
-            };
+            return `"_abortReason":"${reasonText('BACnetAbortReason', header.reason)}","_originalInvokeId":"${header.invokeId}","_server":"${header.server}"`;
     }
 }
 
@@ -81,31 +38,31 @@ export function apduMember(header: ApduHeader): string {
     return `${upperCamel(header.kind)}PDU`;
 }
 
-function segmentFlags(segment: Segment | undefined): Record<string, string> {
-    return { _segmentedMessage: String(segment !== undefined), _moreFollows: String(segment?.moreFollows ?? false) };
+function reasonText(table: string, reason: number): string {
+    return treeName(table, reason) ?? nameOf([], reason);
 }
 
-function segmentNumbers(segment: Segment | undefined): Record<string, string> | undefined {
-    return (
-        segment && { _sequenceNumber: String(segment.sequenceNumber), _proposedWindowSize: String(segment.proposedWindowSize) }
-    );
+function segmentFlags(segment: Segment | undefined): string {
+    return `"_segmentedMessage":"${segment !== undefined}","_moreFollows":"${segment?.moreFollows ?? false}"`;
 }
 
-/** `NPDU`: its attributes, the network-layer message when it holds one, then the addresses on the wire. */
-export function npduTree(header: ReceivedNpduHeader, message?: Tree): Tree {
+function segmentNumbers(segment: Segment | undefined): string {
+    return segment ? `,"_sequenceNumber":"${segment.sequenceNumber}","_proposedWindowSize":"${segment.proposedWindowSize}"` : '';
+}
+
+/** The `NPDU` member: its attributes, the network-layer message when it holds one, then the addresses on the wire. */
+export function showNpdu(header: ReceivedNpduHeader, message = ''): string {
     const { destination, source, hopCount, messageType, vendor } = header;
-    return {
-        _version: '1',
-        _control: String(header.control),
-        _expectingReply: String(header.expectingReply),
-        _priority: String(header.priority),
-        ...(hopCount !== undefined && { _hopCount: String(hopCount) }),
-        ...(messageType !== undefined && { _messageType: String(messageType) }),
-        ...(vendor !== undefined && { _vendorId: String(vendor) }),
-        ...message,
-        ...(destination && { DestinationNetwork: String(destination.network) }),
-        ...(destination && destination.address.length > 0 && { DestinationAddress: { _text: hex(destination.address) } }),
-        ...(source && { SourceNetwork: String(source.network) }),
-        ...(source && source.address.length > 0 && { SourceAddress: { _text: hex(source.address) } }),
-    };
+    let text = `"_version":"1","_control":"${header.control}","_expectingReply":"${header.expectingReply}","_priority":"${header.priority}"`;
+    if (hopCount !== undefined) text += `,"_hopCount":"${hopCount}"`;
+    if (messageType !== undefined) text += `,"_messageType":"${messageType}"`;
+    if (vendor !== undefined) text += `,"_vendorId":"${vendor}"`;
+    text = join(text, message);
+    if (destination) text += showAddress('Destination', destination.network, destination.address);
+    if (source) text += showAddress('Source', source.network, source.address);
+    return `"NPDU":{${text}}`;
+}
+
+function showAddress(which: string, network: number, address: Uint8Array): string {
+    return `,"${which}Network":"${network}"${address.length > 0 ? `,"${which}Address":{"_text":"${hex(address)}"}` : ''}`;
 }

@@ -1,20 +1,16 @@
 import { EncodeError } from '../Codec/DecodeError';
+import { enumerationLeaf, numberLeaf, octetsLeaf } from '../Codec/Leaves';
 import type { Reader } from '../Codec/Reader';
 import type { Writer } from '../Codec/Writer';
 
-/** A node of the decoded frame. Names that begin with "_" are attributes, all others members. */
-export interface Tree {
-    [name: string]: string | boolean | Tree | Tree[];
-}
-
-/** One field of a message whose octets carry no tags: how it travels and how the decoded frame shows it. */
+/** One field of a message whose octets carry no tags: how it travels and how the decoded tree shows it. */
 export interface Field<T> {
     /** An attribute of its message; else a member. */
     attribute?: boolean;
     read(reader: Reader): T;
     write(writer: Writer, value: T): void;
-    /** Undefined: not shown. */
-    show(value: T): string | Tree | undefined;
+    /** JSON of the attribute or member; undefined when it has no place in the tree. */
+    show(value: T): string | undefined;
 }
 
 type Fields = Record<string, Field<unknown>>;
@@ -25,10 +21,11 @@ export type ValuesOf<F extends Fields> = { [K in Exclude<keyof F, OptionalKeys<F
     [K in OptionalKeys<F>]?: ValueIn<F[K]>;
 };
 
-export interface Layout<T> {
-    read(reader: Reader): T;
-    write(writer: Writer, values: T): void;
-    show(values: T): Tree;
+/** A record of fields; as a field of another one it is a member. */
+export interface Layout<T> extends Field<T> {
+    show(values: T): string;
+    /** The members alone, without braces around them. */
+    members(values: T): string;
 }
 
 /** The fields in the order in which they travel. */
@@ -38,6 +35,15 @@ export function layout<F extends Fields>(fields: F): Layout<ValuesOf<F>> {
         field,
         shown: field.attribute ? `_${name}` : upperCamel(name),
     }));
+    function members(values: ValuesOf<F>): string {
+        const shown: string[] = [];
+        for (const { name, field, shown: member } of entries) {
+            const value = (values as Record<string, unknown>)[name];
+            const text = value === undefined ? undefined : field.show(value);
+            if (text !== undefined) shown.push(`"${member}":${text}`);
+        }
+        return shown.join(',');
+    }
     return {
         read(reader) {
             const values: Record<string, unknown> = {};
@@ -47,15 +53,8 @@ export function layout<F extends Fields>(fields: F): Layout<ValuesOf<F>> {
         write(writer, values) {
             for (const { name, field } of entries) field.write(writer, (values as Record<string, unknown>)[name]);
         },
-        show(values) {
-            const tree: Tree = {};
-            for (const { name, field, shown } of entries) {
-                const value = (values as Record<string, unknown>)[name];
-                const node = value === undefined ? undefined : field.show(value);
-                if (node !== undefined) tree[shown] = node;
-            }
-            return tree;
-        },
+        show: values => `{${members(values)}}`,
+        members,
     };
 }
 
@@ -68,32 +67,26 @@ export function hex(octets: Uint8Array): string {
     return Buffer.from(octets.buffer, octets.byteOffset, octets.length).toString('hex').toUpperCase();
 }
 
-export function numberLeaf(value: number): Tree {
-    return { _datatype: '2', _text: String(value), _value: String(value) };
+export function nameOf(names: readonly string[], value: number): string {
+    return names[value] ?? `Unknown Enumeration Value (${value})`;
 }
 
-export function octetsLeaf(octets: Uint8Array): Tree {
-    return octets.length === 0
-        ? { _datatype: '6', _length: '0' }
-        : { _datatype: '6', _text: `0x${hex(octets)}`, _length: String(octets.length) };
-}
-
-/** A number of `width` octets, as a member. */
+/** A number of `width` octets. */
 export function unsigned(width: number): Field<number> {
     return {
         read: reader => reader.unsigned(width),
         write: (writer, value) => writer.unsigned(value, width),
-        show: numberLeaf,
+        show: value => `{${numberLeaf(2, String(value))}}`,
     };
+}
+
+export function enumeration(width: number, table: string): Field<number> {
+    return { ...unsigned(width), show: value => `{${enumerationLeaf(table, value)}}` };
 }
 
 /** A number as an attribute, by its name when there are names. */
 export function attribute(width: number, names?: readonly string[]): Field<number> {
-    return { ...unsigned(width), attribute: true, show: value => (names ? nameOf(names, value) : String(value)) };
-}
-
-export function nameOf(names: readonly string[], value: number): string {
-    return names[value] ?? `Unknown Enumeration Value (${value})`;
+    return { ...unsigned(width), attribute: true, show: value => `"${names ? nameOf(names, value) : value}"` };
 }
 
 /** Left out when the message ends before it. */
@@ -104,8 +97,17 @@ export function optional<T>(field: Field<T>): Field<T | undefined> {
         write(writer, value) {
             if (value !== undefined) field.write(writer, value);
         },
-        show: value => field.show(value as T),
+        show: value => (value === undefined ? undefined : field.show(value)),
     };
+}
+
+/** Travels, but has no place in the decoded tree. */
+export function unshown<T>(field: Field<T>): Field<T> {
+    return { ...field, show: () => undefined };
+}
+
+function showOctets(value: Uint8Array): string {
+    return `{${octetsLeaf(hex(value))}}`;
 }
 
 /** So many octets; all that are left when no count is given. */
@@ -117,7 +119,7 @@ export function octets(count?: number): Field<Uint8Array> {
                 throw new EncodeError(`${value.length} octets in place of ${count}.`);
             writer.take(value);
         },
-        show: octetsLeaf,
+        show: showOctets,
     };
 }
 
@@ -128,13 +130,8 @@ export const countedOctets: Field<Uint8Array> = {
         writer.u8(value.length);
         writer.take(value);
     },
-    show: value => (value.length > 0 ? octetsLeaf(value) : undefined),
+    show: value => (value.length > 0 ? showOctets(value) : undefined),
 };
-
-/** Travels, but has no place in the decoded frame. */
-export function unshown<T>(field: Field<T>): Field<T> {
-    return { ...field, show: () => undefined };
-}
 
 /** A list holder, `{_count, <element>*}`: up to the end, or with the number of elements in one octet in front. */
 export function list<T>(element: string, of: Field<T>, counted = false): Field<T[]> {
@@ -150,11 +147,9 @@ export function list<T>(element: string, of: Field<T>, counted = false): Field<T
             for (const value of values) of.write(writer, value);
         },
         show(values) {
-            const shown = values.map(value => of.show(value) as Tree);
-            return {
-                _count: String(shown.length),
-                ...(shown.length > 0 && { [element]: shown.length === 1 ? shown[0]! : shown }),
-            };
+            const shown = values.map(value => of.show(value)).join(',');
+            if (values.length === 0) return '{"_count":"0"}';
+            return `{"_count":"${values.length}","${element}":${values.length === 1 ? shown : `[${shown}]`}}`;
         },
     };
 }

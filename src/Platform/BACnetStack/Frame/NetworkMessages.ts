@@ -1,17 +1,6 @@
 import { DecodeError } from '../Codec/DecodeError';
 import type { Reader } from '../Codec/Reader';
-import {
-    attribute,
-    countedOctets,
-    layout,
-    list,
-    octetsLeaf,
-    optional,
-    unsigned,
-    upperCamel,
-    type Layout,
-    type Tree,
-} from './Layout';
+import { attribute, countedOctets, layout, list, octets, optional, unsigned, upperCamel, type Layout } from './Layout';
 
 const networkNumber = attribute(2);
 const networkNumbers = { networkNumbers: list('NetworkNumber', unsigned(2)) };
@@ -58,14 +47,16 @@ export function networkMessageName(type: number): NetworkMessageName | undefined
 }
 
 /** The member of the NPDU that shows a message; what can't be read leaves it empty. */
-export function showNetworkMessage(type: number, reader: Reader): Tree {
+export function showNetworkMessage(type: number, reader: Reader): string {
     const name = networkMessageName(type);
-    if (!name) return { UnknownNetworkMessage: reader.remaining > 0 ? { Data: octetsLeaf(reader.rest()) } : {} };
+    if (!name) return `"UnknownNetworkMessage":${unknownMessage.show(unknownMessage.read(reader))}`;
     const message = networkMessages[name] as Layout<unknown>;
     try {
-        return { [upperCamel(name)]: message.show(message.read(reader)) };
+        return `"${upperCamel(name)}":${message.show(message.read(reader))}`;
     } catch (error) {
         if (!(error instanceof DecodeError)) throw error;
-        return { [upperCamel(name)]: {} };
+        return `"${upperCamel(name)}":{}`;
     }
 }
+
+const unknownMessage = layout({ data: optional(octets()) });

@@ -1,38 +1,34 @@
 import { DecodeError } from '../Codec/DecodeError';
+import { booleanLeaf, textLeaf } from '../Codec/Leaves';
 import { Reader } from '../Codec/Reader';
+import { join } from '../Codec/Type';
 import { Writer } from '../Codec/Writer';
-import { attribute, hex, layout, nameOf, octets, optional, unsigned, type Field, type Layout, type Tree } from './Layout';
+import {
+    attribute,
+    enumeration,
+    hex,
+    layout,
+    nameOf,
+    octets,
+    optional,
+    unshown,
+    unsigned,
+    type Field,
+    type Layout,
+} from './Layout';
 
 export const VIRTUAL_ADDRESS_LENGTH = 6;
 
 const flags = { originating: 0x08, destination: 0x04, destinationOptions: 0x02, dataOptions: 0x01 };
 const option = { moreFollows: 0x80, hasData: 0x20 };
 
-const text: Field<Uint8Array> = {
-    ...octets(),
-    show(value) {
-        const characters = Buffer.from(value).toString('utf8');
-        return {
-            _datatype: '7',
-            ...(characters !== '' && { _text: characters }),
-            _length: String(characters.length),
-            _encoding: '0',
-        };
-    },
-};
-const virtualAddress: Field<Uint8Array> = { ...octets(VIRTUAL_ADDRESS_LENGTH), show: hex };
+const text: Field<Uint8Array> = { ...octets(), show: value => `{${textLeaf(Buffer.from(value).toString(), 0)}}` };
+const virtualAddress: Field<Uint8Array> = { ...octets(VIRTUAL_ADDRESS_LENGTH), show: value => `"${hex(value)}"` };
 const flag: Field<boolean> = {
     read: reader => reader.u8() === 1,
     write: (writer, value) => writer.u8(value ? 1 : 0),
-    show: value => ({ _datatype: '1', _text: String(value), _value: value }),
+    show: value => `{${booleanLeaf(value)}}`,
 };
-
-function enumeration(width: number, names: readonly string[] = []): Field<number> {
-    return {
-        ...unsigned(width),
-        show: value => ({ _datatype: '9', _text: nameOf(names, value), _value: String(value) }),
-    };
-}
 
 const nothing = layout({});
 const sizes = { maxBvlcLengthAccepted: unsigned(2), maxNpduLengthAccepted: unsigned(2) };
@@ -44,9 +40,9 @@ export const scMessages = {
         result: layout({
             function: { ...attribute(1), show: functionText },
             code: attribute(1),
-            errorHeaderMarker: optional({ ...unsigned(1), show: () => undefined }),
-            errorClass: optional(enumeration(2)),
-            errorCode: optional(enumeration(2)),
+            errorHeaderMarker: optional(unshown(unsigned(1))),
+            errorClass: optional(enumeration(2, 'BACnetErrorClass')),
+            errorCode: optional(enumeration(2, 'BACnetErrorCode')),
             errorDetails: optional(text),
         }),
     }),
@@ -54,7 +50,7 @@ export const scMessages = {
     AddressResolution: nothing,
     AddressResolutionAck: layout({ webSocketUris: optional(text) }),
     Advertisement: layout({
-        hubConnectionStatus: enumeration(1, ['noHubConnection', 'connectedToPrimary', 'connectedToFailover']),
+        hubConnectionStatus: enumeration(1, 'BACnetSCHubConnectorState'),
         acceptDirectConnections: flag,
         ...sizes,
     }),
@@ -74,7 +70,7 @@ export type ScContent<F extends ScFunction> = (typeof scMessages)[F] extends Lay
 const functions = Object.keys(scMessages) as ScFunction[];
 
 function functionText(value: number): string {
-    return nameOf(functions, value).replace(/^[A-Z](?=[a-z])/, first => first.toLowerCase());
+    return `"${nameOf(functions, value).replace(/^[A-Z](?=[a-z])/, first => first.toLowerCase())}"`;
 }
 
 export type ScMessage = {
@@ -145,13 +141,9 @@ function skipOptions(reader: Reader): void {
 }
 
 /** The member of the packet that shows the message. */
-export function showScMessage({ functionName, messageId, originating, destination, message }: ReceivedScMessage): Tree {
-    return {
-        [`BACnetSC${functionName}`]: {
-            _messageId: String(messageId),
-            ...(originating && { OriginatingVirtualAddress: hex(originating) }),
-            ...(destination && { DestinationVirtualAddress: hex(destination) }),
-            ...(message && (scMessages[functionName] as Layout<unknown>).show(message.content)),
-        },
-    };
+export function showScMessage({ functionName, messageId, originating, destination, message }: ReceivedScMessage): string {
+    let text = `"_messageId":"${messageId}"`;
+    if (originating) text += `,"OriginatingVirtualAddress":"${hex(originating)}"`;
+    if (destination) text += `,"DestinationVirtualAddress":"${hex(destination)}"`;
+    return `"BACnetSC${functionName}":{${join(text, message ? (scMessages[functionName] as Layout<unknown>).members(message.content) : '')}}`;
 }
