@@ -49,6 +49,11 @@ export interface TaskParameters {
 export interface Task {
     action: string;
     parameters: TaskParameters;
+    /** When its confirmed request went out, ISO 8601. */
+    timeStamp?: string;
+    /** Where some senders put these; the queue completes the parameters' own `_meta` with them. */
+    _meta?: TaskMeta;
+    reference?: string;
 }
 
 /** What every action returns. */
@@ -95,4 +100,41 @@ export interface NetworkParameters {
     MSTPAddress?: NumberOrText;
     maxMaster?: NumberOrText;
     [field: string]: unknown;
+}
+
+export type Counts = Record<string, number>;
+
+/** What waits in the request queue: ready, or blocked until its connection has a free slot. */
+export interface QueueDiagnostics {
+    readyCount: number;
+    blockedCount: number;
+    totalPendingCount: number;
+    readyByOrigin: Counts;
+    blockedByOrigin: Counts;
+    blockedByConnection: Counts;
+    totalPendingByOrigin: Counts;
+    readyByDiscoveryRunId: Counts;
+    blockedByDiscoveryRunId: Counts;
+    totalPendingByDiscoveryRunId: Counts;
+    /** These two since the queue was last cleared. */
+    admittedByOrigin: Counts;
+    deferredByOrigin: Counts;
+    unknownOriginCount: number;
+    unknownOriginSamples: string[];
+}
+
+/** The confirmed requests that wait for a reply. */
+export interface ConfirmedRequestDiagnostics {
+    activeCount: number;
+    expiredRetainedCount: number;
+    consumedRetainedCount: number;
+    activeByRouterNetworkKey: Counts;
+    activeByOrigin: Counts;
+    activeByDiscoveryRunId: Counts;
+}
+
+/** How many confirmed requests wait for a reply, for the busy marks of the device tree. */
+export interface ConfirmedRequestsUpdate {
+    byDeviceNetworkKey: Counts;
+    byObjectNetworkKey: Counts;
 }

@@ -1,0 +1,254 @@
+import { loggerObj } from '../Common/Host/Logger';
+import type { Logger } from '../Common/Logger';
+import { networkKeyDecoder } from '../Common/NetworkKey';
+import type { ConfirmedRequestDiagnostics, ConfirmedRequestsUpdate, NumberOrText, Task } from '../Common/Tasks';
+import type { RetainedRequestRecord } from './RetainedRequests';
+import { NoteReplay, RetainedRequests } from './RetainedRequests';
+import { GetAdmissionKey } from './scheduling/Stations';
+import { Tally } from './scheduling/Tally';
+
+const INVOKE_ID_SEPARATOR = '/-inokeID:';
+
+interface ActiveRequest {
+    readonly cacheKey: string;
+    readonly routerNetworkKey: string;
+    readonly invokeId: number;
+    readonly admissionKey: string;
+    /** The sender's own record, its password included: a retry sends it again. */
+    readonly task: Task;
+    sentAt: number;
+}
+
+/** A request that stayed without a reply for longer than its timeout. */
+export interface ExpiredRequestEntry {
+    cacheKey: string;
+    invokeId: number;
+    routerNetworkKey: string;
+    requestData: Task;
+    ageSeconds: number;
+    /** ISO 8601. */
+    expiredAt: string;
+}
+
+function timeoutOf(task: Task, defaultTimeoutSeconds: number): number {
+    const own = Number(task.parameters?._meta?.timeoutMs);
+    return Number.isFinite(own) && own > 0 ? own : defaultTimeoutSeconds * 1000;
+}
+
+/**
+ * The confirmed requests that were sent and not yet answered, found by the router key of their network key and the invoke id.
+ * Of those that ended it remembers enough to drop a repeated reply and to match, once, a late one.
+ */
+export class CBACnetConfirmRequestCatch {
+    private readonly active = new Map<string, ActiveRequest>();
+    private readonly byAdmissionKey = new Tally();
+    /** Still without a reply when the stack used their invoke id again. They only wait for their timeout. */
+    private overtaken: ActiveRequest[] = [];
+    private readonly consumed = new RetainedRequests();
+    private readonly expired = new RetainedRequests();
+    private tellSlotFreed: (admissionKey: string) => void = () => {};
+
+    constructor(
+        private readonly now = Date.now,
+        private readonly logger: Pick<Logger, 'debug' | 'error'> = loggerObj.child({ label: 'BACnetConfirmReq' }),
+    ) {}
+
+    /** The request queue listens, to send what waits for the slot. */
+    onSlotFreed(listener: (admissionKey: string) => void): void {
+        this.tellSlotFreed = listener;
+    }
+
+    set(networkKey: string, invokeId: NumberOrText, task: Task): boolean {
+        const cacheKey = this.cacheKeyOf(networkKey, invokeId);
+        if (!cacheKey) return false;
+        this.consumed.delete(cacheKey);
+        this.expired.delete(cacheKey);
+        const earlier = this.active.get(cacheKey);
+        if (earlier) {
+            this.logger.error(`Key already exists, overwriting it: ${cacheKey}`);
+            this.takeOut(earlier);
+            this.overtaken.push(earlier);
+        }
+        const sentAt = this.now();
+        task.timeStamp = new Date(sentAt).toISOString();
+        const [routerNetworkKey = ''] = cacheKey.split(INVOKE_ID_SEPARATOR);
+        const admissionKey = GetAdmissionKey(routerNetworkKey) || '';
+        this.active.set(cacheKey, { cacheKey, routerNetworkKey, invokeId: Number(invokeId), admissionKey, task, sentAt });
+        this.byAdmissionKey.add(admissionKey);
+        this.logger.debug(`Added key: ${cacheKey}`);
+        return true;
+    }
+
+    /** Takes out the request that a reply answers. */
+    get(networkKey: string, invokeId: NumberOrText): Task | false {
+        const cacheKey = this.cacheKeyOf(networkKey, invokeId);
+        const request = cacheKey && this.active.get(cacheKey);
+        return request ? this.consume(request) : false;
+    }
+
+    /** The same for a frame of which only the connection is known. */
+    takeByConnection(connectionString: string, invokeId: NumberOrText): Task | false {
+        const [request] = this.onConnection(connectionString, invokeId);
+        return request ? this.consume(request) : false;
+    }
+
+    /** Restarts the timeout while the segments of a long reply come in. */
+    refreshForSegment(connectionString: string, invokeId: NumberOrText): number {
+        const requests = this.onConnection(connectionString, invokeId);
+        for (const request of requests) {
+            request.sentAt = this.now();
+            request.task.timeStamp = new Date(request.sentAt).toISOString();
+        }
+        return requests.length;
+    }
+
+    /** Hands out each record once: a late reply is matched, its copies are not. */
+    getRecentlyExpired(networkKey: string, invokeId: NumberOrText): RetainedRequestRecord | false {
+        const cacheKey = this.cacheKeyOf(networkKey, invokeId);
+        const record = cacheKey && this.expired.get(cacheKey, this.now());
+        if (!record) return false;
+        this.expired.delete(cacheKey);
+        return record;
+    }
+
+    getRecentlyConsumed(networkKey: string, invokeId: NumberOrText): RetainedRequestRecord | false {
+        const cacheKey = this.cacheKeyOf(networkKey, invokeId);
+        return (cacheKey && this.consumed.get(cacheKey, this.now())) || false;
+    }
+
+    /** The answered request that a reply repeats; false when there is none, or when this very reply was repeated before. */
+    consumeRecentlyConsumedReplay(networkKey: string, invokeId: NumberOrText, signature: string): RetainedRequestRecord | false {
+        const record = this.getRecentlyConsumed(networkKey, invokeId);
+        return record && NoteReplay(record, signature, this.now()) && record;
+    }
+
+    /** How many requests are out that share the limit of this key: those to its station, or on its MS/TP bus. */
+    count(networkKey: string): number {
+        return this.byAdmissionKey.get(GetAdmissionKey(networkKey) || '');
+    }
+
+    /** Takes out the requests whose timeout is over, of one router key or, with an empty one, of all. */
+    removeOldEntries(networkKey: string, defaultTimeoutSeconds: number): ExpiredRequestEntry[] {
+        const now = this.now();
+        const routerNetworkKey = networkKey && networkKeyDecoder.GetRouterNetworkKey(networkKey);
+        const isOver = (request: ActiveRequest) =>
+            (routerNetworkKey === '' || request.routerNetworkKey === routerNetworkKey) &&
+            request.sentAt < now - timeoutOf(request.task, defaultTimeoutSeconds);
+
+        const overtaken = this.overtaken.filter(isOver);
+        this.overtaken = this.overtaken.filter(request => !isOver(request));
+        const unanswered = [...this.active.values()].filter(isOver);
+        for (const request of unanswered) {
+            this.takeOut(request);
+            this.expired.add(request.cacheKey, request.task, this.ageSeconds(request), now);
+        }
+        const entries = [...overtaken, ...unanswered].map(request => ({
+            cacheKey: request.cacheKey,
+            invokeId: request.invokeId,
+            routerNetworkKey: request.routerNetworkKey,
+            requestData: request.task,
+            ageSeconds: this.ageSeconds(request),
+            expiredAt: new Date(now).toISOString(),
+        }));
+        for (const { cacheKey, ageSeconds } of entries) {
+            this.logger.debug(`RemoveOldEntries Deleted key: ${cacheKey} age: ${ageSeconds} seconds`);
+        }
+        if (entries.length > 0) {
+            this.logger.debug(
+                `RemoveOldEntries Deleted ${entries.length} keys, searchKey: ${routerNetworkKey} defaultTimeoutSeconds: ${defaultTimeoutSeconds}`,
+            );
+        }
+        return entries;
+    }
+
+    getInFlightCounts(): ConfirmedRequestsUpdate {
+        const byDevice = new Tally();
+        const byObject = new Tally();
+        for (const { task } of this.active.values()) {
+            const networkKey = task.parameters?.networkKey;
+            const device = networkKeyDecoder.GetDeviceNetworkKey(networkKey);
+            const object = networkKeyDecoder.GetObjectNetworkKey(networkKey);
+            if (device) byDevice.add(device);
+            if (object) byObject.add(object);
+        }
+        return { byDeviceNetworkKey: byDevice.toRecord(), byObjectNetworkKey: byObject.toRecord() };
+    }
+
+    diagnostics(): ConfirmedRequestDiagnostics {
+        this.pruneRetainedHistoryNow();
+        const byRouter = new Tally();
+        const byOrigin = new Tally();
+        const byDiscoveryRunId = new Tally();
+        for (const { routerNetworkKey, task } of this.active.values()) {
+            const meta = task.parameters?._meta ?? task._meta;
+            byRouter.add(routerNetworkKey);
+            byOrigin.add(meta?.origin || 'unknown');
+            if (meta?.discoveryRunId) byDiscoveryRunId.add(meta.discoveryRunId);
+        }
+        return {
+            activeCount: this.active.size,
+            expiredRetainedCount: this.expired.size,
+            consumedRetainedCount: this.consumed.size,
+            activeByRouterNetworkKey: byRouter.toRecord(),
+            activeByOrigin: byOrigin.toRecord(),
+            activeByDiscoveryRunId: byDiscoveryRunId.toRecord(),
+        };
+    }
+
+    pruneRetainedHistoryNow(): void {
+        this.consumed.prune(this.now());
+        this.expired.prune(this.now());
+    }
+
+    /** Forgets everything, and tells nobody: the connection that the replies would come by is gone. */
+    clear(): void {
+        const freed = Object.keys(this.byAdmissionKey.toRecord());
+        this.active.clear();
+        this.byAdmissionKey.clear();
+        this.overtaken = [];
+        this.consumed.clear();
+        this.expired.clear();
+        for (const admissionKey of freed) this.tellSlotFreed(admissionKey);
+    }
+
+    size(): number {
+        return this.active.size;
+    }
+
+    private cacheKeyOf(networkKey: string, invokeId: NumberOrText): string | false {
+        const routerNetworkKey = networkKeyDecoder.IsValid(networkKey) && networkKeyDecoder.GetRouterNetworkKey(networkKey);
+        if (routerNetworkKey) return `${routerNetworkKey}${INVOKE_ID_SEPARATOR}${invokeId}`;
+        this.logger.error(`Invalid network key: ${networkKey}`);
+        return false;
+    }
+
+    private onConnection(connectionString: string, invokeId: NumberOrText): ActiveRequest[] {
+        return [...this.active.values()].filter(
+            request =>
+                request.invokeId === Number(invokeId) &&
+                networkKeyDecoder.GetConnectionString(request.task.parameters?.networkKey ?? request.routerNetworkKey) ===
+                    connectionString,
+        );
+    }
+
+    private consume(request: ActiveRequest): Task {
+        const ageSeconds = this.ageSeconds(request);
+        this.takeOut(request);
+        this.consumed.add(request.cacheKey, request.task, ageSeconds, this.now());
+        this.logger.debug(`Deleted key: ${request.cacheKey} age: ${ageSeconds} seconds`);
+        return request.task;
+    }
+
+    private takeOut(request: ActiveRequest): void {
+        this.active.delete(request.cacheKey);
+        this.byAdmissionKey.add(request.admissionKey, -1);
+        this.tellSlotFreed(request.admissionKey);
+    }
+
+    private ageSeconds(request: ActiveRequest): number {
+        return (this.now() - request.sentAt) / 1000;
+    }
+}
+
+/** The client window's one table. */
+export const BACnetConfirmRequestCatch = new CBACnetConfirmRequestCatch();

@@ -1,0 +1,63 @@
+import { hash } from 'node:crypto';
+import type { Task } from '../Common/Tasks';
+
+const RETAINED_FOR_MS = 5 * 60_000;
+const MAX_RETAINED_REQUESTS = 1000;
+const MAX_REPLAY_SIGNATURES = 16;
+
+export interface RetainedRequestRecord {
+    requestData: Task;
+    /** ISO 8601. */
+    retainedAt: string;
+    /** How long the request had been out by then. */
+    retainedAgeSeconds: number;
+    /** When each repeated reply was first seen, by its digest: a reply can be long, and a faulty device can send many. */
+    replayedPacketSignatures?: Map<string, string>;
+}
+
+/** Remembers for a while the requests that ended, so that a repeated or late reply is still recognised. */
+export class RetainedRequests {
+    /** The oldest first. */
+    private readonly records = new Map<string, RetainedRequestRecord>();
+
+    get size(): number {
+        return this.records.size;
+    }
+
+    add(key: string, requestData: Task, retainedAgeSeconds: number, now: number): void {
+        this.records.delete(key);
+        this.records.set(key, { requestData, retainedAt: new Date(now).toISOString(), retainedAgeSeconds });
+        this.prune(now);
+    }
+
+    get(key: string, now: number): RetainedRequestRecord | undefined {
+        this.prune(now);
+        return this.records.get(key);
+    }
+
+    delete(key: string): void {
+        this.records.delete(key);
+    }
+
+    clear(): void {
+        this.records.clear();
+    }
+
+    prune(now: number): void {
+        for (const [key, { retainedAt }] of this.records) {
+            if (this.records.size <= MAX_RETAINED_REQUESTS && Date.parse(retainedAt) >= now - RETAINED_FOR_MS) return;
+            this.records.delete(key);
+        }
+    }
+}
+
+/** False when the record holds this reply already. */
+export function NoteReplay(record: RetainedRequestRecord, signature: string, now: number): boolean {
+    const digest = hash('sha1', signature || '__empty__', 'base64');
+    const seen = (record.replayedPacketSignatures ??= new Map<string, string>());
+    if (seen.has(digest)) return false;
+    seen.set(digest, new Date(now).toISOString());
+    const [oldest] = seen.keys();
+    if (seen.size > MAX_REPLAY_SIGNATURES && oldest !== undefined) seen.delete(oldest);
+    return true;
+}

@@ -1,0 +1,143 @@
+import type { TaskAction } from '../../Common/BrokerNames';
+import type { TaskKind } from '../../Common/Tasks';
+
+export interface ActionClassification {
+    kind: TaskKind;
+    /** Whether the action sends confirmed requests, of which a station takes only a few at a time. */
+    consumesConfirmedSlot: boolean;
+    /** For tasks that name no origin. */
+    defaultOrigin: string;
+}
+
+const ACTION_PREFIX = 'bacnetClient:';
+type ActionName = TaskAction extends `${typeof ACTION_PREFIX}${infer Name}` ? Name : never;
+
+const kinds: Record<ActionName, TaskKind> = {
+    SendReadProperty: 'confirmed-read',
+    SendReadPropertyMultiple: 'confirmed-read',
+    SendReadPropertyAsync: 'confirmed-read',
+    SendReadPropertySingleAsync: 'confirmed-read',
+    SendReadPropertyMultipleAsync: 'confirmed-read',
+    SendReadRange: 'confirmed-read',
+    SendReadRangeWithPosition: 'confirmed-read',
+    SendReadRangeWithSequenceNumber: 'confirmed-read',
+    SendReadRangeWithTime: 'confirmed-read',
+    SendGetAlarmSummary: 'confirmed-read',
+    SendGetEnrollmentSummary: 'confirmed-read',
+    SendGetEventInformation: 'confirmed-read',
+    SendAuditLogQuery: 'confirmed-read',
+    SendAtomicReadFile: 'confirmed-read',
+
+    SendWriteProperty: 'confirmed-write',
+    SendWritePropertyMultiple: 'confirmed-write',
+    SendWritePropertyAsync: 'confirmed-write',
+    SendWritePropertyConstructed: 'confirmed-write',
+    SendAtomicWriteFile: 'confirmed-write',
+    SendAddListElement: 'confirmed-write',
+    SendRemoveListElement: 'confirmed-write',
+    SendCreateObjectByType: 'confirmed-write',
+    SendCreateObjectByIdentifier: 'confirmed-write',
+    SendDeleteObject: 'confirmed-write',
+
+    SendSubscribeCOV: 'confirmed-control',
+    SendCancelSubscribeCOV: 'confirmed-control',
+    SendSubscribeCOVProperty: 'confirmed-control',
+    SendCancelSubscribeCOVProperty: 'confirmed-control',
+    SendSubscribeCOVPropertyMultiple: 'confirmed-control',
+    SendConfirmedCOVNotification: 'confirmed-control',
+    SendConfirmedCOVNotificationMultiple: 'confirmed-control',
+    SendConfirmedEventNotification: 'confirmed-control',
+    SendConfirmedAuditNotification: 'confirmed-control',
+    SendConfirmedTextMessage: 'confirmed-control',
+    SendConfirmedPrivateTransfer: 'confirmed-control',
+    SendAcknowledgeAlarm: 'confirmed-control',
+    SendLifeSafetyOperation: 'confirmed-control',
+    SendReinitializeDevice: 'confirmed-control',
+    SendDeviceCommunicationControl: 'confirmed-control',
+    SendRawConfirmedRequest: 'confirmed-control',
+
+    DiscoverObjects: 'planner',
+
+    DiscoverDevices: 'unconfirmed',
+    SendWhoIs: 'unconfirmed',
+    SendWhoHasWithObjectIdentifier: 'unconfirmed',
+    SendWhoHasWithObjectName: 'unconfirmed',
+    SendIAm: 'unconfirmed',
+    SendIHave: 'unconfirmed',
+    SendWhoAmI: 'unconfirmed',
+    SendYouAre: 'unconfirmed',
+    SendUnconfirmedCOVNotification: 'unconfirmed',
+    SendUnconfirmedCOVNotificationMultiple: 'unconfirmed',
+    SendUnsubscribedUnconfirmedCOVNotification: 'unconfirmed',
+    SendUnconfirmedEventNotification: 'unconfirmed',
+    SendUnconfirmedAuditNotification: 'unconfirmed',
+    SendUnconfirmedTextMessage: 'unconfirmed',
+    SendUnconfirmedPrivateTransfer: 'unconfirmed',
+    SendWriteGroup: 'unconfirmed',
+    SendTimeSynchronization: 'unconfirmed',
+    SendUTCTimeSynchronization: 'unconfirmed',
+    SendRawUnconfirmedRequest: 'unconfirmed',
+    SendRawNetworkMessage: 'unconfirmed',
+    SendWhoIsRouterToNetwork: 'unconfirmed',
+    SendIAmRouterToNetwork: 'unconfirmed',
+    SendICouldBeRouterToNetwork: 'unconfirmed',
+    SendRejectMessageToNetwork: 'unconfirmed',
+    SendRouterBusyToNetwork: 'unconfirmed',
+    SendRouterAvailableToNetwork: 'unconfirmed',
+    SendInitializeRoutingTable: 'unconfirmed',
+    SendInitializeRoutingTableQuery: 'unconfirmed',
+    SendEstablishConnectionToNetwork: 'unconfirmed',
+    SendDisconnectConnectionToNetwork: 'unconfirmed',
+    SendWhatIsNetworkNumber: 'unconfirmed',
+    SendNetworkNumberIs: 'unconfirmed',
+    SendRegisterForeignDevice: 'unconfirmed',
+    SendReadBroadcastDistributionTable: 'unconfirmed',
+    SendWriteBroadcastDistributionTable: 'unconfirmed',
+    SendReadForeignDeviceTable: 'unconfirmed',
+    SendDeleteForeignDeviceTableEntry: 'unconfirmed',
+
+    ClearDiscoveryCache: 'local-maintenance',
+    SetBBMD: 'local-maintenance',
+    ClearBroadcastDistributionTable: 'local-maintenance',
+    ClearForeignDeviceTable: 'local-maintenance',
+    GetBroadcastDistributionTableEntry: 'local-maintenance',
+    GetForeignDeviceTableEntry: 'local-maintenance',
+    AddBroadcastDistributionTableEntry: 'local-maintenance',
+    DeleteBroadcastDistributionTableEntry: 'local-maintenance',
+    DeleteForeignDeviceTableEntry: 'local-maintenance',
+    SetObjectTypeSupported: 'local-maintenance',
+    UpdateDeviceInstance: 'local-maintenance',
+    SetMaxActiveCOVSubscriptions: 'local-maintenance',
+    SetPropertySubscribable: 'local-maintenance',
+    SetPropertyByObjectTypeSubscribable: 'local-maintenance',
+    StartBackupRestoreProcedure: 'local-maintenance',
+    CancelBackupRestoreProcedure: 'local-maintenance',
+    StartFileDownload: 'local-maintenance',
+    CancelFileDownload: 'local-maintenance',
+    StartFileUpload: 'local-maintenance',
+    CancelFileUpload: 'local-maintenance',
+    StartSCCertificateProcedure: 'local-maintenance',
+    ProvideSCCertificateSignature: 'local-maintenance',
+    CancelSCCertificateProcedure: 'local-maintenance',
+};
+
+const classifications = new Map<string, ActionClassification>(
+    Object.entries(kinds).map(([name, kind]) => [
+        ACTION_PREFIX + name,
+        {
+            kind,
+            consumesConfirmedSlot: kind.startsWith('confirmed-'),
+            defaultOrigin: name.includes('Discover') ? 'discovery' : 'user',
+        },
+    ]),
+);
+
+const unlisted: ActionClassification = { kind: 'local-maintenance', consumesConfirmedSlot: false, defaultOrigin: 'unknown' };
+
+export function GetActionClassification(action: string): ActionClassification {
+    return classifications.get(action) ?? unlisted;
+}
+
+export function ConsumesConfirmedRequestSlot(action: string): boolean {
+    return GetActionClassification(action).consumesConfirmedSlot;
+}

@@ -1,0 +1,163 @@
+import fc from 'fast-check';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { CommandResult, Task } from '../../Common/Tasks';
+import { CBACnetConfirmRequestCatch } from '../BACnetConfirmRequestCatch';
+import { DISCARD_REASONS } from './BACnetRequestScheduler';
+import { CreateBACnetQueue } from './BACnetQueue';
+
+const READ = 'bacnetClient:SendReadProperty';
+const WRITE = 'bacnetClient:SendWriteProperty';
+const WHO_IS = 'bacnetClient:SendWhoIs';
+
+/** The key of each device, its station, and what its limit is shared by. */
+const devices = [
+    { key: '/IP/10.0.0.1:47808/0//1', station: 'ip1', slots: 'ip1' },
+    { key: '/IP/10.0.0.1:47808/7/0A/2', station: 'ip2', slots: 'ip2' },
+    { key: '/MSTP/12/0//3', station: 'ms1', slots: 'bus' },
+    { key: '/MSTP/13/0//4', station: 'ms2', slots: 'bus' },
+    { key: '/SC/wss%3A%2F%2Fhub/0/02AB34CD56EF/5', station: 'sc', slots: 'sc' },
+    { key: '/SC/(existing%20connection)/0/02AB34CD56EF/5', station: 'sc', slots: 'sc' },
+];
+
+interface Waiting {
+    task: Task;
+    id: string;
+    request: string;
+    station: string;
+    slots: string;
+    priority: number;
+    arrival: number;
+    run?: string;
+}
+
+/** The rules, told by searching a plain list. */
+class Model {
+    waiting: Waiting[] = [];
+    out: Waiting[] = [];
+    arrivals = 0;
+
+    push(added: Waiting): Waiting | undefined {
+        const same = this.waiting.find(waiting => waiting.request === added.request);
+        added.arrival = ++this.arrivals;
+        if (same) {
+            const isRead = added.task.action === READ;
+            const writes = this.waiting.filter(({ task, station }) => task.action === WRITE && station === same.station);
+            const followsWrite = isRead && writes.some(write => write.arrival > same.arrival);
+            if (!followsWrite) added.priority = Math.min(added.priority, same.priority);
+            if (isRead && !followsWrite) added.arrival = same.arrival;
+            this.drop(same);
+        }
+        this.waiting.push(added);
+        return same;
+    }
+
+    pop(limit: number): Waiting | undefined {
+        const byRank = (one: Waiting, other: Waiting) => one.priority - other.priority || one.arrival - other.arrival;
+        const isFree = ({ task, slots }: Waiting) =>
+            task.action === WHO_IS || this.out.filter(sent => sent.slots === slots).length < limit;
+        const first = this.waiting.filter(isFree).sort(byRank)[0];
+        if (first?.task.action !== WRITE) return first;
+        return this.waiting
+            .filter(({ task, station }) => task.action === WRITE && station === first.station)
+            .sort((one, other) => one.arrival - other.arrival)[0];
+    }
+
+    drop(waiting: Waiting) {
+        this.waiting.splice(this.waiting.indexOf(waiting), 1);
+    }
+}
+
+const LIMIT = 2;
+const step = fc.oneof(
+    {
+        weight: 6,
+        arbitrary: fc.record({
+            kind: fc.constant('push' as const),
+            action: fc.constantFrom(READ, READ, WRITE, WHO_IS),
+            device: fc.constantFrom(...devices),
+            value: fc.nat(2),
+            priority: fc.constantFrom(50, 100, 200),
+            run: fc.constantFrom(undefined, 'run a', 'run b'),
+        }),
+    },
+    { weight: 6, arbitrary: fc.record({ kind: fc.constant('pop' as const) }) },
+    { weight: 3, arbitrary: fc.record({ kind: fc.constantFrom('reply' as const, 'remove' as const), which: fc.nat(20) }) },
+    { weight: 1, arbitrary: fc.record({ kind: fc.constant('timeout' as const) }) },
+    { weight: 1, arbitrary: fc.record({ kind: fc.constant('remove run' as const) }) },
+    { weight: 1, arbitrary: fc.record({ kind: fc.constant('empty' as const) }) },
+);
+
+describe('the request queue with the table of requests in flight', () => {
+    beforeEach(() => {
+        vi.stubEnv('BACNET_REQUEST_LIMIT_DEFAULT', `${LIMIT}`);
+        vi.stubEnv('BACNET_REQUEST_LIMIT_MSTP', `${LIMIT}`);
+    });
+    afterEach(() => void vi.unstubAllEnvs());
+
+    it('sends each task in its order as soon as it has a slot, or tells its owner once', () => {
+        fc.assert(
+            fc.property(fc.array(step, { maxLength: 200, size: 'max' }), steps => {
+                let now = 0;
+                const inFlight = new CBACnetConfirmRequestCatch(() => now);
+                const told: string[] = [];
+                const queue = CreateBACnetQueue(inFlight, {
+                    CommandResult: ({ requestId, reason }: CommandResult) => void told.push(`${requestId}: ${reason}`),
+                    DeliverNotSent: () => {},
+                });
+                const model = new Model();
+                const expectedToldOf: string[] = [];
+                const discard = (gone: Waiting[], reason: string) => {
+                    for (const waiting of gone) expectedToldOf.push(`${waiting.id}: ${reason}`);
+                };
+
+                steps.forEach((next, index) => {
+                    if (next.kind === 'push') {
+                        const { action, device, value, priority, run } = next;
+                        const id = `${index}`;
+                        const properties = [{ objectType: 2, objectInstance: 1, propertyIdentifier: 85, value }];
+                        const _meta = { requestId: id, reference: id, priority, discoveryRunId: run };
+                        const task: Task = { action, parameters: { networkKey: device.key, properties, _meta } };
+                        const { station, slots } = device;
+                        const request = `${action}${device.key}${value}`;
+                        const replaced = model.push({ task, id, request, station, slots, priority, arrival: 0, run });
+                        expect(queue.push(task)).toBe(true);
+                        discard(replaced ? [replaced] : [], DISCARD_REASONS.replaced);
+                    } else if (next.kind === 'pop') {
+                        const expected = model.pop(LIMIT);
+                        const task = queue.pop();
+                        expect(task).toBe(expected?.task);
+                        if (!task || !expected) return;
+                        model.drop(expected);
+                        if (task.action === WHO_IS) return;
+                        model.out.push(expected);
+                        inFlight.set(task.parameters.networkKey, Number(expected.id), task);
+                    } else if (next.kind === 'reply') {
+                        const [answered] = model.out.splice(next.which % (model.out.length || 1), 1);
+                        if (answered) expect(inFlight.get(answered.task.parameters.networkKey, answered.id)).toBe(answered.task);
+                    } else if (next.kind === 'remove') {
+                        const waiting = model.waiting[next.which];
+                        if (!waiting) return;
+                        model.drop(waiting);
+                        expect(queue.remove(structuredClone(waiting.task))).toBe(true);
+                    } else if (next.kind === 'timeout') {
+                        now += 60_001;
+                        expect(inFlight.removeOldEntries('', 60)).toHaveLength(model.out.length);
+                        model.out = [];
+                    } else if (next.kind === 'remove run') {
+                        const gone = model.waiting.filter(({ run }) => run === 'run a');
+                        gone.forEach(waiting => model.drop(waiting));
+                        expect(queue.removeRun('run a')).toBe(gone.length);
+                        discard(gone, DISCARD_REASONS.cleared);
+                    } else {
+                        discard(model.waiting.splice(0), DISCARD_REASONS.cleared);
+                        queue.empty();
+                    }
+                    expect(queue.size()).toBe(model.waiting.length);
+                });
+                expect(told.sort()).toEqual(expectedToldOf.sort());
+                expect(queue.diagnostics().totalPendingCount).toBe(model.waiting.length);
+            }),
+            { numRuns: 300 },
+        );
+    });
+});

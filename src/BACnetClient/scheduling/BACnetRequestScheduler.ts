@@ -1,0 +1,222 @@
+import { loggerObj } from '../../Common/Host/Logger';
+import type { Logger } from '../../Common/Logger';
+import type { QueueDiagnostics, Task, TaskMeta } from '../../Common/Tasks';
+import { GetActionClassification } from './ActionClassification';
+import { Tally } from './Tally';
+import { GetTaskIdentity } from './TaskIdentity';
+import { WaitingTasks } from './WaitingTasks';
+
+/** These sentences reach the user. */
+export const DISCARD_REASONS = {
+    replaced: 'It was replaced in the queue by a newer identical request, which was sent instead.',
+    refused: 'The scheduler refused it and will not retry it, so it was not sent.',
+    cleared: 'The queue was cleared before it was sent.',
+} as const;
+
+const DEFAULT_PRIORITY = 100;
+const UNKNOWN_ORIGIN = 'unknown';
+const MAX_UNKNOWN_ORIGIN_SAMPLES = 10;
+
+export interface AdmissionDecision {
+    allowed: boolean;
+    /** Above 0: the task stays, and with it all that wait for the same slots, until `slotFreed`. 0: it will never be sent. */
+    retryAfterMs: number;
+}
+
+export interface SchedulerOptions {
+    /** Asked for the first task of each free connection; without it every task may leave. */
+    admission?: (task: Task) => AdmissionDecision;
+    cleared?: () => void;
+    /** Told of every task that leaves without being sent. */
+    discarded?: (task: Task, reason: string) => void;
+    logger?: Pick<Logger, 'debug' | 'warn' | 'error'>;
+}
+
+type CompleteMeta = TaskMeta & { priority: number; origin: string };
+
+function readPriority(value: unknown): number | undefined {
+    const number = typeof value === 'string' && value.trim() !== '' ? Number(value) : value;
+    return typeof number === 'number' && Number.isFinite(number) ? number : undefined;
+}
+
+/** A record of the task's own: senders may share one among their tasks. */
+function completeMeta(task: Task): CompleteMeta {
+    const outer = task._meta;
+    const given = task.parameters._meta ?? outer;
+    const { kind, defaultOrigin } = GetActionClassification(task.action);
+    return {
+        ...given,
+        reference: given?.reference ?? outer?.reference ?? task.reference,
+        priority: readPriority(given?.priority) ?? readPriority(outer?.priority) ?? DEFAULT_PRIORITY,
+        kind: given?.kind || outer?.kind || kind,
+        origin: given?.origin || outer?.origin || defaultOrigin,
+    };
+}
+
+function summarize(task: Task): string {
+    const { networkKey, properties, _meta } = task.parameters ?? {};
+    return JSON.stringify({
+        action: task.action ?? 'unknown',
+        networkKey,
+        priority: _meta?.priority ?? DEFAULT_PRIORITY,
+        reference: _meta?.reference,
+        origin: _meta?.origin,
+        kind: _meta?.kind,
+        propertyCount: properties?.length ?? 0,
+    });
+}
+
+/**
+ * The queue of requests. A task leaves by its priority, then by its arrival, as soon as its connection has a free slot; a write
+ * never overtakes an earlier one to the same station. Of equal tasks only the newest waits.
+ */
+export class BACnetRequestScheduler {
+    private readonly options: SchedulerOptions;
+    private readonly logger: NonNullable<SchedulerOptions['logger']>;
+    private waiting = new WaitingTasks();
+    private readonly admitted = new Tally();
+    private readonly deferred = new Tally();
+    private readonly unknownOriginSamples: string[] = [];
+
+    constructor(options: SchedulerOptions = {}) {
+        this.options = options;
+        this.logger = options.logger ?? loggerObj.child({ label: 'BACnetRequestScheduler' });
+    }
+
+    push(task: Task): boolean {
+        if (task.action == null || task.parameters?.networkKey == null) {
+            this.logger.debug(`push: Task is missing action or parameters, not adding to queue: ${summarize(task)}`);
+            return false;
+        }
+        const meta = completeMeta(task);
+        task.parameters._meta = meta;
+        if (meta.origin === UNKNOWN_ORIGIN) this.noteUnknownOrigin(task);
+
+        const identity = GetTaskIdentity(task);
+        const replaced = this.waiting.find(identity);
+        if (!replaced) {
+            this.waiting.add(task, identity, meta.priority);
+            return true;
+        }
+        const isRead = GetActionClassification(task.action).kind === 'confirmed-read';
+        // A read that was asked for after a write is there to show what the write left: it takes no place ahead of it.
+        const followsWrite = isRead && this.waiting.isOlderThanAWrite(replaced);
+        if (!followsWrite) meta.priority = Math.min(meta.priority, replaced.priority);
+        this.waiting.remove(replaced);
+        this.waiting.add(task, identity, meta.priority, isRead && !followsWrite ? replaced.arrival : undefined);
+        this.discard(replaced.task, DISCARD_REASONS.replaced);
+        return true;
+    }
+
+    /** The next task to send, or nothing when none has a free slot. */
+    pop(): Task | undefined {
+        for (let next = this.waiting.next(); next; next = this.waiting.next()) {
+            const { task, origin, list } = next;
+            const decision = this.options.admission?.(task);
+            if (!decision || decision.allowed) {
+                this.waiting.remove(next);
+                this.admitted.add(origin);
+                this.logger.debug(`pop: Task may be sent: ${summarize(task)}`);
+                return task;
+            }
+            if (decision.retryAfterMs > 0) {
+                this.waiting.block(list);
+                this.deferred.add(origin);
+            } else {
+                this.waiting.remove(next);
+                this.logger.warn(`dropping task rejected by scheduler admission with no retry. ${summarize(task)}`);
+                this.discard(task, DISCARD_REASONS.refused);
+            }
+        }
+        return undefined;
+    }
+
+    /** Lets the tasks that were held back under this key ask for admission again. */
+    slotFreed(admissionKey: string): void {
+        this.waiting.unblock(admissionKey);
+    }
+
+    empty(): void {
+        this.logger.debug('empty: Clearing the BACnet request scheduler');
+        const tasks = this.waiting.all();
+        this.waiting = new WaitingTasks();
+        this.admitted.clear();
+        this.deferred.clear();
+        this.unknownOriginSamples.length = 0;
+        this.options.cleared?.();
+        for (const { task } of tasks) this.discard(task, DISCARD_REASONS.cleared);
+    }
+
+    /** Takes out the waiting task that equals this one; one with another reference is another sender's and stays. */
+    remove(task: Task): boolean {
+        const waiting = task.parameters && this.waiting.find(GetTaskIdentity(task));
+        if (!waiting || (waiting.task.parameters._meta?.reference || '') !== (task.parameters._meta?.reference || ''))
+            return false;
+        this.waiting.remove(waiting);
+        return true;
+    }
+
+    /** Drops what still waits of a discovery run, and says how many tasks that were. */
+    removeRun(discoveryRunId: string): number {
+        const dropped = this.waiting.all().filter(waiting => waiting.discoveryRunId === discoveryRunId);
+        for (const waiting of dropped) this.waiting.remove(waiting);
+        for (const { task } of dropped) this.discard(task, DISCARD_REASONS.cleared);
+        return dropped.length;
+    }
+
+    size(): number {
+        return this.waiting.size;
+    }
+
+    length(): number {
+        return this.size();
+    }
+
+    diagnostics(): QueueDiagnostics {
+        const ready = { tasks: 0, byOrigin: new Tally(), byDiscoveryRunId: new Tally() };
+        const blocked = { tasks: 0, byOrigin: new Tally(), byDiscoveryRunId: new Tally() };
+        const all = { byOrigin: new Tally(), byDiscoveryRunId: new Tally() };
+        const blockedByConnection = new Tally();
+        for (const list of this.waiting.allLists()) {
+            const part = list.blocked ? blocked : ready;
+            part.tasks += list.tasks.size;
+            for (const sum of [part, all]) {
+                sum.byOrigin.addAll(list.byOrigin);
+                sum.byDiscoveryRunId.addAll(list.byDiscoveryRunId);
+            }
+            if (list.blocked) blockedByConnection.add(list.admissionKey, list.tasks.size);
+        }
+        return {
+            readyCount: ready.tasks,
+            blockedCount: blocked.tasks,
+            totalPendingCount: this.size(),
+            readyByOrigin: ready.byOrigin.toRecord(),
+            blockedByOrigin: blocked.byOrigin.toRecord(),
+            blockedByConnection: blockedByConnection.toRecord(),
+            totalPendingByOrigin: all.byOrigin.toRecord(),
+            readyByDiscoveryRunId: ready.byDiscoveryRunId.toRecord(),
+            blockedByDiscoveryRunId: blocked.byDiscoveryRunId.toRecord(),
+            totalPendingByDiscoveryRunId: all.byDiscoveryRunId.toRecord(),
+            admittedByOrigin: this.admitted.toRecord(),
+            deferredByOrigin: this.deferred.toRecord(),
+            unknownOriginCount: all.byOrigin.get(UNKNOWN_ORIGIN),
+            unknownOriginSamples: [...this.unknownOriginSamples],
+        };
+    }
+
+    private discard(task: Task, reason: string): void {
+        try {
+            this.options.discarded?.(task, reason);
+        } catch (error) {
+            this.logger.error(`discard: could not tell the owner a task was thrown away: ${String(error)}. ${summarize(task)}`);
+        }
+    }
+
+    private noteUnknownOrigin(task: Task): void {
+        const sample = summarize(task);
+        if (this.unknownOriginSamples.includes(sample)) return;
+        this.unknownOriginSamples.push(sample);
+        if (this.unknownOriginSamples.length > MAX_UNKNOWN_ORIGIN_SAMPLES) this.unknownOriginSamples.shift();
+        this.logger.warn(`Task entered scheduler with unknown origin: ${sample}`);
+    }
+}

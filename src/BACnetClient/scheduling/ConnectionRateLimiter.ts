@@ -1,0 +1,114 @@
+import { loggerObj } from '../../Common/Host/Logger';
+import type { Logger } from '../../Common/Logger';
+import type { NetworkTypeName } from '../../Common/NetworkKey';
+import { networkKeyDecoder } from '../../Common/NetworkKey';
+import type { Task } from '../../Common/Tasks';
+import type { AdmissionDecision } from './BACnetRequestScheduler';
+
+export interface ConnectionRateLimiterConfig {
+    /** How many confirmed requests may be outstanding: for one station, and on MS/TP for the whole bus. */
+    limits: Record<NetworkTypeName, number>;
+    /** The wait for a slot that is reported doubles with each deferral in a row. */
+    baseDelayMs: number;
+    maxDelayMs: number;
+    /** A deferral that comes later than this after the last one starts a new row. */
+    resetWindowMs: number;
+    jitterMs: number;
+    logSummaryIntervalMs: number;
+}
+
+export interface RateLimitDecision extends AdmissionDecision {
+    connectionKey: string;
+    routerNetworkKey: string;
+    currentOutstanding: number;
+    limit: number;
+}
+
+const log = loggerObj.child({ label: 'ConnectionRateLimiter' });
+
+export function CreateDefaultConnectionRateLimiterConfig(
+    environment: NodeJS.ProcessEnv = process.env,
+    logger: Pick<Logger, 'warn'> = log,
+): ConnectionRateLimiterConfig {
+    const read = (name: string, fallback: number, minimum: number) => {
+        const text = environment[name]?.trim();
+        if (!text) return fallback;
+        const value = Math.floor(Number(text));
+        if (Number.isFinite(value) && value >= minimum) return value;
+        logger.warn(`${name} must be a number of at least ${minimum}, not "${text}". Using ${fallback}.`);
+        return fallback;
+    };
+    const limit = read('BACNET_REQUEST_LIMIT_DEFAULT', 10, 1);
+    const baseDelayMs = read('BACNET_OVERLOAD_REQUEUE_BASE_DELAY_MS', 50, 1);
+    return {
+        limits: {
+            IP: read('BACNET_REQUEST_LIMIT_IP', limit, 1),
+            SC: read('BACNET_REQUEST_LIMIT_SC', limit, 1),
+            MSTP: read('BACNET_REQUEST_LIMIT_MSTP', 5, 1),
+        },
+        baseDelayMs,
+        maxDelayMs: read('BACNET_OVERLOAD_REQUEUE_MAX_DELAY_MS', Math.max(1000, baseDelayMs), baseDelayMs),
+        resetWindowMs: read('BACNET_OVERLOAD_REQUEUE_RESET_WINDOW_MS', 2000, 1),
+        jitterMs: read('BACNET_OVERLOAD_REQUEUE_JITTER_MS', 20, 0),
+        logSummaryIntervalMs: read('BACNET_OVERLOAD_LOG_SUMMARY_INTERVAL_MS', 1000, 1),
+    };
+}
+
+/**
+ * Admits confirmed requests while their station, or their MS/TP bus, has fewer outstanding than it takes. The delay of a
+ * deferral only spaces the log lines: a held-back request goes out with the next free slot.
+ */
+export class ConnectionRateLimiter {
+    private readonly backOffs = new Map<string, { deferrals: number; lastAt: number }>();
+    private deferralsSinceLog = 0;
+    private nextLogAt = 0;
+
+    /** `count` answers how many requests are outstanding that share the limit of a network key. */
+    constructor(
+        private readonly config: ConnectionRateLimiterConfig,
+        private readonly count: (networkKey: string) => number,
+        private readonly logger: Pick<Logger, 'debug' | 'error'> = log,
+        private readonly now = Date.now,
+        private readonly random = Math.random,
+    ) {}
+
+    evaluate(task: Task): RateLimitDecision {
+        const { networkKey } = task.parameters;
+        const routerNetworkKey = networkKeyDecoder.GetRouterNetworkKey(networkKey);
+        const networkType = networkKeyDecoder.GetNetworkType(routerNetworkKey);
+        if (!routerNetworkKey || !networkType) {
+            this.logger.error(`Invalid Network Key. networkKey: ${networkKey}`);
+            return { allowed: false, retryAfterMs: 0, connectionKey: '', routerNetworkKey: '', currentOutstanding: 0, limit: 0 };
+        }
+        const connectionKey = `${networkType}:${networkKeyDecoder.GetConnectionString(routerNetworkKey)}`;
+        const currentOutstanding = this.count(networkKey);
+        const limit = this.config.limits[networkType];
+        const allowed = currentOutstanding < limit;
+        if (allowed) this.backOffs.delete(connectionKey);
+        const retryAfterMs = allowed ? 0 : this.defer(connectionKey, `${currentOutstanding} of ${limit}`);
+        return { allowed, retryAfterMs, connectionKey, routerNetworkKey, currentOutstanding, limit };
+    }
+
+    clear(): void {
+        this.backOffs.clear();
+    }
+
+    private defer(connectionKey: string, outstanding: string): number {
+        const { baseDelayMs, maxDelayMs, resetWindowMs, jitterMs, logSummaryIntervalMs } = this.config;
+        const now = this.now();
+        const last = this.backOffs.get(connectionKey);
+        const deferrals = last && now - last.lastAt <= resetWindowMs ? last.deferrals + 1 : 1;
+        this.backOffs.set(connectionKey, { deferrals, lastAt: now });
+        const delay = Math.min(baseDelayMs * 2 ** (deferrals - 1), maxDelayMs) + Math.floor(this.random() * (jitterMs + 1));
+
+        this.deferralsSinceLog++;
+        if (now >= this.nextLogAt) {
+            this.logger.debug(
+                `Requests waited for a free slot ${this.deferralsSinceLog} times, last for ${connectionKey} with ${outstanding} outstanding.`,
+            );
+            this.deferralsSinceLog = 0;
+            this.nextLogAt = now + Math.max(logSummaryIntervalMs, delay);
+        }
+        return delay;
+    }
+}

@@ -1,0 +1,68 @@
+/** The lower priority number is served first, then the earlier arrival. */
+export interface Ranked {
+    priority: number;
+    arrival: number;
+    /** Kept by the heap that holds the item. */
+    place: number;
+}
+
+const isAhead = (one: Ranked, other: Ranked) =>
+    one.priority < other.priority || (one.priority === other.priority && one.arrival < other.arrival);
+
+/** A binary heap whose items know their place, so that any of them can leave or change its rank without a search. */
+export class RankedHeap<T extends Ranked> {
+    private readonly items: T[] = [];
+
+    get first(): T | undefined {
+        return this.items[0];
+    }
+
+    get size(): number {
+        return this.items.length;
+    }
+
+    /** Every item, in no particular order. */
+    all(): readonly T[] {
+        return this.items;
+    }
+
+    add(item: T): void {
+        item.place = this.items.length;
+        this.items.push(item);
+        this.settle(item);
+    }
+
+    remove(item: T): void {
+        const last = this.items.pop();
+        if (!last || last === item) return;
+        last.place = item.place;
+        this.settle(last);
+    }
+
+    /** Brings an item to where its rank belongs. */
+    settle(item: T): void {
+        let place = item.place;
+        for (;;) {
+            const above = this.items[(place - 1) >> 1];
+            if (place === 0 || !above || !isAhead(item, above)) break;
+            place = this.exchange(above, place);
+        }
+        for (;;) {
+            const left = this.items[2 * place + 1];
+            const right = this.items[2 * place + 2];
+            const below = left && right && isAhead(right, left) ? right : left;
+            if (!below || !isAhead(below, item)) break;
+            place = this.exchange(below, place);
+        }
+        this.items[place] = item;
+        item.place = place;
+    }
+
+    /** Moves an item and answers the place that it leaves. */
+    private exchange(item: T, place: number): number {
+        const left = item.place;
+        this.items[place] = item;
+        item.place = place;
+        return left;
+    }
+}

@@ -1,0 +1,24 @@
+import { hash } from 'node:crypto';
+import type { Task } from '../../Common/Tasks';
+
+/** The same text for equal values: in whatever order the fields stand, and whether a field is absent or undefined. */
+function canonicalText(value: unknown): string {
+    if (Array.isArray(value)) return `[${value.map(canonicalText).join()}]`;
+    if (typeof value !== 'object' || value === null) return JSON.stringify(value) ?? 'null';
+    const record = value as Record<string, unknown>;
+    const fields = Object.keys(record).filter(name => record[name] !== undefined);
+    return `{${fields
+        .sort()
+        .map(name => `${JSON.stringify(name)}:${canonicalText(record[name])}`)
+        .join()}}`;
+}
+
+/**
+ * Two waiting tasks with one identity ask for the same: the newer replaces the older. `properties` says what a task asks for,
+ * and without it all the parameters do. A digest, because 100,000 such texts would fill more memory than their tasks.
+ */
+export function GetTaskIdentity({ action, parameters }: Task): string {
+    const { _meta, ...all } = parameters;
+    const asked = parameters.properties?.length ? parameters.properties : all;
+    return hash('sha1', canonicalText([action, parameters.networkKey, asked]), 'base64');
+}
