@@ -61,6 +61,22 @@ export async function buildHost(entries, outDir) {
     });
 }
 
+export async function buildPageScript(name, file, outDir) {
+    const { build } = await import('vite');
+    await build({
+        configFile: false,
+        root,
+        logLevel: 'warn',
+        build: {
+            outDir,
+            emptyOutDir: false,
+            target: 'chrome120',
+            minify: false,
+            lib: { entry: file, formats: ['iife'], name: `${name}Script`, fileName: () => `${name}.js` },
+        },
+    });
+}
+
 export async function buildAll() {
     const started = Date.now();
     const { build } = await import('vite');
@@ -69,22 +85,8 @@ export async function buildAll() {
     const absolute = table =>
         Object.fromEntries(Object.entries(present(table)).map(([name, file]) => [name, join(source, file)]));
     const jobs = [buildHost(absolute(hosts), dist)];
-    for (const [name, file] of Object.entries(absolute(pageScripts))) {
-        jobs.push(
-            build({
-                configFile: false,
-                root,
-                logLevel: 'warn',
-                build: {
-                    outDir: join(dist, 'scripts'),
-                    emptyOutDir: false,
-                    target: 'chrome120',
-                    minify: false,
-                    lib: { entry: file, formats: ['iife'], name: `${name}Script`, fileName: () => `${name}.js` },
-                },
-            }),
-        );
-    }
+    for (const [name, file] of Object.entries(absolute(pageScripts)))
+        jobs.push(buildPageScript(name, file, join(dist, 'scripts')));
     const input = pages.map(page => join(source, page)).filter(existsSync);
     if (input.length > 0) {
         jobs.push(

@@ -155,6 +155,8 @@ export interface ShellOptions {
 export interface ShellEvents {
     /** The browser has ended by itself; all its windows are closed. */
     browserGone: [];
+    /** No access to the window system: hidden windows are minimised ones, and the focus cannot be kept from a shown one. */
+    cannotHide: [reason: string];
     /** A window that nobody asked for was closed at once. */
     strayWindow: [address: string];
     /** A page used a channel that its window may not use. */

@@ -1,0 +1,146 @@
+import { Browser, type BrowserOptions, type FirstWindow } from './Browser';
+import type { BrowserConnection, BrowserSession } from './BrowserConnection';
+import { openNativeWindows, type CaughtWindow, type NativeHandle, type NativeWindows } from './Native/NativeWindows';
+import { ShellError, within } from './ShellError';
+
+const OPEN_LIMIT_MS = 20_000;
+/** The window system tells of a new window before the browser does; later than this it tells of none. */
+const CATCH_LIMIT_MS = 1_500;
+
+export interface OpenedWindow {
+    target: string;
+    session: BrowserSession;
+    browser: BrowserSession;
+    /** The browser's number of the window, apart from that of its page. */
+    windowId: number;
+    native: NativeWindows;
+    handle: NativeHandle | undefined;
+}
+
+export interface AppWindowsEvents {
+    /** The browser starts; nothing of the program's has been loaded yet. */
+    onStart(browser: BrowserSession): void;
+    onStray(address: string): void;
+    onCrash(target: string, reason: string, exitCode: number): void;
+    onClosed(target: string): void;
+    onEnd(): void;
+    onNativeMissing(reason: string): void;
+}
+
+/** A page that can open another window. */
+export interface Opener {
+    target: string;
+    session: BrowserSession;
+}
+
+async function openFrom({ target, session }: Opener, { width, height, x, y }: FirstWindow): Promise<void> {
+    const place = x === undefined || y === undefined ? '' : `,left=${x},top=${y}`;
+    const features = `popup,noopener,width=${width},height=${height}${place}`;
+    // a world of its own has the browser's window.open, which the page's guard replaces for the page
+    const { executionContextId } = await session.send('Page.createIsolatedWorld', { frameId: target, worldName: 'shell' });
+    const expression = `void window.open('about:blank', '', ${JSON.stringify(features)})`;
+    await session.send('Runtime.evaluate', { expression, contextId: executionContextId, userGesture: true });
+}
+
+/** Opens chromeless windows of the installed browser, which runs as long as there is one. */
+export class AppWindows {
+    private browser?: Browser;
+    private native?: NativeWindows;
+    private readonly targets = new Set<string>();
+    private expected?: (target: string) => void;
+    private last: Promise<unknown> = Promise.resolve();
+    private readonly killBrowser = () => this.browser?.kill();
+
+    constructor(
+        private readonly options: BrowserOptions,
+        private readonly events: AppWindowsEvents,
+    ) {}
+
+    /** One after the other: a new window is known by being the next one. */
+    open(window: FirstWindow, findOpener: () => Opener | undefined): Promise<OpenedWindow> {
+        const opened = this.last.then(() => this.openNext(window, findOpener()));
+        this.last = opened.catch(() => undefined);
+        return opened;
+    }
+
+    async end(): Promise<void> {
+        await this.last;
+        await this.browser?.end();
+        this.native?.close();
+        this.native = undefined;
+        process.off('exit', this.killBrowser);
+    }
+
+    private async openNext(window: FirstWindow, opener: Opener | undefined): Promise<OpenedWindow> {
+        const native = (this.native ??= await openNativeWindows(this.events.onNativeMissing));
+        let target = this.expectTarget();
+        let caught: CaughtWindow | undefined;
+        if (this.browser && this.targets.size > 0) {
+            caught = native.catchNext(this.browser.processId);
+            if (opener) await openFrom(opener, window);
+            else this.browser.openWindow(window.title);
+        } else {
+            await this.browser?.end(); // it ends with its last window
+            this.browser = await Browser.start(this.options, window, connection => {
+                target = this.expectTarget();
+                caught = native.catchNext(connection.process.pid ?? 0);
+                this.watch(connection);
+            });
+            process.off('exit', this.killBrowser).on('exit', this.killBrowser);
+        }
+        try {
+            return await this.attach(this.browser.connection, target, native, caught);
+        } finally {
+            this.expected = undefined;
+            caught?.cancel();
+        }
+    }
+
+    private expectTarget(): Promise<string> {
+        return new Promise(resolve => (this.expected = resolve));
+    }
+
+    private async attach(
+        connection: BrowserConnection,
+        opened: Promise<string>,
+        native: NativeWindows,
+        caught: CaughtWindow | undefined,
+    ): Promise<OpenedWindow> {
+        const { browser } = connection;
+        const fallen = connection.ended.then(() =>
+            Promise.reject(new ShellError('browser-failed', 'The browser ended before it opened the window')),
+        );
+        const target = await within(Promise.race([opened, fallen]), OPEN_LIMIT_MS, 'A new window');
+        const { sessionId } = await browser.send('Target.attachToTarget', { targetId: target, flatten: true });
+        const session = connection.openSession(sessionId);
+        const { windowId } = await browser.send('Browser.getWindowForTarget', { targetId: target });
+        const handle = await within(caught?.handle ?? Promise.resolve(undefined), CATCH_LIMIT_MS, 'The window system').catch(
+            () => undefined,
+        );
+        return { target, session, browser, windowId, native, handle };
+    }
+
+    private watch(connection: BrowserConnection): void {
+        const { browser } = connection;
+        browser.on('Target.targetCreated', ({ targetInfo: { type, targetId, url } }) => {
+            if (type !== 'page' || this.targets.has(targetId)) return;
+            const take = this.expected;
+            this.expected = undefined;
+            if (take) {
+                this.targets.add(targetId);
+                take(targetId);
+            } else if (!url.startsWith('devtools://')) {
+                this.events.onStray(url);
+                browser.send('Target.closeTarget', { targetId }).catch(() => undefined);
+            }
+        });
+        browser.on('Target.targetCrashed', ({ targetId, status, errorCode }) => this.events.onCrash(targetId, status, errorCode));
+        browser.on('Target.targetDestroyed', ({ targetId }) => this.targets.delete(targetId) && this.events.onClosed(targetId));
+        void connection.ended.then(() => {
+            this.targets.clear();
+            this.events.onEnd();
+        });
+        this.events.onStart(browser);
+        browser.send('Target.setDiscoverTargets', { discover: true }).catch(() => undefined);
+    }
+}

@@ -1,0 +1,143 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { BrowserConnection } from './BrowserConnection';
+import { makeProfile, removeProfile } from './BrowserProfile';
+import { findBrowsers } from './FindBrowsers';
+import { ShellError, within } from './ShellError';
+
+/** An administrator's rule may leave a browser that opens its window and never answers. */
+const START_LIMIT_MS = 10_000;
+const END_LIMIT_MS = 1_500;
+
+const disabledFeatures = [
+    'Translate',
+    'OptimizationHints',
+    'MediaRouter',
+    'AutofillServerCommunication',
+    'CalculateNativeWinOcclusion',
+    'SpareRendererForSitePerProcess',
+    'IntensiveWakeUpThrottling',
+];
+
+/** Nothing of the browser's own reaches the network, asks the user or slows a hidden page down. */
+const fixedFlags = [
+    '--no-first-run',
+    '--no-default-browser-check',
+    '--disable-background-networking',
+    '--disable-component-update',
+    '--disable-default-apps',
+    '--disable-sync',
+    '--disable-quic',
+    '--disable-breakpad',
+    '--disable-domain-reliability',
+    '--no-pings',
+    '--disable-extensions',
+    '--password-store=basic',
+    '--hide-crash-restore-bubble',
+    '--disable-background-timer-throttling',
+    '--disable-renderer-backgrounding',
+    '--disable-backgrounding-occluded-windows',
+    `--disable-features=${disabledFeatures.join(',')}`,
+];
+
+export interface BrowserOptions {
+    program: string;
+    profileRoot?: string;
+    testPort?: boolean;
+}
+
+function flagsOf(options: BrowserOptions, profile: string): string[] {
+    const flags = [`--user-data-dir=${profile}`, `--class=${options.program}`, ...fixedFlags];
+    if (process.env.SHELL_HEADLESS) flags.push('--headless=new', '--screen-info={1920x1080}');
+    else if (process.platform === 'linux' && process.env.DISPLAY) flags.push('--ozone-platform=x11');
+    if (process.getuid?.() === 0) flags.push('--no-sandbox', '--test-type'); // refuses to start as root otherwise
+    if (options.testPort) flags.push('--remote-debugging-port=0');
+    return flags;
+}
+
+export interface FirstWindow {
+    title: string;
+    width: number;
+    height: number;
+    x?: number;
+    y?: number;
+}
+
+// An address of the private origin would race with its interception: the window starts on a blank page.
+const blankPage = (title: string) =>
+    `--app=data:text/html;charset=utf-8,${encodeURIComponent(`<title>${title.replace(/[<&]/g, '')}</title>`)}`;
+
+/** One run of the installed browser, with a profile of its own. */
+export class Browser {
+    private constructor(
+        readonly connection: BrowserConnection,
+        readonly version: string,
+        readonly profile: string,
+        private readonly executable: string,
+        private readonly flags: string[],
+    ) {}
+
+    /** Starts the first installed browser that lets itself be controlled; `prepare` runs before its first answer. */
+    static async start(
+        options: BrowserOptions,
+        window: FirstWindow,
+        prepare: (connection: BrowserConnection) => void,
+    ): Promise<Browser> {
+        const executables = findBrowsers();
+        if (executables.length === 0)
+            throw new ShellError('browser-missing', 'No Chrome, Edge or Chromium was found on this computer');
+        const place = window.x === undefined || window.y === undefined ? [] : [`--window-position=${window.x},${window.y}`];
+        const first = [blankPage(window.title), `--window-size=${window.width},${window.height}`, ...place];
+        for (const executable of executables) {
+            const profile = makeProfile(options.program, options.profileRoot);
+            const flags = flagsOf(options, profile);
+            const connection = new BrowserConnection(executable, [...flags, ...first]);
+            prepare(connection);
+            try {
+                const { product } = await within(connection.browser.send('Browser.getVersion'), START_LIMIT_MS, executable);
+                return new Browser(connection, product, profile, executable, flags);
+            } catch {
+                connection.process.kill('SIGKILL');
+                await connection.ended;
+                removeProfile(profile);
+            }
+        }
+        throw new ShellError(
+            'browser-failed',
+            `None of the installed browsers lets the program control its windows: ${executables.join(', ')}`,
+        );
+    }
+
+    get gone(): boolean {
+        return this.connection.gone;
+    }
+
+    get processId(): number {
+        return this.connection.process.pid ?? 0;
+    }
+
+    /** A further window without any page of the program that could open it; the browser hands the call over to itself. */
+    openWindow(title: string): void {
+        spawn(this.executable, [...this.flags, blankPage(title)], { stdio: 'ignore' })
+            .on('error', () => undefined)
+            .unref();
+    }
+
+    /** For the last moment of the program, when nothing can be waited for. */
+    kill(): void {
+        this.connection.process.kill('SIGKILL');
+        removeProfile(this.profile);
+    }
+
+    async end(): Promise<void> {
+        const { process: browser } = this.connection;
+        if (browser.exitCode === null && browser.signalCode === null) {
+            const exit = once(browser, 'exit');
+            this.connection.browser.send('Browser.close').catch(() => undefined);
+            const timer = setTimeout(() => browser.kill('SIGKILL'), END_LIMIT_MS);
+            await exit;
+            clearTimeout(timer);
+        }
+        removeProfile(this.profile);
+    }
+}

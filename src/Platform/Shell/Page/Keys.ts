@@ -1,0 +1,55 @@
+import type { PageAccelerator, Tell } from './Setup';
+
+/** What remains of the browser's keys: those for editing text. */
+const editing = {
+    ctrl: new Set([
+        'a',
+        'c',
+        'v',
+        'x',
+        'z',
+        'y',
+        'backspace',
+        'delete',
+        'arrowleft',
+        'arrowright',
+        'arrowup',
+        'arrowdown',
+        'home',
+        'end',
+        'enter',
+    ]),
+    ctrlShift: new Set(['v', 'z', 'arrowleft', 'arrowright', 'arrowup', 'arrowdown', 'home', 'end']),
+};
+
+function isBrowserShortcut(event: KeyboardEvent): boolean {
+    // AltGr counts as Ctrl and Alt on Windows, and Alt with the number pad types characters
+    if (event.getModifierState('AltGraph')) return false;
+    const key = event.key.toLowerCase();
+    if (event.ctrlKey || event.metaKey) return !(event.shiftKey ? editing.ctrlShift : editing.ctrl).has(key);
+    if (event.altKey) return key !== 'f4' && key !== 'tab' && !event.code.startsWith('Numpad');
+    if (event.shiftKey) return key === 'escape';
+    return /^f\d+$/.test(key);
+}
+
+const matches = (event: KeyboardEvent, accelerator: PageAccelerator) =>
+    event.key.toLowerCase() === accelerator.key &&
+    (event.ctrlKey || event.metaKey) === accelerator.ctrl &&
+    event.shiftKey === accelerator.shift &&
+    event.altKey === accelerator.alt;
+
+/** The program's accelerators come first, then the page's own keys; the browser's shortcuts are off. */
+export function guardKeys(accelerators: PageAccelerator[], tell: Tell): void {
+    addEventListener(
+        'keydown',
+        event => {
+            const accelerator = accelerators.find(candidate => matches(event, candidate));
+            if (!accelerator) return;
+            event.preventDefault();
+            event.stopImmediatePropagation();
+            if (!event.repeat) tell('menu', accelerator.item);
+        },
+        true,
+    );
+    addEventListener('keydown', event => isBrowserShortcut(event) && event.preventDefault());
+}

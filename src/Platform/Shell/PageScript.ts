@@ -1,0 +1,32 @@
+/** Runs in every page before any of its own scripts: the page's end of the channels, the guards, the menu bar. */
+import { Endpoint } from './Endpoint';
+import { channelsOf } from './Page/Channels';
+import { guardNavigation, guardPointer, reportPermissions, reportState } from './Page/Guards';
+import { guardKeys } from './Page/Keys';
+import { drawMenuBar } from './Page/MenuBar';
+import { shellChannel, type PageSetup, type Tell } from './Page/Setup';
+
+declare const shellSetup: PageSetup;
+
+function start(setup: PageSetup, post: (text: string) => void): void {
+    const endpoint = new Endpoint({
+        post(text) {
+            post(text);
+            return true;
+        },
+    });
+    const tell: Tell = (kind, payload) => void endpoint.send(shellChannel + kind, payload);
+    Object.defineProperty(window, setup.receive, { value: (texts: string[]) => texts.forEach(text => endpoint.take(text)) });
+    Object.defineProperty(window, 'shellChannels', { value: channelsOf(endpoint), configurable: true });
+    guardNavigation(tell);
+    guardPointer();
+    guardKeys(setup.accelerators, tell);
+    reportPermissions(tell);
+    reportState(tell, setup.least);
+    if (setup.menu) drawMenuBar(setup.menu, tell);
+}
+
+const scope = window as unknown as Record<string, (text: string) => void>;
+const post = scope[shellSetup.post];
+delete scope[shellSetup.post]; // no script of the page, nor of a frame in it, gets the bare way out
+if (post && window === window.top) start(shellSetup, post);

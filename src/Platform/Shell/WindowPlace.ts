@@ -1,0 +1,130 @@
+import type { BrowserSession } from './BrowserConnection';
+import type { NativeHandle, NativeWindows } from './Native/NativeWindows';
+import type { Display, Rectangle, WindowBounds } from './Types';
+
+type WindowState = 'normal' | 'minimized' | 'maximized';
+
+export interface PlaceParts {
+    browser: BrowserSession;
+    /** The browser's number of the window. */
+    windowId: number;
+    native: NativeWindows;
+    handle: NativeHandle | undefined;
+    displayOf(bounds: Rectangle): Promise<Display>;
+    /** The page's pixels are scaled, the display's are real. */
+    pixelRatio(): Promise<number>;
+}
+
+/** Whether and where a window is on the screen. */
+export class WindowPlace {
+    visible: boolean;
+    minimized = false;
+    /** The browser tells only the present bounds, so the last normal ones are kept. */
+    private normal?: Rectangle;
+    /** Asked for while the window was hidden; they take hold when it is shown. */
+    private wanted: Partial<Rectangle> = {};
+    private wantsMaximized = false;
+
+    constructor(private readonly parts: PlaceParts) {
+        this.visible = !this.canHide;
+    }
+
+    get canHide(): boolean {
+        return this.parts.handle !== undefined && this.parts.native.canHide;
+    }
+
+    async bounds(): Promise<WindowBounds> {
+        const { bounds } = await this.parts.browser.send('Browser.getWindowBounds', { windowId: this.parts.windowId });
+        const place = { x: bounds.left ?? 0, y: bounds.top ?? 0, width: bounds.width ?? 0, height: bounds.height ?? 0 };
+        const minimized = bounds.windowState === 'minimized';
+        const maximized = bounds.windowState === 'maximized';
+        this.minimized = minimized && this.visible;
+        if (!minimized && !maximized) this.normal = place;
+        return { ...place, ...this.wanted, maximized: maximized || this.wantsMaximized, minimized };
+    }
+
+    async normalBounds(): Promise<Rectangle> {
+        const { x, y, width, height } = await this.bounds();
+        return { ...(this.normal ?? { x, y, width, height }), ...this.wanted };
+    }
+
+    async setBounds(bounds: Partial<Rectangle>): Promise<void> {
+        if (!this.visible) this.wanted = { ...this.wanted, ...bounds };
+        if (this.visible || this.canHide) await this.place(bounds);
+    }
+
+    async center(): Promise<void> {
+        const { width, height, ...present } = await this.bounds();
+        const { workArea } = await this.parts.displayOf({ ...present, width, height });
+        await this.setBounds({
+            x: workArea.x + Math.max(0, Math.round((workArea.width - width) / 2)),
+            y: workArea.y + Math.max(0, Math.round((workArea.height - height) / 2)),
+        });
+    }
+
+    async show(focus: boolean): Promise<void> {
+        const { native, handle } = this.parts;
+        if (!this.canHide || handle === undefined) {
+            await this.setState('normal');
+        } else if (this.visible) {
+            if ((await this.bounds()).minimized) await this.setState('normal');
+            if (focus) native.focus(handle);
+            else native.raise(handle);
+        } else {
+            const { x, y, width, height } = await this.bounds();
+            const ratio = await this.parts.pixelRatio();
+            native.show(handle, { x: Math.round(x * ratio), y: Math.round(y * ratio), width, height }, focus);
+        }
+        this.visible = true;
+        this.minimized = false;
+        const { wanted, wantsMaximized } = this;
+        this.wanted = {};
+        this.wantsMaximized = false;
+        if (Object.keys(wanted).length > 0) await this.place(wanted);
+        if (wantsMaximized) await this.setState('maximized');
+    }
+
+    async hide(): Promise<void> {
+        if (!this.visible) return;
+        const { native, handle } = this.parts;
+        if (this.canHide && handle !== undefined) {
+            const { x, y, width, height, maximized, minimized } = await this.bounds();
+            if (!maximized && !minimized) this.wanted = { x, y, width, height };
+            this.wantsMaximized = maximized;
+            native.hide(handle);
+        } else {
+            await this.setState('minimized');
+        }
+        this.visible = false;
+        this.minimized = false;
+    }
+
+    raise(): void {
+        if (this.parts.handle !== undefined) this.parts.native.raise(this.parts.handle);
+    }
+
+    setFrameless(): void {
+        if (this.parts.handle !== undefined) this.parts.native.setFrameless(this.parts.handle);
+    }
+
+    async maximize(): Promise<void> {
+        // a window manager hears nothing of a hidden window
+        if (this.visible) await this.setState('maximized');
+        else this.wantsMaximized = true;
+    }
+
+    async restore(): Promise<void> {
+        if (this.visible) await this.setState('normal');
+        else this.wantsMaximized = false;
+        this.minimized = false;
+    }
+
+    private async setState(windowState: WindowState): Promise<void> {
+        await this.parts.browser.send('Browser.setWindowBounds', { windowId: this.parts.windowId, bounds: { windowState } });
+    }
+
+    private async place({ x, y, width, height }: Partial<Rectangle>): Promise<void> {
+        const bounds = { left: x, top: y, width, height };
+        await this.parts.browser.send('Browser.setWindowBounds', { windowId: this.parts.windowId, bounds });
+    }
+}
