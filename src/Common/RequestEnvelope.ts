@@ -1,0 +1,198 @@
+import { DEFAULT_IP_PORT, DESTINATION_ADDRESS_BROADCAST, networkKeyDecoder } from './NetworkKey';
+import type { NetworkTypeName } from './NetworkKey';
+import type { NumberOrText, TaskMeta } from './Tasks';
+
+/** The record in which a page of the commands window states a request, and the way from its destination to a network key. */
+
+export type DestinationMode = 'device' | 'address' | 'broadcast';
+export type BroadcastScope = 'local' | 'remote' | 'global';
+export type EnvelopeNetworkType = NetworkTypeName;
+export type InvokeIdSetting = 'auto' | number;
+export type MaxApduAccepted = 50 | 128 | 206 | 480 | 1024 | 1476;
+export type MaxSegmentsAccepted = 'unspecified' | 2 | 4 | 8 | 16 | 32 | 64 | 'more';
+export type NpduPriority = 'normal' | 'urgent' | 'critical' | 'lifeSafety';
+
+export interface RequestEnvelopeDevice {
+    instance: number;
+    networkKey: string;
+}
+
+export interface RequestEnvelopeDestination {
+    mode: DestinationMode;
+    /** The discovered device of device mode. */
+    device?: RequestEnvelopeDevice;
+    networkType: EnvelopeNetworkType;
+    /** Not percent-encoded. */
+    connectionString: string;
+    broadcastScope?: BroadcastScope;
+    dnet?: number;
+    /** Hexadecimal. */
+    dadr?: string;
+    /** In address mode, the device behind the address when it is known. */
+    deviceInstance?: number;
+    hopCount: number;
+}
+
+export interface RequestEnvelopeApdu {
+    invokeId: InvokeIdSetting;
+    timeoutMs: number;
+    retries: number;
+    maxApduAccepted: MaxApduAccepted;
+    maxSegmentsAccepted: MaxSegmentsAccepted;
+    segmentedResponseAccepted: boolean;
+}
+
+export interface RequestEnvelopeNpdu {
+    priority: NpduPriority;
+    expectingReply: boolean;
+}
+
+export interface RequestEnvelopeMeta {
+    requestId: string;
+    origin: 'user';
+    reference: string;
+    priority: number;
+}
+
+export interface RequestEnvelope {
+    destination: RequestEnvelopeDestination;
+    /** For confirmed services only. */
+    apdu?: RequestEnvelopeApdu;
+    npdu: RequestEnvelopeNpdu;
+    meta: RequestEnvelopeMeta;
+}
+
+type Given = NumberOrText | null | undefined;
+
+/** The stack has no setting for it and writes 255 into every NPDU. */
+export const DEFAULT_HOP_COUNT = 255;
+/** 4194303 is the wildcard instance (clause 12.11.1). */
+export const MAX_DEVICE_INSTANCE = 4194302;
+export const GLOBAL_BROADCAST_NETWORK = DESTINATION_ADDRESS_BROADCAST;
+
+const LIMITED_BROADCAST = '255.255.255.255';
+export const BROADCAST_CONNECTION_STRINGS = {
+    IP: `${LIMITED_BROADCAST}:${DEFAULT_IP_PORT}`,
+    MSTP: 255,
+    SC: '',
+} as const;
+
+export function CreateDefaultApdu(overrides: Partial<RequestEnvelopeApdu> = {}): RequestEnvelopeApdu {
+    return {
+        invokeId: 'auto',
+        timeoutMs: 3000,
+        retries: 0,
+        maxApduAccepted: 1476,
+        maxSegmentsAccepted: 'unspecified',
+        segmentedResponseAccepted: true,
+        ...overrides,
+    };
+}
+
+export function CreateDefaultNpdu(overrides: Partial<RequestEnvelopeNpdu> = {}): RequestEnvelopeNpdu {
+    return { priority: 'normal', expectingReply: true, ...overrides };
+}
+
+export function OverlayObjectIdentityOnNetworkKey(
+    networkKey: string,
+    objectType?: Given,
+    objectInstance?: Given,
+): string | false {
+    return networkKeyDecoder.UpdateNetworkKey(networkKey, null, null, null, null, null, objectType, objectInstance);
+}
+
+export function EnvelopeToNetworkKey(envelope: RequestEnvelope, objectType?: Given, objectInstance?: Given): string | false {
+    const { mode, device, networkType, connectionString, broadcastScope, dnet, dadr, deviceInstance } = envelope.destination;
+
+    if (mode === 'device' && device?.networkKey) {
+        const hasObject = objectType != null && objectInstance != null;
+        if (hasObject) return OverlayObjectIdentityOnNetworkKey(device.networkKey, objectType, objectInstance);
+        return networkKeyDecoder.UpdateNetworkKey(device.networkKey) || device.networkKey;
+    }
+
+    const isGlobal = mode === 'broadcast' && broadcastScope === 'global';
+    const key = networkKeyDecoder.UpdateNetworkKey(
+        '',
+        networkType,
+        connectionString,
+        isGlobal ? GLOBAL_BROADCAST_NETWORK : dnet,
+        isGlobal ? '' : dadr,
+        null,
+        objectType,
+        objectInstance,
+    );
+    const instance = ToDeviceInstance(deviceInstance);
+    if (!key || instance === null || mode === 'broadcast') return key;
+    return networkKeyDecoder.UpdateNetworkKey(key, null, null, null, null, instance, objectType, objectInstance);
+}
+
+/** Text is read as a decimal number; what names no single device gives null. */
+export function ToDeviceInstance(value: Given): number | null {
+    const text = String(value ?? '').trim();
+    const instance = /^[\d.]+$/.test(text) ? Number(text) : NaN;
+    return Number.isInteger(instance) && instance <= MAX_DEVICE_INSTANCE ? instance : null;
+}
+
+function GetIPConnectionPort(connectionString: string | null | undefined): number {
+    const port = /:(\d+)$/.exec(connectionString ?? '')?.[1];
+    return port === undefined ? DEFAULT_IP_PORT : Number(port);
+}
+
+/** A limited broadcast goes out on the adapter's own port. BACnet/SC has no broadcast connection: there it is the hub's. */
+export function ResolveBroadcastConnectionString(networkType: string, connectionString?: string | null): string | number {
+    if (networkType === 'IP') return `${LIMITED_BROADCAST}:${GetIPConnectionPort(connectionString)}`;
+    if (networkType === 'MSTP') return BROADCAST_CONNECTION_STRINGS.MSTP;
+    return connectionString ?? '';
+}
+
+function readNumber(value: unknown): number | undefined {
+    const text = String(value ?? '').trim();
+    return text === '' || Number.isNaN(Number(text)) ? undefined : Number(text);
+}
+
+/** The reply timeout and the retries from a page's fields, to lay over a task's meta. */
+export function GetConfirmedApduMeta(
+    fields?: { timeoutMs?: unknown; retryCount?: unknown } | null,
+): Pick<TaskMeta, 'timeoutMs' | 'retryCount'> {
+    const timeoutMs = readNumber(fields?.timeoutMs);
+    const retryCount = readNumber(fields?.retryCount);
+    return { ...(timeoutMs !== undefined && { timeoutMs }), ...(retryCount !== undefined && { retryCount }) };
+}
+
+/** Only one device can answer a confirmed request: the sentence that says why this key names more than one, else empty text. */
+export function DescribeBroadcastDestination(networkKey?: string | null): string {
+    const [, type, connection = '', networkText, address = ''] = (networkKey ?? '').split('/');
+    const network = Number(networkText);
+    const reasons: [boolean, string][] = [
+        [
+            type === 'IP' && connection.split(':')[0] === LIMITED_BROADCAST,
+            "A confirmed request needs one device's address, not the broadcast address 255.255.255.255. Pick a device, or enter its IP address and port.",
+        ],
+        [
+            type === 'MSTP' && /^0*255$/.test(connection),
+            "A confirmed request needs one device's MAC address, not the broadcast MAC 255. Pick a device, or enter its MAC address.",
+        ],
+        [
+            network === GLOBAL_BROADCAST_NETWORK,
+            "A confirmed request can't go to destination network 65535, the global broadcast. Use the device's network number, or 0 for the local network.",
+        ],
+        [
+            network > 0 && address.toUpperCase() === 'FF',
+            `A confirmed request needs one device's MAC address on network ${network}, not the broadcast MAC FF.`,
+        ],
+    ];
+    return reasons.find(([applies]) => applies)?.[1] ?? '';
+}
+
+/** As one object, for the bridges that hand it to a page. */
+export const RequestEnvelopeModule = {
+    DEFAULT_HOP_COUNT,
+    CreateDefaultApdu,
+    CreateDefaultNpdu,
+    OverlayObjectIdentityOnNetworkKey,
+    EnvelopeToNetworkKey,
+    ToDeviceInstance,
+    ResolveBroadcastConnectionString,
+    GetConfirmedApduMeta,
+    DescribeBroadcastDestination,
+};
