@@ -58,6 +58,8 @@ export interface RequestServer {
 export interface Transport {
     /** Seconds since 1970-01-01 UTC, with a fraction. */
     now(): number;
+    /** Seconds that have passed, for timers: a clock that is set back doesn't hold them up. */
+    elapsed(): number;
     sendUnconfirmed(to: Address, service: number, body: Uint8Array): boolean;
     /**
      * For what the layer starts by itself: repeated under the same invoke id until an answer has come, then given up.
