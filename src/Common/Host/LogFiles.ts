@@ -6,13 +6,13 @@ import type { RotatingFileStream } from 'rotating-file-stream';
 import { createStream } from 'rotating-file-stream';
 import winston from 'winston';
 import type { LogOutput, LogRecord } from '../Logger';
-import { LOG_LEVELS } from '../LogLine';
+import { buildLogLine } from '../LogLine';
 import { ConsoleLogOutput } from './Logger';
 import { appPaths, CreateFolders } from './Paths';
 
 const ROTATION_RETRY_MS = 60_000;
 const PIECE_BYTES = 64 * 1024;
-/** Lines that wait because the disk is slower than the network fills them; more are dropped. */
+/** What may wait for a disk slower than the network fills it; further lines are dropped and counted. */
 const MAX_WAITING_BYTES = 64 * 1024 * 1024;
 
 interface LogFileOptions {
@@ -94,7 +94,7 @@ class LogFile extends Writable {
     }
 }
 
-/** Hands each line to its file; winston carries the levels and the routes. */
+/** Hands each line to its file; its level has been looked at before. */
 function routeToFiles(application: LogFile, memory: LogFile): LogOutput {
     const only = (wanted: boolean) => winston.format(info => (info.memory === wanted ? info : false))();
     const routes = [
@@ -102,14 +102,22 @@ function routeToFiles(application: LogFile, memory: LogFile): LogOutput {
         new winston.transports.Stream({ stream: memory, format: only(true) }),
     ];
     const router = winston.createLogger({
-        levels: Object.fromEntries(LOG_LEVELS.map((level, rank) => [level, rank])),
         level: 'silly',
         format: winston.format.printf(info => String(info.message)),
         transports: routes,
     });
+    let dropped = 0;
     return {
         write({ level, line, memory: isMemory }: LogRecord) {
-            if (application.writableLength + memory.writableLength > MAX_WAITING_BYTES) return;
+            if (application.writableLength + memory.writableLength > MAX_WAITING_BYTES) {
+                dropped++;
+                return;
+            }
+            if (dropped > 0) {
+                const message = `${dropped} log lines were dropped: the disk could not keep up`;
+                router.log({ level: 'warn', message: buildLogLine({ level: 'warn', message }), memory: false });
+                dropped = 0;
+            }
             router.log({ level, message: line, memory: isMemory });
         },
         async close() {
