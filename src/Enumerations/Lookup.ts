@@ -1,5 +1,4 @@
-import { defaultBACnetBitStrings, defaultBACnetEnumerations } from './NameTables';
-import type { Names } from './NameTables';
+import { defaultBACnetBitStrings, defaultBACnetEnumerations, numbersByName } from './NameTables';
 import { BACnetObjectsProperties } from './ObjectProperties';
 import type { PropertyRecord } from './ObjectProperties';
 
@@ -9,7 +8,7 @@ export type { PropertyRecord } from './ObjectProperties';
 
 const enumerations = new Map(Object.entries(defaultBACnetEnumerations.en ?? {}));
 const bitStrings = new Map(Object.entries(defaultBACnetBitStrings.en ?? {}));
-const numbersByName = new Map<string, ReadonlyMap<string, number>>();
+const numbers = new Map<string, ReadonlyMap<string, number>>();
 
 /** The kebab-case name of a value, such as "analog-input" for 0 in "BACnetObjectType". */
 export function enumerationName(table: string, value: number): string | undefined {
@@ -17,14 +16,13 @@ export function enumerationName(table: string, value: number): string | undefine
 }
 
 export function enumerationValue(table: string, name: string): number | undefined {
-    let numbers = numbersByName.get(table);
-    if (!numbers) {
-        const names: Names | undefined = enumerations.get(table);
+    let known = numbers.get(table);
+    if (!known) {
+        const names = enumerations.get(table);
         if (!names) return undefined;
-        numbers = new Map(Object.entries(names).map(([value, text]) => [text, Number(value)]));
-        numbersByName.set(table, numbers);
+        numbers.set(table, (known = numbersByName(names)));
     }
-    return numbers.get(name);
+    return known.get(name);
 }
 
 export function enumerationExists(table: string): boolean {

@@ -18,6 +18,14 @@ function readNames(text: string): Names {
     return names;
 }
 
+/** The lowest number counts where several have one name. */
+export function numbersByName(names: Readonly<Names>): ReadonlyMap<string, number> {
+    const numbers = new Map<string, number>();
+    // Records hand out their numeric keys in ascending order.
+    for (const [value, name] of Object.entries(names)) if (!numbers.has(name)) numbers.set(name, Number(value));
+    return numbers;
+}
+
 const readTables = (texts: Readonly<Record<string, string>>) =>
     Object.fromEntries(Object.entries(texts).map(([table, text]) => [table, readNames(text)]));
 

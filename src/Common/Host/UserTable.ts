@@ -1,0 +1,72 @@
+import { readFileSync } from 'node:fs';
+import { dirname } from 'node:path';
+import { MoveAside } from './MoveAside';
+import { CreateFolders } from './Paths';
+import { WriteFileAtomically } from './WriteFileAtomically';
+
+/** What the owner of a table says about its file. */
+export interface UserTableReport {
+    error(text: string): void;
+    missing(): void;
+    recreating(): void;
+}
+
+function readText(path: string): string | undefined {
+    try {
+        return readFileSync(path, 'utf8');
+    } catch (error) {
+        if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined;
+        throw error;
+    }
+}
+
+function parseTable(text: string): object {
+    // Some editors put a byte-order mark in front, which JSON refuses.
+    const table: unknown = JSON.parse(text.replace(/^\uFEFF/, ''));
+    if (table === null || typeof table !== 'object' || Array.isArray(table)) throw new Error('The file holds no table');
+    return table;
+}
+
+function write(path: string, table: object): void {
+    CreateFolders([dirname(path)]);
+    WriteFileAtomically(path, JSON.stringify(table, null, 2));
+}
+
+/**
+ * The user's table, or nothing when there is no usable one. A file that is missing or damaged is made anew from the
+ * installed table; a damaged one stays beside it, since it may hold hours of work.
+ */
+export function LoadUserTable(path: string, installed: object, report: UserTableReport): object | undefined {
+    let text: string | undefined;
+    try {
+        text = readText(path);
+        if (text !== undefined) return parseTable(text);
+        report.missing();
+    } catch (error) {
+        report.error(`Error reading ${path}: ${(error as Error).message}`);
+        // What can't be read at this moment may be whole.
+        if (text === undefined) return undefined;
+        report.recreating();
+    }
+    try {
+        if (text !== undefined) MoveAside(path);
+        write(path, installed);
+    } catch (error) {
+        report.error(`Could not write ${path}: ${(error as Error).message}`);
+    }
+    return undefined;
+}
+
+/** Writes a table over the user's file. `merge` takes along what came into the file since it was loaded. */
+export function SaveUserTable(path: string, merge: (file: object) => object): void {
+    const text = readText(path);
+    let file = {};
+    if (text !== undefined) {
+        try {
+            file = parseTable(text);
+        } catch {
+            MoveAside(path);
+        }
+    }
+    write(path, merge(file));
+}
