@@ -4,7 +4,7 @@ import tseslint from 'typescript-eslint';
 
 // Which folder below src may import which. A folder's name says in which process its code runs.
 const pages = ['Frontend', 'MonitorList', 'ReferenceGuide', 'Splashscreen/Page'];
-const mainProcess = ['AutoUpdate', 'Session', 'Splashscreen', 'Broker', 'PushToCloud', 'PageServices'];
+const mainProcess = ['MainProcess', 'AutoUpdate', 'Session', 'Splashscreen', 'Broker', 'PushToCloud', 'PageServices'];
 
 /** Refuses relative imports that lead into one of the named folders. */
 const refuse = (folders, message) => ({ regex: `^(\\.\\./)+(${folders.join('|')})(/|$)`, message });
