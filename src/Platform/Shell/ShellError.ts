@@ -10,6 +10,7 @@ export type ShellErrorCode =
     | 'refused'
     | 'page-failed'
     | 'dialog-failed'
+    | 'open-failed'
     | 'secrets-unavailable';
 
 export class ShellError extends Error {

@@ -1,0 +1,74 @@
+import { fork, spawnSync } from 'node:child_process';
+import { existsSync, statSync } from 'node:fs';
+import { basename, dirname, extname } from 'node:path';
+import type { HostAnswer, HostRequest } from './Native/HostRequest';
+import { ShellError } from './ShellError';
+import type { FileDialogOptions, FileFilter, MessageBoxOptions } from './Types';
+
+/** Tests put an answering machine here. */
+export interface DialogBackend {
+    ask(request: HostRequest): Promise<string | number>;
+}
+
+/** Each dialog in a process of its own: neither its blocking loop nor its fall touches the program. */
+export class NativeDialogs implements DialogBackend {
+    constructor(private readonly hostScript: string) {}
+
+    ask(request: HostRequest): Promise<string | number> {
+        return new Promise((resolve, reject) => {
+            const host = fork(this.hostScript, [], { stdio: ['ignore', 'ignore', 'ignore', 'ipc'] });
+            const end = () => void host.kill('SIGKILL');
+            process.once('exit', end);
+            const fail = (reason: string) => reject(new ShellError('dialog-failed', `The dialog could not be shown: ${reason}`));
+            host.once('message', message => {
+                const answer = message as HostAnswer;
+                if ('error' in answer) fail(answer.error);
+                else resolve(answer.value);
+            });
+            host.once('error', error => fail(error.message));
+            host.once('exit', code => {
+                process.off('exit', end);
+                fail(`its process ended with code ${code}`); // changes nothing after an answer
+            });
+            host.send(request, error => error && fail(error.message));
+        });
+    }
+}
+
+/** For a program that cannot go on: nothing else of it runs until the box is closed. */
+export function showFatal(hostScript: string, title: string, text: string): void {
+    const request: HostRequest = { kind: 'message', icon: 'error', title, text, buttons: ['OK'] };
+    const { stdout } = spawnSync(process.execPath, [hostScript], { input: JSON.stringify(request), encoding: 'utf8' });
+    if (!stdout?.includes('"value"')) process.stderr.write(`${title}\n${text}\n`);
+}
+
+const isFolder = (path: string) => existsSync(path) && statSync(path).isDirectory();
+
+/** A name typed without an extension gets the filter's, unless that names a file nobody has agreed to overwrite. */
+function withExtension(path: string, filters: FileFilter[] = []): string {
+    const extension = filters[0]?.extensions[0];
+    if (path === '' || extname(path) !== '' || !extension || extension === '*' || existsSync(path)) return path;
+    const complete = `${path}.${extension}`;
+    return existsSync(complete) ? path : complete;
+}
+
+/** The chosen path; '' when cancelled. */
+export async function askFile(
+    backend: DialogBackend,
+    kind: 'open' | 'save' | 'folder',
+    options: FileDialogOptions = {},
+): Promise<string> {
+    const { title, buttonLabel, defaultPath = '', filters, parent } = options;
+    const start =
+        defaultPath === '' || isFolder(defaultPath)
+            ? { folder: defaultPath }
+            : { folder: dirname(defaultPath), file: basename(defaultPath) };
+    const path = String(await backend.ask({ kind, title, buttonLabel, ...start, filters, parent: parent?.nativeHandle }));
+    return kind === 'save' ? withExtension(path, filters) : path;
+}
+
+/** The index of the chosen button; -1 when the box was closed without one. */
+export async function askMessage(backend: DialogBackend, options: MessageBoxOptions): Promise<number> {
+    const { kind: icon = 'info', title, text, buttons = ['OK'], parent } = options;
+    return Math.max(-1, Number(await backend.ask({ kind: 'message', icon, title, text, buttons, parent: parent?.nativeHandle })));
+}

@@ -1,0 +1,44 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { dirname } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { ShellError } from './ShellError';
+
+/** Openers report a failure at once, or run as long as what they have opened. */
+const FAILURE_LIMIT_MS = 2_000;
+const isWindows = process.platform === 'win32';
+
+/** Starts a program without any shell in between; fails when it does. */
+async function start(command: string, options: string[]): Promise<void> {
+    const child = spawn(command, options, { stdio: 'ignore', detached: true });
+    child.unref();
+    const ended = new Promise<string | undefined>(resolve => {
+        child.once('error', error => resolve(error.message));
+        // explorer.exe ends with 1 whatever it has done
+        child.once('exit', code => resolve(code === 0 || isWindows ? undefined : `${command} ended with code ${code}`));
+        setTimeout(resolve, FAILURE_LIMIT_MS, undefined).unref();
+    });
+    const failure = await ended;
+    if (failure !== undefined) throw new ShellError('open-failed', failure);
+}
+
+/** In the system's browser or mail program. The address must have passed the program's own check. */
+export const openExternal = (address: string): Promise<void> =>
+    isWindows ? start('rundll32.exe', ['url.dll,FileProtocolHandler', address]) : start('xdg-open', [address]);
+
+export const openFolder = (folder: string): Promise<void> => start(isWindows ? 'explorer.exe' : 'xdg-open', [folder]);
+
+/** Shows a file or folder in the system's file manager, selected where that can be had. */
+export async function revealFile(file: string): Promise<void> {
+    if (isWindows) {
+        const options = { windowsVerbatimArguments: true, stdio: 'ignore', detached: true } as const;
+        spawn('explorer.exe', [`/select,"${file}"`], options).unref();
+        return;
+    }
+    const address = pathToFileURL(file).href.replaceAll("'", '%27');
+    const manager = ['--dest', 'org.freedesktop.FileManager1', '--object-path', '/org/freedesktop/FileManager1'];
+    const method = ['--method', 'org.freedesktop.FileManager1.ShowItems', `['${address}']`, ''];
+    const call = spawn('gdbus', ['call', '--session', ...manager, ...method], { stdio: 'ignore' });
+    const [code] = (await once(call, 'exit').catch(() => [undefined])) as [number | undefined];
+    if (code !== 0) await openFolder(dirname(file)); // no file manager that can select
+}
