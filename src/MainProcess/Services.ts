@@ -1,0 +1,117 @@
+import type { AppWindow } from '../Platform/Shell';
+
+/** What the main process calls of the program's larger parts. A part that is missing here is answered for by its sentence below. */
+export interface ProgramServices {
+    updates?: UpdateCheck;
+    feedback?: FeedbackService;
+    telemetry?: SessionTelemetry;
+    reports?: ReportWriter;
+    cloudPush?: PushToCloud;
+    referenceGuide?: ReferenceGuide;
+    monitorList?: MonitorListOpener;
+}
+
+/** What the user reads when a part is asked for that this version has not got. */
+export const NOT_AVAILABLE: Record<keyof ProgramServices, string> = {
+    updates: "This version can't check for updates.",
+    feedback: "This version can't send feedback.",
+    telemetry: "This version can't send session reports.",
+    reports: "This version can't write reports.",
+    cloudPush: "This version can't push values to the cloud.",
+    referenceGuide: 'This version comes without the BACnet reference.',
+    monitorList: 'This version comes without the monitor list.',
+};
+
+export interface UpdateCheckResult {
+    updateAvailable: boolean;
+    baseUrl: string;
+    appName: string;
+    currentVersion: string;
+    version: string;
+    /** Empty when the release names none; the link also when it was refused. */
+    file: string;
+    url: string;
+    sha256: string;
+}
+
+export interface UpdateCheck {
+    InitializeCloudflareAutoUpdater(): unknown;
+    /** Fails with an error whose message is meant for the user. */
+    CheckForUpdates(): Promise<UpdateCheckResult>;
+}
+
+export type FeedbackOutcome =
+    { ok: true; status: number } | { ok: false; status?: number; error: string; code: 'SUBMIT_REJECTED' | 'SUBMIT_FAILED' };
+
+export interface FeedbackService {
+    /** Never fails; what the page sent is the service's to check. */
+    SubmitFeedback(feedback: unknown): Promise<FeedbackOutcome>;
+}
+
+export interface SessionTelemetry {
+    /** Ends when the send has ended in any way. */
+    SendSession(devices: Record<string, unknown>): Promise<void>;
+}
+
+export interface ReportWriter {
+    /** Tells the window how it went. */
+    GenerateReports(properties: Record<string, unknown>, target: AppWindow): Promise<void>;
+}
+
+export interface CloudSite {
+    siteId: string;
+    name: string;
+    mode: string;
+    registeredAt: string;
+}
+
+/** Never holds a token. */
+export interface CloudPushState {
+    apiBaseUrl: string;
+    frontendBaseUrl: string;
+    isEnabled: boolean;
+    isLoggedIn: boolean;
+    activeSite: CloudSite | null;
+    savedSites: CloudSite[];
+    remoteSites: { siteId: string; name: string; createdAt: string }[];
+    lastSiteName: string;
+    enabledKeys: string[];
+    cloudSiteUrl: string;
+}
+
+export interface PushToCloud {
+    UnlockProtectedState(): unknown;
+    StartIfConfigured(): unknown;
+    GetPublicState(): CloudPushState;
+    /** The operations below fail with an error whose message is meant for the user. */
+    RegisterAnonymous(name: string): Promise<CloudPushState>;
+    CreateAuthenticatedSite(name: string): Promise<CloudPushState>;
+    Login(openAddress: (address: string) => void): Promise<CloudPushState>;
+    Logout(): CloudPushState | Promise<CloudPushState>;
+    SelectSite(siteId: string | null): CloudPushState | Promise<CloudPushState>;
+    RefreshRemoteSites(): Promise<CloudPushState>;
+    SetEnabled(enabled: boolean): CloudPushState | Promise<CloudPushState>;
+    ToggleKey(networkKey: string, enabled: boolean): void;
+    GetCloudSiteUrl(): string;
+    Subscribe(listener: (state: CloudPushState) => void): () => void;
+    RecordValue(networkKey: string, values: unknown): void;
+}
+
+export interface ReferenceTopic {
+    path: string;
+    anchor: string;
+}
+
+export interface ReferenceGuide {
+    /** Without a topic the guide comes forward where it was. False: refused. */
+    Open(topic: ReferenceTopic | null): Promise<boolean>;
+    OnReady(): void;
+    /** From then on it stays closed. */
+    Shutdown(): void;
+    IsGuideSender(window: AppWindow): boolean;
+}
+
+export interface MonitorListOpener {
+    /** `background` leaves the focus with the main window. */
+    RequestOpenMonitorListWindow(options?: { background?: boolean }): Promise<void>;
+}
