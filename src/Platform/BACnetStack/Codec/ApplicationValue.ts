@@ -41,12 +41,3 @@ export function decodeApplicationValue(octets: Uint8Array): ApplicationValue {
     if (!type) throw new DecodeError('invalidParameterDataType', 'The value is not of one primitive datatype.');
     return { datatype, value: decode(type, octets) } as ApplicationValue;
 }
-
-/** ABSTRACT-SYNTAX: a value of any datatype, kept as its tagged octets. */
-export const anyValue: Type<Uint8Array> = {
-    keys: undefined,
-    write(writer, octets) {
-        writer.take(octets);
-    },
-    read: reader => reader.takeTagged().slice(),
-};

@@ -14,6 +14,8 @@ export type DecodeFault = keyof typeof decodeFaults;
 /** The one error that octets from the wire can cause. */
 export class DecodeError extends Error {
     override readonly name = 'DecodeError';
+    /** What the decoded tree can show of the value in which reading stopped. */
+    shown: string | undefined;
 
     constructor(
         readonly code: DecodeFault,

@@ -1,6 +1,10 @@
 import { DecodeError, EncodeError } from './DecodeError';
+import { textOf } from './CharacterSets';
+import * as leaves from './Leaves';
 import { APPLICATION } from './TagReader';
-import { primitive, writeTag, type Content, type Type } from './Type';
+import { primitive, type Content, type Primitive } from './Tagged';
+import type { TreeReader } from './TreeReader';
+import { writeTag } from './Type';
 
 export interface CharacterString {
     /** 0 UTF-8, 1 DBCS, 2 JIS C 6226, 3 UCS-4, 4 UCS-2, 5 ISO 8859-1. */
@@ -62,7 +66,16 @@ const unsignedContent: Content<number> = {
         if (!Number.isSafeInteger(value)) throw new DecodeError('parameterOutOfRange', 'A number is too large.');
         return value;
     },
+    show: (reader, at, length) => leaves.numberLeaf(2, wholeText(reader, at, length, false)),
 };
+
+/** The tree has numbers of 8 octets in full. */
+function wholeText(reader: TreeReader, at: number, length: number, isSigned: boolean): string {
+    if (length <= 6) return String((isSigned ? signedContent : unsignedContent).get(reader.octets, at, length));
+    if (length > 8) throw wrongLength();
+    const value = BigInt(`0x${reader.hex(at, at + length)}`);
+    return String(isSigned ? BigInt.asIntN(length * 8, value) : value);
+}
 
 const signedContent: Content<number> = {
     size(value) {
@@ -79,6 +92,7 @@ const signedContent: Content<number> = {
         if (length > 6) throw new DecodeError('parameterOutOfRange', 'A number is too large.');
         return octets[at]! >= 128 ? value - 256 ** length : value;
     },
+    show: (reader, at, length) => leaves.numberLeaf(3, wholeText(reader, at, length, true)),
 };
 
 function floatContent(width: 4 | 8): Content<number> {
@@ -101,6 +115,10 @@ function floatContent(width: 4 | 8): Content<number> {
             for (let index = 0; index < width; index++) octetsOfView[index] = octets[at + index]!;
             return width === 4 ? view.getFloat32(0) : view.getFloat64(0);
         },
+        show(reader, at, length) {
+            const value = this.get(reader.octets, at, length);
+            return leaves.numberLeaf(width === 4 ? 4 : 5, width === 4 ? leaves.realText(value) : leaves.doubleText(value));
+        },
     };
 }
 
@@ -116,6 +134,7 @@ const booleanContent: Content<boolean> = {
         if (length !== 1 || octets[at]! > 1) throw wrongLength();
         return octets[at] === 1;
     },
+    show: (reader, at, length) => leaves.booleanLeaf(booleanContent.get(reader.octets, at, length)),
 };
 
 const octetStringContent: Content<Uint8Array> = {
@@ -124,6 +143,7 @@ const octetStringContent: Content<Uint8Array> = {
         writer.take(value);
     },
     get: (octets, at, length) => octets.slice(at, at + length),
+    show: (reader, at, length) => leaves.octetsLeaf(reader.hex(at, at + length)),
 };
 
 const characterStringContent: Content<CharacterString> = {
@@ -135,6 +155,11 @@ const characterStringContent: Content<CharacterString> = {
     get(octets, at, length) {
         if (length === 0) throw wrongLength();
         return { characterSet: octets[at]!, octets: octets.slice(at + 1, at + length) };
+    },
+    show(reader, at, length) {
+        if (reader.octets[at] === 0 && length > 0) return leaves.textLeaf(reader.utf8(at + 1, at + length), 0);
+        const value = characterStringContent.get(reader.octets, at, length);
+        return leaves.textLeaf(textOf(value), value.characterSet);
     },
 };
 
@@ -154,10 +179,16 @@ const bitStringContent: Content<boolean[]> = {
         for (let bit = 0; bit < count; bit++) bits.push(((octets[at + 1 + (bit >> 3)]! << (bit & 7)) & 0x80) !== 0);
         return bits;
     },
+    show({ octets }, at, length) {
+        const count = bitCount(octets, at, length);
+        let bits = '';
+        for (let bit = 0; bit < count; bit++) bits += (octets[at + 1 + (bit >> 3)]! << (bit & 7)) & 0x80 ? '1' : '0';
+        return leaves.bitsLeaf(bits);
+    },
 };
 
 /** The first octet says how many bits of the last one are unused. */
-export function bitCount(octets: Uint8Array, at: number, length: number): number {
+function bitCount(octets: Uint8Array, at: number, length: number): number {
     const unused = octets[at]!;
     if (length === 0 || unused > 7 || (length === 1 && unused > 0)) throw wrongLength();
     return (length - 1) * 8 - unused;
@@ -172,6 +203,10 @@ const dateContent: Content<BACnetDate> = {
         if (length !== 4) throw wrongLength();
         return { year: octets[at]!, month: octets[at + 1]!, day: octets[at + 2]!, weekday: octets[at + 3]! };
     },
+    show({ octets }, at, length) {
+        if (length !== 4) throw wrongLength();
+        return leaves.dateLeaf(octets[at]!, octets[at + 1]!, octets[at + 2]!, octets[at + 3]!);
+    },
 };
 
 const timeContent: Content<BACnetTime> = {
@@ -182,6 +217,10 @@ const timeContent: Content<BACnetTime> = {
     get(octets, at, length) {
         if (length !== 4) throw wrongLength();
         return { hour: octets[at]!, minute: octets[at + 1]!, second: octets[at + 2]!, hundredths: octets[at + 3]! };
+    },
+    show({ octets }, at, length) {
+        if (length !== 4) throw wrongLength();
+        return leaves.timeLeaf(octets[at]!, octets[at + 1]!, octets[at + 2]!, octets[at + 3]!);
     },
 };
 
@@ -201,6 +240,10 @@ const objectIdentifierContent: Content<ObjectIdentifier> = {
         const value = unsignedContent.get(octets, at, 4);
         return { type: Math.floor(value / 2 ** 22), instance: value % 2 ** 22 };
     },
+    show(reader, at, length) {
+        const { type, instance } = objectIdentifierContent.get(reader.octets, at, length);
+        return leaves.objectLeaf(type, instance);
+    },
 };
 
 const nullContent: Content<null> = {
@@ -210,12 +253,16 @@ const nullContent: Content<null> = {
         if (length !== 0) throw wrongLength();
         return null;
     },
+    show(_reader, _at, length) {
+        if (length !== 0) throw wrongLength();
+        return leaves.nullLeaf;
+    },
 };
 
-export const nothing = primitive(0, nullContent);
+export const nothing = primitive(0, 'Null', nullContent);
 /** An application-tagged Boolean has its value in the length field of the tag (clause 20.2.3). */
-export const boolean = {
-    ...primitive(1, booleanContent),
+export const boolean: Primitive<boolean> = {
+    ...primitive(1, 'Boolean', booleanContent),
     write(writer, value) {
         booleanContent.size(value);
         writeTag(writer, APPLICATION + 1, value ? 1 : 0);
@@ -226,15 +273,29 @@ export const boolean = {
         reader.enter();
         return length === 1;
     },
-} satisfies Type<boolean>;
-export const unsigned = primitive(2, unsignedContent);
-export const signed = primitive(3, signedContent);
-export const real = primitive(4, floatContent(4));
-export const double = primitive(5, floatContent(8));
-export const octetString = primitive(6, octetStringContent);
-export const characterString = primitive(7, characterStringContent);
-export const bitString = primitive(8, bitStringContent);
-export const enumerated = primitive(9, unsignedContent);
-export const date = primitive(10, dateContent);
-export const time = primitive(11, timeContent);
-export const objectIdentifier = primitive(12, objectIdentifierContent);
+    show(reader) {
+        return leaves.booleanLeaf(boolean.read(reader));
+    },
+};
+export const unsigned = primitive(2, 'UnsignedInteger', unsignedContent);
+export const signed = primitive(3, 'SignedInteger', signedContent);
+export const real = primitive(4, 'Real', floatContent(4));
+export const double = primitive(5, 'Double', floatContent(8));
+export const octetString = primitive(6, 'OctetString', octetStringContent);
+export const characterString = primitive(7, 'CharacterString', characterStringContent);
+export const bitString = primitive(8, 'BitString', bitStringContent);
+export const enumerated = enumeration();
+export const date = primitive(10, 'Date', dateContent);
+export const time = primitive(11, 'Time', timeContent);
+export const objectIdentifier = primitive(12, 'ObjectIdentifier', objectIdentifierContent);
+
+/** An Enumerated whose numbers are named by a table; its type's name is the table's without "BACnet". */
+export function enumeration(table?: string): Primitive<number> {
+    return primitive(9, table?.replace('BACnet', '') ?? 'Enumerated', {
+        ...unsignedContent,
+        show: (reader, at, length) => leaves.enumerationLeaf(table, unsignedContent.get(reader.octets, at, length)),
+    });
+}
+
+/** A password travels as CharacterString and stays out of the tree, which is shown and logged. */
+export const password = primitive(7, 'CharacterString', { ...characterStringContent, show: () => leaves.passwordLeaf });

@@ -82,8 +82,19 @@ export class TagReader extends Reader {
     }
 
     skipTagged(): void {
+        while (!this.ended) this.skipElement();
+    }
+
+    /** One tagged value, with all that stands between its opening and its closing tag. */
+    takeElement(): Uint8Array {
+        const start = this.offset;
+        this.skipElement();
+        return this.octets.subarray(start, this.offset);
+    }
+
+    private skipElement(): void {
         const open: number[] = [];
-        while (!(open.length === 0 && this.ended)) {
+        do {
             if (this.key === END || this.key === BROKEN) throw this.surprise();
             if (this.key >= CLOSING) {
                 if (open.pop() !== this.key - CLOSING) throw new DecodeError('invalidTag', 'A closing tag has no opening one.');
@@ -93,17 +104,19 @@ export class TagReader extends Reader {
                 }
             }
             this.enter();
-        }
+        } while (open.length > 0);
     }
 
-    /** Goes back to a place that reading has passed; what is open there is as it was. */
-    mark(): () => void {
-        const { offset, depth } = this;
-        return () => {
-            this.offset = offset;
-            this.depth = depth;
-            this.look();
-        };
+    /** How many tags are open. */
+    get level(): number {
+        return this.depth;
+    }
+
+    /** Goes back to a place that reading has passed, with the level that it had there. */
+    goBack(offset: number, level: number): void {
+        this.offset = offset;
+        this.depth = level;
+        this.look();
     }
 
     private look(): void {

@@ -1,0 +1,149 @@
+import { propertyRecord } from '../../../Enumerations/Lookup';
+import { datatypes } from '../Codec/ApplicationValue';
+import { DecodeError } from '../Codec/DecodeError';
+import { enumerationLeaf } from '../Codec/Leaves';
+import { date, enumerated, time } from '../Codec/Primitives';
+import type { TreeReader } from '../Codec/TreeReader';
+import { join, stopped, UNREAD, type Type } from '../Codec/Type';
+import type { Writer } from '../Codec/Writer';
+
+// Values of any datatype. In programs they are their tagged octets; the tree has them under the name of their datatype.
+
+const PRESENT_VALUE = 85;
+
+const write = (writer: Writer, octets: Uint8Array) => writer.take(octets);
+
+/** What may stand beside the primitive datatypes: the tree's name and the type with its tag. */
+type Constructed = Readonly<Record<string, Type<unknown>>>;
+
+/** One value: the name of its datatype and its node. */
+export function showOne(reader: TreeReader, constructed: Constructed): [string, string] {
+    const type = datatypes[reader.key];
+    if (type) return [type.name!, type === enumerated ? showEnumerated(reader) : type.show(reader)];
+    for (const [name, other] of Object.entries(constructed)) {
+        if (other.keys?.includes(reader.key)) return [name, other.show(reader)];
+    }
+    throw reader.surprise();
+}
+
+/** Such a value is mostly one of the object's Present_Value, whose enumeration then names it. */
+function showEnumerated(reader: TreeReader): string {
+    const record = reader.objectType === undefined ? undefined : propertyRecord(reader.objectType, PRESENT_VALUE);
+    return enumerationLeaf(
+        record?.PrimitiveDatatype === 'Enumerated' ? record.ReducedDatatype : undefined,
+        enumerated.read(reader),
+    );
+}
+
+/** CHOICE of all primitive datatypes and some constructed ones. */
+export function oneValue(constructed: Constructed = {}): Type<Uint8Array> {
+    return {
+        write,
+        keys: [...datatypes.keys(), ...Object.values(constructed).flatMap(({ keys }) => keys ?? [])],
+        read: reader => reader.takeElement().slice(),
+        show(reader) {
+            const [name, node] = showOne(reader, constructed);
+            return `"${name}":{${node}}`;
+        },
+    };
+}
+
+const primitiveValue = oneValue();
+
+/** One primitive value, or the Date and the Time of a BACnetDateTime. */
+export const valueOrDateTime: Type<Uint8Array> = {
+    ...primitiveValue,
+    read(reader) {
+        const start = reader.offset;
+        const { key } = reader;
+        reader.takeElement();
+        if (key === date.datatype && reader.key === time.datatype) reader.takeElement();
+        return reader.octets.slice(start, reader.offset);
+    },
+    show(reader) {
+        const isDate = reader.key === date.datatype;
+        const value = primitiveValue.show(reader);
+        return isDate && reader.key === time.datatype ? `"DateTime":{${join(value, primitiveValue.show(reader))}}` : value;
+    },
+};
+
+/** SEQUENCE OF such a choice; the tree has the values by datatype, several of one as an array. */
+export function manyValues(constructed: Constructed = {}): Type<Uint8Array> {
+    return {
+        write,
+        keys: undefined,
+        read: reader => reader.takeTagged().slice(),
+        show(reader) {
+            const { offset, level } = reader;
+            const nodes = new Map<string, string[]>();
+            let count = 0;
+            try {
+                for (; !reader.ended; count++) {
+                    const [name, node] = showOne(reader, constructed);
+                    const others = nodes.get(name);
+                    if (others) others.push(`{${node}}`);
+                    else nodes.set(name, [`{${node}}`]);
+                }
+            } catch (error) {
+                if (!(error instanceof DecodeError)) throw error;
+                // Never half a value: one that is only partly known could be taken for whole.
+                reader.goBack(offset, level);
+                return passOver(reader);
+            }
+            reader.count = count;
+            return [...nodes].map(([name, same]) => `"${name}":${same.length > 1 ? `[${same.join()}]` : same[0]}`).join();
+        },
+    };
+}
+
+function passOver(reader: TreeReader): string {
+    try {
+        reader.skipTagged();
+        return UNREAD;
+    } catch (error) {
+        throw stopped(error, () => UNREAD);
+    }
+}
+
+/** ABSTRACT-SYNTAX of which nothing is known. */
+export const anyValue = manyValues();
+
+/** The value of the property that was named last. One of another datatype than the property's is shown as what it is. */
+export const propertyValue: Type<Uint8Array> = {
+    ...anyValue,
+    show(reader) {
+        const { objectType, property, arrayIndex, offset, level, faults } = reader;
+        const type =
+            objectType === undefined || property === undefined
+                ? undefined
+                : reader.findPropertyType(objectType, property, arrayIndex);
+        if (!type) return anyValue.show(reader);
+        try {
+            const text = type.show(reader);
+            if (reader.ended && reader.faults === faults) return text;
+        } catch (error) {
+            if (!(error instanceof DecodeError)) throw error;
+        } finally {
+            // The value may have named objects of its own.
+            reader.objectType = objectType;
+            reader.property = property;
+            reader.arrayIndex = arrayIndex;
+            reader.faults = faults;
+        }
+        reader.goBack(offset, level);
+        return anyValue.show(reader);
+    },
+};
+
+/** Elements for a list property, counted in the tree. */
+export const listOfElements: Type<Uint8Array> = {
+    ...propertyValue,
+    show(reader) {
+        reader.count = 1;
+        const text = propertyValue.show(reader);
+        return join(`"_count":"${text === '' ? 0 : reader.count}"`, text);
+    },
+};
+
+/** A value that the tree leaves out on purpose. */
+export const unread: Type<Uint8Array> = { ...anyValue, show: passOver };
