@@ -1,5 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import { BrokerNames } from './BrokerNames';
+import { LOG_FORWARD_CHANNEL } from './LogLine';
 
 const families = [
     ['EVENT_BROKER_', 'broker:'],
@@ -40,6 +41,6 @@ describe('BrokerNames', () => {
     it('gives every constant its own value, which peers and saved test sequences know', () => {
         const constants = Object.keys(BrokerNames) as (keyof typeof BrokerNames)[];
         expect(BrokerNames).toEqual(Object.fromEntries(constants.map(name => [name, exceptions[name] ?? valueOf(name)])));
-        expect(new Set([...Object.values(BrokerNames), 'logging:forward-line']).size).toBe(constants.length + 1);
+        expect(new Set([...Object.values(BrokerNames), LOG_FORWARD_CHANNEL]).size).toBe(constants.length + 1);
     });
 });

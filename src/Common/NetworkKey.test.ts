@@ -51,6 +51,7 @@ describe('UpdateNetworkKey', () => {
         [['', 'IP', '192.0.2.1:47808', 201, '05', 120], ROUTED_DEVICE],
         [['', 'IP', '192.0.2.1:47808', 201], false],
         [['', 'IP', '192.0.2.10/24'], false],
+        [['', 'IP', '192.0.2.1:47808', 201, '05/120'], false],
         [['', 'SC', 'wss://192.0.2.20:443/hub', '0', '02AB34CD56EF', 801], SC_DEVICE],
         [['', 'SC', 'half a pair \uD800'], '/SC/half%20a%20pair%20%EF%BF%BD/0/'],
         [[false, 'MSTP', '255'], '/MSTP/255/0/'],

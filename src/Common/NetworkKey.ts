@@ -80,7 +80,7 @@ const networkTypes = new Map<string, NetworkTypeRule>([
         {
             enumeration: NETWORK_TYPE_SC_ENUMERATION,
             accepts: connection => connection !== '',
-            write: connection => encode(decode(connection)),
+            write: connection => EncodeConnectionString(DecodeConnectionString(connection)),
         },
     ],
 ]);
@@ -95,12 +95,13 @@ function writeIPConnection(connection: string): string {
     return /^\d+\.\d+\.\d+\.\d+:?$/.test(written) ? `${written.replace(':', '')}:${DEFAULT_IP_PORT}` : written;
 }
 
-function encode(text: string): string {
+export function EncodeConnectionString(text: string): string {
     // Half a surrogate pair has no UTF-8 form, and encodeURIComponent throws at it.
     return encodeURIComponent(text.replace(/\p{Surrogate}/gu, '\uFFFD'));
 }
 
-function decode(text: string): string {
+/** What is no encoding is read as it stands. */
+export function DecodeConnectionString(text: string): string {
     try {
         return decodeURIComponent(text);
     } catch {
@@ -167,7 +168,7 @@ function GetNetworkTypeEnumeration(key: Key): NetworkTypeNumber | false {
 
 function GetConnectionString(key: Key): string | false {
     const connection = readPart(key, CONNECTION_STRING_OFFSET);
-    return connection === undefined ? false : decode(connection);
+    return connection === undefined ? false : DecodeConnectionString(connection);
 }
 
 /** 0 for an invalid key. */
@@ -199,8 +200,8 @@ function GetDeviceNetworkKey(key: Key): string | false {
 }
 
 function GetRouterNetworkKey(key: Key): string | false {
-    const router = join(written(GetSplitNetworkFunction(key)).slice(0, DEVICE_INSTANCE_OFFSET));
-    return IsValid(router) && router;
+    const router = written(GetSplitNetworkFunction(key)).slice(0, DEVICE_INSTANCE_OFFSET);
+    return areValid(router) && join(router);
 }
 
 function GetConnectionNetworkKey(key: Key): string | false {
@@ -236,7 +237,7 @@ function UpdateNetworkKey(
     if (connectionString) {
         const text = String(connectionString);
         const encoded = parts[NETWORK_TYPE_OFFSET] === NETWORK_TYPE_SC || text.includes(NETWORK_KEY_DELIMITER);
-        parts[CONNECTION_STRING_OFFSET] = encoded ? encode(text) : text;
+        parts[CONNECTION_STRING_OFFSET] = encoded ? EncodeConnectionString(text) : text;
     }
     if (destinationNetwork) parts[DESTINATION_NETWORK_OFFSET] = String(destinationNetwork);
     if (destinationAddress) parts[DESTINATION_ADDRESS_OFFSET] = String(destinationAddress);
@@ -251,8 +252,8 @@ function UpdateNetworkKey(
         else if (type && instance) parts.splice(OBJECT_TYPE_OFFSET, 2, type, instance);
     }
 
-    const key = join(written(parts)).replace(/\/$/, '');
-    return IsValid(key) && key;
+    const normal = written(parts);
+    return areValid(normal) && join(normal).replace(/\/$/, '');
 }
 
 function GetNetworkKeyType(key: Key): NetworkKeyType | false {
