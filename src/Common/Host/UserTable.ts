@@ -1,7 +1,7 @@
-import { readFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { MoveAside } from './MoveAside';
 import { CreateFolders } from './Paths';
+import { ReadTextFile } from './ReadTextFile';
 import { WriteFileAtomically } from './WriteFileAtomically';
 
 /** What the owner of a table says about its file. */
@@ -11,18 +11,8 @@ export interface UserTableReport {
     recreating(): void;
 }
 
-function readText(path: string): string | undefined {
-    try {
-        return readFileSync(path, 'utf8');
-    } catch (error) {
-        if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined;
-        throw error;
-    }
-}
-
 function parseTable(text: string): object {
-    // Some editors put a byte-order mark in front, which JSON refuses.
-    const table: unknown = JSON.parse(text.replace(/^\uFEFF/, ''));
+    const table: unknown = JSON.parse(text);
     if (table === null || typeof table !== 'object' || Array.isArray(table)) throw new Error('The file holds no table');
     return table;
 }
@@ -39,7 +29,7 @@ function write(path: string, table: object): void {
 export function LoadUserTable(path: string, installed: object, report: UserTableReport): object | undefined {
     let text: string | undefined;
     try {
-        text = readText(path);
+        text = ReadTextFile(path);
         if (text !== undefined) return parseTable(text);
         report.missing();
     } catch (error) {
@@ -59,7 +49,7 @@ export function LoadUserTable(path: string, installed: object, report: UserTable
 
 /** Writes a table over the user's file. `merge` takes along what came into the file since it was loaded. */
 export function SaveUserTable(path: string, merge: (file: object) => object): void {
-    const text = readText(path);
+    const text = ReadTextFile(path);
     let file = {};
     if (text !== undefined) {
         try {
