@@ -85,7 +85,12 @@ describe('the connected hub', () => {
         ['without the adapter', { getNetworkAdapter: () => undefined }],
         ['with an adapter that knows no hub', registryWith()],
         ['while no hub is connected', registryWith(() => null)],
-        ['when the adapter fails', registryWith(() => new Uint8Array(-1))],
+        [
+            'when the adapter fails',
+            registryWith(() => {
+                throw new Error('closed');
+            }),
+        ],
     ])('leaves the placeholder %s', (_, registry) => {
         SetScHubRegistry(registry);
         expect(ResolveScNetworkKey(key)).toBe(key);
