@@ -1,6 +1,6 @@
 import fc from 'fast-check';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import type { CommandResult, Task } from '../../Common/Tasks';
+import type { CommandResult, Task, TaskMeta } from '../../Common/Tasks';
 import { CBACnetConfirmRequestCatch } from '../BACnetConfirmRequestCatch';
 import { DISCARD_REASONS } from './BACnetRequestScheduler';
 import { CreateBACnetQueue } from './BACnetQueue';
@@ -41,10 +41,11 @@ class Model {
         added.arrival = ++this.arrivals;
         if (same) {
             const isRead = added.task.action === READ;
-            const writes = this.waiting.filter(({ task, station }) => task.action === WRITE && station === same.station);
-            const followsWrite = isRead && writes.some(write => write.arrival > same.arrival);
-            if (!followsWrite) added.priority = Math.min(added.priority, same.priority);
-            if (isRead && !followsWrite) added.arrival = same.arrival;
+            const write = this.waiting.findLast(({ task, station }) => task.action === WRITE && station === same.station);
+            const followsWrite = isRead && write !== undefined && write.arrival > same.arrival;
+            added.priority = Math.min(added.priority, same.priority);
+            if (followsWrite) added.priority = Math.max(added.priority, write.priority);
+            else if (isRead) added.arrival = same.arrival;
             this.drop(same);
         }
         this.waiting.push(added);
@@ -159,5 +160,54 @@ describe('the request queue with the table of requests in flight', () => {
             }),
             { numRuns: 300 },
         );
+    });
+
+    it("sends a person's read with the next free slot, whatever a scan has queued", () => {
+        const inFlight = new CBACnetConfirmRequestCatch();
+        const queue = CreateBACnetQueue(inFlight);
+        const networkKey = '/MSTP/12/0//3';
+        const read = (objectInstance: number, _meta: TaskMeta): Task => {
+            const properties = [{ objectType: 0, objectInstance, propertyIdentifier: 85 }];
+            return { action: READ, parameters: { networkKey, properties, _meta } };
+        };
+        for (let index = 0; index < 1000; index++) queue.push(read(index, { priority: 200, discoveryRunId: 'scan' }));
+        for (let invokeId = 0; invokeId < LIMIT; invokeId++) inFlight.set(networkKey, invokeId, queue.pop() as Task);
+        const asked = read(5000, { priority: 50 });
+        queue.push(asked);
+
+        expect(queue.pop()).toBeUndefined();
+        expect(queue.diagnostics()).toMatchObject({
+            readyCount: 0,
+            blockedByConnection: { '/MSTP': 999 },
+            totalPendingByOrigin: { user: 999 },
+            blockedByDiscoveryRunId: { scan: 998 },
+            deferredByOrigin: { user: 1 },
+        });
+        inFlight.get(networkKey, 0);
+        expect(queue.pop()).toBe(asked);
+    });
+
+    it('never holds up a task that needs no slot, and drops one that no station could get', () => {
+        const told: unknown[] = [];
+        const queue = CreateBACnetQueue(
+            { count: () => LIMIT, onSlotFreed: () => {} },
+            {
+                CommandResult: ({ requestId, ok }) => {
+                    told.push([requestId, ok]);
+                    throw new Error('the window is gone');
+                },
+                DeliverNotSent: (...reply) => void told.push(reply),
+            },
+        );
+        const _meta = { priority: 1, requestId: 'request', procedureReplyId: 'reply' };
+        queue.push({ action: READ, parameters: { networkKey: '/IP/10.0.0.1:47808/0//1' } });
+        queue.push({ action: READ, parameters: { networkKey: 'nowhere', _meta } });
+        queue.push({ action: WHO_IS, parameters: { networkKey: '/IP/10.0.0.1:47808/0/' } });
+        expect(queue.pop()?.action).toBe(WHO_IS);
+        expect(queue.size()).toBe(1);
+        expect(told).toEqual([
+            ['request', false],
+            ['reply', DISCARD_REASONS.refused],
+        ]);
     });
 });

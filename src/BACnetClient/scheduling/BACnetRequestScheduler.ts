@@ -44,13 +44,13 @@ function completeMeta(task: Task): CompleteMeta {
     const outer = task._meta;
     const given = task.parameters._meta ?? outer;
     const { kind, defaultOrigin } = GetActionClassification(task.action);
-    return {
-        ...given,
+    // A spread with these behind it would make a record of four times the size.
+    return Object.assign({}, given, {
         reference: given?.reference ?? outer?.reference ?? task.reference,
         priority: readPriority(given?.priority) ?? readPriority(outer?.priority) ?? DEFAULT_PRIORITY,
         kind: given?.kind || outer?.kind || kind,
         origin: given?.origin || outer?.origin || defaultOrigin,
-    };
+    });
 }
 
 function summarize(task: Task): string {
@@ -99,11 +99,11 @@ export class BACnetRequestScheduler {
             return true;
         }
         const isRead = GetActionClassification(task.action).kind === 'confirmed-read';
-        // A read that was asked for after a write is there to show what the write left: it takes no place ahead of it.
-        const followsWrite = isRead && this.waiting.isOlderThanAWrite(replaced);
-        if (!followsWrite) meta.priority = Math.min(meta.priority, replaced.priority);
+        // A read that is repeated after a write is there to show what the write left, so it goes behind it.
+        const write = isRead ? this.waiting.findLaterWrite(replaced) : undefined;
+        meta.priority = Math.max(Math.min(meta.priority, replaced.priority), write?.priority ?? -Infinity);
         this.waiting.remove(replaced);
-        this.waiting.add(task, identity, meta.priority, isRead && !followsWrite ? replaced.arrival : undefined);
+        this.waiting.add(task, identity, meta.priority, isRead && !write ? replaced.arrival : undefined);
         this.discard(replaced.task, DISCARD_REASONS.replaced);
         return true;
     }
@@ -149,9 +149,9 @@ export class BACnetRequestScheduler {
 
     /** Takes out the waiting task that equals this one; one with another reference is another sender's and stays. */
     remove(task: Task): boolean {
+        const referenceOf = ({ parameters }: Task) => parameters._meta?.reference || '';
         const waiting = task.parameters && this.waiting.find(GetTaskIdentity(task));
-        if (!waiting || (waiting.task.parameters._meta?.reference || '') !== (task.parameters._meta?.reference || ''))
-            return false;
+        if (!waiting || referenceOf(waiting.task) !== referenceOf(task)) return false;
         this.waiting.remove(waiting);
         return true;
     }
@@ -159,17 +159,14 @@ export class BACnetRequestScheduler {
     /** Drops what still waits of a discovery run, and says how many tasks that were. */
     removeRun(discoveryRunId: string): number {
         const dropped = this.waiting.all().filter(waiting => waiting.discoveryRunId === discoveryRunId);
-        for (const waiting of dropped) this.waiting.remove(waiting);
+        // The last to come stand at the ends of their lists, where leaving moves nobody.
+        for (const waiting of dropped.toReversed()) this.waiting.remove(waiting);
         for (const { task } of dropped) this.discard(task, DISCARD_REASONS.cleared);
         return dropped.length;
     }
 
     size(): number {
         return this.waiting.size;
-    }
-
-    length(): number {
-        return this.size();
     }
 
     diagnostics(): QueueDiagnostics {

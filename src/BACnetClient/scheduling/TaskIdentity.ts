@@ -3,14 +3,15 @@ import type { Task } from '../../Common/Tasks';
 
 /** The same text for equal values: in whatever order the fields stand, and whether a field is absent or undefined. */
 function canonicalText(value: unknown): string {
+    if (typeof value === 'string') return JSON.stringify(value);
+    if (typeof value !== 'object' || value === null) return String(value);
     if (Array.isArray(value)) return `[${value.map(canonicalText).join()}]`;
-    if (typeof value !== 'object' || value === null) return JSON.stringify(value) ?? 'null';
     const record = value as Record<string, unknown>;
-    const fields = Object.keys(record).filter(name => record[name] !== undefined);
-    return `{${fields
-        .sort()
-        .map(name => `${JSON.stringify(name)}:${canonicalText(record[name])}`)
-        .join()}}`;
+    let text = '{';
+    for (const name of Object.keys(record).sort()) {
+        if (record[name] !== undefined) text += `${JSON.stringify(name)}:${canonicalText(record[name])},`;
+    }
+    return `${text}}`;
 }
 
 /**

@@ -11,7 +11,7 @@ export interface WaitingTask extends Ranked {
     readonly origin: string;
     readonly discoveryRunId: string;
     readonly list: WaitingList;
-    /** Writes alone stand in a line, between these two. */
+    /** A write's line, and its neighbours there. */
     line?: WriteLine;
     earlier?: WaitingTask;
     later?: WaitingTask;
@@ -59,7 +59,7 @@ export class WaitingTasks {
         return [...this.byIdentity.values()];
     }
 
-    /** The first of a task that no other equals; `arrival` gives it the place of an earlier one. */
+    /** No equal task may wait; `arrival` gives the task the place of one that did. */
     add(task: Task, identity: string, priority: number, arrival = ++this.arrivals): void {
         const { networkKey, _meta } = task.parameters;
         const list = this.listOf((ConsumesConfirmedRequestSlot(task.action) && GetAdmissionKey(networkKey)) || NO_SLOTS);
@@ -94,11 +94,11 @@ export class WaitingTasks {
         return first?.line?.oldest ?? first;
     }
 
-    /** Whether a write has joined since that would change what this read finds. */
-    isOlderThanAWrite(read: WaitingTask): boolean {
-        const station = GetStationKey(read.task.parameters.networkKey);
+    /** The newest write to the same station, when it came after this task. */
+    findLaterWrite({ task, arrival }: WaitingTask): WaitingTask | undefined {
+        const station = GetStationKey(task.parameters.networkKey);
         const newest = station ? this.lines.get(station)?.newest : undefined;
-        return newest !== undefined && newest.arrival > read.arrival;
+        return newest && newest.arrival > arrival ? newest : undefined;
     }
 
     block(list: WaitingList): void {

@@ -1,0 +1,124 @@
+import { beforeEach, describe, expect, it, vi } from 'vitest';
+import type { Task, TaskMeta } from '../Common/Tasks';
+import { CBACnetConfirmRequestCatch } from './BACnetConfirmRequestCatch';
+
+const device = '/IP/10.0.0.1:47808/0//1';
+const sender = '/IP/10.0.0.1:47808/0/';
+const request = (networkKey = device, _meta: TaskMeta = {}): Task => ({
+    action: 'bacnetClient:SendReadProperty',
+    parameters: { networkKey, _meta },
+});
+
+let now: number;
+let table: CBACnetConfirmRequestCatch;
+const expire = () => table.removeOldEntries('', 60).map(({ requestData }) => requestData);
+
+beforeEach(() => {
+    now = Date.UTC(2026, 0, 1);
+    table = new CBACnetConfirmRequestCatch(() => now);
+});
+
+describe('the table of requests in flight', () => {
+    it('matches a reply by its router key and invoke id, once', () => {
+        const task = request(`${device}/2/3`);
+        expect(table.set(task.parameters.networkKey, 7, task)).toBe(true);
+        expect(task.timeStamp).toBe('2026-01-01T00:00:00.000Z');
+        expect(table.set('nowhere', 8, request())).toBe(false);
+        expect(table.get('/IP/10.0.0.1:47808/5/01', 7)).toBe(false);
+        expect(table.get(sender, '7')).toBe(task);
+        expect(table.get(sender, '7')).toBe(false);
+    });
+
+    it('recognises a repeated reply, until its invoke id is used again', () => {
+        table.set(device, 7, request());
+        table.get(sender, 7);
+        const repeat = (signature: string) => table.consumeRecentlyConsumedReplay(sender, 7, signature) !== false;
+        expect(['a', 'a', ''].map(repeat)).toEqual([true, false, true]);
+        for (let other = 0; other < 15; other++) repeat(`${other}`);
+        expect(repeat('a')).toBe(true);
+        table.set(device, 7, request());
+        expect(table.getRecentlyConsumed(sender, 7)).toBe(false);
+    });
+
+    it.each<[string, number | string | undefined, number]>([
+        ['its own timeout', 3000, 3000],
+        ['its own timeout as text', '3000', 3000],
+        ['the default for none', undefined, 60_000],
+        ['the default for 0', 0, 60_000],
+    ])('ends a request after %s', (_case, timeoutMs, allowed) => {
+        const task = request(device, { timeoutMs } as TaskMeta);
+        table.set(device, 7, task);
+        now += allowed;
+        expect(expire()).toEqual([]);
+        now += 1;
+        expect(table.removeOldEntries(sender, 60)).toEqual([
+            {
+                cacheKey: `${sender}/-inokeID:7`,
+                invokeId: 7,
+                routerNetworkKey: sender,
+                requestData: task,
+                ageSeconds: (allowed + 1) / 1000,
+                expiredAt: new Date(now).toISOString(),
+            },
+        ]);
+        expect(table.getRecentlyExpired(sender, 7)).toMatchObject({ requestData: task });
+        expect(table.getRecentlyExpired(sender, 7)).toBe(false);
+    });
+
+    it('waits on while the segments of a reply come in', () => {
+        const task = request('/SC/wss%3A%2F%2Fhub/0/02AB34CD56EF/5');
+        table.set(task.parameters.networkKey, 5, task);
+        table.set(device, 15, request());
+        now += 59_000;
+        expect(table.refreshForSegment('wss://hub', '5')).toBe(1);
+        now += 2000;
+        expect(expire()).toHaveLength(1);
+        expect(table.takeByConnection('wss://hub', 15)).toBe(false);
+        expect(table.takeByConnection('wss://hub', 5)).toBe(task);
+    });
+
+    it('still reports a request whose invoke id was used again, after its own timeout', () => {
+        const [first, second] = [request(), request()];
+        table.set(device, 7, first);
+        now += 30_000;
+        table.set(device, 7, second);
+        expect(table.size()).toBe(1);
+        now += 30_001;
+        expect(expire()).toEqual([first]);
+        expect(table.get(sender, 7)).toBe(second);
+    });
+
+    it('counts what shares a limit: a station, or the whole MS/TP bus', () => {
+        const freed = vi.fn();
+        table.onSlotFreed(freed);
+        const keys = ['/IP/10.0.0.1:47808/1000/A0/5', '/IP/10.0.0.1:47808/1000/A0B1/6', '/MSTP/12/0//3', '/MSTP/13/0//4'];
+        keys.forEach((key, invokeId) => table.set(key, invokeId, request(key, { discoveryRunId: invokeId < 2 ? 'run' : '' })));
+        expect(keys.map(key => table.count(key))).toEqual([1, 1, 2, 2]);
+        expect(table.count('nowhere')).toBe(0);
+        expect(table.getInFlightCounts()).toEqual({
+            byDeviceNetworkKey: Object.fromEntries(keys.map(key => [key, 1])),
+            byObjectNetworkKey: Object.fromEntries(keys.map(key => [`${key}//`, 1])),
+        });
+        expect(table.diagnostics()).toMatchObject({
+            activeCount: 4,
+            activeByOrigin: { unknown: 4 },
+            activeByDiscoveryRunId: { run: 2 },
+        });
+        table.clear();
+        expect(table.size() + table.count('/MSTP/12/0/')).toBe(0);
+        expect(freed.mock.calls.flat()).toEqual(['/IP/10.0.0.1:47808/1000/A0', '/IP/10.0.0.1:47808/1000/A0B1', '/MSTP']);
+    });
+
+    it('remembers the last thousand answered requests, for five minutes', () => {
+        for (let sent = 0; sent <= 1000; sent++) {
+            const key = `/IP/10.0.0.1:47808/${sent + 1}/01`;
+            table.set(key, 1, request(key));
+            table.get(key, 1);
+        }
+        expect(table.diagnostics().consumedRetainedCount).toBe(1000);
+        expect(table.getRecentlyConsumed('/IP/10.0.0.1:47808/1/01', 1)).toBe(false);
+        now += 300_001;
+        table.pruneRetainedHistoryNow();
+        expect(table.diagnostics().consumedRetainedCount).toBe(0);
+    });
+});
