@@ -1,0 +1,43 @@
+import { objectProperties } from '../../../Enumerations/Lookup';
+import type { ObjectIdentifier } from '../Codec/Primitives';
+import { addObject, type HostedDevice, type HostedObject } from './Devices';
+import type { Held } from './Held';
+import { properties } from './PropertyNumbers';
+import { unlistedProperties } from './Reading';
+
+const nothingHeld: Held = new Map();
+
+/** Lists a property, or no longer. What Property_List leaves out is always served. */
+export function enableProperty({ enabled }: HostedObject, property: number, isEnabled: boolean): boolean {
+    if (unlistedProperties.includes(property)) return isEnabled;
+    const affected = property === properties.priorityArray ? [property, properties.currentCommandPriority] : [property];
+    for (const each of affected) {
+        if (isEnabled) enabled.add(each);
+        else enabled.delete(each);
+    }
+    return true;
+}
+
+/** An object with the properties that the standard requires of its type. */
+export function createObject(
+    device: HostedDevice,
+    identifier: ObjectIdentifier,
+    { held = nothingHeld, file }: Pick<Partial<HostedObject>, 'held' | 'file'> = {},
+    more: readonly number[] = [],
+): HostedObject {
+    const object: HostedObject = {
+        device,
+        identifier,
+        enabled: new Set(),
+        writable: new Set(),
+        subscribable: new Set(),
+        held,
+        ...(file && { file }),
+    };
+    for (const [property, { Conformance }] of objectProperties(identifier.type) ?? []) {
+        if (Conformance !== 'O') enableProperty(object, property, true);
+    }
+    for (const property of more) enableProperty(object, property, true);
+    addObject(object);
+    return object;
+}

@@ -1,0 +1,256 @@
+import { HIGHEST_INSTANCE } from '../Codec/Primitives';
+import { activeSubscriptions } from './ActiveSubscriptions';
+import { createObject, enableProperty } from './Creation';
+import { heldByDevice } from './DeviceProperties';
+import {
+    DEVICE,
+    deviceObject,
+    FILE,
+    findObject,
+    isDeviceInstance,
+    isObjectIdentifier,
+    isWhole,
+    NETWORK_PORT,
+    removeObject,
+    renumber,
+    typeAndProperty,
+    type HostedDevice,
+    type HostedObject,
+} from './Devices';
+import { heldByFile } from './FileProperties';
+import { always } from './Held';
+import { heldByPort, portProperties } from './PortProperties';
+import { properties } from './PropertyNumbers';
+import { hasProperty } from './Reading';
+import type { Hosting } from './Services/Service';
+import { alwaysSupported, isImplemented } from './Services/All';
+import { canBeWritable } from './Writing';
+
+const DEFAULT_MAX_SUBSCRIPTIONS = 1000;
+const DEFAULT_MAX_LIFETIME = 28800;
+const HIGHEST_U32 = 2 ** 32 - 1;
+const HIGHEST_WINDOW = 127;
+const SHORTEST_SEGMENT_TIMEOUT = 1000;
+const SEGMENTED_RECEIVE = 2;
+
+/** The system's calls that build and change the hosted devices. Wrong arguments and missing devices answer false. */
+export function deviceFunctions({ transport, subscriptions }: Hosting, devices: Map<number, HostedDevice>) {
+    const withDevice = (device: number, change: (device: HostedDevice) => boolean): boolean => {
+        const hosted = devices.get(device);
+        return hosted !== undefined && change(hosted);
+    };
+    const withObject = (device: number, type: number, instance: number, change: (object: HostedObject) => boolean): boolean =>
+        withDevice(device, hosted => {
+            const object = isWhole(instance, HIGHEST_INSTANCE - 1) ? findObject(hosted, { type, instance }) : undefined;
+            return object !== undefined && change(object);
+        });
+    const mark = (
+        set: (object: HostedObject) => Set<number>,
+        object: HostedObject,
+        property: number,
+        isSet: boolean,
+    ): boolean => {
+        if (!isWhole(property, HIGHEST_U32)) return false;
+        if (isSet) set(object).add(property);
+        else set(object).delete(property);
+        return true;
+    };
+
+    return {
+        /** One device answers at the links' own addresses; all others belong behind it. */
+        AddDevice(device: number): boolean {
+            if (!isDeviceInstance(device) || devices.size > 0) return false;
+            const hosted: HostedDevice = {
+                instance: device,
+                objects: new Map(),
+                services: new Set(alwaysSupported),
+                creatable: new Set(),
+                subscribableByType: new Set(),
+                link: 56,
+                segmentation: undefined,
+                maxSubscriptions: DEFAULT_MAX_SUBSCRIPTIONS,
+                maxLifetime: DEFAULT_MAX_LIFETIME,
+                communication: 'enabled',
+                communicationReturns: undefined,
+                // Higher than in any earlier run, so that no peer takes its old copy for valid.
+                databaseRevision: Math.floor(transport.now()) % 2 ** 32,
+                objectList: undefined,
+            };
+            const active = always(() => activeSubscriptions(subscriptions, hosted));
+            const held = new Map([...heldByDevice, [properties.activeCovSubscriptions, active]]);
+            createObject(hosted, { type: DEVICE, instance: device }, { held }, [properties.activeCovSubscriptions]);
+            devices.set(device, hosted);
+            return true;
+        },
+
+        RemoveDevice: (device: number): boolean =>
+            withDevice(device, hosted => {
+                subscriptions.forgetDevice(hosted);
+                return devices.delete(device);
+            }),
+
+        UpdateDeviceInstance: (device: number, instance: number): boolean =>
+            withDevice(device, hosted => {
+                if (!isDeviceInstance(instance) || devices.has(instance)) return false;
+                devices.delete(device);
+                renumber(hosted, instance);
+                devices.set(instance, hosted);
+                return true;
+            }),
+
+        /** Segments are received and never sent, so the window and the segments that would be sent have no effect. */
+        SetSegmentationEnabled: (
+            device: number,
+            supported: number,
+            maxSegments: number,
+            timeoutMs: number,
+            proposedWindow: number,
+            actualWindow: number,
+            _maxTransmittable: number,
+            isEnabled: boolean,
+        ): boolean =>
+            withDevice(device, hosted => {
+                const windows = [proposedWindow, actualWindow];
+                if (supported !== SEGMENTED_RECEIVE || !isWhole(maxSegments, 255) || maxSegments < 2) return false;
+                if (!isWhole(timeoutMs, HIGHEST_U32) || !windows.every(size => isWhole(size, HIGHEST_WINDOW) && size > 0))
+                    return false;
+                hosted.segmentation = isEnabled
+                    ? { maxSegments, timeoutMs: Math.max(timeoutMs, SHORTEST_SEGMENT_TIMEOUT), windowSize: actualWindow }
+                    : undefined;
+                for (const property of [properties.maxSegmentsAccepted, properties.apduSegmentTimeout]) {
+                    enableProperty(deviceObject(hosted), property, isEnabled);
+                }
+                return true;
+            }),
+
+        SetCOVSettings: (device: number, maxSubscriptions: number, maxLifetime: number): boolean =>
+            withDevice(device, hosted => {
+                if (!isWhole(maxSubscriptions, HIGHEST_U32) || !isWhole(maxLifetime, HIGHEST_U32)) return false;
+                hosted.maxSubscriptions = maxSubscriptions;
+                hosted.maxLifetime = maxLifetime || DEFAULT_MAX_LIFETIME;
+                return true;
+            }),
+
+        SetObjectTypeCreatable: (device: number, type: number, isCreatable: boolean): boolean =>
+            withDevice(device, ({ creatable }) => {
+                if (!isObjectIdentifier(type, 0) || type === DEVICE || type === NETWORK_PORT) return false;
+                if (isCreatable) creatable.add(type);
+                else creatable.delete(type);
+                return true;
+            }),
+
+        SetServiceEnabled: (device: number, service: number, isEnabled: boolean): boolean =>
+            withDevice(device, ({ services }) => {
+                if (!isImplemented(service) || (alwaysSupported.includes(service) && !isEnabled)) return false;
+                if (isEnabled) services.add(service);
+                else services.delete(service);
+                return true;
+            }),
+
+        AddObject: (device: number, type: number, instance: number): boolean =>
+            withDevice(device, hosted => {
+                if (!isObjectIdentifier(type, instance)) return false;
+                if (findObject(hosted, { type, instance })) return true;
+                if (type === DEVICE || type === NETWORK_PORT) return false;
+                createObject(hosted, { type, instance });
+                return true;
+            }),
+
+        RemoveObject: (device: number, type: number, instance: number): boolean =>
+            withObject(device, type, instance, object => {
+                if (type === DEVICE) return false;
+                removeObject(object);
+                subscriptions.forget(object);
+                return true;
+            }),
+
+        SetPropertyEnabled: (device: number, type: number, instance: number, property: number, isEnabled: boolean): boolean =>
+            withObject(device, type, instance, object => {
+                const isGroup =
+                    property === properties.all || property === properties.required || property === properties.optional;
+                return isWhole(property, HIGHEST_U32) && !isGroup && enableProperty(object, property, isEnabled);
+            }),
+
+        SetPropertyWritable: (device: number, type: number, instance: number, property: number, isWritable: boolean): boolean =>
+            withObject(device, type, instance, object => {
+                if (isWritable && !canBeWritable(object, property)) return false;
+                return mark(({ writable }) => writable, object, property, isWritable);
+            }),
+
+        SetPropertySubscribable: (
+            device: number,
+            type: number,
+            instance: number,
+            property: number,
+            isSubscribable: boolean,
+        ): boolean =>
+            withObject(device, type, instance, object =>
+                mark(({ subscribable }) => subscribable, object, property, isSubscribable),
+            ),
+
+        SetPropertyByObjectTypeSubscribable: (device: number, type: number, property: number, isSubscribable: boolean): boolean =>
+            withDevice(device, ({ objects, subscribableByType }) => {
+                if (!isObjectIdentifier(type, 0) || !isWhole(property, HIGHEST_U32)) return false;
+                if (isSubscribable) {
+                    subscribableByType.add(typeAndProperty(type, property));
+                    return true;
+                }
+                subscribableByType.delete(typeAndProperty(type, property));
+                for (const { identifier, subscribable } of objects.values())
+                    if (identifier.type === type) subscribable.delete(property);
+                return true;
+            }),
+
+        /** "This value may have changed": whether it has is looked at when a notification would leave. */
+        UpdateValue: (device: number, type: number, instance: number, property: number): boolean =>
+            withObject(device, type, instance, object => {
+                if (!hasProperty(object, property)) return false;
+                subscriptions.report(object);
+                return true;
+            }),
+
+        AddNetworkPortObject: (
+            device: number,
+            instance: number,
+            networkType: number,
+            protocolLevel: number,
+            networkNumber: number,
+            networkNumberQuality: number,
+            referencePort: number,
+        ): boolean =>
+            withDevice(device, hosted => {
+                const identifier = { type: NETWORK_PORT, instance };
+                if (!isObjectIdentifier(NETWORK_PORT, instance) || findObject(hosted, identifier)) return false;
+                const numbers = [networkType, protocolLevel, networkNumber, networkNumberQuality];
+                if (!numbers.every(value => isWhole(value, 0xffff)) || !isWhole(referencePort, HIGHEST_INSTANCE)) return false;
+                const held = heldByPort({ networkType, protocolLevel, networkNumber, networkNumberQuality, referencePort });
+                createObject(hosted, identifier, { held }, portProperties(networkType));
+                return true;
+            }),
+
+        AddFileObject: (
+            device: number,
+            instance: number,
+            isWritable: boolean,
+            isConfiguration: boolean,
+            accessMethod: number,
+        ): boolean =>
+            withDevice(device, hosted => {
+                const identifier = { type: FILE, instance };
+                if (!isObjectIdentifier(FILE, instance) || findObject(hosted, identifier) || !isWhole(accessMethod, 1))
+                    return false;
+                const file = {
+                    isWritable,
+                    isConfiguration,
+                    isStream: accessMethod === 1,
+                    isArchived: false,
+                    modified: undefined,
+                };
+                const object = createObject(hosted, identifier, { held: heldByFile, file });
+                object.writable.add(properties.archive);
+                if (isWritable) object.writable.add(properties.fileSize);
+                if (isConfiguration) enableProperty(deviceObject(hosted), properties.configurationFiles, true);
+                return true;
+            }),
+    };
+}

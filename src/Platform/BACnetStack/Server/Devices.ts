@@ -1,0 +1,146 @@
+import { HIGHEST_INSTANCE, HIGHEST_OBJECT_TYPE, objectIdentifier, type ObjectIdentifier } from '../Codec/Primitives';
+import { encode } from '../Codec/Type';
+import type { LinkPort } from '../Engine/Contracts';
+import type { Callbacks } from './Callbacks';
+
+/** The octets of a value as on the wire, element by element when it is an array or a list. */
+export type PropertyContent = Uint8Array | readonly Uint8Array[];
+
+/** Where a property that the layer works out finds the others that it needs. */
+export interface PropertySource {
+    readonly callbacks: Callbacks;
+    find(object: HostedObject, property: number): Uint8Array | undefined;
+}
+
+/** A property that the layer serves by itself. */
+export interface HeldProperty {
+    /** Whether a value of the system's table goes before it. */
+    tableFirst: boolean;
+    read(object: HostedObject, source: PropertySource): PropertyContent | undefined;
+    /** Takes a peer's value in place of a setter. */
+    write?(object: HostedObject, value: Uint8Array, source: PropertySource): void;
+}
+
+export interface HostedObject {
+    readonly device: HostedDevice;
+    readonly identifier: ObjectIdentifier;
+    /** What Property_List names, in the order in which it was enabled. */
+    readonly enabled: Set<number>;
+    readonly writable: Set<number>;
+    readonly subscribable: Set<number>;
+    readonly held: ReadonlyMap<number, HeldProperty>;
+    readonly file?: HostedFile;
+}
+
+export interface HostedFile {
+    readonly isWritable: boolean;
+    /** Stands in Configuration_Files in place of Object_List. */
+    readonly isConfiguration: boolean;
+    readonly isStream: boolean;
+    isArchived: boolean;
+    /** Seconds since 1970-01-01 UTC of the last write through the layer. */
+    modified: number | undefined;
+}
+
+export interface Segmentation {
+    maxSegments: number;
+    timeoutMs: number;
+    windowSize: number;
+}
+
+/** What DeviceCommunicationControl leaves a device: everything, all but requests of its own, or nothing. */
+export type Communication = 'enabled' | 'initiationDisabled' | 'disabled';
+
+export interface HostedDevice {
+    instance: number;
+    readonly objects: Map<number, HostedObject>;
+    /** Numbers of BACnetServicesSupported. */
+    readonly services: Set<number>;
+    readonly creatable: Set<number>;
+    /** Properties by `typeAndProperty`. */
+    readonly subscribableByType: Set<string>;
+    /** The link by which it was asked last. */
+    link: LinkPort;
+    segmentation: Segmentation | undefined;
+    maxSubscriptions: number;
+    maxLifetime: number;
+    communication: Communication;
+    /** When communication comes back by itself, in seconds that have passed. */
+    communicationReturns: number | undefined;
+    databaseRevision: number;
+    /** Object_List, kept until an object comes, goes or is renumbered: peers read it element by element. */
+    objectList: readonly Uint8Array[] | undefined;
+}
+
+export const DEVICE = 8;
+export const FILE = 10;
+export const NETWORK_PORT = 56;
+
+export function typeAndProperty(type: number, property: number): string {
+    return `${type}/${property}`;
+}
+
+export function isSubscribable({ device, identifier, subscribable }: HostedObject, property: number): boolean {
+    return subscribable.has(property) || device.subscribableByType.has(typeAndProperty(identifier.type, property));
+}
+
+export function isWhole(value: unknown, highest: number): value is number {
+    return Number.isInteger(value) && (value as number) >= 0 && (value as number) <= highest;
+}
+
+export function isDeviceInstance(value: unknown): value is number {
+    return isWhole(value, HIGHEST_INSTANCE - 1);
+}
+
+export function isObjectIdentifier(type: unknown, instance: unknown): boolean {
+    return isWhole(type, HIGHEST_OBJECT_TYPE) && isWhole(instance, HIGHEST_INSTANCE - 1);
+}
+
+function objectKey(type: number, instance: number): number {
+    return type * (HIGHEST_INSTANCE + 1) + instance;
+}
+
+/** Peers may name the Device object by the wildcard instance too (clause 15.5.2). */
+export function findObject(device: HostedDevice, { type, instance }: ObjectIdentifier): HostedObject | undefined {
+    const isWildcard = type === DEVICE && instance === HIGHEST_INSTANCE;
+    return device.objects.get(objectKey(type, isWildcard ? device.instance : instance));
+}
+
+export function deviceObject(device: HostedDevice): HostedObject {
+    return findObject(device, { type: DEVICE, instance: device.instance })!;
+}
+
+export function addObject(object: HostedObject): void {
+    const { type, instance } = object.identifier;
+    object.device.objects.set(objectKey(type, instance), object);
+    noteChange(object.device);
+}
+
+export function removeObject({ device, identifier }: HostedObject): void {
+    device.objects.delete(objectKey(identifier.type, identifier.instance));
+    noteChange(device);
+}
+
+/** The Device object stays the first. */
+export function renumber(device: HostedDevice, instance: number): void {
+    const objects = [...device.objects.values()];
+    device.objects.clear();
+    device.instance = instance;
+    for (const object of objects) {
+        if (object.identifier.type === DEVICE) object.identifier.instance = instance;
+        device.objects.set(objectKey(object.identifier.type, object.identifier.instance), object);
+    }
+    noteChange(device);
+}
+
+function noteChange(device: HostedDevice): void {
+    device.objectList = undefined;
+    device.databaseRevision = (device.databaseRevision + 1) % 2 ** 32;
+}
+
+export function objectList(device: HostedDevice): readonly Uint8Array[] {
+    device.objectList ??= [...device.objects.values()]
+        .filter(({ file }) => !file?.isConfiguration)
+        .map(({ identifier }) => encode(objectIdentifier, identifier));
+    return device.objectList;
+}

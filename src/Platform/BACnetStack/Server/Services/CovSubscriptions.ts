@@ -1,0 +1,117 @@
+import type { ObjectIdentifier } from '../../Codec/Primitives';
+import { DecodeError } from '../../Codec/DecodeError';
+import { peerKey } from '../../Engine/Routes';
+import { confirmedServices } from '../../Messages/Services';
+import { isSubscribable } from '../Devices';
+import { properties } from '../PropertyNumbers';
+import { hasProperty } from '../Reading';
+import { atPart, errorClasses, errorCodes, Refusal, TooLong } from '../Refusal';
+import type { Subscription, Watch } from '../Subscriptions';
+import { confirmed, requireObject, type Call, type ConfirmedService, type Hosting } from './Service';
+
+const { subscribeCov, subscribeCovProperty, subscribeCovPropertyMultiple } = confirmedServices;
+
+interface Terms {
+    subscriberProcessIdentifier: number;
+    issueConfirmedNotifications?: boolean | undefined;
+    lifetime?: number | undefined;
+}
+
+/** Without both the request cancels; a lifetime alone leaves open how to notify. */
+function isCancellation({ issueConfirmedNotifications, lifetime }: Terms): boolean {
+    if (issueConfirmedNotifications === undefined && lifetime !== undefined) {
+        throw new DecodeError('missingRequiredParameter', 'The subscription does not say how to notify.');
+    }
+    return issueConfirmedNotifications === undefined;
+}
+
+function change(
+    kind: Subscription['kind'],
+    part: string,
+    request: Terms,
+    watches: readonly Watch[],
+    call: Call,
+    { subscriptions, transport }: Hosting,
+): void {
+    const { device, from, room } = call;
+    const { subscriberProcessIdentifier: processIdentifier, issueConfirmedNotifications = false, lifetime = 0 } = request;
+    const key = [device.instance, kind, peerKey(from), processIdentifier, part].join('/');
+    if (isCancellation(request)) return subscriptions.cancel(key, watches.length > 0 ? watches : undefined);
+    if (watches.length === 0) throw new DecodeError('missingRequiredParameter', 'The subscription names no property.');
+    if (lifetime > device.maxLifetime) throw new Refusal(errorCodes.parameterOutOfRange);
+    const ends = lifetime > 0 ? transport.elapsed() + lifetime : undefined;
+    subscriptions.subscribe(
+        { kind, device, key, subscriber: from, processIdentifier, isConfirmed: issueConfirmedNotifications, room, ends },
+        watches,
+    );
+}
+
+interface Reference {
+    propertyIdentifier: number;
+    propertyArrayIndex?: number | undefined;
+}
+
+/** The property must be one whose changes are reported, and its value one that a notification can carry. */
+function watchProperty(
+    identifier: ObjectIdentifier,
+    { propertyIdentifier: property, propertyArrayIndex: index }: Reference,
+    { covIncrement: increment, timestamped: isTimestamped = false }: { covIncrement?: number | undefined; timestamped?: boolean },
+    { device, room }: Call,
+    { reader }: Hosting,
+): Watch {
+    const object = requireObject(device, identifier);
+    if (!hasProperty(object, property)) throw new Refusal(errorCodes.unknownProperty);
+    if (!isSubscribable(object, property)) throw new Refusal(errorCodes.notCovProperty);
+    try {
+        reader.read(object, property, index, room);
+    } catch (error) {
+        throw error instanceof TooLong ? new Refusal(errorCodes.covSubscriptionFailed) : error;
+    }
+    return { object, property, index, increment, isTimestamped };
+}
+
+export const subscriptionServices: ConfirmedService[] = [
+    confirmed(subscribeCov, 5, (request, call, hosting) => {
+        const object = requireObject(call.device, request.monitoredObjectIdentifier);
+        if (!isSubscribable(object, properties.presentValue)) {
+            throw new Refusal(errorCodes.optionalFunctionalityNotSupported, errorClasses.object);
+        }
+        const { type, instance } = object.identifier;
+        const watch = { object, property: properties.presentValue, index: undefined, increment: undefined, isTimestamped: false };
+        change('object', `${type}/${instance}`, request, [watch], call, hosting);
+    }),
+
+    confirmed(subscribeCovProperty, 38, (request, call, hosting) => {
+        const { monitoredObjectIdentifier, monitoredPropertyIdentifier } = request;
+        const watch = watchProperty(monitoredObjectIdentifier, monitoredPropertyIdentifier, request, call, hosting);
+        const { type, instance } = watch.object.identifier;
+        change('property', `${type}/${instance}/${watch.property}/${watch.index ?? ''}`, request, [watch], call, hosting);
+    }),
+
+    /** All of it or nothing: the first property that can't be watched ends the request. */
+    confirmed(
+        subscribeCovPropertyMultiple,
+        41,
+        (request, call, hosting) => {
+            const watches = request.listOfCovSubscriptionSpecifications.flatMap(
+                ({ monitoredObjectIdentifier, listOfCovReferences }) =>
+                    listOfCovReferences.map(reference =>
+                        atPart({ objectIdentifier: monitoredObjectIdentifier, ...reference.monitoredProperty }, () =>
+                            watchProperty(monitoredObjectIdentifier, reference.monitoredProperty, reference, call, hosting),
+                        ),
+                    ),
+            );
+            change('multiple', '', request, watches, call, hosting);
+        },
+        (error, { objectIdentifier, propertyIdentifier, propertyArrayIndex }) =>
+            objectIdentifier && propertyIdentifier !== undefined
+                ? {
+                      firstFailedSubscription: {
+                          monitoredObjectIdentifier: objectIdentifier,
+                          monitoredPropertyReference: { propertyIdentifier, propertyArrayIndex },
+                          error,
+                      },
+                  }
+                : { error },
+    ),
+];

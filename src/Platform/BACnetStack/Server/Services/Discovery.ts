@@ -1,0 +1,70 @@
+import { textOf } from '../../Codec/CharacterSets';
+import { characterString, enumerated, unsigned } from '../../Codec/Primitives';
+import { decode, encode, type Type } from '../../Codec/Type';
+import type { LinkPort } from '../../Engine/Contracts';
+import { unconfirmedServices } from '../../Messages/Services';
+import { deviceObject, findObject, type HostedDevice, type HostedObject } from '../Devices';
+import { properties } from '../PropertyNumbers';
+import type { PropertyReader } from '../Reading';
+import { unconfirmed, type UnconfirmedService } from './Service';
+
+const { whoIs, whoHas, iAm, iHave } = unconfirmedServices;
+
+const NO_SEGMENTATION = 3;
+
+export function iAmParameters(reader: PropertyReader, device: HostedDevice, link: LinkPort): Uint8Array {
+    device.link = link;
+    const own = deviceObject(device);
+    const read = (type: Type<number>, property: number, otherwise: number) => {
+        const value = reader.find(own, property);
+        return value ? decode(type, value) : otherwise;
+    };
+    return encode(iAm.request, {
+        iAmDeviceIdentifier: own.identifier,
+        maxApduLengthAccepted: read(unsigned, properties.maxApduLengthAccepted, 0),
+        segmentationSupported: read(enumerated, properties.segmentationSupported, NO_SEGMENTATION),
+        vendorId: read(unsigned, properties.vendorIdentifier, 0),
+    });
+}
+
+interface Range {
+    deviceInstanceRangeLowLimit?: number | undefined;
+    deviceInstanceRangeHighLimit?: number | undefined;
+}
+
+/** Half a range is none, and leaves nobody asked (clause 16.10.1.1.1). */
+function isAsked(
+    { instance }: HostedDevice,
+    { deviceInstanceRangeLowLimit: low, deviceInstanceRangeHighLimit: high }: Range,
+): boolean {
+    if (low === undefined && high === undefined) return true;
+    return low !== undefined && high !== undefined && low <= instance && instance <= high;
+}
+
+function nameOf(reader: PropertyReader, object: HostedObject): string {
+    return textOf(decode(characterString, reader.read(object, properties.objectName)));
+}
+
+export const discoveryServices: UnconfirmedService[] = [
+    unconfirmed(whoIs, 34, (request, { device, from }, { reader, transport }) => {
+        if (isAsked(device, request)) transport.sendUnconfirmed(from, iAm.choice, iAmParameters(reader, device, from.port));
+    }),
+
+    unconfirmed(whoHas, 33, (request, { device, from }, { reader, transport }) => {
+        if (device.communication !== 'enabled' || !isAsked(device, request)) return;
+        const { object: wanted } = request;
+        const name = 'objectName' in wanted ? textOf(wanted.objectName) : undefined;
+        const object =
+            'objectIdentifier' in wanted
+                ? findObject(device, wanted.objectIdentifier)
+                : [...device.objects.values()].find(each => nameOf(reader, each) === name);
+        if (!object) return;
+        const objectName = decode(characterString, reader.read(object, properties.objectName));
+        const { identifier: deviceIdentifier } = deviceObject(device);
+        transport.sendUnconfirmed(
+            from,
+            iHave.choice,
+            encode(iHave.request, { deviceIdentifier, objectIdentifier: object.identifier, objectName }),
+        );
+    }),
+];

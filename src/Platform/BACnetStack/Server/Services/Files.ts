@@ -1,0 +1,79 @@
+import { unsigned } from '../../Codec/Primitives';
+import { decode } from '../../Codec/Type';
+import { confirmedServices } from '../../Messages/Services';
+import { FILE, isWhole, type HostedDevice, type HostedFile, type HostedObject } from '../Devices';
+import type { ObjectIdentifier } from '../../Codec/Primitives';
+import { properties } from '../PropertyNumbers';
+import { errorCodes, Refusal } from '../Refusal';
+import { confirmed, notSupported, requireObject, type ConfirmedService } from './Service';
+
+const { atomicReadFile, atomicWriteFile } = confirmedServices;
+
+/** Everything of an AtomicReadFile-ACK but its octets. */
+const READ_OVERHEAD = 12;
+
+type FileObject = HostedObject & { readonly file: HostedFile };
+
+function requireFile(device: HostedDevice, identifier: ObjectIdentifier): FileObject {
+    const object = requireObject(device, identifier);
+    if (object.identifier.type !== FILE) throw new Refusal(errorCodes.inconsistentObjectType);
+    if (!object.file) throw new Refusal(errorCodes.fileAccessDenied);
+    return object as FileObject;
+}
+
+/** The system serves files as streams alone. */
+function requireStream<T extends object>(method: { streamAccess: T } | { recordAccess: object }, { file }: FileObject): T {
+    if (!('streamAccess' in method) || !file.isStream) throw new Refusal(errorCodes.invalidFileAccessMethod);
+    return method.streamAccess;
+}
+
+function refusalOf(result: { errorCode?: unknown }): Refusal {
+    return new Refusal(isWhole(result.errorCode, 0xffff) ? result.errorCode : errorCodes.other);
+}
+
+export const fileServices: ConfirmedService[] = [
+    confirmed(atomicReadFile, 6, ({ fileIdentifier, accessMethod }, { device, room }, { callbacks, reader }) => {
+        const object = requireFile(device, fileIdentifier);
+        const { fileStartPosition, requestedOctetCount } = requireStream(accessMethod, object);
+        if (!callbacks.has('ReadFile')) throw notSupported();
+        const size = reader.find(object, properties.fileSize);
+        if (fileStartPosition < 0 || (size && fileStartPosition > decode(unsigned, size))) {
+            throw new Refusal(errorCodes.invalidFileStartPosition);
+        }
+        const most = Math.max(0, room - READ_OVERHEAD);
+        const { instance } = object.identifier;
+        const result = (callbacks.call('ReadFile', device.instance, instance, fileStartPosition, requestedOctetCount, most) ??
+            {}) as {
+            success?: unknown;
+            fileData?: unknown;
+            endOfFile?: unknown;
+            errorCode?: unknown;
+        };
+        if (result.success !== true || !(result.fileData instanceof Uint8Array)) throw refusalOf(result);
+        // What the reply can't carry is left for the next request, so it isn't the end.
+        const fileData = result.fileData.subarray(0, Math.min(most, requestedOctetCount));
+        return {
+            endOfFile: result.endOfFile === true && fileData.length === result.fileData.length,
+            accessMethod: { streamAccess: { fileStartPosition, fileData } },
+        };
+    }),
+
+    confirmed(atomicWriteFile, 7, ({ fileIdentifier, accessMethod }, { device }, { callbacks, transport }) => {
+        const object = requireFile(device, fileIdentifier);
+        const { fileStartPosition, fileData } = requireStream(accessMethod, object);
+        if (!callbacks.has('WriteFile')) throw notSupported();
+        if (!object.file.isWritable) throw new Refusal(errorCodes.fileAccessDenied);
+        if (fileStartPosition < -1) throw new Refusal(errorCodes.invalidFileStartPosition);
+        const { instance } = object.identifier;
+        const result = (callbacks.call('WriteFile', device.instance, instance, fileStartPosition, Buffer.from(fileData)) ??
+            {}) as {
+            success?: unknown;
+            ackFileStart?: unknown;
+            errorCode?: unknown;
+        };
+        if (result.success !== true) throw refusalOf(result);
+        object.file.modified = transport.now();
+        object.file.isArchived = false;
+        return { fileStartPosition: isWhole(result.ackFileStart, 2 ** 31 - 1) ? result.ackFileStart : 0 };
+    }),
+];

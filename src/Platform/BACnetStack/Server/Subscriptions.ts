@@ -1,0 +1,305 @@
+import { decodeApplicationValue } from '../Codec/ApplicationValue';
+import { encode } from '../Codec/Type';
+import type { Address, Transport } from '../Engine/Contracts';
+import { confirmedServices, unconfirmedServices } from '../Messages/Services';
+import { deviceObject, type HostedDevice, type HostedObject } from './Devices';
+import { localTime } from './LocalTime';
+import { properties } from './PropertyNumbers';
+import type { PropertyReader } from './Reading';
+import { errorCodes, Refusal, TooLong } from './Refusal';
+
+/** One property that a subscriber watches. */
+export interface Watch {
+    readonly object: HostedObject;
+    readonly property: number;
+    readonly index: number | undefined;
+    /** Goes before the object's own COV_Increment. */
+    readonly increment: number | undefined;
+    readonly isTimestamped: boolean;
+}
+
+interface WatchState extends Watch {
+    /** Reported since it was looked at last. */
+    isReported: boolean;
+    /** Seconds since 1970-01-01 UTC. */
+    reported: number;
+    /** What the subscriber knows; undefined until it has been told, and after a notification that didn't arrive. */
+    told: { value: Uint8Array; statusFlags: Uint8Array | undefined } | undefined;
+}
+
+/** What one request has subscribed to (clauses 13.14 to 13.16). */
+export interface Subscription {
+    readonly kind: 'object' | 'property' | 'multiple';
+    readonly device: HostedDevice;
+    readonly key: string;
+    readonly subscriber: Address;
+    readonly processIdentifier: number;
+    readonly isConfirmed: boolean;
+    /** Octets that a notification may have beside its header. */
+    readonly room: number;
+    /** In seconds that have passed; undefined: without end. */
+    ends: number | undefined;
+    readonly watches: Map<string, WatchState>;
+    /** A confirmed notification is on its way: the next one waits for its answer. */
+    isUnderWay: boolean;
+    /** When a notification that couldn't be sent is tried again. */
+    retries: number | undefined;
+}
+
+/** What SubscribeCOV reports beside Present_Value and Status_Flags (table 13-1). */
+const reportedWith: Readonly<Record<number, readonly number[]>> = {
+    12: [properties.setpoint, properties.controlledVariableValue],
+    24: [properties.updateTime],
+};
+
+type Told = NonNullable<WatchState['told']>;
+type Change = { watch: WatchState; now: Told };
+
+const { confirmedCovNotification, confirmedCovNotificationMultiple } = confirmedServices;
+const { unconfirmedCovNotification, unconfirmedCovNotificationMultiple } = unconfirmedServices;
+
+/** Everything of a notification but the values, and what stands around each value, at most. */
+const NOTIFICATION_OVERHEAD = 64;
+const VALUE_OVERHEAD = 32;
+/** Unsigned, INTEGER, REAL, Double. */
+const NUMBER_TAGS = new Set([2, 3, 4, 5]);
+
+const SWEEP_INTERVAL = 1;
+const RETRY_INTERVAL = 10;
+
+/** The subscriptions of all hosted devices and the notifications that they are owed. Everything leaves from `tick`. */
+export class Subscriptions {
+    private readonly subscriptions = new Map<string, Subscription>();
+    private readonly byObject = new Map<HostedObject, Set<Subscription>>();
+    private readonly due = new Set<Subscription>();
+    private swept = 0;
+
+    constructor(
+        private readonly transport: Transport,
+        private readonly reader: PropertyReader,
+    ) {}
+
+    /** Adds the watches to the subscription of this key, or renews it; throws when the device has no room for them. */
+    subscribe(terms: Omit<Subscription, 'watches' | 'isUnderWay' | 'retries'>, watches: readonly Watch[]): void {
+        const known = this.subscriptions.get(terms.key);
+        const all = new Map(known?.watches);
+        for (const watch of watches)
+            all.set(watchKey(watch), { ...watch, isReported: true, reported: this.transport.now(), told: undefined });
+        const others = this.ofDevice(terms.device).filter(each => each !== known);
+        const count = others.reduce((sum, { watches: { size } }) => sum + size, all.size);
+        if (count > terms.device.maxSubscriptions) throw new Refusal(errorCodes.noSpaceToAddListElement);
+        if (known) this.end(known);
+        this.add({ ...terms, watches: all, isUnderWay: false, retries: undefined });
+    }
+
+    /** Ends the subscription, or only these of its watches. What isn't there needs no cancellation. */
+    cancel(key: string, watches?: readonly Watch[]): void {
+        const subscription = this.subscriptions.get(key);
+        if (!subscription) return;
+        this.end(subscription);
+        for (const watch of watches ?? []) subscription.watches.delete(watchKey(watch));
+        if (watches && subscription.watches.size > 0) this.add(subscription);
+    }
+
+    ofDevice(device: HostedDevice): Subscription[] {
+        return [...this.subscriptions.values()].filter(subscription => subscription.device === device);
+    }
+
+    /** Seconds until it ends; 0: without end. */
+    timeRemaining({ ends }: Subscription): number {
+        return ends === undefined ? 0 : Math.max(1, Math.ceil(ends - this.transport.elapsed()));
+    }
+
+    /** Something of the object may have changed. */
+    report(object: HostedObject): void {
+        for (const subscription of this.byObject.get(object) ?? []) {
+            for (const watch of subscription.watches.values()) {
+                if (watch.object !== object) continue;
+                watch.isReported = true;
+                watch.reported = this.transport.now();
+            }
+            this.due.add(subscription);
+        }
+    }
+
+    forget(object: HostedObject): void {
+        for (const subscription of this.byObject.get(object) ?? []) {
+            const watches = [...subscription.watches.values()].filter(watch => watch.object === object);
+            this.cancel(subscription.key, watches);
+        }
+        this.byObject.delete(object);
+    }
+
+    forgetDevice(device: HostedDevice): void {
+        for (const subscription of this.ofDevice(device)) this.end(subscription);
+    }
+
+    /** Sends one notification, if one is due. */
+    tick(): boolean {
+        const now = this.transport.elapsed();
+        if (now - this.swept >= SWEEP_INTERVAL) this.sweep(now);
+        for (const subscription of this.due) {
+            if (subscription.isUnderWay || subscription.device.communication !== 'enabled') continue;
+            this.due.delete(subscription);
+            if (this.notify(subscription)) return true;
+        }
+        return false;
+    }
+
+    private sweep(now: number): void {
+        this.swept = now;
+        for (const subscription of this.subscriptions.values()) {
+            if (subscription.ends !== undefined && subscription.ends <= now) this.end(subscription);
+            else if (subscription.retries !== undefined && subscription.retries <= now) this.due.add(subscription);
+        }
+    }
+
+    private add(subscription: Subscription): void {
+        this.subscriptions.set(subscription.key, subscription);
+        this.due.add(subscription);
+        for (const { object } of subscription.watches.values()) {
+            const subscriptions = this.byObject.get(object);
+            if (subscriptions) subscriptions.add(subscription);
+            else this.byObject.set(object, new Set([subscription]));
+        }
+    }
+
+    private end(subscription: Subscription): void {
+        this.subscriptions.delete(subscription.key);
+        this.due.delete(subscription);
+        for (const { object } of subscription.watches.values()) this.byObject.get(object)?.delete(subscription);
+    }
+
+    /** Whether there was something to tell. */
+    private notify(subscription: Subscription): boolean {
+        const changes = this.changes(subscription);
+        if (changes.length === 0) return false;
+        const { device, subscriber, isConfirmed } = subscription;
+        const common = {
+            subscriberProcessIdentifier: subscription.processIdentifier,
+            initiatingDeviceIdentifier: deviceObject(device).identifier,
+            timeRemaining: this.timeRemaining(subscription),
+        };
+        const body =
+            subscription.kind === 'multiple'
+                ? encode(confirmedCovNotificationMultiple.request, { ...common, ...this.groups(device, changes) })
+                : encode(confirmedCovNotification.request, { ...common, ...this.values(subscription.kind, changes[0]!) });
+        const isMultiple = subscription.kind === 'multiple';
+        const [confirmed, unconfirmed] = isMultiple
+            ? [confirmedCovNotificationMultiple, unconfirmedCovNotificationMultiple]
+            : [confirmedCovNotification, unconfirmedCovNotification];
+        const isSent = isConfirmed
+            ? this.transport.startConfirmed(subscriber, confirmed.choice, body, ({ kind }) => {
+                  subscription.isUnderWay = false;
+                  if (kind === 'timeout') for (const { watch } of changes) watch.told = undefined;
+              })
+            : this.transport.sendUnconfirmed(subscriber, unconfirmed.choice, body);
+        if (isSent) {
+            subscription.isUnderWay = isConfirmed;
+        } else {
+            subscription.retries = this.transport.elapsed() + RETRY_INTERVAL;
+            for (const { watch } of changes) Object.assign(watch, { isReported: true, told: undefined });
+        }
+        return true;
+    }
+
+    /** The reported watches whose subscriber knows another value, as many as fit one notification. */
+    private changes(subscription: Subscription): Change[] {
+        const changes: Change[] = [];
+        let room = subscription.room - NOTIFICATION_OVERHEAD;
+        for (const watch of subscription.watches.values()) {
+            if (!watch.isReported) continue;
+            const now = this.look(watch, room);
+            if (now === 'tooLong') {
+                // The next notification carries it; one that no notification can carry is never told.
+                if (changes.length > 0) this.due.add(subscription);
+                else watch.isReported = false;
+                break;
+            }
+            watch.isReported = false;
+            if (!now || !hasChanged(now, watch.told, this.increment(watch))) continue;
+            watch.told = now;
+            changes.push({ watch, now });
+            room -= now.value.length + VALUE_OVERHEAD;
+        }
+        return changes;
+    }
+
+    private look({ object, property, index }: Watch, room: number): Told | 'tooLong' | undefined {
+        try {
+            const value = this.reader.read(object, property, index, room);
+            return { value, statusFlags: this.reader.find(object, properties.statusFlags) };
+        } catch (error) {
+            if (error instanceof TooLong) return 'tooLong';
+            if (error instanceof Refusal) return undefined;
+            throw error;
+        }
+    }
+
+    private increment({ object, property, increment }: Watch): number | undefined {
+        if (increment !== undefined || property !== properties.presentValue) return increment;
+        const own = this.reader.find(object, properties.covIncrement);
+        return own && numberOf(own);
+    }
+
+    private values(kind: Subscription['kind'], { watch, now }: Change) {
+        const { object, property, index } = watch;
+        const reported = kind === 'object' ? (reportedWith[object.identifier.type] ?? []) : [];
+        const beside = reported.flatMap(propertyIdentifier => {
+            const value = this.reader.find(object, propertyIdentifier);
+            return value ? [{ propertyIdentifier, value }] : [];
+        });
+        const flags = property === properties.statusFlags ? undefined : now.statusFlags;
+        return {
+            monitoredObjectIdentifier: object.identifier,
+            listOfValues: [
+                { propertyIdentifier: property, propertyArrayIndex: index, value: now.value },
+                ...(flags ? [{ propertyIdentifier: properties.statusFlags, value: flags }] : []),
+                ...beside,
+            ],
+        };
+    }
+
+    private groups(device: HostedDevice, changes: readonly Change[]) {
+        const local = (seconds: number) => localTime(this.reader.callbacks, device, seconds);
+        const stamped = changes.filter(({ watch }) => watch.isTimestamped).map(({ watch }) => watch.reported);
+        const byObject = new Map<HostedObject, Change[]>();
+        for (const change of changes) byObject.set(change.watch.object, [...(byObject.get(change.watch.object) ?? []), change]);
+        return {
+            timestamp: stamped.length > 0 ? local(Math.max(...stamped)) : undefined,
+            listOfCovNotifications: [...byObject].map(([{ identifier }, ofObject]) => ({
+                monitoredObjectIdentifier: identifier,
+                listOfValues: ofObject.map(({ watch, now }) => ({
+                    propertyIdentifier: watch.property,
+                    propertyArrayIndex: watch.index,
+                    value: now.value,
+                    timeOfChange: watch.isTimestamped ? local(watch.reported).time : undefined,
+                })),
+            })),
+        };
+    }
+}
+
+function watchKey({ object, property, index }: Watch): string {
+    const { type, instance } = object.identifier;
+    return `${type}/${instance}/${property}/${index ?? ''}`;
+}
+
+function isSame(one: Uint8Array | undefined, other: Uint8Array | undefined): boolean {
+    return one === other || (one !== undefined && other !== undefined && Buffer.compare(one, other) === 0);
+}
+
+function numberOf(octets: Uint8Array): number | undefined {
+    if (octets.length === 0 || !NUMBER_TAGS.has(octets[0]! >> 4)) return undefined;
+    return decodeApplicationValue(octets).value as number;
+}
+
+function hasChanged(now: Told, told: Told | undefined, increment: number | undefined): boolean {
+    if (!told || !isSame(now.statusFlags, told.statusFlags)) return true;
+    if (isSame(now.value, told.value)) return false;
+    const [value, last] = increment === undefined ? [] : [numberOf(now.value), numberOf(told.value)];
+    if (increment === undefined || value === undefined || last === undefined) return true;
+    // A REAL keeps 24 bits: 21.8 - 21.7 is a little less than 0.1.
+    const rounding = Math.max(Math.abs(value), Math.abs(last)) * 2 ** -23;
+    return !(Math.abs(value - last) < increment - rounding);
+}

@@ -1,0 +1,125 @@
+import { propertyRecord } from '../../../Enumerations/Lookup';
+import { DecodeError } from '../Codec/DecodeError';
+import { decode, type Type } from '../Codec/Type';
+import { listOf } from '../Codec/Constructed';
+import type { Transport } from '../Engine/Contracts';
+import { dateTime } from '../Types/Common';
+import type { ArrayIndex, Callbacks, Setter } from './Callbacks';
+import { callbackDatatypes, type DatatypeName } from './Datatypes';
+import type { HostedObject } from './Devices';
+import { heldProperty } from './Held';
+import { properties } from './PropertyNumbers';
+import { hasProperty, PRIORITIES, tableDatatype, type PropertyReader, type TableDatatype } from './Reading';
+import { errorCodes, Refusal } from './Refusal';
+
+/** One value that a peer wants to write, as its tagged octets. */
+export interface PropertyWrite {
+    propertyIdentifier: number;
+    propertyArrayIndex?: ArrayIndex;
+    value: Uint8Array;
+    priority?: number | undefined;
+}
+
+/** Whether a peer can be allowed to write it at all. */
+export function canBeWritable(object: HostedObject, property: number): boolean {
+    const held = heldProperty(object, property);
+    return property !== properties.priorityArray && (!held || held.tableFirst || held.write !== undefined);
+}
+
+/** Carries out what peers write. Nothing reaches a setter before the whole value has passed the layer's checks. */
+export class PropertyWriter {
+    constructor(
+        private readonly callbacks: Callbacks,
+        private readonly reader: PropertyReader,
+        private readonly log: Transport['log'],
+    ) {}
+
+    write(object: HostedObject, write: PropertyWrite): void {
+        const property = write.propertyIdentifier;
+        if (!hasProperty(object, property)) throw new Refusal(errorCodes.unknownProperty);
+        if (!object.writable.has(property)) throw new Refusal(errorCodes.writeAccessDenied);
+        this.writeInitial(object, write);
+    }
+
+    /** A value that a new object begins with: the system allows properties only once the object is there. */
+    writeInitial(
+        object: HostedObject,
+        { propertyIdentifier: property, propertyArrayIndex: index, value, priority = PRIORITIES }: PropertyWrite,
+    ): void {
+        if (!canBeWritable(object, property)) throw new Refusal(errorCodes.writeAccessDenied);
+        if (priority < 1 || priority > PRIORITIES) throw new Refusal(errorCodes.parameterOutOfRange);
+        const { type } = object.identifier;
+        const isArray = propertyRecord(type, property)?.IsArray === true;
+        if (!isArray && index !== undefined) throw new Refusal(errorCodes.propertyIsNotAnArray);
+        const held = heldProperty(object, property);
+        if (held?.write) return held.write(object, value, this.reader);
+        if (property === properties.presentValue && value.length === 1 && value[0] === 0) {
+            return this.callbacks.relinquish(object, property, priority);
+        }
+
+        const datatype = tableDatatype(type, property);
+        if (!datatype) throw new Refusal(errorCodes.datatypeNotSupported);
+        if (!isArray) return this.setter(datatype, value)(object, property, priority);
+        if (index === undefined) return this.writeArray(object, property, datatype as DatatypeName, value);
+        const size = this.reader.tableSize(object, property);
+        if (size !== undefined && index > size) throw new Refusal(errorCodes.invalidArrayIndex);
+        this.setter(index === 0 ? 'UnsignedInteger' : datatype, value)(object, property, priority, index);
+    }
+
+    /** The whole array, or none of it: a refused element brings the old ones back. */
+    private writeArray(object: HostedObject, property: number, datatype: DatatypeName, octets: Uint8Array): void {
+        const values = readAs(listOf(callbackDatatypes[datatype].type as Type<unknown>), octets);
+        const elements = values.map(value => this.callbacks.setter(datatype, value as never));
+        const size = this.reader.tableSize(object, property);
+        if (size === undefined) throw new Refusal(errorCodes.unknownProperty);
+        const old = Array.from({ length: size }, (_, at) => this.callbacks.get(datatype, object, property, at + 1));
+        const resize = (length: number) => this.callbacks.setter('UnsignedInteger', length)(object, property, PRIORITIES, 0);
+
+        if (elements.length !== size) resize(elements.length);
+        try {
+            elements.forEach((set, at) => set(object, property, PRIORITIES, at + 1));
+        } catch (refusal) {
+            if (elements.length !== size) this.restore(object, property, () => resize(size));
+            old.forEach((value, at) => {
+                if (value === undefined) return;
+                this.restore(object, property, () =>
+                    this.callbacks.setter(datatype, value as never)(object, property, PRIORITIES, at + 1),
+                );
+            });
+            throw refusal;
+        }
+    }
+
+    private restore({ identifier: { type, instance } }: HostedObject, property: number, step: () => void): void {
+        try {
+            step();
+        } catch (error) {
+            this.log(
+                `Property ${property} of object ${type}, ${instance} could not be restored after a refused write: ${String(error)}`,
+                'error',
+            );
+        }
+    }
+
+    private setter(datatype: TableDatatype, octets: Uint8Array): Setter {
+        if (datatype !== 'DateTime') {
+            return this.callbacks.setter(datatype, readAs(callbackDatatypes[datatype].type as Type<unknown>, octets) as never);
+        }
+        const value = readAs(dateTime, octets);
+        const [date, time] = [this.callbacks.setter('Date', value.date), this.callbacks.setter('Time', value.time)];
+        return (object, property, priority) => {
+            date(object, property, priority);
+            time(object, property, priority);
+        };
+    }
+}
+
+/** The value of a property, which has to be of the property's datatype. */
+export function readAs<T>(type: Type<T>, octets: Uint8Array): T {
+    try {
+        return decode(type, octets);
+    } catch (error) {
+        if (!(error instanceof DecodeError)) throw error;
+        throw new Refusal(error.code === 'parameterOutOfRange' ? errorCodes.valueOutOfRange : errorCodes.invalidDataType);
+    }
+}
