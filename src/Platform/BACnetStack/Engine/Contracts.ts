@@ -51,7 +51,14 @@ export interface RequestServer {
     /** Everything timed; true when it did work. */
     tick(): boolean;
     /** Whether segments may be accepted, and what our confirmed requests may announce. */
-    segmentation(): { accepted: boolean; maxSegments: number; windowSize: number; timeoutMs: number };
+    segmentation(): Segmentation;
+}
+
+export interface Segmentation {
+    accepted: boolean;
+    maxSegments: number;
+    windowSize: number;
+    timeoutMs: number;
 }
 
 /** The engine, as the hosted devices see it. */

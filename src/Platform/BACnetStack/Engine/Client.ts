@@ -1,0 +1,196 @@
+import { DecodeError } from '../Codec/DecodeError';
+import { decode, type Type } from '../Codec/Type';
+import { maxApduOctets, maxSegmentCounts, type ApduHeader, type Segment } from '../Frame/Apdu';
+import { confirmedServices } from '../Messages/Services';
+import type { Address, Answer, Segmentation } from './Contracts';
+import { InvokeIds } from './InvokeIds';
+import { linkLimits, sent, type Outgoing } from './Outgoing';
+import { peerKey } from './Routes';
+import { abortReasons, patience, SegmentCollector } from './SegmentCollector';
+
+/** APDU_Timeout and Number_Of_APDU_Retries of what the layer starts by itself. */
+const APDU_TIMEOUT = 10;
+const RETRIES = 3;
+/** Replies put together lately, whose sender may have missed our last Segment-ACK. */
+export const MAX_FINISHED_REPLIES = 256;
+
+type Reply = Extract<ApduHeader, { kind: 'simpleAck' | 'complexAck' | 'error' | 'reject' | 'abort' }>;
+type Outcome = Answer | { kind: 'timeout' };
+
+interface OpenRequest {
+    to: Address;
+    invokeId: number;
+    service: number;
+    collector?: SegmentCollector;
+    /** When the last segment came. */
+    heard: number;
+    /** Only what the layer started by itself is repeated. */
+    own?: { body: Uint8Array; retriesLeft: number; due: number; done: (outcome: Outcome) => void };
+}
+
+const acknowledgements = new Map<number, Type<unknown>>();
+for (const service of Object.values(confirmedServices)) {
+    if ('ack' in service) acknowledgements.set(service.choice, service.ack);
+}
+
+/** Confirmed requests toward peers, the system's and the layer's own, up to their replies. */
+export class Client {
+    private readonly ids = new InvokeIds<OpenRequest>();
+    private readonly own = new Set<OpenRequest>();
+    private readonly finished = new Map<string, SegmentCollector>();
+
+    constructor(
+        private readonly outgoing: Outgoing,
+        private readonly segmentation: () => Segmentation,
+        private readonly elapsed: () => number,
+    ) {}
+
+    /** The invoke id; undefined when nothing has gone out. */
+    send(to: Address, service: number, body: Uint8Array): number | undefined {
+        return this.open(to, service, body)?.invokeId;
+    }
+
+    start(to: Address, service: number, body: Uint8Array, done: (outcome: Outcome) => void): boolean {
+        const request = this.open(to, service, body);
+        if (!request) return false;
+        request.own = { body, retriesLeft: RETRIES, due: this.elapsed() + APDU_TIMEOUT, done };
+        this.own.add(request);
+        return true;
+    }
+
+    receive(from: Address, header: Reply, body: Uint8Array): void {
+        const request = this.ids.find(peerKey(from), header.invokeId);
+        if (header.kind === 'complexAck' && header.segment) {
+            this.collect(from, header.invokeId, header.service, header.segment, body, request);
+        } else if (request && (!('service' in header) || header.service === request.service)) {
+            this.finish(from, request, outcomeOf(header, body));
+        }
+    }
+
+    /** Repeats or gives up one request of the layer's own. */
+    tick(): boolean {
+        const now = this.elapsed();
+        this.ids.expire(now);
+        for (const request of this.own) {
+            const { own, to, invokeId, service, collector, heard } = request;
+            if (!own || own.due > now) continue;
+            const givenUp = heard + patience(this.segmentation());
+            if (collector && now < givenUp) {
+                own.due = givenUp;
+                continue;
+            }
+            delete request.collector;
+            own.due = now + APDU_TIMEOUT;
+            if (own.retriesLeft-- > 0) {
+                this.transmit(to, invokeId, service, own.body);
+            } else {
+                // A late reply still has its invoke id.
+                delete request.own;
+                this.own.delete(request);
+                own.done({ kind: 'timeout' });
+            }
+            return true;
+        }
+        return false;
+    }
+
+    private open(to: Address, service: number, body: Uint8Array): OpenRequest | undefined {
+        const peer = peerKey(to);
+        const request: OpenRequest = { to, service, invokeId: 0, heard: 0 };
+        const invokeId = this.ids.take(peer, request, this.elapsed());
+        if (invokeId === undefined) return undefined;
+        request.invokeId = invokeId;
+        if (!this.transmit(to, invokeId, service, body)) {
+            this.ids.giveBack(peer, invokeId);
+            return undefined;
+        }
+        this.finished.delete(`${peer}#${invokeId}`);
+        return request;
+    }
+
+    private transmit(to: Address, invokeId: number, service: number, body: Uint8Array): boolean {
+        const { accepted, maxSegments } = this.segmentation();
+        const header: ApduHeader = {
+            kind: 'confirmedRequest',
+            invokeId,
+            service,
+            segmentedResponseAccepted: accepted,
+            maxSegments: accepted ? maxSegmentCounts.findLastIndex(count => count <= maxSegments) : 0,
+            maxApdu: maxApduOctets.indexOf(linkLimits[to.port].apdu),
+        };
+        return sent(() => this.outgoing.sendApdu(to, header, body, { expectingReply: true }));
+    }
+
+    private collect(
+        from: Address,
+        invokeId: number,
+        service: number,
+        segment: Segment,
+        part: Uint8Array,
+        request?: OpenRequest,
+    ): void {
+        const key = `${peerKey(from)}#${invokeId}`;
+        const segmentation = this.segmentation();
+        const now = this.elapsed();
+        if (request) {
+            if (request.service !== service) return;
+            if (!segmentation.accepted) return this.abort(from, request, abortReasons.segmentationNotSupported);
+            if (now > request.heard + patience(segmentation)) delete request.collector;
+            request.heard = now;
+            request.collector ??= new SegmentCollector(segmentation);
+        }
+        const collector = request?.collector ?? this.finished.get(key);
+        if (!collector) return;
+        const { ack, whole, abort } = collector.add(segment, part);
+        if (ack) this.outgoing.sendApdu(from, { kind: 'segmentAck', invokeId, server: false, ...ack }, new Uint8Array());
+        if (!request) return;
+        if (abort !== undefined) return this.abort(from, request, abort);
+        if (!whole) return;
+        this.finished.set(key, collector);
+        if (this.finished.size > MAX_FINISHED_REPLIES) this.finished.delete(this.finished.keys().next().value!);
+        this.finish(from, request, { kind: 'complex', body: whole });
+    }
+
+    private finish(from: Address, request: OpenRequest, outcome: Answer): void {
+        const { own, service } = request;
+        this.ids.free(peerKey(from), request.invokeId);
+        this.own.delete(request);
+        if (own) own.done(outcome);
+        // The system reads in smaller pieces what it sees us give up.
+        else if (outcome.kind === 'complex' && !isReadable(service, outcome.body))
+            this.sendAbort(from, request.invokeId, abortReasons.other);
+    }
+
+    private abort(from: Address, request: OpenRequest, reason: number): void {
+        this.sendAbort(from, request.invokeId, reason);
+        this.finish(from, request, { kind: 'abort', reason });
+    }
+
+    private sendAbort(to: Address, invokeId: number, reason: number): void {
+        this.outgoing.sendApdu(to, { kind: 'abort', server: false, invokeId, reason }, new Uint8Array());
+    }
+}
+
+function outcomeOf(header: Reply, body: Uint8Array): Answer {
+    switch (header.kind) {
+        case 'simpleAck':
+            return { kind: 'simple' };
+        case 'complexAck':
+            return { kind: 'complex', body };
+        case 'error':
+            return { kind: 'error', body };
+        default:
+            return { kind: header.kind, reason: header.reason };
+    }
+}
+
+function isReadable(service: number, body: Uint8Array): boolean {
+    const type = acknowledgements.get(service);
+    try {
+        if (type) decode(type, body);
+        return true;
+    } catch (error) {
+        if (error instanceof DecodeError) return false;
+        throw error;
+    }
+}

@@ -1,0 +1,299 @@
+import fc from 'fast-check';
+import { describe, expect, it } from 'vitest';
+import { HUB, Wire, type Faults, type Node } from '../testing/Wire';
+import { SegmentingPeer } from '../testing/SegmentingPeer';
+import { readFrame } from '../Frame/Frame';
+import type { Address, Answer, HostedValues, IncomingConfirmedRequest, IncomingRequest, LinkPort } from './Contracts';
+import { Engine } from './Engine';
+import { engineFunctions } from './Functions';
+import { MAX_SEGMENTED_REQUESTS } from './Responder';
+import { MAX_ROUTES, Routes } from './Routes';
+
+const octets = (hex: string) => Buffer.from(hex.replaceAll(' ', ''), 'hex');
+const text = (value: Uint8Array) => Buffer.from(value).toString('hex');
+const [here, there] = [octets('c0000201bac0'), octets('c0000202bac0')];
+const none = new Uint8Array();
+const toIp = (connection: Uint8Array): Address => ({ port: 56, connection, network: 0, address: none, broadcast: false });
+const values: HostedValues = { iAm: () => undefined, value: () => undefined, ipBroadcast: () => octets('c00002ffbac0') };
+
+/** An engine with a server that notes what it carries out. */
+class Station {
+    readonly engine = new Engine();
+    readonly stack = engineFunctions(this.engine);
+    readonly asked: IncomingConfirmedRequest[] = [];
+    readonly told: IncomingRequest[] = [];
+    answer: (request: IncomingConfirmedRequest) => Answer | undefined = () => ({ kind: 'simple' });
+
+    constructor(accepted = true) {
+        this.engine.attach({
+            hosted: values,
+            requests: {
+                answer: request => {
+                    this.asked.push(request);
+                    return this.answer(request);
+                },
+                take: request => this.told.push(request),
+                tick: () => false,
+                segmentation: () => ({ accepted, maxSegments: 32, windowSize: 16, timeoutMs: 5000 }),
+            },
+        });
+    }
+}
+
+function stations(wire: Wire): [Station, Station, Node, Node] {
+    const [asker, server] = [new Station(), new Station()];
+    return [asker, server, wire.join(asker.stack, here), wire.join(server.stack, there)];
+}
+
+const WRITE_PROPERTY = 15;
+const harsh: Faults = { lost: 0.25, doubled: 0.25, reordered: 0.25, cut: 0.1 };
+
+describe('confirmed requests', () => {
+    it('end once, and are carried out once, on a wire that loses, doubles, reorders and cuts', () => {
+        for (let seed = 1; seed <= 60; seed++) {
+            const wire = new Wire(seed, harsh);
+            const [asker, server] = stations(wire);
+            const outcomes = new Map<number, string[]>();
+            for (let number = 0; number < 40; number++) {
+                const body = Uint8Array.of(number);
+                outcomes.set(number, []);
+                expect(
+                    asker.engine.startConfirmed(toIp(there), WRITE_PROPERTY, body, ({ kind }) =>
+                        outcomes.get(number)!.push(kind),
+                    ),
+                ).toBe(true);
+                wire.run(0.3);
+            }
+            wire.run(60);
+            for (const [number, kinds] of outcomes) {
+                expect(kinds).toHaveLength(1);
+                const times = server.asked.filter(({ body }) => body[0] === number).length;
+                expect(times).toBeLessThanOrEqual(1);
+                if (kinds[0] === 'simple') expect(times).toBe(1);
+            }
+        }
+    });
+
+    it('go out once when the system sends them, under ids that are never open twice toward a peer', () => {
+        const wire = new Wire();
+        const [asker, server, askerNode] = stations(wire);
+        server.answer = () => undefined;
+        const send = (address?: string) => {
+            const to = toIp(there);
+            return asker.engine.sendConfirmed(
+                address ? { ...to, network: 5, address: octets(address) } : to,
+                WRITE_PROPERTY,
+                none,
+            );
+        };
+        expect(Array.from({ length: 256 }, () => send())).toEqual(Array.from({ length: 256 }, (_, id) => id));
+        expect(send()).toBeUndefined();
+        expect([send('01'), send('02'), send('01')]).toEqual([0, 0, 1]);
+        wire.run(299);
+        expect(askerNode.sent).toHaveLength(259);
+        expect(send()).toBeUndefined();
+        wire.run(2);
+        askerNode.isDown = true;
+        expect([send(), send()]).toEqual([undefined, undefined]);
+        askerNode.isDown = false;
+        expect(send()).toBe(0);
+        server.answer = () => ({ kind: 'simple' });
+        expect(send()).toBe(1);
+    });
+
+    it.each<[string, (request: IncomingConfirmedRequest) => Answer | undefined, string]>([
+        ['that hold more than one APDU', ({ maxApdu }) => ({ kind: 'complex', body: new Uint8Array(maxApdu - 2) }), '710004'],
+        [
+            'that fill one APDU',
+            ({ maxApdu }) => ({ kind: 'complex', body: new Uint8Array(maxApdu - 3) }),
+            `30000c${'00'.repeat(1473)}`,
+        ],
+        [
+            'that fail',
+            () => {
+                throw new Error('a fault of ours');
+            },
+            '710000',
+        ],
+    ])('get answers %s as the standard has it', (_name, answer, expected) => {
+        const wire = new Wire();
+        const [asker, server, , serverNode] = stations(wire);
+        server.answer = answer;
+        asker.engine.sendConfirmed(toIp(there), 12, none);
+        wire.run(1);
+        expect(text(serverNode.sent[0]!.octets.subarray(6))).toBe(expected);
+    });
+
+    it('give up a reply that cannot be read, so that the system reads again', () => {
+        const wire = new Wire();
+        const [asker, server, askerNode] = stations(wire);
+        server.answer = () => ({ kind: 'complex', body: octets('0c0000') });
+        asker.engine.sendConfirmed(toIp(there), 12, none);
+        wire.run(1);
+        expect(text(askerNode.sent.at(-1)!.octets.subarray(6))).toBe('700000');
+    });
+});
+
+describe('segments', () => {
+    const message = (length: number) => Uint8Array.from({ length }, (_, at) => at % 251);
+
+    it('are put together, whatever the wire does to them', () => {
+        let whole = 0;
+        for (let seed = 1; seed <= 120; seed++) {
+            const wire = new Wire(seed, { lost: 0.1, doubled: 0.2, reordered: 0.2 });
+            const station = new Station();
+            const reply = message(1 + ((seed * 97) % 3000));
+            const peer = new SegmentingPeer(reply, 100, 1 + (seed % 8));
+            wire.join(station.stack, here);
+            wire.join(peer, there);
+            const outcomes: (Answer | { kind: 'timeout' })[] = [];
+            station.engine.startConfirmed(toIp(there), 14, none, outcome => outcomes.push(outcome));
+            const transfer = peer.request(here, 9, WRITE_PROPERTY, reply);
+            wire.run(200);
+            expect(outcomes).toHaveLength(1);
+            if (outcomes[0]!.kind !== 'timeout') expect(outcomes[0]).toEqual({ kind: 'complex', body: reply });
+            expect(station.asked.length).toBeLessThanOrEqual(1);
+            if (transfer.outcome === 'sent') expect(station.asked.map(({ body }) => body)).toEqual([reply]);
+            if (outcomes[0]!.kind === 'complex' && transfer.outcome === 'sent') whole++;
+        }
+        expect(whole).toBeGreaterThan(110);
+    });
+
+    it('are refused where no device accepts them, where they are too many, and where too many peers send them', () => {
+        const wire = new Wire();
+        const [deaf, listening] = [new Station(false), new Station()];
+        const peer = new SegmentingPeer(message(5000), 100, 4);
+        wire.join(deaf.stack, here);
+        const node = wire.join(listening.stack, there);
+        const peerAddress = octets('c0000203bac0');
+        wire.join(peer, peerAddress);
+        peer.request(here, 1, WRITE_PROPERTY, message(300));
+        listening.engine.startConfirmed(toIp(peerAddress), 14, none, () => undefined);
+        wire.run(10);
+        expect(peer.answers).toEqual([
+            { kind: 'abort', server: true, invokeId: 1, reason: 4 },
+            { kind: 'abort', server: false, invokeId: 0, reason: 1 },
+        ]);
+
+        const first = octets('810a000c 0104 0c05 01 00 04 0f');
+        for (let host = 0; host <= MAX_SEGMENTED_REQUESTS; host++)
+            wire.inject(node, first, Uint8Array.of(10, 0, 0, host, 0xba, 0xc0));
+        node.sent.length = 0;
+        wire.run(1);
+        const [last] = node.sent.slice(-1);
+        expect(node.sent).toHaveLength(MAX_SEGMENTED_REQUESTS + 1);
+        expect(readFrame(0, last!.octets)!.apdu).toEqual({ kind: 'abort', server: true, invokeId: 1, reason: 9 });
+    });
+});
+
+describe('links', () => {
+    it.each<[string, Partial<Address>, string, string]>([
+        ['one node of BACnet/IP', {}, '810a0008 0100 1008', 'c0000202bac0'],
+        ['all of BACnet/IP', { broadcast: true }, '810b0008 0100 1008', 'c00002ffbac0'],
+        ['the broadcast address of BACnet/IP', { connection: octets('c00002ffbac0') }, '810b0008 0100 1008', 'c00002ffbac0'],
+        ['every network', { broadcast: true, network: 65535 }, '810b000c 0120 ffff00 ff 1008', 'c00002ffbac0'],
+        ['a node behind a router', { network: 5, address: octets('07') }, '810a000d 0120 000501 07 ff 1008', 'c0000202bac0'],
+        ['one node of MS/TP', { port: 58, connection: octets('05') }, '0100 1008', '05'],
+        ['all of a network behind MS/TP', { port: 58, network: 5, broadcast: true }, '0120 000500 ff 1008', 'ff'],
+        ['one node of BACnet/SC', { port: 57, address: octets('aabbccddeeff') }, '01040001 aabbccddeeff 0100 1008', text(HUB)],
+        ['all of BACnet/SC', { port: 57, broadcast: true }, '01040001 ffffffffffff 0100 1008', text(HUB)],
+    ])('carry a request to %s', (_name, to, frame, connection) => {
+        const engine = new Engine();
+        engine.attach({ requests: new Station().engine['requests'], hosted: values });
+        const sent: string[][] = [];
+        engineFunctions(engine).RegisterCallbackSendMessage((octetsSent: Buffer, length: number, target: Buffer) => {
+            sent.push([text(octetsSent), text(target)]);
+            return length;
+        });
+        const base = to.port === 57 ? { ...toIp(HUB) } : toIp(there);
+        expect(engine.sendUnconfirmed({ ...base, ...to }, 8, none)).toBe(true);
+        expect(sent).toEqual([[frame.replaceAll(' ', ''), connection]]);
+    });
+
+    it('lead over BACnet/SC to a router once it has spoken, and ask for it before', () => {
+        const wire = new Wire();
+        const [asker, router] = [new Station(), new Station()];
+        const node = wire.join(asker.stack, octets('010101010101'), 57);
+        const routerNode = wire.join(router.stack, octets('020202020202'), 57);
+        const behind: Address = { port: 57, connection: HUB, network: 5, address: octets('07'), broadcast: false };
+        const destinations = () =>
+            node.sent
+                .splice(0)
+                .map(frame => readFrame(2, frame.octets)!)
+                .map(({ sc, npdu }) => [text(sc!.destination!), npdu!.messageType]);
+        asker.engine.sendConfirmed(behind, 12, none);
+        expect(destinations()).toEqual([
+            ['ffffffffffff', undefined],
+            ['ffffffffffff', 0],
+        ]);
+        router.engine.sendNetworkMessage({ ...behind, network: 0, address: none, broadcast: true }, 'iAmRouterToNetwork', {
+            networkNumbers: [4, 5],
+        });
+        wire.run(1);
+        asker.engine.sendConfirmed(behind, 12, none);
+        expect(destinations()).toEqual([['020202020202', undefined]]);
+        wire.run(1);
+        expect(routerNode.received).toHaveLength(3);
+
+        const routes = new Routes();
+        for (let network = 1; network <= MAX_ROUTES + 1; network++) routes.learn(56, network, toIp(there));
+        expect([routes.find(56, 1), routes.find(56, 2)]).toEqual([undefined, toIp(there)]);
+    });
+
+    it('name the sender that an answer reaches', () => {
+        const wire = new Wire();
+        const [, server, , node] = stations(wire);
+        const seen = (port: LinkPort, hex: string) => {
+            wire.inject(node, octets(hex), port === 56 ? here : octets('05'));
+            wire.run(0);
+            const { from, broadcast } = server.told.pop()!;
+            return [text(from.connection), from.network, text(from.address), broadcast];
+        };
+        expect(seen(56, '810a0008 0100 1008')).toEqual([text(here), 0, '', false]);
+        expect(seen(56, '810b000c 0120 ffff00 ff 1008')).toEqual([text(here), 0, '', true]);
+        expect(seen(56, '8104000e c0000209bac0 0100 1008')).toEqual(['c0000209bac0', 0, '', true]);
+        expect(seen(56, '810a000c 0108 000501 07 1008')).toEqual([text(here), 5, '07', false]);
+        wire.inject(node, octets('810a000c 0120 000500 ff 1008'), here);
+        wire.inject(node, octets('810a0009 0100 1008'), here);
+        wire.run(0);
+        expect(server.told).toEqual([]);
+    });
+
+    it('may send anything: a tick never throws, and work ends', () => {
+        const frame = fc.oneof(
+            fc.uint8Array({ maxLength: 60 }),
+            fc
+                .uint8Array({ maxLength: 40 })
+                .map(body => Buffer.concat([octets('810a'), Uint8Array.of(0, body.length + 6), octets('0100'), body])),
+            fc
+                .uint8Array({ maxLength: 40 })
+                .map(body => Buffer.concat([octets('8104'), Uint8Array.of(0, body.length + 11), here, octets('01'), body])),
+        );
+        fc.assert(
+            fc.property(fc.array(frame, { maxLength: 30 }), frames => {
+                const wire = new Wire();
+                const [asker, , node] = stations(wire);
+                asker.engine.startConfirmed(toIp(there), 14, none, () => undefined);
+                for (const each of frames) wire.inject(node, each, there);
+                wire.run(1);
+                expect(node.log).toEqual([]);
+            }),
+            { numRuns: 2000 },
+        );
+    });
+
+    it('may fail in every callback', () => {
+        const { stack, engine } = new Station();
+        const log: string[] = [];
+        const fail = () => {
+            throw new Error('link down');
+        };
+        stack.RegisterCallbackDebugLog((line: string) => log.push(line));
+        for (const register of ['SendMessage', 'RecvMessage', 'SystemTime'] as const) stack[`RegisterCallback${register}`](fail);
+        expect(stack.Tick()).toBe(false);
+        expect(engine.sendUnconfirmed(toIp(there), 8, none)).toBe(false);
+        expect(log).toContain('The send callback failed: Error: link down');
+        stack.RegisterCallbackDebugLog(fail);
+        expect(stack.Tick()).toBe(false);
+    });
+});

@@ -1,0 +1,194 @@
+import { Reader } from '../Codec/Reader';
+import { Writer } from '../Codec/Writer';
+import type { ApduHeader } from '../Frame/Apdu';
+import { writeBvll, type BvllContent, type BvllFunction } from '../Frame/Bvll';
+import { readFrame, type NetworkType, type ReceivedFrame } from '../Frame/Frame';
+import type { Layout } from '../Frame/Layout';
+import { networkMessages, type NetworkMessageContent, type NetworkMessageName } from '../Frame/NetworkMessages';
+import { GLOBAL_BROADCAST } from '../Frame/Npdu';
+import { connectionName } from './AddressGroups';
+import { Client } from './Client';
+import type { Address, HostedValues, LinkPort, Outbox, RequestServer, Transport } from './Contracts';
+import { Links, type DeliveredFrame } from './Links';
+import { Outgoing, sent } from './Outgoing';
+import { Responder } from './Responder';
+import { Routes } from './Routes';
+
+const networkTypes: Record<LinkPort, NetworkType> = { 56: 0, 58: 1, 57: 2 };
+const none: Uint8Array = new Uint8Array();
+
+/** While no device is hosted, requests of peers stay without an answer. */
+const noRequests: RequestServer = {
+    answer: () => undefined,
+    take: () => undefined,
+    tick: () => false,
+    segmentation: () => ({ accepted: false, maxSegments: 0, windowSize: 1, timeoutMs: 5000 }),
+};
+const noValues: HostedValues = { iAm: () => undefined, value: () => undefined, ipBroadcast: () => undefined };
+
+/** Moves frames between the links, the hosted devices and the system's sends. */
+export class Engine implements Outbox, Transport {
+    readonly links = new Links();
+    hosted = noValues;
+    private requests = noRequests;
+    private readonly routes = new Routes();
+    private readonly outgoing = new Outgoing(this.links, this.routes, () => this.hosted.ipBroadcast());
+    private readonly client = new Client(
+        this.outgoing,
+        () => this.requests.segmentation(),
+        () => this.links.elapsed(),
+    );
+    private readonly responder = new Responder(this.outgoing, this.links, () => this.requests);
+    /** The hub connection that carried a frame last. */
+    private hub = none;
+    private ticking = false;
+    /** What the next tick looks at first, so that a flood of frames holds up no timer. */
+    private turn = 0;
+    private readonly work = [() => this.receive(), () => this.client.tick(), () => this.requests.tick()];
+
+    attach({ requests, hosted }: { requests: RequestServer; hosted: HostedValues }): void {
+        this.requests = requests;
+        this.hosted = hosted;
+    }
+
+    now(): number {
+        return this.links.now();
+    }
+
+    elapsed(): number {
+        return this.links.elapsed();
+    }
+
+    log(text: string, level: 'error' | 'info'): void {
+        this.links.log(text, level);
+    }
+
+    /** One unit of work; false when there was none. */
+    tick(): boolean {
+        if (this.ticking) return false;
+        this.ticking = true;
+        try {
+            for (let count = 0; count < this.work.length; count++) {
+                const work = this.work[this.turn]!;
+                this.turn = (this.turn + 1) % this.work.length;
+                if (work()) return true;
+            }
+            return false;
+        } catch (error) {
+            this.log(`A tick failed: ${error instanceof Error ? error.stack : String(error)}`, 'error');
+            return true;
+        } finally {
+            this.ticking = false;
+        }
+    }
+
+    sendConfirmed(to: Address, service: number, body: Uint8Array): number | undefined {
+        return namesOneNode(to) ? this.client.send(to, service, body) : undefined;
+    }
+
+    startConfirmed(...[to, service, body, done]: Parameters<Transport['startConfirmed']>): boolean {
+        return namesOneNode(to) && this.client.start(to, service, body, done);
+    }
+
+    sendUnconfirmed(to: Address, service: number, body: Uint8Array, header?: { priority: number; hopCount: number }): boolean {
+        // With a header of its own it is a test frame, which only the link itself limits.
+        return sent(() => this.outgoing.sendApdu(to, { kind: 'unconfirmedRequest', service }, body, header, header && Infinity));
+    }
+
+    sendNetworkMessage<N extends NetworkMessageName>(to: Address, name: N, content: NetworkMessageContent<N>): boolean {
+        return sent(() => {
+            const writer = new Writer();
+            (networkMessages[name] as Layout<unknown>).write(writer, content);
+            return this.sendRawNetworkMessage(to, networkMessages[name].type, undefined, writer.finish());
+        });
+    }
+
+    sendRawNetworkMessage(to: Address, messageType: number, vendor: number | undefined, data: Uint8Array): boolean {
+        const expectingReply = messageType === networkMessages.initializeRoutingTable.type;
+        return sent(() => this.outgoing.sendNpdu(to, { expectingReply, messageType, vendor }, data));
+    }
+
+    sendBvll<F extends BvllFunction>(connection: Uint8Array, name: F, content: BvllContent<F>): boolean {
+        return sent(() => this.links.send(56, writeBvll(name, content), connection, false));
+    }
+
+    broadcastAddress(port: LinkPort, network: number): Address {
+        return { port, connection: port === 57 ? this.hub : none, network, address: none, broadcast: true };
+    }
+
+    nodeAddress(port: LinkPort, network: number, address: Uint8Array): Address {
+        if (network === 0 && port !== 57) return { port, connection: address, network, address: none, broadcast: false };
+        const router = network === 0 ? undefined : this.routes.find(port, network);
+        const connection = port === 57 ? this.hub : (router?.connection ?? none);
+        return { port, connection, network, address, broadcast: port !== 57 && !router };
+    }
+
+    private receive(): boolean {
+        const delivered = this.links.receive();
+        if (!delivered) return false;
+        const frame = readFrame(networkTypes[delivered.port], delivered.octets);
+        const sender = frame && linkSender(delivered, frame);
+        if (!sender || !frame.npdu || !frame.body) return true;
+        const { source, destination, messageType } = frame.npdu;
+        if (sender.port === 57) this.hub = sender.connection;
+        const from = source ? { ...sender, network: source.network, address: Uint8Array.from(source.address) } : sender;
+        if (source) {
+            if (source.address.length === 0 || source.network === 0 || source.network === GLOBAL_BROADCAST) return true;
+            this.routes.learn(sender.port, source.network, sender);
+        }
+        // We route nothing: what names another network is somebody else's.
+        if (destination && destination.network !== GLOBAL_BROADCAST) return true;
+        const body = frame.body.rest();
+        if (frame.apdu) this.dispatch(from, frame.apdu, body, destination !== undefined || isLinkBroadcast(delivered, frame));
+        else if (messageType === networkMessages.iAmRouterToNetwork.type) this.learnRoutes(sender, body);
+        return true;
+    }
+
+    private dispatch(from: Address, apdu: ApduHeader, body: Uint8Array, broadcast: boolean): void {
+        switch (apdu.kind) {
+            case 'unconfirmedRequest':
+                this.requests.take({ service: apdu.service, body, from, broadcast });
+                break;
+            case 'confirmedRequest':
+                // Clause 5.4.5.1: one that came to several nodes is nobody's.
+                if (!broadcast) this.responder.receive(from, apdu, body);
+                break;
+            case 'segmentAck':
+                // We send no segments.
+                break;
+            case 'abort':
+                if (apdu.server) this.client.receive(from, apdu, body);
+                else this.responder.abandon(from, apdu.invokeId);
+                break;
+            default:
+                this.client.receive(from, apdu, body);
+        }
+    }
+
+    private learnRoutes(router: Address, content: Uint8Array): void {
+        const reader = new Reader(content);
+        while (reader.remaining >= 2) this.routes.learn(router.port, reader.u16(), router);
+    }
+}
+
+/** The node of the link that the frame comes from; undefined when nothing could be answered to it. */
+function linkSender({ port, source }: DeliveredFrame, { bvll, sc }: ReceivedFrame): Address | undefined {
+    const node: Address = { port, connection: source, network: 0, address: none, broadcast: false };
+    if (sc) return sc.originating && { ...node, connection: connectionName(source), address: Uint8Array.from(sc.originating) };
+    if (!bvll) return source.length === 1 ? node : undefined;
+    // Only a BBMD distributes broadcasts for others.
+    if (bvll.cut || bvll.message?.function === 'distributeBroadcastToNetwork') return undefined;
+    if (bvll.message?.function === 'forwardedNPDU') node.connection = Uint8Array.from(bvll.message.content.originatingAddress);
+    return node.connection.length === 6 ? node : undefined;
+}
+
+function isLinkBroadcast({ destination }: DeliveredFrame, { bvll, sc }: ReceivedFrame): boolean {
+    if (sc) return sc.destination?.every(octet => octet === 255) ?? false;
+    if (bvll) return bvll.message?.function === 'originalBroadcastNPDU' || bvll.message?.function === 'forwardedNPDU';
+    return destination[0] === 255;
+}
+
+function namesOneNode({ port, network, address, broadcast }: Address): boolean {
+    if (network === GLOBAL_BROADCAST) return false;
+    return address.length > 0 || (network === 0 && port !== 57 && !broadcast);
+}

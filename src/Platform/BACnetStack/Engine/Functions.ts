@@ -1,0 +1,25 @@
+import { layerVersion, PROTOCOL_REVISION } from '../Version';
+import { writeInformation } from './Information';
+import type { Engine } from './Engine';
+
+/** What the engine itself offers the system. */
+export function engineFunctions(engine: Engine) {
+    const { links } = engine;
+    return {
+        LoadBACnetFunctions: () => true,
+        QRVBACnetStackAdapter_LastError: () => '',
+        GetAPIMajorVersion: () => layerVersion[0],
+        GetAPIMinorVersion: () => layerVersion[1],
+        GetAPIPatchVersion: () => layerVersion[2],
+        GetAPIBuildVersion: () => layerVersion[3],
+        GetAPIAdapterVersion: () => layerVersion.slice(0, 3).join('.'),
+        GetBACnetProtocolRevision: () => PROTOCOL_REVISION,
+        IsTestToolBuild: () => true,
+        GetInfo: writeInformation,
+        RegisterCallbackSendMessage: (callback: unknown) => links.register('sendMessage', callback),
+        RegisterCallbackRecvMessage: (callback: unknown) => links.register('recvMessage', callback),
+        RegisterCallbackSystemTime: (callback: unknown) => links.register('systemTime', callback),
+        RegisterCallbackDebugLog: (callback: unknown) => links.register('debugLog', callback),
+        Tick: () => engine.tick(),
+    };
+}

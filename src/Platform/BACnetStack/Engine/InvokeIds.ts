@@ -1,0 +1,70 @@
+/** An id without a reply stays open so long, since late replies are still matched. */
+export const OPEN_SECONDS = 300;
+
+interface Peer {
+    next: number;
+    used: number;
+}
+
+interface Entry<T> {
+    peer: string;
+    id: number;
+    since: number;
+    request: T;
+}
+
+/**
+ * The open requests by peer and invoke id. Ids are taken in turn for each peer, so that a late reply meets the number of
+ * another request as late as possible.
+ */
+export class InvokeIds<T> {
+    /** Both in the order of their last use: what runs out first stands first. */
+    private readonly peers = new Map<string, Peer>();
+    private readonly open = new Map<string, Entry<T>>();
+
+    /** Undefined while all ids toward the peer are open. */
+    take(peer: string, request: T, now: number): number | undefined {
+        const known = this.peers.get(peer) ?? { next: 0, used: now };
+        for (let count = 0; count < 256; count++) {
+            const id = (known.next + count) % 256;
+            const key = `${peer}#${id}`;
+            if (this.open.has(key)) continue;
+            this.open.set(key, { peer, id, since: now, request });
+            this.peers.delete(peer);
+            this.peers.set(peer, { next: (id + 1) % 256, used: now });
+            return id;
+        }
+        return undefined;
+    }
+
+    /** Back after a request that never went out: the next one takes the id. */
+    giveBack(peer: string, id: number): void {
+        this.free(peer, id);
+        const known = this.peers.get(peer);
+        if (known) known.next = id;
+    }
+
+    find(peer: string, id: number): T | undefined {
+        return this.open.get(`${peer}#${id}`)?.request;
+    }
+
+    free(peer: string, id: number): void {
+        this.open.delete(`${peer}#${id}`);
+    }
+
+    *entries(): Iterable<Entry<T>> {
+        yield* this.open.values();
+    }
+
+    /** Lets go of what has waited too long. */
+    expire(now: number): void {
+        for (const [key, { since }] of this.open) {
+            if (now - since < OPEN_SECONDS) break;
+            this.open.delete(key);
+        }
+        for (const [peer, { used }] of this.peers) {
+            if (now - used < OPEN_SECONDS) break;
+            this.peers.delete(peer);
+        }
+    }
+}

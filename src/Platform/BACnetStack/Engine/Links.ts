@@ -1,0 +1,146 @@
+import { isLinkPort } from './AddressGroups';
+import type { LinkPort } from './Contracts';
+
+type SendMessage = (
+    frame: Uint8Array,
+    length: number,
+    connection: Uint8Array,
+    connectionLength: number,
+    port: number,
+    broadcast: boolean,
+) => unknown;
+type RecvMessage = (
+    frame: Uint8Array,
+    frameSize: number,
+    source: Uint8Array,
+    sourceLength: Uint8Array,
+    destination: Uint8Array,
+    destinationLength: Uint8Array,
+    connectionSize: number,
+    port: Uint8Array,
+) => unknown;
+
+interface Callbacks {
+    sendMessage: SendMessage;
+    recvMessage: RecvMessage;
+    systemTime: () => unknown;
+    debugLog: (text: string, length: number, level: 0 | 1) => unknown;
+}
+
+/** A frame as the link has delivered it. */
+export interface DeliveredFrame {
+    octets: Uint8Array;
+    port: LinkPort;
+    source: Uint8Array;
+    /** Empty where the link doesn't tell. */
+    destination: Uint8Array;
+}
+
+const FRAME_SIZE = 2048;
+const CONNECTION_SIZE = 255;
+
+/** The links and the clock, which the system answers for. Nothing that it throws comes through. */
+export class Links {
+    private readonly callbacks: Partial<Callbacks> = {};
+    private sending = false;
+    private clock: number | undefined;
+    private total = 0;
+    private lastFailure = '';
+
+    register<N extends keyof Callbacks>(name: N, callback: unknown): boolean {
+        if (typeof callback !== 'function') return false;
+        this.callbacks[name] = callback as Callbacks[N];
+        return true;
+    }
+
+    /** Seconds since 1970-01-01 UTC. */
+    now(): number {
+        let time: unknown;
+        try {
+            time = this.callbacks.systemTime?.();
+        } catch (error) {
+            this.fail('system time', error);
+        }
+        return typeof time === 'number' && Number.isFinite(time) ? time : Date.now() / 1000;
+    }
+
+    /** Seconds that have passed, for timers: a clock that is set back doesn't hold them up. */
+    elapsed(): number {
+        const now = this.now();
+        if (this.clock !== undefined && now > this.clock) this.total += now - this.clock;
+        this.clock = now;
+        return this.total;
+    }
+
+    log(text: string, level: 'error' | 'info'): void {
+        try {
+            this.callbacks.debugLog?.(text, text.length, level === 'error' ? 0 : 1);
+        } catch {
+            // There is nobody left to tell.
+        }
+    }
+
+    /** Whether the link has taken the frame. */
+    send(port: LinkPort, frame: Uint8Array, connection: Uint8Array, broadcast: boolean): boolean {
+        const { sendMessage } = this.callbacks;
+        if (!sendMessage || this.sending) return false;
+        this.sending = true;
+        try {
+            const octets = Buffer.from(frame);
+            const accepted = sendMessage(octets, octets.length, Buffer.from(connection), connection.length, port, broadcast);
+            return typeof accepted === 'number' && accepted > 0;
+        } catch (error) {
+            this.fail('send', error);
+            return false;
+        } finally {
+            this.sending = false;
+        }
+    }
+
+    /** The next frame that waits. A frame that can't be taken counts as none. */
+    receive(): DeliveredFrame | undefined {
+        const { recvMessage } = this.callbacks;
+        if (!recvMessage) return undefined;
+        const frame = Buffer.alloc(FRAME_SIZE);
+        const source = Buffer.alloc(CONNECTION_SIZE);
+        const destination = Buffer.alloc(CONNECTION_SIZE);
+        const sourceLength = Buffer.alloc(1);
+        const destinationLength = Buffer.alloc(1);
+        const portArea = Buffer.alloc(4);
+        let length: unknown;
+        try {
+            length = recvMessage(
+                frame,
+                FRAME_SIZE,
+                source,
+                sourceLength,
+                destination,
+                destinationLength,
+                CONNECTION_SIZE,
+                portArea,
+            );
+        } catch (error) {
+            this.fail('receive', error);
+            return undefined;
+        }
+        const port = portArea.readUInt32LE(0);
+        if (typeof length !== 'number' || !(length > 0)) return undefined;
+        if (length > FRAME_SIZE || !isLinkPort(port)) {
+            this.log(`A frame of ${length} octets from Network Port ${port} can't be taken.`, 'error');
+            return undefined;
+        }
+        return {
+            octets: Uint8Array.from(frame.subarray(0, length)),
+            port,
+            source: Uint8Array.from(source.subarray(0, sourceLength[0])),
+            destination: Uint8Array.from(destination.subarray(0, destinationLength[0])),
+        };
+    }
+
+    /** Callbacks run many times a second: the same failure is told once. */
+    private fail(callback: string, error: unknown): void {
+        const text = `The ${callback} callback failed: ${String(error)}`;
+        if (text !== this.lastFailure) this.log(text, 'error');
+        this.lastFailure = text;
+    }
+}

@@ -1,0 +1,110 @@
+import { EncodeError } from '../Codec/DecodeError';
+import { Writer } from '../Codec/Writer';
+import { writeApduHeader, type ApduHeader } from '../Frame/Apdu';
+import { writeBvll } from '../Frame/Bvll';
+import { networkMessages } from '../Frame/NetworkMessages';
+import { GLOBAL_BROADCAST, writeNpduHeader, type NpduHeader } from '../Frame/Npdu';
+import { VIRTUAL_ADDRESS_LENGTH, writeScMessage } from '../Frame/SecureConnect';
+import type { Address, LinkPort } from './Contracts';
+import type { Links } from './Links';
+import type { Routes } from './Routes';
+
+/** Octets that fit one frame of a link, its own header left out. */
+export const linkLimits: Record<LinkPort, { apdu: number; npdu: number }> = {
+    56: { apdu: 1476, npdu: 1497 },
+    57: { apdu: 1476, npdu: 1497 },
+    58: { apdu: 480, npdu: 501 },
+};
+
+const LIMITED_BROADCAST = Uint8Array.of(255, 255, 255, 255, 0xba, 0xc0);
+const MSTP_BROADCAST = Uint8Array.of(255);
+const SC_BROADCAST = new Uint8Array(VIRTUAL_ADDRESS_LENGTH).fill(255);
+
+type Header = Partial<NpduHeader>;
+
+/** Puts messages into the frames of their link. */
+export class Outgoing {
+    private messageId = 0;
+
+    constructor(
+        private readonly links: Links,
+        private readonly routes: Routes,
+        private readonly ipBroadcast: () => Uint8Array | undefined,
+    ) {}
+
+    /** False when the message doesn't fit the link, or when the link doesn't take it. */
+    sendApdu(to: Address, header: ApduHeader, body: Uint8Array, npdu: Header = {}, longest = linkLimits[to.port].apdu): boolean {
+        const writer = new Writer();
+        writeApduHeader(writer, header);
+        writer.take(body);
+        return writer.length <= longest && this.sendNpdu(to, npdu, writer.finish());
+    }
+
+    sendNpdu(to: Address, header: Header, content: Uint8Array): boolean {
+        const { port, network } = to;
+        const writer = new Writer();
+        writeNpduHeader(writer, {
+            expectingReply: false,
+            priority: 0,
+            destination:
+                network === 0 ? undefined : { network, address: network === GLOBAL_BROADCAST ? new Uint8Array() : to.address },
+            ...header,
+        });
+        writer.take(content);
+        return writer.length <= linkLimits[port].npdu && this.sendFrame(to, writer.finish());
+    }
+
+    private sendFrame(to: Address, npdu: Uint8Array): boolean {
+        const { port, connection, broadcast } = to;
+        if (port === 58) return this.links.send(port, npdu, broadcast ? MSTP_BROADCAST : connection, broadcast);
+        if (port === 57) return this.sendToHub(to, npdu);
+        const toAll = broadcast || this.isIpBroadcast(connection);
+        const target = broadcast ? (this.ipBroadcast() ?? LIMITED_BROADCAST) : connection;
+        return this.links.send(
+            port,
+            writeBvll(toAll ? 'originalBroadcastNPDU' : 'originalUnicastNPDU', {}, npdu),
+            target,
+            broadcast,
+        );
+    }
+
+    private isIpBroadcast(connection: Uint8Array): boolean {
+        return [LIMITED_BROADCAST.subarray(0, 4), this.ipBroadcast()].some(address =>
+            address?.every((octet, at) => octet === connection[at]),
+        );
+    }
+
+    /** Every frame goes through the hub; the virtual address names the node, or the router in front of a remote one. */
+    private sendToHub(to: Address, npdu: Uint8Array): boolean {
+        const { port, connection, network, broadcast } = to;
+        const remote = network !== 0 && network !== GLOBAL_BROADCAST;
+        const node = remote ? this.routes.find(port, network)?.address : to.address;
+        const destination = broadcast || !node?.length ? SC_BROADCAST : node;
+        const sent = this.links.send(port, this.encapsulate(destination, npdu), connection, broadcast);
+        if (sent && remote && !node) this.askForRouter(connection, network);
+        return sent;
+    }
+
+    private encapsulate(destination: Uint8Array, npdu: Uint8Array): Uint8Array {
+        this.messageId = (this.messageId % 0xffff) + 1;
+        return writeScMessage('EncapsulatedNPDU', {}, { messageId: this.messageId, destination }, npdu);
+    }
+
+    private askForRouter(connection: Uint8Array, networkNumber: number): void {
+        const { type, write } = networkMessages.whoIsRouterToNetwork;
+        const content = new Writer();
+        write(content, { networkNumber });
+        const everyone: Address = { port: 57, connection, network: 0, address: new Uint8Array(), broadcast: true };
+        this.sendNpdu(everyone, { messageType: type }, content.finish());
+    }
+}
+
+/** What doesn't fit its field, or fails in another way, is not sent. */
+export function sent(send: () => boolean): boolean {
+    try {
+        return send();
+    } catch (error) {
+        if (error instanceof EncodeError) return false;
+        throw error;
+    }
+}

@@ -1,0 +1,164 @@
+import { createHash } from 'node:crypto';
+import { DecodeError } from '../Codec/DecodeError';
+import { maxApduOctets, type ApduHeader, type Segment } from '../Frame/Apdu';
+import type { Address, Answer, RequestServer } from './Contracts';
+import type { Links } from './Links';
+import { linkLimits, type Outgoing } from './Outgoing';
+import { peerKey } from './Routes';
+import { abortReasons, patience, SegmentCollector, type SegmentAck } from './SegmentCollector';
+
+type Request = Extract<ApduHeader, { kind: 'confirmedRequest' }>;
+
+const COMPLEX_ACK_HEADER = 3;
+/** Seconds in which a request may come again because our answer was lost: APDU_Timeout and all retries, with some room. */
+const ANSWER_KEPT = 45;
+export const MAX_KEPT_ANSWERS = 4096;
+export const MAX_SEGMENTED_REQUESTS = 64;
+
+/**
+ * Carried out anew each time, since they change nothing or lead to the same state: the reads, and the subscriptions, whose
+ * first notification a restarted subscriber waits for.
+ */
+const repeatable: ReadonlySet<number> = new Set([3, 4, 5, 6, 12, 14, 26, 28, 29, 30, 33]);
+
+interface KeptAnswer {
+    digest: string;
+    answer: Answer;
+    since: number;
+    collector?: SegmentCollector | undefined;
+}
+
+interface Collecting {
+    collector: SegmentCollector;
+    first: Uint8Array;
+    heard: number;
+}
+
+/** Confirmed requests of peers, up to our answer. */
+export class Responder {
+    /** Both by peer and invoke id, the oldest first. */
+    private readonly kept = new Map<string, KeptAnswer>();
+    private readonly collecting = new Map<string, Collecting>();
+
+    constructor(
+        private readonly outgoing: Outgoing,
+        private readonly links: Links,
+        private readonly server: () => RequestServer,
+    ) {}
+
+    receive(from: Address, request: Request, body: Uint8Array): void {
+        if (request.segment) this.collect(from, request, request.segment, body);
+        else this.answer(from, request, body);
+    }
+
+    /** The peer has given its own request up. */
+    abandon(from: Address, invokeId: number): void {
+        this.collecting.delete(keyOf(from, invokeId));
+    }
+
+    private answer(from: Address, request: Request, body: Uint8Array, collector?: SegmentCollector): void {
+        const key = keyOf(from, request.invokeId);
+        const once = !repeatable.has(request.service);
+        const digest = once ? createHash('sha1').update(Uint8Array.of(request.service)).update(body).digest('base64') : '';
+        const now = this.links.elapsed();
+        this.forget(now);
+        const known = this.kept.get(key);
+        const answer = once && known?.digest === digest ? known.answer : this.carryOut(from, request, body);
+        this.kept.delete(key);
+        if (!answer) return;
+        if (once || collector) this.kept.set(key, { digest, answer, since: now, collector });
+        this.reply(from, request, answer);
+    }
+
+    private carryOut(from: Address, { invokeId, service, maxApdu: code }: Request, body: Uint8Array): Answer | undefined {
+        const limit = linkLimits[from.port].apdu;
+        const maxApdu = Math.min(limit, maxApduOctets[code] ?? limit);
+        try {
+            const answer = this.server().answer({ service, body, from, broadcast: false, invokeId, maxApdu });
+            const tooLong = answer?.kind === 'complex' && answer.body.length + COMPLEX_ACK_HEADER > maxApdu;
+            return tooLong ? { kind: 'abort', reason: abortReasons.segmentationNotSupported } : answer;
+        } catch (error) {
+            if (error instanceof DecodeError) return { kind: 'reject', reason: error.rejectReason };
+            this.links.log(`Answering service ${service} failed: ${String(error)}`, 'error');
+            return { kind: 'abort', reason: abortReasons.other };
+        }
+    }
+
+    private collect(from: Address, request: Request, segment: Segment, part: Uint8Array): void {
+        const { invokeId } = request;
+        const key = keyOf(from, invokeId);
+        const segmentation = this.server().segmentation();
+        const now = this.links.elapsed();
+        if (!segmentation.accepted) return this.abort(from, invokeId, abortReasons.segmentationNotSupported);
+        for (const [other, { heard }] of this.collecting) {
+            if (now > heard + patience(segmentation)) this.collecting.delete(other);
+        }
+        let known = this.collecting.get(key);
+        if (segment.sequenceNumber === 0) {
+            // Another first segment is another request, unless the network has doubled it.
+            if (known && Buffer.compare(known.first, part) !== 0) known = undefined;
+            known ??= { collector: new SegmentCollector(segmentation), first: part, heard: now };
+        }
+        if (!known) return this.repeat(from, request, segment, part);
+        if (!this.collecting.has(key) && this.collecting.size >= MAX_SEGMENTED_REQUESTS) {
+            return this.abort(from, invokeId, abortReasons.outOfResources);
+        }
+        known.heard = now;
+        this.collecting.set(key, known);
+        const { ack, whole, abort } = known.collector.add(segment, part);
+        if (ack) this.acknowledge(from, invokeId, ack);
+        if (whole || abort !== undefined) this.collecting.delete(key);
+        if (whole) this.answer(from, request, whole, known.collector);
+        else if (abort !== undefined) this.abort(from, invokeId, abort);
+    }
+
+    /** The last segments of a request that is answered already: our Segment-ACK and the answer were lost. */
+    private repeat(from: Address, request: Request, segment: Segment, part: Uint8Array): void {
+        const known = this.kept.get(keyOf(from, request.invokeId));
+        const { ack } = known?.collector?.add(segment, part) ?? {};
+        if (!known || !ack) return;
+        this.acknowledge(from, request.invokeId, ack);
+        this.reply(from, request, known.answer);
+    }
+
+    private forget(now: number): void {
+        for (const [key, { since }] of this.kept) {
+            if (now - since < ANSWER_KEPT && this.kept.size < MAX_KEPT_ANSWERS) break;
+            this.kept.delete(key);
+        }
+    }
+
+    private acknowledge(to: Address, invokeId: number, ack: SegmentAck): void {
+        this.outgoing.sendApdu(to, { kind: 'segmentAck', invokeId, server: true, ...ack }, nothing);
+    }
+
+    private abort(to: Address, invokeId: number, reason: number): void {
+        this.outgoing.sendApdu(to, { kind: 'abort', server: true, invokeId, reason }, nothing);
+    }
+
+    private reply(to: Address, { invokeId, service }: Request, answer: Answer): void {
+        switch (answer.kind) {
+            case 'simple':
+                this.outgoing.sendApdu(to, { kind: 'simpleAck', invokeId, service }, nothing);
+                break;
+            case 'complex':
+                this.outgoing.sendApdu(to, { kind: 'complexAck', invokeId, service }, answer.body);
+                break;
+            case 'error':
+                this.outgoing.sendApdu(to, { kind: 'error', invokeId, service }, answer.body);
+                break;
+            case 'reject':
+                this.outgoing.sendApdu(to, { kind: 'reject', invokeId, reason: answer.reason }, nothing);
+                break;
+            case 'abort':
+                this.abort(to, invokeId, answer.reason);
+                break;
+        }
+    }
+}
+
+const nothing = new Uint8Array();
+
+function keyOf(peer: Address, invokeId: number): string {
+    return `${peerKey(peer)}#${invokeId}`;
+}
