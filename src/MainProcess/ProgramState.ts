@@ -18,8 +18,19 @@ export interface ProgramState {
     quitSignalReceived?: string;
     /** A fatal error box is open: there is never a second one. */
     isShowingErrorDialog: boolean;
+    /** The start has failed: however the program ends, it ends with exit code 1. */
+    hasStartFailed: boolean;
+    /** Files that the user has chosen for an export: these are written wherever they lie. */
+    exportDialogPaths: Set<string>;
 }
 
 export function CreateProgramState(): ProgramState {
-    return { windows: {}, startupMainShown: false, isApplicationClosing: false, isShowingErrorDialog: false };
+    return {
+        windows: {},
+        startupMainShown: false,
+        isApplicationClosing: false,
+        isShowingErrorDialog: false,
+        hasStartFailed: false,
+        exportDialogPaths: new Set(),
+    };
 }
