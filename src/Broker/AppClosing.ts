@@ -1,0 +1,43 @@
+import { BrokerNames } from '../Common/BrokerNames';
+import { ReadEnvDuration } from '../Common/Host/EnvDuration';
+import type { Logger } from '../Common/Logger';
+import { AskWindow } from './AskWindow';
+import type { BrokerWindows, ChannelEndpoint } from './Types';
+
+const MIN_CLOSE_ACK_TIMEOUT_MS = 1000;
+
+const steps = [
+    {
+        label: 'backend',
+        window: 'bacnetClient',
+        question: BrokerNames.EVENT_BACNET_CLIENT_APP_CLOSING,
+        answer: BrokerNames.EVENT_BACNET_CLIENT_APP_CLOSED,
+        limit: ['BROKER_BACKEND_CLOSE_ACK_TIMEOUT_MS', 6000],
+    },
+    {
+        label: 'frontend',
+        window: 'frontend',
+        question: BrokerNames.EVENT_FRONTEND_APP_CLOSING,
+        answer: BrokerNames.EVENT_FRONTEND_APP_CLOSED,
+        limit: ['BROKER_FRONTEND_CLOSE_ACK_TIMEOUT_MS', 3000],
+    },
+] as const;
+
+const outcomes = { answered: 'closed', timeout: 'timeout', gone: 'skipped' } as const;
+
+/** Asks the windows to stop, the client window first. Never fails; each step's result says how it went, as in "backend closed". */
+export async function CloseWindows(channels: ChannelEndpoint, windows: BrokerWindows, logger: Logger): Promise<string[]> {
+    const results: string[] = [];
+    for (const { label, window, question, answer, limit } of steps) {
+        logger.debug(`${label}:AppClosing`);
+        const limitMs = ReadEnvDuration(...limit, MIN_CLOSE_ACK_TIMEOUT_MS, logger);
+        const startedAt = performance.now();
+        const { kind } = await AskWindow(channels, windows[window], question, answer, limitMs);
+        const elapsedMs = Math.round(performance.now() - startedAt);
+        if (kind === 'answered') logger.debug(`${label}:AppClosed called elapsedMs=${elapsedMs}`);
+        else if (kind === 'timeout') logger.warn(`${label}:AppClosed timeout after ${limitMs}ms`);
+        else logger.warn(`${label}: window already destroyed during AppClosing`);
+        results.push(`${label} ${outcomes[kind]}`);
+    }
+    return results;
+}
