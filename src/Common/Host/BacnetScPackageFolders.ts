@@ -1,0 +1,44 @@
+import { lstatSync, readdirSync, realpathSync, rmSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join, resolve, sep } from 'node:path';
+
+/** Where BACnet/SC packages are unpacked, each into a folder named after its content. */
+export const defaultPackageBaseDirectory = () => join(homedir(), '.quorvane-bacnet-brindor', 'sc-packages');
+
+const packageFolder = /^quorvane-bacnetsc-[0-9a-f]{16}$/;
+
+function packageFolders(baseDirectory: string): string[] {
+    try {
+        if (!lstatSync(baseDirectory).isDirectory()) return []; // nothing is ever unpacked through a link
+        return readdirSync(baseDirectory, { withFileTypes: true })
+            .filter(entry => entry.isDirectory() && packageFolder.test(entry.name))
+            .map(({ name }) => join(baseDirectory, name));
+    } catch {
+        return [];
+    }
+}
+
+function withoutLinks(path: string): string {
+    try {
+        return realpathSync(path);
+    } catch {
+        return path;
+    }
+}
+
+/** Removes the unpacked packages that hold none of the given files, and answers their folders. Never fails. */
+export function pruneExtractedPackages(keepPaths: readonly string[], baseDirectory = defaultPackageBaseDirectory()): string[] {
+    // A file may be named through a link to the home folder, or without it.
+    const spellings = (path: string) => [resolve(path), withoutLinks(path)].map(spelling => spelling.toLowerCase());
+    const kept = keepPaths.filter(Boolean).flatMap(spellings);
+    const isKept = (folder: string) => spellings(folder).some(spelling => kept.some(path => path.startsWith(spelling + sep)));
+    return packageFolders(baseDirectory).filter(folder => {
+        if (isKept(folder)) return false;
+        try {
+            rmSync(folder, { recursive: true });
+            return true;
+        } catch {
+            return false; // met again at the next start
+        }
+    });
+}
