@@ -1,9 +1,11 @@
+import type { ChildProcess } from 'node:child_process';
 import { Browser, type BrowserOptions, type FirstWindow } from './Browser';
 import type { BrowserConnection, BrowserSession } from './BrowserConnection';
 import { openNativeWindows, type CaughtWindow, type NativeHandle, type NativeWindows } from './Native/NativeWindows';
 import { ShellError, within } from './ShellError';
 
 const OPEN_LIMIT_MS = 20_000;
+const OPENER_LIMIT_MS = 3_000;
 /** The window system tells of a new window before the browser does; later than this it tells of none. */
 const CATCH_LIMIT_MS = 1_500;
 
@@ -42,6 +44,14 @@ async function openFrom({ target, session }: Opener, { width, height, x, y }: Fi
     await session.send('Runtime.evaluate', { expression, contextId: executionContextId, userGesture: true });
 }
 
+interface NextWindow {
+    target: Promise<string>;
+    caught: CaughtWindow;
+}
+
+const succeeded = () => true;
+const failed = () => false;
+
 /** Opens chromeless windows of the installed browser, which runs as long as there is one. */
 export class AppWindows {
     private browser?: Browser;
@@ -71,52 +81,50 @@ export class AppWindows {
         process.off('exit', this.killBrowser);
     }
 
+    /** From a page of the program; else by a call that the running browser takes over; else with a new browser. */
     private async openNext(window: FirstWindow, opener: Opener | undefined): Promise<OpenedWindow> {
         const native = (this.native ??= await openNativeWindows(this.events.onNativeMissing));
-        let target = this.expectTarget();
-        let caught: CaughtWindow | undefined;
-        if (this.browser && this.targets.size > 0) {
-            caught = native.catchNext(this.browser.processId);
-            if (opener) await openFrom(opener, window);
-            else this.browser.openWindow(window.title);
-        } else {
+        let next = this.expectNext(native, this.browser?.processId);
+        let call: ChildProcess | undefined;
+        // the page may just be closing, or hang without anybody knowing yet
+        const isOpened =
+            opener && (await within(openFrom(opener, window), OPENER_LIMIT_MS, 'The opener').then(succeeded, failed));
+        if (!isOpened && this.browser && this.targets.size > 0) {
+            call = this.browser.openWindow(window.title);
+        } else if (!isOpened) {
             await this.browser?.end(); // it ends with its last window
             this.browser = await Browser.start(this.options, window, connection => {
-                target = this.expectTarget();
-                caught = native.catchNext(connection.process.pid ?? 0);
+                next = this.expectNext(native, connection.process.pid);
                 this.watch(connection);
             });
             process.off('exit', this.killBrowser).on('exit', this.killBrowser);
         }
         try {
-            return await this.attach(this.browser.connection, target, native, caught);
+            return await this.attach(this.browser!.connection, native, next);
+        } catch (error) {
+            call?.kill(); // the browser has ended meanwhile, and the call has become a browser of its own
+            throw error;
         } finally {
             this.expected = undefined;
-            caught?.cancel();
+            next.caught.cancel();
         }
     }
 
-    private expectTarget(): Promise<string> {
-        return new Promise(resolve => (this.expected = resolve));
+    private expectNext(native: NativeWindows, browserProcess = 0): NextWindow {
+        const target = new Promise<string>(resolve => (this.expected = resolve));
+        return { target, caught: native.catchNext(browserProcess) };
     }
 
-    private async attach(
-        connection: BrowserConnection,
-        opened: Promise<string>,
-        native: NativeWindows,
-        caught: CaughtWindow | undefined,
-    ): Promise<OpenedWindow> {
+    private async attach(connection: BrowserConnection, native: NativeWindows, next: NextWindow): Promise<OpenedWindow> {
         const { browser } = connection;
         const fallen = connection.ended.then(() =>
             Promise.reject(new ShellError('browser-failed', 'The browser ended before it opened the window')),
         );
-        const target = await within(Promise.race([opened, fallen]), OPEN_LIMIT_MS, 'A new window');
+        const target = await within(Promise.race([next.target, fallen]), OPEN_LIMIT_MS, 'A new window');
         const { sessionId } = await browser.send('Target.attachToTarget', { targetId: target, flatten: true });
         const session = connection.openSession(sessionId);
         const { windowId } = await browser.send('Browser.getWindowForTarget', { targetId: target });
-        const handle = await within(caught?.handle ?? Promise.resolve(undefined), CATCH_LIMIT_MS, 'The window system').catch(
-            () => undefined,
-        );
+        const handle = await within(next.caught.handle, CATCH_LIMIT_MS, 'The window system').catch(() => undefined);
         return { target, session, browser, windowId, native, handle };
     }
 

@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process';
+import { spawn, type ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
 import { BrowserConnection } from './BrowserConnection';
 import { makeProfile, removeProfile } from './BrowserProfile';
@@ -117,10 +117,8 @@ export class Browser {
     }
 
     /** A further window without any page of the program that could open it; the browser hands the call over to itself. */
-    openWindow(title: string): void {
-        spawn(this.executable, [...this.flags, blankPage(title)], { stdio: 'ignore' })
-            .on('error', () => undefined)
-            .unref();
+    openWindow(title: string): ChildProcess {
+        return spawn(this.executable, [...this.flags, blankPage(title)], { stdio: 'ignore' }).on('error', () => undefined);
     }
 
     /** For the last moment of the program, when nothing can be waited for. */

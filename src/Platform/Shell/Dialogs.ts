@@ -19,7 +19,7 @@ export class NativeDialogs implements DialogBackend {
             const host = fork(this.hostScript, [], { stdio: ['ignore', 'ignore', 'ignore', 'ipc'] });
             const end = () => void host.kill('SIGKILL');
             process.once('exit', end);
-            const fail = (reason: string) => reject(new ShellError('dialog-failed', `The dialog could not be shown: ${reason}`));
+            const fail = (reason: string) => reject(new ShellError('dialog-failed', `The desktop could not be asked: ${reason}`));
             host.once('message', message => {
                 const answer = message as HostAnswer;
                 if ('error' in answer) fail(answer.error);

@@ -1,4 +1,4 @@
-import { EventEmitter } from 'node:events';
+import { EventEmitter, once } from 'node:events';
 import { readFile } from 'node:fs/promises';
 import type { OpenedWindow } from './AppWindows';
 import type { BrowserSession } from './BrowserConnection';
@@ -223,7 +223,9 @@ export class PageWindow extends EventEmitter<WindowEvents> implements AppWindow 
     async destroy(): Promise<void> {
         if (this.destroyed) return;
         this.leaving = true;
+        const closed = once(this, 'closed');
         await this.opened.browser.send('Target.closeTarget', { targetId: this.target }).catch(() => undefined);
+        await closed;
     }
 
     /** The page's process has ended; the window stays. */
@@ -258,7 +260,7 @@ export class PageWindow extends EventEmitter<WindowEvents> implements AppWindow 
             if (name === 'init') {
                 this.document = loaderId;
                 this.port.pause();
-            } else if (name === 'firstPaint' && loaderId === this.document) this.emit('readyToShow');
+            } else if (name === 'firstPaint' && loaderId === this.document && !this.loadHasFailed) this.emit('readyToShow');
         });
         session.on('Page.domContentEventFired', () => this.port.resume());
         session.on('Page.loadEventFired', () => this.finishLoading());

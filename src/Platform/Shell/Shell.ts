@@ -177,6 +177,7 @@ export class Shell extends EventEmitter<ShellEvents> implements DesktopShell {
         const place: WindowPlace = new WindowPlace({
             ...opened,
             displayOf: bounds => this.displayOf(bounds),
+            focusPage: () => opened.session.send('Page.bringToFront'),
             pixelRatio: () => window.evaluate<number>('devicePixelRatio').catch(() => 1),
         });
         const window = new PageWindow(this.host, options, opened, place);

@@ -13,6 +13,8 @@ export interface PlaceParts {
     displayOf(bounds: Rectangle): Promise<Display>;
     /** The page's pixels are scaled, the display's are real. */
     pixelRatio(): Promise<number>;
+    /** A window that was minimised has the focus, but its page gets no keys without this. */
+    focusPage(): Promise<void>;
 }
 
 /** Whether and where a window is on the screen. */
@@ -82,6 +84,7 @@ export class WindowPlace {
         this.wantsMaximized = false;
         if (Object.keys(wanted).length > 0) await this.place(wanted);
         if (wantsMaximized) await this.setState('maximized');
+        if (focus) await this.parts.focusPage();
     }
 
     async hide(): Promise<void> {
@@ -124,6 +127,13 @@ export class WindowPlace {
     }
 
     private async place({ x, y, width, height }: Partial<Rectangle>): Promise<void> {
+        if (this.normal)
+            this.normal = {
+                x: x ?? this.normal.x,
+                y: y ?? this.normal.y,
+                width: width ?? this.normal.width,
+                height: height ?? this.normal.height,
+            };
         const bounds = { left: x, top: y, width, height };
         await this.parts.browser.send('Browser.setWindowBounds', { windowId: this.parts.windowId, bounds });
     }

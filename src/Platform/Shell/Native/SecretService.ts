@@ -11,8 +11,6 @@ koffi.struct('SecretSchema', {
 });
 koffi.struct('GError', { domain: 'uint32_t', code: 'int', message: 'const char *' });
 
-type Failure = [{ message: string } | null];
-
 /** The program's own key in the desktop's secret service, made at the first call. */
 export function serviceKey(program: string): string {
     const library = koffi.load('libsecret-1.so.0');
@@ -27,9 +25,9 @@ export function serviceKey(program: string): string {
         reserved: Array.from({ length: 8 }, () => null),
     };
     const attributes = ['const char *', 'use', 'const char *', 'secrets', 'void *', null];
-    const failure: Failure = [null];
+    const failure: unknown[] = [null];
     const check = () => {
-        if (failure[0]) throw new Error(failure[0].message);
+        if (failure[0]) throw new Error((koffi.decode(failure[0], 'GError') as { message: string }).message);
     };
     const found = lookUp(schema, null, failure, ...attributes) as string | null;
     check();

@@ -1,0 +1,162 @@
+import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import { Shell, type AppWindow, type WindowEvents, type WindowOptions } from '../../src/Platform/Shell';
+import { buildParts, until, useOwnDisplay, type Parts } from './Parts';
+import { contentSecurityPolicy } from './Policy';
+import { WindowManager } from './WindowManager';
+
+let parts: Parts;
+let shell: Shell;
+let manager: WindowManager;
+let stopDisplay: () => void;
+const chosen: string[] = [];
+
+beforeAll(async () => {
+    [parts, stopDisplay] = await Promise.all([buildParts(), useOwnDisplay()]);
+    manager = await WindowManager.connect();
+    shell = new Shell({ name: 'shell-test', ...parts, contentSecurityPolicy, permissions: ['notifications'] });
+    shell.handle('greeting', () => 'hello');
+    shell.setMenu([
+        {
+            label: 'File',
+            items: [
+                { label: 'Settings', click: () => chosen.push('settings') },
+                { separator: true },
+                { label: 'Quit', accelerator: 'CommandOrControl+Q', click: focused => chosen.push(`quit from ${focused.name}`) },
+                { label: 'Tools', accelerator: 'F12', hidden: true, click: () => chosen.push('tools') },
+            ],
+        },
+    ]);
+});
+
+afterAll(async () => {
+    await shell.quit();
+    manager.close();
+    stopDisplay();
+    parts.remove();
+});
+
+const next = <Event extends keyof WindowEvents>(window: AppWindow, event: Event) =>
+    new Promise<WindowEvents[Event]>(resolve => window.once(event, (...values) => resolve(values as WindowEvents[Event])));
+
+async function open(options: Partial<WindowOptions> = {}): Promise<AppWindow> {
+    const window = await shell.createWindow({ name: 'main', page: 'first.html', channels: () => true, ...options });
+    await next(window, 'loaded');
+    return window;
+}
+
+const isListed = async (window: AppWindow) => (await manager.listed()).includes(window.nativeHandle!);
+const hasFocus = async (window: AppWindow) => (await manager.active()) === window.nativeHandle && window.focused;
+
+describe('a window', () => {
+    it('is not seen until it is shown, and takes the focus only when it may', async () => {
+        const first = await open({ show: false });
+        const second = await open({ name: 'second', page: 'second.html', show: false, x: 900, y: 300, width: 500, height: 400 });
+        expect(manager.appeared).toBe(0);
+        expect([first.visible, second.visible]).toEqual([false, false]);
+
+        await first.show();
+        await until('the first window has the focus', () => hasFocus(first));
+        await second.show({ focus: false });
+        await until('the second window is there', () => isListed(second));
+        expect(await second.bounds()).toMatchObject({ x: 900, y: 300, width: 500, height: 400 });
+        expect(await hasFocus(first)).toBe(true);
+        await second.focus();
+        await until('the second window has the focus', () => hasFocus(second));
+
+        await Promise.all([first.destroy(), second.destroy()]);
+    });
+
+    it('is hidden and shown again with its page, as it was', async () => {
+        const window = await open({ x: 100, y: 120, width: 640, height: 480 });
+        await until('the window is there', () => isListed(window));
+        await window.evaluate('window.kept = 5');
+        const before = await window.bounds();
+        await window.hide();
+        await until('the window is gone', async () => !(await isListed(window)));
+        await window.show();
+        await until('the window is back', () => hasFocus(window));
+        expect(await window.bounds()).toEqual(before);
+        expect(await window.evaluate('window.kept')).toBe(5);
+
+        await window.maximize();
+        await until('the window is maximised', async () => (await window.bounds()).maximized);
+        expect(await window.normalBounds()).toMatchObject({ width: 640, height: 480 });
+        await window.hide();
+        await window.show();
+        await until('it is maximised again', async () => (await window.bounds()).maximized);
+        await window.destroy();
+    });
+
+    it('asks before it closes, and closes unless that is refused', async () => {
+        const window = await open();
+        await until('the window is there', () => isListed(window));
+        const refuse = (event: { refuse(): void }) => event.refuse();
+        window.on('closeRequested', refuse);
+        await window.evaluate('void location.reload()'); // the page's own reload is no request to close
+        await next(window, 'loaded');
+        for (const ask of [() => manager.pressCloseButton(window.nativeHandle!), () => window.close()]) {
+            const asked = next(window, 'closeRequested');
+            await ask();
+            await asked;
+            expect(await window.invoke('title')).toBe('First window');
+        }
+        window.off('closeRequested', refuse);
+        const closed = next(window, 'closed');
+        await manager.pressCloseButton(window.nativeHandle!);
+        await closed;
+        expect(window.send('anything')).toBe(false);
+    });
+
+    it('stays on its page, opens no other and gets no more than is granted', async () => {
+        const window = await open({ show: false });
+        const cases: [event: 'navigationRefused' | 'newWindowRefused' | 'permissionRefused', script: string, told: string][] = [
+            ['navigationRefused', `document.getElementById('outside').click()`, 'https://outside.invalid/help'],
+            ['navigationRefused', `location.assign('second.html')`, 'https://shell-test.invalid/second.html'],
+            ['newWindowRefused', `document.getElementById('blank').click()`, 'https://outside.invalid/new'],
+            ['newWindowRefused', `window.open('second.html')`, 'https://shell-test.invalid/second.html'],
+            ['permissionRefused', `navigator.mediaDevices.getUserMedia({ audio: true }).catch(() => 0)`, 'microphone'],
+        ];
+        for (const [event, script, told] of cases) {
+            const refused = next(window, event);
+            await window.evaluate(`void ${script}`);
+            expect(await refused).toEqual([told]);
+        }
+        await window.evaluate(`document.getElementById('hash').click()`);
+        expect(await window.evaluate('location.href')).toBe('https://shell-test.invalid/first.html#part');
+        expect(await window.evaluate('Notification.permission')).toBe('granted');
+        expect([...shell.windows]).toEqual([window]);
+        await window.destroy();
+    });
+
+    it('outlives its page, which another load brings back', async () => {
+        const window = await open();
+        const { processId } = (await window.memory())!;
+        const request = window.invoke('never');
+        const gone = next(window, 'pageGone');
+        const failed = expect(request).rejects.toMatchObject({ code: 'gone' });
+        process.kill(processId, 'SIGKILL');
+        expect((await gone)[0]).toBe('killed');
+        await failed;
+        expect([window.crashed, window.send('anything')]).toEqual([true, false]);
+
+        // the only other page has crashed, and still a window can be opened
+        const second = await open({ name: 'second', page: 'second.html' });
+        await second.destroy();
+        const loaded = next(window, 'loaded');
+        await window.load();
+        await loaded;
+        expect(await window.invoke('title')).toBe('First window');
+        await window.destroy();
+    });
+
+    it('tells when its page cannot be loaded', async () => {
+        const window = await shell.createWindow({ name: 'missing', page: 'missing.html', show: false });
+        expect(await next(window, 'loadFailed')).toEqual([
+            -6,
+            'net::ERR_FILE_NOT_FOUND',
+            'https://shell-test.invalid/missing.html',
+        ]);
+        expect(window.loading).toBe(false);
+        await window.destroy();
+    });
+});
