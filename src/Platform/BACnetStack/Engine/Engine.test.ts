@@ -137,26 +137,33 @@ describe('confirmed requests', () => {
 describe('segments', () => {
     const message = (length: number) => Uint8Array.from({ length }, (_, at) => at % 251);
 
-    it('are put together, whatever the wire does to them', () => {
-        let whole = 0;
-        for (let seed = 1; seed <= 120; seed++) {
+    it('are put together, and their sender hears it, whatever the wire does to them', () => {
+        for (let seed = 1; seed <= 60; seed++) {
             const wire = new Wire(seed, { lost: 0.1, doubled: 0.2, reordered: 0.2 });
             const station = new Station();
-            const reply = message(1 + ((seed * 97) % 3000));
-            const peer = new SegmentingPeer(reply, 100, 1 + (seed % 8));
+            const body = message(1 + ((seed * 97) % 3000));
+            const peer = new SegmentingPeer(body, 100, 1 + (seed % 8));
             wire.join(station.stack, here);
             wire.join(peer, there);
             const outcomes: (Answer | { kind: 'timeout' })[] = [];
             station.engine.startConfirmed(toIp(there), 14, none, outcome => outcomes.push(outcome));
-            const transfer = peer.request(here, 9, WRITE_PROPERTY, reply);
+            peer.request(here, 9, WRITE_PROPERTY, body);
             wire.run(200);
-            expect(outcomes).toHaveLength(1);
-            if (outcomes[0]!.kind !== 'timeout') expect(outcomes[0]).toEqual({ kind: 'complex', body: reply });
-            expect(station.asked.length).toBeLessThanOrEqual(1);
-            if (transfer.outcome === 'sent') expect(station.asked.map(({ body }) => body)).toEqual([reply]);
-            if (outcomes[0]!.kind === 'complex' && transfer.outcome === 'sent') whole++;
+            expect(outcomes).toEqual([{ kind: 'complex', body }]);
+            expect(station.asked.map(request => request.body)).toEqual([body]);
+            expect(peer.transfers.map(({ outcome }) => outcome)).toEqual(['sent', 'sent']);
         }
-        expect(whole).toBeGreaterThan(110);
+    });
+
+    it('never mix two requests with one invoke id', () => {
+        const wire = new Wire();
+        const [, server, , node] = stations(wire);
+        // 0x0c more follow, 0x08 the last; then segments, octets, invoke id, sequence number, window, service.
+        for (const segment of ['0c05 07 00 04 0f aa', '0c05 07 00 04 0f bb', '0c05 07 01 04 0f cc', '0805 07 02 04 0f dd']) {
+            wire.inject(node, octets(`810a000d 0104 ${segment}`), here);
+        }
+        wire.run(1);
+        expect(server.asked.map(({ body }) => text(body))).toEqual(['bbccdd']);
     });
 
     it('are refused where no device accepts them, where they are too many, and where too many peers send them', () => {
@@ -198,10 +205,9 @@ describe('links', () => {
         ['one node of BACnet/SC', { port: 57, address: octets('aabbccddeeff') }, '01040001 aabbccddeeff 0100 1008', text(HUB)],
         ['all of BACnet/SC', { port: 57, broadcast: true }, '01040001 ffffffffffff 0100 1008', text(HUB)],
     ])('carry a request to %s', (_name, to, frame, connection) => {
-        const engine = new Engine();
-        engine.attach({ requests: new Station().engine['requests'], hosted: values });
+        const { engine, stack } = new Station();
         const sent: string[][] = [];
-        engineFunctions(engine).RegisterCallbackSendMessage((octetsSent: Buffer, length: number, target: Buffer) => {
+        stack.RegisterCallbackSendMessage((octetsSent: Buffer, length: number, target: Buffer) => {
             sent.push([text(octetsSent), text(target)]);
             return length;
         });

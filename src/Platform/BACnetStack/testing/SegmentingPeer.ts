@@ -27,7 +27,7 @@ interface Transfer {
 /** A BACnet/IP device that sends in segments, as clauses 5.4.4 and 5.4.5 have it: our own layer only receives them. */
 export class SegmentingPeer implements Joined {
     private readonly callbacks: Record<string, Callback> = {};
-    private readonly transfers: Transfer[] = [];
+    readonly transfers: Transfer[] = [];
     readonly answers: ApduHeader[] = [];
     RegisterCallbackSendMessage = this.registration('send');
     RegisterCallbackRecvMessage = this.registration('receive');
@@ -41,9 +41,9 @@ export class SegmentingPeer implements Joined {
         private readonly proposedWindowSize: number,
     ) {}
 
-    /** Sends a confirmed request in segments; the transfer tells how it ends. */
-    request(to: Uint8Array, invokeId: number, service: number, body: Uint8Array): Readonly<{ outcome: Outcome }> {
-        return this.start(Buffer.from(to), invokeId, false, body, segment => ({
+    /** Sends a confirmed request in segments. */
+    request(to: Uint8Array, invokeId: number, service: number, body: Uint8Array): void {
+        this.start(Buffer.from(to), invokeId, false, body, segment => ({
             kind: 'confirmedRequest',
             invokeId,
             service,
@@ -96,7 +96,7 @@ export class SegmentingPeer implements Joined {
         }
     }
 
-    private start(to: Buffer, invokeId: number, server: boolean, body: Uint8Array, header: Transfer['header']): Transfer {
+    private start(to: Buffer, invokeId: number, server: boolean, body: Uint8Array, header: Transfer['header']): void {
         const parts: Uint8Array[] = [];
         for (let at = 0; at < body.length; at += this.partLength) parts.push(body.subarray(at, at + this.partLength));
         const transfer: Transfer = {
@@ -113,7 +113,6 @@ export class SegmentingPeer implements Joined {
         };
         this.transfers.push(transfer);
         this.fillWindow(transfer);
-        return transfer;
     }
 
     private acknowledge(transfer: Transfer, sequenceNumber: number, windowSize: number): void {
