@@ -24,7 +24,8 @@ export function ReportRendererCrash({ state, dialogs }: Program, window: AppWind
     window.on('pageGone', (reason, exitCode) => {
         if (reason === 'clean-exit') return;
         logger.error(`Renderer process gone reason=${reason} exitCode=${exitCode} url=${window.address}`);
-        if (state.isApplicationClosing || state.quitSignalReceived) return; // these end the windows' processes too
+        // These end the windows' processes too.
+        if (state.isApplicationClosing || state.quitSignalReceived || state.isShowingErrorDialog) return;
         const text = `A renderer process has stopped (${reason}). Please check the logs for details.`;
         askMessage(dialogs, { kind: 'error', title: 'Renderer Crash', text }).catch((error: Error) =>
             logger.error(`Renderer crash dialog failed: ${error.message}`),

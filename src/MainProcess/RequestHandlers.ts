@@ -1,0 +1,76 @@
+import { BrokerNames } from '../Common/BrokerNames';
+import { OpenExternalIfSafe } from './OpenElsewhere';
+import type { Program } from './Program';
+import { RegisterClientStartupErrorHandler } from './RequestHandlersClientStartupError';
+import { RegisterCloudPushHandlers } from './RequestHandlersCloudPush';
+import { RegisterFileHandlers } from './RequestHandlersFiles';
+import { RegisterReferenceGuideHandlers } from './RequestHandlersReferenceGuide';
+import { BringMainWindowForward, fieldsOf, ListenOrTell, logger, messageOf, ServiceOf } from './RequestHandlersShared';
+
+/** What the windows may ask of the main process itself; no payload is trusted. Messages between windows are the broker's. */
+export function RegisterRequestHandlers(program: Program): void {
+    RegisterFileHandlers(program);
+    RegisterWindowHandlers(program);
+    RegisterReportHandler(program);
+    RegisterCloudPushHandlers(program);
+    RegisterReferenceGuideHandlers(program);
+    RegisterClientStartupErrorHandler(program);
+
+    const { shell } = program;
+    shell.listen(BrokerNames.EVENT_MAIN_OPEN_WEB, (_, address) => void OpenExternalIfSafe(address, 'EVENT_MAIN_OPEN_WEB'));
+    shell.handle(BrokerNames.EVENT_MAIN_CHECK_FOR_UPDATES, async () => {
+        try {
+            return await ServiceOf(program, 'updates').CheckForUpdates();
+        } catch (error) {
+            return { error: messageOf(error) };
+        }
+    });
+    shell.handle(BrokerNames.EVENT_MAIN_SUBMIT_FEEDBACK, async (_, feedback) => {
+        try {
+            return await ServiceOf(program, 'feedback').SubmitFeedback(feedback);
+        } catch (error) {
+            return { ok: false, error: messageOf(error), code: 'SUBMIT_FAILED' };
+        }
+    });
+}
+
+function RegisterWindowHandlers(program: Program): void {
+    const { shell, state } = program;
+
+    shell.listen(BrokerNames.EVENT_MAIN_OPEN_DIALOG, (from, address) => {
+        if (typeof address !== 'string') return;
+        const { frontend } = state.windows;
+        frontend?.send(BrokerNames.EVENT_FRONTEND_OPEN_DIALOG, address);
+        if (from !== frontend) void BringMainWindowForward(program); // the dialog would open out of sight
+    });
+    const openFailure = 'Failed to open monitorList from main:openWindow';
+    ListenOrTell(program, BrokerNames.EVENT_MAIN_OPEN_WINDOW, openFailure, async name => {
+        if (name === 'monitorList') await ServiceOf(program, 'monitorList').RequestOpenMonitorListWindow();
+    });
+    ListenOrTell(program, BrokerNames.EVENT_MONITOR_LIST_OPEN_WINDOW, 'Failed to open the monitor list', payload => {
+        const background = fieldsOf(payload).background === true;
+        return ServiceOf(program, 'monitorList').RequestOpenMonitorListWindow({ background });
+    });
+}
+
+/** The map comes as it is, or as its JSON text. */
+function readPropertyMap(payload: unknown): Record<string, unknown> {
+    let map = payload;
+    if (typeof payload === 'string') {
+        try {
+            map = JSON.parse(payload);
+        } catch {} // reported below
+    }
+    if (typeof map === 'object' && map !== null && !Array.isArray(map)) return map as Record<string, unknown>;
+    throw new Error("The window's data for the report could not be read.");
+}
+
+function RegisterReportHandler(program: Program): void {
+    program.shell.listen(BrokerNames.EVENT_MAIN_GENERATE_REPORTS, (from, payload) => {
+        const generate = async () => ServiceOf(program, 'reports').GenerateReports(readPropertyMap(payload), from);
+        generate().catch(error => {
+            logger.error(`Failed to generate the reports: ${messageOf(error)}`);
+            from.send(BrokerNames.EVENT_FRONTEND_GENERATE_REPORTS, { state: 'error', message: messageOf(error) });
+        });
+    });
+}
