@@ -30,7 +30,8 @@ export function encode<T>(type: Type<T>, value: T): Uint8Array {
 
 /** The value of the octets, which must hold nothing else; throws DecodeError and nothing else. */
 export function decode<T>(type: Type<T>, octets: Uint8Array): T {
-    const reader = new TagReader(octets);
+    // What a Buffer hands out of itself is no copy.
+    const reader = new TagReader(new Uint8Array(octets.buffer, octets.byteOffset, octets.length));
     const value = type.read(reader);
     if (reader.offset < reader.end) throw new DecodeError('tooManyArguments', 'More octets follow than belong to the value.');
     return value;

@@ -38,6 +38,7 @@ export const authenticationPolicy = named(
             0,
             listOf(sequence({ credentialDataInput: tagged(0, deviceObjectReference), index: tagged(1, unsigned) }), {
                 element: 'PolicyEntry',
+                uncounted: true,
             }),
         ),
         orderEnforced: tagged(1, boolean),

@@ -8,7 +8,10 @@ const direction = enumeration('BACnetLiftCarDirection');
 export const assignedLandingCalls = named(
     'AssignedLandingCalls',
     sequence({
-        landingCalls: tagged(0, listOf(sequence({ floorNumber, direction: tagged(1, direction) }), { element: 'LandingCall' })),
+        landingCalls: tagged(
+            0,
+            listOf(sequence({ floorNumber, direction: tagged(1, direction) }), { element: 'LandingCall', uncounted: true }),
+        ),
     }),
 );
 
@@ -26,9 +29,15 @@ export const landingDoorStatus = named(
     sequence({
         landingDoors: tagged(
             0,
-            listOf(sequence({ floorNumber, doorStatus: tagged(1, enumeration('BACnetDoorStatus')) }), { element: 'LandingDoor' }),
+            listOf(sequence({ floorNumber, doorStatus: tagged(1, enumeration('BACnetDoorStatus')) }), {
+                element: 'LandingDoor',
+                uncounted: true,
+            }),
         ),
     }),
 );
 
-export const liftCarCallList = named('LiftCarCallList', sequence({ floorNumbers: tagged(0, listOf(unsigned)) }));
+export const liftCarCallList = named(
+    'LiftCarCallList',
+    sequence({ floorNumbers: tagged(0, listOf(unsigned, { uncounted: true })) }),
+);

@@ -42,7 +42,10 @@ export const logMultipleRecord = named(
                 logStatus,
                 logData: tagged(
                     1,
-                    listOf(choice({ ...loggedValues(0), anyValue: tagged(8, anyValue) }), { element: 'LogDatum' }),
+                    listOf(choice({ ...loggedValues(0), anyValue: tagged(8, anyValue) }), {
+                        element: 'LogDatum',
+                        uncounted: true,
+                    }),
                 ),
                 timeChange: tagged(2, real),
             }),

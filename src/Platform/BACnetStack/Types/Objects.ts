@@ -68,6 +68,7 @@ export const actionList = named(
                         writeSuccessful: tagged(8, boolean),
                     }),
                 ),
+                { uncounted: true },
             ),
         ),
     }),
@@ -85,7 +86,10 @@ export const propertyAccessResult = named(
 );
 
 export const nameValue = named('NameValue', sequence({ name: tagged(0, characterString), value: optional(valueOrDateTime) }));
-export const nameValueCollection = named('NameValueCollection', sequence({ members: tagged(0, listOf(nameValue)) }));
+export const nameValueCollection = named(
+    'NameValueCollection',
+    sequence({ members: tagged(0, listOf(nameValue, { uncounted: true })) }),
+);
 
 const channelConstructed = {
     LightingCommand: tagged(0, lightingCommand),
