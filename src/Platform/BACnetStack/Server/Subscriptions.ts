@@ -2,7 +2,7 @@ import { decodeApplicationValue } from '../Codec/ApplicationValue';
 import { encode } from '../Codec/Type';
 import type { Address, Transport } from '../Engine/Contracts';
 import { confirmedServices, unconfirmedServices } from '../Messages/Services';
-import { deviceObject, type HostedDevice, type HostedObject } from './Devices';
+import { DEVICE, deviceObject, type HostedDevice, type HostedObject } from './Devices';
 import { localTime } from './LocalTime';
 import { properties } from './PropertyNumbers';
 import type { PropertyReader } from './Reading';
@@ -69,7 +69,7 @@ const RETRY_INTERVAL = 10;
 
 /** The subscriptions of all hosted devices and the notifications that they are owed. Everything leaves from `tick`. */
 export class Subscriptions {
-    private readonly subscriptions = new Map<string, Subscription>();
+    private readonly byDevice = new Map<HostedDevice, Map<string, Subscription>>();
     private readonly byObject = new Map<HostedObject, Set<Subscription>>();
     private readonly due = new Set<Subscription>();
     private swept = 0;
@@ -81,7 +81,7 @@ export class Subscriptions {
 
     /** Adds the watches to the subscription of this key, or renews it; throws when the device has no room for them. */
     subscribe(terms: Omit<Subscription, 'watches' | 'isUnderWay' | 'retries'>, watches: readonly Watch[]): void {
-        const known = this.subscriptions.get(terms.key);
+        const known = this.byDevice.get(terms.device)?.get(terms.key);
         const all = new Map(known?.watches);
         for (const watch of watches)
             all.set(watchKey(watch), { ...watch, isReported: true, reported: this.transport.now(), told: undefined });
@@ -93,8 +93,8 @@ export class Subscriptions {
     }
 
     /** Ends the subscription, or only these of its watches. What isn't there needs no cancellation. */
-    cancel(key: string, watches?: readonly Watch[]): void {
-        const subscription = this.subscriptions.get(key);
+    cancel(device: HostedDevice, key: string, watches?: readonly Watch[]): void {
+        const subscription = this.byDevice.get(device)?.get(key);
         if (!subscription) return;
         this.end(subscription);
         for (const watch of watches ?? []) subscription.watches.delete(watchKey(watch));
@@ -102,7 +102,7 @@ export class Subscriptions {
     }
 
     ofDevice(device: HostedDevice): Subscription[] {
-        return [...this.subscriptions.values()].filter(subscription => subscription.device === device);
+        return [...(this.byDevice.get(device)?.values() ?? [])];
     }
 
     /** Seconds until it ends; 0: without end. */
@@ -125,13 +125,14 @@ export class Subscriptions {
     forget(object: HostedObject): void {
         for (const subscription of this.byObject.get(object) ?? []) {
             const watches = [...subscription.watches.values()].filter(watch => watch.object === object);
-            this.cancel(subscription.key, watches);
+            this.cancel(subscription.device, subscription.key, watches);
         }
         this.byObject.delete(object);
     }
 
     forgetDevice(device: HostedDevice): void {
         for (const subscription of this.ofDevice(device)) this.end(subscription);
+        this.byDevice.delete(device);
     }
 
     /** Sends one notification, if one is due. */
@@ -148,14 +149,16 @@ export class Subscriptions {
 
     private sweep(now: number): void {
         this.swept = now;
-        for (const subscription of this.subscriptions.values()) {
+        for (const subscription of [...this.byDevice.keys()].flatMap(device => this.ofDevice(device))) {
             if (subscription.ends !== undefined && subscription.ends <= now) this.end(subscription);
             else if (subscription.retries !== undefined && subscription.retries <= now) this.due.add(subscription);
         }
     }
 
     private add(subscription: Subscription): void {
-        this.subscriptions.set(subscription.key, subscription);
+        const ofDevice = this.byDevice.get(subscription.device);
+        if (ofDevice) ofDevice.set(subscription.key, subscription);
+        else this.byDevice.set(subscription.device, new Map([[subscription.key, subscription]]));
         this.due.add(subscription);
         for (const { object } of subscription.watches.values()) {
             const subscriptions = this.byObject.get(object);
@@ -165,7 +168,7 @@ export class Subscriptions {
     }
 
     private end(subscription: Subscription): void {
-        this.subscriptions.delete(subscription.key);
+        this.byDevice.get(subscription.device)?.delete(subscription.key);
         this.due.delete(subscription);
         for (const { object } of subscription.watches.values()) this.byObject.get(object)?.delete(subscription);
     }
@@ -210,14 +213,13 @@ export class Subscriptions {
         for (const watch of subscription.watches.values()) {
             if (!watch.isReported) continue;
             const now = this.look(watch, room);
-            if (now === 'tooLong') {
-                // The next notification carries it; one that no notification can carry is never told.
-                if (changes.length > 0) this.due.add(subscription);
-                else watch.isReported = false;
+            if (now === 'tooLong' && changes.length > 0) {
+                // The next notification carries it.
+                this.due.add(subscription);
                 break;
             }
             watch.isReported = false;
-            if (!now || !hasChanged(now, watch.told, this.increment(watch))) continue;
+            if (!now || now === 'tooLong' || !hasChanged(now, watch.told, this.increment(watch))) continue;
             watch.told = now;
             changes.push({ watch, now });
             room -= now.value.length + VALUE_OVERHEAD;
@@ -280,9 +282,10 @@ export class Subscriptions {
     }
 }
 
-function watchKey({ object, property, index }: Watch): string {
-    const { type, instance } = object.identifier;
-    return `${type}/${instance}/${property}/${index ?? ''}`;
+/** A Device object keeps its subscriptions when it is renumbered. */
+export function watchKey({ object: { identifier }, property, index }: Watch): string {
+    const { type, instance } = identifier;
+    return `${type}/${type === DEVICE ? '' : instance}/${property}/${index ?? ''}`;
 }
 
 function isSame(one: Uint8Array | undefined, other: Uint8Array | undefined): boolean {

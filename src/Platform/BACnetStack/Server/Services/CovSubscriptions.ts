@@ -4,9 +4,9 @@ import { peerKey } from '../../Engine/Routes';
 import { confirmedServices } from '../../Messages/Services';
 import { isSubscribable } from '../Devices';
 import { properties } from '../PropertyNumbers';
-import { hasProperty } from '../Reading';
+import { hasProperty, type PropertyReader } from '../Reading';
 import { atPart, errorClasses, errorCodes, Refusal, TooLong } from '../Refusal';
-import type { Subscription, Watch } from '../Subscriptions';
+import { watchKey, type Subscription, type Watch } from '../Subscriptions';
 import { confirmed, requireObject, type Call, type ConfirmedService, type Hosting } from './Service';
 
 const { subscribeCov, subscribeCovProperty, subscribeCovPropertyMultiple } = confirmedServices;
@@ -25,18 +25,13 @@ function isCancellation({ issueConfirmedNotifications, lifetime }: Terms): boole
     return issueConfirmedNotifications === undefined;
 }
 
-function change(
-    kind: Subscription['kind'],
-    part: string,
-    request: Terms,
-    watches: readonly Watch[],
-    call: Call,
-    { subscriptions, transport }: Hosting,
-): void {
+function change(kind: Subscription['kind'], request: Terms, watches: readonly Watch[], call: Call, hosting: Hosting): void {
     const { device, from, room } = call;
+    const { subscriptions, transport } = hosting;
     const { subscriberProcessIdentifier: processIdentifier, issueConfirmedNotifications = false, lifetime = 0 } = request;
-    const key = [device.instance, kind, peerKey(from), processIdentifier, part].join('/');
-    if (isCancellation(request)) return subscriptions.cancel(key, watches.length > 0 ? watches : undefined);
+    const part = kind === 'multiple' ? '' : watches.map(watchKey).join();
+    const key = [kind, peerKey(from), processIdentifier, part].join('/');
+    if (isCancellation(request)) return subscriptions.cancel(device, key, watches.length > 0 ? watches : undefined);
     if (watches.length === 0) throw new DecodeError('missingRequiredParameter', 'The subscription names no property.');
     if (lifetime > device.maxLifetime) throw new Refusal(errorCodes.parameterOutOfRange);
     const ends = lifetime > 0 ? transport.elapsed() + lifetime : undefined;
@@ -62,12 +57,16 @@ function watchProperty(
     const object = requireObject(device, identifier);
     if (!hasProperty(object, property)) throw new Refusal(errorCodes.unknownProperty);
     if (!isSubscribable(object, property)) throw new Refusal(errorCodes.notCovProperty);
+    return readable({ object, property, index, increment, isTimestamped }, room, reader);
+}
+
+function readable(watch: Watch, room: number, reader: PropertyReader): Watch {
     try {
-        reader.read(object, property, index, room);
+        reader.read(watch.object, watch.property, watch.index, room);
+        return watch;
     } catch (error) {
         throw error instanceof TooLong ? new Refusal(errorCodes.covSubscriptionFailed) : error;
     }
-    return { object, property, index, increment, isTimestamped };
 }
 
 export const subscriptionServices: ConfirmedService[] = [
@@ -76,16 +75,14 @@ export const subscriptionServices: ConfirmedService[] = [
         if (!isSubscribable(object, properties.presentValue)) {
             throw new Refusal(errorCodes.optionalFunctionalityNotSupported, errorClasses.object);
         }
-        const { type, instance } = object.identifier;
         const watch = { object, property: properties.presentValue, index: undefined, increment: undefined, isTimestamped: false };
-        change('object', `${type}/${instance}`, request, [watch], call, hosting);
+        change('object', request, [readable(watch, call.room, hosting.reader)], call, hosting);
     }),
 
     confirmed(subscribeCovProperty, 38, (request, call, hosting) => {
         const { monitoredObjectIdentifier, monitoredPropertyIdentifier } = request;
         const watch = watchProperty(monitoredObjectIdentifier, monitoredPropertyIdentifier, request, call, hosting);
-        const { type, instance } = watch.object.identifier;
-        change('property', `${type}/${instance}/${watch.property}/${watch.index ?? ''}`, request, [watch], call, hosting);
+        change('property', request, [watch], call, hosting);
     }),
 
     /** All of it or nothing: the first property that can't be watched ends the request. */
@@ -101,7 +98,7 @@ export const subscriptionServices: ConfirmedService[] = [
                         ),
                     ),
             );
-            change('multiple', '', request, watches, call, hosting);
+            change('multiple', request, watches, call, hosting);
         },
         (error, { objectIdentifier, propertyIdentifier, propertyArrayIndex }) =>
             objectIdentifier && propertyIdentifier !== undefined

@@ -1,5 +1,5 @@
 import { encode, type ValueOf } from '../../Codec/Type';
-import type { Address } from '../../Engine/Contracts';
+import type { Address, HostedValues } from '../../Engine/Contracts';
 import { Engine } from '../../Engine/Engine';
 import { engineFunctions } from '../../Engine/Functions';
 import { confirmedServices, unconfirmedServices } from '../../Messages/Services';
@@ -18,11 +18,14 @@ export const DEVICE_INSTANCE = 1234;
 export class Site {
     readonly wire = new Wire();
     readonly functions: HostedFunctions;
+    readonly hosted: HostedValues;
     readonly table: HostedTable;
     readonly device: Node;
     readonly peer: Node;
     /** All that the device has sent, for a judge. */
     readonly answers: JudgedFrame[] = [];
+    /** Whether the peer acknowledges what the device notifies. */
+    isAcknowledging = true;
     private readonly asker = new Engine();
 
     constructor(
@@ -33,9 +36,19 @@ export class Site {
         const server = createServer(engine);
         engine.attach(server);
         this.functions = server.functions;
+        this.hosted = server.hosted;
         this.table = new HostedTable(table, server.functions);
         this.device = this.wire.join(engineFunctions(engine), addresses[0]!);
         this.peer = this.wire.join(engineFunctions(this.asker), addresses[1]!);
+        this.asker.attach({
+            hosted: { iAm: () => undefined, value: () => undefined, ipBroadcast: () => undefined },
+            requests: {
+                answer: () => (this.isAcknowledging ? { kind: 'simple' } : undefined),
+                take: () => undefined,
+                tick: () => false,
+                segmentation: () => ({ accepted: false, maxSegments: 1, windowSize: 1, timeoutMs: 5000 }),
+            },
+        });
         this.functions.AddDevice(DEVICE_INSTANCE);
         for (const [object, properties] of Object.entries(table)) {
             const [type, instance] = object.split(',').map(Number) as [number, number];
@@ -79,7 +92,7 @@ export class Site {
 }
 
 function inOneLine(frame: JudgedFrame): string {
-    const { NPDU, BVLL, ...pdu } = treeOf(frame);
+    const { NPDU: _npdu, BVLL: _bvll, ...pdu } = treeOf(frame);
     const [[kind, { ...content }]] = Object.entries(pdu) as [[string, Record<string, unknown>]];
     const reason = content._rejectReason ?? content._abortReason;
     for (const name of Object.keys(content)) if (name.startsWith('_')) delete content[name];

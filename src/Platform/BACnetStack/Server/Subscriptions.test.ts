@@ -1,0 +1,164 @@
+import { beforeEach, describe, expect, it } from 'vitest';
+import { judge } from '../testing/Judge';
+import { DEVICE_INSTANCE, Site } from './testing/Site';
+
+const PRESENT_VALUE = 85;
+const COV_INCREMENT = 22;
+const STATUS_FLAGS = 111;
+const room = { type: 2, instance: 1 };
+const fan = { type: 5, instance: 1 };
+const everyNotification = { subscriberProcessIdentifier: 7, monitoredObjectIdentifier: room, issueConfirmedNotifications: false };
+
+let site: Site;
+beforeEach(() => {
+    site = new Site({
+        '2,1': { 77: 'Room', [PRESENT_VALUE]: 21.5, [COV_INCREMENT]: 0.5, [STATUS_FLAGS]: '0000', 117: 62 },
+        '5,1': { [PRESENT_VALUE]: 0, [STATUS_FLAGS]: '0000' },
+        '2,2': { [PRESENT_VALUE]: 1 },
+    });
+    for (const { type, instance } of [room, fan]) {
+        for (const property of [PRESENT_VALUE, STATUS_FLAGS]) {
+            site.functions.SetPropertySubscribable(DEVICE_INSTANCE, type, instance, property, true);
+        }
+    }
+    site.functions.SetServiceEnabled(DEVICE_INSTANCE, 41, true);
+});
+
+/** Changes a value as the system does, which reports it more than once. */
+function change({ type, instance }: typeof room, property: number, value: unknown): string {
+    site.table.table[`${type},${instance}`]![property] = value;
+    for (const reported of [property, property, STATUS_FLAGS]) {
+        expect(site.functions.UpdateValue(DEVICE_INSTANCE, type, instance, reported)).toBe(true);
+    }
+    return site.after(1);
+}
+
+const told = (answer: string) => [...answer.matchAll(/Value:\{(\w+:[^{}]*)\}/g)].map(([, value]) => value);
+
+describe('SubscribeCOV', () => {
+    it('is followed by the value at once, then by each real change alone', () => {
+        expect(site.ask('subscribeCov', everyNotification)).toBe(
+            'SimpleAck then UnconfirmedRequest UnconfirmedCovNotificationRequest:{SubscriberProcessIdentifier:7,' +
+                'InitiatingDeviceIdentifier:device, 1234,MonitoredObjectIdentifier:analogValue, 1,TimeRemaining:0,' +
+                'ListOfValues:{_count:2,PropertyValue:[{PropertyIdentifier:presentValue,Value:{Real:21.5}},' +
+                '{PropertyIdentifier:statusFlags,Value:{BitString:b0000}}]}}',
+        );
+        expect(change(room, PRESENT_VALUE, 21.5)).toBe('');
+        expect(change(room, PRESENT_VALUE, 21.9)).toBe('');
+        expect(told(change(room, PRESENT_VALUE, 22))).toEqual(['Real:22.0', 'BitString:b0000']);
+        expect(told(change(room, STATUS_FLAGS, '0001'))).toEqual(['Real:22.0', 'BitString:b0001']);
+        expect(change(fan, PRESENT_VALUE, 1)).toBe('');
+        // 21.8 - 21.7 is less than 0.1 in single precision.
+        site.table.table['2,1']![COV_INCREMENT] = 0.1;
+        for (const value of [21.7, 21.8]) expect(told(change(room, PRESENT_VALUE, value))).toContain(`Real:${value}`);
+
+        expect(site.ask('subscribeCov', { ...everyNotification, issueConfirmedNotifications: undefined })).toBe('SimpleAck');
+        expect(change(room, PRESENT_VALUE, 50)).toBe('');
+        expect(judge(site.answers).flat()).toEqual([]);
+    });
+
+    it('ends after its lifetime, with the object, or with the device', () => {
+        site.ask('subscribeCov', { ...everyNotification, lifetime: 60 });
+        site.after(50);
+        expect(change(room, PRESENT_VALUE, 30)).toContain('TimeRemaining:10');
+        site.after(10);
+        expect(change(room, PRESENT_VALUE, 40)).toBe('');
+
+        site.ask('subscribeCov', everyNotification);
+        expect(site.functions.RemoveObject(DEVICE_INSTANCE, 2, 1)).toBe(true);
+        expect(site.functions.AddObject(DEVICE_INSTANCE, 2, 1)).toBe(true);
+        expect(change(room, PRESENT_VALUE, 50)).toBe('');
+    });
+
+    it('is renewed, never doubled, also once the device has another number', () => {
+        site.ask('subscribeCov', everyNotification);
+        expect(site.functions.UpdateDeviceInstance(DEVICE_INSTANCE, 5)).toBe(true);
+        site.ask('subscribeCov', everyNotification);
+        site.table.table['2,1']![PRESENT_VALUE] = 30;
+        expect(site.functions.UpdateValue(5, 2, 1, PRESENT_VALUE)).toBe(true);
+        expect(site.after(1).match(/Real:30/g)).toHaveLength(1);
+    });
+
+    it('is refused for what it can not watch or has no room for', () => {
+        const subscribe = (instance: number, more = {}) =>
+            site.ask('subscribeCov', { ...everyNotification, monitoredObjectIdentifier: { type: 2, instance }, ...more });
+        site.functions.SetCOVSettings(DEVICE_INSTANCE, 1, 100);
+        expect(subscribe(9)).toContain('ErrorClass:object,ErrorCode:unknownObject');
+        expect(subscribe(2)).toContain('ErrorClass:object,ErrorCode:optionalFunctionalityNotSupported');
+        expect(subscribe(1, { lifetime: 101 })).toContain('ErrorClass:services,ErrorCode:parameterOutOfRange');
+        expect(subscribe(1, { issueConfirmedNotifications: undefined, lifetime: 5 })).toBe('Reject missingRequiredParameter');
+        expect(subscribe(1)).toMatch(/^SimpleAck/);
+        expect(subscribe(1)).toMatch(/^SimpleAck/);
+        expect(subscribe(1, { subscriberProcessIdentifier: 8 })).toContain(
+            'ErrorClass:resources,ErrorCode:noSpaceToAddListElement',
+        );
+    });
+
+    it('tells a subscriber that was out of reach what it has missed', () => {
+        const confirmed = { ...everyNotification, issueConfirmedNotifications: true };
+        expect(site.ask('subscribeCov', confirmed)).toContain('ConfirmedCovNotificationRequest');
+        site.isAcknowledging = false;
+        expect(change(room, PRESENT_VALUE, 30).match(/Real:30/g)).toHaveLength(1);
+        // The next one waits for the answer to the first.
+        expect(change(room, PRESENT_VALUE, 31)).toBe('');
+        site.after(20);
+        site.isAcknowledging = true;
+        expect(site.after(20)).toContain('Real:31.0');
+
+        site.device.isDown = true;
+        expect(change(room, PRESENT_VALUE, 32)).toBe('');
+        site.device.isDown = false;
+        expect(told(site.after(11))).toEqual(['Real:32.0', 'BitString:b0000']);
+    });
+
+    it('waits while DeviceCommunicationControl keeps the device from starting anything', () => {
+        site.ask('subscribeCov', everyNotification);
+        site.functions.SetServiceEnabled(DEVICE_INSTANCE, 17, true);
+        site.functions.RegisterCallbackDeviceCommunicationControl(() => true);
+        expect(site.ask('deviceCommunicationControl', { enableDisable: 2, timeDuration: 1 })).toBe('SimpleAck');
+        expect(change(room, PRESENT_VALUE, 30)).toBe('');
+        expect(site.tell('whoIs', {})).toContain('IAmRequest');
+        expect(told(site.after(60))).toEqual(['Real:30.0', 'BitString:b0000']);
+    });
+});
+
+it('SubscribeCOVProperty watches one property by its own increment', () => {
+    const subscribe = (propertyIdentifier: number) =>
+        site.ask('subscribeCovProperty', {
+            ...everyNotification,
+            monitoredPropertyIdentifier: { propertyIdentifier },
+            covIncrement: 5,
+        });
+    expect(subscribe(117)).toContain('ErrorClass:property,ErrorCode:notCovProperty');
+    expect(subscribe(9999)).toContain('ErrorClass:property,ErrorCode:unknownProperty');
+    expect(subscribe(PRESENT_VALUE)).toContain('Real:21.5');
+    expect(change(room, PRESENT_VALUE, 26)).toBe('');
+    expect(told(change(room, PRESENT_VALUE, 26.5))).toEqual(['Real:26.5', 'BitString:b0000']);
+    const active = site.ask('readProperty', {
+        objectIdentifier: { type: 8, instance: DEVICE_INSTANCE },
+        propertyIdentifier: 152,
+    });
+    expect(active).toContain('Recipient:{Recipient:{Address:{NetworkNumber:0,MacAddress:0xC0000202BAC0}},ProcessIdentifier:7}');
+    expect(judge(site.answers).flat()).toEqual([]);
+});
+
+it('SubscribeCOVPropertyMultiple tells changes together, with their times', () => {
+    const specification = (monitoredObjectIdentifier: typeof room, propertyIdentifier = PRESENT_VALUE) => ({
+        monitoredObjectIdentifier,
+        listOfCovReferences: [{ monitoredProperty: { propertyIdentifier }, timestamped: true }],
+    });
+    const subscribe = (...listOfCovSubscriptionSpecifications: ReturnType<typeof specification>[]) =>
+        site.ask('subscribeCovPropertyMultiple', { ...everyNotification, lifetime: 60, listOfCovSubscriptionSpecifications });
+    const failed = subscribe(specification(room), specification(fan, 4));
+    expect(failed).toContain('ErrorCode:unknownProperty');
+    expect(failed).toContain(
+        'MonitoredObjectIdentifier:binaryValue, 1,MonitoredPropertyReference:{PropertyIdentifier:activeText}',
+    );
+    expect(change(room, PRESENT_VALUE, 30)).toBe('');
+
+    expect(subscribe(specification(room), specification(fan))).toMatch(
+        /^SimpleAck then .*TimeRemaining:60,Timestamp:.*analogValue, 1.*Real:30.0.*TimeOfChange:.*binaryValue, 1.*BinaryPV:inactive/,
+    );
+    expect(told(change(fan, PRESENT_VALUE, 1))).toEqual(['BinaryPV:active']);
+    expect(judge(site.answers).flat()).toEqual([]);
+});
