@@ -12,14 +12,16 @@ const steps = [
         window: 'bacnetClient',
         question: BrokerNames.EVENT_BACNET_CLIENT_APP_CLOSING,
         answer: BrokerNames.EVENT_BACNET_CLIENT_APP_CLOSED,
-        limit: ['BROKER_BACKEND_CLOSE_ACK_TIMEOUT_MS', 6000],
+        limitVariable: 'BROKER_BACKEND_CLOSE_ACK_TIMEOUT_MS',
+        defaultLimitMs: 6000,
     },
     {
         label: 'frontend',
         window: 'frontend',
         question: BrokerNames.EVENT_FRONTEND_APP_CLOSING,
         answer: BrokerNames.EVENT_FRONTEND_APP_CLOSED,
-        limit: ['BROKER_FRONTEND_CLOSE_ACK_TIMEOUT_MS', 3000],
+        limitVariable: 'BROKER_FRONTEND_CLOSE_ACK_TIMEOUT_MS',
+        defaultLimitMs: 3000,
     },
 ] as const;
 
@@ -28,9 +30,9 @@ const outcomes = { answered: 'closed', timeout: 'timeout', gone: 'skipped' } as 
 /** Asks the windows to stop, the client window first. Never fails; each step's result says how it went, as in "backend closed". */
 export async function CloseWindows(channels: ChannelEndpoint, windows: BrokerWindows, logger: Logger): Promise<string[]> {
     const results: string[] = [];
-    for (const { label, window, question, answer, limit } of steps) {
+    for (const { label, window, question, answer, limitVariable, defaultLimitMs } of steps) {
         logger.debug(`${label}:AppClosing`);
-        const limitMs = ReadEnvDuration(...limit, MIN_CLOSE_ACK_TIMEOUT_MS, logger);
+        const limitMs = ReadEnvDuration(limitVariable, defaultLimitMs, MIN_CLOSE_ACK_TIMEOUT_MS, logger);
         const startedAt = performance.now();
         const { kind } = await AskWindow(channels, windows[window], question, answer, limitMs);
         const elapsedMs = Math.round(performance.now() - startedAt);

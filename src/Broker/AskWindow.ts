@@ -17,14 +17,14 @@ export function AskWindow(
         const finish = (answer: WindowAnswer) => {
             clearTimeout(timer);
             channels.unlisten(answerChannel, onAnswer);
-            window.off('pageGone', onGone);
+            window.off('pageGone', onGone).off('closed', onGone);
             resolve(answer);
         };
         const onAnswer = (from: AppWindow, payload: unknown) => from === window && finish({ kind: 'answered', payload });
         const onGone = () => finish({ kind: 'gone' });
         const timer = setTimeout(() => finish({ kind: 'timeout' }), limitMs);
         channels.listen(answerChannel, onAnswer);
-        window.on('pageGone', onGone);
+        window.on('pageGone', onGone).on('closed', onGone);
         if (!window.send(question)) finish({ kind: 'gone' });
     });
 }

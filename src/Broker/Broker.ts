@@ -1,27 +1,294 @@
+import { randomUUID } from 'node:crypto';
+import { BrokerNames } from '../Common/BrokerNames';
 import { loggerObj } from '../Common/Host/Logger';
+import type { Stats } from '../Common/Host/Stats';
+import { stats as processStats } from '../Common/Host/Stats';
+import type { PushToCloud } from '../MainProcess/Services';
+import type { AppWindow } from '../Platform/Shell';
 import { CloseWindows } from './AppClosing';
+import { AskWindow } from './AskWindow';
+import type { QueuedMessage } from './BACnetMessageQueue';
+import { BACnetMessageQueue } from './BACnetMessageQueue';
+import { ClientRoad } from './ClientRoad';
+import { MemoryLog, toMB } from './MemoryLog';
+import { summarizeMonitorDataForLog } from './MonitorListData';
+import { PayloadStats } from './PayloadStats';
+import { ProgressLog } from './ProgressLog';
+import { isTask, QueueMirror } from './QueueMirror';
+import { ReceivedPackets } from './ReceivedPackets';
+import { CLIENT_ROUTES, FRONTEND_ROUTES, MONITOR_LIST_RELAYS } from './Routes';
+import { StatsChannels } from './StatsChannels';
 import type { BrokerWindows, ChannelEndpoint } from './Types';
+import { isRecord } from './Types';
 
 const logger = loggerObj.child({ label: 'Broker' });
+
+const MAX_PROCEDURE_MESSAGES = 500;
+const MAX_SC_CERTIFICATE_MESSAGES = 200;
+const RESET_MACS_LIMIT_MS = 5000;
+
+/** These go to the main window one at a time; everything else that is sent to the message queue is of use only at once. */
+const pacedActions = new Set<string>([BrokerNames.EVENT_FRONTEND_NOTIFICATION, BrokerNames.EVENT_FRONTEND_OPEN_DIALOG]);
+
+/** This sentence reaches the user. */
+const NO_DESTINATION = 'The request names no destination, so it was not sent.';
+
+const CLIENT_STOPPED: QueuedMessage = {
+    action: BrokerNames.EVENT_FRONTEND_NOTIFICATION,
+    parameters: {
+        name: 'bacnetClientStopped',
+        parameters: {
+            type: 'danger',
+            isDismissable: true,
+            heading: 'The BACnet client has stopped',
+            message: 'Nothing can be sent or received any more. Restart the program to go on.',
+        },
+    },
+};
+
+export interface BrokerServices {
+    stats?: Stats;
+    cloudPush?: Pick<PushToCloud, 'RecordValue'>;
+}
 
 /** Carries every message between the windows, which never address each other. */
 export class Broker {
     private windowHandles: BrokerWindows = {};
     private isShuttingDown = false;
+    /** Windows that take nothing, since too much waits for them already. */
+    private readonly fullWindows = new Set<AppWindow>();
+    private latestDiscoveryProgress: unknown = null;
+    private covSubscriptions: unknown = [];
 
-    constructor(private readonly channels: ChannelEndpoint) {}
+    private readonly procedureProgressLog = new ProgressLog('string', MAX_PROCEDURE_MESSAGES);
+    private readonly scCertificateProgressLog = new ProgressLog('number', MAX_SC_CERTIFICATE_MESSAGES);
+    private readonly receivedPackets = new ReceivedPackets();
+    private readonly payloadStats = new PayloadStats();
+    private readonly memoryLog = new MemoryLog(() => this.memoryFigures(), logger);
+    private readonly messageQueue = new BACnetMessageQueue(message => this.ProcessMessage(message), logger);
+    private readonly statsChannels: StatsChannels;
+    private readonly queueMirror = new QueueMirror(value =>
+        this.statsChannels.SetStats({ key: ['General', 'BACnetQueueLength'], value }),
+    );
+    private readonly clientRoad = new ClientRoad({
+        send: (window, channel, payload) => this.safeIPCSend(window, channel, payload),
+        answer: result => this.sendToFrontend(BrokerNames.EVENT_FRONTEND_COMMAND_RESULT, result),
+        stopped: () => this.takeClientStop(),
+    });
+
+    /** What the broker does with some messages beside forwarding them to the client window. */
+    private readonly towardsClient: Record<string, (payload: unknown, forward: () => boolean) => void> = {
+        [BrokerNames.EVENT_BROKER_BACNET_QUEUE_PUSH]: (task, forward) => {
+            if (!isTask(task)) return void this.clientRoad.refuse(task, NO_DESTINATION);
+            this.clientRoad.openRequests.add(task);
+            if (forward()) this.queueMirror.push(task);
+        },
+        [BrokerNames.EVENT_BROKER_BACNET_QUEUE_CLEAR]: (payload, forward) => this.clearQueue(payload, forward),
+    };
+
+    /** What it does with some before it forwards them to the main window. */
+    private readonly towardsFrontend: Record<string, (payload: unknown) => unknown> = {
+        [BrokerNames.EVENT_BROKER_RECEIVED_PACKET_AS_JSON]: packet => {
+            this.clientRoad.openRequests.takePacket(packet);
+            return this.receivedPackets.sanitizeReceivedPacketForFrontend(packet);
+        },
+        [BrokerNames.EVENT_BROKER_COMMAND_RESULT]: result => {
+            this.clientRoad.openRequests.takeResult(result);
+            return result;
+        },
+        [BrokerNames.EVENT_BROKER_SEND_BACNET_ERROR]: error => ({ id: randomUUID(), error }),
+        [BrokerNames.EVENT_BROKER_PROCEDURE_PROGRESS]: message => {
+            this.clientRoad.openRequests.takeProgress(message);
+            this.procedureProgressLog.record(message);
+            return message;
+        },
+        [BrokerNames.EVENT_BROKER_SC_CERTIFICATE_PROGRESS]: message => {
+            this.clientRoad.openRequests.takeProgress(message);
+            this.scCertificateProgressLog.record(message);
+            return message;
+        },
+        [BrokerNames.EVENT_BROKER_COV_SUBSCRIPTIONS]: list => (this.covSubscriptions = list),
+    };
+
+    constructor(
+        private readonly channels: ChannelEndpoint,
+        private readonly services: BrokerServices = {},
+    ) {
+        const stats = services.stats ?? processStats;
+        stats.Set(['General', 'StartupDate'], new Date());
+        this.statsChannels = new StatsChannels(stats, change =>
+            this.sendToFrontend(BrokerNames.EVENT_FRONTEND_SET_BACNET_STATS, change),
+        );
+        this.SetupListeners();
+        this.memoryLog.start();
+    }
 
     /** All windows there are, each time one was created. */
     SetWindows(windows: BrokerWindows): void {
         this.windowHandles = { ...windows };
+        this.clientRoad.setWindow(windows.bacnetClient);
+    }
+
+    /** Shows the monitor list, which the main window feeds from then on. */
+    async OpenMonitorListWindow({ background = false } = {}): Promise<void> {
+        logger.debug(`monitorList:open:window${background ? ' (background)' : ''}`);
+        this.sendToFrontend(BrokerNames.EVENT_MONITOR_LIST_OPEN_WINDOW);
+        const window = this.windowHandles.monitorListWindow;
+        if (this.isShuttingDown || !window || window.destroyed) return;
+        try {
+            if (!background && window.minimized) await window.restore();
+            await window.show({ focus: !background });
+            // without the focus it may come up behind the main window
+            if (background) await window.raise();
+        } catch (error) {
+            logger.error(`Error showing window:${(error as Error).message}`);
+        }
     }
 
     /** Asks the windows to stop; from then on nothing else is sent to them. Never fails: the results say how it went. */
     async AppClosing(): Promise<string[]> {
         this.isShuttingDown = true;
+        this.statsChannels.close();
+        this.queueMirror.stop();
+        this.messageQueue.destroy();
+        this.memoryLog.stop();
         logger.debug('AppClosing: shutdown flag set, preventing further IPC operations');
         const results = await CloseWindows(this.channels, this.windowHandles, logger);
         logger.debug('AppClosing complete, continue with closing of application');
         return results;
+    }
+
+    private SetupListeners(): void {
+        for (const [channel, sentAs] of Object.entries(CLIENT_ROUTES)) {
+            const carry = this.towardsClient[channel];
+            this.listen(channel, payload => {
+                const forward = () => this.clientRoad.send(sentAs, payload);
+                if (carry) carry(payload, forward);
+                else forward();
+            });
+        }
+        for (const [channel, sentAs] of Object.entries(FRONTEND_ROUTES)) {
+            const prepare = this.towardsFrontend[channel];
+            this.listen(channel, payload => this.sendToFrontend(sentAs, prepare ? prepare(payload) : payload));
+        }
+        for (const [channel, { sentAs, to }] of Object.entries(MONITOR_LIST_RELAYS)) {
+            this.listen(channel, payload => to.forEach(name => this.safeIPCSend(this.windowHandles[name], sentAs, payload)));
+        }
+        this.listen(BrokerNames.EVENT_BROKER_MONITOR_LIST_UPDATE_DATA, data => this.takeMonitorListData(data));
+        this.listen(BrokerNames.EVENT_BROKER_BACNET_QUEUE_MIRROR_PUSH, task => this.queueMirror.push(task));
+        this.listen(BrokerNames.EVENT_BROKER_BACNET_QUEUE_MIRROR_REMOVE, task => this.queueMirror.remove(task));
+        this.listen(BrokerNames.EVENT_BROKER_BACNET_QUEUE_MIRROR_CLEAR, () => this.queueMirror.clear());
+        this.listen(BrokerNames.EVENT_BROKER_MESSAGE_QUEUE_PUSH, message => this.takeMessage(message));
+
+        const { channels } = this;
+        channels.listen(BrokerNames.EVENT_BACNET_CLIENT_READY, from => this.clientRoad.takeReady(from));
+        channels.handle(BrokerNames.EVENT_BROKER_ASYNC_BACNET_QUEUE_LENGTH, () => this.queueMirror.length);
+        channels.handle(BrokerNames.EVENT_BROKER_ASYNC_BACNET_QUEUE_DIAGNOSTICS, () => ({
+            ...this.queueMirror.diagnostics(),
+            latestDiscoveryProgress: this.latestDiscoveryProgress,
+        }));
+        channels.handle(BrokerNames.EVENT_BROKER_GET_PROCEDURE_PROGRESS, () => this.procedureProgressLog.all());
+        channels.handle(BrokerNames.EVENT_BROKER_GET_SC_CERTIFICATE_PROGRESS, () => this.scCertificateProgressLog.all());
+        channels.handle(BrokerNames.EVENT_BROKER_GET_COV_SUBSCRIPTIONS, () => this.covSubscriptions);
+        channels.handle(BrokerNames.EVENT_MSTP_RESET_OBSERVED_MACS, () => this.resetObservedMacs());
+        this.statsChannels.listen(channels);
+    }
+
+    private listen(channel: string, take: (payload: unknown) => unknown): void {
+        this.channels.listen(channel, (_, payload) => {
+            this.payloadStats.recordIpcPayload(channel, payload);
+            take(payload);
+        });
+    }
+
+    /** False: nobody is there to take the message, and it is lost. */
+    private safeIPCSend(window: AppWindow | undefined, channel: string, payload?: unknown): boolean {
+        if (this.isShuttingDown || window?.crashed) return false;
+        if (!window || window.destroyed) {
+            // the monitor list is created late
+            if (window || !channel.startsWith('monitorList:')) logger.warn(`The window is not there, cannot send: ${channel}`);
+            return false;
+        }
+        const isTaken = window.send(channel, payload);
+        if (isTaken) this.fullWindows.delete(window);
+        else if (!this.fullWindows.has(window)) {
+            this.fullWindows.add(window);
+            logger.warn(`The window ${window.name} does not keep up and loses messages, cannot send: ${channel}`);
+        }
+        return isTaken;
+    }
+
+    private sendToFrontend(channel: string, payload?: unknown): boolean {
+        return this.safeIPCSend(this.windowHandles.frontend, channel, payload);
+    }
+
+    private clearQueue(payload: unknown, forward: () => boolean): void {
+        const discoveryRunId = isRecord(payload) ? payload.discoveryRunId : undefined;
+        if (discoveryRunId === undefined) this.queueMirror.clear();
+        else if (discoveryRunId && typeof discoveryRunId === 'string') this.queueMirror.removeRun(discoveryRunId);
+        else return logger.warn('Refused to clear the queue of a discovery run without a name');
+        forward();
+    }
+
+    private takeMessage(message: unknown): void {
+        if (!isRecord(message) || typeof message.action !== 'string') {
+            return logger.warn('Dropped a message for the main window that names no channel');
+        }
+        const { action, parameters } = message;
+        if (action === BrokerNames.EVENT_FRONTEND_DISCOVERY_PROGRESS && isRecord(parameters)) {
+            this.latestDiscoveryProgress = parameters.progress;
+        }
+        if (pacedActions.has(action)) this.messageQueue.push({ action, parameters });
+        else this.sendToFrontend(action, parameters);
+    }
+
+    /** A message waits until there is a page to show it. */
+    private ProcessMessage({ action, parameters }: QueuedMessage): boolean {
+        return this.windowHandles.frontend !== undefined && this.sendToFrontend(action, parameters);
+    }
+
+    private takeMonitorListData(data: unknown): void {
+        logger.debug(summarizeMonitorDataForLog(data));
+        if (!isRecord(data)) return;
+        for (const [networkKey, values] of Object.entries(data)) this.services.cloudPush?.RecordValue(networkKey, values);
+    }
+
+    private takeClientStop(): void {
+        if (this.isShuttingDown) return;
+        this.queueMirror.clear();
+        this.latestDiscoveryProgress = null;
+        this.messageQueue.push(CLIENT_STOPPED);
+    }
+
+    private async resetObservedMacs(): Promise<{ success: boolean; message?: string }> {
+        const isReady = !this.isShuttingDown && this.clientRoad._bacnetClientReady;
+        const answer = await AskWindow(
+            this.channels,
+            isReady ? this.windowHandles.bacnetClient : undefined,
+            BrokerNames.EVENT_BACNET_CLIENT_MSTP_RESET_OBSERVED_MACS,
+            BrokerNames.EVENT_BROKER_MSTP_RESET_OBSERVED_MACS_RESULT,
+            RESET_MACS_LIMIT_MS,
+        );
+        if (answer.kind === 'gone') return { success: false, message: 'The BACnet client is not running.' };
+        if (answer.kind === 'timeout') return { success: false, message: 'The BACnet client did not answer.' };
+        const { success, message } = isRecord(answer.payload) ? answer.payload : {};
+        if (success === true) return { success };
+        return { success: false, message: typeof message === 'string' ? message : 'The MS/TP adapter refused it.' };
+    }
+
+    private memoryFigures(): Record<string, unknown> {
+        const { all } = this.payloadStats;
+        const { topEvent, topBytes } = this.payloadStats.getTopIpcPayloadEvent();
+        return {
+            queueLength: this.queueMirror.length,
+            bufferedEventsForBacnetClient: this.clientRoad.heldMessages,
+            bacnetClientReady: this.clientRoad._bacnetClientReady,
+            registeredWindowHandles: Object.values(this.windowHandles).filter(Boolean).length,
+            ipcPayloadMessageCount: all.messages,
+            ipcPayloadMBTotal: toMB(all.bytes),
+            ipcPayloadTopEvent: topEvent,
+            ipcPayloadTopEventMB: toMB(topBytes),
+            ...this.receivedPackets.receivedPacketSanitizerStats,
+        };
     }
 }
