@@ -102,6 +102,8 @@ export interface HostedValues {
     value(device: number, objectType: number, instance: number, property: number, arrayIndex?: number): Uint8Array | undefined;
     /** Connection string of the BACnet/IP link's own broadcast address, from Network Port 56; undefined while that isn't known. */
     ipBroadcast(): Uint8Array | undefined;
+    /** Networks behind the hosted devices. Absent while they route none. */
+    routedNetworks?(): readonly number[];
 }
 
 /** What `createServer` gives back. `functions` become functions of the stack. */

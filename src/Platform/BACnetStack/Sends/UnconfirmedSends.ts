@@ -1,0 +1,127 @@
+import { EncodeError } from '../Codec/DecodeError';
+import { encode } from '../Codec/Type';
+import { unconfirmedServices } from '../Messages/Services';
+import {
+    A5,
+    A6ThenBroadcast,
+    A7,
+    A7Uncounted,
+    characterSet,
+    dateTime,
+    device,
+    flag,
+    made,
+    object,
+    octets,
+    record,
+    string,
+    text,
+    u16,
+    u32,
+    u8,
+    uncountedOctets,
+    unread,
+    when,
+    whole,
+} from './Arguments';
+import * as groups from './Groups';
+import { countedElements, priorityOf, propertyOf } from './Groups';
+import { changeListEntry, propertyEntry } from './Packed';
+import { send, unconfirmed } from './Send';
+import { rawValue } from './Values';
+
+const limits = [u32('deviceInstanceRangeLowLimit'), u32('deviceInstanceRangeHighLimit')] as const;
+const wantedObject = record('object', [object('objectIdentifier')]);
+const wantedName = record('object', [text('objectName')]);
+const identity = [u16('vendorId'), string('modelName'), string('serialNumber')] as const;
+
+/** Every row names the arguments in the order in which callers pass them. */
+export const unconfirmedSends = {
+    SendWhoIs: unconfirmed('whoIs', [A7]),
+    SendWhoIsWithLimits: unconfirmed('whoIs', [...limits, A7]),
+    SendIAm: send([u32('device'), A7], false, ({ device, to }, outbox) => {
+        const body = outbox.hosted.iAm(device, to.port);
+        return body !== undefined && outbox.sendUnconfirmed(to, unconfirmedServices.iAm.choice, body);
+    }),
+    SendIHave: unconfirmed('iHave', [device('deviceIdentifier'), object('objectIdentifier'), text('objectName'), A7]),
+    SendWhoHasWithObjectIdentifier: unconfirmed('whoHas', [wantedObject, A7]),
+    SendWhoHasWithObjectIdentifierAndLimits: unconfirmed('whoHas', [...limits, wantedObject, A7]),
+    SendWhoHasWithObjectName: unconfirmed('whoHas', [wantedName, A7, characterSet]),
+    SendWhoHasWithObjectNameAndLimits: unconfirmed('whoHas', [...limits, wantedName, A7, characterSet]),
+    SendWhoAmI: unconfirmed('whoAmI', [...identity, A5, characterSet, characterSet]),
+    SendYouAre: unconfirmed('youAre', [
+        made([...identity, when([unread, device('deviceIdentifier')]), when([uncountedOctets('macAddress')]), A5], values => {
+            if (values.macAddress && values.to.port !== 58) throw new EncodeError('Only MS/TP takes a MAC address.');
+            return values;
+        }),
+        characterSet,
+        characterSet,
+    ]),
+    SendUnconfirmedCOVNotification: unconfirmed('unconfirmedCovNotification', [...groups.covNotification, A7]),
+    SendUnconfirmedCOVNotificationMultiple: unconfirmed('unconfirmedCovNotificationMultiple', [
+        ...groups.covNotificationMultiple,
+        A7,
+    ]),
+    SendUnsubscribedUnconfirmedCOVNotification: send(
+        [
+            u32('device'),
+            u32('subscriberProcessIdentifier'),
+            object('object'),
+            u32('timeRemaining'),
+            countedElements('entries', propertyEntry),
+            A6ThenBroadcast,
+        ],
+        false,
+        ({ device, object, entries, to, ...subscription }, outbox) => {
+            const listOfValues = entries.map(entry => {
+                const reference = propertyOf(entry);
+                const { propertyIdentifier, propertyArrayIndex } = reference;
+                const value = outbox.hosted.value(device, object.type, object.instance, propertyIdentifier, propertyArrayIndex);
+                if (!value) throw new EncodeError(`Device ${device} does not host property ${propertyIdentifier} of the object.`);
+                return { ...reference, value };
+            });
+            const { choice, request } = unconfirmedServices.unconfirmedCovNotification;
+            const notification = {
+                ...subscription,
+                initiatingDeviceIdentifier: { type: 8, instance: device },
+                monitoredObjectIdentifier: object,
+                listOfValues,
+            };
+            return outbox.sendUnconfirmed(to, choice, encode(request, notification));
+        },
+    ),
+    SendUnconfirmedEventNotification: unconfirmed('unconfirmedEventNotification', [...groups.eventNotification, A7]),
+    SendUnconfirmedEventNotificationWithEventValues: unconfirmed('unconfirmedEventNotification', [
+        ...groups.eventNotificationWithForm,
+        groups.changeOfState,
+        A7,
+    ]),
+    SendUnconfirmedEventNotificationWithOutOfRangeValues: unconfirmed('unconfirmedEventNotification', [
+        ...groups.eventNotificationWithForm,
+        groups.outOfRange,
+        A7,
+    ]),
+    SendUnconfirmedAuditNotification: unconfirmed('unconfirmedAuditNotification', [groups.auditNotification, A7Uncounted]),
+    SendWriteGroup: unconfirmed('writeGroup', [
+        whole(1, 0xffffffff)('groupNumber'),
+        whole(1, 16)('writePriority'),
+        made([countedElements('entries', changeListEntry)], ({ entries }) => ({
+            changeList: entries.map(({ channel, overridingPriority, datatype, value }) => ({
+                channel,
+                overridingPriority: priorityOf(overridingPriority),
+                value: rawValue(datatype, value),
+            })),
+        })),
+        when([flag('inhibitDelay')]),
+        A7,
+    ]),
+    SendTimeSynchronization: unconfirmed('timeSynchronization', [dateTime, A7]),
+    SendUTCTimeSynchronization: unconfirmed('utcTimeSynchronization', [dateTime, A7]),
+    SendUnconfirmedTextMessage: unconfirmed('unconfirmedTextMessage', [...groups.textMessage, A7, characterSet, characterSet]),
+    SendUnconfirmedPrivateTransfer: unconfirmed('unconfirmedPrivateTransfer', [...groups.privateTransfer, A7]),
+    SendUnconfirmedRequestRaw: send(
+        [u8('service'), octets('body'), A7, whole(0, 3)('priority'), u8('hopCount')],
+        false,
+        ({ service, body, to, priority, hopCount }, outbox) => outbox.sendUnconfirmed(to, service, body, { priority, hopCount }),
+    ),
+};
