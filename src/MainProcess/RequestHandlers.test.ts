@@ -1,0 +1,124 @@
+import { expect, it, vi } from 'vitest';
+import { FakeWindow } from '../../test/fakes/Desktop';
+import { FakeProgram } from '../../test/fakes/Program';
+import { BrokerNames } from '../Common/BrokerNames';
+import { RegisterRequestHandlers } from './RequestHandlers';
+import { NOT_AVAILABLE, type ProgramServices, type PushToCloud, type ReferenceGuide } from './Services';
+
+function setUp(services?: ProgramServices) {
+    const parts = FakeProgram(services);
+    RegisterRequestHandlers(parts.program);
+    const { shell } = parts.program;
+    return {
+        ...parts,
+        send: (channel: string, payload?: unknown, from = parts.frontend) => shell.deliver(from, channel, payload),
+        invoke: (channel: string, payload?: unknown) => shell.ask(parts.frontend, channel, payload),
+        /** The payload of the next message to the main window. */
+        answer: () => vi.waitFor(() => (parts.frontend.sent.shift() ?? expect.fail('nothing was sent yet')).payload),
+    };
+}
+
+it('says in one sentence what this version has not got', async () => {
+    const { send, invoke, answer } = setUp();
+    const { cloudPush, updates, feedback, reports, referenceGuide, monitorList } = NOT_AVAILABLE;
+    await expect(invoke(BrokerNames.EVENT_MAIN_PUSH_TO_CLOUD_GET_STATE)).rejects.toThrow(cloudPush);
+    expect(await invoke(BrokerNames.EVENT_MAIN_PUSH_TO_CLOUD_LOGIN)).toEqual({ ok: false, error: cloudPush });
+    expect(await invoke(BrokerNames.EVENT_MAIN_CHECK_FOR_UPDATES)).toEqual({ error: updates });
+    expect(await invoke(BrokerNames.EVENT_MAIN_SUBMIT_FEEDBACK, {})).toMatchObject({ ok: false, error: feedback });
+
+    send(BrokerNames.EVENT_MAIN_GENERATE_REPORTS, {});
+    expect(await answer()).toEqual({ state: 'error', message: reports });
+    const sent: [string, unknown, string][] = [
+        [BrokerNames.EVENT_REFERENCE_GUIDE_OPEN, null, referenceGuide],
+        [BrokerNames.EVENT_MAIN_OPEN_WINDOW, 'monitorList', monitorList],
+        [BrokerNames.EVENT_MONITOR_LIST_OPEN_WINDOW, undefined, monitorList],
+        [BrokerNames.EVENT_MAIN_PUSH_TO_CLOUD_OPEN_CLOUD_SITE, undefined, cloudPush],
+    ];
+    for (const [channel, payload, message] of sent) {
+        send(channel, payload);
+        expect(await answer()).toMatchObject({ parameters: { message } });
+    }
+});
+
+it('hands the cloud push what it can use, and answers with its state or its failure', async () => {
+    const state = { isEnabled: true } as never;
+    const SetEnabled = vi.fn(() => state);
+    const ToggleKey = vi.fn();
+    const SelectSite = vi.fn((id: string | null) => {
+        if (id === 'unknown') throw new Error('Site not found in local store');
+        return state;
+    });
+    let publish: (state: never) => void = () => undefined;
+    const Subscribe = (listener: typeof publish) => {
+        publish = listener;
+        return () => undefined;
+    };
+    const { send, invoke, program, answer } = setUp({
+        cloudPush: { SetEnabled, SelectSite, ToggleKey, Subscribe } as Partial<PushToCloud> as PushToCloud,
+    });
+
+    const select = (id: unknown) => invoke(BrokerNames.EVENT_MAIN_PUSH_TO_CLOUD_SELECT_SITE, id);
+    expect(await select('unknown')).toEqual({ ok: false, error: 'Site not found in local store' });
+    expect(await select({ siteId: 'a' })).toMatchObject({ ok: false });
+    for (const none of [null, '']) expect(await select(none)).toEqual({ ok: true, state });
+    expect(SelectSite.mock.calls).toEqual([['unknown'], [null], [null]]);
+    await invoke(BrokerNames.EVENT_MAIN_PUSH_TO_CLOUD_SET_ENABLED, 'false');
+    expect(SetEnabled).toHaveBeenCalledWith(false);
+    for (const payload of [null, 'key', { networkKey: 7 }, { networkKey: '/IP/a', enabled: true }])
+        send(BrokerNames.EVENT_MAIN_PUSH_TO_CLOUD_TOGGLE_KEY, payload);
+    expect(ToggleKey.mock.calls).toEqual([['/IP/a', true]]);
+
+    const monitorList = (program.state.windows.monitorList = new FakeWindow('monitorList'));
+    publish(state);
+    expect([await answer(), monitorList.sent[0]?.payload]).toEqual([state, state]);
+});
+
+it('takes the property map for a report as it is, and as text', async () => {
+    const GenerateReports = vi.fn(async () => undefined);
+    const { send, answer, frontend } = setUp({ reports: { GenerateReports } });
+    const map = { '/IP/a': {} };
+    for (const payload of [map, JSON.stringify(map)]) send(BrokerNames.EVENT_MAIN_GENERATE_REPORTS, payload);
+    expect(GenerateReports.mock.calls).toEqual([
+        [map, frontend],
+        [map, frontend],
+    ]);
+    for (const payload of ['{"/IP/a":', [], null]) {
+        send(BrokerNames.EVENT_MAIN_GENERATE_REPORTS, payload);
+        expect(await answer()).toMatchObject({ state: 'error' });
+    }
+});
+
+it('listens to the guide itself for what only the guide may say', async () => {
+    const guide = new FakeWindow('referenceGuide');
+    const OnReady = vi.fn();
+    const referenceGuide: Partial<ReferenceGuide> = { OnReady, IsGuideSender: window => window === guide };
+    const { send, frontend } = setUp({ referenceGuide: referenceGuide as ReferenceGuide });
+    frontend.minimized = true;
+    send(BrokerNames.EVENT_REFERENCE_GUIDE_READY);
+    send(BrokerNames.EVENT_REFERENCE_GUIDE_FOCUS_BRINDOR);
+    expect([OnReady.mock.calls.length, frontend.minimized]).toEqual([0, true]);
+    send(BrokerNames.EVENT_REFERENCE_GUIDE_READY, undefined, guide);
+    send(BrokerNames.EVENT_REFERENCE_GUIDE_FOCUS_BRINDOR, undefined, guide);
+    await vi.waitFor(() => expect(frontend).toMatchObject({ minimized: false, visible: true, focused: true }));
+    expect(OnReady).toHaveBeenCalledOnce();
+});
+
+it("opens the main window's dialogs for other windows where the user sees them", async () => {
+    const { send, answer, frontend } = setUp();
+    send(BrokerNames.EVENT_MAIN_OPEN_DIALOG, { address: '#settings' });
+    send(BrokerNames.EVENT_MAIN_OPEN_DIALOG, '#push-to-cloud', new FakeWindow('monitorList'));
+    expect(await answer()).toBe('#push-to-cloud');
+    await vi.waitFor(() => expect(frontend.focused).toBe(true));
+});
+
+it('ends the program, with one box, when the client process could not start', () => {
+    const { send, program } = setUp();
+    const client = new FakeWindow('bacnetClient');
+    send(BrokerNames.EVENT_BACNET_CLIENT_STARTUP_ERROR, { phase: 'module_loading', message: 'no koffi' }, client);
+    send(BrokerNames.EVENT_BACNET_CLIENT_STARTUP_ERROR, 'again', client);
+    expect(program.showFatal).toHaveBeenCalledExactlyOnceWith(
+        'BACnet Client Startup Error',
+        expect.stringContaining('Error: no koffi'),
+    );
+    expect(program.exit).toHaveBeenCalledExactlyOnceWith(1);
+});

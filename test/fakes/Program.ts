@@ -1,0 +1,23 @@
+import { vi } from 'vitest';
+import type { Program } from '../../src/MainProcess/Program';
+import { CreateProgramState } from '../../src/MainProcess/ProgramState';
+import type { ProgramServices } from '../../src/MainProcess/Services';
+import type { DialogBackend } from '../../src/Platform/Shell';
+import { FakeShell, FakeWindow } from './Desktop';
+
+/** A main process without a desktop: its main window is there, its dialogs are answered by `ask`. */
+export function FakeProgram(services: ProgramServices = {}) {
+    const ask = vi.fn<DialogBackend['ask']>(async () => '');
+    const frontend = new FakeWindow('frontend');
+    const program = {
+        folder: '',
+        shell: new FakeShell(),
+        state: CreateProgramState(),
+        services,
+        dialogs: { ask },
+        showFatal: vi.fn<Program['showFatal']>(),
+        exit: vi.fn<Program['exit']>(async () => undefined),
+    } satisfies Program;
+    program.state.windows.frontend = frontend;
+    return { program, frontend, ask };
+}
