@@ -2,6 +2,7 @@ import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { Shell, type AppWindow, type WindowEvents, type WindowOptions } from '../../src/Platform/Shell';
 import { buildParts, until, useOwnDisplay, type Parts } from './Parts';
 import { contentSecurityPolicy } from './Policy';
+import { processTree } from './Processes';
 import { WindowManager } from './WindowManager';
 
 let parts: Parts;
@@ -14,7 +15,6 @@ beforeAll(async () => {
     [parts, stopDisplay] = await Promise.all([buildParts(), useOwnDisplay()]);
     manager = await WindowManager.connect();
     shell = new Shell({ name: 'shell-test', ...parts, contentSecurityPolicy, permissions: ['notifications'] });
-    shell.handle('greeting', () => 'hello');
     shell.setMenu([
         {
             label: 'File',
@@ -158,5 +158,51 @@ describe('a window', () => {
         ]);
         expect(window.loading).toBe(false);
         await window.destroy();
+    });
+});
+
+describe('the menu', () => {
+    it('runs by accelerator in every window, by click where it is drawn, and leaves editing keys alone', async () => {
+        const main = await open({ menuBar: true });
+        const second = await open({ name: 'second', page: 'second.html', show: false });
+        const press = (window: AppWindow, key: string, more = '') =>
+            window.evaluate<boolean>(`!dispatchEvent(new KeyboardEvent('keydown', { key: '${key}', ${more} cancelable: true }))`);
+        await press(second, 'q', 'ctrlKey: true,');
+        await press(main, 'F12');
+        const entries = `[...document.querySelector('shell-menu-bar').shadowRoot.querySelectorAll('[role=menuitem]')]`;
+        expect(await main.evaluate(`${entries}.map(entry => entry.textContent)`)).toEqual(['Settings', 'QuitCtrl+Q']);
+        await main.evaluate(`${entries}[0].click()`);
+        await until('all three ran', () => chosen.length >= 3);
+        expect(chosen.toSorted()).toEqual(['quit from second', 'settings', 'tools']);
+
+        const browserKeys = [
+            await press(main, 'n', 'ctrlKey: true,'),
+            await press(main, 'F5'),
+            await press(main, 'ArrowLeft', 'altKey: true,'),
+        ];
+        expect(browserKeys).toEqual([true, true, true]);
+        const typing = [
+            await press(main, 'c', 'ctrlKey: true,'),
+            await press(main, '@', 'ctrlKey: true, altKey: true, modifierAltGraph: true,'),
+        ];
+        expect(typing).toEqual([false, false]);
+        await Promise.all([main.destroy(), second.destroy()]);
+    });
+});
+
+describe('the browser', () => {
+    it('may fall: all windows are closed, the program hears of it and can open new ones', async () => {
+        const windows = [await open(), await open({ name: 'second', show: false })];
+        const closed = windows.map(window => next(window, 'closed'));
+        const gone = new Promise<void>(resolve => shell.once('browserGone', resolve));
+        const failed = expect(windows[0]!.invoke('never')).rejects.toMatchObject({ code: 'gone' });
+        const browser = processTree(process.pid).find(
+            ({ command }) => command.includes('--remote-debugging-pipe') && !command.includes('--type='),
+        );
+        process.kill(browser!.id, 'SIGKILL');
+        await Promise.all([...closed, gone, failed]);
+        expect([...shell.windows]).toEqual([]);
+        const again = await open();
+        expect(await again.invoke('title')).toBe('First window');
     });
 });

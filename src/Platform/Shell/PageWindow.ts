@@ -50,7 +50,7 @@ export class PageWindow extends EventEmitter<WindowEvents> implements AppWindow 
     private hasLogged = false;
     private loadHasFailed = false;
     private processId?: number;
-    /** The browser's name of the present document; the blank one before the first page has none. */
+    /** The browser's name of the program's document that the window shows. */
     private document?: string;
 
     /** What the page's script tells; a page can send anything. */
@@ -255,15 +255,17 @@ export class PageWindow extends EventEmitter<WindowEvents> implements AppWindow 
         const { session } = this;
         session.on('Runtime.bindingCalled', ({ name, payload }) => name === this.host.post && this.endpoint.take(payload));
         session.on('Page.javascriptDialogOpening', ({ type }) => this.answerDialog(type));
-        session.on('Page.lifecycleEvent', ({ frameId, loaderId, name }) => {
-            if (frameId !== this.target || this.address === '') return;
-            if (name === 'init') {
-                this.document = loaderId;
-                this.port.pause();
-            } else if (name === 'firstPaint' && loaderId === this.document && !this.loadHasFailed) this.emit('readyToShow');
+        session.on('Page.frameNavigated', ({ frame: { id, loaderId, url } }) => {
+            if (id !== this.target) return;
+            this.port.pause();
+            this.document = /^https?:/.test(url) ? loaderId : undefined; // neither the first blank page nor the browser's error page
         });
-        session.on('Page.domContentEventFired', () => this.port.resume());
-        session.on('Page.loadEventFired', () => this.finishLoading());
+        session.on('Page.lifecycleEvent', ({ loaderId, name }) => {
+            if (loaderId !== this.document) return;
+            if (name === 'DOMContentLoaded') this.port.resume();
+            else if (name === 'load') this.finishLoading();
+            else if (name === 'firstPaint') this.emit('readyToShow');
+        });
         session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
             if (frameId === this.target) this.address = url;
         });
@@ -279,7 +281,6 @@ export class PageWindow extends EventEmitter<WindowEvents> implements AppWindow 
     }
 
     private finishLoading(): void {
-        if (this.address === '' || this.loadHasFailed) return; // a blank page or the browser's error page
         this.loading = this.leaving = false;
         // The browser asks before closing only a page that its user has touched: this counts as a touch.
         this.session.send('Runtime.evaluate', { expression: '0', userGesture: true }).catch(() => undefined);

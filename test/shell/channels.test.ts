@@ -1,0 +1,91 @@
+import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import { Shell, type AppWindow } from '../../src/Platform/Shell';
+import { buildParts, until, useOwnDisplay, type Parts } from './Parts';
+import { contentSecurityPolicy } from './Policy';
+
+let parts: Parts;
+let shell: Shell;
+let stopDisplay: () => void;
+const windows: Record<string, AppWindow> = {};
+
+const loaded = (window: AppWindow) => new Promise<void>(resolve => window.once('loaded', resolve));
+
+beforeAll(async () => {
+    [parts, stopDisplay] = await Promise.all([buildParts(), useOwnDisplay()]);
+    shell = new Shell({ name: 'shell-test', ...parts, contentSecurityPolicy });
+    shell.handle('answer', (from, payload) => {
+        if (payload === 'fail') throw Object.assign(new Error('It did not work'), { code: 'no-luck' });
+        return { from: from.name, payload };
+    });
+    windows.client = shell.createNodeWindow('client', parts.client);
+    const clientLoaded = loaded(windows.client);
+    windows.page = await shell.createWindow({
+        name: 'page',
+        page: 'first.html',
+        show: false,
+        channels: channel => channel !== 'forbidden',
+    });
+    await Promise.all([clientLoaded, loaded(windows.page)]);
+});
+
+afterAll(async () => {
+    await shell.quit();
+    stopDisplay();
+    parts.remove();
+});
+
+describe.each(['page', 'client'])('the %s', name => {
+    it('answers requests and makes them, failures included', async () => {
+        const window = windows[name]!;
+        expect(await window.invoke('double', 21)).toBe(42);
+        expect(await window.invoke('ask', { text: 'größer\u2028' })).toEqual({ from: name, payload: { text: 'größer\u2028' } });
+        await expect(window.invoke('ask', 'fail')).rejects.toMatchObject({ code: 'no-luck', message: 'It did not work' });
+        await expect(window.invoke('unknown')).rejects.toMatchObject({ code: 'no-handler' });
+    });
+
+    it('gets and sends a burst of messages whole and in order', async () => {
+        const window = windows[name]!;
+        const returned: unknown[] = [];
+        const listener = (from: AppWindow, payload: unknown) => from === window && returned.push(payload);
+        shell.listen('echoed', listener);
+        const sent = Array.from({ length: 3000 }, (_, index) => (index % 500 === 7 ? `${index}`.repeat(100_000) : index));
+        for (const payload of sent) expect(window.send('echo', payload)).toBe(true);
+        await until('all messages are back', () => returned.length >= sent.length);
+        shell.unlisten('echoed', listener);
+        expect(returned).toEqual(sent);
+    });
+});
+
+describe('a page', () => {
+    it('uses only the channels named for its window', async () => {
+        const page = windows.page!;
+        const refused: string[] = [];
+        const heard: unknown[] = [];
+        shell.on('refusedMessage', (from, channel) => refused.push(`${from.name} ${channel}`));
+        shell.listen('forbidden', (_, payload) => heard.push(payload));
+        shell.handle('forbidden', (_, payload) => heard.push(payload));
+        await page.evaluate(`channels.send('forbidden', 1)`);
+        expect(await page.evaluate(`channels.invoke('forbidden', 2).catch(error => error.code)`)).toBe('refused');
+        expect(
+            await page.evaluate(`(() => { try { channels.invokeSync('forbidden', 3) } catch (error) { return error.code } })()`),
+        ).toBe('refused');
+        expect(await page.evaluate(`channels.invokeSync('answer', 4)`)).toEqual({ from: 'page', payload: 4 });
+        expect(refused).toEqual(['page forbidden', 'page forbidden', 'page forbidden']);
+        expect(heard).toEqual([]);
+        // neither the page's scripts nor a frame that they make find the way past the rule
+        const names = `Object.getOwnPropertyNames(window).concat(Object.getOwnPropertyNames(document.body.appendChild(document.createElement('iframe')).contentWindow))`;
+        expect(await page.evaluate(`${names}.filter(name => name.startsWith('post_') || name === 'shellChannels')`)).toEqual([]);
+    });
+
+    it('has its policy on every file, and nothing from outside its folder', async () => {
+        const page = windows.page!;
+        const policyOf = (file: string) =>
+            page.evaluate(`fetch('${file}').then(answer => answer.headers.get('content-security-policy'))`);
+        for (const file of ['first.html', 'page.js', 'missing.js']) expect(await policyOf(file)).toBe(contentSecurityPolicy);
+        const inline = `document.body.append(Object.assign(document.createElement('script'), { textContent: 'window.inline = true' }))`;
+        expect(await page.evaluate(`${inline}, window.inline`)).toBeUndefined();
+        for (const path of ['..%2fPolicy.ts', '%2e%2e%2fPolicy.ts', '..%5cPolicy.ts', '%00', '%ff']) {
+            expect(await page.evaluate(`fetch('/${path}').then(answer => answer.status)`)).toBe(404);
+        }
+    });
+});
