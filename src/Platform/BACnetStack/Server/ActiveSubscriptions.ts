@@ -8,7 +8,7 @@ function bacnetAddress({ network, address, connection }: Address) {
     return { networkNumber: network, macAddress: address.length > 0 ? address : connection };
 }
 
-/** The elements of Active_COV_Subscriptions. Those of SubscribeCOVPropertyMultiple don't belong there (clause 12.11.39). */
+/** The elements of Active_COV_Subscriptions. Those of SubscribeCOVPropertyMultiple don't belong there (clause 12.11). */
 export function activeSubscriptions(subscriptions: Subscriptions, device: HostedDevice): Uint8Array[] {
     return subscriptions.ofDevice(device).flatMap(subscription => {
         if (subscription.kind === 'multiple') return [];

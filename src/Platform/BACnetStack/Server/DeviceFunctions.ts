@@ -205,7 +205,7 @@ export function deviceFunctions({ transport, subscriptions }: Hosting, devices: 
         UpdateValue: (device: number, type: number, instance: number, property: number): boolean =>
             withObject(device, type, instance, object => {
                 if (!hasProperty(object, property)) return false;
-                subscriptions.report(object);
+                subscriptions.report(object, property);
                 return true;
             }),
 

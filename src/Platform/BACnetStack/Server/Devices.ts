@@ -100,7 +100,7 @@ function objectKey(type: number, instance: number): number {
     return type * (HIGHEST_INSTANCE + 1) + instance;
 }
 
-/** Peers may name the Device object by the wildcard instance too (clause 15.5.2). */
+/** Peers may name the Device object by the wildcard instance too (clause 15.5). */
 export function findObject(device: HostedDevice, { type, instance }: ObjectIdentifier): HostedObject | undefined {
     const isWildcard = type === DEVICE && instance === HIGHEST_INSTANCE;
     return device.objects.get(objectKey(type, isWildcard ? device.instance : instance));

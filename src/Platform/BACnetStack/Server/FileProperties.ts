@@ -17,7 +17,7 @@ const NEVER: DateTime = {
     time: { hour: ANY, minute: ANY, second: ANY, hundredths: ANY },
 };
 
-/** A size of 0 empties the file; others would need octets that nobody has sent (clause 12.13.8). */
+/** A size of 0 empties the file; others would need octets that nobody has sent (clause 12.13). */
 const fileSize: HeldProperty = {
     ...otherwise(() => undefined),
     write(object, value, { callbacks }) {

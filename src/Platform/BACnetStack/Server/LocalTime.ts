@@ -6,7 +6,7 @@ import { properties } from './PropertyNumbers';
 
 export type DateTime = ValueOf<typeof dateTime>;
 
-/** The moment on the device's own clock, with its time zone (clause 12.11.28). */
+/** The moment on the device's own clock, with its time zone (clause 12.11). */
 export function localTime(callbacks: Callbacks, device: HostedDevice, secondsUtc: number): DateTime {
     const own = deviceObject(device);
     const minutesWest = callbacks.get('SignedInteger', own, properties.utcOffset) ?? 0;

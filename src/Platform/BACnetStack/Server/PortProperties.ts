@@ -98,7 +98,7 @@ export function heldByPort(configuration: PortConfiguration): Held {
         [properties.reliability, otherwise(fixed(enumerated, NO_FAULT))],
         [properties.outOfService, otherwise(fixed(boolean, false))],
         [properties.apduLength, otherwise(({ device }) => encode(unsigned, linkLimits[device.link].apdu))],
-        // 0: unknown (clause 12.56.16).
+        // 0: unknown (clause 12.56).
         [properties.linkSpeed, otherwise(fixed(real, 0))],
         [
             properties.macAddress,

@@ -44,7 +44,7 @@ export function tableDatatype(objectType: number, property: number): TableDataty
     return datatype === 'DateTime' && record.IsArray ? undefined : datatype;
 }
 
-/** In Property_List, which leaves out these four (clause 12.1.1.4.1), or one of them. */
+/** In Property_List, which leaves out these four, or one of them. */
 export const unlistedProperties: readonly number[] = [
     properties.objectIdentifier,
     properties.objectName,
@@ -128,7 +128,7 @@ export class PropertyReader implements PropertySource {
         return gather(size, element => this.tableValue(object, property, datatype, element), room);
     }
 
-    /** Present_Value and Current_Command_Priority follow from the slots (clause 19.2.1). */
+    /** Present_Value and Current_Command_Priority follow from the slots (clause 19.2). */
     private readCommanded(object: HostedObject, property: number): Uint8Array | undefined {
         const isPriority = property === properties.currentCommandPriority;
         if (!(isPriority || property === properties.presentValue) || !object.enabled.has(properties.priorityArray))

@@ -4,7 +4,8 @@ import { utf8 } from '../Codec/CharacterSets';
 import { judge } from '../testing/Judge';
 import { DEVICE_INSTANCE, Site } from './testing/Site';
 
-const EVERY_SERVICE = [6, 7, 8, 9, 10, 11, 14, 15, 16, 17, 19, 20, 31, 32, 36];
+/** What a device with all that simple objects need enables, and the notifications that it only takes note of. */
+const EVERY_SERVICE = [26, 14, 15, 16, 1, 28, 42, 43, 2, 29, 6, 7, 8, 9, 10, 11, 17, 19, 20, 31, 32, 36, 41, 44, 46];
 const WRITE_ACCESS_DENIED = 40;
 const PASSWORD_FAILURE = 26;
 

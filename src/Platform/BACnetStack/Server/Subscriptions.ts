@@ -46,7 +46,7 @@ export interface Subscription {
     retries: number | undefined;
 }
 
-/** What SubscribeCOV reports beside Present_Value and Status_Flags (table 13-1). */
+/** What SubscribeCOV reports beside Present_Value and Status_Flags (clause 13.1). */
 const reportedWith: Readonly<Record<number, readonly number[]>> = {
     12: [properties.setpoint, properties.controlledVariableValue],
     24: [properties.updateTime],
@@ -83,8 +83,8 @@ export class Subscriptions {
     subscribe(terms: Omit<Subscription, 'watches' | 'isUnderWay' | 'retries'>, watches: readonly Watch[]): void {
         const known = this.byDevice.get(terms.device)?.get(terms.key);
         const all = new Map(known?.watches);
-        for (const watch of watches)
-            all.set(watchKey(watch), { ...watch, isReported: true, reported: this.transport.now(), told: undefined });
+        const reported = this.transport.now();
+        for (const watch of watches) all.set(watchKey(watch), { ...watch, isReported: true, reported, told: undefined });
         const others = this.ofDevice(terms.device).filter(each => each !== known);
         const count = others.reduce((sum, { watches: { size } }) => sum + size, all.size);
         if (count > terms.device.maxSubscriptions) throw new Refusal(errorCodes.noSpaceToAddListElement);
@@ -110,13 +110,13 @@ export class Subscriptions {
         return ends === undefined ? 0 : Math.max(1, Math.ceil(ends - this.transport.elapsed()));
     }
 
-    /** Something of the object may have changed. */
-    report(object: HostedObject): void {
+    /** A property may have changed, and with it what the layer works out of it. */
+    report(object: HostedObject, property: number): void {
         for (const subscription of this.byObject.get(object) ?? []) {
             for (const watch of subscription.watches.values()) {
                 if (watch.object !== object) continue;
+                if (watch.property === property || !watch.isReported) watch.reported = this.transport.now();
                 watch.isReported = true;
-                watch.reported = this.transport.now();
             }
             this.due.add(subscription);
         }

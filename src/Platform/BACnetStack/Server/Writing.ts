@@ -38,11 +38,11 @@ export class PropertyWriter {
         const property = write.propertyIdentifier;
         if (!hasProperty(object, property)) throw new Refusal(errorCodes.unknownProperty);
         if (!object.writable.has(property)) throw new Refusal(errorCodes.writeAccessDenied);
-        this.writeInitial(object, write);
+        this.writeValue(object, write);
     }
 
-    /** A value that a new object begins with: the system allows properties only once the object is there. */
-    writeInitial(
+    /** As `write`, for what a new object begins with: the system allows its properties only afterwards. */
+    writeValue(
         object: HostedObject,
         { propertyIdentifier: property, propertyArrayIndex: index, value, priority = PRIORITIES }: PropertyWrite,
     ): void {
@@ -75,17 +75,21 @@ export class PropertyWriter {
         const old = Array.from({ length: size }, (_, at) => this.callbacks.get(datatype, object, property, at + 1));
         const resize = (length: number) => this.callbacks.setter('UnsignedInteger', length)(object, property, PRIORITIES, 0);
 
-        if (elements.length !== size) resize(elements.length);
+        const isResized = elements.length !== size;
+        if (isResized) resize(elements.length);
+        let taken = 0;
         try {
-            elements.forEach((set, at) => set(object, property, PRIORITIES, at + 1));
+            for (const set of elements) {
+                set(object, property, PRIORITIES, taken + 1);
+                taken++;
+            }
         } catch (refusal) {
-            if (elements.length !== size) this.restore(object, property, () => resize(size));
-            old.forEach((value, at) => {
-                if (value === undefined) return;
-                this.restore(object, property, () =>
-                    this.callbacks.setter(datatype, value as never)(object, property, PRIORITIES, at + 1),
-                );
-            });
+            if (isResized) this.restore(object, property, () => resize(size));
+            for (const [at, value] of old.slice(0, isResized ? size : taken).entries()) {
+                if (value === undefined) continue;
+                const set = () => this.callbacks.setter(datatype, value as never)(object, property, PRIORITIES, at + 1);
+                this.restore(object, property, set);
+            }
             throw refusal;
         }
     }

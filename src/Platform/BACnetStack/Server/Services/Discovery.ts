@@ -32,7 +32,7 @@ interface Range {
     deviceInstanceRangeHighLimit?: number | undefined;
 }
 
-/** Half a range is none, and leaves nobody asked (clause 16.10.1.1.1). */
+/** Half a range is none, and leaves nobody asked (clause 16.10). */
 function isAsked(
     { instance }: HostedDevice,
     { deviceInstanceRangeLowLimit: low, deviceInstanceRangeHighLimit: high }: Range,

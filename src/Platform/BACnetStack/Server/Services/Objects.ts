@@ -35,7 +35,7 @@ export const objectServices: ConfirmedService[] = [
             if (callbacks.call('CreateObject', ...place) !== true) throw new Refusal(errorCodes.dynamicCreationNotSupported);
             const object = addObject(device, identifier);
             try {
-                listOfInitialValues.forEach((value, at) => atPart({ element: at + 1 }, () => writer.writeInitial(object, value)));
+                listOfInitialValues.forEach((value, at) => atPart({ element: at + 1 }, () => writer.writeValue(object, value)));
             } catch (refusal) {
                 removeObject(object);
                 subscriptions.forget(object);

@@ -15,7 +15,7 @@ const { readProperty, readPropertyMultiple, writeProperty, writePropertyMultiple
 
 type ReadResult = ValueOf<typeof readAccessResult>['listOfResults'][number];
 
-/** Property_List leaves them out, ALL and REQUIRED name them (clause 15.7.3.1.2). */
+/** Property_List leaves them out, ALL and REQUIRED name them (clause 15.7). */
 const identification = [properties.objectIdentifier, properties.objectName, properties.objectType];
 
 function isRequired({ identifier }: HostedObject, property: number): boolean {
@@ -96,7 +96,7 @@ export const propertyServices: ConfirmedService[] = [
         writer.write(requireObject(device, objectIdentifier), { ...place, value: propertyValue });
     }),
 
-    /** In order, up to the first refusal: what came before it stays written (clause 15.10.2). */
+    /** In order, up to the first refusal: what came before it stays written (clause 15.10). */
     confirmed(
         writePropertyMultiple,
         16,
