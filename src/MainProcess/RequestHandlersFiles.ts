@@ -21,7 +21,7 @@ const isFilter = (value: unknown): value is FileFilter => {
     return typeof name === 'string' && Array.isArray(extensions) && extensions.every(one => typeof one === 'string');
 };
 
-/** An earlier export stays whole until the new one is written. */
+/** An earlier export stays whole until the new one is written; that may take long, and nobody waits for it. */
 async function replaceFile(path: string, text: string): Promise<void> {
     const temporary = `${path}.${process.pid}.tmp`;
     try {

@@ -9,7 +9,8 @@ export type AllowedRoot = (typeof OPEN_DOCUMENTS_ALLOWED_ROOTS)[number];
 /** A folder is missing where the system has none of that kind. */
 export type FoldersByRoot = Partial<Record<AllowedRoot, string>>;
 
-const PROGRAM_FOLDER = 'qrv-bacnet-brindor';
+/** The program's own folder below one that it shares with others. */
+export const PROGRAM_FOLDER = 'qrv-bacnet-brindor';
 
 export type ExternalUrlCheck =
     { ok: true; url: string } | { ok: false; reason: 'unparsable' } | { ok: false; reason: 'protocol'; protocol: string };

@@ -1,10 +1,8 @@
 import { homedir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
-import type { FoldersByRoot } from './ExternalOpenGuards';
+import { PROGRAM_FOLDER, type FoldersByRoot } from './ExternalOpenGuards';
 import { appPaths } from './Paths';
 import { ReadTextFile } from './ReadTextFile';
-
-const PROGRAM_FOLDER = 'qrv-bacnet-brindor';
 
 type DesktopFolder = 'documents' | 'downloads' | 'desktop';
 const usualNames: Record<DesktopFolder, string> = { documents: 'Documents', downloads: 'Downloads', desktop: 'Desktop' };
@@ -22,7 +20,8 @@ function findXdgFolders(home: string, configFolder: string): FoldersByRoot {
     const found: FoldersByRoot = {};
     for (const name of folderNames) {
         const value = new RegExp(`^\\s*${variables[name]}="((?:[^"\\\\]|\\\\.)*)"`, 'm').exec(text)?.[1];
-        const folder = value?.replace(/^\$HOME(?=\/|$)/, () => home).replaceAll(/\\(.)/g, '$1') ?? join(home, usualNames[name]);
+        const written = value?.replaceAll(/\\(.)/g, '$1') ?? `$HOME/${usualNames[name]}`;
+        const folder = written.replace(/^\$HOME(?=\/|$)/, () => home);
         // The home folder itself stands for "none of this kind".
         if (folder.startsWith('/') && resolve(folder) !== resolve(home)) found[name] = resolve(folder);
     }
