@@ -29,6 +29,7 @@ const noValues: HostedValues = { iAm: () => undefined, value: () => undefined, i
 /** Moves frames between the links, the hosted devices and the system's sends. */
 export class Engine implements Outbox, Transport {
     readonly links = new Links();
+    readonly log: Transport['log'] = (text, level) => this.links.log(text, level);
     hosted = noValues;
     private requests = noRequests;
     private readonly routes = new Routes();
@@ -57,10 +58,6 @@ export class Engine implements Outbox, Transport {
 
     elapsed(): number {
         return this.links.elapsed();
-    }
-
-    log(text: string, level: 'error' | 'info'): void {
-        this.links.log(text, level);
     }
 
     /** One unit of work; false when there was none. */
@@ -131,7 +128,7 @@ export class Engine implements Outbox, Transport {
         if (!sender || !frame.npdu || !frame.body) return true;
         const { source, destination, messageType } = frame.npdu;
         if (sender.port === 57) this.hub = sender.connection;
-        const from = source ? { ...sender, network: source.network, address: Uint8Array.from(source.address) } : sender;
+        const from = source ? { ...sender, network: source.network, address: new Uint8Array(source.address) } : sender;
         if (source) {
             if (source.address.length === 0 || source.network === 0 || source.network === GLOBAL_BROADCAST) return true;
             this.routes.learn(sender.port, source.network, sender);
@@ -174,11 +171,11 @@ export class Engine implements Outbox, Transport {
 /** The node of the link that the frame comes from; undefined when nothing could be answered to it. */
 function linkSender({ port, source }: DeliveredFrame, { bvll, sc }: ReceivedFrame): Address | undefined {
     const node: Address = { port, connection: source, network: 0, address: none, broadcast: false };
-    if (sc) return sc.originating && { ...node, connection: connectionName(source), address: Uint8Array.from(sc.originating) };
+    if (sc) return sc.originating && { ...node, connection: connectionName(source), address: new Uint8Array(sc.originating) };
     if (!bvll) return source.length === 1 ? node : undefined;
     // Only a BBMD distributes broadcasts for others.
     if (bvll.cut || bvll.message?.function === 'distributeBroadcastToNetwork') return undefined;
-    if (bvll.message?.function === 'forwardedNPDU') node.connection = Uint8Array.from(bvll.message.content.originatingAddress);
+    if (bvll.message?.function === 'forwardedNPDU') node.connection = new Uint8Array(bvll.message.content.originatingAddress);
     return node.connection.length === 6 ? node : undefined;
 }
 

@@ -130,10 +130,10 @@ export class Links {
             return undefined;
         }
         return {
-            octets: Uint8Array.from(frame.subarray(0, length)),
+            octets: new Uint8Array(frame.subarray(0, length)),
             port,
-            source: Uint8Array.from(source.subarray(0, sourceLength[0])),
-            destination: Uint8Array.from(destination.subarray(0, destinationLength[0])),
+            source: new Uint8Array(source.subarray(0, sourceLength[0])),
+            destination: new Uint8Array(destination.subarray(0, destinationLength[0])),
         };
     }
 

@@ -58,20 +58,12 @@ export class Outgoing {
         const { port, connection, broadcast } = to;
         if (port === 58) return this.links.send(port, npdu, broadcast ? MSTP_BROADCAST : connection, broadcast);
         if (port === 57) return this.sendToHub(to, npdu);
-        const toAll = broadcast || this.isIpBroadcast(connection);
-        const target = broadcast ? (this.ipBroadcast() ?? LIMITED_BROADCAST) : connection;
-        return this.links.send(
-            port,
-            writeBvll(toAll ? 'originalBroadcastNPDU' : 'originalUnicastNPDU', {}, npdu),
-            target,
-            broadcast,
-        );
-    }
-
-    private isIpBroadcast(connection: Uint8Array): boolean {
-        return [LIMITED_BROADCAST.subarray(0, 4), this.ipBroadcast()].some(address =>
-            address?.every((octet, at) => octet === connection[at]),
-        );
+        // A port that is bound to all adapters has the address 0.0.0.0, which has no broadcast address.
+        const own = this.ipBroadcast();
+        const everyone = own?.[0] ? own : LIMITED_BROADCAST;
+        const toAll = broadcast || [everyone, LIMITED_BROADCAST].some(address => isSameHost(address, connection));
+        const frame = writeBvll(toAll ? 'originalBroadcastNPDU' : 'originalUnicastNPDU', {}, npdu);
+        return this.links.send(port, frame, broadcast ? everyone : connection, broadcast);
     }
 
     /** Every frame goes through the hub; the virtual address names the node, or the router in front of a remote one. */
@@ -97,6 +89,10 @@ export class Outgoing {
         const everyone: Address = { port: 57, connection, network: 0, address: new Uint8Array(), broadcast: true };
         this.sendNpdu(everyone, { messageType: type }, content.finish());
     }
+}
+
+function isSameHost(one: Uint8Array, other: Uint8Array): boolean {
+    return one.subarray(0, 4).every((octet, at) => octet === other[at]);
 }
 
 /** What doesn't fit its field, or fails in another way, is not sent. */

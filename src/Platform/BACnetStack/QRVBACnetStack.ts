@@ -1,0 +1,43 @@
+import { absentFunctions } from './Absent';
+import { DecodeAs } from './DecodeAs';
+import type { Outbox } from './Engine/Contracts';
+import { Engine } from './Engine/Engine';
+import { engineFunctions } from './Engine/Functions';
+import { createSends } from './Sends/index';
+import { createServer } from './Server/index';
+
+/** One protocol layer of its own: its functions, and behind them its links, open requests and hosted devices. */
+export function CreateBACnetStack() {
+    const engine = new Engine();
+    const server = createServer(engine);
+    engine.attach(server);
+    return {
+        ...absentFunctions(engine),
+        ...engineFunctions(engine),
+        ...guarded(server.functions, engine),
+        ...createSends(engine),
+        DecodeAs,
+    };
+}
+
+export type BACnetStack = ReturnType<typeof CreateBACnetStack>;
+
+/** The program's own. */
+export const QRVBACnetStack = CreateBACnetStack();
+
+/** No call of the system throws: what fails in it counts as refused. */
+function guarded<F extends object>(functions: F, { log }: Outbox): F {
+    const entries = Object.entries(functions as Record<string, (...values: unknown[]) => unknown>);
+    const guards = entries.map(([name, run]) => [
+        name,
+        (...values: unknown[]) => {
+            try {
+                return run(...values) === true;
+            } catch (error) {
+                log(`${name} failed: ${String(error)}`, 'error');
+                return false;
+            }
+        },
+    ]);
+    return Object.fromEntries(guards) as F;
+}
