@@ -41,20 +41,18 @@ export class BACnetMessageQueue {
 
     private processNext(): void {
         this.timer = undefined;
-        for (const [key, message] of this.waiting) {
-            this.timer = setTimeout(() => this.processNext(), PAUSE_MS);
-            if (this.ProcessMessage(message)) this.waiting.delete(key);
-            return;
-        }
+        const [next] = this.waiting;
+        if (!next) return;
+        this.timer = setTimeout(() => this.processNext(), PAUSE_MS);
+        const [key, message] = next;
+        if (this.ProcessMessage(message)) this.waiting.delete(key);
     }
 
     private dropOldest(): void {
-        for (const [key, { action }] of this.waiting) {
-            this.waiting.delete(key);
-            this.logger.warn(
-                `More than ${MAX_WAITING_MESSAGES} messages wait for the main window: dropped the oldest, ${action}`,
-            );
-            return;
-        }
+        const [oldest] = this.waiting;
+        if (!oldest) return;
+        const [key, { action }] = oldest;
+        this.waiting.delete(key);
+        this.logger.warn(`More than ${MAX_WAITING_MESSAGES} messages wait for the main window: dropped the oldest, ${action}`);
     }
 }

@@ -77,13 +77,13 @@ export class Broker {
     });
 
     /** What the broker does with some messages beside forwarding them to the client window. */
-    private readonly towardsClient: Record<string, (payload: unknown, forward: () => boolean) => void> = {
+    private readonly towardsClient: Record<string, (payload: unknown, forward: (payload: unknown) => boolean) => void> = {
         [BrokerNames.EVENT_BROKER_BACNET_QUEUE_PUSH]: (task, forward) => {
             if (!isTask(task)) return void this.clientRoad.refuse(task, NO_DESTINATION);
             this.clientRoad.openRequests.add(task);
-            if (forward()) this.queueMirror.push(task);
+            if (forward(task)) this.queueMirror.push(task);
         },
-        [BrokerNames.EVENT_BROKER_BACNET_QUEUE_CLEAR]: (payload, forward) => this.clearQueue(payload, forward),
+        [BrokerNames.EVENT_BROKER_BACNET_QUEUE_CLEAR]: (payload, forward) => this.clearMirror(payload) && forward(payload),
     };
 
     /** What it does with some before it forwards them to the main window. */
@@ -159,28 +159,27 @@ export class Broker {
     }
 
     private SetupListeners(): void {
+        const { channels } = this;
         for (const [channel, sentAs] of Object.entries(CLIENT_ROUTES)) {
-            const carry = this.towardsClient[channel];
-            this.listen(channel, payload => {
-                const forward = () => this.clientRoad.send(sentAs, payload);
-                if (carry) carry(payload, forward);
-                else forward();
-            });
+            const forward = (payload: unknown) => this.clientRoad.send(sentAs, payload);
+            const take = this.towardsClient[channel] ?? forward;
+            this.listenCounting(channel, payload => take(payload, forward));
         }
         for (const [channel, sentAs] of Object.entries(FRONTEND_ROUTES)) {
-            const prepare = this.towardsFrontend[channel];
-            this.listen(channel, payload => this.sendToFrontend(sentAs, prepare ? prepare(payload) : payload));
+            const prepare = this.towardsFrontend[channel] ?? (payload => payload);
+            channels.listen(channel, (_, payload) => this.sendToFrontend(sentAs, prepare(payload)));
         }
         for (const [channel, { sentAs, to }] of Object.entries(MONITOR_LIST_RELAYS)) {
-            this.listen(channel, payload => to.forEach(name => this.safeIPCSend(this.windowHandles[name], sentAs, payload)));
+            this.listenCounting(channel, payload =>
+                to.forEach(name => this.safeIPCSend(this.windowHandles[name], sentAs, payload)),
+            );
         }
-        this.listen(BrokerNames.EVENT_BROKER_MONITOR_LIST_UPDATE_DATA, data => this.takeMonitorListData(data));
-        this.listen(BrokerNames.EVENT_BROKER_BACNET_QUEUE_MIRROR_PUSH, task => this.queueMirror.push(task));
-        this.listen(BrokerNames.EVENT_BROKER_BACNET_QUEUE_MIRROR_REMOVE, task => this.queueMirror.remove(task));
-        this.listen(BrokerNames.EVENT_BROKER_BACNET_QUEUE_MIRROR_CLEAR, () => this.queueMirror.clear());
-        this.listen(BrokerNames.EVENT_BROKER_MESSAGE_QUEUE_PUSH, message => this.takeMessage(message));
+        this.listenCounting(BrokerNames.EVENT_BROKER_MESSAGE_QUEUE_PUSH, message => this.takeMessage(message));
+        channels.listen(BrokerNames.EVENT_BROKER_MONITOR_LIST_UPDATE_DATA, (_, data) => this.takeMonitorListData(data));
+        channels.listen(BrokerNames.EVENT_BROKER_BACNET_QUEUE_MIRROR_PUSH, (_, task) => this.queueMirror.push(task));
+        channels.listen(BrokerNames.EVENT_BROKER_BACNET_QUEUE_MIRROR_REMOVE, (_, task) => this.queueMirror.remove(task));
+        channels.listen(BrokerNames.EVENT_BROKER_BACNET_QUEUE_MIRROR_CLEAR, () => this.queueMirror.clear());
 
-        const { channels } = this;
         channels.listen(BrokerNames.EVENT_BACNET_CLIENT_READY, from => this.clientRoad.takeReady(from));
         channels.handle(BrokerNames.EVENT_BROKER_ASYNC_BACNET_QUEUE_LENGTH, () => this.queueMirror.length);
         channels.handle(BrokerNames.EVENT_BROKER_ASYNC_BACNET_QUEUE_DIAGNOSTICS, () => ({
@@ -194,7 +193,8 @@ export class Broker {
         this.statsChannels.listen(channels);
     }
 
-    private listen(channel: string, take: (payload: unknown) => unknown): void {
+    /** Measuring a message costs as much as sending it. Packets are spared that: the client window counts what it sends. */
+    private listenCounting(channel: string, take: (payload: unknown) => unknown): void {
         this.channels.listen(channel, (_, payload) => {
             this.payloadStats.recordIpcPayload(channel, payload);
             take(payload);
@@ -222,12 +222,16 @@ export class Broker {
         return this.safeIPCSend(this.windowHandles.frontend, channel, payload);
     }
 
-    private clearQueue(payload: unknown, forward: () => boolean): void {
+    /** All of it, or what waits of one discovery run. */
+    private clearMirror(payload: unknown): boolean {
         const discoveryRunId = isRecord(payload) ? payload.discoveryRunId : undefined;
         if (discoveryRunId === undefined) this.queueMirror.clear();
         else if (discoveryRunId && typeof discoveryRunId === 'string') this.queueMirror.removeRun(discoveryRunId);
-        else return logger.warn('Refused to clear the queue of a discovery run without a name');
-        forward();
+        else {
+            logger.warn('Refused to clear the queue of a discovery run that has no name');
+            return false;
+        }
+        return true;
     }
 
     private takeMessage(message: unknown): void {
@@ -236,7 +240,7 @@ export class Broker {
         }
         const { action, parameters } = message;
         if (action === BrokerNames.EVENT_FRONTEND_DISCOVERY_PROGRESS && isRecord(parameters)) {
-            this.latestDiscoveryProgress = parameters.progress;
+            this.latestDiscoveryProgress = parameters.progress ?? null;
         }
         if (pacedActions.has(action)) this.messageQueue.push({ action, parameters });
         else this.sendToFrontend(action, parameters);
