@@ -4,7 +4,7 @@ import type { HostedObject } from './Devices';
 import { errorCodes, Refusal } from './Refusal';
 
 /** What the system answers for; the arguments of each are fixed with its callers. */
-export type Callback = (...values: never[]) => unknown;
+type Callback = (...values: never[]) => unknown;
 
 const datatypeNames = Object.keys(callbackDatatypes);
 
@@ -113,7 +113,7 @@ export class Callbacks {
     }
 }
 
-export type ValueFor<N extends DatatypeName> = (typeof callbackDatatypes)[N] extends CallbackDatatype<infer T> ? T : never;
+type ValueFor<N extends DatatypeName> = (typeof callbackDatatypes)[N] extends CallbackDatatype<infer T> ? T : never;
 
 function place({ device, identifier }: HostedObject, property: number): number[] {
     return [device.instance, identifier.type, identifier.instance, property];

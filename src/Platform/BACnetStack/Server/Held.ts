@@ -42,7 +42,7 @@ function placeholderName({ identifier: { type, instance } }: HostedObject): Uint
     return encode(characterString, utf8(`${typeName} ${instance}`));
 }
 
-export const heldByEveryObject: Held = new Map<number, HeldProperty>([
+const heldByEveryObject: Held = new Map<number, HeldProperty>([
     [properties.objectIdentifier, always(({ identifier }) => encode(objectIdentifier, identifier))],
     [properties.objectType, always(({ identifier }) => encode(enumerated, identifier.type))],
     [properties.objectName, otherwise(placeholderName)],

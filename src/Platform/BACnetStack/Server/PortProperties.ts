@@ -77,7 +77,7 @@ function bbmdAddress(port: HostedObject, { callbacks }: PropertySource): Uint8Ar
 const IP_MODE_NORMAL = 0;
 const NO_FAULT = 0;
 
-export interface PortConfiguration {
+interface PortConfiguration {
     networkType: number;
     protocolLevel: number;
     networkNumber: number;

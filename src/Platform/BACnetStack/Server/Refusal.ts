@@ -3,7 +3,6 @@ import type { ObjectIdentifier } from '../Codec/Primitives';
 /** The error codes that the hosted devices answer by themselves (BACnetErrorCode). */
 export const errorCodes = {
     other: 0,
-    configurationInProgress: 2,
     dynamicCreationNotSupported: 4,
     fileAccessDenied: 5,
     invalidDataType: 9,
@@ -14,10 +13,8 @@ export const errorCodes = {
     propertyIsNotAList: 22,
     objectDeletionNotPermitted: 23,
     objectIdentifierAlreadyExists: 24,
-    readAccessDenied: 27,
     unknownObject: 31,
     unknownProperty: 32,
-    unsupportedObjectType: 36,
     valueOutOfRange: 37,
     writeAccessDenied: 40,
     characterSetNotSupported: 41,
@@ -29,7 +26,6 @@ export const errorCodes = {
     propertyIsNotAnArray: 50,
     parameterOutOfRange: 80,
     inconsistentObjectType: 130,
-    invalidDataEncoding: 142,
 } as const;
 
 /** BACnetErrorClass. */

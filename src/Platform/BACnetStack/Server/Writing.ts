@@ -13,7 +13,7 @@ import { hasProperty, PRIORITIES, tableDatatype, type PropertyReader, type Table
 import { errorCodes, Refusal } from './Refusal';
 
 /** One value that a peer wants to write, as its tagged octets. */
-export interface PropertyWrite {
+interface PropertyWrite {
     propertyIdentifier: number;
     propertyArrayIndex?: ArrayIndex;
     value: Uint8Array;

@@ -1,7 +1,7 @@
 import type { HostedFunctions } from '../index';
 
 /** A slot of a Priority_Array. */
-export interface Slot {
+interface Slot {
     isNull: boolean;
     value: number;
 }
