@@ -59,6 +59,7 @@ export class AppWindows {
     private readonly targets = new Set<string>();
     private expected?: (target: string) => void;
     private last: Promise<unknown> = Promise.resolve();
+    private isOver = false;
     private readonly killBrowser = () => this.browser?.kill();
 
     constructor(
@@ -74,7 +75,9 @@ export class AppWindows {
     }
 
     async end(): Promise<void> {
-        await this.last;
+        this.isOver = true;
+        await this.browser?.end();
+        await this.last; // a window that was just being opened may have started another browser
         await this.browser?.end();
         this.native?.close();
         this.native = undefined;
@@ -83,6 +86,7 @@ export class AppWindows {
 
     /** From a page of the program; else by a call that the running browser takes over; else with a new browser. */
     private async openNext(window: FirstWindow, opener: Opener | undefined): Promise<OpenedWindow> {
+        if (this.isOver) throw new ShellError('gone', 'The program is ending');
         const native = (this.native ??= await openNativeWindows(this.events.onNativeMissing));
         let next = this.expectNext(native, this.browser?.processId);
         let call: ChildProcess | undefined;

@@ -119,6 +119,7 @@ export class PageWindow extends EventEmitter<WindowEvents> implements AppWindow 
         await Promise.all([
             this.session.send('Page.enable'),
             this.session.send('Page.setLifecycleEventsEnabled', { enabled: true }),
+            this.session.send('Log.enable'),
             this.session.send('Runtime.enable'), // without it a page that changes its process loses the way out
             this.session.send('Runtime.addBinding', { name: this.host.post }),
             this.session.send('Page.addScriptToEvaluateOnNewDocument', { source: `${script}\n;${bridge}` }),
@@ -150,11 +151,12 @@ export class PageWindow extends EventEmitter<WindowEvents> implements AppWindow 
     }
 
     async invoke<Answer = unknown>(channel: string, payload?: unknown, limitMs = INVOKE_LIMIT_MS): Promise<Answer> {
-        if (this.destroyed || this.crashed) throw new ShellError('gone', `${channel}: the page of ${this.name} is gone`);
+        this.requirePage();
         return this.endpoint.invoke(channel, payload, limitMs);
     }
 
     async evaluate<Answer = unknown>(expression: string, limitMs = EVALUATE_LIMIT_MS): Promise<Answer> {
+        this.requirePage();
         const call = this.session.send('Runtime.evaluate', { expression, returnByValue: true, awaitPromise: true });
         const { result, exceptionDetails } = await within(call, limitMs, this.name);
         if (exceptionDetails)
@@ -275,6 +277,9 @@ export class PageWindow extends EventEmitter<WindowEvents> implements AppWindow 
             const text = args.map(({ value, description }) => String(value ?? description ?? '')).join(' ');
             this.emit('console', type, text, at?.url ?? '', (at?.lineNumber ?? -1) + 1);
         });
+        session.on('Log.entryAdded', ({ entry: { level, text, url = '', lineNumber = -1 } }) =>
+            this.emit('console', level, text, url, lineNumber + 1),
+        );
         session.on('Runtime.exceptionThrown', ({ exceptionDetails: { exception, text, url = '', lineNumber } }) =>
             this.emit('console', 'error', exception?.description ?? text, url, lineNumber + 1),
         );
@@ -295,6 +300,10 @@ export class PageWindow extends EventEmitter<WindowEvents> implements AppWindow 
         } finally {
             this.session.send('Page.handleJavaScriptDialog', { accept }).catch(() => undefined);
         }
+    }
+
+    private requirePage(): void {
+        if (this.destroyed || this.crashed) throw new ShellError('gone', `The page of ${this.name} is gone`);
     }
 
     private isCloseRefused(): boolean {

@@ -50,7 +50,8 @@ export class WindowPlace {
         return { ...(this.normal ?? { x, y, width, height }), ...this.wanted };
     }
 
-    async setBounds(bounds: Partial<Rectangle>): Promise<void> {
+    async setBounds(asked: Partial<Rectangle>): Promise<void> {
+        const bounds: Partial<Rectangle> = Object.fromEntries(Object.entries(asked).filter(([, value]) => value !== undefined));
         if (!this.visible) this.wanted = { ...this.wanted, ...bounds };
         if (this.visible || this.canHide) await this.place(bounds);
     }
@@ -126,15 +127,12 @@ export class WindowPlace {
         await this.parts.browser.send('Browser.setWindowBounds', { windowId: this.parts.windowId, bounds: { windowState } });
     }
 
-    private async place({ x, y, width, height }: Partial<Rectangle>): Promise<void> {
-        if (this.normal)
-            this.normal = {
-                x: x ?? this.normal.x,
-                y: y ?? this.normal.y,
-                width: width ?? this.normal.width,
-                height: height ?? this.normal.height,
-            };
-        const bounds = { left: x, top: y, width, height };
-        await this.parts.browser.send('Browser.setWindowBounds', { windowId: this.parts.windowId, bounds });
+    private async place(bounds: Partial<Rectangle>): Promise<void> {
+        if (this.normal) this.normal = { ...this.normal, ...bounds };
+        const { x: left, y: top, width, height } = bounds;
+        await this.parts.browser.send('Browser.setWindowBounds', {
+            windowId: this.parts.windowId,
+            bounds: { left, top, width, height },
+        });
     }
 }
