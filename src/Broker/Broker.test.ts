@@ -25,8 +25,7 @@ function start({ clientIsReady = true } = {}) {
     const frontend = new FakeWindow('frontend');
     const client = new FakeWindow('bacnetClient');
     const monitorList = new FakeWindow('monitorList');
-    const windows = { frontend, bacnetClient: client, monitorListWindow: monitorList };
-    broker.SetWindows(windows);
+    broker.SetWindows({ frontend, bacnetClient: client, monitorListWindow: monitorList });
     if (clientIsReady) shell.deliver(client, Names.EVENT_BACNET_CLIENT_READY);
     const received = (window: FakeWindow, channel: string) =>
         window.sent.filter(message => message.channel === channel).map(({ payload }) => payload);
@@ -35,7 +34,7 @@ function start({ clientIsReady = true } = {}) {
         stats,
         RecordValue,
         broker,
-        ...windows,
+        frontend,
         client,
         monitorList,
         received,
@@ -89,8 +88,10 @@ describe('Routes', () => {
         expect(first).toEqual({ id: expect.stringMatching(/^[\da-f-]{36}$/), error: 'No answer' });
         expect(first?.id).not.toBe(second?.id);
     });
+});
 
-    it('hands monitor list values to the cloud push, also before there is a monitor list window', () => {
+describe('The monitor list', () => {
+    it('has its values handed to the cloud push, also while it has no window', () => {
         const { shell, broker, frontend, RecordValue } = start();
         broker.SetWindows({ frontend });
         shell.deliver(frontend, Names.EVENT_BROKER_MONITOR_LIST_UPDATE_DATA, { '/IP/a': { 85: 21 }, '/IP/b': {} });
@@ -98,6 +99,14 @@ describe('Routes', () => {
             ['/IP/a', { 85: 21 }],
             ['/IP/b', {}],
         ]);
+    });
+
+    it.each([true, false])('opens, in the background: %s, and has the main window feed it', async background => {
+        const { broker, frontend, monitorList } = start();
+        monitorList.minimized = true;
+        await broker.OpenMonitorListWindow({ background });
+        expect([monitorList.visible, monitorList.focused]).toEqual([true, !background]);
+        expect(frontend.channelsSent()).toEqual([Names.EVENT_MONITOR_LIST_OPEN_WINDOW]);
     });
 });
 

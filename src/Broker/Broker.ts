@@ -79,9 +79,10 @@ export class Broker {
     /** What the broker does with some messages beside forwarding them to the client window. */
     private readonly towardsClient: Record<string, (payload: unknown, forward: (payload: unknown) => boolean) => void> = {
         [BrokerNames.EVENT_BROKER_BACNET_QUEUE_PUSH]: (task, forward) => {
-            if (!isTask(task)) return void this.clientRoad.refuse(task, NO_DESTINATION);
-            this.clientRoad.openRequests.add(task);
-            if (forward(task)) this.queueMirror.push(task);
+            if (isTask(task)) {
+                this.clientRoad.openRequests.add(task);
+                if (forward(task)) this.queueMirror.push(task);
+            } else this.clientRoad.refuse(task, NO_DESTINATION);
         },
         [BrokerNames.EVENT_BROKER_BACNET_QUEUE_CLEAR]: (payload, forward) => this.clearMirror(payload) && forward(payload),
     };

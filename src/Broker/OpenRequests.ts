@@ -31,10 +31,8 @@ export class OpenRequests {
         const requestId = requestIdOf(task);
         if (!requestId) return;
         this.actions.set(requestId, task.action);
-        for (const oldest of this.actions.keys()) {
-            if (this.actions.size <= MAX_OPEN_REQUESTS) break;
-            this.actions.delete(oldest);
-        }
+        const [oldest = ''] = this.actions.keys();
+        if (this.actions.size > MAX_OPEN_REQUESTS) this.actions.delete(oldest);
     }
 
     takeResult(result: unknown): void {
