@@ -56,6 +56,27 @@ describe.each(['page', 'client'])('the %s', name => {
     });
 });
 
+describe('the client', () => {
+    it("survives a terminal's Ctrl+C, which reaches the program as well", async () => {
+        const client = windows.client!;
+        const { processId } = (await client.memory())!;
+        for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.kill(processId, signal);
+        expect(await client.invoke('double', 4)).toBe(8);
+        expect(client.crashed).toBe(false);
+    });
+
+    it('is reported when it ends by itself', async () => {
+        const client = shell.createNodeWindow('short-lived', parts.client);
+        await loaded(client);
+        const request = expect(client.invoke('never')).rejects.toMatchObject({ code: 'gone' });
+        const gone = new Promise(resolve => client.once('pageGone', (...values) => resolve(values)));
+        process.kill((await client.memory())!.processId, 'SIGKILL');
+        expect(await gone).toEqual(['killed', 0]);
+        await request;
+        expect([client.crashed, client.send('echo')]).toEqual([true, false]);
+    });
+});
+
 describe('a page', () => {
     it('uses only the channels named for its window', async () => {
         const page = windows.page!;

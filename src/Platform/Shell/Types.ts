@@ -47,7 +47,10 @@ export interface WindowOptions {
     frame?: boolean;
     /** False keeps the window unseen until `show`. Default: shown with its first paint. */
     show?: boolean;
-    /** Draws the application menu at the top of the page; its accelerators work in every window. */
+    /**
+     * Draws the application menu at the top of the page, which has --shell-menu-height less for itself. Its accelerators work
+     * in every window.
+     */
     menuBar?: boolean;
 }
 
