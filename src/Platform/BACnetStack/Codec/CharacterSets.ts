@@ -1,4 +1,8 @@
-import type { CharacterString } from './Primitives';
+export interface CharacterString {
+    /** 0 UTF-8, 1 DBCS, 2 JIS C 6226, 3 UCS-4, 4 UCS-2, 5 ISO 8859-1. */
+    characterSet: number;
+    octets: Uint8Array;
+}
 
 /** DBCS strings begin with the number of an IBM or Microsoft code page (clause 20.2.9). */
 const codePages: Record<number, string> = {
@@ -18,6 +22,10 @@ const codePages: Record<number, string> = {
     1258: 'windows-1258',
 };
 
+/** The upper half of code page 850, which no decoder of the platform has. */
+const page850 =
+    'ÇüéâäàåçêëèïîìÄÅÉæÆôöòûùÿÖÜø£Ø×ƒáíóúñÑªº¿®¬½¼¡«»░▒▓│┤ÁÂÀ©╣║╗╝¢¥┐└┴┬├─┼ãÃ╚╔╩╦╠═╬¤ðÐÊËÈıÍÎÏ┘┌█▄¦Ì▀ÓßÔÒõÕµþÞÚÛÙýÝ¯´\u00ad±‗¾¶§÷¸°¨·¹³²■\u00a0';
+
 export function utf8(text: string): CharacterString {
     return { characterSet: 0, octets: new TextEncoder().encode(text) };
 }
@@ -28,8 +36,12 @@ export function textOf({ characterSet, octets }: CharacterString): string {
         case 0:
             return new TextDecoder('utf-8', { ignoreBOM: true }).decode(octets);
         case 1: {
-            const page = codePages[((octets[0] ?? 0) << 8) | (octets[1] ?? 0)];
-            return page ? new TextDecoder(page).decode(octets.subarray(2)) : latin1(octets.subarray(2));
+            const page = ((octets[0] ?? 0) << 8) | (octets[1] ?? 0);
+            const decoder = codePages[page];
+            if (decoder) return new TextDecoder(decoder).decode(octets.subarray(2));
+            return latin1(octets.subarray(2)).replace(/[\x80-\xff]/g, letter =>
+                page === 850 ? page850.charAt(letter.charCodeAt(0) - 0x80) : '\ufffd',
+            );
         }
         case 2:
             // The codes of JIS C 6226 are those of EUC-JP without the high bits.

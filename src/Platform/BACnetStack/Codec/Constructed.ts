@@ -52,7 +52,8 @@ function entriesOf(fields: Fields): Entry[] {
     }));
 }
 
-function begins(type: Type<unknown>, reader: TagReader): boolean {
+/** Whether the next tag can begin a value of the type. */
+export function begins(type: Type<unknown>, reader: TagReader): boolean {
     const { keys } = type;
     if (keys === undefined) return !reader.ended;
     return keys.length === 1 ? keys[0] === reader.key : keys.includes(reader.key);

@@ -1,16 +1,12 @@
 import { DecodeError, EncodeError } from './DecodeError';
-import { textOf } from './CharacterSets';
+import { textOf, type CharacterString } from './CharacterSets';
 import * as leaves from './Leaves';
 import { APPLICATION } from './TagReader';
 import { primitive, type Content, type Primitive } from './Tagged';
 import type { TreeReader } from './TreeReader';
 import { writeTag } from './Type';
 
-export interface CharacterString {
-    /** 0 UTF-8, 1 DBCS, 2 JIS C 6226, 3 UCS-4, 4 UCS-2, 5 ISO 8859-1. */
-    characterSet: number;
-    octets: Uint8Array;
-}
+export type { CharacterString };
 
 /** Octets as they travel: year - 1900, Monday 1; 255 any, months 13 and 14, days 32 to 34 are patterns. */
 export interface BACnetDate {

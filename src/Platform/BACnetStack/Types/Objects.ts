@@ -109,6 +109,7 @@ export const groupChannelValue = named(
 );
 
 const slotValue = oneValue({ ConstructedValue: tagged(0, anyValue), DateTime: tagged(1, dateTime) });
+const SLOTS = 16;
 /** One slot, read alone: its place is the array index. */
 export const priorityValue = named('PriorityValue', {
     ...slotValue,
@@ -118,7 +119,8 @@ export const priorityArray = named('PriorityArray', {
     ...listOf(priorityValue, { alwaysArray: true, uncounted: true }),
     show(reader: TreeReader) {
         const slots: string[] = [];
-        while (!reader.ended) slots.push(`{"_priority":"${slots.length + 1}",${slotValue.show(reader)}}`);
+        // With more than 16 it is no Priority_Array.
+        while (!reader.ended && slots.length < SLOTS) slots.push(`{"_priority":"${slots.length + 1}",${slotValue.show(reader)}}`);
         return slots.length === 0 ? '' : `"PriorityValue":[${slots.join()}]`;
     },
 });

@@ -1,5 +1,6 @@
 import { propertyRecord } from '../../../Enumerations/Lookup';
 import { datatypes } from '../Codec/ApplicationValue';
+import { begins } from '../Codec/Constructed';
 import { DecodeError } from '../Codec/DecodeError';
 import { enumerationLeaf } from '../Codec/Leaves';
 import { date, enumerated, time } from '../Codec/Primitives';
@@ -117,7 +118,7 @@ export const propertyValue: Type<Uint8Array> = {
             objectType === undefined || property === undefined
                 ? undefined
                 : reader.findPropertyType(objectType, property, arrayIndex);
-        if (!type) return anyValue.show(reader);
+        if (!type || (!reader.ended && !begins(type, reader))) return anyValue.show(reader);
         try {
             const text = type.show(reader);
             if (reader.ended && reader.faults === faults) return text;
