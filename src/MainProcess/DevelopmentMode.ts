@@ -1,2 +1,2 @@
 /** The pages come from a development server, and the log tells what goes wrong in them. */
-export const IS_DEV = process.env.IS_DEV === 'true';
+export const IS_DEV = Boolean(process.env.IS_DEV);

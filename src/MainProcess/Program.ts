@@ -4,6 +4,8 @@ import type { ProgramServices } from './Services';
 
 /** What the modules of the main process are handed. */
 export interface Program {
+    /** Where the built program lies. */
+    folder: string;
     shell: DesktopShell;
     state: ProgramState;
     services: ProgramServices;

@@ -18,8 +18,8 @@ export interface ProgramState {
     quitSignalReceived?: string;
     /** A fatal error box is open: there is never a second one. */
     isShowingErrorDialog: boolean;
-    /** The start has failed: however the program ends, it ends with exit code 1. */
-    hasStartFailed: boolean;
+    /** Something has failed for good: however the program ends, it ends with exit code 1. */
+    hasFailed: boolean;
     /** Files that the user has chosen for an export: these are written wherever they lie. */
     exportDialogPaths: Set<string>;
 }
@@ -30,7 +30,7 @@ export function CreateProgramState(): ProgramState {
         startupMainShown: false,
         isApplicationClosing: false,
         isShowingErrorDialog: false,
-        hasStartFailed: false,
+        hasFailed: false,
         exportDialogPaths: new Set(),
     };
 }

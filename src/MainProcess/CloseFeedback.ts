@@ -1,0 +1,61 @@
+import { BrokerNames } from '../Common/BrokerNames';
+import { loggerObj } from '../Common/Host/Logger';
+import type { Program } from './Program';
+
+const logger = loggerObj.child({ label: 'Main' });
+const ANSWER_LIMIT_MS = 300_000;
+
+/** "exit" closes the program; any other action keeps it running. */
+export interface CloseFeedbackResult {
+    action: string;
+    reason?: string;
+}
+
+/** Asks the user for feedback before the program closes. A page that can't answer never holds the close up. */
+export class CloseFeedback {
+    private finish?: (result: CloseFeedbackResult) => void;
+
+    constructor(private readonly program: Program) {
+        program.shell.listen<CloseFeedbackResult | null>(BrokerNames.EVENT_MAIN_CLOSE_FEEDBACK_RESULT, (_, result) =>
+            this.ResolvePendingCloseFeedback(result),
+        );
+    }
+
+    /** False when nobody waits for an answer. */
+    ResolvePendingCloseFeedback(result: CloseFeedbackResult | null | undefined): boolean {
+        const { finish } = this;
+        finish?.(result ?? { action: 'cancel', reason: 'unknown' });
+        return finish !== undefined;
+    }
+
+    async RequestCloseFeedbackFlow(): Promise<CloseFeedbackResult> {
+        const { frontend } = this.program.state.windows;
+        if (!frontend || frontend.destroyed) return { action: 'exit', reason: 'no-frontend-window' };
+        if (frontend.crashed) {
+            logger.warn('Closing without the feedback page: the frontend renderer has crashed.');
+            return { action: 'exit', reason: 'renderer-crashed' };
+        }
+        return new Promise(resolve => {
+            const onGone = (reason: string) => {
+                logger.warn(`Closing without the feedback page: the frontend renderer is gone (${reason}).`);
+                this.ResolvePendingCloseFeedback({ action: 'exit', reason: 'renderer-gone' });
+            };
+            const onUnresponsive = () => {
+                logger.warn("Closing without the feedback page: the frontend renderer isn't responding.");
+                this.ResolvePendingCloseFeedback({ action: 'exit', reason: 'renderer-unresponsive' });
+            };
+            const timer = setTimeout(() => {
+                logger.error('Timed out waiting for close feedback result');
+                this.ResolvePendingCloseFeedback({ action: 'cancel', reason: 'timeout' });
+            }, ANSWER_LIMIT_MS);
+            this.finish = result => {
+                this.finish = undefined;
+                clearTimeout(timer);
+                frontend.off('pageGone', onGone).off('unresponsive', onUnresponsive);
+                resolve(result);
+            };
+            frontend.on('pageGone', onGone).on('unresponsive', onUnresponsive);
+            frontend.send(BrokerNames.EVENT_FRONTEND_SHOW_CLOSE_FEEDBACK, { requestedAt: new Date().toISOString() });
+        });
+    }
+}

@@ -1,0 +1,101 @@
+import { join, resolve } from 'node:path';
+import { BrokerNames } from '../Common/BrokerNames';
+import { loggerObj } from '../Common/Host/Logger';
+import { appPaths } from '../Common/Host/Paths';
+import { askFile, type MenuItem } from '../Platform/Shell';
+import { NotifyUser } from './Notify';
+import { OpenWorkingDirectory } from './OpenElsewhere';
+import type { Program } from './Program';
+import { NOT_AVAILABLE } from './Services';
+import type { Shutdown } from './Shutdown';
+
+const logger = loggerObj.child({ label: 'Main' });
+
+/**
+ * Whichever window has the focus, the entries act on the main window. "Open Dev Tools" is shown to developers only; its key
+ * works in any case, for support.
+ */
+export function CreateFrontendWindowMenu(program: Program, shutdown: Shutdown, runsFromSources: boolean): MenuItem[] {
+    const { state, services } = program;
+    const send = (channel: string, payload?: unknown) => void state.windows.frontend?.send(channel, payload);
+    const openPage = (address: string) => () => send(BrokerNames.EVENT_FRONTEND_OPEN_DIALOG, address);
+
+    async function exportDatabase(): Promise<void> {
+        logger.debug('Saving database');
+        const path = await askFile(program.dialogs, 'save', {
+            title: 'Save Database as JSON file',
+            defaultPath: join(appPaths.PATH_DOCUMENTS_DIR, 'database.json'),
+            filters: [{ name: 'JSON', extensions: ['json'] }],
+            parent: state.windows.frontend,
+        });
+        logger.debug(`Save file path: ${path}`);
+        if (path === '') return;
+        state.exportDialogPaths.add(resolve(path));
+        send(BrokerNames.EVENT_FRONTEND_EXPORT, path);
+    }
+
+    async function openReference(): Promise<void> {
+        if (services.referenceGuide) await services.referenceGuide.Open(null);
+        else NotifyUser(state, 'reference-guide', { type: 'info', message: NOT_AVAILABLE.referenceGuide });
+    }
+
+    /** Runs an action and says in the log why it failed. */
+    const trying = (what: string, run: () => Promise<void>) => () =>
+        void run().catch((error: Error) => logger.error(`Failed to ${what}: ${error.message}`));
+
+    return [
+        {
+            label: 'File',
+            items: [
+                { label: '💾 Export Database', click: trying('export the database', exportDatabase) },
+                { separator: true },
+                {
+                    label: '📖 Generate Snapshot Report',
+                    click: () => {
+                        logger.debug('Generating Reports');
+                        send(BrokerNames.EVENT_FRONTEND_GENERATE_REPORTS, { state: 'loading' });
+                    },
+                },
+                { separator: true },
+                {
+                    label: '📂 Open working directory',
+                    accelerator: 'F3',
+                    click: () => void OpenWorkingDirectory(program.dialogs),
+                },
+                {
+                    label: '🧹 Clear Network Tree',
+                    click: () => {
+                        logger.debug('Clearing network tree');
+                        send(BrokerNames.EVENT_FRONTEND_CLEAR_NETWORK_TREE);
+                    },
+                },
+                { separator: true },
+                { label: '⚙ Settings', click: openPage('#settings') },
+                { separator: true },
+                {
+                    label: 'Quit',
+                    accelerator: 'CommandOrControl+Q',
+                    click: () => {
+                        logger.debug('Quitting the application via the menu or shortcut key');
+                        void shutdown.CloseApplication();
+                    },
+                },
+            ],
+        },
+        {
+            label: 'Help',
+            items: [
+                { label: 'ℹ️ About', accelerator: 'F1', click: openPage('#about') },
+                { label: 'Show Changelog', click: openPage('#changelog') },
+                { label: '📚 BACnet Reference', click: trying('open the Reference Guide', openReference) },
+                { separator: true, hidden: !runsFromSources },
+                {
+                    label: 'Open Dev Tools',
+                    accelerator: 'F12',
+                    hidden: !runsFromSources,
+                    click: focused => void focused.toggleDevTools().catch(() => undefined), // the window may be closing
+                },
+            ],
+        },
+    ];
+}

@@ -1,0 +1,43 @@
+import { loggerObj } from '../Common/Host/Logger';
+import { askMessage, type AppWindow } from '../Platform/Shell';
+import type { Program } from './Program';
+import type { Shutdown } from './Shutdown';
+
+const logger = loggerObj.child({ label: 'Main' });
+const TITLE = 'Quorvane BACnet Brindor';
+
+const failed = (error: Error) => logger.error(`Could not tell the user: ${error.message}`);
+
+/** What ends the program besides its own windows: signals, the system, and the loss of the browser that shows them. */
+export function InstallTerminationHandlers({ shell, state, dialogs }: Program, shutdown: Shutdown): void {
+    if (process.platform === 'win32') {
+        process.on('message', message => {
+            if (message !== 'graceful-exit') return;
+            logger.debug(`process.message. data=${message}`);
+            void shutdown.QuitBySystem();
+        });
+    } else {
+        for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP']) process.on(signal, () => void shutdown.QuitFromSignal(signal));
+    }
+
+    shell.on('browserGone', async () => {
+        if (!state.startupMainShown || state.isApplicationClosing) return; // the start reports its own failures
+        state.hasFailed = true;
+        logger.error('The browser that shows the windows has ended.');
+        const text = 'The browser that shows the windows has stopped. The application will now close.';
+        await askMessage(dialogs, { kind: 'error', title: TITLE, text }).catch(failed);
+        await shutdown.QuitFromSignal('the end of the browser');
+    });
+}
+
+/** The browser closes no window whose page hangs: the user can do it here. */
+export function OfferToCloseHungWindow({ state, dialogs }: Program, window: AppWindow, shutdown: Shutdown): void {
+    window.on('unresponsive', async () => {
+        if (state.isApplicationClosing) return;
+        logger.warn(`The page of ${window.name} doesn't answer.`);
+        const text = "The main window isn't responding. Close the application? Otherwise it waits for the window.";
+        const buttons = ['Close', 'Wait'];
+        const choice = await askMessage(dialogs, { kind: 'warning', title: TITLE, text, buttons }).catch(failed);
+        if (choice === 0) await shutdown.QuitFromSignal('the choice to close a window that hangs');
+    });
+}

@@ -1,0 +1,113 @@
+import { join } from 'node:path';
+import { loggerObj } from '../Common/Host/Logger';
+import { loadSplashTips, selectRandomSplashTip } from '../Splashscreen/SplashTips';
+import type { AppWindow, MenuItem, WindowOptions } from '../Platform/Shell';
+import { ReportRendererCrash } from './Diagnostics';
+import { HardenWindow } from './HardenWindow';
+import { OpenExternalIfSafe } from './OpenElsewhere';
+import type { Program } from './Program';
+import type { Shutdown } from './Shutdown';
+import type { LoadFailureListener, StartupTiming } from './StartupTiming';
+import { OfferToCloseHungWindow } from './TerminationHandlers';
+import { IsFrontendChannel } from './WindowChannels';
+
+const logger = loggerObj.child({ label: 'Main' });
+const FALLBACK_TIP = 'Tip: You can customize startup tips in src/Splashscreen/tips.json.';
+
+type WindowSettings = Omit<WindowOptions, 'name'>;
+
+export const splashScreenSettings: WindowSettings = {
+    page: 'Splashscreen/Page/index.html',
+    width: 800,
+    height: 600,
+    center: true,
+    frame: false,
+};
+
+export const frontendSettings: WindowSettings = {
+    page: 'Frontend/index.html',
+    width: 1200,
+    height: 800,
+    minWidth: 1200,
+    minHeight: 800,
+    show: false,
+    menuBar: true,
+    channels: IsFrontendChannel,
+};
+
+export interface WindowParts {
+    timing: StartupTiming;
+    menu: MenuItem[];
+    shutdown: Shutdown;
+    onLoadFailure: LoadFailureListener;
+}
+
+/** Creates the windows of the start; each stands in the program's state from then on. */
+export class Windows {
+    constructor(
+        private readonly program: Program,
+        private readonly parts: WindowParts,
+    ) {}
+
+    async CreateSplash(): Promise<void> {
+        const { shell, state, folder } = this.program;
+        let tips = loadSplashTips(join(folder, '..', 'src', 'Splashscreen', 'tips.json'));
+        if (tips.length === 0) {
+            logger.warn('No splash tips loaded from file. Falling back to built-in startup tip.');
+            tips = [FALLBACK_TIP];
+        }
+        const settings = { ...splashScreenSettings, query: { tip: selectRandomSplashTip(tips) } };
+        const window = await this.createWorker('splashScreen', settings, options => shell.createWindow(options));
+        state.windows.splash = window.once('closed', () => {
+            logger.debug('splashScreen.closed');
+            state.windows.splash = undefined;
+        });
+    }
+
+    /** The hidden process that runs the protocol stack. It ends with the program alone. */
+    async CreateBACnetClient(): Promise<void> {
+        const { shell, state, folder } = this.program;
+        const script = join(folder, 'BACnetClient.js');
+        state.windows.client = await this.createWorker('bacnetClient', { page: script }, async ({ name }) =>
+            shell.createNodeWindow(name, script),
+        );
+    }
+
+    async CreateFrontend(): Promise<void> {
+        const { shell, state, folder } = this.program;
+        const { menu, shutdown } = this.parts;
+        const settings = { ...frontendSettings, bridge: join(folder, 'scripts', 'FrontendBridge.js') };
+        shell.setMenu(menu);
+        const window = await this.createWorker('frontend', settings, options => shell.createWindow(options));
+        state.windows.frontend = window;
+        window.on('closeRequested', request => {
+            request.refuse();
+            logger.debug('Frontend window on close');
+            void shutdown.CloseApplication();
+        });
+        // a window whose page has crashed closes without asking
+        window.on('closed', () => window.crashed && void shutdown.CloseApplication());
+        OfferToCloseHungWindow(this.program, window, shutdown);
+        window.on('navigationRefused', address => {
+            logger.debug(`frontend.will-navigate target=${address} current=${window.address}`);
+            void OpenExternalIfSafe(address, 'frontend will-navigate');
+        });
+    }
+
+    private async createWorker(
+        name: string,
+        settings: WindowSettings,
+        open: (options: WindowOptions) => Promise<AppWindow>,
+    ): Promise<AppWindow> {
+        const { timing, onLoadFailure } = this.parts;
+        timing.MarkWindowTiming(name, 'create-start');
+        logger.info(`Creating worker window: ${name} ${JSON.stringify(settings)}`);
+        const window = await open({ name, ...settings });
+        timing.AttachWindowStartupTiming(name, window, onLoadFailure);
+        HardenWindow(window);
+        ReportRendererCrash(this.program, window);
+        timing.MarkWindowTiming(name, 'load-initiated');
+        window.once('readyToShow', () => logger.debug(`${name}.ready-to-show`));
+        return window;
+    }
+}

@@ -1,0 +1,78 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { Broker } from './Broker/Broker';
+import { createLoggerTransports } from './Common/Host/LogFiles';
+import { CloseLogger, loggerObj, SetUpLogger, WriteForwardedLogLine } from './Common/Host/Logger';
+import { stats } from './Common/Host/Stats';
+import { ALLOWED_PERMISSIONS, CONTENT_SECURITY_POLICY } from './Common/Host/WindowSecurity';
+import { LOG_FORWARD_CHANNEL } from './Common/LogLine';
+import { InstallErrorHandlers, PrintSystemInfo } from './MainProcess/Diagnostics';
+import { CreateFrontendWindowMenu } from './MainProcess/Menu';
+import { RendererMemorySampling } from './MainProcess/MemorySampling';
+import { PrepareServices } from './MainProcess/PrepareServices';
+import type { Program } from './MainProcess/Program';
+import { CreateProgramState } from './MainProcess/ProgramState';
+import { Shutdown } from './MainProcess/Shutdown';
+import { Startup } from './MainProcess/Startup';
+import { StartupTiming } from './MainProcess/StartupTiming';
+import { InstallTerminationHandlers } from './MainProcess/TerminationHandlers';
+import { WaitAtMost } from './MainProcess/WaitAtMost';
+import { NativeDialogs, Shell, showFatal } from './Platform/Shell';
+
+/** The program is put together here; what it does and in which order stands in Startup and Shutdown. */
+
+const WINDOWS_END_LIMIT_MS = 2_000;
+
+SetUpLogger(createLoggerTransports());
+
+const folder = import.meta.dirname;
+const nativeHost = join(folder, 'NativeHost.js');
+const shell = new Shell({
+    name: 'qrv-bacnet-brindor',
+    pageRoot: join(folder, 'pages'),
+    pageScript: join(folder, 'scripts', 'PageScript.js'),
+    contentSecurityPolicy: CONTENT_SECURITY_POLICY,
+    permissions: ALLOWED_PERMISSIONS,
+    icon: join(folder, '..', 'assets', 'icons', 'logo.png'),
+});
+const program: Program = {
+    folder,
+    shell,
+    state: CreateProgramState(),
+    services: {},
+    dialogs: new NativeDialogs(nativeHost),
+    showFatal: (title, text) => showFatal(nativeHost, title, text),
+    async exit(code) {
+        await WaitAtMost(shell.quit(), WINDOWS_END_LIMIT_MS, undefined).catch(() => undefined);
+        await CloseLogger();
+        process.exit(code); // takes along whatever of the windows is left
+    },
+};
+
+PrintSystemInfo();
+shell.listen(LOG_FORWARD_CHANNEL, (_, line) => WriteForwardedLogLine(line));
+shell.on('cannotHide', reason => loggerObj.warn(`Windows can't be hidden here: ${reason}`));
+shell.on('strayWindow', address => loggerObj.warn(`Closed a window that nobody asked for: ${address}`));
+shell.on('refusedMessage', (from, channel) => loggerObj.warn(`Refused a message of ${from.name} on ${channel}`));
+
+const broker = new Broker(shell);
+const sampling = new RendererMemorySampling(program.state);
+const shutdown = new Shutdown(program, {
+    stats,
+    broker,
+    StopMemorySampling() {
+        sampling.StopRendererMemorySampling();
+        void sampling.SampleRendererMemory();
+    },
+});
+InstallTerminationHandlers(program, shutdown);
+
+InstallErrorHandlers(program); // only now: a program that can't be put together must not go on
+const runsFromSources = existsSync(join(folder, '..', 'src', 'main.ts'));
+await new Startup(program, {
+    timing: new StartupTiming(loggerObj.child({ label: 'Startup' })),
+    PrepareServices: () => PrepareServices(program, sampling),
+    broker,
+    menu: CreateFrontendWindowMenu(program, shutdown, runsFromSources),
+    shutdown,
+}).Start();
