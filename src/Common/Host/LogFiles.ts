@@ -4,7 +4,6 @@ import { dirname } from 'node:path';
 import { Writable } from 'node:stream';
 import type { RotatingFileStream } from 'rotating-file-stream';
 import { createStream } from 'rotating-file-stream';
-import winston from 'winston';
 import type { LogOutput, LogRecord } from '../Logger';
 import { buildLogLine } from '../LogLine';
 import { ConsoleLogOutput } from './Logger';
@@ -96,34 +95,21 @@ class LogFile extends Writable {
 
 /** Hands each line to its file; its level has been looked at before. */
 function routeToFiles(application: LogFile, memory: LogFile): LogOutput {
-    const only = (wanted: boolean) => winston.format(info => (info.memory === wanted ? info : false))();
-    const routes = [
-        new winston.transports.Stream({ stream: application, format: only(false) }),
-        new winston.transports.Stream({ stream: memory, format: only(true) }),
-    ];
-    const router = winston.createLogger({
-        level: 'silly',
-        format: winston.format.printf(info => String(info.message)),
-        transports: routes,
-    });
     let dropped = 0;
     return {
-        write({ level, line, memory: isMemory }: LogRecord) {
+        write({ line, memory: isMemory }: LogRecord) {
             if (application.writableLength + memory.writableLength > MAX_WAITING_BYTES) {
                 dropped++;
                 return;
             }
             if (dropped > 0) {
                 const message = `${dropped} log lines were dropped: the disk could not keep up`;
-                router.log({ level: 'warn', message: buildLogLine({ level: 'warn', message }), memory: false });
+                application.write(`${buildLogLine({ level: 'warn', message })}\n`);
                 dropped = 0;
             }
-            router.log({ level, message: line, memory: isMemory });
+            (isMemory ? memory : application).write(`${line}\n`);
         },
         async close() {
-            const handedOver = Promise.all(routes.map(route => once(route, 'finish')));
-            router.end();
-            await handedOver;
             await Promise.all([application, memory].map(file => new Promise<void>(resolve => file.end(resolve))));
         },
     };
