@@ -124,6 +124,18 @@ describe('confirmed requests', () => {
         expect(text(serverNode.sent[0]!.octets.subarray(6))).toBe(expected);
     });
 
+    it('may be tried again at once after a refusal, under the same id too', () => {
+        const wire = new Wire();
+        const [, server, , node] = stations(wire);
+        const write = octets('810a000b 0104 0005 07 0f aa');
+        const answers: Answer[] = [{ kind: 'error', body: octets('91029128') }, { kind: 'simple' }];
+        server.answer = () => answers.shift();
+        for (let times = 0; times < 3; times++) wire.inject(node, write, here);
+        wire.run(1);
+        expect(server.asked).toHaveLength(2);
+        expect(node.sent.map(frame => text(frame.octets.subarray(6)))).toEqual(['50070f91029128', '20070f', '20070f']);
+    });
+
     it('give up a reply that cannot be read, so that the system reads again', () => {
         const wire = new Wire();
         const [asker, server, askerNode] = stations(wire);

@@ -39,9 +39,25 @@ export interface DeliveredFrame {
 const FRAME_SIZE = 2048;
 const CONNECTION_SIZE = 255;
 
+function freshAreas() {
+    const areas = Buffer.alloc(FRAME_SIZE + 2 * CONNECTION_SIZE + 6);
+    let end = 0;
+    const next = (size: number) => areas.subarray(end, (end += size));
+    return {
+        frame: next(FRAME_SIZE),
+        source: next(CONNECTION_SIZE),
+        sourceLength: next(1),
+        destination: next(CONNECTION_SIZE),
+        destinationLength: next(1),
+        port: next(4),
+    };
+}
+
 /** The links and the clock, which the system answers for. Nothing that it throws comes through. */
 export class Links {
     private readonly callbacks: Partial<Callbacks> = {};
+    /** For the next frame: most calls find none waiting. */
+    private areas = freshAreas();
     private sending = false;
     private clock: number | undefined;
     private total = 0;
@@ -101,12 +117,7 @@ export class Links {
     receive(): DeliveredFrame | undefined {
         const { recvMessage } = this.callbacks;
         if (!recvMessage) return undefined;
-        const frame = Buffer.alloc(FRAME_SIZE);
-        const source = Buffer.alloc(CONNECTION_SIZE);
-        const destination = Buffer.alloc(CONNECTION_SIZE);
-        const sourceLength = Buffer.alloc(1);
-        const destinationLength = Buffer.alloc(1);
-        const portArea = Buffer.alloc(4);
+        const { frame, source, sourceLength, destination, destinationLength, port: portArea } = this.areas;
         let length: unknown;
         try {
             length = recvMessage(
@@ -121,16 +132,16 @@ export class Links {
             );
         } catch (error) {
             this.fail('receive', error);
-            return undefined;
         }
-        const port = portArea.readUInt32LE(0);
         if (typeof length !== 'number' || !(length > 0)) return undefined;
+        this.areas = freshAreas();
+        const port = portArea.readUInt32LE(0);
         if (length > FRAME_SIZE || !isLinkPort(port)) {
             this.log(`A frame of ${length} octets from Network Port ${port} can't be taken.`, 'error');
             return undefined;
         }
         return {
-            octets: new Uint8Array(frame.subarray(0, length)),
+            octets: new Uint8Array(frame.buffer, frame.byteOffset, length),
             port,
             source: new Uint8Array(source.subarray(0, sourceLength[0])),
             destination: new Uint8Array(destination.subarray(0, destinationLength[0])),

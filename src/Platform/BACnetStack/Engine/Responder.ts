@@ -22,7 +22,8 @@ export const MAX_SEGMENTED_REQUESTS = 64;
 const repeatable: ReadonlySet<number> = new Set([3, 4, 5, 6, 12, 14, 26, 28, 29, 30, 33]);
 
 interface KeptAnswer {
-    digest: string;
+    /** Of the request, when it must not be carried out again. */
+    digest: string | undefined;
     answer: Answer;
     since: number;
     collector?: SegmentCollector | undefined;
@@ -59,14 +60,16 @@ export class Responder {
     private answer(from: Address, request: Request, body: Uint8Array, collector?: SegmentCollector): void {
         const key = keyOf(from, request.invokeId);
         const once = !repeatable.has(request.service);
-        const digest = once ? createHash('sha1').update(Uint8Array.of(request.service)).update(body).digest('base64') : '';
+        const digest = once ? createHash('sha1').update(Uint8Array.of(request.service)).update(body).digest('base64') : undefined;
         const now = this.links.elapsed();
         this.forget(now);
         const known = this.kept.get(key);
-        const answer = once && known?.digest === digest ? known.answer : this.carryOut(from, request, body);
+        const answer = digest !== undefined && known?.digest === digest ? known.answer : this.carryOut(from, request, body);
         this.kept.delete(key);
         if (!answer) return;
-        if (once || collector) this.kept.set(key, { digest, answer, since: now, collector });
+        // What was refused may be tried again at once.
+        const isDone = once && (answer.kind === 'simple' || answer.kind === 'complex');
+        if (isDone || collector) this.kept.set(key, { digest: isDone ? digest : undefined, answer, since: now, collector });
         this.reply(from, request, answer);
     }
 
