@@ -1,7 +1,6 @@
 import { EncodeError } from '../Codec/DecodeError';
 import type { Reader } from '../Codec/Reader';
 import {
-    always,
     characterSet,
     dateTime,
     device,

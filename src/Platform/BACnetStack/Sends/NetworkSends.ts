@@ -9,7 +9,7 @@ function networks(
     return {
         count: 2,
         read(list, count) {
-            const { octets: numbers } = octets('octets').read(list, count * 2);
+            const { octets: numbers } = octets('octets').read(list, u16('count').read(count).count * 2);
             const view = new DataView(numbers.buffer, numbers.byteOffset, numbers.length);
             return {
                 networkNumbers: Array.from({ length: count }, (_, at) => view.getUint16(at * 2, order === 'littleEndian')),

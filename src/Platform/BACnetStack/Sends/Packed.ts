@@ -1,6 +1,6 @@
 import { EncodeError } from '../Codec/DecodeError';
 import { Reader } from '../Codec/Reader';
-import { Writer } from '../Codec/Writer';
+import type { Writer } from '../Codec/Writer';
 import { layout, type Field } from '../Frame/Layout';
 
 // Lists that the system hands over as one buffer: little-endian, without gaps.

@@ -1,4 +1,3 @@
-import { EncodeError } from '../Codec/DecodeError';
 import { encode, type Type, type ValueOf } from '../Codec/Type';
 import type { Address, Outbox } from '../Engine/Contracts';
 import type { NetworkMessageContent, NetworkMessageName } from '../Frame/NetworkMessages';

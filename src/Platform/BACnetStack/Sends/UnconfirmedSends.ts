@@ -1,4 +1,5 @@
 import { EncodeError } from '../Codec/DecodeError';
+import { HIGHEST_INSTANCE } from '../Codec/Primitives';
 import { encode } from '../Codec/Type';
 import { unconfirmedServices } from '../Messages/Services';
 import {
@@ -30,7 +31,8 @@ import { changeListEntry, propertyEntry } from './Packed';
 import { send, unconfirmed } from './Send';
 import { rawValue } from './Values';
 
-const limits = [u32('deviceInstanceRangeLowLimit'), u32('deviceInstanceRangeHighLimit')] as const;
+const instance = whole(0, HIGHEST_INSTANCE);
+const limits = [instance('deviceInstanceRangeLowLimit'), instance('deviceInstanceRangeHighLimit')] as const;
 const wantedObject = record('object', [object('objectIdentifier')]);
 const wantedName = record('object', [text('objectName')]);
 const identity = [u16('vendorId'), string('modelName'), string('serialNumber')] as const;

@@ -6,10 +6,6 @@ import { networkSends } from './NetworkSends';
 import type { Send } from './Send';
 import { unconfirmedSends } from './UnconfirmedSends';
 
-export * from './Packers';
-export { WRITABLE_TAG_MAX } from './Packed';
-export type { EventNotificationSubscriptionElement, ReadAccessSpecificationElement } from './ConfirmedSends';
-
 type AllSends = typeof confirmedSends & typeof unconfirmedSends & typeof networkSends & ReturnType<typeof bvllSends>;
 export type Sends = {
     [N in keyof AllSends]: AllSends[N] extends Send<infer Given, infer Result> ? (...given: Given) => Result : never;
