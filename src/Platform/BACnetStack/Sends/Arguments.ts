@@ -170,7 +170,7 @@ export const id1: Argument<[invokeId: Uint8Array], { invokeIdArea: Uint8Array }>
 type Connection = [connection: Uint8Array, connectionCount: number];
 type Node = [network: number, address: Uint8Array, addressCount: number];
 type Broadcast = boolean | undefined;
-interface Target {
+export interface Target {
     to: Address;
 }
 

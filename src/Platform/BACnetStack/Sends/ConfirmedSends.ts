@@ -1,10 +1,5 @@
-import { listOf } from '../Codec/Constructed';
 import { EncodeError } from '../Codec/DecodeError';
-import { unsigned, type ObjectIdentifier } from '../Codec/Primitives';
-import { encode, type Type } from '../Codec/Type';
 import { confirmedServices } from '../Messages/Services';
-import { eventNotificationSubscription } from '../Types/Objects';
-import { readAccessSpecification } from '../Types/Properties';
 import {
     A6,
     A6Uncounted,
@@ -22,7 +17,6 @@ import {
     octets,
     property,
     record,
-    refuse,
     text,
     textIfAny,
     time,
@@ -32,25 +26,13 @@ import {
     u8,
     when,
     whole,
-    type Argument,
 } from './Arguments';
+import { byObject, countedElements, packedElements, priorityOf, propertyOf, propertyValues } from './Elements';
 import * as groups from './Groups';
-import { countedElements, packedElements, priorityOf, propertyOf, propertyValues } from './Groups';
+import { specificationElements, subscriptionElements, unsignedElements } from './ListElements';
 import { covReference, readElement, valueElement, writeElement } from './Packed';
 import { asNumber, asRecord, confirmed, confirmedMessage, request } from './Send';
 import { writtenValue } from './Values';
-
-/** Neighbouring elements of one object share an entry; the order stays. */
-function byObject<E, T>(elements: readonly E[], objectOf: (element: E) => ObjectIdentifier, itemOf: (element: E) => T) {
-    const entries: { object: ObjectIdentifier; items: T[] }[] = [];
-    for (const element of elements) {
-        const object = objectOf(element);
-        const last = entries.at(-1);
-        if (last?.object.type === object.type && last.object.instance === object.instance) last.items.push(itemOf(element));
-        else entries.push({ object, items: [itemOf(element)] });
-    }
-    return entries;
-}
 
 type Read = ReturnType<typeof readElement.read>;
 type Write = ReturnType<typeof writeElement.read>;
@@ -97,69 +79,9 @@ function writeRequest(choice: number, elements: readonly Write[]) {
     });
 }
 
-/** A list whose elements go into the list property as `type`. */
-function elements<Element, T>(
-    type: Type<T>,
-    valueOf: (element: Element) => T,
-): Argument<[elements: readonly Element[]], { listOfElements: Uint8Array }> {
-    return {
-        count: 1,
-        read: list =>
-            Array.isArray(list) && list.every(element => element != null)
-                ? { listOfElements: encode(listOf(type, { element: '' }), list.map(valueOf)) }
-                : refuse(list, 'a list'),
-    };
-}
-
-export interface ReadAccessSpecificationElement {
-    objectType: number;
-    objectInstance: number;
-    propertyIdentifier: number;
-    usePropertyArrayIndex: boolean;
-    propertyArrayIndex: number;
-}
-
-export type EventNotificationSubscriptionElement = {
-    processIdentifier: number;
-    issueConfirmedNotifications: boolean;
-    /** Minutes. */
-    timeRemaining: number;
-} & ({ recipientDeviceInstance: number } | { recipientNetworkNumber: number; recipientMacAddress: Uint8Array });
-
-const propertyOfObject = made([object('object'), ...property], ({ object, ...reference }) => ({
-    objectIdentifier: object,
-    listOfPropertyReferences: [reference],
-}));
-const subscription = made(
-    [u32('processIdentifier'), flag('issueConfirmedNotifications'), whole(1, 0xffffffff)('timeRemaining')],
-    values => values,
-);
-const deviceRecipient = record('recipient', [device('device')]);
-const addressRecipient = record('recipient', [record('address', [u16('networkNumber'), octets('macAddress', 0, 7)])]);
-
 const changedList = [id1, object('objectIdentifier'), u32('propertyIdentifier')] as const;
-const unsignedElements = elements(unsigned, (value: number) => u32('value').read(value).value);
-const specificationElements = elements(readAccessSpecification, (element: ReadAccessSpecificationElement) =>
-    propertyOfObject.read(
-        element.objectType,
-        element.objectInstance,
-        element.propertyIdentifier,
-        element.usePropertyArrayIndex,
-        element.propertyArrayIndex,
-    ),
-);
-const subscriptionElements = elements(eventNotificationSubscription, (element: EventNotificationSubscriptionElement) => ({
-    ...subscription.read(element.processIdentifier, element.issueConfirmedNotifications, element.timeRemaining),
-    ...('recipientDeviceInstance' in element
-        ? deviceRecipient.read(element.recipientDeviceInstance)
-        : addressRecipient.read(
-              element.recipientNetworkNumber,
-              element.recipientMacAddress,
-              element.recipientMacAddress?.length,
-          )),
-}));
 
-const range = [id1, object('objectIdentifier'), ...property] as const;
+const readRange = [id1, object('objectIdentifier'), ...property] as const;
 const itemCount = i16('count');
 
 const covSubscriber = [id1, u32('subscriberProcessIdentifier'), object('monitoredObjectIdentifier')] as const;
@@ -168,7 +90,8 @@ const monitoredProperty = record('monitoredPropertyIdentifier', property);
 const alarm = [u32('acknowledgeProcessIdentifier'), object('eventObjectIdentifier'), u16('eventStateAcknowledged')] as const;
 const acknowledger = [text('acknowledgmentSource', 0, 255), characterSet] as const;
 
-const file = made([u32('instance')], ({ instance }) => ({ fileIdentifier: { type: 10, instance } }));
+const FILE = 10;
+const file = made([u32('instance')], ({ instance }) => ({ fileIdentifier: { type: FILE, instance } }));
 
 /** Every row names the arguments in the order in which callers pass them. */
 export const confirmedSends = {
@@ -178,19 +101,19 @@ export const confirmedSends = {
     SendWriteProperty: request([id1, u8('choice'), A6, packedElements('elements', writeElement)], ({ choice, elements }) =>
         writeRequest(choice, elements),
     ),
-    SendReadRange: confirmed('readRange', [...range, A6]),
+    SendReadRange: confirmed('readRange', [...readRange, A6]),
     SendReadRangeWithPosition: confirmed('readRange', [
-        ...range,
+        ...readRange,
         record('range', [record('byPosition', [u32('referenceIndex'), itemCount])]),
         A6,
     ]),
     SendReadRangeWithSequenceNumber: confirmed('readRange', [
-        ...range,
+        ...readRange,
         record('range', [record('bySequenceNumber', [u32('referenceSequenceNumber'), itemCount])]),
         A6,
     ]),
     SendReadRangeWithTime: confirmed('readRange', [
-        ...range,
+        ...readRange,
         made([dateTime, itemCount], ({ dateTime, count }) => ({ range: { byTime: { referenceTime: dateTime, count } } })),
         A6,
     ]),

@@ -1,5 +1,3 @@
-import { EncodeError } from '../Codec/DecodeError';
-import type { Reader } from '../Codec/Reader';
 import {
     characterSet,
     dateTime,
@@ -17,62 +15,11 @@ import {
     u8,
     when,
     whole,
-    type Argument,
 } from './Arguments';
-import { objectValues, unpack, valueElement } from './Packed';
-import { rawValue } from './Values';
+import { packedElements, propertyValues } from './Elements';
+import { objectValues, valueElement } from './Packed';
 
 // Arguments that confirmed and unconfirmed sends have in common.
-
-/** Elements packed into one buffer, their count in front and the buffer's length behind. */
-export function packedElements<const N extends string, T>(
-    name: N,
-    element: { read(reader: Reader): T },
-): Argument<[elementCount: number, elements: Uint8Array, length: number], Record<N, T[]>> {
-    return made(
-        [u32('count'), octets('octets')],
-        ({ count, octets }) => ({ [name]: unpack(element, octets, count) }) as Record<N, T[]>,
-    );
-}
-
-/** Elements packed into one buffer, their count behind. */
-export function countedElements<const N extends string, T>(
-    name: N,
-    element: { read(reader: Reader): T },
-): Argument<[elements: Uint8Array, elementCount: number], Record<N, T[]>> {
-    return {
-        count: 2,
-        read(elements, count) {
-            if (!(elements instanceof Uint8Array)) throw new EncodeError('The elements must come as octets.');
-            return { [name]: unpack(element, elements, u32('count').read(count).count) } as Record<N, T[]>;
-        },
-    };
-}
-
-interface IndexedProperty {
-    propertyIdentifier: number;
-    usePropertyArrayIndex: boolean;
-    propertyArrayIndex: number;
-}
-
-export function propertyOf({ propertyIdentifier, usePropertyArrayIndex, propertyArrayIndex }: IndexedProperty) {
-    return { propertyIdentifier, propertyArrayIndex: usePropertyArrayIndex ? propertyArrayIndex : undefined };
-}
-
-/** 0 stands for no priority. */
-export function priorityOf(priority: number): number | undefined {
-    return priority === 0 ? undefined : priority;
-}
-
-type ValueElement = ReturnType<typeof valueElement.read>;
-
-export function propertyValues(elements: readonly ValueElement[]) {
-    return elements.map(element => ({
-        ...propertyOf(element),
-        value: rawValue(element.datatype, element.value),
-        priority: priorityOf(element.priority),
-    }));
-}
 
 export const covNotification = [
     device('initiatingDeviceIdentifier'),

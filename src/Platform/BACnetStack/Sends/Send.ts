@@ -1,8 +1,8 @@
 import { encode, type Type, type ValueOf } from '../Codec/Type';
-import type { Address, Outbox } from '../Engine/Contracts';
+import type { Outbox } from '../Engine/Contracts';
 import type { NetworkMessageContent, NetworkMessageName } from '../Frame/NetworkMessages';
 import { confirmedServices, unconfirmedServices } from '../Messages/Services';
-import { made, type Arguments, type GivenBy, type MeaningOf } from './Arguments';
+import { made, type Arguments, type GivenBy, type MeaningOf, type Target } from './Arguments';
 
 /** One send: the arguments in the order in which callers pass them, and what it does with them. */
 export interface Send<Given extends readonly unknown[], Result> {
@@ -39,9 +39,6 @@ export const asRecord: Outcome<{ success: boolean; invokeId: number }> = {
     sent: invokeId => ({ success: true, invokeId }),
 };
 
-interface Target {
-    to: Address;
-}
 interface Message {
     service: number;
     body: Uint8Array;

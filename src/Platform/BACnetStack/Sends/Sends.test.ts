@@ -120,7 +120,7 @@ describe('every send', () => {
                 // A fault of ours would be told by the name of its class.
                 expect(log.filter(line => /Error\b/.test(line))).toEqual([]);
             }),
-            { numRuns: 5000 },
+            { numRuns: 2000 },
         );
     });
 

@@ -25,8 +25,8 @@ import {
     when,
     whole,
 } from './Arguments';
+import { countedElements, priorityOf, propertyOf } from './Elements';
 import * as groups from './Groups';
-import { countedElements, priorityOf, propertyOf } from './Groups';
 import { changeListEntry, propertyEntry } from './Packed';
 import { send, unconfirmed } from './Send';
 import { rawValue } from './Values';
