@@ -12,6 +12,7 @@ import { RendererMemorySampling } from './MainProcess/MemorySampling';
 import { PrepareServices } from './MainProcess/PrepareServices';
 import type { Program } from './MainProcess/Program';
 import { CreateProgramState } from './MainProcess/ProgramState';
+import { RegisterRequestHandlers } from './MainProcess/RequestHandlers';
 import { Shutdown } from './MainProcess/Shutdown';
 import { Startup } from './MainProcess/Startup';
 import { StartupTiming } from './MainProcess/StartupTiming';
@@ -55,7 +56,8 @@ shell.on('cannotHide', reason => loggerObj.warn(`Windows can't be hidden here: $
 shell.on('strayWindow', address => loggerObj.warn(`Closed a window that nobody asked for: ${address}`));
 shell.on('refusedMessage', (from, channel) => loggerObj.warn(`Refused a message of ${from.name} on ${channel}`));
 
-const broker = new Broker(shell);
+RegisterRequestHandlers(program);
+const broker = new Broker(shell, { stats, cloudPush: program.services.cloudPush });
 const sampling = new RendererMemorySampling(program.state);
 const shutdown = new Shutdown(program, {
     stats,

@@ -1,9 +1,11 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import { loggerObj } from '../Common/Host/Logger';
 import { askMessage, type AppWindow } from '../Platform/Shell';
 import type { Program } from './Program';
 import type { Shutdown } from './Shutdown';
 
 const logger = loggerObj.child({ label: 'Main' });
+const ASK_AGAIN_MS = 60_000;
 const TITLE = 'Quorvane BACnet Brindor';
 
 const failed = (error: Error) => logger.error(`Could not tell the user: ${error.message}`);
@@ -30,14 +32,19 @@ export function InstallTerminationHandlers({ shell, state, dialogs }: Program, s
     });
 }
 
-/** The browser closes no window whose page hangs: the user can do it here. */
+/** The browser closes no window whose page hangs: the user can do it here, and is asked again as long as it does. */
 export function OfferToCloseHungWindow({ state, dialogs }: Program, window: AppWindow, shutdown: Shutdown): void {
+    let isHanging = false;
+    for (const event of ['responsive', 'pageGone', 'closed'] as const) window.on(event, () => (isHanging = false));
     window.on('unresponsive', async () => {
-        if (state.isApplicationClosing) return;
+        isHanging = true;
         logger.warn(`The page of ${window.name} doesn't answer.`);
-        const text = "The main window isn't responding. Close the application? Otherwise it waits for the window.";
-        const buttons = ['Close', 'Wait'];
-        const choice = await askMessage(dialogs, { kind: 'warning', title: TITLE, text, buttons }).catch(failed);
-        if (choice === 0) await shutdown.QuitFromSignal('the choice to close a window that hangs');
+        while (isHanging && !state.isApplicationClosing) {
+            const text = "The main window isn't responding. Close the application, or wait for the window?";
+            const buttons = ['Close', 'Wait'];
+            const choice = await askMessage(dialogs, { kind: 'warning', title: TITLE, text, buttons }).catch(failed);
+            if (choice === 0) return shutdown.QuitFromSignal('the choice to close a window that hangs');
+            await pause(ASK_AGAIN_MS);
+        }
     });
 }
