@@ -2,7 +2,9 @@ import { join } from 'node:path';
 import { loggerObj } from '../Common/Host/Logger';
 import { loadSplashTips, selectRandomSplashTip } from '../Splashscreen/SplashTips';
 import type { AppWindow, MenuItem, WindowOptions } from '../Platform/Shell';
-import { ReportRendererCrash } from './Diagnostics';
+import { IS_DEV } from './DevelopmentMode';
+import { FRONTEND_DEV_SERVER_URL, LoadDevServerURL } from './DevelopmentServer';
+import { LogRendererConsoleProblems, ReportRendererCrash } from './Diagnostics';
 import { HardenWindow } from './HardenWindow';
 import { OpenExternalIfSafe } from './OpenElsewhere';
 import type { Program } from './Program';
@@ -76,10 +78,12 @@ export class Windows {
     async CreateFrontend(): Promise<void> {
         const { shell, state, folder } = this.program;
         const { menu, shutdown } = this.parts;
-        const settings = { ...frontendSettings, bridge: join(folder, 'scripts', 'FrontendBridge.js') };
+        const bridge = join(folder, 'scripts', 'FrontendBridge.js');
+        const settings = { ...frontendSettings, bridge, page: IS_DEV ? undefined : frontendSettings.page };
         shell.setMenu(menu);
         const window = await this.createWorker('frontend', settings, options => shell.createWindow(options));
         state.windows.frontend = window;
+        if (IS_DEV) void LoadDevServerURL('frontend', window, FRONTEND_DEV_SERVER_URL);
         window.on('closeRequested', request => {
             request.refuse();
             logger.debug('Frontend window on close');
@@ -106,6 +110,7 @@ export class Windows {
         timing.AttachWindowStartupTiming(name, window, onLoadFailure);
         HardenWindow(window);
         ReportRendererCrash(this.program, window);
+        if (IS_DEV) LogRendererConsoleProblems(name, window);
         timing.MarkWindowTiming(name, 'load-initiated');
         window.once('readyToShow', () => logger.debug(`${name}.ready-to-show`));
         return window;
