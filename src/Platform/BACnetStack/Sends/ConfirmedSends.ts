@@ -1,4 +1,5 @@
 import { EncodeError } from '../Codec/DecodeError';
+import { HIGHEST_OBJECT_TYPE } from '../Codec/Primitives';
 import { confirmedServices } from '../Messages/Services';
 import {
     A6,
@@ -128,7 +129,14 @@ export const confirmedSends = {
         A6,
     ]),
     SendCreateObject: request(
-        [id1, u16('type'), flag('byIdentifier'), u32('instance'), A6, packedElements('values', valueElement)],
+        [
+            id1,
+            whole(0, HIGHEST_OBJECT_TYPE)('type'),
+            flag('byIdentifier'),
+            u32('instance'),
+            A6,
+            packedElements('values', valueElement),
+        ],
         ({ type, byIdentifier, instance, values }) =>
             confirmedMessage('createObject', {
                 objectSpecifier: byIdentifier ? { objectIdentifier: { type, instance } } : { objectType: type },

@@ -126,6 +126,7 @@ describe('every send', () => {
 
     it.each<[string, string, Record<number, unknown>]>([
         ['an object type above 1023', 'SendReadRange', { 1: 1024 }],
+        ['an object to create of a type above 1023', 'SendCreateObject', { 1: 1024 }],
         ['an object instance above 4194303', 'SendDeleteObject', { 2: 4194304 }],
         ['a device instance above 4194303', 'SendWhoIsWithLimits', { 1: 4194304 }],
         ['a number above its width', 'SendReadRangeWithPosition', { 7: 32768 }],

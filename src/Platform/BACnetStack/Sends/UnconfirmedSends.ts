@@ -31,6 +31,7 @@ import { changeListEntry, propertyEntry } from './Packed';
 import { send, unconfirmed } from './Send';
 import { rawValue } from './Values';
 
+const MSTP_PORT = 58;
 const instance = whole(0, HIGHEST_INSTANCE);
 const limits = [instance('deviceInstanceRangeLowLimit'), instance('deviceInstanceRangeHighLimit')] as const;
 const wantedObject = record('object', [object('objectIdentifier')]);
@@ -53,7 +54,7 @@ export const unconfirmedSends = {
     SendWhoAmI: unconfirmed('whoAmI', [...identity, A5, characterSet, characterSet]),
     SendYouAre: unconfirmed('youAre', [
         made([...identity, when([unread, device('deviceIdentifier')]), when([uncountedOctets('macAddress')]), A5], values => {
-            if (values.macAddress && values.to.port !== 58) throw new EncodeError('Only MS/TP takes a MAC address.');
+            if (values.macAddress && values.to.port !== MSTP_PORT) throw new EncodeError('Only MS/TP takes a MAC address.');
             return values;
         }),
         characterSet,
@@ -66,30 +67,34 @@ export const unconfirmedSends = {
     ]),
     SendUnsubscribedUnconfirmedCOVNotification: send(
         [
-            u32('device'),
+            device('initiatingDeviceIdentifier'),
             u32('subscriberProcessIdentifier'),
-            object('object'),
+            object('monitoredObjectIdentifier'),
             u32('timeRemaining'),
             countedElements('entries', propertyEntry),
             A6ThenBroadcast,
         ],
         false,
-        ({ device, object, entries, to, ...subscription }, outbox) => {
+        ({ entries, to, ...notification }, outbox) => {
+            const { initiatingDeviceIdentifier: device, monitoredObjectIdentifier: object } = notification;
             const listOfValues = entries.map(entry => {
-                const reference = propertyOf(entry);
-                const { propertyIdentifier, propertyArrayIndex } = reference;
-                const value = outbox.hosted.value(device, object.type, object.instance, propertyIdentifier, propertyArrayIndex);
-                if (!value) throw new EncodeError(`Device ${device} does not host property ${propertyIdentifier} of the object.`);
-                return { ...reference, value };
+                const property = propertyOf(entry);
+                const { propertyIdentifier, propertyArrayIndex } = property;
+                const value = outbox.hosted.value(
+                    device.instance,
+                    object.type,
+                    object.instance,
+                    propertyIdentifier,
+                    propertyArrayIndex,
+                );
+                if (!value)
+                    throw new EncodeError(
+                        `Object ${object.type}, ${object.instance} of device ${device.instance} hosts no property ${propertyIdentifier}.`,
+                    );
+                return { ...property, value };
             });
             const { choice, request } = unconfirmedServices.unconfirmedCovNotification;
-            const notification = {
-                ...subscription,
-                initiatingDeviceIdentifier: { type: 8, instance: device },
-                monitoredObjectIdentifier: object,
-                listOfValues,
-            };
-            return outbox.sendUnconfirmed(to, choice, encode(request, notification));
+            return outbox.sendUnconfirmed(to, choice, encode(request, { ...notification, listOfValues }));
         },
     ),
     SendUnconfirmedEventNotification: unconfirmed('unconfirmedEventNotification', [...groups.eventNotification, A7]),
