@@ -13,7 +13,7 @@ import type { Benchmark } from './Benchmark';
 type Message = Pick<MessageCase, 'service' | 'part' | 'value'>;
 
 /** What a busy site says: mostly polls with their answers, some changes of value, few announcements. */
-export function message(index: number): Message {
+function message(index: number): Message {
     const object = { type: [0, 2, 3, 5, 13][Math.floor(index / 10) % 5]!, instance: index % 5000 };
     const device = { type: 8, instance: index % 1000 };
     const value = encodeApplicationValue(

@@ -127,6 +127,13 @@ describe('odd octets', () => {
         expect(outline(bodyOf(readAny(octets, 1)!))).toContain(end);
     });
 
+    it('a single segment has no body', () => {
+        const segment = Buffer.from('01003c0702040c0c00000001', 'hex');
+        expect(outline(Object.values(readAny(segment, 1)!)[0])).toBe(
+            '{_serviceChoice:readProperty,_originalInvokeId:7,_segmentedMessage:true,_moreFollows:true,_sequenceNumber:2,_proposedWindowSize:4}',
+        );
+    });
+
     it('a result that is odd does not hide the next one', () => {
         const odd = '2955 4e 7e09017f 4f';
         const sound = '296f 4e 820400 4f';

@@ -21,7 +21,11 @@ export class DecodeError extends Error {
         readonly code: DecodeFault,
         message: string,
     ) {
+        // One odd frame can hold thousands of odd values, and a trace costs more than the rest of the frame.
+        const { stackTraceLimit } = Error;
+        Error.stackTraceLimit = 0;
         super(message);
+        Error.stackTraceLimit = stackTraceLimit;
     }
 
     get rejectReason(): number {

@@ -94,7 +94,7 @@ const signedContent: Content<number> = {
 function floatContent(width: 4 | 8): Content<number> {
     const view = new DataView(new ArrayBuffer(8));
     const octetsOfView = new Uint8Array(view.buffer, 0, width);
-    return {
+    const content: Content<number> = {
         size(value) {
             if (typeof value !== 'number' || (width === 4 && Number.isFinite(value) && !Number.isFinite(Math.fround(value)))) {
                 throw refuse(value, width === 4 ? 'REAL' : 'Double');
@@ -112,10 +112,11 @@ function floatContent(width: 4 | 8): Content<number> {
             return width === 4 ? view.getFloat32(0) : view.getFloat64(0);
         },
         show(reader, at, length) {
-            const value = this.get(reader.octets, at, length);
-            return leaves.numberLeaf(width === 4 ? 4 : 5, width === 4 ? leaves.realText(value) : leaves.doubleText(value));
+            const value = content.get(reader.octets, at, length);
+            return width === 4 ? leaves.numberLeaf(4, leaves.realText(value)) : leaves.numberLeaf(5, leaves.doubleText(value));
         },
     };
+    return content;
 }
 
 const booleanContent: Content<boolean> = {
@@ -133,8 +134,13 @@ const booleanContent: Content<boolean> = {
     show: (reader, at, length) => leaves.booleanLeaf(booleanContent.get(reader.octets, at, length)),
 };
 
+function checkedOctets(value: Uint8Array): Uint8Array {
+    if (!(value instanceof Uint8Array)) throw refuse(value, 'octets');
+    return value;
+}
+
 const octetStringContent: Content<Uint8Array> = {
-    size: value => value.length,
+    size: value => checkedOctets(value).length,
     put(writer, value) {
         writer.take(value);
     },
@@ -143,7 +149,7 @@ const octetStringContent: Content<Uint8Array> = {
 };
 
 const characterStringContent: Content<CharacterString> = {
-    size: value => 1 + value.octets.length,
+    size: value => 1 + checkedOctets(value.octets).length,
     put(writer, value) {
         writer.u8(value.characterSet);
         writer.take(value.octets);

@@ -1,7 +1,7 @@
 import { DecodeError } from './DecodeError';
 import { CLOSING, CONTEXT, OPENING, TagReader } from './TagReader';
 import type { TreeReader } from './TreeReader';
-import { Writer } from './Writer';
+import { LONGEST_MESSAGE, Writer } from './Writer';
 
 /** How one type of clause 21 travels and how the decoded tree shows it. */
 export interface Type<T> {
@@ -30,6 +30,7 @@ export function encode<T>(type: Type<T>, value: T): Uint8Array {
 
 /** The value of the octets, which must hold nothing else; throws DecodeError and nothing else. */
 export function decode<T>(type: Type<T>, octets: Uint8Array): T {
+    if (octets.length > LONGEST_MESSAGE) throw new DecodeError('bufferOverflow', 'The value is too long.');
     // What a Buffer hands out of itself is no copy.
     const reader = new TagReader(new Uint8Array(octets.buffer, octets.byteOffset, octets.length));
     const value = type.read(reader);

@@ -1,7 +1,7 @@
 import { EncodeError } from './DecodeError';
 
-/** More than any segmented message can carry. */
-const LONGEST_MESSAGE = 1 << 20;
+/** More than any segmented message can carry. It also bounds the lists in a message: an element takes an octet at least. */
+export const LONGEST_MESSAGE = 1 << 20;
 
 /** Collects octets for the wire; a number that doesn't fit its width is refused. */
 export class Writer {

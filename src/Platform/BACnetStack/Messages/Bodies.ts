@@ -61,5 +61,6 @@ export function showBody(isConfirmed: boolean, choice: number, part: Part, reade
     // Readers find the failed write beside the error too.
     const failed = part === 'error' ? text.indexOf(FIRST_FAILED) : -1;
     if (failed >= 0) return `${member},${text.slice(failed)}`;
-    return text === '' && service?.name === 'getAlarmSummary' ? '' : member;
+    // A service without parameters has no body.
+    return text === '' && body.type.keys?.length === 0 ? '' : member;
 }

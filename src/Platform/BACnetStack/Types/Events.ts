@@ -16,8 +16,8 @@ import type { Type } from '../Codec/Type';
 import { dateTime, deviceObjectPropertyReference, deviceObjectReference, timeStamp } from './Common';
 import { propertyAndValue } from './Properties';
 import { propertyStates } from './PropertyStates';
-import { subjectIndex, subjectProperty } from './Subject';
-import { anyValue, manyValues, oneValue } from './Values';
+import { subjectIndex, subjectObject, subjectProperty } from './Subject';
+import { anyValue, manyValues, oneValue, propertyValue } from './Values';
 
 const lifeSafetyState = enumeration('BACnetLifeSafetyState');
 const lifeSafetyMode = enumeration('BACnetLifeSafetyMode');
@@ -36,10 +36,10 @@ export const authenticationFactor = named(
 
 export const deviceObjectPropertyValue = sequence({
     deviceIdentifier: tagged(0, objectIdentifier),
-    objectIdentifier: tagged(1, objectIdentifier),
+    objectIdentifier: tagged(1, subjectObject),
     propertyIdentifier: tagged(2, subjectProperty),
     propertyArrayIndex: optional(tagged(3, subjectIndex)),
-    value: tagged(4, anyValue),
+    value: tagged(4, propertyValue),
 });
 
 /** An alarm limit that was passed: all numbers of one datatype, of the deadband perhaps another. */

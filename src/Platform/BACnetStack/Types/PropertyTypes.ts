@@ -118,6 +118,7 @@ interface Forms {
 const forms = new WeakMap<PropertyRecord, Forms>();
 
 const LOG_BUFFER = 131;
+const AUDIT_LOG = 61;
 const count = alone(primitives.unsigned);
 
 export function findPropertyType(
@@ -127,8 +128,8 @@ export function findPropertyType(
 ): Type<unknown> | undefined {
     const record = propertyRecord(objectType, property);
     if (!record) return undefined;
-    // Who shows a log has a reader for its records.
-    if (property === LOG_BUFFER) return unread;
+    // Who shows a log has a reader for the records; only those of an Audit Log are left to the tree.
+    if (property === LOG_BUFFER && objectType !== AUDIT_LOG) return unread;
     let form = forms.get(record);
     if (!form) forms.set(record, (form = formsOf(record)));
     if (arrayIndex === undefined) return form.whole;
