@@ -1,6 +1,7 @@
 import { BrokerNames } from '../Common/BrokerNames';
 import { loggerObj } from '../Common/Host/Logger';
 import { askMessage, type AppWindow, type MenuItem, type ShellError } from '../Platform/Shell';
+import { IS_DEV } from './DevelopmentMode';
 import type { Program } from './Program';
 import type { Shutdown } from './Shutdown';
 import type { StartupTiming } from './StartupTiming';
@@ -155,6 +156,10 @@ export class Startup {
         logger.error(`Startup timeout waiting for required windows. loaded=${loaded} expected=${JSON.stringify(WINDOW_LIST)}`);
         await this.LogFrontendPageState();
         if (state.startupMainShown) return;
+        if (IS_DEV) {
+            const reason = 'still waiting for the windows; the dev server may be slow on a cold cache';
+            return logger.warn(`Startup timeout in development: ${reason}.`);
+        }
         const description = 'Timed out waiting for startup windows to become ready';
         await this.HandleStartupLoadFailure('frontend', 'STARTUP_TIMEOUT', description, frontendSettings.page);
     }
