@@ -28,6 +28,8 @@ const fixedFlags = [
     '--disable-default-apps',
     '--disable-sync',
     '--disable-quic',
+    // the pages come through the protocol: the browser finds no host but a development server's
+    '--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE localhost, EXCLUDE 127.0.0.1',
     '--disable-breakpad',
     '--disable-domain-reliability',
     '--no-pings',

@@ -3,7 +3,7 @@ import { existsSync, statSync } from 'node:fs';
 import { basename, dirname, extname } from 'node:path';
 import type { HostAnswer, HostRequest } from './Native/HostRequest';
 import { ShellError } from './ShellError';
-import type { FileDialogOptions, FileFilter, MessageBoxOptions } from './Types';
+import type { AppWindow, FileDialogOptions, FileFilter, MessageBoxOptions } from './Types';
 
 /** Tests put an answering machine here. */
 export interface DialogBackend {
@@ -42,6 +42,9 @@ export function showFatal(hostScript: string, title: string, text: string): void
     if (!stdout?.includes('"value"')) process.stderr.write(`${title}\n${text}\n`);
 }
 
+/** A dialog of a hidden window would not be seen either. */
+const handleOf = (parent?: AppWindow) => (parent?.visible ? parent.nativeHandle : undefined);
+
 const isFolder = (path: string) => existsSync(path) && statSync(path).isDirectory();
 
 /** A name typed without an extension gets the filter's, unless that names a file nobody has agreed to overwrite. */
@@ -63,12 +66,12 @@ export async function askFile(
         defaultPath === '' || isFolder(defaultPath)
             ? { folder: defaultPath }
             : { folder: dirname(defaultPath), file: basename(defaultPath) };
-    const path = String(await backend.ask({ kind, title, buttonLabel, ...start, filters, parent: parent?.nativeHandle }));
+    const path = String(await backend.ask({ kind, title, buttonLabel, ...start, filters, parent: handleOf(parent) }));
     return kind === 'save' ? withExtension(path, filters) : path;
 }
 
 /** The index of the chosen button; -1 when the box was closed without one. */
 export async function askMessage(backend: DialogBackend, options: MessageBoxOptions): Promise<number> {
     const { kind: icon = 'info', title, text, buttons = ['OK'], parent } = options;
-    return Math.max(-1, Number(await backend.ask({ kind: 'message', icon, title, text, buttons, parent: parent?.nativeHandle })));
+    return Math.max(-1, Number(await backend.ask({ kind: 'message', icon, title, text, buttons, parent: handleOf(parent) })));
 }

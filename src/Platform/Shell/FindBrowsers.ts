@@ -1,4 +1,4 @@
-import { accessSync, constants } from 'node:fs';
+import { accessSync, constants, realpathSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 
 const windowsPlaces = [
@@ -39,7 +39,8 @@ export function findBrowsers(environment: NodeJS.ProcessEnv = process.env, platf
         '/opt/google/chrome',
         '/snap/bin',
     ]);
-    const found = linuxNames.flatMap(name => [...folders].map(folder => join(folder, name))).filter(isProgram);
+    const places = linuxNames.flatMap(name => [...folders].map(folder => join(folder, name))).filter(isProgram);
+    const found = places.filter((file, index) => places.findIndex(other => realpathSync(other) === realpathSync(file)) === index);
     // A snap sees neither hidden folders of the home nor the system's temporary ones: only when there is nothing else.
     const isSnap = (file: string) => file.startsWith('/snap/');
     return [...found.filter(file => !isSnap(file)), ...found.filter(isSnap)];

@@ -37,7 +37,9 @@ export class NodeWindow extends EventEmitter<WindowEvents> implements AppWindow 
             return undefined;
         });
         this.child.on('message', text => this.endpoint.take(text as string));
-        this.child.on('error', error => this.child.pid ?? this.end('failed', -1, error.message)); // it could not be started
+        this.child.on('error', error => {
+            if (this.child.pid === undefined) this.end('failed', -1, error.message); // it could not be started
+        });
         this.child.on('exit', (code, signal) => this.end(signal === null ? 'exited' : 'killed', code ?? 0));
     }
 

@@ -1,4 +1,8 @@
 import type { BrowserSession } from './BrowserConnection';
+import { within } from './ShellError';
+
+/** A window that closes meanwhile never tells the end. */
+const TRACE_LIMIT_MS = 5_000;
 
 interface TraceEvent {
     name?: string;
@@ -14,15 +18,17 @@ async function trace(session: BrowserSession): Promise<number | undefined> {
             if (name === 'TracingStartedInBrowser') processId = args?.data?.frames?.[0]?.processId;
         }
     });
-    const complete = new Promise<void>(resolve => session.on('Tracing.tracingComplete', () => resolve()));
+    let stopWaiting = () => {};
+    const complete = new Promise<void>(resolve => (stopWaiting = session.on('Tracing.tracingComplete', () => resolve())));
     try {
         const traceConfig = { includedCategories: ['disabled-by-default-devtools.timeline'], excludedCategories: ['*'] };
         await session.send('Tracing.start', { transferMode: 'ReportEvents', traceConfig });
         await session.send('Tracing.end');
-        await complete;
+        await within(complete, TRACE_LIMIT_MS, 'The trace');
         return processId;
     } finally {
         stopTaking();
+        stopWaiting();
     }
 }
 

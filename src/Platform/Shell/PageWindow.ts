@@ -173,7 +173,7 @@ export class PageWindow extends EventEmitter<WindowEvents> implements AppWindow 
     }
 
     focus(): Promise<void> {
-        return this.place.show(true);
+        return this.place.focus();
     }
 
     async raise(): Promise<void> {

@@ -82,14 +82,21 @@ export class Shell extends EventEmitter<ShellEvents> implements DesktopShell {
         const { width, height } = { ...defaultSize, ...options };
         const findOpener = () => [...this.pages.values()].find(({ crashed, responsive }) => !crashed && responsive);
         const opened = await this.appWindows.open({ title: options.name, width, height, x: options.x, y: options.y }, findOpener);
-        const window = await this.makeWindow(opened, options);
-        if (options.frame === false) window.place.setFrameless();
-        await window.setBounds({ x: options.x, y: options.y, width, height });
-        if (options.center) await window.center();
-        if (options.maximized) await window.maximize();
+        const window = this.makeWindow(opened, options);
+        try {
+            await window.prepare(await this.pageScript(options));
+            if (options.frame === false) window.place.setFrameless();
+            await window.setBounds({ x: options.x, y: options.y, width, height });
+            if (options.center) await window.center();
+            if (options.maximized) await window.maximize();
+        } catch (error) {
+            await window.destroy(); // such as a bridge that cannot be read
+            throw error;
+        }
         if (options.show !== false) this.showWhenPainted(window);
         else if (!window.place.canHide) await window.hide(); // nothing better than minimised
-        if (options.page !== undefined) void window.load(options.page, options.query).catch(() => undefined);
+        // a failure is told by the window's event
+        if (options.page !== undefined) window.load(options.page, options.query).catch(() => undefined);
         return window;
     }
 
@@ -173,7 +180,7 @@ export class Shell extends EventEmitter<ShellEvents> implements DesktopShell {
         for (const step of ready) step.catch(() => undefined); // a browser that refuses these does not start either
     }
 
-    private async makeWindow(opened: OpenedWindow, options: WindowOptions): Promise<PageWindow> {
+    private makeWindow(opened: OpenedWindow, options: WindowOptions): PageWindow {
         const place: WindowPlace = new WindowPlace({
             ...opened,
             displayOf: bounds => this.displayOf(bounds),
@@ -187,7 +194,6 @@ export class Shell extends EventEmitter<ShellEvents> implements DesktopShell {
             this.pages.delete(opened.target);
             this.windows.delete(window);
         });
-        await window.prepare(await this.pageScript(options));
         return window;
     }
 

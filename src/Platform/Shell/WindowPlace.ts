@@ -103,6 +103,10 @@ export class WindowPlace {
         this.minimized = false;
     }
 
+    async focus(): Promise<void> {
+        if (this.visible) await this.show(true);
+    }
+
     raise(): void {
         if (this.parts.handle !== undefined) this.parts.native.raise(this.parts.handle);
     }

@@ -34,7 +34,8 @@ export function guardNavigation(tell: Tell): void {
         const { hashChange, destination, cancelable } = event as NavigateEvent;
         if (hashChange || destination.sameDocument) return;
         if (withoutHash(destination.url) === withoutHash(location.href)) return letReloadPass();
-        if (cancelable) event.preventDefault();
+        if (!cancelable) return; // the main process refuses it by itself
+        event.preventDefault();
         tell('navigation', destination.url);
     });
 
