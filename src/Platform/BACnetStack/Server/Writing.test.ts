@@ -202,9 +202,9 @@ describe('WriteProperty', () => {
                 site.table.written.length = 0;
                 const answer = write(type, property, octets, optional);
                 expect(answer).toMatch(/^(SimpleAck|Error|Reject)/);
-                // The system itself refuses a Null where there are no slots, and nothing else here.
-                const calls = site.table.written.filter(({ name }) => name !== 'Null' || answer === 'SimpleAck');
-                expect(calls.length > 0).toBe(answer === 'SimpleAck');
+                // The layer's own refusals come before any call, and what the system has taken is acknowledged.
+                const calls = site.table.written;
+                expect(answer === 'SimpleAck').toBe(calls.length > 0 && calls.every(({ isTaken }) => isTaken));
             }),
             { numRuns: 1000 },
         );

@@ -19,9 +19,12 @@ export interface SetterCall {
     values: unknown[];
     index: number | undefined;
     priority: number;
+    isTaken: boolean;
 }
 
+const LONGEST_ARRAY = 256;
 const INVALID_DATA_TYPE = 9;
+const VALUE_OUT_OF_RANGE = 37;
 const WRITE_ACCESS_DENIED = 40;
 const PRESENT_VALUE = 85;
 const PRIORITY_ARRAY = 87;
@@ -102,35 +105,34 @@ export class HostedTable {
     private set(name: string, values: unknown[]): boolean {
         const [device, type, instance, property, ...rest] = values as number[];
         const [useIndex, index, priority, code] = rest.splice(-4) as unknown as [boolean, number, number, Buffer];
-        const object = `${type},${instance}`;
-        this.written.push({
+        const call = {
             name,
             device: device!,
-            object,
+            object: `${type},${instance}`,
             property: property!,
             values: rest,
             index: useIndex ? index : undefined,
             priority,
-        });
-        const refusal = this.refusals.get(`${property}/${index}`) ?? this.refusals.get(property!);
-        if (refusal !== undefined) {
-            code.writeUInt32LE(refusal);
-            return false;
-        }
-        const properties = this.table[object];
-        const slots = properties?.[PRIORITY_ARRAY] as Slot[] | undefined;
-        if (property === PRESENT_VALUE && slots) {
-            slots[priority - 1] = { isNull: name === 'Null', value: rest[0] ?? 0 };
-            return true;
-        }
-        const stored = properties?.[property!];
-        if (!properties || stored === undefined || name === 'Null') {
-            code.writeUInt32LE(name === 'Null' ? INVALID_DATA_TYPE : WRITE_ACCESS_DENIED);
-            return false;
-        }
-        if (!useIndex) properties[property!] = rest[0];
-        else if (index === 0) (stored as unknown[]).length = rest[0]!;
-        else (stored as unknown[])[index - 1] = name === 'CharacterString' ? String(rest[0]) : rest[0];
-        return true;
+        };
+        const refusal = this.refusals.get(`${property}/${index}`) ?? this.refusals.get(property!) ?? this.store(call);
+        this.written.push({ ...call, isTaken: refusal === undefined });
+        if (refusal !== undefined) code.writeUInt32LE(refusal);
+        return refusal === undefined;
+    }
+
+    /** The code of a refusal, or nothing once the value is in the table. */
+    private store({ name, object, property, values, index, priority }: Omit<SetterCall, 'isTaken'>): number | undefined {
+        const properties = this.table[object] ?? {};
+        const slots = properties[PRIORITY_ARRAY] as Slot[] | undefined;
+        const stored = properties[property];
+        const [value] = values as [number];
+        if (property === PRESENT_VALUE && slots) slots[priority - 1] = { isNull: name === 'Null', value: value ?? 0 };
+        else if (name === 'Null') return INVALID_DATA_TYPE;
+        else if (stored === undefined) return WRITE_ACCESS_DENIED;
+        else if (index === undefined) properties[property] = value;
+        else if (index > 0) (stored as unknown[])[index - 1] = name === 'CharacterString' ? String(value) : value;
+        else if (value > LONGEST_ARRAY) return VALUE_OUT_OF_RANGE;
+        else (stored as unknown[]).length = value;
+        return undefined;
     }
 }
