@@ -1,0 +1,120 @@
+import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { FakeWindow } from '../../test/fakes/Desktop';
+import { FakeProgram } from '../../test/fakes/Program';
+import { BrokerNames } from '../Common/BrokerNames';
+import { appPaths } from '../Common/Host/Paths';
+import { Stats } from '../Common/Host/Stats';
+import type { ProgramServices } from './Services';
+import { Shutdown, SHUTDOWN_WATCHDOG_MS } from './Shutdown';
+
+beforeEach(() => {
+    vi.useFakeTimers();
+    rmSync(appPaths.PATH_SESSION_DIR, { recursive: true, force: true });
+});
+afterEach(() => {
+    vi.useRealTimers();
+    vi.unstubAllEnvs();
+});
+
+function setUp(services?: ProgramServices) {
+    const parts = FakeProgram(services);
+    const stats = new Stats();
+    const AppClosing = vi.fn(async () => ['backend closed', 'frontend closed']);
+    const shutdown = new Shutdown(parts.program, { stats, broker: { AppClosing }, StopMemorySampling: () => undefined });
+    const { shell, exit } = parts.program;
+    const answer = (result: unknown) => shell.deliver(parts.frontend, BrokerNames.EVENT_MAIN_CLOSE_FEEDBACK_RESULT, result);
+    return { ...parts, shutdown, stats, AppClosing, exit, answer };
+}
+
+describe('a close by the user', () => {
+    type Parts = ReturnType<typeof setUp>;
+    it.each<[string, (parts: Parts) => void, closes: boolean]>([
+        ['the user agrees', ({ answer }) => answer({ action: 'exit' }), true],
+        ['the user cancels', ({ answer }) => answer({ action: 'cancel' }), false],
+        ['an empty answer comes', ({ answer }) => answer(null), false],
+        ['no answer comes for five minutes', () => vi.advanceTimersByTime(300_000), false],
+        ['the page crashes', ({ frontend }) => frontend.crash(), true],
+        ['the page hangs', ({ frontend }) => frontend.emit('unresponsive'), true],
+        ['a signal arrives', ({ shutdown }) => void shutdown.QuitFromSignal('SIGTERM'), true],
+    ])('asks for feedback first, until %s', async (_, happen, closes) => {
+        const parts = setUp();
+        const { shutdown, frontend, AppClosing, exit } = parts;
+        const closing = shutdown.CloseApplication();
+        await shutdown.CloseApplication(); // a second click changes nothing
+        expect(frontend.channelsSent()).toEqual([BrokerNames.EVENT_FRONTEND_SHOW_CLOSE_FEEDBACK]);
+        happen(parts);
+        await closing;
+        expect(AppClosing).toHaveBeenCalledTimes(closes ? 1 : 0);
+        if (closes) return expect(exit).toHaveBeenCalledExactlyOnceWith(0);
+        void shutdown.CloseApplication();
+        expect(frontend.sent).toHaveLength(2); // asks again
+    });
+
+    it.each<[string, (frontend: FakeWindow) => void]>([
+        ['has crashed', frontend => frontend.crash()],
+        ['is gone', frontend => void frontend.destroy()],
+    ])('asks no main window that %s', async (_, happen) => {
+        const { shutdown, frontend, exit } = setUp();
+        happen(frontend);
+        await shutdown.CloseApplication();
+        expect(exit).toHaveBeenCalledExactlyOnceWith(0);
+    });
+});
+
+describe('the end', () => {
+    it('comes once, however many ask for it, and leaves the figures of the run', async () => {
+        const { shutdown, stats, AppClosing, exit } = setUp();
+        stats.Set(['General', 'Requests'], 7);
+        await Promise.all([shutdown.QuitFromSignal('SIGTERM'), shutdown.QuitFromSignal('SIGINT'), shutdown.QuitBySystem()]);
+        await shutdown.CloseApplication();
+        expect([AppClosing.mock.calls.length, exit.mock.calls]).toEqual([1, [[0]]]);
+        const [file = ''] = readdirSync(appPaths.PATH_SESSION_DIR);
+        expect(file).toMatch(/^stats-\d{4}-\d\d-\d\dT\d\d-\d\d-\d\d\.\d{3}Z\.json$/);
+        expect(readFileSync(join(appPaths.PATH_SESSION_DIR, file), 'utf8')).toBe('{"stats":{"General->Requests":7}}');
+    });
+
+    it('loses only the figures when these can not be written', async () => {
+        const { shutdown, exit } = setUp();
+        writeFileSync(appPaths.PATH_SESSION_DIR, 'a file in the place of the folder');
+        await shutdown.QuitFromSignal('SIGTERM');
+        expect(exit).toHaveBeenCalledExactlyOnceWith(0);
+    });
+
+    it('comes by the watchdog when a step never ends', async () => {
+        const { shutdown, AppClosing, exit } = setUp();
+        AppClosing.mockReturnValue(new Promise(() => undefined));
+        void shutdown.QuitFromSignal('SIGTERM');
+        await vi.advanceTimersByTimeAsync(SHUTDOWN_WATCHDOG_MS);
+        expect(exit).toHaveBeenCalledExactlyOnceWith(1);
+    });
+
+    it('comes at once before there is a main window, and with code 1 after a failure', async () => {
+        const { shutdown, program, AppClosing, exit } = setUp();
+        program.state.windows = {};
+        await shutdown.QuitBySystem();
+        program.state.hasFailed = true;
+        await shutdown.QuitBySystem();
+        expect(exit.mock.calls).toEqual([[0], [1]]);
+        expect(AppClosing).not.toHaveBeenCalled();
+        await shutdown.QuitFromSignal('SIGTERM');
+        expect(exit).toHaveBeenLastCalledWith(1);
+    });
+
+    it.each([
+        ['late', 700, 700],
+        ['never', Infinity, 1200],
+    ])('waits a moment for a session report that is sent %s', async (_, sentAfterMs, waitedMs) => {
+        const SendSession = vi.fn(() => new Promise<void>(sent => sentAfterMs < Infinity && setTimeout(sent, sentAfterMs)));
+        const { shutdown, stats, exit } = setUp({ telemetry: { SendSession } });
+        const devices = { '/IP/10.0.0.1:47808/0//5/8/5/-propertyIdentifier:70': 'Model' };
+        stats.Set(['Telemetry', 'NetworkCatch'], devices);
+        void shutdown.QuitFromSignal('SIGTERM');
+        expect(SendSession).toHaveBeenCalledExactlyOnceWith(devices);
+        await vi.advanceTimersByTimeAsync(waitedMs - 1);
+        expect(exit).not.toHaveBeenCalled();
+        await vi.advanceTimersByTimeAsync(1);
+        expect(exit).toHaveBeenCalledExactlyOnceWith(0);
+    });
+});
