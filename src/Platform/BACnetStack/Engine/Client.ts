@@ -155,10 +155,12 @@ export class Client {
         const { own, service } = request;
         this.ids.free(peerKey(from), request.invokeId);
         this.own.delete(request);
-        if (own) own.done(outcome);
-        // The system reads in smaller pieces what it sees us give up.
-        else if (outcome.kind === 'complex' && !isReadable(service, outcome.body))
+        if (own) {
+            own.done(outcome);
+        } else if (outcome.kind === 'complex' && !isReadable(service, outcome.body)) {
+            // The system reads in smaller pieces what it sees us give up.
             this.sendAbort(from, request.invokeId, abortReasons.other);
+        }
     }
 
     private abort(from: Address, request: OpenRequest, reason: number): void {

@@ -45,7 +45,10 @@ export type Answer =
 
 /** The hosted devices, as the engine sees them. */
 export interface RequestServer {
-    /** Undefined: stay silent. A service it does not have is its own Reject. */
+    /**
+     * Undefined: stay silent. Rejects and Aborts are the server's own too: for a service it does not have, a request it can't
+     * read, an answer longer than `maxApdu`, a fault of its own.
+     */
     answer(request: IncomingConfirmedRequest): Answer | undefined;
     take(request: IncomingRequest): void;
     /** Everything timed; true when it did work. */

@@ -101,27 +101,27 @@ describe('confirmed requests', () => {
         expect(send()).toBe(1);
     });
 
-    it.each<[string, (request: IncomingConfirmedRequest) => Answer | undefined, string]>([
-        ['that hold more than one APDU', ({ maxApdu }) => ({ kind: 'complex', body: new Uint8Array(maxApdu - 2) }), '710004'],
-        [
-            'that fill one APDU',
-            ({ maxApdu }) => ({ kind: 'complex', body: new Uint8Array(maxApdu - 3) }),
-            `30000c${'00'.repeat(1473)}`,
-        ],
-        [
-            'that fail',
-            () => {
-                throw new Error('a fault of ours');
-            },
-            '710000',
-        ],
-    ])('get answers %s as the standard has it', (_name, answer, expected) => {
+    it.each<[Answer, string]>([
+        [{ kind: 'simple' }, '20000f'],
+        [{ kind: 'complex', body: octets('aabb') }, '30000faabb'],
+        [{ kind: 'error', body: octets('91029128') }, '50000f91029128'],
+        [{ kind: 'reject', reason: 9 }, '600009'],
+        [{ kind: 'abort', reason: 4 }, '710004'],
+    ])('are answered by %o', (answer, expected) => {
         const wire = new Wire();
         const [asker, server, , serverNode] = stations(wire);
-        server.answer = answer;
-        asker.engine.sendConfirmed(toIp(there), 12, none);
+        server.answer = () => answer;
+        asker.engine.sendConfirmed(toIp(there), WRITE_PROPERTY, none);
         wire.run(1);
-        expect(text(serverNode.sent[0]!.octets.subarray(6))).toBe(expected);
+        expect(serverNode.sent.map(frame => text(frame.octets.subarray(6)))).toEqual([expected]);
+    });
+
+    it('tell how long an answer may be, to the link’s limit', () => {
+        const wire = new Wire();
+        const [, server, , node] = stations(wire);
+        for (const code of ['00', '03', '05', '0f']) wire.inject(node, octets(`810a000a 0104 00${code} 07 0c`), here);
+        wire.run(1);
+        expect(server.asked.map(({ maxApdu }) => maxApdu)).toEqual([50, 480, 1476, 1476]);
     });
 
     it('may be tried again at once after a refusal, under the same id too', () => {

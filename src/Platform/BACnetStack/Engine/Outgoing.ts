@@ -69,6 +69,7 @@ export class Outgoing {
     /** Every frame goes through the hub; the virtual address names the node, or the router in front of a remote one. */
     private sendToHub(to: Address, npdu: Uint8Array): boolean {
         const { port, connection, network, broadcast } = to;
+        if (connection.length === 0) return false;
         const remote = network !== 0 && network !== GLOBAL_BROADCAST;
         const node = remote ? this.routes.find(port, network)?.address : to.address;
         const destination = broadcast || !node?.length ? SC_BROADCAST : node;
@@ -95,7 +96,7 @@ function isSameHost(one: Uint8Array, other: Uint8Array): boolean {
     return one.subarray(0, 4).every((octet, at) => octet === other[at]);
 }
 
-/** What doesn't fit its field, or fails in another way, is not sent. */
+/** What doesn't fit its field is not sent. */
 export function sent(send: () => boolean): boolean {
     try {
         return send();

@@ -1,5 +1,4 @@
 import { createHash } from 'node:crypto';
-import { DecodeError } from '../Codec/DecodeError';
 import { maxApduOctets, type ApduHeader, type Segment } from '../Frame/Apdu';
 import type { Address, Answer, RequestServer } from './Contracts';
 import type { Links } from './Links';
@@ -9,7 +8,6 @@ import { abortReasons, patience, SegmentCollector, type SegmentAck } from './Seg
 
 type Request = Extract<ApduHeader, { kind: 'confirmedRequest' }>;
 
-const COMPLEX_ACK_HEADER = 3;
 /** Seconds in which a request may come again because our answer was lost: APDU_Timeout and all retries, with some room. */
 const ANSWER_KEPT = 45;
 export const MAX_KEPT_ANSWERS = 4096;
@@ -73,18 +71,10 @@ export class Responder {
         this.reply(from, request, answer);
     }
 
-    private carryOut(from: Address, { invokeId, service, maxApdu: code }: Request, body: Uint8Array): Answer | undefined {
+    private carryOut(from: Address, { invokeId, service, maxApdu }: Request, body: Uint8Array): Answer | undefined {
         const limit = linkLimits[from.port].apdu;
-        const maxApdu = Math.min(limit, maxApduOctets[code] ?? limit);
-        try {
-            const answer = this.server().answer({ service, body, from, broadcast: false, invokeId, maxApdu });
-            const tooLong = answer?.kind === 'complex' && answer.body.length + COMPLEX_ACK_HEADER > maxApdu;
-            return tooLong ? { kind: 'abort', reason: abortReasons.segmentationNotSupported } : answer;
-        } catch (error) {
-            if (error instanceof DecodeError) return { kind: 'reject', reason: error.rejectReason };
-            this.links.log(`Answering service ${service} failed: ${String(error)}`, 'error');
-            return { kind: 'abort', reason: abortReasons.other };
-        }
+        const longest = Math.min(limit, maxApduOctets[maxApdu] ?? limit);
+        return this.server().answer({ service, body, from, broadcast: false, invokeId, maxApdu: longest });
     }
 
     private collect(from: Address, request: Request, segment: Segment, part: Uint8Array): void {

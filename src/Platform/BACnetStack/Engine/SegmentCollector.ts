@@ -4,7 +4,6 @@ import type { Segmentation } from './Contracts';
 export const abortReasons = {
     other: 0,
     bufferOverflow: 1,
-    invalidApduInThisState: 2,
     segmentationNotSupported: 4,
     windowSizeOutOfRange: 7,
     outOfResources: 9,
@@ -55,8 +54,9 @@ export class SegmentCollector {
         if (sequenceNumber >= this.limits.maxSegments) return { abort: abortReasons.bufferOverflow };
         if (sequenceNumber < this.next || this.next > this.last) return this.repeat(sequenceNumber);
         if (sequenceNumber === 0) {
-            if (proposedWindowSize < 1 || proposedWindowSize > LARGEST_WINDOW)
+            if (proposedWindowSize < 1 || proposedWindowSize > LARGEST_WINDOW) {
                 return { abort: abortReasons.windowSizeOutOfRange };
+            }
             this.windowSize = Math.min(proposedWindowSize, this.limits.windowSize);
         }
         this.repeats = 0;

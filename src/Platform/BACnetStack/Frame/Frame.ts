@@ -29,13 +29,14 @@ export function readFrame(networkType: NetworkType, octets: Uint8Array): Receive
         } else if (networkType === 2) {
             frame.sc = readScMessage(octets);
             reader = frame.sc.npdu;
-        } else {
+        } else if (networkType === 1) {
             reader = new Reader(octets);
         }
-        if (!reader) return frame;
-        frame.npdu = readNpduHeader(reader);
-        if (frame.npdu.messageType === undefined) frame.apdu = readApduHeader(reader);
-        frame.body = reader;
+        if (reader) {
+            frame.npdu = readNpduHeader(reader);
+            if (frame.npdu.messageType === undefined) frame.apdu = readApduHeader(reader);
+            frame.body = reader;
+        }
     } catch (error) {
         if (!(error instanceof DecodeError)) throw error;
     }
