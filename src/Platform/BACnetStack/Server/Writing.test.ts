@@ -200,6 +200,7 @@ describe('WriteProperty', () => {
         fc.assert(
             fc.property(fc.constantFrom(...targets), value, more, ([type, property], octets, optional) => {
                 site.table.written.length = 0;
+                site.table.table['19,1']![110] = ['Off', 'On', 'Auto'];
                 const answer = write(type, property, octets, optional);
                 expect(answer).toMatch(/^(SimpleAck|Error|Reject)/);
                 // The layer's own refusals come before any call, and what the system has taken is acknowledged.
