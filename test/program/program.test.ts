@@ -1,0 +1,87 @@
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, afterEach, beforeAll, describe, expect, it } from 'vitest';
+import { until, useOwnDisplay } from '../shell/Parts';
+import { isRunning } from '../shell/Processes';
+import { WindowManager } from '../shell/WindowManager';
+import { Keyboard } from './Keyboard';
+import { canIsolate, RunningProgram } from './RunningProgram';
+
+let stopDisplay: () => void;
+let windows: WindowManager;
+let keyboard: Keyboard;
+let program: RunningProgram;
+
+beforeAll(async () => {
+    stopDisplay = await useOwnDisplay();
+    [windows, keyboard] = await Promise.all([WindowManager.connect(), Keyboard.connect()]);
+});
+afterEach(() => program.end());
+afterAll(() => {
+    windows.close();
+    keyboard.close();
+    stopDisplay();
+});
+
+async function start(): Promise<void> {
+    windows.appeared = 0;
+    program = new RunningProgram();
+    await program.logged('Startup complete');
+    await until('the main window has the focus', async () => (await windows.listed()).includes((await windows.active()) ?? 0));
+}
+
+const mainWindow = async () => (await windows.listed())[0]!;
+
+describe.runIf(canIsolate)('the program', () => {
+    it.each<[string, () => unknown]>([
+        ['File, Quit', () => (['F10', 'Up', 'Enter'] as const).forEach(key => keyboard.press(key))],
+        ['Ctrl+Q', () => keyboard.press('Control', 'q')],
+        ['the X button', async () => windows.pressCloseButton(await mainWindow())],
+        ['Ctrl+C in its terminal', () => program.interrupt()],
+        ['SIGTERM', () => process.kill(program.id, 'SIGTERM')],
+    ])('shows the splash, then the main window, and closes in order on %s', async (_, close) => {
+        await start();
+        expect([windows.appeared, (await windows.listed()).length]).toEqual([2, 1]);
+        const { processes } = program;
+
+        await close();
+        expect(await program.ended).toBe(0);
+        const order = ['backend:AppClosed', 'frontend:AppClosed', 'Saved session stats', 'Exiting Application'];
+        const places = order.map(text => program.log().indexOf(text));
+        expect(places).toEqual(places.filter(place => place > 0).sort((a, b) => a - b));
+        expect(readdirSync(join(program.documents, 'sessions'))).toHaveLength(1);
+        await until('all its processes have ended', () => !processes.some(isRunning));
+    });
+
+    it('listens on no TCP port', async () => {
+        await start();
+        const LISTEN = '0A';
+        const sockets =
+            readFileSync(`/proc/${program.id}/net/tcp`, 'utf8') + readFileSync(`/proc/${program.id}/net/tcp6`, 'utf8');
+        expect(sockets.split('\n').filter(row => row.trim().split(/\s+/)[3] === LISTEN)).toEqual([]);
+    });
+
+    it.each([
+        ['client process', /BACnetClient\.js/, 'Renderer process gone reason=killed', 0],
+        ["main window's page", /--type=renderer/, 'Renderer process gone reason=killed', 0],
+        ['browser', /--remote-debugging-pipe(?!.*--type=)/, 'The browser that shows the windows has ended', 1],
+    ])('reports a killed %s in a box, and still closes in order', async (_, command, report, code) => {
+        await start();
+        const windowsBefore = await windows.listed();
+        for (const found of program.processes.filter(found => command.test(found.command))) process.kill(found.id, 'SIGKILL');
+        await program.logged(report);
+        await until('a box says so', async () => (await windows.listed()).some(window => !windowsBefore.includes(window)));
+        process.kill(program.id, 'SIGTERM');
+        expect(await program.ended).toBe(code);
+        expect(program.log()).toContain('Exiting Application');
+    });
+
+    it('says why it can not start, and leaves nothing running', async () => {
+        program = new RunningProgram({ SHELL_BROWSER: '/nowhere' });
+        await until('a box says so', async () => (await windows.listed()).length > 0);
+        const { processes } = program;
+        keyboard.press('Enter');
+        expect(await program.ended).toBe(1);
+        await until('all its processes have ended', () => !processes.some(isRunning));
+    });
+});
