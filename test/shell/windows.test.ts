@@ -92,8 +92,10 @@ describe('a window', () => {
         await until('the window is there', () => isListed(window));
         const refuse = (event: { refuse(): void }) => event.refuse();
         window.on('closeRequested', refuse);
+        const reloaded = next(window, 'loaded');
         await window.evaluate('void location.reload()'); // the page's own reload is no request to close
-        await next(window, 'loaded');
+        await reloaded;
+        expect(await window.invoke('title')).toBe('First window');
         for (const ask of [() => manager.pressCloseButton(window.nativeHandle!), () => window.close()]) {
             const asked = next(window, 'closeRequested');
             await ask();

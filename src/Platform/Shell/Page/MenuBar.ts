@@ -3,20 +3,24 @@ import type { PageMenu, PageMenuItem, Tell } from './Setup';
 const HEIGHT = '29px';
 
 const pageStyle = `:root { --shell-menu-height: ${HEIGHT}; } body { padding-top: var(--shell-menu-height) !important; }`;
+/** The system's own colours follow the page's light or dark scheme. */
+const shade = (percent: number) => `color-mix(in srgb, CanvasText ${percent}%, Canvas)`;
+const chosen = 'color-mix(in srgb, #2f78d0 22%, Canvas)';
+
 const barStyle = `
 :host { position: fixed; inset: 0 0 auto 0; height: 28px; z-index: 2147483647; display: flex; user-select: none;
-    font: 13px system-ui, sans-serif; color: #1b1b1b; background: #f3f3f3; border-bottom: 1px solid #d5d5d5; }
+    font: 13px system-ui, sans-serif; color: CanvasText; background: ${shade(5)}; border-bottom: 1px solid ${shade(17)}; }
 button { border: 0; background: none; font: inherit; color: inherit; outline: 0; }
 .menu { position: relative; }
 .menu > button { height: 28px; padding: 0 10px; }
-.menu > button:hover, .menu > button:focus-visible, .open > button { background: #dde7f5; }
+.menu > button:hover, .menu > button:focus-visible, .open > button { background: ${chosen}; }
 .list { display: none; position: absolute; top: 28px; left: 0; min-width: 260px; padding: 4px 0;
-    background: #fff; border: 1px solid #c8c8c8; box-shadow: 0 4px 14px #0003; }
+    background: Canvas; border: 1px solid ${shade(22)}; box-shadow: 0 4px 14px #0003; }
 .open .list { display: block; }
 .list button { display: flex; justify-content: space-between; gap: 24px; width: 100%; padding: 6px 14px; text-align: left; white-space: nowrap; }
-.list button:hover, .list button:focus { background: #dde7f5; }
-.keys { color: #777; }
-hr { border: 0; border-top: 1px solid #e3e3e3; margin: 4px 0; }`;
+.list button:hover, .list button:focus { background: ${chosen}; }
+.keys { color: ${shade(60)}; }
+hr { border: 0; border-top: 1px solid ${shade(12)}; margin: 4px 0; }`;
 
 function sheetOf(text: string): CSSStyleSheet {
     const sheet = new CSSStyleSheet();
