@@ -1,5 +1,7 @@
-import { readdirSync, readFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { pathToFileURL } from 'node:url';
 import { afterAll, afterEach, beforeAll, describe, expect, it } from 'vitest';
 import { until, useOwnDisplay } from '../shell/Parts';
 import { isRunning } from '../shell/Processes';
@@ -24,7 +26,6 @@ afterAll(() => {
 });
 
 async function start(): Promise<void> {
-    windows.appeared = 0;
     program = new RunningProgram();
     await program.logged('Startup complete');
     await until('the main window has the focus', async () => (await windows.listed()).includes((await windows.active()) ?? 0));
@@ -33,15 +34,30 @@ async function start(): Promise<void> {
 const mainWindow = async () => (await windows.listed())[0]!;
 
 describe.runIf(canIsolate)('the program', () => {
+    it('shows the splash until all its parts are ready, and the main window in its place', async () => {
+        const go = join(mkdtempSync(join(tmpdir(), 'brindor-hold-')), 'go');
+        const preload = pathToFileURL(join(import.meta.dirname, 'HoldClient.mjs')).href;
+        program = new RunningProgram({ NODE_OPTIONS: `--import=${preload}`, HOLD_CLIENT_UNTIL: go });
+        await program.logged('main:window-ready triggered: frontend-window');
+        const splash = await until('the splash is seen', async () => (await windows.listed())[0]);
+        expect(await windows.listed()).toEqual([splash]);
+        writeFileSync(go, '');
+        await program.logged('Startup complete');
+        await until('the main window alone is seen', async () => {
+            const seen = await windows.listed();
+            return seen.length === 1 && seen[0] !== splash;
+        });
+        rmSync(dirname(go), { recursive: true });
+    });
+
     it.each<[string, () => unknown]>([
         ['File, Quit', () => (['F10', 'Up', 'Enter'] as const).forEach(key => keyboard.press(key))],
         ['Ctrl+Q', () => keyboard.press('Control', 'q')],
         ['the X button', async () => windows.pressCloseButton(await mainWindow())],
         ['Ctrl+C in its terminal', () => program.interrupt()],
         ['SIGTERM', () => process.kill(program.id, 'SIGTERM')],
-    ])('shows the splash, then the main window, and closes in order on %s', async (_, close) => {
+    ])('closes in order on %s', async (_, close) => {
         await start();
-        expect([windows.appeared, (await windows.listed()).length]).toEqual([2, 1]);
         const { processes } = program;
 
         await close();
