@@ -46,8 +46,9 @@ describe('a property', () => {
         });
     });
 
-    it('of a type that the standard does not know has the datatype on which all types agree', () => {
+    it('has the datatype on which all types agree where the standard does not have it', () => {
         expect(propertyRecord(600, 36)?.ReducedDatatype).toBe('BACnetEventState');
+        expect(propertyRecord(6, 130)?.ReducedDatatype).toBe('BACnetTimeStamp');
         expect(propertyRecord(600, 85)).toBeUndefined();
         expect(propertyRecord(15, 85)).toBeUndefined();
         expect(objectProperties(38)).toBeUndefined();

@@ -57,10 +57,10 @@ export function objectProperties(objectType: number): ReadonlyMap<number, Proper
 }
 
 /**
- * What the standard says of a property. On an object type that it doesn't know, a property has the datatype on which all
- * standard types agree; one on which they differ, such as Present_Value, has none.
+ * What the standard says of a property. Devices have properties where it gives them none, and object types that it doesn't
+ * know: there a property has the datatype on which all standard types agree; one on which they differ, such as
+ * Present_Value, has none.
  */
 export function propertyRecord(objectType: number, property: number): PropertyRecord | undefined {
-    const properties = propertiesByType.get(objectType);
-    return properties ? properties.get(property) : agreedRecords.get(property);
+    return propertiesByType.get(objectType)?.get(property) ?? agreedRecords.get(property);
 }

@@ -19,8 +19,7 @@ type ReadResult = ValueOf<typeof readAccessResult>['listOfResults'][number];
 const identification = [properties.objectIdentifier, properties.objectName, properties.objectType];
 
 function isRequired({ identifier }: HostedObject, property: number): boolean {
-    const { Conformance } = propertyRecord(identifier.type, property) ?? { Conformance: 'O' };
-    return objectProperties(identifier.type) !== undefined && Conformance !== 'O';
+    return (objectProperties(identifier.type)?.get(property)?.Conformance ?? 'O') !== 'O';
 }
 
 /** What the three group names stand for; undefined for a property's own number. */
