@@ -1,4 +1,15 @@
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs';
+import {
+    existsSync,
+    mkdirSync,
+    mkdtempSync,
+    readdirSync,
+    readFileSync,
+    rmdirSync,
+    rmSync,
+    statSync,
+    utimesSync,
+    writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
@@ -79,6 +90,16 @@ describe('the settings file', () => {
         const kept = readdirSync(join(folder, 'documents')).filter(name => name !== 'settings.json');
         expect(kept).toEqual([expect.stringMatching(/^settings\.json\.unreadable-\d{4}-\d\d-\d\dT[\d-]+Z\.bak$/)]);
         expect(readFileSync(join(folder, 'documents', kept[0]!), 'utf8')).toBe(text);
+    });
+
+    it('that could not be read for a moment is not lost either', () => {
+        mkdirSync(path, { recursive: true });
+        expect(store.load()).toBe(false);
+        rmdirSync(path);
+        writeFileSync(path, '{"pollingRate": 7}');
+        expect([store.save(), store.save()]).toEqual([true, true]);
+        const kept = readdirSync(join(folder, 'documents')).filter(name => name !== 'settings.json');
+        expect(kept.map(name => readFileSync(join(folder, 'documents', name), 'utf8'))).toEqual(['{"pollingRate": 7}']);
     });
 
     it.each<[string, string | undefined, boolean, boolean]>([

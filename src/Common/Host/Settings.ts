@@ -1,4 +1,4 @@
-import { copyFileSync, readFileSync } from 'node:fs';
+import { copyFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 import type { Logger } from '../Logger';
 import type { SettingsRecord } from '../Settings';
@@ -12,18 +12,17 @@ import {
 import { loggerObj } from './Logger';
 import { AsidePath } from './MoveAside';
 import { appPaths, CreateFolders } from './Paths';
+import { ReadTextFile } from './ReadTextFile';
 import { WriteFileAtomically } from './WriteFileAtomically';
 
 const messageOf = (error: unknown) => (error as Error).message;
 
-/** The text of a file, or nothing when there is none. */
-function readText(path: string): string | undefined {
+function isJson(text: string): boolean {
     try {
-        // Some editors put a byte-order mark in front, which JSON refuses.
-        return readFileSync(path, 'utf8').replace(/^\uFEFF/, '');
-    } catch (error) {
-        if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined;
-        throw error;
+        JSON.parse(text);
+        return true;
+    } catch {
+        return false;
     }
 }
 
@@ -32,6 +31,8 @@ export class Settings {
     /** Empty until the first load. */
     settings = {} as SettingsRecord;
     private hasLoaded = false;
+    /** The file could not be read at the first load, and perhaps can by now: it holds settings that this store never saw. */
+    private isFileUnseen = false;
     private lastLoggedSettings = '';
 
     constructor(
@@ -42,14 +43,17 @@ export class Settings {
     /** True when the file, or without one the defaults, were taken. Whatever fails, what was loaded before stays. */
     load(): boolean {
         try {
-            const text = readText(this.path);
+            const text = ReadTextFile(this.path);
             if (text === undefined) return this.replaceMissingFile();
             if (text === '') return this.replaceEmptyFile();
             return this.take(text);
         } catch (error) {
             const outcome = this.hasLoaded ? 'Keeping the settings loaded before' : 'Using defaults';
             this.logger.error(`Could not parse Settings file [${this.path}]. ${outcome}. Error: ${messageOf(error)}`);
-            if (!this.hasLoaded) this.takeDefaults();
+            if (!this.hasLoaded) {
+                this.takeDefaults();
+                this.isFileUnseen = true;
+            }
             return false;
         }
     }
@@ -59,8 +63,9 @@ export class Settings {
         try {
             if (!record || Object.keys(record).length === 0) throw new Error('There are no settings to write');
             CreateFolders([dirname(this.path)]);
-            this.keepUnreadableFile();
+            this.keepUnseenFile();
             WriteFileAtomically(this.path, JSON.stringify(SanitizeSettingsForPersistence(record), null, 2));
+            this.isFileUnseen = false;
             this.logger.info(`Saved Settings: ${JSON.stringify(SanitizeSettingsForLogging(record))}`);
             return true;
         } catch (error) {
@@ -99,6 +104,7 @@ export class Settings {
         const hadNoUuid = EnsureBacnetScDeviceUuid(settings);
         this.settings = settings;
         this.hasLoaded = true;
+        this.isFileUnseen = false;
         if (hadPassword || hadNoUuid) {
             this.logger.info(
                 `Settings file [${this.path}] contained non-persistent BACnetSC secrets. Rewriting sanitized settings file.`,
@@ -124,19 +130,15 @@ export class Settings {
     }
 
     /**
-     * One comma too many must not cost the user his settings. A copy, since another process that found no file
-     * would write its own settings back. When the copy fails, so does the save.
+     * One comma too many, or a disk that was away for a moment, must not cost the user his settings. A copy, since another
+     * process that found no file would write its own settings back. When the copy fails, so does the save.
      */
-    private keepUnreadableFile(): void {
-        const text = readText(this.path);
-        if (!text) return;
-        try {
-            JSON.parse(text);
-        } catch {
-            const aside = AsidePath(this.path, 'unreadable');
-            copyFileSync(this.path, aside);
-            this.logger.warn(`Settings file [${this.path}] could not be read. Kept it as ${aside} before writing a new one.`);
-        }
+    private keepUnseenFile(): void {
+        const text = ReadTextFile(this.path);
+        if (!text || (!this.isFileUnseen && isJson(text))) return;
+        const aside = AsidePath(this.path, 'unreadable');
+        copyFileSync(this.path, aside);
+        this.logger.warn(`Settings file [${this.path}] could not be read. Kept it as ${aside} before writing a new one.`);
     }
 }
 
