@@ -1,5 +1,8 @@
 import type { Logger } from '../Logger';
 
+/** A timer with more fires at once. */
+const LONGEST_TIMER_MS = 2 ** 31 - 1;
+
 /** A time limit that the environment may set, in milliseconds; what is no number falls back, what is too short is raised. */
 export function ReadEnvDuration(
     name: string,
@@ -8,10 +11,10 @@ export function ReadEnvDuration(
     logger: Pick<Logger, 'warn'>,
     environment: NodeJS.ProcessEnv = process.env,
 ): number {
-    const text = environment[name];
-    if (text === undefined) return fallbackMs;
+    const text = environment[name]?.trim();
+    if (!text) return fallbackMs;
     const value = Number(text);
-    if (Number.isFinite(value)) return Math.max(minimumMs, value);
+    if (Number.isFinite(value)) return Math.min(Math.max(minimumMs, value), LONGEST_TIMER_MS);
     logger.warn(`${name} must be a number of milliseconds, not "${text}". Using ${fallbackMs}.`);
     return fallbackMs;
 }
