@@ -1,5 +1,6 @@
 import { once } from 'node:events';
 import { closeSync, openSync } from 'node:fs';
+import { EOL } from 'node:os';
 import { dirname } from 'node:path';
 import { Writable } from 'node:stream';
 import type { RotatingFileStream } from 'rotating-file-stream';
@@ -104,10 +105,10 @@ function routeToFiles(application: LogFile, memory: LogFile): LogOutput {
             }
             if (dropped > 0) {
                 const message = `${dropped} log lines were dropped: the disk could not keep up`;
-                application.write(`${buildLogLine({ level: 'warn', message })}\n`);
+                application.write(`${buildLogLine({ level: 'warn', message })}${EOL}`);
                 dropped = 0;
             }
-            (isMemory ? memory : application).write(`${line}\n`);
+            (isMemory ? memory : application).write(`${line}${EOL}`);
         },
         async close() {
             await Promise.all([application, memory].map(file => new Promise<void>(resolve => file.end(resolve))));
