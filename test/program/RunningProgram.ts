@@ -5,7 +5,6 @@ import { join } from 'node:path';
 import { until } from '../shell/Parts';
 import { processTree, type RunningProcess } from '../shell/Processes';
 
-const script = join(import.meta.dirname, '..', '..', 'dist', 'main.js');
 let lastNumber = 0;
 
 const ip = (...options: string[]) => spawnSync('ip', options, { stdio: 'ignore' }).status === 0;
@@ -24,7 +23,7 @@ export class RunningProgram {
     private readonly network = `brindor-test-${process.pid}-${++lastNumber}`;
     private readonly child: ChildProcess;
 
-    constructor(environment: NodeJS.ProcessEnv = {}) {
+    constructor(environment: NodeJS.ProcessEnv = {}, script = join('dist', 'main.js')) {
         ip('netns', 'add', this.network);
         ip('-n', this.network, 'link', 'set', 'lo', 'up');
         this.child = spawn('ip', ['netns', 'exec', this.network, process.execPath, '--enable-source-maps', script], {
