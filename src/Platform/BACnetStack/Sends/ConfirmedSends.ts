@@ -132,14 +132,14 @@ export const confirmedSends = {
         [
             id1,
             whole(0, HIGHEST_OBJECT_TYPE)('type'),
-            flag('byIdentifier'),
+            whole(0, 1)('byIdentifier'),
             u32('instance'),
             A6,
             packedElements('values', valueElement),
         ],
         ({ type, byIdentifier, instance, values }) =>
             confirmedMessage('createObject', {
-                objectSpecifier: byIdentifier ? { objectIdentifier: { type, instance } } : { objectType: type },
+                objectSpecifier: byIdentifier === 1 ? { objectIdentifier: { type, instance } } : { objectType: type },
                 listOfInitialValues: values.length > 0 ? propertyValues(values) : undefined,
             }),
     ),

@@ -198,10 +198,10 @@ export const sendCases: SendCase[] = [
         [id1, 51, 1, 362, subscriptions.slice(0, 1), ...A6],
         'removeListElement {ObjectIdentifier:notificationForwarder, 1,PropertyIdentifier:subscribedRecipients,ListOfElements:{_count:1,EventNotificationSubscription:[{Recipient:{Device:device, 1001},ProcessIdentifier:9,IssueConfirmedNotifications:true,TimeRemaining:60}]}}',
     ),
-    row('SendCreateObject', [id1, 2, false, 0, ...A6, 0, none, 0], 'createObject {ObjectSpecifier:{ObjectType:analogValue}}'),
+    row('SendCreateObject', [id1, 2, 0, 0, ...A6, 0, none, 0], 'createObject {ObjectSpecifier:{ObjectType:analogValue}}'),
     row(
         'SendCreateObject',
-        [id1, 2, true, 7, ...A6, ...inFront(initialValue)],
+        [id1, 2, 1, 7, ...A6, ...inFront(initialValue)],
         'createObject {ObjectSpecifier:{ObjectIdentifier:analogValue, 7},ListOfInitialValues:{_count:1,PropertyValue:{PropertyIdentifier:objectName,Value:{CharacterString:Süd}}}}',
     ),
     row('SendDeleteObject', [id1, 2, 7, ...A6], 'deleteObject {ObjectIdentifier:analogValue, 7}'),
