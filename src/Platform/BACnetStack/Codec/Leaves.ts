@@ -22,7 +22,8 @@ export function numberLeaf(datatype: number, text: string): string {
 
 /** The shortest decimal that gives the single value back, with at least one decimal place. */
 export function realText(value: number): string {
-    let digits = 7;
+    // Every decimal of 6 digits comes back from a single value, not every one of 7.
+    let digits = 6;
     let shortest = Number(value.toPrecision(digits));
     while (digits < 9 && Math.fround(shortest) !== value) shortest = Number(value.toPrecision(++digits));
     return doubleText(shortest, value);

@@ -26,6 +26,7 @@ const cases: [string, ApplicationValue, object][] = [
     ['32ff7f', { datatype: 3, value: -129 }, number('3', '-129')],
     ['4442900000', { datatype: 4, value: 72 }, number('4', '72.0')],
     ['443dcccccd', { datatype: 4, value: Math.fround(0.1) }, number('4', '0.1')],
+    ['4450061c46', { datatype: 4, value: Math.fround(9e9) }, number('4', '9000000000.0')],
     ['44ff800000', { datatype: 4, value: -Infinity }, number('4', '-Infinity')],
     ['447f7fffff', { datatype: 4, value: 3.4028234663852886e38 }, number('4', '3.4028235e+38')],
     ['55084052000000000000', { datatype: 5, value: 72 }, number('5', '72.0')],
