@@ -1,7 +1,4 @@
-import { DecodeError } from '../Codec/DecodeError';
-import { decode, type Type } from '../Codec/Type';
 import { maxApduOctets, maxSegmentCounts, type ApduHeader, type Segment } from '../Frame/Apdu';
-import { confirmedServices } from '../Messages/Services';
 import type { Address, Answer, Segmentation } from './Contracts';
 import { InvokeIds } from './InvokeIds';
 import { linkLimits, sent, type Outgoing } from './Outgoing';
@@ -26,11 +23,6 @@ interface OpenRequest {
     heard: number;
     /** Only what the layer started by itself is repeated. */
     own?: { body: Uint8Array; retriesLeft: number; due: number; done: (outcome: Outcome) => void };
-}
-
-const acknowledgements = new Map<number, Type<unknown>>();
-for (const service of Object.values(confirmedServices)) {
-    if ('ack' in service) acknowledgements.set(service.choice, service.ack);
 }
 
 /** Confirmed requests toward peers, the system's and the layer's own, up to their replies. */
@@ -152,24 +144,15 @@ export class Client {
     }
 
     private finish(from: Address, request: OpenRequest, outcome: Answer): void {
-        const { own, service } = request;
         this.ids.free(peerKey(from), request.invokeId);
         this.own.delete(request);
-        if (own) {
-            own.done(outcome);
-        } else if (outcome.kind === 'complex' && !isReadable(service, outcome.body)) {
-            // The system reads in smaller pieces what it sees us give up.
-            this.sendAbort(from, request.invokeId, abortReasons.other);
-        }
+        // The system has read the replies to its own requests by now, as far as they can be read.
+        request.own?.done(outcome);
     }
 
     private abort(from: Address, request: OpenRequest, reason: number): void {
-        this.sendAbort(from, request.invokeId, reason);
+        this.outgoing.sendApdu(from, { kind: 'abort', server: false, invokeId: request.invokeId, reason }, new Uint8Array());
         this.finish(from, request, { kind: 'abort', reason });
-    }
-
-    private sendAbort(to: Address, invokeId: number, reason: number): void {
-        this.outgoing.sendApdu(to, { kind: 'abort', server: false, invokeId, reason }, new Uint8Array());
     }
 }
 
@@ -183,16 +166,5 @@ function outcomeOf(header: Reply, body: Uint8Array): Answer {
             return { kind: 'error', body };
         default:
             return { kind: header.kind, reason: header.reason };
-    }
-}
-
-function isReadable(service: number, body: Uint8Array): boolean {
-    const type = acknowledgements.get(service);
-    try {
-        if (type) decode(type, body);
-        return true;
-    } catch (error) {
-        if (error instanceof DecodeError) return false;
-        throw error;
     }
 }

@@ -136,13 +136,13 @@ describe('confirmed requests', () => {
         expect(node.sent.map(frame => text(frame.octets.subarray(6)))).toEqual(['50070f91029128', '20070f', '20070f']);
     });
 
-    it('give up a reply that cannot be read, so that the system reads again', () => {
+    it('are over with an odd reply too, which the system has read as far as it can be', () => {
         const wire = new Wire();
         const [asker, server, askerNode] = stations(wire);
         server.answer = () => ({ kind: 'complex', body: octets('0c0000') });
         asker.engine.sendConfirmed(toIp(there), 12, none);
         wire.run(1);
-        expect(text(askerNode.sent.at(-1)!.octets.subarray(6))).toBe('700000');
+        expect(askerNode.sent).toHaveLength(1);
     });
 });
 
