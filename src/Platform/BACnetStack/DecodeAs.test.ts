@@ -115,6 +115,7 @@ describe('odd octets', () => {
         ['a constructed proprietary value is not taken apart', '0c0000000119ff 3e 2101 0e 2102 0f 3f', 'Value:{UnknownAPDU:{}}'],
         ['an empty list has no members', '0c02000001194c 3e 3f', 'Value:{}'],
         ['half a value is none', '0c02000001194c 3e c402000001 c402', 'Value:{UnknownAPDU:{}}'],
+        ['a list without its end is not the whole list', '0c02000001194c 3e c402000001', 'Value:{UnknownAPDU:{}}'],
         ['a log buffer is left to its own reader', '0c050000011983 3e 0e0f 3f', 'Value:{UnknownAPDU:{}}'],
         [
             'more than 16 slots are no Priority_Array',
@@ -131,6 +132,17 @@ describe('odd octets', () => {
         const segment = Buffer.from('01003c0702040c0c00000001', 'hex');
         expect(outline(Object.values(readAny(segment, 1)!)[0])).toBe(
             '{_serviceChoice:readProperty,_originalInvokeId:7,_segmentedMessage:true,_moreFollows:true,_sequenceNumber:2,_proposedWindowSize:4}',
+        );
+    });
+
+    it('what follows a message is no part of it', () => {
+        const bodyWith = (octets: string) => outline(bodyOf(readAny(Buffer.from(octets.replaceAll(' ', ''), 'hex'), 1)!));
+        expect(bodyWith('010030070e 0c00000001 1e 1f 00')).toBe(
+            '{ReadPropertyMultipleAck:{ListOfReadAccessResults:{_count:1,ReadAccessResult:[{ObjectIdentifier:analogInput, 1,ListOfResults:{_count:0}}],UnknownAPDU:{}}}}',
+        );
+        // Readers take every member of an I-Am for a property of the device.
+        expect(bodyWith('01001000 c4020003e9 2205c4 9103 2107 00')).toBe(
+            '{IAmRequest:{IAmDeviceIdentifier:device, 1001,MaxApduLengthAccepted:1476,SegmentationSupported:noSegmentation,VendorId:7}}',
         );
     });
 

@@ -85,7 +85,10 @@ export function sequence<F extends Fields>(fields: F): Type<SequenceValue<F>> {
                 try {
                     text = join(text, entry.open + entry.type.show(reader) + entry.close);
                 } catch (error) {
-                    throw stopped(error, shown => join(text, shown === undefined ? UNREAD : entry.open + shown + entry.close));
+                    throw stopped(error, shown => {
+                        if (shown !== undefined) return join(text, entry.open + shown + entry.close);
+                        return text === '' ? undefined : join(text, UNREAD);
+                    });
                 }
             }
             return text;
@@ -129,7 +132,7 @@ export function choice<F extends Fields>(fields: F): Type<ChoiceValue<F>> {
             try {
                 return open + type.show(reader) + close;
             } catch (error) {
-                throw stopped(error, shown => (shown === undefined ? UNREAD : open + shown + close));
+                throw stopped(error, shown => shown && open + shown + close);
             }
         },
     };

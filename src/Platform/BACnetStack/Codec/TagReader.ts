@@ -36,6 +36,11 @@ export class TagReader extends Reader {
         return this.key === END || this.key >= CLOSING;
     }
 
+    /** Whether the octets end inside an open tag. */
+    get cutOff(): boolean {
+        return this.key === END && this.depth > 0;
+    }
+
     /** Where the next tag's content begins; reading goes on behind the content. */
     enter(): number {
         const { content } = this;

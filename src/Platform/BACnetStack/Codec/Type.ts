@@ -46,7 +46,7 @@ export function show(type: Type<unknown>, reader: TreeReader): string {
     let text = '';
     try {
         text = type.show(reader);
-        return reader.offset < reader.end ? join(text, UNREAD) : text;
+        return reader.offset < reader.end ? marked(text) : text;
     } catch (error) {
         return partOf(error, text);
     }
@@ -56,14 +56,19 @@ export function join(text: string, more: string): string {
     return text === '' ? more : more === '' ? text : `${text},${more}`;
 }
 
+/** With the mark for an unread rest, once. */
+function marked(text: string): string {
+    return text.endsWith(UNREAD) ? text : join(text, UNREAD);
+}
+
 /** What could be read before the octets turned out to be odd, marked so. Other errors are faults of ours and go on. */
 export function partOf(error: unknown, text: string): string {
     if (!(error instanceof DecodeError)) throw error;
-    return error.shown ?? join(text, UNREAD);
+    return error.shown ?? marked(text);
 }
 
-/** The same error, with what the type around the odd spot has read; `wrap` gets undefined when nothing of the inner value was. */
-export function stopped(error: unknown, wrap: (shown: string | undefined) => string): unknown {
+/** The same error, with what the type around the odd spot has read; undefined stands for nothing. */
+export function stopped(error: unknown, wrap: (shown: string | undefined) => string | undefined): unknown {
     if (error instanceof DecodeError) error.shown = wrap(error.shown);
     return error;
 }

@@ -47,6 +47,9 @@ export function serviceName(isConfirmed: boolean, choice: number): string {
     return (isConfirmed ? confirmed : unconfirmed).get(choice)?.name ?? `unknownService (${choice})`;
 }
 
+/** Readers take each of its members for a property of the device, so that what can't be read leaves no mark. */
+const ANNOUNCEMENT = 'IAmRequest';
+
 const FIRST_FAILED = '"FirstFailedWriteAttempt":';
 
 /** The member that holds a service's parameters; empty for a service without any. */
@@ -56,7 +59,8 @@ export function showBody(isConfirmed: boolean, choice: number, part: Part, reade
     // Some devices answer every service by a plain Error.
     if (part === 'error' && (!body || reader.key === enumerated.datatype)) body = { member: 'Error', type: error };
     if (!body) return reader.remaining > 0 ? UNREAD : '';
-    const text = show(body.type, reader);
+    let text = show(body.type, reader);
+    if (body.member === ANNOUNCEMENT && text.endsWith(UNREAD)) text = text.slice(0, -`,${UNREAD}`.length);
     const member = `"${body.member}":{${text}}`;
     // Readers find the failed write beside the error too.
     const failed = part === 'error' ? text.indexOf(FIRST_FAILED) : -1;

@@ -38,7 +38,7 @@ const firstFailedSubscription = tagged(1, {
     /** The tree has the error first, beside the subscription. */
     show(reader: TreeReader) {
         const subscription = shownSubscription.show(reader);
-        return `"Error":{${failure.show(reader)}},"FirstFailedSubscription":{${subscription}}`;
+        return `"Error":{${failure.show(reader)}},"FirstFailedSubscription":{"_context":"1",${subscription}}`;
     },
     inline: true,
 });

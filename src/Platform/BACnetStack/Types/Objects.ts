@@ -154,7 +154,7 @@ export const optionals = {
 
 export const addressBinding = named('AddressBinding', sequence({ deviceIdentifier: objectIdentifier, deviceAddress: address }));
 export const vtSession = named(
-    'VTSession',
+    'VtSession',
     sequence({ localVtSessionId: unsigned, remoteVtSessionId: unsigned, remoteVtAddress: address }),
 );
 

@@ -85,6 +85,7 @@ export function manyValues(constructed: Constructed = {}): Type<Uint8Array> {
                     if (others) others.push(`{${node}}`);
                     else nodes.set(name, [`{${node}}`]);
                 }
+                if (reader.cutOff) throw reader.surprise();
             } catch (error) {
                 if (!(error instanceof DecodeError)) throw error;
                 // Never half a value: one that is only partly known could be taken for whole.
@@ -121,7 +122,7 @@ export const propertyValue: Type<Uint8Array> = {
         if (!type || (!reader.ended && !begins(type, reader))) return anyValue.show(reader);
         try {
             const text = type.show(reader);
-            if (reader.ended && reader.faults === faults) return text;
+            if (reader.ended && !reader.cutOff && reader.faults === faults) return text;
         } catch (error) {
             if (!(error instanceof DecodeError)) throw error;
         } finally {

@@ -370,7 +370,7 @@ export const propertyCases: PropertyCase[] = [
         'device',
         'active-vt-sessions',
         [{ localVtSessionId: 1, remoteVtSessionId: 2, remoteVtAddress: address }],
-        `{VTSession:[{LocalVtSessionId:1,RemoteVtSessionId:2,RemoteVtAddress:{NetworkNumber:5,MacAddress:0xC000020ABAC0}}]}`,
+        `{VtSession:[{LocalVtSessionId:1,RemoteVtSessionId:2,RemoteVtAddress:{NetworkNumber:5,MacAddress:0xC000020ABAC0}}]}`,
     ),
 
     property('network-port', 'ip-address', [macAddress.subarray(0, 4)], `{OctetString:0xC000020A}`),
