@@ -1,6 +1,9 @@
 import { execFileSync } from 'node:child_process';
 import { expect, it } from 'vitest';
-import { enumerationName } from './Lookup';
+import { propertyFrame } from '../Platform/BACnetStack/testing/Frames';
+import { tsharkDecode } from '../Platform/BACnetStack/testing/Tshark';
+import { enumerationName, objectProperties } from './Lookup';
+import { defaultBACnetEnumerations } from './NameTables';
 
 /** Where tshark says something else, and why it isn't followed. */
 const differences: Record<string, Record<string, number[]>> = {
@@ -12,12 +15,45 @@ const differences: Record<string, Record<string, number[]>> = {
             0, 5, 23, 24, 122, 130, 149, 150, 400, 401, 402, 403, 404, 405, 406, 411, 489, 4194311, 4194315,
         ],
     },
-    BACnetErrorClass: {},
     BACnetErrorCode: { 'taken back': [33] },
-    BACnetAbortReason: {},
-    BACnetRejectReason: {},
+    BACnetLifeSafetyMode: { misspelt: [13] },
+    BACnetLockStatus: { 'one name short': [2, 3] },
+    BACnetNetworkPortCommand: { 'renamed in 2024': [3] },
+    BACnetNetworkType: { 'not the identifier of clause 21': [5, 9] },
 };
-const fields: Record<string, string> = {
+/** tshark shows their numbers alone. */
+const nameless = [
+    'BACnetAccessCredentialDisable',
+    'BACnetAccessEvent',
+    'BACnetAuthenticationStatus',
+    'BACnetBinaryLightingPV',
+    'BACnetBinaryPV',
+    'BACnetPolarity',
+    'BACnetVTClass',
+];
+/** How tshark spells units. */
+const spelling = [
+    [/\bSq\b/, 'square'],
+    [/\bKg/, 'kilogram'],
+    [/\bFeed\b/, 'feet'],
+    [/^KWatt/, 'kilowatt'],
+    [/\bMin$/, 'minute'],
+    [/^Lux$/, 'luxes'],
+    [/^Watt$/, 'watts'],
+    [/^Relative/, 'percent relative'],
+    [/Obstruction/, 'obscuration'],
+] as const;
+
+const letters = (text = '') => text.toLowerCase().replaceAll(/[^a-z0-9]/g, '');
+
+function differ(table: string, value: number, shown: string): string[] {
+    const ours = enumerationName(table, value);
+    const theirs = spelling.reduce((text, [word, standard]) => text.replace(word, standard), shown);
+    const isKnown = Object.values(differences[table] ?? {}).some(numbers => numbers.includes(value));
+    return isKnown || letters(ours) === letters(theirs) ? [] : [`${table} ${value}: ${ours}, tshark: ${shown}`];
+}
+
+const listed: Record<string, string> = {
     'bacapp.objectType': 'BACnetObjectType',
     'bacapp.property_identifier': 'BACnetPropertyIdentifier',
     'bacapp.error_class': 'BACnetErrorClass',
@@ -26,20 +62,38 @@ const fields: Record<string, string> = {
     'bacapp.reject_reason': 'BACnetRejectReason',
 };
 
-it('tshark gives the same names to the same numbers', () => {
+it('tshark lists the same names for the same numbers', () => {
     const lines = execFileSync('tshark', ['-G', 'values'], { encoding: 'latin1', maxBuffer: 2 ** 28, stdio: 'pipe' }).split('\n');
-    const compared = new Set<string>();
-    const unexpected: string[] = [];
-    for (const line of lines) {
-        const [, field = '', value, name = ''] = line.split('\t');
-        const table = fields[field];
-        if (!table) continue;
-        compared.add(table);
-        const ours = enumerationName(table, Number(value));
-        const theirs = name.toLowerCase().replaceAll(' ', '').replaceAll('_', '-');
-        const isKnown = Object.values(differences[table] ?? {}).some(numbers => numbers.includes(Number(value)));
-        if (ours !== theirs && !isKnown) unexpected.push(`${table} ${value}: ${ours}, tshark: ${theirs}`);
+    const values = lines.map(line => line.split('\t')).filter(([, field = '']) => field in listed);
+    expect(values.flatMap(([, field, value, name]) => differ(listed[field!]!, Number(value), name!))).toEqual([]);
+    expect(new Set(values.map(([, field]) => field)).size).toBe(Object.keys(listed).length);
+});
+
+it('tshark shows the same names for the values of enumerated properties', () => {
+    const tables = defaultBACnetEnumerations.en!;
+    const values = new Map<string, { table: string; value: number; objectType: number; property: number }>();
+    for (const objectType of Object.keys(tables.BACnetObjectType!).map(Number)) {
+        for (const [property, { PrimitiveDatatype, ReducedDatatype: table }] of objectProperties(objectType)!) {
+            if (PrimitiveDatatype !== 'Enumerated' || Object.values(listed).includes(table)) continue;
+            for (const value of Object.keys(tables[table]!).map(Number))
+                values.set(`${table} ${property} ${value}`, { table, value, objectType, property });
+        }
     }
+    const asked = [...values.values()];
+    const frames = asked.map(({ value, objectType, property }) => {
+        const octets = Uint8Array.of(0x92, value >> 8, value & 0xff);
+        return propertyFrame({ name: '', outline: '', objectType, property, octets });
+    });
+    const unnamed = new Set(asked.map(({ table }) => table));
+    const unexpected = tsharkDecode(frames).flatMap(({ lines }, index) => {
+        const { table, value } = asked[index]!;
+        // "event-state:  fault (1)", "Present Value (enum value): unlock", or a number without a name
+        const line = lines[lines.findIndex(text => text.includes('Opening Tag')) + 1]!;
+        const shown = /: +([a-z].*?)(?: \(\d+\))?$/i.exec(line)?.[1];
+        if (!shown) return [];
+        unnamed.delete(table);
+        return differ(table, value, shown);
+    });
     expect(unexpected).toEqual([]);
-    expect([...compared].toSorted()).toEqual(Object.keys(differences).toSorted());
+    expect([...unnamed].toSorted()).toEqual(nameless);
 });
