@@ -13,7 +13,7 @@ declare module 'x11' {
 }
 
 const FIRST_KEY_CODE = 8;
-const keySymbols = { Control: 0xffe3, Enter: 0xff0d, Up: 0xff52, F10: 0xffc7, q: 0x71 };
+const keySymbols = { Control: 0xffe3, Enter: 0xff0d, Up: 0xff52, F5: 0xffc2, F10: 0xffc7, q: 0x71 };
 export type Key = keyof typeof keySymbols;
 
 /** Presses keys as a person does: they go to the window that has the focus. */

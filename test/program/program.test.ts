@@ -25,13 +25,18 @@ afterAll(() => {
     stopDisplay();
 });
 
+const mainWindow = async () => (await windows.listed())[0]!;
+
 async function start(): Promise<void> {
     program = new RunningProgram();
     await program.logged('Startup complete');
-    await until('the main window has the focus', async () => (await windows.listed()).includes((await windows.active()) ?? 0));
+    await until('the main window has the focus', async () => (await windows.active()) === (await mainWindow()));
 }
 
-const mainWindow = async () => (await windows.listed())[0]!;
+/** All processes whose command matches. */
+function kill(command: RegExp): void {
+    for (const found of program.processes.filter(found => command.test(found.command))) process.kill(found.id, 'SIGKILL');
+}
 
 describe.runIf(canIsolate)('the program', () => {
     it('shows the splash until all its parts are ready, and the main window in its place', async () => {
@@ -84,12 +89,26 @@ describe.runIf(canIsolate)('the program', () => {
     ])('reports a killed %s in a box, and still closes in order', async (_, command, report, code) => {
         await start();
         const windowsBefore = await windows.listed();
-        for (const found of program.processes.filter(found => command.test(found.command))) process.kill(found.id, 'SIGKILL');
+        kill(command);
         await program.logged(report);
         await until('a box says so', async () => (await windows.listed()).some(window => !windowsBefore.includes(window)));
         process.kill(program.id, 'SIGTERM');
         expect(await program.ended).toBe(code);
         expect(program.log()).toContain('Exiting Application');
+    });
+
+    it('serves a crashed page again once the user has reloaded it', async () => {
+        await start();
+        const main = await mainWindow();
+        kill(/--type=renderer/);
+        await until('a box has the focus', async () => (await windows.active()) !== main);
+        keyboard.press('Enter');
+        await until('the main window has the focus', async () => (await windows.active()) === main);
+        keyboard.press('F5');
+        await until('the page reports anew', () => program.log().split('triggered: frontend-window').length === 3);
+        process.kill(program.id, 'SIGTERM');
+        expect(await program.ended).toBe(0);
+        expect(program.log()).toContain('frontend:AppClosed called');
     });
 
     it('says why it can not start, and leaves nothing running', async () => {

@@ -261,6 +261,8 @@ export class PageWindow extends EventEmitter<WindowEvents> implements AppWindow 
             if (id !== this.target) return;
             this.port.pause();
             this.document = /^https?:/.test(url) ? loaderId : undefined; // neither the first blank page nor the browser's error page
+            this.processId = undefined;
+            if (this.document) this.crashed = false; // the browser lets the user reload a crashed page
         });
         session.on('Page.lifecycleEvent', ({ loaderId, name }) => {
             if (loaderId !== this.document) return;
