@@ -25,14 +25,21 @@ const steps = [
     },
 ] as const;
 
+const limitOf = ({ limitVariable, defaultLimitMs }: (typeof steps)[number], logger: Pick<Logger, 'warn'>) =>
+    ReadEnvDuration(limitVariable, defaultLimitMs, MIN_CLOSE_ACK_TIMEOUT_MS, logger);
+
+/** The longest that the windows may take together. A bad value is reported where it is used. */
+export const ClosingLimitMs = (): number => steps.reduce((sum, step) => sum + limitOf(step, { warn: () => undefined }), 0);
+
 const outcomes = { answered: 'closed', timeout: 'timeout', gone: 'skipped' } as const;
 
 /** Asks the windows to stop, the client window first. Never fails; each step's result says how it went, as in "backend closed". */
 export async function CloseWindows(channels: ChannelEndpoint, windows: BrokerWindows, logger: Logger): Promise<string[]> {
     const results: string[] = [];
-    for (const { label, window, question, answer, limitVariable, defaultLimitMs } of steps) {
+    for (const step of steps) {
+        const { label, window, question, answer } = step;
         logger.debug(`${label}:AppClosing`);
-        const limitMs = ReadEnvDuration(limitVariable, defaultLimitMs, MIN_CLOSE_ACK_TIMEOUT_MS, logger);
+        const limitMs = limitOf(step, logger);
         const startedAt = performance.now();
         const { kind } = await AskWindow(channels, windows[window], question, answer, limitMs);
         const elapsedMs = Math.round(performance.now() - startedAt);

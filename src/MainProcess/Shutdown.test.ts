@@ -7,7 +7,7 @@ import { BrokerNames } from '../Common/BrokerNames';
 import { appPaths } from '../Common/Host/Paths';
 import { Stats } from '../Common/Host/Stats';
 import type { ProgramServices } from './Services';
-import { Shutdown, SHUTDOWN_WATCHDOG_MS } from './Shutdown';
+import { Shutdown } from './Shutdown';
 
 beforeEach(() => {
     vi.useFakeTimers();
@@ -85,8 +85,11 @@ describe('the end', () => {
     it('comes by the watchdog when a step never ends', async () => {
         const { shutdown, AppClosing, exit } = setUp();
         AppClosing.mockReturnValue(new Promise(() => undefined));
+        vi.stubEnv('BROKER_BACKEND_CLOSE_ACK_TIMEOUT_MS', '60000');
         void shutdown.QuitFromSignal('SIGTERM');
-        await vi.advanceTimersByTimeAsync(SHUTDOWN_WATCHDOG_MS);
+        await vi.advanceTimersByTimeAsync(60_000); // the client process may take all the time it was given
+        expect(exit).not.toHaveBeenCalled();
+        await vi.advanceTimersByTimeAsync(60_000);
         expect(exit).toHaveBeenCalledExactlyOnceWith(1);
     });
 

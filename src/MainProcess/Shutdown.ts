@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { ClosingLimitMs } from '../Broker/AppClosing';
 import { loggerObj } from '../Common/Host/Logger';
 import { appPaths, CreateFolders } from '../Common/Host/Paths';
 import type { Stats } from '../Common/Host/Stats';
@@ -9,8 +10,8 @@ import type { Program } from './Program';
 
 const logger = loggerObj.child({ label: 'Main' });
 
-/** Well above what the sequence takes when every window uses up its time. */
-export const SHUTDOWN_WATCHDOG_MS = 18_000;
+/** What the sequence may take beside the windows' own limits. */
+const SPARE_MS = 9_000;
 
 export interface ShutdownParts {
     stats: Stats;
@@ -79,10 +80,11 @@ export class Shutdown {
         const { state, services, exit } = this.program;
         services.referenceGuide?.Shutdown();
         this.parts.StopMemorySampling();
+        const watchdogMs = ClosingLimitMs() + SPARE_MS;
         const watchdog = setTimeout(() => {
-            logger.error(`CloseWindowsAndSendStats did not finish within ${SHUTDOWN_WATCHDOG_MS} ms; exiting.`);
+            logger.error(`CloseWindowsAndSendStats did not finish within ${watchdogMs} ms; exiting.`);
             void exit(1);
-        }, SHUTDOWN_WATCHDOG_MS);
+        }, watchdogMs);
         let exitCode = state.hasFailed ? 1 : 0;
         try {
             const results: string[] = [];

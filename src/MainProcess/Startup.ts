@@ -129,7 +129,6 @@ export class Startup {
         logger.debug(`main:window-ready triggered: ${name}`);
         timing.MarkWindowTiming(worker ?? name, 'main-window-ready');
         if (worker === undefined) return;
-        timing.LogWindowStartupSummary(worker);
         this.loadedWindows.add(name);
         if (state.startupMainShown || this.loadedWindows.size < WINDOW_LIST.length) return;
         timing.LogStartupTiming(`All startup windows ready: ${JSON.stringify(WINDOW_LIST)}`);
@@ -148,6 +147,7 @@ export class Startup {
         await frontend?.show();
         timing.MarkWindowTiming('app', 'frontend-shown');
         timing.LogStartupTiming('Startup complete - frontend shown and splash destroyed');
+        for (const name of STARTUP_REQUIRED_WINDOWS) timing.LogWindowStartupSummary(name);
     }
 
     private async giveUpWaiting(): Promise<void> {
