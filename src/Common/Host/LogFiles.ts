@@ -1,15 +1,15 @@
-import { once } from 'node:events';
-import { closeSync, openSync } from 'node:fs';
+import { closeSync, existsSync, openSync } from 'node:fs';
+import type { FileHandle } from 'node:fs/promises';
+import { open, rename } from 'node:fs/promises';
 import { EOL } from 'node:os';
 import { dirname } from 'node:path';
 import { Writable } from 'node:stream';
-import type { RotatingFileStream } from 'rotating-file-stream';
-import { createStream } from 'rotating-file-stream';
 import type { LogOutput, LogRecord } from '../Logger';
 import { buildLogLine } from '../LogLine';
 import { ConsoleLogOutput } from './Logger';
 import { appPaths, CreateFolders } from './Paths';
 
+const MAX_FILE_BYTES = 20 * 1024 * 1024;
 const ROTATION_RETRY_MS = 60_000;
 const PIECE_BYTES = 64 * 1024;
 /** What may wait for a disk slower than the network fills it; further lines are dropped and counted. */
@@ -19,15 +19,15 @@ interface LogFileOptions {
     path: string;
     /** How many older files are kept beside the live one: application1.log is the newest of them. */
     rotated: number;
-    /** The live file is rotated once it has this size, such as "20M". */
-    size: string;
+    /** The live file is rotated once it has this many bytes. */
+    size: number;
 }
 
 /** One log file. A full disk costs lines, a failed rotation (a viewer holds the file) costs none; neither ends the program. */
 class LogFile extends Writable {
-    private stream: RotatingFileStream | undefined;
-    /** After a failed rotation the file grows on until the next try; 0 while rotation works. */
-    private plainUntil = 0;
+    private file: FileHandle | undefined;
+    /** After a failed rotation the file grows on until then. */
+    private nextRotation = 0;
 
     constructor(private readonly options: LogFileOptions) {
         super();
@@ -39,7 +39,7 @@ class LogFile extends Writable {
     }
 
     override _final(done: () => void): void {
-        void this.closeStream().then(done);
+        void this.closeFile().then(done);
     }
 
     /** Few writes for a burst, and yet small ones, so that a file ends near its size. */
@@ -56,41 +56,37 @@ class LogFile extends Writable {
     }
 
     private async appendPiece(piece: Buffer): Promise<void> {
+        const { path, size } = this.options;
         try {
-            const stream = await this.currentStream();
-            await new Promise<void>((resolve, reject) => stream.write(piece, error => (error ? reject(error) : resolve())));
+            // The user may have deleted it to start afresh, or put it elsewhere.
+            if (this.file && !existsSync(path)) await this.closeFile();
+            this.file ??= await open(path, 'a');
+            await this.file.appendFile(piece);
+            if ((await this.file.stat()).size >= size && Date.now() >= this.nextRotation) await this.rotate();
         } catch {
-            // When it was the rotation that failed, the lines are in the file: it comes after the write.
-            this.stream = undefined;
-            this.plainUntil = Date.now() + ROTATION_RETRY_MS;
+            await this.closeFile();
         }
     }
 
-    private async currentStream(): Promise<RotatingFileStream> {
-        if (this.plainUntil > 0 && Date.now() >= this.plainUntil) {
-            await this.closeStream();
-            this.plainUntil = 0;
+    /** Moves the files only up to the first free number: trying again and again must not push the oldest ones out. */
+    private async rotate(): Promise<void> {
+        const { path, rotated } = this.options;
+        const name = (index: number) => (index > 0 ? path.replace(/\.log$/, `${index}.log`) : path);
+        await this.closeFile();
+        try {
+            let free = 1;
+            while (free < rotated && existsSync(name(free))) free++;
+            for (let index = free; index > 0; index--) await rename(name(index - 1), name(index));
+        } catch {
+            this.nextRotation = Date.now() + ROTATION_RETRY_MS;
         }
-        if (!this.stream && this.plainUntil === 0) {
-            this.stream = await this.open(true).catch(() => undefined);
-            if (!this.stream) this.plainUntil = Date.now() + ROTATION_RETRY_MS;
-        }
-        return (this.stream ??= await this.open(false));
+        this.file = await open(path, 'a');
     }
 
-    private async open(rotating: boolean): Promise<RotatingFileStream> {
-        const { path, rotated, size } = this.options;
-        const name = (index: number | Date | null) => (index ? path.replace(/\.log$/, `${String(index)}.log`) : path);
-        const stream = createStream(name, rotating ? { size, rotate: rotated } : {});
-        stream.on('error', () => {});
-        await once(stream, 'open');
-        return stream;
-    }
-
-    private async closeStream(): Promise<void> {
-        const { stream } = this;
-        this.stream = undefined;
-        if (stream) await new Promise<void>(resolve => stream.end(() => resolve()));
+    private async closeFile(): Promise<void> {
+        const { file } = this;
+        this.file = undefined;
+        await file?.close().catch(() => {});
     }
 }
 
@@ -120,7 +116,7 @@ function routeToFiles(application: LogFile, memory: LogFile): LogOutput {
 export function createLoggerTransports(
     application = appPaths.PATH_LOGGING_FILE,
     memory = appPaths.PATH_MEMORY_LOGGING_FILE,
-    size = '20M',
+    size = MAX_FILE_BYTES,
 ): LogOutput {
     try {
         CreateFolders([dirname(application), dirname(memory)]);
