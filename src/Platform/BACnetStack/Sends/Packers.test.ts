@@ -30,9 +30,13 @@ describe('the packers', () => {
         ],
         [
             'elements to write',
-            1,
-            () => encodeWritePropertyArrays([{ ...element, priority: 8, datatype: 7, value: 'Süd' }]),
-            '0200 01000000 57000000 10000000 01 08 07 0400 53c3bc64',
+            2,
+            () =>
+                encodeWritePropertyArrays([
+                    { ...element, priority: 8, datatype: 7, value: 'Süd' },
+                    { ...element, priority: 0, datatype: 4, value: 7.5 },
+                ]),
+            '0200 01000000 57000000 10000000 01 08 07 0400 53c3bc64 0200 01000000 57000000 10000000 01 00 04 0300 372e35',
         ],
         [
             'initial values',

@@ -20,7 +20,8 @@ export interface WritePropertyElement extends ReadPropertyElement {
     /** 0: none. */
     priority: number;
     datatype: number;
-    value: string;
+    /** The value as text; a number stands for its decimal text. */
+    value: string | number;
 }
 
 export interface CreateObjectInitialValue {
@@ -68,7 +69,7 @@ function withIndex<T extends { propertyArrayIndex: number }>(element: T) {
 
 export const encodeReadPropertyArrays = packer(readElement, (element: ReadPropertyElement) => withIndex(element));
 export const encodeWritePropertyArrays = packer(writeElement, ({ value, ...element }: WritePropertyElement) =>
-    withIndex({ ...element, value: Buffer.from(value) }),
+    withIndex({ ...element, value: Buffer.from(typeof value === 'number' ? String(value) : value) }),
 );
 export const encodeCreateObjectInitialValues = packer(valueElement, (element: CreateObjectInitialValue) => withIndex(element));
 export const encodeWriteGroupChangeList = packer(changeListEntry, ({ valueDatatype, ...entry }: WriteGroupChangeListEntry) => ({
