@@ -41,7 +41,7 @@ while (!problem && !readLogs(documents).includes(shown)) {
 }
 if (!problem) {
     program.kill('SIGTERM');
-    const end = await Promise.race([ended, pause(closeLimitMs, 'time-out')]);
+    const end = await Promise.race([ended, pause(closeLimitMs, 'time-out', { ref: false })]);
     if (end !== 0) problem = `The program answered SIGTERM with ${end}.`;
 }
 if (problem) {
