@@ -44,6 +44,7 @@ const program: Program = {
     dialogs: new NativeDialogs(nativeHost),
     showFatal: (title, text) => showFatal(nativeHost, title, text),
     async exit(code) {
+        program.state.isApplicationClosing = true; // windows that end now are no news
         await WaitAtMost(shell.quit(), WINDOWS_END_LIMIT_MS, undefined).catch(() => undefined);
         await CloseLogger();
         process.exit(code); // takes along whatever of the windows is left
@@ -69,12 +70,13 @@ const shutdown = new Shutdown(program, {
 });
 InstallTerminationHandlers(program, shutdown);
 
-InstallErrorHandlers(program); // only now: a program that can't be put together must not go on
 const runsFromSources = existsSync(join(folder, '..', 'src', 'main.ts'));
-await new Startup(program, {
+const startup = new Startup(program, {
     timing: new StartupTiming(loggerObj.child({ label: 'Startup' })),
     PrepareServices: () => PrepareServices(program, sampling),
     broker,
     menu: CreateFrontendWindowMenu(program, shutdown, runsFromSources),
     shutdown,
-}).Start();
+});
+InstallErrorHandlers(program); // only now: a program that can't be put together must not go on
+await startup.Start();

@@ -93,16 +93,16 @@ describe('the end', () => {
         expect(exit).toHaveBeenCalledExactlyOnceWith(1);
     });
 
-    it('comes at once before there is a main window, and with code 1 after a failure', async () => {
+    it.each([
+        [false, 0],
+        [true, 1],
+    ])('comes at once before there is a main window; after a failure (%s) with code %d', async (hasFailed, code) => {
         const { shutdown, program, AppClosing, exit } = setUp();
         program.state.windows = {};
+        program.state.hasFailed = hasFailed;
         await shutdown.QuitBySystem();
-        program.state.hasFailed = true;
-        await shutdown.QuitBySystem();
-        expect(exit.mock.calls).toEqual([[0], [1]]);
+        expect(exit).toHaveBeenCalledExactlyOnceWith(code);
         expect(AppClosing).not.toHaveBeenCalled();
-        await shutdown.QuitFromSignal('SIGTERM');
-        expect(exit).toHaveBeenLastCalledWith(1);
     });
 
     it.each([

@@ -1,11 +1,12 @@
 import { join } from 'node:path';
 import { ClosingLimitMs } from '../Broker/AppClosing';
+import type { Broker } from '../Broker/Broker';
 import { loggerObj } from '../Common/Host/Logger';
 import { appPaths, CreateFolders } from '../Common/Host/Paths';
 import type { Stats } from '../Common/Host/Stats';
 import { WriteFileAtomically } from '../Common/Host/WriteFileAtomically';
 import { CloseFeedback } from './CloseFeedback';
-import { EarlyTelemetry } from './EarlyTelemetry';
+import { StartEarlySessionTelemetry, WaitForTelemetry, type TelemetryOutcome } from './EarlyTelemetry';
 import type { Program } from './Program';
 
 const logger = loggerObj.child({ label: 'Main' });
@@ -15,8 +16,7 @@ const SPARE_MS = 9_000;
 
 export interface ShutdownParts {
     stats: Stats;
-    /** Tells the client process, then the main window, and answers what came of it. */
-    broker: { AppClosing(): Promise<string[]> };
+    broker: Pick<Broker, 'AppClosing'>;
     /** Ends the periodic memory samples with a last one. */
     StopMemorySampling(): void;
 }
@@ -24,7 +24,6 @@ export interface ShutdownParts {
 /** Ends the program in a fixed order, whoever asks for it. */
 export class Shutdown {
     private readonly feedback: CloseFeedback;
-    private readonly telemetry: EarlyTelemetry;
     private isCloseFlowPending = false;
 
     constructor(
@@ -32,11 +31,10 @@ export class Shutdown {
         private readonly parts: ShutdownParts,
     ) {
         this.feedback = new CloseFeedback(program);
-        this.telemetry = new EarlyTelemetry(program.services, parts.stats);
     }
 
     /** The user closes the main window or chooses Quit. */
-    CloseApplication = async (): Promise<void> => {
+    async CloseApplication(): Promise<void> {
         const { state } = this.program;
         if (state.isApplicationClosing) return logger.debug('CloseApplication ignored: shutdown already in progress');
         if (this.isCloseFlowPending) return logger.debug('CloseApplication ignored: close feedback flow already open');
@@ -50,33 +48,34 @@ export class Shutdown {
         } finally {
             this.isCloseFlowPending = false;
         }
-    };
+    }
 
     /** A signal asks no questions. */
-    QuitFromSignal = async (name: string): Promise<void> => {
+    async QuitFromSignal(name: string): Promise<void> {
         const { state } = this.program;
         logger.info(`Received ${name}: closing without the feedback page.`);
         state.quitSignalReceived = name;
         if (state.isApplicationClosing) return;
         if (this.feedback.ResolvePendingCloseFeedback({ action: 'exit', reason: name })) return;
         await this.close(`Received ${name}`);
-    };
+    }
 
     /** Somebody else ends the program. Before there is a main window, nothing has to be closed in order. */
-    QuitBySystem = async (): Promise<void> => {
+    async QuitBySystem(): Promise<void> {
         const { state, exit } = this.program;
         if (state.isApplicationClosing) return;
         if (!state.windows.frontend || state.windows.frontend.destroyed) return exit(state.hasFailed ? 1 : 0);
         await this.QuitFromSignal('a system quit (before-quit)');
-    };
-
-    private async close(reason: string): Promise<void> {
-        void this.telemetry.StartEarlySessionTelemetry(reason);
-        this.program.state.isApplicationClosing = true;
-        await this.CloseWindowsAndSendStats();
     }
 
-    private async CloseWindowsAndSendStats(): Promise<void> {
+    private async close(reason: string): Promise<void> {
+        const { state, services } = this.program;
+        if (state.isApplicationClosing) return;
+        state.isApplicationClosing = true;
+        await this.CloseWindowsAndSendStats(StartEarlySessionTelemetry(services.telemetry, this.parts.stats, reason));
+    }
+
+    private async CloseWindowsAndSendStats(telemetry: Promise<TelemetryOutcome>): Promise<void> {
         const { state, services, exit } = this.program;
         services.referenceGuide?.Shutdown();
         this.parts.StopMemorySampling();
@@ -91,7 +90,7 @@ export class Shutdown {
             await state.windows.splash?.destroy();
             results.push('splash screen closed');
             results.push(...(await this.parts.broker.AppClosing()));
-            results.push(await this.telemetry.WaitForOutcome());
+            results.push(await WaitForTelemetry(telemetry));
             results.push(this.saveStats());
             logger.debug(`CloseWindowsAndSendStats results ${JSON.stringify(results)}`);
         } catch (error) {

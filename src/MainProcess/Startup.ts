@@ -1,6 +1,7 @@
+import type { Broker } from '../Broker/Broker';
 import { BrokerNames } from '../Common/BrokerNames';
 import { loggerObj } from '../Common/Host/Logger';
-import { askMessage, type AppWindow, type MenuItem, type ShellError } from '../Platform/Shell';
+import { askMessage, type MenuItem, type ShellError } from '../Platform/Shell';
 import { IS_DEV } from './DevelopmentMode';
 import type { Program } from './Program';
 import type { Shutdown } from './Shutdown';
@@ -47,8 +48,7 @@ export interface StartupParts {
     timing: StartupTiming;
     /** What has to stand before the first window. */
     PrepareServices(): Promise<void>;
-    /** Takes the windows over once they exist. */
-    broker: { SetWindows(windows: { frontend?: AppWindow; bacnetClient?: AppWindow; monitorListWindow?: AppWindow }): void };
+    broker: Pick<Broker, 'SetWindows'>;
     menu: MenuItem[];
     shutdown: Shutdown;
 }
@@ -75,29 +75,27 @@ export class Startup {
     }
 
     async Start(): Promise<void> {
-        const { timing, broker, PrepareServices } = this.parts;
-        const { state } = this.program;
-        timing.LogStartupTiming('app.whenReady');
         try {
-            await PrepareServices();
-            await this.create('splashScreen', () => this.windows.CreateSplash());
-            await this.create('bacnetClient', () => this.windows.CreateBACnetClient());
-            await this.create('frontend', () => this.windows.CreateFrontend());
+            this.parts.timing.LogStartupTiming('app.whenReady');
+            await this.parts.PrepareServices();
+            await this.windows.CreateSplash();
+            await this.windows.CreateBACnetClient();
+            await this.windows.CreateFrontend();
+            const { client: bacnetClient, frontend } = this.program.state.windows;
+            logger.debug(`Created windows: ${bacnetClient?.name}, ${frontend?.name}`);
+            this.parts.broker.SetWindows({ frontend, bacnetClient });
         } catch (error) {
-            logger.error(`Worker creation failed: ${String(error)}`);
-            const text = 'Failed to start the application. Please check the application logs for details.';
-            return this.endWithFailure(`${text}\n\nError: ${(error as Error).message}`);
+            return this.endAfter('Worker creation failed', error);
         }
-        const { client: bacnetClient, frontend, monitorList: monitorListWindow } = state.windows;
-        logger.debug(`Created windows: ${bacnetClient?.name}, ${frontend?.name}`);
-        broker.SetWindows({ frontend, bacnetClient, monitorListWindow });
-        if (!state.startupMainShown) this.timer = setTimeout(() => void this.giveUpWaiting(), STARTUP_WINDOW_READY_TIMEOUT_MS);
+        if (this.program.state.startupMainShown) return;
+        this.timer = setTimeout(() => void this.giveUpWaiting(), STARTUP_WINDOW_READY_TIMEOUT_MS);
     }
 
     /** Ends the program when a window that it needs can't load; only before the main window is shown, and only once. */
     async HandleStartupLoadFailure(name: string, code: number | string, description: string, address = ''): Promise<void> {
         const { state } = this.program;
-        if (state.hasFailed || state.startupMainShown || !STARTUP_REQUIRED_WINDOWS.includes(name)) return;
+        if (state.hasFailed || state.isApplicationClosing || state.startupMainShown) return;
+        if (!STARTUP_REQUIRED_WINDOWS.includes(name)) return;
         const details = `errorCode=${code}, errorDescription=${description}, url=${address}`;
         logger.error(`Startup load failed for ${name}. ${details}`);
         await this.endWithFailure(
@@ -113,15 +111,6 @@ export class Startup {
         );
     }
 
-    private async create(name: string, open: () => Promise<void>): Promise<void> {
-        try {
-            await open();
-        } catch (error) {
-            logger.error(`Failed to create ${name} window: ${(error as Error).message}`);
-            throw error;
-        }
-    }
-
     private takeReadyName(name: string): void {
         const { timing } = this.parts;
         const { state } = this.program;
@@ -132,7 +121,7 @@ export class Startup {
         this.loadedWindows.add(name);
         if (state.startupMainShown || this.loadedWindows.size < WINDOW_LIST.length) return;
         timing.LogStartupTiming(`All startup windows ready: ${JSON.stringify(WINDOW_LIST)}`);
-        this.ShowMain().catch((error: Error) => logger.error(`Could not show the main window: ${error.message}`));
+        this.ShowMain().catch(error => this.endAfter('Could not show the main window', error));
     }
 
     private async ShowMain(): Promise<void> {
@@ -143,7 +132,7 @@ export class Startup {
         clearTimeout(this.timer);
         timing.MarkWindowTiming('app', 'show-main-start');
         await splash?.destroy();
-        await frontend?.center();
+        await frontend?.center().catch((error: Error) => logger.warn(`Could not centre the main window: ${error.message}`));
         await frontend?.show();
         timing.MarkWindowTiming('app', 'frontend-shown');
         timing.LogStartupTiming('Startup complete - frontend shown and splash destroyed');
@@ -179,12 +168,19 @@ export class Startup {
         }
     }
 
+    private async endAfter(problem: string, error: unknown): Promise<void> {
+        if (this.program.state.isApplicationClosing) return; // it is no news then
+        logger.error(`${problem}: ${String(error)}`);
+        const text = 'Failed to start the application. Please check the application logs for details.';
+        await this.endWithFailure(`${text}\n\nError: ${(error as Error).message}`);
+    }
+
     /** The box leaves the program able to answer a signal. */
     private async endWithFailure(text: string): Promise<void> {
         const { state, dialogs, exit } = this.program;
         clearTimeout(this.timer);
+        if (state.hasFailed || state.isShowingErrorDialog) return; // another box ends the program
         state.hasFailed = true;
-        if (state.isShowingErrorDialog) return; // that one ends the program
         state.isShowingErrorDialog = true;
         await askMessage(dialogs, { kind: 'error', title: FAILURE_TITLE, text }).catch((error: Error) => {
             logger.error(`HandleStartupLoadFailure: dialog failed: ${error.message}`);

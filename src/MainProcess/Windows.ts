@@ -106,7 +106,10 @@ export class Windows {
         const { timing, onLoadFailure } = this.parts;
         timing.MarkWindowTiming(name, 'create-start');
         logger.info(`Creating worker window: ${name} ${JSON.stringify(settings)}`);
-        const window = await open({ name, ...settings });
+        const window = await open({ name, ...settings }).catch((error: Error) => {
+            if (!this.program.state.isApplicationClosing) logger.error(`Failed to create ${name} window: ${error.message}`);
+            throw error;
+        });
         timing.AttachWindowStartupTiming(name, window, onLoadFailure);
         HardenWindow(window);
         ReportRendererCrash(this.program, window);
