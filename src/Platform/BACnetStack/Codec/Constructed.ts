@@ -1,6 +1,6 @@
 import { EncodeError } from './DecodeError';
 import type { TagReader } from './TagReader';
-import { join, stopped, UNREAD, type Type, type ValueOf } from './Type';
+import { join, marked, stopped, type Type, type ValueOf } from './Type';
 
 export interface OptionalType<T> extends Type<T> {
     readonly optional: true;
@@ -87,7 +87,7 @@ export function sequence<F extends Fields>(fields: F): Type<SequenceValue<F>> {
                 } catch (error) {
                     throw stopped(error, shown => {
                         if (shown !== undefined) return join(text, entry.open + shown + entry.close);
-                        return text === '' ? undefined : join(text, UNREAD);
+                        return text === '' ? undefined : marked(text);
                     });
                 }
             }
@@ -189,7 +189,7 @@ export function listOf<T>(
                     expectProgress(reader, start);
                 } catch (error) {
                     throw stopped(error, shown =>
-                        shown === undefined ? join(pack(nodes, count), UNREAD) : pack(join(nodes, `{${shown}}`), count + 1),
+                        shown === undefined ? marked(pack(nodes, count)) : pack(join(nodes, `{${shown}}`), count + 1),
                     );
                 }
             }

@@ -57,7 +57,7 @@ export function join(text: string, more: string): string {
 }
 
 /** With the mark for an unread rest, once. */
-function marked(text: string): string {
+export function marked(text: string): string {
     return text.endsWith(UNREAD) ? text : join(text, UNREAD);
 }
 
