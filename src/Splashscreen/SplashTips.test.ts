@@ -1,10 +1,11 @@
-import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { describe, expect, it } from 'vitest';
+import { afterAll, describe, expect, it } from 'vitest';
 import { loadSplashTips, selectRandomSplashTip } from './SplashTips';
 
 const folder = mkdtempSync(join(tmpdir(), 'brindor-tips-'));
+afterAll(() => rmSync(folder, { recursive: true }));
 
 describe('splash tips', () => {
     it.each([
