@@ -1,4 +1,4 @@
-import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { Task, TaskMeta } from '../Common/Tasks';
 import { CBACnetConfirmRequestCatch } from './BACnetConfirmRequestCatch';
 
@@ -9,14 +9,16 @@ const request = (networkKey = device, _meta: TaskMeta = {}): Task => ({
     parameters: { networkKey, _meta },
 });
 
-let now: number;
 let table: CBACnetConfirmRequestCatch;
 const expire = () => table.removeOldEntries('', 60).map(({ requestData }) => requestData);
 
+const wait = (ms: number) => void vi.advanceTimersByTime(ms);
+
 beforeEach(() => {
-    now = Date.UTC(2026, 0, 1);
-    table = new CBACnetConfirmRequestCatch(() => now);
+    vi.useFakeTimers({ now: Date.UTC(2026, 0, 1) });
+    table = new CBACnetConfirmRequestCatch();
 });
+afterEach(() => void vi.useRealTimers());
 
 describe('the table of requests in flight', () => {
     it('matches a reply by its router key and invoke id, once', () => {
@@ -48,9 +50,9 @@ describe('the table of requests in flight', () => {
     ])('ends a request after %s', (_case, timeoutMs, allowed) => {
         const task = request(device, { timeoutMs } as TaskMeta);
         table.set(device, 7, task);
-        now += allowed;
+        wait(allowed);
         expect(expire()).toEqual([]);
-        now += 1;
+        wait(1);
         expect(table.removeOldEntries(sender, 60)).toEqual([
             {
                 cacheKey: `${sender}/-inokeID:7`,
@@ -58,7 +60,7 @@ describe('the table of requests in flight', () => {
                 routerNetworkKey: sender,
                 requestData: task,
                 ageSeconds: (allowed + 1) / 1000,
-                expiredAt: new Date(now).toISOString(),
+                expiredAt: new Date().toISOString(),
             },
         ]);
         expect(table.getRecentlyExpired(sender, 7)).toMatchObject({ requestData: task });
@@ -69,9 +71,9 @@ describe('the table of requests in flight', () => {
         const task = request('/SC/wss%3A%2F%2Fhub/0/02AB34CD56EF/5');
         table.set(task.parameters.networkKey, 5, task);
         table.set(device, 15, request());
-        now += 59_000;
+        wait(59_000);
         expect(table.refreshForSegment('wss://hub', '5')).toBe(1);
-        now += 2000;
+        wait(2000);
         expect(expire()).toHaveLength(1);
         expect(table.takeByConnection('wss://hub', 15)).toBe(false);
         expect(table.takeByConnection('wss://hub', 5)).toBe(task);
@@ -80,12 +82,34 @@ describe('the table of requests in flight', () => {
     it('still reports a request whose invoke id was used again, after its own timeout', () => {
         const [first, second] = [request(), request()];
         table.set(device, 7, first);
-        now += 30_000;
+        wait(30_000);
         table.set(device, 7, second);
         expect(table.size()).toBe(1);
-        now += 30_001;
+        wait(30_001);
         expect(expire()).toEqual([first]);
         expect(table.get(sender, 7)).toBe(second);
+    });
+
+    it('ends requests in time though the clock of the computer is set back', () => {
+        table.set(device, 7, request());
+        vi.setSystemTime(0);
+        wait(60_001);
+        expect(table.removeOldEntries('', 60)).toMatchObject([{ ageSeconds: 60.001 }]);
+    });
+
+    it('lets those who wait hear of the timeout when the connection goes, and has nothing sent again', () => {
+        const retries = { retryCount: 2 };
+        const metas: TaskMeta[] = [{ requestId: 'r' }, { procedureReplyId: 'p' }, { discoveryRunId: 'run' }];
+        metas.forEach((meta, invokeId) => table.set(device, invokeId, request(device, { ...meta, ...retries })));
+        table.clear();
+        table.clear();
+        expect([table.size(), table.count(device), table.get(sender, 0)]).toEqual([0, 0, false]);
+        wait(60_001);
+        expect(expire().map(task => task.parameters._meta)).toEqual([
+            { requestId: 'r', retryCount: 0 },
+            { procedureReplyId: 'p', retryCount: 0 },
+        ]);
+        expect(expire()).toEqual([]);
     });
 
     it('counts what shares a limit: a station, or the whole MS/TP bus', () => {
@@ -117,7 +141,7 @@ describe('the table of requests in flight', () => {
         }
         expect(table.diagnostics().consumedRetainedCount).toBe(1000);
         expect(table.getRecentlyConsumed('/IP/10.0.0.1:47808/1/01', 1)).toBe(false);
-        now += 300_001;
+        wait(300_001);
         table.pruneRetainedHistoryNow();
         expect(table.diagnostics().consumedRetainedCount).toBe(0);
     });

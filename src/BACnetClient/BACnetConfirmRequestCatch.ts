@@ -35,6 +35,18 @@ function timeoutOf(task: Task, defaultTimeoutSeconds: number): number {
     return Number.isFinite(own) && own > 0 ? own : defaultTimeoutSeconds * 1000;
 }
 
+function hasOwner({ task }: ActiveRequest): boolean {
+    const { requestId, procedureReplyId } = task.parameters?._meta ?? {};
+    return Boolean(requestId || procedureReplyId);
+}
+
+/** A resend would go out on whatever is connected by then. */
+function withoutRetries(request: ActiveRequest): ActiveRequest {
+    const { task } = request;
+    const _meta = { ...task.parameters._meta, retryCount: 0 };
+    return { ...request, task: { ...task, parameters: { ...task.parameters, _meta } } };
+}
+
 /**
  * The confirmed requests that were sent and not yet answered, found by the router key of their network key and the invoke id.
  * Of those that ended it remembers enough to drop a repeated reply and to match, once, a late one.
@@ -42,14 +54,15 @@ function timeoutOf(task: Task, defaultTimeoutSeconds: number): number {
 export class CBACnetConfirmRequestCatch {
     private readonly active = new Map<string, ActiveRequest>();
     private readonly byAdmissionKey = new Tally();
-    /** Still without a reply when the stack used their invoke id again. They only wait for their timeout. */
-    private overtaken: ActiveRequest[] = [];
+    /** No reply can be told to be theirs any more: they only wait for their timeout. */
+    private unanswerable: ActiveRequest[] = [];
     private readonly consumed = new RetainedRequests();
     private readonly expired = new RetainedRequests();
     private tellSlotFreed: (admissionKey: string) => void = () => {};
 
     constructor(
-        private readonly now = Date.now,
+        /** For how long requests are out, whatever happens to the time of day meanwhile. */
+        private readonly now = () => performance.now(),
         private readonly logger: Pick<Logger, 'debug' | 'error'> = loggerObj.child({ label: 'BACnetConfirmReq' }),
     ) {}
 
@@ -67,13 +80,19 @@ export class CBACnetConfirmRequestCatch {
         if (earlier) {
             this.logger.error(`Key already exists, overwriting it: ${cacheKey}`);
             this.takeOut(earlier);
-            this.overtaken.push(earlier);
+            this.unanswerable.push(earlier);
         }
-        const sentAt = this.now();
-        task.timeStamp = new Date(sentAt).toISOString();
+        task.timeStamp = new Date().toISOString();
         const [routerNetworkKey = ''] = cacheKey.split(INVOKE_ID_SEPARATOR);
         const admissionKey = GetAdmissionKey(routerNetworkKey) || '';
-        this.active.set(cacheKey, { cacheKey, routerNetworkKey, invokeId: Number(invokeId), admissionKey, task, sentAt });
+        this.active.set(cacheKey, {
+            cacheKey,
+            routerNetworkKey,
+            invokeId: Number(invokeId),
+            admissionKey,
+            task,
+            sentAt: this.now(),
+        });
         this.byAdmissionKey.add(admissionKey);
         this.logger.debug(`Added key: ${cacheKey}`);
         return true;
@@ -97,7 +116,7 @@ export class CBACnetConfirmRequestCatch {
         const requests = this.onConnection(connectionString, invokeId);
         for (const request of requests) {
             request.sentAt = this.now();
-            request.task.timeStamp = new Date(request.sentAt).toISOString();
+            request.task.timeStamp = new Date().toISOString();
         }
         return requests.length;
     }
@@ -105,7 +124,7 @@ export class CBACnetConfirmRequestCatch {
     /** Hands out each record once: a late reply is matched, its copies are not. */
     getRecentlyExpired(networkKey: string, invokeId: NumberOrText): RetainedRequestRecord | false {
         const cacheKey = this.cacheKeyOf(networkKey, invokeId);
-        const record = cacheKey && this.expired.get(cacheKey, this.now());
+        const record = cacheKey && this.expired.get(cacheKey);
         if (!record) return false;
         this.expired.delete(cacheKey);
         return record;
@@ -113,13 +132,13 @@ export class CBACnetConfirmRequestCatch {
 
     getRecentlyConsumed(networkKey: string, invokeId: NumberOrText): RetainedRequestRecord | false {
         const cacheKey = this.cacheKeyOf(networkKey, invokeId);
-        return (cacheKey && this.consumed.get(cacheKey, this.now())) || false;
+        return (cacheKey && this.consumed.get(cacheKey)) || false;
     }
 
     /** The answered request that a reply repeats; false when there is none, or when this very reply was repeated before. */
     consumeRecentlyConsumedReplay(networkKey: string, invokeId: NumberOrText, signature: string): RetainedRequestRecord | false {
         const record = this.getRecentlyConsumed(networkKey, invokeId);
-        return record && NoteReplay(record, signature, this.now()) && record;
+        return record && NoteReplay(record, signature) && record;
     }
 
     /** How many requests are out that share the limit of this key: those to its station, or on its MS/TP bus. */
@@ -135,20 +154,21 @@ export class CBACnetConfirmRequestCatch {
             (routerNetworkKey === '' || request.routerNetworkKey === routerNetworkKey) &&
             request.sentAt < now - timeoutOf(request.task, defaultTimeoutSeconds);
 
-        const overtaken = this.overtaken.filter(isOver);
-        this.overtaken = this.overtaken.filter(request => !isOver(request));
+        const unanswerable = this.unanswerable.filter(isOver);
+        this.unanswerable = this.unanswerable.filter(request => !isOver(request));
         const unanswered = [...this.active.values()].filter(isOver);
         for (const request of unanswered) {
             this.takeOut(request);
-            this.expired.add(request.cacheKey, request.task, this.ageSeconds(request), now);
+            this.expired.add(request.cacheKey, request.task, this.ageSeconds(request));
         }
-        const entries = [...overtaken, ...unanswered].map(request => ({
+        const expiredAt = new Date().toISOString();
+        const entries = [...unanswerable, ...unanswered].map(request => ({
             cacheKey: request.cacheKey,
             invokeId: request.invokeId,
             routerNetworkKey: request.routerNetworkKey,
             requestData: request.task,
             ageSeconds: this.ageSeconds(request),
-            expiredAt: new Date(now).toISOString(),
+            expiredAt,
         }));
         for (const { cacheKey, ageSeconds } of entries) {
             this.logger.debug(`RemoveOldEntries Deleted key: ${cacheKey} age: ${ageSeconds} seconds`);
@@ -196,16 +216,16 @@ export class CBACnetConfirmRequestCatch {
     }
 
     pruneRetainedHistoryNow(): void {
-        this.consumed.prune(this.now());
-        this.expired.prune(this.now());
+        this.consumed.prune();
+        this.expired.prune();
     }
 
-    /** Forgets everything, and tells nobody: the connection that the replies would come by is gone. */
+    /** The connection that the replies would come by is gone. Who waits for one still hears of the timeout. */
     clear(): void {
         const freed = Object.keys(this.byAdmissionKey.toRecord());
+        this.unanswerable = [...this.unanswerable, ...this.active.values()].filter(hasOwner).map(withoutRetries);
         this.active.clear();
         this.byAdmissionKey.clear();
-        this.overtaken = [];
         this.consumed.clear();
         this.expired.clear();
         for (const admissionKey of freed) this.tellSlotFreed(admissionKey);
@@ -234,7 +254,7 @@ export class CBACnetConfirmRequestCatch {
     private consume(request: ActiveRequest): Task {
         const ageSeconds = this.ageSeconds(request);
         this.takeOut(request);
-        this.consumed.add(request.cacheKey, request.task, ageSeconds, this.now());
+        this.consumed.add(request.cacheKey, request.task, ageSeconds);
         this.logger.debug(`Deleted key: ${request.cacheKey} age: ${ageSeconds} seconds`);
         return request.task;
     }

@@ -24,14 +24,14 @@ export class RetainedRequests {
         return this.records.size;
     }
 
-    add(key: string, requestData: Task, retainedAgeSeconds: number, now: number): void {
+    add(key: string, requestData: Task, retainedAgeSeconds: number): void {
         this.records.delete(key);
-        this.records.set(key, { requestData, retainedAt: new Date(now).toISOString(), retainedAgeSeconds });
-        this.prune(now);
+        this.records.set(key, { requestData, retainedAt: new Date().toISOString(), retainedAgeSeconds });
+        this.prune();
     }
 
-    get(key: string, now: number): RetainedRequestRecord | undefined {
-        this.prune(now);
+    get(key: string): RetainedRequestRecord | undefined {
+        this.prune();
         return this.records.get(key);
     }
 
@@ -43,20 +43,21 @@ export class RetainedRequests {
         this.records.clear();
     }
 
-    prune(now: number): void {
+    prune(): void {
+        const oldestKept = Date.now() - RETAINED_FOR_MS;
         for (const [key, { retainedAt }] of this.records) {
-            if (this.records.size <= MAX_RETAINED_REQUESTS && Date.parse(retainedAt) >= now - RETAINED_FOR_MS) return;
+            if (this.records.size <= MAX_RETAINED_REQUESTS && Date.parse(retainedAt) >= oldestKept) return;
             this.records.delete(key);
         }
     }
 }
 
 /** False when the record holds this reply already. */
-export function NoteReplay(record: RetainedRequestRecord, signature: string, now: number): boolean {
+export function NoteReplay(record: RetainedRequestRecord, signature: string): boolean {
     const digest = hash('sha1', signature || '__empty__', 'base64');
     const seen = (record.replayedPacketSignatures ??= new Map<string, string>());
     if (seen.has(digest)) return false;
-    seen.set(digest, new Date(now).toISOString());
+    seen.set(digest, new Date().toISOString());
     const [oldest] = seen.keys();
     if (seen.size > MAX_REPLAY_SIGNATURES && oldest !== undefined) seen.delete(oldest);
     return true;
