@@ -28,6 +28,7 @@ interface Waiting {
     priority: number;
     arrival: number;
     run?: string;
+    isShared?: boolean;
 }
 
 /** The rules, told by searching a plain list. */
@@ -46,6 +47,7 @@ class Model {
             added.priority = Math.min(added.priority, same.priority);
             if (followsWrite) added.priority = Math.max(added.priority, write.priority);
             else if (isRead) added.arrival = same.arrival;
+            added.isShared = same.isShared || same.run !== added.run;
             this.drop(same);
         }
         this.waiting.push(added);
@@ -145,7 +147,7 @@ describe('the request queue with the table of requests in flight', () => {
                         expect(inFlight.removeOldEntries('', 60)).toHaveLength(model.out.length);
                         model.out = [];
                     } else if (next.kind === 'remove run') {
-                        const gone = model.waiting.filter(({ run }) => run === 'run a');
+                        const gone = model.waiting.filter(({ run, isShared }) => run === 'run a' && !isShared);
                         gone.forEach(waiting => model.drop(waiting));
                         expect(queue.removeRun('run a')).toBe(gone.length);
                         discard(gone, DISCARD_REASONS.cleared);

@@ -103,7 +103,8 @@ export class BACnetRequestScheduler {
         const write = isRead ? this.waiting.findLaterWrite(replaced) : undefined;
         meta.priority = Math.max(Math.min(meta.priority, replaced.priority), write?.priority ?? -Infinity);
         this.waiting.remove(replaced);
-        this.waiting.add(task, identity, meta.priority, isRead && !write ? replaced.arrival : undefined);
+        const added = this.waiting.add(task, identity, meta.priority, isRead && !write ? replaced.arrival : undefined);
+        added.isShared = replaced.isShared || replaced.discoveryRunId !== added.discoveryRunId;
         this.discard(replaced.task, DISCARD_REASONS.replaced);
         return true;
     }
@@ -156,9 +157,9 @@ export class BACnetRequestScheduler {
         return true;
     }
 
-    /** Drops what still waits of a discovery run, and says how many tasks that were. */
+    /** Drops what waits for a discovery run alone, and says how many tasks that were. */
     removeRun(discoveryRunId: string): number {
-        const dropped = this.waiting.all().filter(waiting => waiting.discoveryRunId === discoveryRunId);
+        const dropped = this.waiting.all().filter(waiting => waiting.discoveryRunId === discoveryRunId && !waiting.isShared);
         // The last to come stand at the ends of their lists, where leaving moves nobody.
         for (const waiting of dropped.toReversed()) this.waiting.remove(waiting);
         for (const { task } of dropped) this.discard(task, DISCARD_REASONS.cleared);

@@ -11,6 +11,8 @@ export interface WaitingTask extends Ranked {
     readonly origin: string;
     readonly discoveryRunId: string;
     readonly list: WaitingList;
+    /** Others than its discovery run have asked for the same, and still wait for it when the run is dropped. */
+    isShared: boolean;
     /** A write's line, and its neighbours there. */
     line?: WriteLine;
     earlier?: WaitingTask;
@@ -60,7 +62,7 @@ export class WaitingTasks {
     }
 
     /** No equal task may wait; `arrival` gives the task the place of one that did. */
-    add(task: Task, identity: string, priority: number, arrival = ++this.arrivals): void {
+    add(task: Task, identity: string, priority: number, arrival = ++this.arrivals): WaitingTask {
         const { networkKey, _meta } = task.parameters;
         const list = this.listOf((ConsumesConfirmedRequestSlot(task.action) && GetAdmissionKey(networkKey)) || NO_SLOTS);
         const waiting: WaitingTask = {
@@ -72,12 +74,14 @@ export class WaitingTasks {
             origin: _meta?.origin ?? '',
             discoveryRunId: _meta?.discoveryRunId ?? '',
             list,
+            isShared: false,
         };
         this.byIdentity.set(identity, waiting);
         list.tasks.add(waiting);
         count(waiting, 1);
         this.rank(list);
         if (GetActionClassification(task.action).kind === 'confirmed-write') this.queueUp(waiting);
+        return waiting;
     }
 
     remove(waiting: WaitingTask): void {
