@@ -112,7 +112,7 @@ describe('the table of requests in flight', () => {
         expect(expire()).toEqual([]);
     });
 
-    it('counts what shares a limit: a station, or the whole MS/TP bus', () => {
+    it('counts what shares a limit: a station, or a whole MS/TP bus', () => {
         const freed = vi.fn();
         table.onSlotFreed(freed);
         const keys = ['/IP/10.0.0.1:47808/1000/A0/5', '/IP/10.0.0.1:47808/1000/A0B1/6', '/MSTP/12/0//3', '/MSTP/13/0//4'];
@@ -130,7 +130,7 @@ describe('the table of requests in flight', () => {
         });
         table.clear();
         expect(table.size() + table.count('/MSTP/12/0/')).toBe(0);
-        expect(freed.mock.calls.flat()).toEqual(['/IP/10.0.0.1:47808/1000/A0', '/IP/10.0.0.1:47808/1000/A0B1', '/MSTP']);
+        expect(freed.mock.calls.flat()).toEqual(['/IP/10.0.0.1:47808/1000', '/IP/10.0.0.1:47808/1000/A0B1', '/MSTP']);
     });
 
     it('remembers the last thousand answered requests, for five minutes', () => {

@@ -4,7 +4,7 @@ import { networkKeyDecoder } from '../Common/NetworkKey';
 import type { ConfirmedRequestDiagnostics, ConfirmedRequestsUpdate, NumberOrText, Task } from '../Common/Tasks';
 import type { RetainedRequestRecord } from './RetainedRequests';
 import { NoteReplay, RetainedRequests } from './RetainedRequests';
-import { GetAdmissionKey } from './scheduling/Stations';
+import { GetAdmissionKey, GetStationKey } from './scheduling/Stations';
 import { Tally } from './scheduling/Tally';
 
 const INVOKE_ID_SEPARATOR = '/-inokeID:';
@@ -13,7 +13,7 @@ interface ActiveRequest {
     readonly cacheKey: string;
     readonly routerNetworkKey: string;
     readonly invokeId: number;
-    readonly admissionKey: string;
+    readonly station: string;
     /** The sender's own record, its password included: a retry sends it again. */
     readonly task: Task;
     sentAt: number;
@@ -54,6 +54,7 @@ function withoutRetries(request: ActiveRequest): ActiveRequest {
 export class CBACnetConfirmRequestCatch {
     private readonly active = new Map<string, ActiveRequest>();
     private readonly byAdmissionKey = new Tally();
+    private readonly silentStations = new Set<string>();
     /** No reply can be told to be theirs any more: they only wait for their timeout. */
     private unanswerable: ActiveRequest[] = [];
     private readonly consumed = new RetainedRequests();
@@ -84,16 +85,16 @@ export class CBACnetConfirmRequestCatch {
         }
         task.timeStamp = new Date().toISOString();
         const [routerNetworkKey = ''] = cacheKey.split(INVOKE_ID_SEPARATOR);
-        const admissionKey = GetAdmissionKey(routerNetworkKey) || '';
+        const station = GetStationKey(routerNetworkKey) || '';
         this.active.set(cacheKey, {
             cacheKey,
             routerNetworkKey,
             invokeId: Number(invokeId),
-            admissionKey,
+            station,
             task,
             sentAt: this.now(),
         });
-        this.byAdmissionKey.add(admissionKey);
+        this.byAdmissionKey.add(GetAdmissionKey(station));
         this.logger.debug(`Added key: ${cacheKey}`);
         return true;
     }
@@ -143,7 +144,12 @@ export class CBACnetConfirmRequestCatch {
 
     /** How many requests are out that share the limit of this key: those to its station, or on its MS/TP bus. */
     count(networkKey: string): number {
-        return this.byAdmissionKey.get(GetAdmissionKey(networkKey) || '');
+        return this.byAdmissionKey.get(GetAdmissionKey(GetStationKey(networkKey) || ''));
+    }
+
+    /** Whether the station of this key let the last request that ended time out. */
+    isSilent(networkKey: string): boolean {
+        return this.silentStations.has(GetStationKey(networkKey) || '');
     }
 
     /** Takes out the requests whose timeout is over, of one router key or, with an empty one, of all. */
@@ -159,6 +165,7 @@ export class CBACnetConfirmRequestCatch {
         const unanswered = [...this.active.values()].filter(isOver);
         for (const request of unanswered) {
             this.takeOut(request);
+            this.silentStations.add(request.station);
             this.expired.add(request.cacheKey, request.task, this.ageSeconds(request));
         }
         const expiredAt = new Date().toISOString();
@@ -226,6 +233,7 @@ export class CBACnetConfirmRequestCatch {
         this.unanswerable = [...this.unanswerable, ...this.active.values()].filter(hasOwner).map(withoutRetries);
         this.active.clear();
         this.byAdmissionKey.clear();
+        this.silentStations.clear();
         this.consumed.clear();
         this.expired.clear();
         for (const admissionKey of freed) this.tellSlotFreed(admissionKey);
@@ -254,6 +262,7 @@ export class CBACnetConfirmRequestCatch {
     private consume(request: ActiveRequest): Task {
         const ageSeconds = this.ageSeconds(request);
         this.takeOut(request);
+        this.silentStations.delete(request.station);
         this.consumed.add(request.cacheKey, request.task, ageSeconds);
         this.logger.debug(`Deleted key: ${request.cacheKey} age: ${ageSeconds} seconds`);
         return request.task;
@@ -261,8 +270,9 @@ export class CBACnetConfirmRequestCatch {
 
     private takeOut(request: ActiveRequest): void {
         this.active.delete(request.cacheKey);
-        this.byAdmissionKey.add(request.admissionKey, -1);
-        this.tellSlotFreed(request.admissionKey);
+        const admissionKey = GetAdmissionKey(request.station);
+        this.byAdmissionKey.add(admissionKey, -1);
+        this.tellSlotFreed(admissionKey);
     }
 
     private ageSeconds(request: ActiveRequest): number {

@@ -12,7 +12,8 @@ const WHO_IS = 'bacnetClient:SendWhoIs';
 /** The key of each device, its station, and what its limit is shared by. */
 const devices = [
     { key: '/IP/10.0.0.1:47808/0//1', station: 'ip1', slots: 'ip1' },
-    { key: '/IP/10.0.0.1:47808/7/0A/2', station: 'ip2', slots: 'ip2' },
+    { key: '/IP/10.0.0.1:47808/7/0A/2', station: 'ip2', slots: 'bus behind a router' },
+    { key: '/IP/10.0.0.1:47808/7/0B/6', station: 'ip3', slots: 'bus behind a router' },
     { key: '/MSTP/12/0//3', station: 'ms1', slots: 'bus' },
     { key: '/MSTP/13/0//4', station: 'ms2', slots: 'bus' },
     { key: '/SC/wss%3A%2F%2Fhub/0/02AB34CD56EF/5', station: 'sc', slots: 'sc' },
@@ -35,6 +36,7 @@ interface Waiting {
 class Model {
     waiting: Waiting[] = [];
     out: Waiting[] = [];
+    silent = new Set<string>();
     arrivals = 0;
 
     push(added: Waiting): Waiting | undefined {
@@ -56,8 +58,11 @@ class Model {
 
     pop(limit: number): Waiting | undefined {
         const byRank = (one: Waiting, other: Waiting) => one.priority - other.priority || one.arrival - other.arrival;
-        const isFree = ({ task, slots }: Waiting) =>
-            task.action === WHO_IS || this.out.filter(sent => sent.slots === slots).length < limit;
+        const isFree = ({ task, station, slots }: Waiting) => {
+            const out = this.out.filter(sent => sent.slots === slots).length;
+            const isKept = slots.startsWith('bus') && this.silent.has(station) && out > 0 && out === limit - 1;
+            return task.action === WHO_IS || (out < limit && !isKept);
+        };
         const first = this.waiting.filter(isFree).sort(byRank)[0];
         if (first?.task.action !== WRITE) return first;
         return this.waiting
@@ -136,6 +141,7 @@ describe('the request queue with the table of requests in flight', () => {
                         inFlight.set(task.parameters.networkKey, Number(expected.id), task);
                     } else if (next.kind === 'reply') {
                         const [answered] = model.out.splice(next.which % (model.out.length || 1), 1);
+                        if (answered) model.silent.delete(answered.station);
                         if (answered) expect(inFlight.get(answered.task.parameters.networkKey, answered.id)).toBe(answered.task);
                     } else if (next.kind === 'remove') {
                         const waiting = model.waiting[next.which];
@@ -145,6 +151,7 @@ describe('the request queue with the table of requests in flight', () => {
                     } else if (next.kind === 'timeout') {
                         now += 60_001;
                         expect(inFlight.removeOldEntries('', 60)).toHaveLength(model.out.length);
+                        for (const { station } of model.out) model.silent.add(station);
                         model.out = [];
                     } else if (next.kind === 'remove run') {
                         const gone = model.waiting.filter(({ run, isShared }) => run === 'run a' && !isShared);
@@ -192,7 +199,7 @@ describe('the request queue with the table of requests in flight', () => {
     it('never holds up a task that needs no slot, and drops one that no station could get', () => {
         const told: unknown[] = [];
         const queue = CreateBACnetQueue(
-            { count: () => LIMIT, onSlotFreed: () => {} },
+            { count: () => LIMIT, isSilent: () => false, onSlotFreed: () => {} },
             {
                 CommandResult: ({ requestId, ok }) => {
                     told.push([requestId, ok]);

@@ -1,11 +1,11 @@
 import type { CommandResult, Task } from '../../Common/Tasks';
 import { ConsumesConfirmedRequestSlot } from './ActionClassification';
 import { BACnetRequestScheduler } from './BACnetRequestScheduler';
+import type { OutstandingRequests } from './ConnectionRateLimiter';
 import { ConnectionRateLimiter, CreateDefaultConnectionRateLimiterConfig } from './ConnectionRateLimiter';
 
 /** The confirmed requests that wait for a reply. */
-export interface InFlightRequests {
-    count(networkKey: string): number;
+export interface InFlightRequests extends OutstandingRequests {
     onSlotFreed(listener: (admissionKey: string) => void): void;
 }
 
@@ -29,11 +29,11 @@ function tellOwner({ action, parameters }: Task, reason: string, listeners: Disc
  * nobody waits for what it throws away.
  */
 export function CreateBACnetQueue(inFlight?: InFlightRequests, listeners?: DiscardListeners): BACnetRequestScheduler {
-    const limiter = new ConnectionRateLimiter(CreateDefaultConnectionRateLimiterConfig(), key => inFlight?.count(key) ?? 0);
+    const limiter = inFlight && new ConnectionRateLimiter(CreateDefaultConnectionRateLimiterConfig(), inFlight);
     const queue = new BACnetRequestScheduler({
         admission: task =>
-            ConsumesConfirmedRequestSlot(task.action) ? limiter.evaluate(task) : { allowed: true, retryAfterMs: 0 },
-        cleared: () => limiter.clear(),
+            limiter && ConsumesConfirmedRequestSlot(task.action) ? limiter.evaluate(task) : { allowed: true, retryAfterMs: 0 },
+        cleared: () => limiter?.clear(),
         discarded: (task, reason) => listeners && tellOwner(task, reason, listeners),
     });
     inFlight?.onSlotFreed(admissionKey => queue.slotFreed(admissionKey));

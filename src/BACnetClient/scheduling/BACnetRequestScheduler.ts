@@ -100,7 +100,8 @@ export class BACnetRequestScheduler {
         }
         const isRead = GetActionClassification(task.action).kind === 'confirmed-read';
         // A read that is repeated after a write is there to show what the write left, so it goes behind it.
-        const write = isRead ? this.waiting.findLaterWrite(replaced) : undefined;
+        const { newestWrite } = replaced.list;
+        const write = isRead && newestWrite && newestWrite.arrival > replaced.arrival ? newestWrite : undefined;
         meta.priority = Math.max(Math.min(meta.priority, replaced.priority), write?.priority ?? -Infinity);
         this.waiting.remove(replaced);
         const added = this.waiting.add(task, identity, meta.priority, isRead && !write ? replaced.arrival : undefined);

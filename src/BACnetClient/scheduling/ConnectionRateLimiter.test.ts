@@ -39,7 +39,7 @@ describe('ConnectionRateLimiter', () => {
         const config = CreateDefaultConnectionRateLimiterConfig({});
         const limiter = new ConnectionRateLimiter(
             config,
-            () => outstanding,
+            { count: () => outstanding, isSilent: () => false },
             logger,
             () => now,
             () => 0.999,

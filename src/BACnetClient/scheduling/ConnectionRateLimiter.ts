@@ -1,9 +1,10 @@
 import { loggerObj } from '../../Common/Host/Logger';
 import type { Logger } from '../../Common/Logger';
 import type { NetworkTypeName } from '../../Common/NetworkKey';
-import { networkKeyDecoder } from '../../Common/NetworkKey';
+import { NETWORK_TYPE_MSTP, networkKeyDecoder } from '../../Common/NetworkKey';
 import type { Task } from '../../Common/Tasks';
 import type { AdmissionDecision } from './BACnetRequestScheduler';
+import { GetAdmissionKey, GetStationKey } from './Stations';
 
 export interface ConnectionRateLimiterConfig {
     /** How many confirmed requests may be outstanding: for one station, and on MS/TP for the whole bus. */
@@ -15,6 +16,13 @@ export interface ConnectionRateLimiterConfig {
     resetWindowMs: number;
     jitterMs: number;
     logSummaryIntervalMs: number;
+}
+
+export interface OutstandingRequests {
+    /** How many requests are out that share the limit of this network key. */
+    count(networkKey: string): number;
+    /** Whether its station left the last request to it unanswered. */
+    isSilent(networkKey: string): boolean;
 }
 
 export interface RateLimitDecision extends AdmissionDecision {
@@ -63,10 +71,9 @@ export class ConnectionRateLimiter {
     private deferralsSinceLog = 0;
     private nextLogAt = 0;
 
-    /** `count` answers how many requests are outstanding that share the limit of a network key. */
     constructor(
         private readonly config: ConnectionRateLimiterConfig,
-        private readonly count: (networkKey: string) => number,
+        private readonly outstanding: OutstandingRequests,
         private readonly logger: Pick<Logger, 'debug' | 'error'> = log,
         private readonly now = Date.now,
         private readonly random = Math.random,
@@ -81,9 +88,13 @@ export class ConnectionRateLimiter {
             return { allowed: false, retryAfterMs: 0, connectionKey: '', routerNetworkKey: '', currentOutstanding: 0, limit: 0 };
         }
         const connectionKey = `${networkType}:${networkKeyDecoder.GetConnectionString(routerNetworkKey)}`;
-        const currentOutstanding = this.count(networkKey);
-        const limit = this.config.limits[networkType];
-        const allowed = currentOutstanding < limit;
+        const currentOutstanding = this.outstanding.count(networkKey);
+        const station = GetStationKey(networkKey) || '';
+        const isOnBus = GetAdmissionKey(station) !== station;
+        const limit = this.config.limits[isOnBus ? NETWORK_TYPE_MSTP : networkType];
+        // Silent stations would hold every slot of their bus for as long as a timeout: the last one is for those that answer.
+        const isLastSlot = currentOutstanding > 0 && currentOutstanding === limit - 1;
+        const allowed = currentOutstanding < limit && !(isOnBus && isLastSlot && this.outstanding.isSilent(networkKey));
         if (allowed) this.backOffs.delete(connectionKey);
         const retryAfterMs = allowed ? 0 : this.defer(connectionKey, `${currentOutstanding} of ${limit}`);
         return { allowed, retryAfterMs, connectionKey, routerNetworkKey, currentOutstanding, limit };

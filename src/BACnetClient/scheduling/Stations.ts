@@ -11,8 +11,11 @@ export function GetStationKey(networkKey: string): string | false {
     return `/${type}/${network}/${address}`;
 }
 
-/** Requests under one admission key share its limit: those to one station, and on MS/TP all those on the bus. */
-export function GetAdmissionKey(networkKey: string): string | false {
-    const station = GetStationKey(networkKey);
-    return station && station.startsWith(`/${NETWORK_TYPE_MSTP}/`) ? `/${NETWORK_TYPE_MSTP}` : station;
+/**
+ * Requests under one admission key share its limit: those to one station, and on MS/TP all those on the bus, be it ours or one
+ * behind a router. An address of one octet tells it: only stations of MS/TP have one, and of ARCNET, which is as slow.
+ */
+export function GetAdmissionKey(station: string): string {
+    if (station.startsWith(`/${NETWORK_TYPE_MSTP}/`)) return `/${NETWORK_TYPE_MSTP}`;
+    return station.replace(/\/[\dA-F]{2}$/, '');
 }

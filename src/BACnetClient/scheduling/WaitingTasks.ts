@@ -11,42 +11,38 @@ export interface WaitingTask extends Ranked {
     readonly origin: string;
     readonly discoveryRunId: string;
     readonly list: WaitingList;
+    readonly isWrite: boolean;
     /** Others than its discovery run have asked for the same, and still wait for it when the run is dropped. */
     isShared: boolean;
-    /** A write's line, and its neighbours there. */
-    line?: WriteLine;
-    earlier?: WaitingTask;
-    later?: WaitingTask;
+    /** The writes to the same station that came just before and after this one. */
+    earlierWrite?: WaitingTask;
+    laterWrite?: WaitingTask;
 }
 
-/** The tasks that compete for the same slots; its rank is that of its first task. */
+/** The tasks for one station; its rank is that of its first task. */
 export interface WaitingList extends Ranked {
+    readonly station: string;
     readonly admissionKey: string;
     readonly tasks: RankedHeap<WaitingTask>;
     readonly byOrigin: Tally;
     readonly byDiscoveryRunId: Tally;
+    oldestWrite?: WaitingTask;
+    newestWrite?: WaitingTask;
     blocked: boolean;
 }
 
-/** The writes to one station, in the order of their arrival. */
-interface WriteLine {
-    readonly station: string;
-    oldest?: WaitingTask;
-    newest?: WaitingTask;
-}
-
-/** Tasks that need no slot, and those whose network key names no station. */
-const NO_SLOTS = '';
+/** Stands for the station of tasks that need no slot, and of those whose network key names none. */
+const NO_STATION = '';
 
 /**
- * Every waiting task: found by its identity, ranked in the list of its slots. Lists that wait for a slot stand aside, so that
+ * Every waiting task: found by its identity, ranked in the list of its station. Lists that wait for a slot stand aside, so that
  * finding the next task costs the same however many tasks they hold.
  */
 export class WaitingTasks {
     private readonly byIdentity = new Map<string, WaitingTask>();
     private readonly lists = new Map<string, WaitingList>();
     private readonly unblocked = new RankedHeap<WaitingList>();
-    private readonly lines = new Map<string, WriteLine>();
+    private readonly blocked = new Map<string, Set<WaitingList>>();
     private arrivals = 0;
 
     get size(): number {
@@ -64,7 +60,7 @@ export class WaitingTasks {
     /** No equal task may wait; `arrival` gives the task the place of one that did. */
     add(task: Task, identity: string, priority: number, arrival = ++this.arrivals): WaitingTask {
         const { networkKey, _meta } = task.parameters;
-        const list = this.listOf((ConsumesConfirmedRequestSlot(task.action) && GetAdmissionKey(networkKey)) || NO_SLOTS);
+        const list = this.listOf((ConsumesConfirmedRequestSlot(task.action) && GetStationKey(networkKey)) || NO_STATION);
         const waiting: WaitingTask = {
             priority,
             arrival,
@@ -74,13 +70,14 @@ export class WaitingTasks {
             origin: _meta?.origin ?? '',
             discoveryRunId: _meta?.discoveryRunId ?? '',
             list,
+            isWrite: GetActionClassification(task.action).kind === 'confirmed-write',
             isShared: false,
         };
         this.byIdentity.set(identity, waiting);
         list.tasks.add(waiting);
         count(waiting, 1);
         this.rank(list);
-        if (GetActionClassification(task.action).kind === 'confirmed-write') this.queueUp(waiting);
+        if (waiting.isWrite) appendWrite(list, waiting);
         return waiting;
     }
 
@@ -89,44 +86,43 @@ export class WaitingTasks {
         waiting.list.tasks.remove(waiting);
         count(waiting, -1);
         this.rank(waiting.list);
-        if (waiting.line) this.leaveLine(waiting, waiting.line);
+        if (waiting.isWrite) removeWrite(waiting.list, waiting);
     }
 
     /** The next task that may have a free slot. A write gives its turn to the oldest one to the same station. */
     next(): WaitingTask | undefined {
-        const first = this.unblocked.first?.tasks.first;
-        return first?.line?.oldest ?? first;
-    }
-
-    /** The newest write to the same station, when it came after this task. */
-    findLaterWrite({ task, arrival }: WaitingTask): WaitingTask | undefined {
-        const station = GetStationKey(task.parameters.networkKey);
-        const newest = station ? this.lines.get(station)?.newest : undefined;
-        return newest && newest.arrival > arrival ? newest : undefined;
+        const list = this.unblocked.first;
+        const first = list?.tasks.first;
+        return first?.isWrite ? list?.oldestWrite : first;
     }
 
     block(list: WaitingList): void {
         list.blocked = true;
         this.unblocked.remove(list);
+        const others = this.blocked.get(list.admissionKey);
+        if (others) others.add(list);
+        else this.blocked.set(list.admissionKey, new Set([list]));
     }
 
     unblock(admissionKey: string): void {
-        const list = this.lists.get(admissionKey);
-        if (!list?.blocked) return;
-        list.blocked = false;
-        this.unblocked.add(list);
+        for (const list of this.blocked.get(admissionKey) ?? []) {
+            list.blocked = false;
+            this.unblocked.add(list);
+        }
+        this.blocked.delete(admissionKey);
     }
 
-    /** One for each station or bus that has tasks, and one for the tasks that need no slot. */
+    /** One for each station that has tasks, and one for the tasks without. */
     allLists(): Iterable<WaitingList> {
         return this.lists.values();
     }
 
-    private listOf(admissionKey: string): WaitingList {
-        let list = this.lists.get(admissionKey);
+    private listOf(station: string): WaitingList {
+        let list = this.lists.get(station);
         if (!list) {
             list = {
-                admissionKey,
+                station,
+                admissionKey: GetAdmissionKey(station),
                 tasks: new RankedHeap(),
                 byOrigin: new Tally(),
                 byDiscoveryRunId: new Tally(),
@@ -135,7 +131,7 @@ export class WaitingTasks {
                 arrival: 0,
                 place: 0,
             };
-            this.lists.set(admissionKey, list);
+            this.lists.set(station, list);
             this.unblocked.add(list);
         }
         return list;
@@ -148,33 +144,28 @@ export class WaitingTasks {
             list.arrival = first.arrival;
             if (!list.blocked) this.unblocked.settle(list);
         } else {
-            if (!list.blocked) this.unblocked.remove(list);
-            this.lists.delete(list.admissionKey);
+            if (list.blocked) this.blocked.get(list.admissionKey)?.delete(list);
+            else this.unblocked.remove(list);
+            this.lists.delete(list.station);
         }
-    }
-
-    private queueUp(write: WaitingTask): void {
-        const station = GetStationKey(write.task.parameters.networkKey);
-        if (!station) return;
-        const line = this.lines.get(station) ?? { station };
-        this.lines.set(station, line);
-        write.line = line;
-        write.earlier = line.newest;
-        if (line.newest) line.newest.later = write;
-        else line.oldest = write;
-        line.newest = write;
-    }
-
-    private leaveLine(write: WaitingTask, line: WriteLine): void {
-        if (write.earlier) write.earlier.later = write.later;
-        else line.oldest = write.later;
-        if (write.later) write.later.earlier = write.earlier;
-        else line.newest = write.earlier;
-        if (!line.oldest) this.lines.delete(line.station);
     }
 }
 
 function count({ list, origin, discoveryRunId }: WaitingTask, by: 1 | -1): void {
     list.byOrigin.add(origin, by);
     if (discoveryRunId) list.byDiscoveryRunId.add(discoveryRunId, by);
+}
+
+function appendWrite(list: WaitingList, write: WaitingTask): void {
+    write.earlierWrite = list.newestWrite;
+    if (list.newestWrite) list.newestWrite.laterWrite = write;
+    else list.oldestWrite = write;
+    list.newestWrite = write;
+}
+
+function removeWrite(list: WaitingList, { earlierWrite, laterWrite }: WaitingTask): void {
+    if (earlierWrite) earlierWrite.laterWrite = laterWrite;
+    else list.oldestWrite = laterWrite;
+    if (laterWrite) laterWrite.earlierWrite = earlierWrite;
+    else list.newestWrite = earlierWrite;
 }
