@@ -21,6 +21,8 @@ export interface AdmissionDecision {
     allowed: boolean;
     /** Above 0: the task stays, and with it all that wait for the same slots, until `slotFreed`. 0: it will never be sent. */
     retryAfterMs: number;
+    /** The one free slot is kept for other stations. */
+    isKeptForOthers?: boolean;
 }
 
 export interface SchedulerOptions {
@@ -122,7 +124,7 @@ export class BACnetRequestScheduler {
                 return task;
             }
             if (decision.retryAfterMs > 0) {
-                this.waiting.block(list);
+                this.waiting.block(list, decision.isKeptForOthers);
                 this.deferred.add(origin);
             } else {
                 this.waiting.remove(next);

@@ -56,6 +56,7 @@ describe('ConnectionRateLimiter', () => {
         expect(limiter.evaluate(read('/IP/10.0.0.1:47808/0//1/2/3'))).toEqual({
             allowed: true,
             retryAfterMs: 0,
+            isKeptForOthers: false,
             connectionKey: 'IP:10.0.0.1:47808',
             routerNetworkKey: '/IP/10.0.0.1:47808/0/',
             currentOutstanding: 9,

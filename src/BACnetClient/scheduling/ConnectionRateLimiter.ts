@@ -94,10 +94,11 @@ export class ConnectionRateLimiter {
         const limit = this.config.limits[isOnBus ? NETWORK_TYPE_MSTP : networkType];
         // Silent stations would hold every slot of their bus for as long as a timeout: the last one is for those that answer.
         const isLastSlot = currentOutstanding > 0 && currentOutstanding === limit - 1;
-        const allowed = currentOutstanding < limit && !(isOnBus && isLastSlot && this.outstanding.isSilent(networkKey));
+        const isKeptForOthers = isOnBus && isLastSlot && this.outstanding.isSilent(networkKey);
+        const allowed = currentOutstanding < limit && !isKeptForOthers;
         if (allowed) this.backOffs.delete(connectionKey);
         const retryAfterMs = allowed ? 0 : this.defer(connectionKey, `${currentOutstanding} of ${limit}`);
-        return { allowed, retryAfterMs, connectionKey, routerNetworkKey, currentOutstanding, limit };
+        return { allowed, retryAfterMs, isKeptForOthers, connectionKey, routerNetworkKey, currentOutstanding, limit };
     }
 
     clear(): void {

@@ -42,7 +42,8 @@ export class WaitingTasks {
     private readonly byIdentity = new Map<string, WaitingTask>();
     private readonly lists = new Map<string, WaitingList>();
     private readonly unblocked = new RankedHeap<WaitingList>();
-    private readonly blocked = new Map<string, Set<WaitingList>>();
+    /** The lists that compete for the same slots. */
+    private readonly rivals = new Map<string, Set<WaitingList>>();
     private arrivals = 0;
 
     get size(): number {
@@ -96,20 +97,19 @@ export class WaitingTasks {
         return first?.isWrite ? list?.oldestWrite : first;
     }
 
-    block(list: WaitingList): void {
-        list.blocked = true;
-        this.unblocked.remove(list);
-        const others = this.blocked.get(list.admissionKey);
-        if (others) others.add(list);
-        else this.blocked.set(list.admissionKey, new Set([list]));
+    /** Sets a list aside until a slot is free, and its rivals too, unless they may have the slot that it can't. */
+    block(list: WaitingList, isAlone = false): void {
+        for (const rival of isAlone ? [list] : this.rivalsOf(list.admissionKey)) {
+            if (!rival.blocked) this.unblocked.remove(rival);
+            rival.blocked = true;
+        }
     }
 
     unblock(admissionKey: string): void {
-        for (const list of this.blocked.get(admissionKey) ?? []) {
+        for (const list of this.rivals.get(admissionKey) ?? []) {
+            if (list.blocked) this.unblocked.add(list);
             list.blocked = false;
-            this.unblocked.add(list);
         }
-        this.blocked.delete(admissionKey);
     }
 
     /** One for each station that has tasks, and one for the tasks without. */
@@ -133,6 +133,7 @@ export class WaitingTasks {
             };
             this.lists.set(station, list);
             this.unblocked.add(list);
+            this.rivalsOf(list.admissionKey).add(list);
         }
         return list;
     }
@@ -144,10 +145,18 @@ export class WaitingTasks {
             list.arrival = first.arrival;
             if (!list.blocked) this.unblocked.settle(list);
         } else {
-            if (list.blocked) this.blocked.get(list.admissionKey)?.delete(list);
-            else this.unblocked.remove(list);
+            if (!list.blocked) this.unblocked.remove(list);
             this.lists.delete(list.station);
+            const rivals = this.rivalsOf(list.admissionKey);
+            rivals.delete(list);
+            if (rivals.size === 0) this.rivals.delete(list.admissionKey);
         }
+    }
+
+    private rivalsOf(admissionKey: string): Set<WaitingList> {
+        let rivals = this.rivals.get(admissionKey);
+        if (!rivals) this.rivals.set(admissionKey, (rivals = new Set()));
+        return rivals;
     }
 }
 
