@@ -257,6 +257,10 @@ describe('The queue mirror', () => {
         expect([await length(), clears()]).toEqual([1000, []]);
         clear({ discoveryRunId: 'scan' });
         expect([await length(), clears()]).toEqual([400, [{ discoveryRunId: 'scan' }]]);
+        tell(Names.EVENT_BROKER_BACNET_QUEUE_MIRROR_PUSH, task(1001, { discoveryRunId: 'scan' }));
+        tell(Names.EVENT_BROKER_BACNET_QUEUE_MIRROR_CLEAR, { discoveryRunId: 'scan' });
+        push({ action: READ, parameters: { networkKey: 'nowhere' } });
+        expect(await length()).toBe(400);
         clear();
         expect([await length(), clears()]).toEqual([0, [{ discoveryRunId: 'scan' }, undefined]]);
         await vi.advanceTimersByTimeAsync(1000);

@@ -179,7 +179,8 @@ export class Broker {
         channels.listen(BrokerNames.EVENT_BROKER_MONITOR_LIST_UPDATE_DATA, (_, data) => this.takeMonitorListData(data));
         channels.listen(BrokerNames.EVENT_BROKER_BACNET_QUEUE_MIRROR_PUSH, (_, task) => this.queueMirror.push(task));
         channels.listen(BrokerNames.EVENT_BROKER_BACNET_QUEUE_MIRROR_REMOVE, (_, task) => this.queueMirror.remove(task));
-        channels.listen(BrokerNames.EVENT_BROKER_BACNET_QUEUE_MIRROR_CLEAR, () => this.queueMirror.clear());
+        // reported also when we asked for it: tasks that the client window had queued itself may have been on their way here
+        channels.listen(BrokerNames.EVENT_BROKER_BACNET_QUEUE_MIRROR_CLEAR, (_, payload) => this.clearMirror(payload));
 
         channels.listen(BrokerNames.EVENT_BACNET_CLIENT_READY, from => this.clientRoad.takeReady(from));
         channels.handle(BrokerNames.EVENT_BROKER_ASYNC_BACNET_QUEUE_LENGTH, () => this.queueMirror.length);

@@ -1,4 +1,6 @@
+import { ConsumesConfirmedRequestSlot } from '../BACnetClient/scheduling/ActionClassification';
 import { CreateBACnetQueue } from '../BACnetClient/scheduling/BACnetQueue';
+import { GetStationKey } from '../BACnetClient/scheduling/Stations';
 import type { QueueDiagnostics, Task } from '../Common/Tasks';
 import { isRecord } from './Types';
 
@@ -11,6 +13,11 @@ export function isTask(value: unknown): value is Task {
         isRecord(value.parameters) &&
         typeof value.parameters.networkKey === 'string'
     );
+}
+
+/** Such a task leaves the client window's queue without a report. */
+function isNeverSent({ action, parameters }: Task): boolean {
+    return ConsumesConfirmedRequestSlot(action) && !GetStationKey(parameters.networkKey);
 }
 
 /** Counts what waits in the client window's queue, by what the broker forwards and the client window reports. */
@@ -26,7 +33,7 @@ export class QueueMirror {
     }
 
     push(task: unknown): void {
-        if (!isTask(task)) return;
+        if (!isTask(task) || isNeverSent(task)) return;
         // the queue completes the record that it is given; the sender's goes on as it came
         this.queue.push({ ...task, parameters: { ...task.parameters } });
         this.throttledBACnetQueueStatUpdate();
