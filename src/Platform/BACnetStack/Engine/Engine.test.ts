@@ -89,7 +89,7 @@ describe('confirmed requests', () => {
         expect(Array.from({ length: 256 }, () => send())).toEqual(Array.from({ length: 256 }, (_, id) => id));
         expect(send()).toBeUndefined();
         expect([send('01'), send('02'), send('01')]).toEqual([0, 0, 1]);
-        wire.run(299);
+        wire.run(59);
         expect(askerNode.sent).toHaveLength(259);
         expect(send()).toBeUndefined();
         wire.run(2);

@@ -1,5 +1,7 @@
 /** An id without a reply stays open so long, since late replies are still matched. */
 export const OPEN_SECONDS = 300;
+/** With all ids open, the oldest is used again after this time: a device that was off must not stay out of reach. */
+const REUSE_SECONDS = 60;
 
 interface Peer {
     next: number;
@@ -22,19 +24,21 @@ export class InvokeIds<T> {
     private readonly peers = new Map<string, Peer>();
     private readonly open = new Map<string, Entry<T>>();
 
-    /** Undefined while all ids toward the peer are open. */
+    /** Undefined while all ids toward the peer are open, and none of them for long. */
     take(peer: string, request: T, now: number): number | undefined {
         const known = this.peers.get(peer) ?? { next: 0, used: now };
-        for (let count = 0; count < 256; count++) {
-            const id = (known.next + count) % 256;
-            const key = `${peer}#${id}`;
-            if (this.open.has(key)) continue;
-            this.open.set(key, { peer, id, since: now, request });
-            this.peers.delete(peer);
-            this.peers.set(peer, { next: (id + 1) % 256, used: now });
-            return id;
+        let id = known.next;
+        while (this.open.has(`${peer}#${id}`)) {
+            id = (id + 1) % 256;
+            if (id !== known.next) continue;
+            // All are open, and the first in turn has been so for longest.
+            if (now - this.open.get(`${peer}#${id}`)!.since < REUSE_SECONDS) return undefined;
+            this.free(peer, id);
         }
-        return undefined;
+        this.open.set(`${peer}#${id}`, { peer, id, since: now, request });
+        this.peers.delete(peer);
+        this.peers.set(peer, { next: (id + 1) % 256, used: now });
+        return id;
     }
 
     /** Back after a request that never went out: the next one takes the id. */
