@@ -1,5 +1,6 @@
 // Builds what the program runs from: the host processes, the scripts that run before a page's own, the pages.
-import { existsSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { createHash } from 'node:crypto';
+import { existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { installPackages, root } from './setup.mjs';
@@ -24,22 +25,28 @@ const pages = ['Frontend/index.html', 'Splashscreen/Page/index.html'];
 /** These bring binaries of their own or load modules by name. */
 const unbundled = ['koffi', 'x11'];
 
-const present = table => Object.fromEntries(Object.entries(table).filter(([, file]) => existsSync(join(source, file))));
-
+/** When the youngest of these changed; a folder changes too when a file leaves it. */
 function newest(path) {
     const stat = statSync(path);
     if (!stat.isDirectory()) return stat.mtimeMs;
-    return readdirSync(path).reduce(
-        (latest, name) => (name.endsWith('.test.ts') ? latest : Math.max(latest, newest(join(path, name)))),
-        0,
-    );
+    const files = readdirSync(path).filter(name => !name.endsWith('.test.ts'));
+    return files.reduce((latest, name) => Math.max(latest, newest(join(path, name))), stat.mtimeMs);
+}
+
+/** The settings that go into the build from the environment. They can hold secrets, so only their digest is kept. */
+function digestSettings() {
+    const settings = Object.entries(process.env).filter(([name]) => name.startsWith('VITE_'));
+    return createHash('sha256').update(JSON.stringify(settings.sort())).digest('hex');
 }
 
 export function isStale() {
     const stamp = join(dist, '.built');
-    if (!existsSync(stamp)) return true;
+    if (!existsSync(stamp) || readFileSync(stamp, 'utf8') !== digestSettings()) return true;
     const built = statSync(stamp).mtimeMs;
-    return [source, join(root, 'scripts', 'build.mjs'), join(root, 'package-lock.json')].some(path => newest(path) > built);
+    const settings = readdirSync(root).filter(name => name.startsWith('.env') || name === 'package-lock.json');
+    return [source, join(root, 'scripts', 'build.mjs'), ...settings.map(name => join(root, name))].some(
+        path => newest(path) > built,
+    );
 }
 
 export async function buildHost(entries, outDir) {
@@ -82,32 +89,27 @@ export async function buildAll() {
     const { build } = await import('vite');
     const vue = (await import('@vitejs/plugin-vue')).default;
     rmSync(dist, { recursive: true, force: true });
-    const absolute = table =>
-        Object.fromEntries(Object.entries(present(table)).map(([name, file]) => [name, join(source, file)]));
-    const jobs = [buildHost(absolute(hosts), dist)];
-    for (const [name, file] of Object.entries(absolute(pageScripts)))
-        jobs.push(buildPageScript(name, file, join(dist, 'scripts')));
-    const input = pages.map(page => join(source, page)).filter(existsSync);
-    if (input.length > 0) {
-        jobs.push(
-            build({
-                configFile: false,
-                root: source,
-                base: './',
-                logLevel: 'warn',
-                plugins: [vue()],
-                build: {
-                    outDir: join(dist, 'pages'),
-                    emptyOutDir: false,
-                    target: 'chrome120',
-                    modulePreload: { polyfill: false },
-                    rollupOptions: { input },
-                },
-            }),
-        );
-    }
-    await Promise.all(jobs);
-    writeFileSync(join(dist, '.built'), '');
+    const fromSource = table => Object.entries(table).map(([name, file]) => [name, join(source, file)]);
+    await Promise.all([
+        buildHost(Object.fromEntries(fromSource(hosts)), dist),
+        ...fromSource(pageScripts).map(([name, file]) => buildPageScript(name, file, join(dist, 'scripts'))),
+        build({
+            configFile: false,
+            root: source,
+            envDir: root,
+            base: './',
+            logLevel: 'warn',
+            plugins: [vue()],
+            build: {
+                outDir: join(dist, 'pages'),
+                emptyOutDir: false,
+                target: 'chrome120',
+                modulePreload: { polyfill: false },
+                rollupOptions: { input: pages.map(page => join(source, page)) },
+            },
+        }),
+    ]);
+    writeFileSync(join(dist, '.built'), digestSettings());
     process.stdout.write(`Built in ${((Date.now() - started) / 1000).toFixed(1)} s.\n`);
 }
 
