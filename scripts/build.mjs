@@ -18,7 +18,6 @@ const hosts = {
 const pageScripts = {
     PageScript: 'Platform/Shell/PageScript.ts',
     FrontendBridge: 'Frontend/bridge.ts',
-    SplashBridge: 'Splashscreen/Page/bridge.ts',
 };
 const pages = ['Frontend/index.html', 'Splashscreen/Page/index.html'];
 
