@@ -45,6 +45,7 @@ function stations(wire: Wire): [Station, Station, Node, Node] {
     return [asker, server, wire.join(asker.stack, here), wire.join(server.stack, there)];
 }
 
+const CREATE_OBJECT = 10;
 const WRITE_PROPERTY = 15;
 const harsh: Faults = { lost: 0.25, doubled: 0.25, reordered: 0.25, cut: 0.1 };
 
@@ -58,7 +59,7 @@ describe('confirmed requests', () => {
                 const body = Uint8Array.of(number);
                 outcomes.set(number, []);
                 expect(
-                    asker.engine.startConfirmed(toIp(there), WRITE_PROPERTY, body, ({ kind }) =>
+                    asker.engine.startConfirmed(toIp(there), CREATE_OBJECT, body, ({ kind }) =>
                         outcomes.get(number)!.push(kind),
                     ),
                 ).toBe(true);
@@ -134,6 +135,19 @@ describe('confirmed requests', () => {
         wire.run(1);
         expect(server.asked).toHaveLength(2);
         expect(node.sent.map(frame => text(frame.octets.subarray(6)))).toEqual(['50070f91029128', '20070f', '20070f']);
+    });
+
+    it('write a value again for a tool that uses one id for everything, but not for a doubled frame', () => {
+        const wire = new Wire();
+        const [, server, , node] = stations(wire);
+        const times = [0, 1, 4, 1, 3].map(seconds => {
+            wire.run(seconds);
+            wire.inject(node, octets('810a000b 0104 0005 01 0f aa'), here);
+            wire.run(0);
+            return server.asked.length;
+        });
+        expect(times).toEqual([1, 1, 2, 2, 3]);
+        expect(node.sent).toHaveLength(5);
     });
 
     it('are over with an odd reply too, which the system has read as far as it can be', () => {
@@ -308,9 +322,12 @@ describe('links', () => {
         };
         stack.RegisterCallbackDebugLog((line: string) => log.push(line));
         for (const register of ['SendMessage', 'RecvMessage', 'SystemTime'] as const) stack[`RegisterCallback${register}`](fail);
-        expect(stack.Tick()).toBe(false);
-        expect(engine.sendUnconfirmed(toIp(there), 8, none)).toBe(false);
-        expect(log).toContain('The send callback failed: Error: link down');
+        for (let times = 0; times < 3; times++) {
+            expect(stack.Tick()).toBe(false);
+            expect(engine.sendUnconfirmed(toIp(there), 8, none)).toBe(false);
+        }
+        const failed = ['system time', 'receive', 'send'].map(name => `The ${name} callback failed: Error: link down`);
+        expect(log.sort()).toEqual(failed.sort());
         stack.RegisterCallbackDebugLog(fail);
         expect(stack.Tick()).toBe(false);
     });

@@ -10,6 +10,12 @@ type Request = Extract<ApduHeader, { kind: 'confirmedRequest' }>;
 
 /** Seconds in which a request may come again because our answer was lost: APDU_Timeout and all retries, with some room. */
 const ANSWER_KEPT = 45;
+/**
+ * The same for WriteProperty and WritePropertyMultiple, which only the network itself may double. Simple tools use one invoke
+ * id for all that they send: a value that they write again has to count, since somebody may have changed it meanwhile.
+ */
+const WRITE_KEPT = 2;
+const writes: ReadonlySet<number> = new Set([15, 16]);
 export const MAX_KEPT_ANSWERS = 4096;
 export const MAX_SEGMENTED_REQUESTS = 64;
 
@@ -62,8 +68,13 @@ export class Responder {
         const now = this.links.elapsed();
         this.forget(now);
         const known = this.kept.get(key);
-        const answer = digest !== undefined && known?.digest === digest ? known.answer : this.carryOut(from, request, body);
+        const keptFor = writes.has(request.service) ? WRITE_KEPT : ANSWER_KEPT;
+        if (known?.digest !== undefined && known.digest === digest && now - known.since < keptFor) {
+            known.collector = collector;
+            return this.reply(from, request, known.answer);
+        }
         this.kept.delete(key);
+        const answer = this.carryOut(from, request, body);
         if (!answer) return;
         // What was refused may be tried again at once.
         const isDone = once && (answer.kind === 'simple' || answer.kind === 'complex');
