@@ -61,7 +61,7 @@ export class Links {
     private sending = false;
     private clock: number | undefined;
     private total = 0;
-    private lastFailure = '';
+    private readonly lastFailures = new Map<string, string>();
 
     register<N extends keyof Callbacks>(name: N, callback: unknown): boolean {
         if (typeof callback !== 'function') return false;
@@ -151,7 +151,7 @@ export class Links {
     /** Callbacks run many times a second: the same failure is told once. */
     private fail(callback: string, error: unknown): void {
         const text = `The ${callback} callback failed: ${String(error)}`;
-        if (text !== this.lastFailure) this.log(text, 'error');
-        this.lastFailure = text;
+        if (text !== this.lastFailures.get(callback)) this.log(text, 'error');
+        this.lastFailures.set(callback, text);
     }
 }
