@@ -97,7 +97,7 @@ export function heldByPort(configuration: PortConfiguration): Held {
         [properties.changesPending, always(fixed(boolean, false))],
         [properties.reliability, otherwise(fixed(enumerated, NO_FAULT))],
         [properties.outOfService, otherwise(fixed(boolean, false))],
-        [properties.apduLength, otherwise(({ device }) => encode(unsigned, linkLimits[device.link].apdu))],
+        [properties.apduLength, otherwise(fixed(unsigned, linkLimits[networkType === networkTypes.mstp ? 58 : 56].apdu))],
         // 0: unknown (clause 12.56).
         [properties.linkSpeed, otherwise(fixed(real, 0))],
         [

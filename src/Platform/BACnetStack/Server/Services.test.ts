@@ -253,5 +253,8 @@ it('a Network Port answers from its table, and for the rest as it was set up', (
     }
     expect(answer).not.toContain('PropertyAccessError');
     expect(Buffer.from(site.hosted.ipBroadcast()!).toString('hex')).toBe('c00002ffbac0');
+    expect(site.functions.AddNetworkPortObject(DEVICE_INSTANCE, 58, 2, 2, 0, 0, 4194303)).toBe(true);
+    const length = site.ask('readProperty', { objectIdentifier: { type: 56, instance: 58 }, propertyIdentifier: 399 });
+    expect(length).toContain('UnsignedInteger:480');
     expect(judge(site.answers).flat()).toEqual([]);
 });
