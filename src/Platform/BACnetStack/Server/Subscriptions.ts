@@ -70,7 +70,7 @@ const RETRY_INTERVAL = 10;
 /** The subscriptions of all hosted devices and the notifications that they are owed. Everything leaves from `tick`. */
 export class Subscriptions {
     private readonly byDevice = new Map<HostedDevice, Map<string, Subscription>>();
-    private readonly byObject = new Map<HostedObject, Set<Subscription>>();
+    private readonly byObject = new WeakMap<HostedObject, Set<Subscription>>();
     private readonly due = new Set<Subscription>();
     private swept = 0;
 
@@ -139,7 +139,8 @@ export class Subscriptions {
     tick(): boolean {
         const now = this.transport.elapsed();
         if (now - this.swept >= SWEEP_INTERVAL) this.sweep(now);
-        for (const subscription of this.due) {
+        // What the getters report meanwhile is for the next tick.
+        for (const subscription of [...this.due]) {
             if (subscription.isUnderWay || subscription.device.communication !== 'enabled') continue;
             this.due.delete(subscription);
             if (this.notify(subscription)) return true;
@@ -151,7 +152,10 @@ export class Subscriptions {
         this.swept = now;
         for (const subscription of [...this.byDevice.keys()].flatMap(device => this.ofDevice(device))) {
             if (subscription.ends !== undefined && subscription.ends <= now) this.end(subscription);
-            else if (subscription.retries !== undefined && subscription.retries <= now) this.due.add(subscription);
+            else if (subscription.retries !== undefined && subscription.retries <= now) {
+                subscription.retries = undefined;
+                this.due.add(subscription);
+            }
         }
     }
 
