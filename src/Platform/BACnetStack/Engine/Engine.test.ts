@@ -59,9 +59,7 @@ describe('confirmed requests', () => {
                 const body = Uint8Array.of(number);
                 outcomes.set(number, []);
                 expect(
-                    asker.engine.startConfirmed(toIp(there), CREATE_OBJECT, body, ({ kind }) =>
-                        outcomes.get(number)!.push(kind),
-                    ),
+                    asker.engine.startConfirmed(toIp(there), CREATE_OBJECT, body, ({ kind }) => outcomes.get(number)!.push(kind)),
                 ).toBe(true);
                 wire.run(0.3);
             }
