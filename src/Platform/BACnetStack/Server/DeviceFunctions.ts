@@ -11,6 +11,7 @@ import {
     isObjectIdentifier,
     isWhole,
     NETWORK_PORT,
+    noteChange,
     removeObject,
     renumber,
     typeAndProperty,
@@ -205,6 +206,7 @@ export function deviceFunctions({ transport, subscriptions }: Hosting, devices: 
         UpdateValue: (device: number, type: number, instance: number, property: number): boolean =>
             withObject(device, type, instance, object => {
                 if (!hasProperty(object, property)) return false;
+                if (property === properties.objectName) noteChange(object.device);
                 subscriptions.report(object, property);
                 return true;
             }),

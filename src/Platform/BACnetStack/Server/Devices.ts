@@ -133,7 +133,8 @@ export function renumber(device: HostedDevice, instance: number): void {
     noteChange(device);
 }
 
-function noteChange(device: HostedDevice): void {
+/** An object has come, gone, or got another name or number (clause 12.11). */
+export function noteChange(device: HostedDevice): void {
     device.objectList = undefined;
     device.databaseRevision = (device.databaseRevision + 1) % 2 ** 32;
 }
