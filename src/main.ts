@@ -65,7 +65,7 @@ const shutdown = new Shutdown(program, {
     broker,
     StopMemorySampling() {
         sampling.StopRendererMemorySampling();
-        void sampling.SampleRendererMemory();
+        return sampling.SampleRendererMemory();
     },
 });
 InstallTerminationHandlers(program, shutdown);

@@ -22,7 +22,7 @@ function setUp(services?: ProgramServices) {
     const parts = FakeProgram(services);
     const stats = new Stats();
     const AppClosing = vi.fn(async () => ['backend closed', 'frontend closed']);
-    const shutdown = new Shutdown(parts.program, { stats, broker: { AppClosing }, StopMemorySampling: () => undefined });
+    const shutdown = new Shutdown(parts.program, { stats, broker: { AppClosing }, StopMemorySampling: async () => undefined });
     const { shell, exit } = parts.program;
     const answer = (result: unknown) => shell.deliver(parts.frontend, BrokerNames.EVENT_MAIN_CLOSE_FEEDBACK_RESULT, result);
     return { ...parts, shutdown, stats, AppClosing, exit, answer };

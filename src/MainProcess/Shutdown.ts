@@ -8,17 +8,20 @@ import { WriteFileAtomically } from '../Common/Host/WriteFileAtomically';
 import { CloseFeedback } from './CloseFeedback';
 import { StartEarlySessionTelemetry, WaitForTelemetry, type TelemetryOutcome } from './EarlyTelemetry';
 import type { Program } from './Program';
+import { WaitAtMost } from './WaitAtMost';
 
 const logger = loggerObj.child({ label: 'Main' });
 
 /** What the sequence may take beside the windows' own limits. */
 const SPARE_MS = 9_000;
+/** A page that hangs tells nothing of its memory. */
+const LAST_SAMPLE_LIMIT_MS = 500;
 
 export interface ShutdownParts {
     stats: Stats;
     broker: Pick<Broker, 'AppClosing'>;
-    /** Ends the periodic memory samples with a last one. */
-    StopMemorySampling(): void;
+    /** Ends the periodic memory samples with a last one, which needs the windows. */
+    StopMemorySampling(): Promise<void>;
 }
 
 /** Ends the program in a fixed order, whoever asks for it. */
@@ -78,7 +81,7 @@ export class Shutdown {
     private async CloseWindowsAndSendStats(telemetry: Promise<TelemetryOutcome>): Promise<void> {
         const { state, services, exit } = this.program;
         services.referenceGuide?.Shutdown();
-        this.parts.StopMemorySampling();
+        const lastSample = this.parts.StopMemorySampling();
         const watchdogMs = ClosingLimitMs() + SPARE_MS;
         const watchdog = setTimeout(() => {
             logger.error(`CloseWindowsAndSendStats did not finish within ${watchdogMs} ms; exiting.`);
@@ -92,6 +95,7 @@ export class Shutdown {
             results.push(...(await this.parts.broker.AppClosing()));
             results.push(await WaitForTelemetry(telemetry));
             results.push(this.saveStats());
+            await WaitAtMost(lastSample, LAST_SAMPLE_LIMIT_MS, undefined);
             logger.debug(`CloseWindowsAndSendStats results ${JSON.stringify(results)}`);
         } catch (error) {
             logger.error(`CloseWindowsAndSendStats error: ${(error as Error).message}`);

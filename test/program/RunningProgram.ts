@@ -42,8 +42,8 @@ export class RunningProgram {
         return processTree(this.id);
     }
 
-    log(): string {
-        const file = join(this.documents, 'application.log');
+    log(name = 'application.log'): string {
+        const file = join(this.documents, name);
         return existsSync(file) ? readFileSync(file, 'utf8') : '';
     }
 

@@ -71,6 +71,7 @@ describe.runIf(canIsolate)('the program', () => {
         const places = order.map(text => program.log().indexOf(text));
         expect(places).toEqual(places.filter(place => place > 0).sort((a, b) => a - b));
         expect(readdirSync(join(program.documents, 'sessions'))).toHaveLength(1);
+        expect(program.log('memory.log')).toContain('memory:renderer:frontend: {"status":"ok"');
         await until('all its processes have ended', () => !processes.some(isRunning));
     });
 
