@@ -1,34 +1,25 @@
 // A virtual display of our own, with a window manager where there is one.
 import { spawn } from 'node:child_process';
-import { once } from 'node:events';
 import { onPath } from './setup.mjs';
 
+// -displayfd lets the server pick a free number: several runs side by side never meet. The server ends with the shell's
+// standard input, and so with the process that has asked for it, however that ends.
+const script = 'Xvfb -displayfd 3 -screen 0 1920x1080x24 -nolisten tcp & exec 3>&-; read -r end; kill $!';
+
 export async function startDisplay({ windowManager = false } = {}) {
-    // -displayfd lets the server pick a free number: several runs side by side never meet.
-    const server = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', '1920x1080x24', '-nolisten', 'tcp'], {
-        stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
+    const server = spawn('sh', ['-c', script], {
+        stdio: ['pipe', 'ignore', 'ignore', 'pipe'],
         detached: true, // a terminal's Ctrl+C must not end the display before the program has closed
     });
-    let text = '';
-    server.stdio[3].on('data', chunk => (text += chunk));
-    while (!text.includes('\n')) {
-        const [first] = await Promise.race([once(server.stdio[3], 'data'), once(server, 'exit'), once(server, 'error')]);
-        if (first instanceof Error) throw first;
-        if (server.exitCode !== null) throw new Error(`Xvfb ended with code ${server.exitCode}.`);
-    }
-    const name = `:${text.trim()}`;
+    let number = '';
+    for await (const chunk of server.stdio[3]) if ((number += chunk).includes('\n')) break;
+    if (number === '') throw new Error('Xvfb could not be started.');
     server.unref();
-    server.stdio[3].destroy();
-    let manager;
+    server.stdin.unref();
+    const name = `:${number.trim()}`;
     if (windowManager && onPath('openbox')) {
-        manager = spawn('openbox', [], { env: { ...process.env, DISPLAY: name }, stdio: 'ignore', detached: true });
-        manager.unref();
+        // it ends with the display
+        spawn('openbox', [], { env: { ...process.env, DISPLAY: name }, stdio: 'ignore', detached: true }).unref();
     }
-    return {
-        name,
-        stop() {
-            manager?.kill();
-            server.kill();
-        },
-    };
+    return { name, stop: () => server.stdin.end() };
 }

@@ -26,6 +26,15 @@ const program = spawn(process.execPath, ['--enable-source-maps', join(root, 'dis
 // The program closes by its own shutdown; this process only waits for it. A terminal's Ctrl+C reaches both.
 process.on('SIGINT', () => undefined);
 for (const signal of ['SIGTERM', 'SIGHUP']) process.on(signal, () => program.kill(signal));
+if (process.env.npm_lifecycle_event) {
+    // npm's shell passes no signal on: when it is gone, somebody has ended "npm start"
+    const shell = process.ppid;
+    const watch = setInterval(() => {
+        if (process.ppid === shell) return;
+        clearInterval(watch);
+        program.kill();
+    }, 500);
+}
 program.on('error', error => fail(`The program could not be started: ${error.message}`));
 program.on('exit', (code, signal) => {
     display?.stop();
