@@ -90,9 +90,9 @@ export class AppWindows {
         const native = (this.native ??= await openNativeWindows(this.events.onNativeMissing));
         let next = this.expectNext(native, this.browser?.processId);
         let call: ChildProcess | undefined;
-        // the page may just be closing, or hang without anybody knowing yet
-        const isOpened =
-            opener && (await within(openFrom(opener, window), OPENER_LIMIT_MS, 'The opener').then(succeeded, failed));
+        // a page that just gets its document loses the world made in the last one; a page that closes or hangs opens nothing
+        const opening = opener && openFrom(opener, window).catch(() => openFrom(opener, window));
+        const isOpened = opening && (await within(opening, OPENER_LIMIT_MS, 'The opener').then(succeeded, failed));
         if (!isOpened && this.browser && this.targets.size > 0) {
             call = this.browser.openWindow(window.title);
         } else if (!isOpened) {

@@ -5,8 +5,8 @@ import { makeProfile, removeProfile } from './BrowserProfile';
 import { findBrowsers } from './FindBrowsers';
 import { ShellError, within } from './ShellError';
 
-/** An administrator's rule may leave a browser that opens its window and never answers. */
-const START_LIMIT_MS = 10_000;
+/** An administrator's rule may leave a browser that opens its window and never answers; a slow disk needs its time. */
+const START_LIMIT_MS = 30_000;
 const END_LIMIT_MS = 1_500;
 
 const disabledFeatures = [
@@ -106,7 +106,7 @@ export class Browser {
         }
         throw new ShellError(
             'browser-failed',
-            `None of the installed browsers lets the program control its windows: ${executables.join(', ')}`,
+            `No browser that lets the program control its windows could be started. Tried: ${executables.join(', ')}`,
         );
     }
 
