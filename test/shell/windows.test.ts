@@ -1,3 +1,5 @@
+import { existsSync, readdirSync, readlinkSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { Shell, type AppWindow, type WindowEvents, type WindowOptions } from '../../src/Platform/Shell';
 import { buildParts, until, useOwnDisplay, type Parts } from './Parts';
@@ -19,7 +21,7 @@ beforeAll(async () => {
         {
             label: 'File',
             items: [
-                { label: 'Settings', click: () => chosen.push('settings') },
+                { label: '\u{1fffd} Settings', click: () => chosen.push('settings') },
                 { separator: true },
                 { label: 'Quit', accelerator: 'CommandOrControl+Q', click: focused => chosen.push(`quit from ${focused.name}`) },
                 { label: 'Tools', accelerator: 'F12', hidden: true, click: () => chosen.push('tools') },
@@ -84,6 +86,12 @@ describe('a window', () => {
         await window.hide();
         await window.show();
         await until('it is maximised again', async () => (await window.bounds()).maximized);
+        await window.destroy();
+    });
+
+    it('fills a display that is too small for it', async () => {
+        const window = await open({ width: 2400, height: 900, center: true });
+        await until('the window is maximised', async () => (await window.bounds()).maximized);
         await window.destroy();
     });
 
@@ -198,6 +206,8 @@ describe('the browser', () => {
         const closed = windows.map(window => next(window, 'closed'));
         const gone = new Promise<void>(resolve => shell.once('browserGone', resolve));
         const failed = expect(windows[0]!.invoke('never')).rejects.toMatchObject({ code: 'gone' });
+        const [profile = ''] = readdirSync(parts.profileRoot);
+        const socket = readlinkSync(join(parts.profileRoot, profile, 'SingletonSocket'));
         const browser = processTree(process.pid).find(
             ({ command }) => command.includes('--remote-debugging-pipe') && !command.includes('--type='),
         );
@@ -206,5 +216,6 @@ describe('the browser', () => {
         expect([...shell.windows]).toEqual([]);
         const again = await open();
         expect(await again.invoke('title')).toBe('First window');
+        expect(existsSync(dirname(socket))).toBe(false); // nothing is left of the one that fell
     });
 });

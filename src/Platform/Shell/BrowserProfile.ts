@@ -1,6 +1,6 @@
-import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readlinkSync, rmdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 
 /** The browser's own helpers are off: it would offer to keep the passwords typed into the pages. */
 const preferences = {
@@ -22,7 +22,19 @@ function isRunning(processId: number): boolean {
     }
 }
 
+/** The browser keeps its socket in a folder apart. One that was killed leaves it behind, and a link to it in its profile. */
+function removeSocket(profile: string): void {
+    try {
+        const folder = dirname(readlinkSync(join(profile, 'SingletonSocket')));
+        for (const name of ['SingletonSocket', 'SingletonCookie']) rmSync(join(folder, name), { force: true });
+        rmdirSync(folder);
+    } catch {
+        // it has ended in order
+    }
+}
+
 export function removeProfile(folder: string): void {
+    removeSocket(folder);
     try {
         rmSync(folder, { recursive: true, force: true, maxRetries: 3 });
     } catch {

@@ -63,6 +63,7 @@ export class WindowPlace {
             x: workArea.x + Math.max(0, Math.round((workArea.width - width) / 2)),
             y: workArea.y + Math.max(0, Math.round((workArea.height - height) / 2)),
         });
+        if (width > workArea.width || height > workArea.height) await this.maximize(); // its lower edge could not be reached
     }
 
     async show(focus: boolean): Promise<void> {

@@ -93,10 +93,15 @@ export function reportState(tell: Tell, least?: { width: number; height: number 
     document.addEventListener('visibilitychange', () => tell('visibility', !document.hidden));
     if (!least) return;
     let timer = 0;
+    let told = '';
     addEventListener('resize', () => {
         clearTimeout(timer);
         timer = window.setTimeout(() => {
-            if (outerWidth < least.width || outerHeight < least.height) tell('tooSmall', undefined);
+            const isTooSmall = outerWidth < least.width || outerHeight < least.height;
+            const size = isTooSmall ? `${outerWidth} x ${outerHeight}` : '';
+            // the same size again: the window manager lets it have no more
+            if (isTooSmall && size !== told) tell('tooSmall', undefined);
+            told = size;
         }, RESIZE_MS);
     });
 }

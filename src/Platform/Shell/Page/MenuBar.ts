@@ -1,6 +1,7 @@
 import type { PageMenu, PageMenuItem, Tell } from './Setup';
 
 const HEIGHT = '29px';
+const FONT = '13px system-ui, sans-serif';
 
 const pageStyle = `:root { --shell-menu-height: ${HEIGHT}; } body { padding-top: var(--shell-menu-height) !important; }`;
 /** The system's own colours follow the page's light or dark scheme. */
@@ -9,7 +10,7 @@ const chosen = 'color-mix(in srgb, #2f78d0 22%, Canvas)';
 
 const barStyle = `
 :host { position: fixed; inset: 0 0 auto 0; height: 28px; z-index: 2147483647; display: flex; user-select: none;
-    font: 13px system-ui, sans-serif; color: CanvasText; background: ${shade(5)}; border-bottom: 1px solid ${shade(17)}; }
+    font: ${FONT}; color: CanvasText; background: ${shade(5)}; border-bottom: 1px solid ${shade(17)}; }
 button { border: 0; background: none; font: inherit; color: inherit; outline: 0; }
 .menu { position: relative; }
 .menu > button { height: 28px; padding: 0 10px; }
@@ -35,8 +36,18 @@ function element<Tag extends keyof HTMLElementTagNameMap>(tag: Tag, className: s
     return made;
 }
 
+/** A picture before a label goes when no font of this system has it: the user would see an empty box. */
+function withoutEmptyBox(label: string): string {
+    const [picture] = /^\p{Extended_Pictographic}\ufe0f? /u.exec(label) ?? [];
+    if (!picture) return label;
+    const canvas = document.createElement('canvas').getContext('2d')!;
+    canvas.font = FONT;
+    const widthOf = (text: string) => canvas.measureText(text).width;
+    return widthOf(picture) === widthOf('\u{10ffff} ') ? label.slice(picture.length) : label; // that code is no character
+}
+
 function drawItem({ label, keys }: PageMenuItem, choose: () => void): HTMLElement {
-    const entry = element('button', '', label);
+    const entry = element('button', '', withoutEmptyBox(label));
     entry.role = 'menuitem';
     entry.append(element('span', 'keys', keys));
     entry.onclick = choose;
