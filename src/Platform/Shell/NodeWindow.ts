@@ -40,7 +40,10 @@ export class NodeWindow extends EventEmitter<WindowEvents> implements AppWindow 
         this.child.on('error', error => {
             if (this.child.pid === undefined) this.end('failed', -1, error.message); // it could not be started
         });
-        this.child.on('exit', (code, signal) => this.end(signal === null ? 'exited' : 'killed', code ?? 0));
+        this.child.on('exit', (code, signal) => {
+            if (signal === null) this.end('exited', code ?? 0, `The process ended with code ${code}`);
+            else this.end('killed', 0, `The process was ended by ${signal}`);
+        });
     }
 
     send(channel: string, payload?: unknown): boolean {
@@ -91,7 +94,7 @@ export class NodeWindow extends EventEmitter<WindowEvents> implements AppWindow 
         this.emit('loaded');
     }
 
-    private end(reason: string, code: number, text = `The process ended with code ${code}`): void {
+    private end(reason: string, code: number, text: string): void {
         const wanted = this.destroyed;
         this.destroyed = true;
         this.endpoint.end(`${this.name} has ended`);
