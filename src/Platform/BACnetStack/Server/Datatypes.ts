@@ -42,9 +42,6 @@ const HIGHEST_U32 = 2 ** 32 - 1;
 const LOWEST_I32 = -(2 ** 31);
 const HIGHEST_I32 = 2 ** 31 - 1;
 
-/** From Node's pool: getters run for every value of every read, and memory of its own would cost more than the value. */
-const fresh = (size: number) => Buffer.allocUnsafe(size).fill(0);
-
 function within(value: number, lowest: number, highest: number): number[] {
     if (value < lowest || value > highest) throw new Refusal(errorCodes.valueOutOfRange);
     return [value];
@@ -66,7 +63,7 @@ function number(
     take: (area: Buffer) => number,
     give: (value: number) => unknown[] = value => [value],
 ): CallbackDatatype<number> {
-    return { type, areas: () => [fresh(size)], take: ([area]) => take(area as Buffer), give };
+    return { type, areas: () => [Buffer.alloc(size)], take: ([area]) => take(area as Buffer), give };
 }
 
 /** A counted run of octets, the count in an area of its own. */
@@ -74,9 +71,9 @@ function counted(areas: unknown[], longest: number): Buffer {
     return (areas[0] as Buffer).subarray(0, Math.min((areas[1] as Buffer).readUInt32LE(0), longest));
 }
 
-const countedAreas = (longest: number) => [fresh(longest), fresh(4), longest];
+const countedAreas = (longest: number) => [Buffer.alloc(longest), Buffer.alloc(4), longest];
 
-const octetAreas = () => Array.from({ length: 4 }, () => fresh(1));
+const octetAreas = () => Array.from({ length: 4 }, () => Buffer.alloc(1));
 const octetsOf = (areas: unknown[]) => areas.map(area => (area as Buffer)[0]!) as [number, number, number, number];
 
 const unsignedInteger = number(
@@ -88,7 +85,7 @@ const unsignedInteger = number(
 
 type ObjectPropertyReference = ValueOf<typeof objectPropertyReference>;
 
-const referenceAreas = () => [2, 4, 4, 1, 4].map(size => fresh(size));
+const referenceAreas = () => [2, 4, 4, 1, 4].map(size => Buffer.alloc(size));
 
 function takeReference(areas: unknown[]): ObjectPropertyReference {
     const [type, instance, property, useIndex, index] = areas as [Buffer, Buffer, Buffer, Buffer, Buffer];
@@ -108,7 +105,7 @@ function giveReference({ objectIdentifier, propertyIdentifier, propertyArrayInde
 export const callbackDatatypes = {
     CharacterString: {
         type: characterString,
-        areas: () => [...countedAreas(LONGEST_OCTETS), fresh(1)],
+        areas: () => [...countedAreas(LONGEST_OCTETS), Buffer.alloc(1)],
         take: areas => ({ characterSet: (areas[3] as Buffer)[0]!, octets: counted(areas, LONGEST_OCTETS) }),
         give: value => {
             const { characterSet, octets } = readable(value);
@@ -118,7 +115,7 @@ export const callbackDatatypes = {
     Real: number(real, 4, area => area.readFloatLE(0)),
     Bool: {
         type: boolean,
-        areas: () => [fresh(1)],
+        areas: () => [Buffer.alloc(1)],
         take: ([area]) => (area as Buffer)[0] !== 0,
         give: value => [value],
     } satisfies CallbackDatatype<boolean>,
@@ -171,7 +168,7 @@ export const callbackDatatypes = {
     SetpointReference: {
         type: setpointReference,
         constructed: true,
-        areas: () => [fresh(1), ...referenceAreas()],
+        areas: () => [Buffer.alloc(1), ...referenceAreas()],
         take: ([use, ...areas]) => ((use as Buffer)[0] === 0 ? {} : { setpointReference: takeReference(areas) }),
         give: ({ setpointReference: reference }) =>
             reference ? [true, ...giveReference(reference)] : [false, 0, 0, 0, false, 0],
@@ -179,7 +176,7 @@ export const callbackDatatypes = {
     Scale: {
         type: scale,
         constructed: true,
-        areas: () => [fresh(1), fresh(4), fresh(4)],
+        areas: () => [Buffer.alloc(1), Buffer.alloc(4), Buffer.alloc(4)],
         take: areas => {
             const [choice, float, integer] = areas as [Buffer, Buffer, Buffer];
             return choice[0] === 1 ? { integerScale: integer.readInt32LE(0) } : { floatScale: float.readFloatLE(0) };
@@ -190,7 +187,7 @@ export const callbackDatatypes = {
     DeviceObjectReference: {
         type: deviceObjectReference,
         constructed: true,
-        areas: () => [1, 4, 2, 4].map(size => fresh(size)),
+        areas: () => [1, 4, 2, 4].map(size => Buffer.alloc(size)),
         take: areas => {
             const [useDevice, device, type, instance] = areas as [Buffer, Buffer, Buffer, Buffer];
             return {
