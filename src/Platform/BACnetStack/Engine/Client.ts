@@ -9,7 +9,7 @@ import { abortReasons, patience, SegmentCollector } from './SegmentCollector';
 const APDU_TIMEOUT = 10;
 const RETRIES = 3;
 /** Replies put together lately, whose sender may have missed our last Segment-ACK. */
-export const MAX_FINISHED_REPLIES = 256;
+const MAX_FINISHED_REPLIES = 256;
 
 type Reply = Extract<ApduHeader, { kind: 'simpleAck' | 'complexAck' | 'error' | 'reject' | 'abort' }>;
 type Outcome = Answer | { kind: 'timeout' };

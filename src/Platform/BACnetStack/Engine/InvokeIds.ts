@@ -1,5 +1,5 @@
 /** An id without a reply stays open so long, since late replies are still matched. */
-export const OPEN_SECONDS = 300;
+const OPEN_SECONDS = 300;
 /** With all ids open, the oldest is used again after this time: a device that was off must not stay out of reach. */
 const REUSE_SECONDS = 60;
 
@@ -9,8 +9,6 @@ interface Peer {
 }
 
 interface Entry<T> {
-    peer: string;
-    id: number;
     since: number;
     request: T;
 }
@@ -35,7 +33,7 @@ export class InvokeIds<T> {
             if (now - this.open.get(`${peer}#${id}`)!.since < REUSE_SECONDS) return undefined;
             this.free(peer, id);
         }
-        this.open.set(`${peer}#${id}`, { peer, id, since: now, request });
+        this.open.set(`${peer}#${id}`, { since: now, request });
         this.peers.delete(peer);
         this.peers.set(peer, { next: (id + 1) % 256, used: now });
         return id;
@@ -54,10 +52,6 @@ export class InvokeIds<T> {
 
     free(peer: string, id: number): void {
         this.open.delete(`${peer}#${id}`);
-    }
-
-    *entries(): Iterable<Entry<T>> {
-        yield* this.open.values();
     }
 
     /** Lets go of what has waited too long. */

@@ -16,7 +16,7 @@ const ANSWER_KEPT = 45;
  */
 const WRITE_KEPT = 2;
 const writes: ReadonlySet<number> = new Set([15, 16]);
-export const MAX_KEPT_ANSWERS = 4096;
+const MAX_KEPT_ANSWERS = 4096;
 export const MAX_SEGMENTED_REQUESTS = 64;
 
 /**
