@@ -1,4 +1,7 @@
 import { beforeEach, describe, expect, it } from 'vitest';
+import { encode } from '../Codec/Type';
+import { confirmedServices } from '../Messages/Services';
+import { frameWith } from '../testing/Frames';
 import { judge } from '../testing/Judge';
 import { DEVICE_INSTANCE, Site } from './testing/Site';
 
@@ -15,8 +18,9 @@ beforeEach(() => {
         '2,1': { 77: 'Room', [PRESENT_VALUE]: 21.5, [COV_INCREMENT]: 0.5, [STATUS_FLAGS]: '0000', 117: 62 },
         '5,1': { [PRESENT_VALUE]: 0, [STATUS_FLAGS]: '0000' },
         '2,2': { [PRESENT_VALUE]: 1 },
+        '40,1': { [PRESENT_VALUE]: 'A text' },
     });
-    for (const { type, instance } of [room, fan]) {
+    for (const { type, instance } of [room, fan, { type: 40, instance: 1 }]) {
         for (const property of [PRESENT_VALUE, STATUS_FLAGS]) {
             site.functions.SetPropertySubscribable(DEVICE_INSTANCE, type, instance, property, true);
         }
@@ -55,6 +59,19 @@ describe('SubscribeCOV', () => {
         expect(site.ask('subscribeCov', { ...everyNotification, issueConfirmedNotifications: undefined })).toBe('SimpleAck');
         expect(change(room, PRESENT_VALUE, 50)).toBe('');
         expect(judge(site.answers).flat()).toEqual([]);
+    });
+
+    it('is kept toward a subscriber that takes 50 octets, or refused when the value needs more', () => {
+        const subscribe = (monitoredObjectIdentifier: typeof room) => {
+            const header = { service: 5, invokeId: 1, segmentedResponseAccepted: false, maxSegments: 0, maxApdu: 0 };
+            const body = encode(confirmedServices.subscribeCov.request, { ...everyNotification, monitoredObjectIdentifier });
+            const { octets } = frameWith({ kind: 'confirmedRequest', ...header }, body);
+            site.wire.inject(site.device, octets, site.peer.address);
+            return site.after(0.1);
+        };
+        expect(told(subscribe(room))).toEqual(['Real:21.5', 'BitString:b0000']);
+        expect(told(change(room, PRESENT_VALUE, 30))).toEqual(['Real:30.0', 'BitString:b0000']);
+        expect(subscribe({ type: 40, instance: 1 })).toContain('ErrorCode:covSubscriptionFailed');
     });
 
     it('ends after its lifetime, with the object, or with the device', () => {

@@ -35,7 +35,7 @@ export interface Subscription {
     readonly subscriber: Address;
     readonly processIdentifier: number;
     readonly isConfirmed: boolean;
-    /** Octets that a notification may have beside its header. */
+    /** Octets that the first value of a notification may have. */
     readonly room: number;
     /** In seconds that have passed; undefined: without end. */
     ends: number | undefined;
@@ -58,9 +58,8 @@ type Change = { watch: WatchState; now: Told };
 const { confirmedCovNotification, confirmedCovNotificationMultiple } = confirmedServices;
 const { unconfirmedCovNotification, unconfirmedCovNotificationMultiple } = unconfirmedServices;
 
-/** Everything of a notification but the values, and what stands around each value, at most. */
-const NOTIFICATION_OVERHEAD = 64;
-const VALUE_OVERHEAD = 32;
+/** What stands around each further value of a notification, at most. */
+const VALUE_OVERHEAD = 24;
 /** Unsigned, INTEGER, REAL, Double. */
 const NUMBER_TAGS = new Set([2, 3, 4, 5]);
 
@@ -213,7 +212,7 @@ export class Subscriptions {
     /** The reported watches whose subscriber knows another value, as many as fit one notification. */
     private changes(subscription: Subscription): Change[] {
         const changes: Change[] = [];
-        let room = subscription.room - NOTIFICATION_OVERHEAD;
+        let { room } = subscription;
         for (const watch of subscription.watches.values()) {
             if (!watch.isReported) continue;
             const now = this.look(watch, room);

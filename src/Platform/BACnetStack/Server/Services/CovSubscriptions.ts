@@ -11,6 +11,14 @@ import { confirmed, requireObject, type Call, type ConfirmedService, type Hostin
 
 const { subscribeCov, subscribeCovProperty, subscribeCovPropertyMultiple } = confirmedServices;
 
+/** All that a notification has around its first value, Status_Flags included, at most. */
+const overheads: Readonly<Record<Subscription['kind'], number>> = { object: 42, property: 42, multiple: 54 };
+
+/** The call with the room that its notifications have for a value. */
+function notifying(kind: Subscription['kind'], call: Call): Call {
+    return { ...call, room: call.room - overheads[kind] };
+}
+
 interface Terms {
     subscriberProcessIdentifier: number;
     issueConfirmedNotifications?: boolean | undefined;
@@ -70,7 +78,8 @@ function readable(watch: Watch, room: number, reader: PropertyReader): Watch {
 }
 
 export const subscriptionServices: ConfirmedService[] = [
-    confirmed(subscribeCov, 5, (request, call, hosting) => {
+    confirmed(subscribeCov, 5, (request, asked, hosting) => {
+        const call = notifying('object', asked);
         const object = requireObject(call.device, request.monitoredObjectIdentifier);
         if (!isSubscribable(object, properties.presentValue)) {
             throw new Refusal(errorCodes.optionalFunctionalityNotSupported, errorClasses.object);
@@ -79,7 +88,8 @@ export const subscriptionServices: ConfirmedService[] = [
         change('object', request, [readable(watch, call.room, hosting.reader)], call, hosting);
     }),
 
-    confirmed(subscribeCovProperty, 38, (request, call, hosting) => {
+    confirmed(subscribeCovProperty, 38, (request, asked, hosting) => {
+        const call = notifying('property', asked);
         const { monitoredObjectIdentifier, monitoredPropertyIdentifier } = request;
         const watch = watchProperty(monitoredObjectIdentifier, monitoredPropertyIdentifier, request, call, hosting);
         change('property', request, [watch], call, hosting);
@@ -89,7 +99,8 @@ export const subscriptionServices: ConfirmedService[] = [
     confirmed(
         subscribeCovPropertyMultiple,
         41,
-        (request, call, hosting) => {
+        (request, asked, hosting) => {
+            const call = notifying('multiple', asked);
             const watches = request.listOfCovSubscriptionSpecifications.flatMap(
                 ({ monitoredObjectIdentifier, listOfCovReferences }) =>
                     listOfCovReferences.map(reference =>
