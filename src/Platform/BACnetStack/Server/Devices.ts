@@ -100,6 +100,12 @@ function objectKey(type: number, instance: number): number {
     return type * (HIGHEST_INSTANCE + 1) + instance;
 }
 
+/** Ends what DeviceCommunicationControl has asked for. */
+export function enableCommunication(device: HostedDevice): void {
+    device.communication = 'enabled';
+    device.communicationReturns = undefined;
+}
+
 /** Peers may name the Device object by the wildcard instance too (clause 15.5). */
 export function findObject(device: HostedDevice, { type, instance }: ObjectIdentifier): HostedObject | undefined {
     const isWildcard = type === DEVICE && instance === HIGHEST_INSTANCE;

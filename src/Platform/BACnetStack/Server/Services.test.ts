@@ -177,6 +177,13 @@ describe('device management', () => {
         expect([read(), site.tell('whoIs', {})]).toEqual(['', '']);
         expect(control(0)).toBe('SimpleAck');
         expect(read()).toContain('Real:21.5');
+        site.functions.RegisterCallbackReinitializeDevice(() => true);
+        const speaksAfter = [7, 1].map(reinitializedStateOfDevice => {
+            control(1);
+            expect(site.ask('reinitializeDevice', { reinitializedStateOfDevice })).toBe('SimpleAck');
+            return read() !== '';
+        });
+        expect(speaksAfter).toEqual([false, true]);
         expect(control(1, 'söme', 2)).toBe('SimpleAck');
         expect(read()).toBe('');
         site.after(120);

@@ -10,7 +10,7 @@ import type {
 } from '../Engine/Contracts';
 import { Callbacks, type Registrations } from './Callbacks';
 import { deviceFunctions } from './DeviceFunctions';
-import { findObject, NETWORK_PORT, type HostedDevice } from './Devices';
+import { enableCommunication, findObject, NETWORK_PORT, type HostedDevice } from './Devices';
 import { ipBroadcastAddress } from './PortProperties';
 import { PropertyReader } from './Reading';
 import { TooLong } from './Refusal';
@@ -107,8 +107,7 @@ class HostedRequests implements RequestServer {
     tick(): boolean {
         for (const device of this.devices.values()) {
             if (device.communicationReturns !== undefined && device.communicationReturns <= this.hosting.transport.elapsed()) {
-                device.communication = 'enabled';
-                device.communicationReturns = undefined;
+                enableCommunication(device);
             }
         }
         return this.hosting.subscriptions.tick();

@@ -3,7 +3,7 @@ import type { CharacterString } from '../../Codec/Primitives';
 import type { ValueOf } from '../../Codec/Type';
 import { confirmedServices, unconfirmedServices } from '../../Messages/Services';
 import type { CallbackName } from '../Callbacks';
-import type { Communication } from '../Devices';
+import { enableCommunication, type Communication } from '../Devices';
 import { localTime, secondsOf, type DateTime } from '../LocalTime';
 import { errorCodes, Refusal } from '../Refusal';
 import {
@@ -23,6 +23,7 @@ const { timeSynchronization, utcTimeSynchronization, unconfirmedTextMessage } = 
 const communications: readonly Communication[] = ['enabled', 'disabled', 'initiationDisabled'];
 
 const REINITIALIZED_STATES = 8;
+const isRestart = (state: number) => state <= 1;
 const isBackupOrRestore = (state: number) => state >= 2 && state <= 6;
 
 function passwordOctets(password: CharacterString | undefined): Buffer {
@@ -58,6 +59,8 @@ export const managementServices: ConfirmedService[] = [
         // No device is set up for backup and restore.
         if (isBackupOrRestore(state)) throw notSupported();
         requireConsent(hosting, 'ReinitializeDevice', [device.instance, state, passwordOctets(password)]);
+        // A device that was silenced speaks again once it has started (clause 16.1).
+        if (isRestart(state)) enableCommunication(device);
     }),
 
     confirmed(confirmedTextMessage, 19, (message, call, hosting) => {
