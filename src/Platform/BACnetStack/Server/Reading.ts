@@ -57,6 +57,8 @@ export function hasProperty(object: HostedObject, property: number): boolean {
 }
 
 export const PRIORITIES = 16;
+/** A whole array is read and written back in one go: a table that claims more has gone wrong. */
+const MOST_ELEMENTS = 65536;
 const NULL = encode(nothing, null);
 
 /** Reads what peers and notifications see of the hosted objects, wherever the value is kept. */
@@ -91,7 +93,8 @@ export class PropertyReader implements PropertySource {
 
     /** The size of an array that the system's table holds. */
     tableSize(object: HostedObject, property: number): number | undefined {
-        return this.callbacks.get('UnsignedInteger', object, property, 0);
+        const size = this.callbacks.get('UnsignedInteger', object, property, 0);
+        return size !== undefined && size <= MOST_ELEMENTS ? size : undefined;
     }
 
     /** One value or element of the system's table. */

@@ -158,7 +158,7 @@ describe('WriteProperty', () => {
     });
 
     it('writes an array whole or leaves it as it was', () => {
-        const states = () => site.table.table['19,1']![110];
+        const states = () => site.table.table['19,1']![110] as string[];
         expect(write(19, 110, texts('A', 'B'))).toBe('SimpleAck');
         expect(states()).toEqual(['A', 'B']);
         site.table.refusals.set('110/3', 37);
@@ -167,6 +167,8 @@ describe('WriteProperty', () => {
         site.table.refusals.set('110/0', 40);
         expect(write(19, 110, texts('X'))).toBe(refusal('property', 'writeAccessDenied'));
         expect(states()).toEqual(['A', 'B']);
+        states().length = 2 ** 31;
+        expect(write(19, 110, texts('X'))).toBe(refusal('property', 'unknownProperty'));
     });
 
     it('lets nothing but what a property can hold through to the setters', () => {
