@@ -62,16 +62,22 @@ describe('SubscribeCOV', () => {
     });
 
     it('is kept toward a subscriber that takes 50 octets, or refused when the value needs more', () => {
-        const subscribe = (monitoredObjectIdentifier: typeof room) => {
+        const subscribe = (monitoredObjectIdentifier: typeof room, more = {}) => {
             const header = { service: 5, invokeId: 1, segmentedResponseAccepted: false, maxSegments: 0, maxApdu: 0 };
-            const body = encode(confirmedServices.subscribeCov.request, { ...everyNotification, monitoredObjectIdentifier });
+            const body = encode(confirmedServices.subscribeCov.request, {
+                ...everyNotification,
+                monitoredObjectIdentifier,
+                ...more,
+            });
             const { octets } = frameWith({ kind: 'confirmedRequest', ...header }, body);
             site.wire.inject(site.device, octets, site.peer.address);
             return site.after(0.1);
         };
         expect(told(subscribe(room))).toEqual(['Real:21.5', 'BitString:b0000']);
         expect(told(change(room, PRESENT_VALUE, 30))).toEqual(['Real:30.0', 'BitString:b0000']);
-        expect(subscribe({ type: 40, instance: 1 })).toContain('ErrorCode:covSubscriptionFailed');
+        const text = { type: 40, instance: 1 };
+        expect(subscribe(text)).toContain('ErrorCode:covSubscriptionFailed');
+        expect(subscribe(text, { issueConfirmedNotifications: undefined })).toBe('SimpleAck');
     });
 
     it('ends after its lifetime, with the object, or with the device', () => {

@@ -14,11 +14,6 @@ const { subscribeCov, subscribeCovProperty, subscribeCovPropertyMultiple } = con
 /** All that a notification has around its first value, Status_Flags included, at most. */
 const overheads: Readonly<Record<Subscription['kind'], number>> = { object: 42, property: 42, multiple: 54 };
 
-/** The call with the room that its notifications have for a value. */
-function notifying(kind: Subscription['kind'], call: Call): Call {
-    return { ...call, room: call.room - overheads[kind] };
-}
-
 interface Terms {
     subscriberProcessIdentifier: number;
     issueConfirmedNotifications?: boolean | undefined;
@@ -31,6 +26,11 @@ function isCancellation({ issueConfirmedNotifications, lifetime }: Terms): boole
         throw new DecodeError('missingRequiredParameter', 'The subscription does not say how to notify.');
     }
     return issueConfirmedNotifications === undefined;
+}
+
+/** The call with the room that its notifications have for a value; after a cancellation there are none. */
+function notifying(kind: Subscription['kind'], request: Terms, call: Call): Call {
+    return { ...call, room: isCancellation(request) ? Infinity : call.room - overheads[kind] };
 }
 
 function change(kind: Subscription['kind'], request: Terms, watches: readonly Watch[], call: Call, hosting: Hosting): void {
@@ -79,7 +79,7 @@ function readable(watch: Watch, room: number, reader: PropertyReader): Watch {
 
 export const subscriptionServices: ConfirmedService[] = [
     confirmed(subscribeCov, 5, (request, asked, hosting) => {
-        const call = notifying('object', asked);
+        const call = notifying('object', request, asked);
         const object = requireObject(call.device, request.monitoredObjectIdentifier);
         if (!isSubscribable(object, properties.presentValue)) {
             throw new Refusal(errorCodes.optionalFunctionalityNotSupported, errorClasses.object);
@@ -89,7 +89,7 @@ export const subscriptionServices: ConfirmedService[] = [
     }),
 
     confirmed(subscribeCovProperty, 38, (request, asked, hosting) => {
-        const call = notifying('property', asked);
+        const call = notifying('property', request, asked);
         const { monitoredObjectIdentifier, monitoredPropertyIdentifier } = request;
         const watch = watchProperty(monitoredObjectIdentifier, monitoredPropertyIdentifier, request, call, hosting);
         change('property', request, [watch], call, hosting);
@@ -100,7 +100,7 @@ export const subscriptionServices: ConfirmedService[] = [
         subscribeCovPropertyMultiple,
         41,
         (request, asked, hosting) => {
-            const call = notifying('multiple', asked);
+            const call = notifying('multiple', request, asked);
             const watches = request.listOfCovSubscriptionSpecifications.flatMap(
                 ({ monitoredObjectIdentifier, listOfCovReferences }) =>
                     listOfCovReferences.map(reference =>
