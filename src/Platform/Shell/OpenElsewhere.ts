@@ -7,6 +7,11 @@ import { ShellError } from './ShellError';
 /** Openers report a failure at once, or run as long as what they have opened. */
 const FAILURE_LIMIT_MS = 2_000;
 const isWindows = process.platform === 'win32';
+/** The exit codes of xdg-open that a user can do something about. */
+const reasons: Record<number, string> = {
+    3: 'No program that could open it is installed.',
+    4: 'The program that should open it has failed.',
+};
 
 /** Starts a program without any shell in between; fails when it does. */
 async function start(command: string, options: string[]): Promise<void> {
@@ -15,7 +20,9 @@ async function start(command: string, options: string[]): Promise<void> {
     const ended = new Promise<string | undefined>(resolve => {
         child.once('error', error => resolve(error.message));
         // explorer.exe ends with 1 whatever it has done
-        child.once('exit', code => resolve(code === 0 || isWindows ? undefined : `${command} ended with code ${code}`));
+        child.once('exit', code =>
+            resolve(code === 0 || isWindows ? undefined : (reasons[Number(code)] ?? `${command} ended with code ${code}`)),
+        );
         setTimeout(resolve, FAILURE_LIMIT_MS, undefined).unref();
     });
     const failure = await ended;

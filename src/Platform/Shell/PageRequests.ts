@@ -44,6 +44,7 @@ export class PageRequests {
         const window = this.options.windowOf(frameId);
         if (resourceType === 'Document' && !this.isAllowed(request, window)) {
             await this.browser.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
+            if (window?.crashed) await window.load(); // the link of the browser's crash page has taken that page away
         } else if (new URL(address).pathname === syncPath) {
             await this.fulfill(request, await this.answerInvoke(request, window));
         } else if (address.startsWith(`${this.options.origin}/`)) {
