@@ -35,6 +35,7 @@ function run(libraries: Gtk, dialog: Widget, title: string, parent?: number): nu
     gtk.func('void gtk_window_set_title(void *, const char *)')(dialog, title);
     gtk.func('void gtk_window_set_position(void *, int)')(dialog, CENTER);
     if (parent) belongTo(libraries, dialog, parent);
+    else gtk.func('void gtk_window_set_keep_above(void *, bool)')(dialog, true); // the program's next window would cover it
     return gtk.func('int gtk_dialog_run(void *)')(dialog) as number;
 }
 

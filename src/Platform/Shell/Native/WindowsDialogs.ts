@@ -3,6 +3,8 @@ import type { FileRequest, MessageRequest } from './HostRequest';
 
 const messageIcons = { error: 0x10, question: 0x20, warning: 0x30, info: 0x40 };
 const TO_FOREGROUND = 0x10000;
+/** For a box without a parent: the program's next window would cover it. */
+const ABOVE_ALL = 0x40000;
 /** The system's boxes have fixed buttons: OK; OK and Cancel; Yes, No and Cancel. By number of buttons: the kind, and answer to index. */
 const boxes: Record<number, { type: number; answers: Record<number, number> }> = {
     1: { type: 0, answers: { 1: 0 } },
@@ -15,7 +17,8 @@ export function askMessage({ icon, title, text, buttons, parent = 0 }: MessageRe
     const show = koffi
         .load('user32.dll')
         .func('int __stdcall MessageBoxW(intptr_t, const char16_t *, const char16_t *, uint32_t)');
-    return answers[show(parent, text, title, messageIcons[icon] | type | TO_FOREGROUND) as number] ?? -1;
+    const place = parent ? TO_FOREGROUND : TO_FOREGROUND | ABOVE_ALL;
+    return answers[show(parent, text, title, messageIcons[icon] | type | place) as number] ?? -1;
 }
 
 const options = {
