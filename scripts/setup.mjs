@@ -65,10 +65,12 @@ const testTools = [
     { has: () => onPath('socat'), package: 'socat', name: 'socat' },
 ];
 
+/** Whether the windows have nowhere to go. */
+export const needsDisplay = () => isLinux && ['DISPLAY', 'WAYLAND_DISPLAY', 'SHELL_HEADLESS'].every(name => !process.env[name]);
+
 export function installTools({ forTests = false } = {}) {
     if (!isLinux) return; // on Windows Edge is part of the system, and the shell says what is missing
-    const needsDisplay = !process.env.DISPLAY && process.env.SHELL_HEADLESS === undefined;
-    const wanted = [...startTools, ...(forTests ? testTools : needsDisplay ? testTools.slice(0, 1) : [])];
+    const wanted = [...startTools, ...(forTests ? testTools : needsDisplay() ? testTools.slice(0, 1) : [])];
     const missing = wanted.filter(tool => !tool.has());
     if (missing.length === 0) return;
     const names = missing.map(tool => tool.name).join(', ');

@@ -1,7 +1,7 @@
 // npm start: sets up what is missing, builds what is stale and runs the program.
 import { spawn } from 'node:child_process';
 import { join } from 'node:path';
-import { fail, installPackages, installTools, onPath, root } from './setup.mjs';
+import { fail, installPackages, installTools, needsDisplay, onPath, root } from './setup.mjs';
 import { startDisplay } from './display.mjs';
 
 installPackages();
@@ -11,7 +11,7 @@ if (isStale()) await buildAll();
 
 const env = { ...process.env };
 let display;
-if (process.platform === 'linux' && !env.DISPLAY && env.SHELL_HEADLESS === undefined) {
+if (needsDisplay()) {
     if (!onPath('Xvfb')) fail('There is no display, and Xvfb for a virtual one is not installed.');
     process.stdout.write('There is no display: the program runs on a virtual one.\n');
     display = await startDisplay();

@@ -12,7 +12,7 @@ type Gtk = ReturnType<typeof openGtk>;
 type Widget = unknown;
 
 function openGtk() {
-    process.env.GDK_BACKEND = 'x11'; // as the browser: only then can the dialog belong to its window
+    if (process.env.DISPLAY) process.env.GDK_BACKEND = 'x11'; // as the browser: only then can the dialog belong to its window
     const gtk = koffi.load('libgtk-3.so.0');
     const gdk = koffi.load('libgdk-3.so.0');
     if (!gtk.func('bool gtk_init_check(void *, void *)')(null, null)) throw new Error('there is no display');
