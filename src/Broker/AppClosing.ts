@@ -14,6 +14,7 @@ const steps = [
         answer: BrokerNames.EVENT_BACNET_CLIENT_APP_CLOSED,
         limitVariable: 'BROKER_BACKEND_CLOSE_ACK_TIMEOUT_MS',
         defaultLimitMs: 6000,
+        gone: 'Backend window already destroyed during AppClosing',
     },
     {
         label: 'frontend',
@@ -22,6 +23,7 @@ const steps = [
         answer: BrokerNames.EVENT_FRONTEND_APP_CLOSED,
         limitVariable: 'BROKER_FRONTEND_CLOSE_ACK_TIMEOUT_MS',
         defaultLimitMs: 3000,
+        gone: 'Frontend window already destroyed during AppClosing',
     },
 ] as const;
 
@@ -45,7 +47,7 @@ export async function CloseWindows(channels: ChannelEndpoint, windows: BrokerWin
         const elapsedMs = Math.round(performance.now() - startedAt);
         if (kind === 'answered') logger.debug(`${label}:AppClosed called elapsedMs=${elapsedMs}`);
         else if (kind === 'timeout') logger.warn(`${label}:AppClosed timeout after ${limitMs}ms`);
-        else logger.warn(`${label}: window already destroyed during AppClosing`);
+        else logger.warn(step.gone);
         results.push(`${label} ${outcomes[kind]}`);
     }
     return results;
