@@ -84,6 +84,7 @@ export class Windows {
         const window = await this.createWorker('frontend', settings, options => shell.createWindow(options));
         state.windows.frontend = window;
         if (IS_DEV) void LoadDevServerURL('frontend', window, FRONTEND_DEV_SERVER_URL);
+        else logger.debug(`Loading frontend from ${frontendSettings.page}`);
         window.on('closeRequested', request => {
             request.refuse();
             logger.debug('Frontend window on close');
