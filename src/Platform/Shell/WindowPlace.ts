@@ -77,7 +77,8 @@ export class WindowPlace {
         } else {
             const { x, y, width, height } = await this.bounds();
             const ratio = await this.parts.pixelRatio();
-            native.show(handle, { x: Math.round(x * ratio), y: Math.round(y * ratio), width, height }, focus);
+            const place = { x: Math.round(x * ratio), y: Math.round(y * ratio), width, height };
+            native.show(handle, place, { focus, maximized: this.wantsMaximized });
         }
         this.visible = true;
         this.minimized = false;
@@ -96,7 +97,7 @@ export class WindowPlace {
             const { x, y, width, height, maximized, minimized } = await this.bounds();
             if (!maximized && !minimized) this.wanted = { x, y, width, height };
             this.wantsMaximized = maximized;
-            native.hide(handle);
+            await native.hide(handle);
         } else {
             await this.setState('minimized');
         }

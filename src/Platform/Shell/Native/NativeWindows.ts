@@ -14,9 +14,10 @@ export interface NativeWindows {
     readonly canHide: boolean;
     /** Catches the browser's next new window and keeps it from being seen until `show`. */
     catchNext(browserProcess: number): CaughtWindow;
-    hide(window: NativeHandle): void;
+    /** Done when the window may be shown again. */
+    hide(window: NativeHandle): Promise<void>;
     /** The place counts at the first time only, in real pixels. */
-    show(window: NativeHandle, place: Rectangle, focus: boolean): void;
+    show(window: NativeHandle, place: Rectangle, how: { focus: boolean; maximized: boolean }): void;
     raise(window: NativeHandle): void;
     focus(window: NativeHandle): void;
     setFrameless(window: NativeHandle): void;
@@ -27,7 +28,7 @@ export interface NativeWindows {
 const noNativeWindows: NativeWindows = {
     canHide: false,
     catchNext: () => ({ handle: Promise.resolve(undefined), cancel: () => undefined }),
-    hide: () => undefined,
+    hide: () => Promise.resolve(),
     show: () => undefined,
     raise: () => undefined,
     focus: () => undefined,

@@ -55,8 +55,10 @@ export function openWindowsWindows(): NativeWindows {
     return {
         canHide: true,
         catchNext,
-        hide: window => void showWindow(window, commands.hide),
-        show(window, _place, focus) {
+        async hide(window) {
+            showWindow(window, commands.hide);
+        },
+        show(window, _place, { focus }) {
             showWindow(window, focus ? commands.show : commands.showWithoutFocus);
             if (focus) setForeground(window);
         },

@@ -18,6 +18,8 @@ const readProperty = (client: X11Client, window: NativeHandle, name: number): Pr
 /** Some window managers put a window that is shown without focus below the active one. */
 const RAISE_AFTER_MS = 100;
 const ABOVE = 0;
+const WITHDRAWN = 0;
+const WITHDRAWAL_LIMIT_MS = 1_000;
 
 /** Window control over the X protocol itself; the browser runs as an X client too. */
 export async function openX11Windows(): Promise<NativeWindows> {
@@ -25,9 +27,14 @@ export async function openX11Windows(): Promise<NativeWindows> {
     const { client } = display;
     const root = display.screen[0]!.root;
     client.on('error', () => undefined); // a window that is gone already is no fault
-    const [activeWindow, userTime, motifHints, processId] = (await Promise.all(
-        ['_NET_ACTIVE_WINDOW', '_NET_WM_USER_TIME', '_MOTIF_WM_HINTS', '_NET_WM_PID'].map(name => internAtom(client, name)),
-    )) as [number, number, number, number];
+    const atomOf = (name: string) => internAtom(client, name);
+    const activeWindow = await atomOf('_NET_ACTIVE_WINDOW');
+    const userTime = await atomOf('_NET_WM_USER_TIME');
+    const motifHints = await atomOf('_MOTIF_WM_HINTS');
+    const processId = await atomOf('_NET_WM_PID');
+    const managedState = await atomOf('WM_STATE');
+    const windowState = await atomOf('_NET_WM_STATE');
+    const maximizedStates = [await atomOf('_NET_WM_STATE_MAXIMIZED_VERT'), await atomOf('_NET_WM_STATE_MAXIMIZED_HORZ')];
     const managerMask = x11.eventMask.SubstructureNotify | x11.eventMask.SubstructureRedirect;
 
     // Never mapped: a window moved into it exists, draws and runs, and no window manager hears of it.
@@ -82,6 +89,11 @@ export async function openX11Windows(): Promise<NativeWindows> {
         return { handle, cancel: () => cancel() };
     }
 
+    const isManaged = async (window: NativeHandle) => {
+        const state = await readProperty(client, window, managedState);
+        return state !== undefined && state.length >= 4 && state.readUInt32LE(0) !== WITHDRAWN;
+    };
+
     let closed = false;
     const raise = (window: NativeHandle) => void (closed || client.ConfigureWindow(window, { stackMode: ABOVE }));
     const focus = (window: NativeHandle) => client.SendClientMessage(root, window, activeWindow, 32, [2, 0, 0, 0, 0]);
@@ -91,7 +103,7 @@ export async function openX11Windows(): Promise<NativeWindows> {
         catchNext,
         raise,
         focus,
-        hide(window) {
+        async hide(window) {
             client.UnmapWindow(window);
             // A minimised window is unmapped already: only this tells the window manager that it is to go (ICCCM 4.1.4).
             client.SendEvent(root, 0, managerMask, {
@@ -101,8 +113,11 @@ export async function openX11Windows(): Promise<NativeWindows> {
                 wid: window,
                 fromConfigure: false,
             });
+            // Shown again earlier, it would lose the state that it gets then to the window manager's clearing up.
+            const end = Date.now() + WITHDRAWAL_LIMIT_MS;
+            while (!closed && Date.now() < end && (await isManaged(window))) await delay(5);
         },
-        show(window, place, withFocus) {
+        show(window, place, { focus: withFocus, maximized }) {
             if (sheltered.delete(window)) {
                 client.UnmapWindow(window);
                 client.ReparentWindow(window, root, place.x, place.y);
@@ -110,6 +125,8 @@ export async function openX11Windows(): Promise<NativeWindows> {
             // a time of 0 asks for a window without the focus
             if (withFocus) client.DeleteProperty(window, userTime);
             else client.ChangeProperty(0, window, userTime, client.atoms.CARDINAL!, 32, [0]);
+            // The browser's own request would be lost while the window manager has yet to take the window in.
+            if (maximized) client.ChangeProperty(0, window, windowState, client.atoms.ATOM!, 32, maximizedStates);
             client.MapWindow(window);
             if (withFocus) focus(window);
             else setTimeout(() => raise(window), RAISE_AFTER_MS);
