@@ -3,8 +3,13 @@ import { utf8 } from '../Codec/CharacterSets';
 import { judge } from '../testing/Judge';
 import { DEVICE_INSTANCE, Site } from './testing/Site';
 
-const slots = (held: Record<number, number>) =>
+const slots = (held: Record<number, unknown>) =>
     Array.from({ length: 16 }, (_, at) => ({ isNull: !(at + 1 in held), value: held[at + 1] ?? 0 }));
+
+const dateTime = (day: number) => [
+    [126, 9, day, 255],
+    [14, 30, 5, 0],
+];
 
 function site(): Site {
     return new Site({
@@ -13,13 +18,8 @@ function site(): Site {
         '1,1': { 77: 'Valve', 87: slots({ 8: 5.5, 10: 7 }), 104: 1 },
         '4,1': { 77: 'Fan', 87: slots({}), 104: 1 },
         '19,1': { 77: 'Mode', 85: 2, 74: 3, 110: ['Off', 'On', 'Auto'] },
-        '44,1': {
-            77: 'Due',
-            85: [
-                [126, 9, 17, 4],
-                [14, 30, 5, 0],
-            ],
-        },
+        '44,1': { 77: 'Due', 85: dateTime(17) },
+        '44,2': { 77: 'Start', 85: dateTime(1), 87: slots({ 8: dateTime(17) }), 104: dateTime(2) },
         '12,1': { 77: 'Loop', 60: [1, 1, 85], 109: null, 108: 20 },
         '23,1': { 77: 'Meter', 187: 0.5 },
         '29,1': {
@@ -53,8 +53,9 @@ describe('ReadProperty', () => {
             1,
             85,
             undefined,
-            'DateTime:{Date:September, 17, 2026, Thursday,Time:14:30:05.00}',
+            'DateTime:{Date:September, 17, 2026, Any,Time:14:30:05.00}',
         ],
+        ['one that is commanded', 44, 2, 85, undefined, 'DateTime:{Date:September, 17, 2026, Any,Time:14:30:05.00}'],
         [
             'a reference',
             12,
@@ -146,7 +147,7 @@ describe('a hosted device', () => {
                 'SegmentationSupported:segmentedReceive,VendorId:999}',
         );
         expect(read(76, 1)).toContain('device, 77');
-        expect(read(76, 0)).toContain('UnsignedInteger:10');
+        expect(read(76, 0)).toContain('UnsignedInteger:11');
         expect(read(97)).toContain('BitString:b00000100000010000000000000000000011000100000000000');
         const renumbered = read(155);
         expect(asked.functions.UpdateValue(77, 2, 1, 77)).toBe(true);

@@ -100,8 +100,8 @@ export class PropertyReader implements PropertySource {
     /** One value or element of the system's table. */
     tableValue(object: HostedObject, property: number, datatype: TableDatatype, index?: ArrayIndex): Uint8Array | undefined {
         if (datatype === 'DateTime') {
-            const date = this.callbacks.get('Date', object, property);
-            const time = date && this.callbacks.get('Time', object, property);
+            const date = this.callbacks.get('Date', object, property, index);
+            const time = date && this.callbacks.get('Time', object, property, index);
             return time && encode(dateTime, { date, time });
         }
         const value = this.callbacks.get(datatype, object, property, index);
@@ -140,7 +140,12 @@ export class PropertyReader implements PropertySource {
             const relinquished = this.callbacks.get('Bool', object, properties.priorityArray, priority);
             // Without slots the object isn't commandable, whatever its type.
             if (relinquished === undefined) return undefined;
-            if (!relinquished) return isPriority ? encode(unsigned, priority) : this.slotValue(object, priority);
+            if (relinquished) continue;
+            if (isPriority) return encode(unsigned, priority);
+            const value = this.slotValue(object, priority);
+            // The table's own Present_Value is not in force.
+            if (!value) throw new Refusal(errorCodes.unknownProperty);
+            return value;
         }
         return isPriority ? NULL : this.read(object, properties.relinquishDefault);
     }

@@ -3,7 +3,7 @@ import type { HostedFunctions } from '../index';
 /** A slot of a Priority_Array. */
 interface Slot {
     isNull: boolean;
-    value: number;
+    value: Stored;
 }
 
 type Stored = unknown;
@@ -90,7 +90,7 @@ export class HostedTable {
             if (stored === undefined) return false;
             if (property === PRIORITY_ARRAY) {
                 const { isNull, value } = stored as Slot;
-                return this.write(name, areas, name === 'Bool' ? isNull : value);
+                stored = name === 'Bool' ? isNull : value;
             }
         }
         const isDateTime = Array.isArray(stored) && Array.isArray(stored[0]) && name in halves;
