@@ -3,7 +3,7 @@ import type { Address, Answer, Segmentation } from './Contracts';
 import { InvokeIds } from './InvokeIds';
 import { linkLimits, sent, type Outgoing } from './Outgoing';
 import { peerKey } from './Routes';
-import { abortReasons, patience, SegmentCollector } from './SegmentCollector';
+import { abortReasons, SegmentCollector } from './SegmentCollector';
 
 /** APDU_Timeout and Number_Of_APDU_Retries of what the layer starts by itself. */
 const APDU_TIMEOUT = 10;
@@ -19,8 +19,6 @@ interface OpenRequest {
     invokeId: number;
     service: number;
     collector?: SegmentCollector;
-    /** When the last segment came. */
-    heard: number;
     /** Only what the layer started by itself is repeated. */
     own?: { body: Uint8Array; retriesLeft: number; due: number; done: (outcome: Outcome) => void };
 }
@@ -33,7 +31,7 @@ export class Client {
 
     constructor(
         private readonly outgoing: Outgoing,
-        private readonly segmentation: () => Segmentation,
+        private readonly segmentation: () => Segmentation | undefined,
         private readonly elapsed: () => number,
     ) {}
 
@@ -64,11 +62,10 @@ export class Client {
         const now = this.elapsed();
         this.ids.expire(now);
         for (const request of this.own) {
-            const { own, to, invokeId, service, collector, heard } = request;
+            const { own, to, invokeId, service, collector } = request;
             if (!own || own.due > now) continue;
-            const givenUp = heard + patience(this.segmentation());
-            if (collector && now < givenUp) {
-                own.due = givenUp;
+            if (collector && now < collector.givenUp) {
+                own.due = collector.givenUp;
                 continue;
             }
             delete request.collector;
@@ -88,7 +85,7 @@ export class Client {
 
     private open(to: Address, service: number, body: Uint8Array): OpenRequest | undefined {
         const peer = peerKey(to);
-        const request: OpenRequest = { to, service, invokeId: 0, heard: 0 };
+        const request: OpenRequest = { to, service, invokeId: 0 };
         const invokeId = this.ids.take(peer, request, this.elapsed());
         if (invokeId === undefined) return undefined;
         request.invokeId = invokeId;
@@ -101,13 +98,13 @@ export class Client {
     }
 
     private transmit(to: Address, invokeId: number, service: number, body: Uint8Array): boolean {
-        const { accepted, maxSegments } = this.segmentation();
+        const segmentation = this.segmentation();
         const header: ApduHeader = {
             kind: 'confirmedRequest',
             invokeId,
             service,
-            segmentedResponseAccepted: accepted,
-            maxSegments: accepted ? maxSegmentCounts.findLastIndex(count => count <= maxSegments) : 0,
+            segmentedResponseAccepted: segmentation !== undefined,
+            maxSegments: segmentation ? maxSegmentCounts.findLastIndex(count => count <= segmentation.maxSegments) : 0,
             maxApdu: maxApduOctets.indexOf(linkLimits[to.port].apdu),
         };
         return sent(() => this.outgoing.sendApdu(to, header, body, { expectingReply: true }));
@@ -122,18 +119,17 @@ export class Client {
         request?: OpenRequest,
     ): void {
         const key = `${peerKey(from)}#${invokeId}`;
-        const segmentation = this.segmentation();
         const now = this.elapsed();
         if (request) {
             if (request.service !== service) return;
-            if (!segmentation.accepted) return this.abort(from, request, abortReasons.segmentationNotSupported);
-            if (now > request.heard + patience(segmentation)) delete request.collector;
-            request.heard = now;
+            const segmentation = this.segmentation();
+            if (!segmentation) return this.abort(from, request, abortReasons.segmentationNotSupported);
+            if (request.collector && now > request.collector.givenUp) delete request.collector;
             request.collector ??= new SegmentCollector(segmentation);
         }
         const collector = request?.collector ?? this.finished.get(key);
         if (!collector) return;
-        const { ack, whole, abort } = collector.add(segment, part);
+        const { ack, whole, abort } = collector.add(segment, part, now);
         if (ack) this.outgoing.sendApdu(from, { kind: 'segmentAck', invokeId, server: false, ...ack }, new Uint8Array());
         if (!request) return;
         if (abort !== undefined) return this.abort(from, request, abort);

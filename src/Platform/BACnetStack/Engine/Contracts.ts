@@ -26,12 +26,9 @@ export interface IncomingRequest {
     /** The service's parameters as on the wire. */
     body: Uint8Array;
     from: Address;
-    /** Whether it came to several nodes at once. */
-    broadcast: boolean;
 }
 
 export interface IncomingConfirmedRequest extends IncomingRequest {
-    invokeId: number;
     /** Octets of the largest answer that fits one unsegmented APDU for this asker and link, header included. */
     maxApdu: number;
 }
@@ -53,12 +50,11 @@ export interface RequestServer {
     take(request: IncomingRequest): void;
     /** Everything timed; true when it did work. */
     tick(): boolean;
-    /** Whether segments may be accepted, and what our confirmed requests may announce. */
-    segmentation(): Segmentation;
+    /** The segmented messages that are accepted, which our confirmed requests announce too. Undefined: none. */
+    segmentation(): Segmentation | undefined;
 }
 
 export interface Segmentation {
-    accepted: boolean;
     maxSegments: number;
     windowSize: number;
     timeoutMs: number;
@@ -76,10 +72,6 @@ export interface Transport {
      * `done` is called from a later tick, never from inside this call.
      */
     startConfirmed(to: Address, service: number, body: Uint8Array, done: (answer: Answer | { kind: 'timeout' }) => void): boolean;
-    /** All nodes of a network: 0 those of the link itself, 65535 all there are. */
-    broadcastAddress(port: LinkPort, network: number): Address;
-    /** One node by its network and address alone, through the router that is known for it, else as a broadcast of the link. */
-    nodeAddress(port: LinkPort, network: number, address: Uint8Array): Address;
     log(text: string, level: 'error' | 'info'): void;
 }
 

@@ -3,7 +3,7 @@ import { describe, expect, it } from 'vitest';
 import { HUB, Wire, type Faults, type Node } from '../testing/Wire';
 import { SegmentingPeer } from '../testing/SegmentingPeer';
 import { readFrame } from '../Frame/Frame';
-import type { Address, Answer, HostedValues, IncomingConfirmedRequest, IncomingRequest, LinkPort } from './Contracts';
+import type { Address, Answer, HostedValues, IncomingConfirmedRequest, IncomingRequest } from './Contracts';
 import { Engine } from './Engine';
 import { engineFunctions } from './Functions';
 import { MAX_SEGMENTED_REQUESTS } from './Responder';
@@ -34,7 +34,7 @@ class Station {
                 },
                 take: request => this.told.push(request),
                 tick: () => false,
-                segmentation: () => ({ accepted, maxSegments: 32, windowSize: 16, timeoutMs: 5000 }),
+                segmentation: () => (accepted ? { maxSegments: 32, windowSize: 16, timeoutMs: 5000 } : undefined),
             },
         });
     }
@@ -273,20 +273,31 @@ describe('links', () => {
     it('name the sender that an answer reaches', () => {
         const wire = new Wire();
         const [, server, , node] = stations(wire);
-        const seen = (port: LinkPort, hex: string) => {
-            wire.inject(node, octets(hex), port === 56 ? here : octets('05'));
+        const seen = (hex: string) => {
+            wire.inject(node, octets(hex), here);
             wire.run(0);
-            const { from, broadcast } = server.told.pop()!;
-            return [text(from.connection), from.network, text(from.address), broadcast];
+            const from = server.told.pop()?.from;
+            return from && [text(from.connection), from.network, text(from.address)];
         };
-        expect(seen(56, '810a0008 0100 1008')).toEqual([text(here), 0, '', false]);
-        expect(seen(56, '810b000c 0120 ffff00 ff 1008')).toEqual([text(here), 0, '', true]);
-        expect(seen(56, '8104000e c0000209bac0 0100 1008')).toEqual(['c0000209bac0', 0, '', true]);
-        expect(seen(56, '810a000c 0108 000501 07 1008')).toEqual([text(here), 5, '07', false]);
-        wire.inject(node, octets('810a000c 0120 000500 ff 1008'), here);
-        wire.inject(node, octets('810a0009 0100 1008'), here);
-        wire.run(0);
-        expect(server.told).toEqual([]);
+        expect(seen('810a0008 0100 1008')).toEqual([text(here), 0, '']);
+        expect(seen('810b000c 0120 ffff00 ff 1008')).toEqual([text(here), 0, '']);
+        expect(seen('8104000e c0000209bac0 0100 1008')).toEqual(['c0000209bac0', 0, '']);
+        expect(seen('810a000c 0108 000501 07 1008')).toEqual([text(here), 5, '07']);
+        expect(seen('810a000c 0120 000500 ff 1008')).toBeUndefined();
+        expect(seen('810a0009 0100 1008')).toBeUndefined();
+    });
+
+    it('answer no confirmed request that came to several nodes at once', () => {
+        const wire = new Wire();
+        const [, server, , node] = stations(wire);
+        const answered = ['810a000a 0104', '810b000a 0104', '810a000e 0124 ffff00 ff', '81040010 c0000209bac0 0104'].map(
+            (headers, invokeId) => {
+                wire.inject(node, Buffer.concat([octets(headers), Uint8Array.of(0, 5, invokeId, 12)]), here);
+                wire.run(0);
+                return server.asked.splice(0).length > 0;
+            },
+        );
+        expect(answered).toEqual([true, false, false, false]);
     });
 
     it('may send anything: a tick never throws, and work ends', () => {

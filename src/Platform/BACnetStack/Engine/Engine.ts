@@ -22,7 +22,7 @@ const noRequests: RequestServer = {
     answer: () => undefined,
     take: () => undefined,
     tick: () => false,
-    segmentation: () => ({ accepted: false, maxSegments: 0, windowSize: 1, timeoutMs: 5000 }),
+    segmentation: () => undefined,
 };
 const noValues: HostedValues = { iAm: () => undefined, value: () => undefined, ipBroadcast: () => undefined };
 
@@ -40,8 +40,6 @@ export class Engine implements Outbox, Transport {
         () => this.links.elapsed(),
     );
     private readonly responder = new Responder(this.outgoing, this.links, () => this.requests);
-    /** The hub connection that carried a frame last. */
-    private hub = none;
     private ticking = false;
     /** What the next tick looks at first, so that a flood of frames holds up no timer. */
     private turn = 0;
@@ -109,17 +107,6 @@ export class Engine implements Outbox, Transport {
         return sent(() => this.links.send(56, writeBvll(name, content), connection, false));
     }
 
-    broadcastAddress(port: LinkPort, network: number): Address {
-        return { port, connection: port === 57 ? this.hub : none, network, address: none, broadcast: true };
-    }
-
-    nodeAddress(port: LinkPort, network: number, address: Uint8Array): Address {
-        if (network === 0 && port !== 57) return { port, connection: address, network, address: none, broadcast: false };
-        const router = network === 0 ? undefined : this.routes.find(port, network);
-        const connection = port === 57 ? this.hub : (router?.connection ?? none);
-        return { port, connection, network, address, broadcast: port !== 57 && !router };
-    }
-
     private receive(): boolean {
         const delivered = this.links.receive();
         if (!delivered) return false;
@@ -127,7 +114,6 @@ export class Engine implements Outbox, Transport {
         const sender = frame && linkSender(delivered, frame);
         if (!sender || !frame.npdu || !frame.body) return true;
         const { source, destination, messageType } = frame.npdu;
-        if (sender.port === 57) this.hub = sender.connection;
         const from = source ? { ...sender, network: source.network, address: new Uint8Array(source.address) } : sender;
         if (source) {
             if (source.address.length === 0 || source.network === 0 || source.network === GLOBAL_BROADCAST) return true;
@@ -144,7 +130,7 @@ export class Engine implements Outbox, Transport {
     private dispatch(from: Address, apdu: ApduHeader, body: Uint8Array, broadcast: boolean): void {
         switch (apdu.kind) {
             case 'unconfirmedRequest':
-                this.requests.take({ service: apdu.service, body, from, broadcast });
+                this.requests.take({ service: apdu.service, body, from });
                 break;
             case 'confirmedRequest':
                 // Clause 5.4.5.1: one that came to several nodes is nobody's.

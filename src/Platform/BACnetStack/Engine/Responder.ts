@@ -4,7 +4,7 @@ import type { Address, Answer, RequestServer } from './Contracts';
 import type { Links } from './Links';
 import { linkLimits, type Outgoing } from './Outgoing';
 import { peerKey } from './Routes';
-import { abortReasons, patience, SegmentCollector, type SegmentAck } from './SegmentCollector';
+import { abortReasons, SegmentCollector, type SegmentAck } from './SegmentCollector';
 
 type Request = Extract<ApduHeader, { kind: 'confirmedRequest' }>;
 
@@ -36,7 +36,6 @@ interface KeptAnswer {
 interface Collecting {
     collector: SegmentCollector;
     first: Uint8Array;
-    heard: number;
 }
 
 /** Confirmed requests of peers, up to our answer. */
@@ -82,10 +81,10 @@ export class Responder {
         this.reply(from, request, answer);
     }
 
-    private carryOut(from: Address, { invokeId, service, maxApdu }: Request, body: Uint8Array): Answer | undefined {
+    private carryOut(from: Address, { service, maxApdu }: Request, body: Uint8Array): Answer | undefined {
         const limit = linkLimits[from.port].apdu;
         const longest = Math.min(limit, maxApduOctets[maxApdu] ?? limit);
-        return this.server().answer({ service, body, from, broadcast: false, invokeId, maxApdu: longest });
+        return this.server().answer({ service, body, from, maxApdu: longest });
     }
 
     private collect(from: Address, request: Request, segment: Segment, part: Uint8Array): void {
@@ -93,23 +92,22 @@ export class Responder {
         const key = keyOf(from, invokeId);
         const segmentation = this.server().segmentation();
         const now = this.links.elapsed();
-        if (!segmentation.accepted) return this.abort(from, invokeId, abortReasons.segmentationNotSupported);
-        for (const [other, { heard }] of this.collecting) {
-            if (now > heard + patience(segmentation)) this.collecting.delete(other);
+        if (!segmentation) return this.abort(from, invokeId, abortReasons.segmentationNotSupported);
+        for (const [other, { collector }] of this.collecting) {
+            if (now > collector.givenUp) this.collecting.delete(other);
         }
         let known = this.collecting.get(key);
         if (segment.sequenceNumber === 0) {
             // Another first segment is another request, unless the network has doubled it.
             if (known && Buffer.compare(known.first, part) !== 0) known = undefined;
-            known ??= { collector: new SegmentCollector(segmentation), first: part, heard: now };
+            known ??= { collector: new SegmentCollector(segmentation), first: part };
         }
         if (!known) return this.repeat(from, request, segment, part);
         if (!this.collecting.has(key) && this.collecting.size >= MAX_SEGMENTED_REQUESTS) {
             return this.abort(from, invokeId, abortReasons.outOfResources);
         }
-        known.heard = now;
         this.collecting.set(key, known);
-        const { ack, whole, abort } = known.collector.add(segment, part);
+        const { ack, whole, abort } = known.collector.add(segment, part, now);
         if (ack) this.acknowledge(from, invokeId, ack);
         if (whole || abort !== undefined) this.collecting.delete(key);
         if (whole) this.answer(from, request, whole, known.collector);
@@ -119,7 +117,7 @@ export class Responder {
     /** The last segments of a request that is answered already: our Segment-ACK and the answer were lost. */
     private repeat(from: Address, request: Request, segment: Segment, part: Uint8Array): void {
         const known = this.kept.get(keyOf(from, request.invokeId));
-        const { ack } = known?.collector?.add(segment, part) ?? {};
+        const { ack } = known?.collector?.add(segment, part, this.links.elapsed()) ?? {};
         if (!known || !ack) return;
         this.acknowledge(from, request.invokeId, ack);
         this.reply(from, request, known.answer);

@@ -11,18 +11,13 @@ export const abortReasons = {
 
 const LARGEST_WINDOW = 127;
 
-/** Seconds without a new segment after which its sender has given up (clause 5.4.4.4). */
-export function patience({ timeoutMs }: Segmentation): number {
-    return (4 * timeoutMs) / 1000;
-}
-
 export interface SegmentAck {
     negative: boolean;
     sequenceNumber: number;
     windowSize: number;
 }
 
-export interface Progress {
+interface Progress {
     /** What the sender must hear now. */
     ack?: SegmentAck;
     /** The whole message, once its last segment is in. */
@@ -36,6 +31,8 @@ export interface Progress {
  * on answering for a message that is whole already, since its last Segment-ACK may have been lost.
  */
 export class SegmentCollector {
+    /** When its sender has given up, unless another segment comes (clause 5.4.4.4). */
+    givenUp = Infinity;
     /** By sequence number; the limit on segments is far below 256, so the numbers never wrap. */
     private parts: (Uint8Array | undefined)[] = [];
     /** All segments below have come. */
@@ -48,9 +45,10 @@ export class SegmentCollector {
     private gapTold = -1;
     private repeats = 0;
 
-    constructor(private readonly limits: Pick<Segmentation, 'maxSegments' | 'windowSize'>) {}
+    constructor(private readonly limits: Segmentation) {}
 
-    add({ sequenceNumber, moreFollows, proposedWindowSize }: Segment, part: Uint8Array): Progress {
+    add({ sequenceNumber, moreFollows, proposedWindowSize }: Segment, part: Uint8Array, now: number): Progress {
+        this.givenUp = now + (4 * this.limits.timeoutMs) / 1000;
         if (sequenceNumber >= this.limits.maxSegments) return { abort: abortReasons.bufferOverflow };
         if (sequenceNumber < this.next || this.next > this.last) return this.repeat(sequenceNumber);
         if (sequenceNumber === 0) {

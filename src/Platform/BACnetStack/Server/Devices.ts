@@ -1,6 +1,6 @@
 import { HIGHEST_INSTANCE, HIGHEST_OBJECT_TYPE, objectIdentifier, type ObjectIdentifier } from '../Codec/Primitives';
 import { encode } from '../Codec/Type';
-import type { LinkPort } from '../Engine/Contracts';
+import type { LinkPort, Segmentation } from '../Engine/Contracts';
 import type { Callbacks } from './Callbacks';
 
 /** The octets of a value as on the wire, element by element when it is an array or a list. */
@@ -40,12 +40,6 @@ export interface HostedFile {
     isArchived: boolean;
     /** Seconds since 1970-01-01 UTC of the last write through the layer. */
     modified: number | undefined;
-}
-
-export interface Segmentation {
-    maxSegments: number;
-    timeoutMs: number;
-    windowSize: number;
 }
 
 /** What DeviceCommunicationControl leaves a device: everything, all but requests of its own, or nothing. */

@@ -115,8 +115,7 @@ class HostedRequests implements RequestServer {
 
     segmentation(): ReturnType<RequestServer['segmentation']> {
         const [device] = this.devices.values();
-        const { maxSegments = 1, windowSize = 1, timeoutMs = 5000 } = device?.segmentation ?? {};
-        return { accepted: device?.segmentation !== undefined, maxSegments, windowSize, timeoutMs };
+        return device?.segmentation;
     }
 
     /** The one device that has the link's own address. */

@@ -46,7 +46,7 @@ export class Site {
                 answer: () => (this.isAcknowledging ? { kind: 'simple' } : undefined),
                 take: () => undefined,
                 tick: () => false,
-                segmentation: () => ({ accepted: false, maxSegments: 1, windowSize: 1, timeoutMs: 5000 }),
+                segmentation: () => undefined,
             },
         });
         this.functions.AddDevice(DEVICE_INSTANCE);
