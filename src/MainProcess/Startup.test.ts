@@ -82,6 +82,11 @@ describe('the start', () => {
         expect(textOfBox()).toContain('Window: frontend\nError: missing (-6)\nURL/File: index.html\n');
         expect([state.hasFailed, exit.mock.calls.length]).toEqual([true, 0]);
 
+        const crashed = setUp();
+        await crashed.startup.Start();
+        crashed.shell.window('frontend').crash();
+        expect(crashed.textOfBox()).toContain("Window: frontend\nError: The window's process has ended: crashed (11)\n");
+
         const later = setUp();
         await later.startup.Start();
         ['bacnet-client', 'frontend-window'].forEach(later.report);

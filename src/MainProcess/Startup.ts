@@ -15,12 +15,12 @@ export const STARTUP_WINDOW_READY_TIMEOUT_MS = 60_000;
 const PAGE_STATE_LIMIT_MS = 3_000;
 
 /** The windows that the start waits for: the name each reports ready with, and the window's own. */
-const READY_WINDOW_TO_WORKER: Record<string, string> = {
-    'bacnet-client': 'bacnetClient',
-    'frontend-window': 'frontend',
-};
-const WINDOW_LIST = Object.keys(READY_WINDOW_TO_WORKER).sort();
-const STARTUP_REQUIRED_WINDOWS = Object.values(READY_WINDOW_TO_WORKER);
+const READY_WINDOW_TO_WORKER = new Map([
+    ['bacnet-client', 'bacnetClient'],
+    ['frontend-window', 'frontend'],
+]);
+const WINDOW_LIST = [...READY_WINDOW_TO_WORKER.keys()];
+const STARTUP_REQUIRED_WINDOWS = [...READY_WINDOW_TO_WORKER.values()];
 
 const FAILURE_TITLE = 'Application Startup Error';
 const LOAD_FAILURE_CAUSES = `Possible causes:
@@ -114,12 +114,14 @@ export class Startup {
     private takeReadyName(name: string): void {
         const { timing } = this.parts;
         const { state } = this.program;
-        const worker = READY_WINDOW_TO_WORKER[name];
         logger.debug(`main:window-ready triggered: ${name}`);
-        timing.MarkWindowTiming(worker ?? name, 'main-window-ready');
+        const worker = READY_WINDOW_TO_WORKER.get(name);
         if (worker === undefined) return;
+        timing.MarkWindowTiming(worker, 'main-window-ready');
+        timing.LogWindowStartupSummary(worker);
         this.loadedWindows.add(name);
         if (state.startupMainShown || this.loadedWindows.size < WINDOW_LIST.length) return;
+        logger.debug(`All startup windows are ready: ${JSON.stringify(WINDOW_LIST)}`);
         timing.LogStartupTiming(`All startup windows ready: ${JSON.stringify(WINDOW_LIST)}`);
         this.ShowMain().catch(error => this.endAfter('Could not show the main window', error));
     }
@@ -146,8 +148,9 @@ export class Startup {
         await this.LogFrontendPageState();
         if (state.startupMainShown) return;
         if (IS_DEV) {
-            const reason = 'still waiting for the windows; the dev server may be slow on a cold cache';
-            return logger.warn(`Startup timeout in development: ${reason}.`);
+            return logger.warn(
+                'Startup timeout in development: still waiting for the windows; the dev server may be slow on a cold cache.',
+            );
         }
         const description = 'Timed out waiting for startup windows to become ready';
         await this.HandleStartupLoadFailure('frontend', 'STARTUP_TIMEOUT', description, frontendSettings.page);

@@ -40,6 +40,9 @@ export class StartupTiming {
             this.MarkWindowTiming(name, 'did-fail-load');
             onLoadFailure(name, code, description, address);
         });
+        window.on('pageGone', (reason, exitCode) =>
+            onLoadFailure(name, exitCode, `The window's process has ended: ${reason}`, window.address),
+        );
     }
 
     LogStartupTiming(text: string): void {
