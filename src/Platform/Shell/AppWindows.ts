@@ -22,6 +22,8 @@ export interface OpenedWindow {
 export interface AppWindowsEvents {
     /** The browser starts; nothing of the program's has been loaded yet. */
     onStart(browser: BrowserSession): void;
+    /** It has answered: this is the one that shows the windows. */
+    onStarted(version: string, executable: string): void;
     onStray(address: string): void;
     onCrash(target: string, reason: string, exitCode: number): void;
     onClosed(target: string): void;
@@ -101,6 +103,7 @@ export class AppWindows {
                 next = this.expectNext(native, connection.process.pid);
                 this.watch(connection);
             });
+            this.events.onStarted(this.browser.version, this.browser.executable);
             process.off('exit', this.killBrowser).on('exit', this.killBrowser);
         }
         try {

@@ -75,7 +75,7 @@ export class Browser {
         readonly connection: BrowserConnection,
         readonly version: string,
         readonly profile: string,
-        private readonly executable: string,
+        readonly executable: string,
         private readonly flags: string[],
     ) {}
 
@@ -108,10 +108,6 @@ export class Browser {
             'browser-failed',
             `No browser that lets the program control its windows could be started. Tried: ${executables.join(', ')}`,
         );
-    }
-
-    get gone(): boolean {
-        return this.connection.gone;
     }
 
     get processId(): number {

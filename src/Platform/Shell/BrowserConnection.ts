@@ -84,7 +84,7 @@ export class BrowserConnection {
     readonly browser = new BrowserSession(this);
     /** Settles when the browser has closed its pipe or its process has ended. */
     readonly ended: Promise<void>;
-    gone = false;
+    private gone = false;
     private readonly sessions = new Map<string, BrowserSession>();
     private readonly input: Writable;
     private lastId = 0;

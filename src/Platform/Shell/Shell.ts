@@ -52,6 +52,7 @@ export class Shell extends EventEmitter<ShellEvents> implements DesktopShell {
             { program: options.name, profileRoot: options.profileRoot, testPort: options.testPort },
             {
                 onStart: browser => this.prepareBrowser(browser),
+                onStarted: (version, executable) => this.emit('browserStarted', version, executable),
                 onStray: address => this.emit('strayWindow', address),
                 onCrash: (target, reason, exitCode) => this.pages.get(target)?.endPage(reason, exitCode),
                 onClosed: target => this.pages.get(target)?.endWindow(),
