@@ -40,8 +40,8 @@ export function OfferToCloseHungWindow({ state, dialogs }: Program, window: AppW
         isHanging = true;
         logger.warn(`The page of ${window.name} doesn't answer.`);
         while (isHanging && !state.isApplicationClosing) {
-            const text = "The main window isn't responding. Close the application, or wait for the window?";
-            const buttons = ['Close', 'Wait'];
+            const text = "The main window isn't responding. Close the application?";
+            const buttons = ['Close', 'Wait']; // "OK" and "Cancel" on Windows
             const choice = await askMessage(dialogs, { kind: 'warning', title: TITLE, text, buttons }).catch(failed);
             if (choice === 0) return shutdown.QuitFromSignal('the choice to close a window that hangs');
             await pause(ASK_AGAIN_MS);
