@@ -9,7 +9,7 @@ const logger = loggerObj.child({ label: 'BACnetClient' });
 
 /** No network is connected in this version: a request is answered at once, so that nobody waits for it. */
 function refuseTask(task: Task): void {
-    const requestId = task.parameters._meta?.requestId;
+    const { requestId } = task.parameters._meta ?? task._meta ?? {};
     channels.send(BrokerNames.EVENT_BROKER_BACNET_QUEUE_MIRROR_REMOVE, task);
     if (!requestId) return;
     channels.send(BrokerNames.EVENT_BROKER_COMMAND_RESULT, {
