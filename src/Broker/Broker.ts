@@ -135,7 +135,8 @@ export class Broker {
         logger.debug(`monitorList:open:window${background ? ' (background)' : ''}`);
         this.sendToFrontend(BrokerNames.EVENT_MONITOR_LIST_OPEN_WINDOW);
         const window = this.windowHandles.monitorListWindow;
-        if (this.isShuttingDown || !window || window.destroyed) return;
+        if (this.isShuttingDown) return logger.debug('Window show blocked during shutdown');
+        if (!window || window.destroyed) return logger.warn('Window destroyed, cannot show');
         try {
             if (!background && window.minimized) await window.restore();
             await window.show({ focus: !background });
@@ -227,13 +228,19 @@ export class Broker {
     /** All of it, or what waits of one discovery run. */
     private clearMirror(payload: unknown): boolean {
         const discoveryRunId = isRecord(payload) ? payload.discoveryRunId : undefined;
-        if (discoveryRunId === undefined) this.queueMirror.clear();
+        if (discoveryRunId === undefined) this.BACnetQueueClear();
         else if (discoveryRunId && typeof discoveryRunId === 'string') this.queueMirror.removeRun(discoveryRunId);
         else {
             logger.warn('Refused to clear the queue of a discovery run that has no name');
             return false;
         }
         return true;
+    }
+
+    private BACnetQueueClear(): void {
+        logger.debug(`Clearing Queue - Current size: ${this.queueMirror.length}`);
+        this.queueMirror.clear();
+        logger.debug(`Cleared Queue - After Empty size: ${this.queueMirror.length}`);
     }
 
     private takeMessage(message: unknown): void {
@@ -261,7 +268,7 @@ export class Broker {
 
     private takeClientStop(): void {
         if (this.isShuttingDown) return;
-        this.queueMirror.clear();
+        this.BACnetQueueClear();
         this.latestDiscoveryProgress = null;
         this.messageQueue.push(CLIENT_STOPPED);
     }

@@ -10,8 +10,8 @@ const INTERVAL_VARIABLE = 'BROKER_MEMORY_STATS_INTERVAL_MS';
 export const toMB = (bytes: number): number => (Number.isFinite(bytes) ? Math.round((bytes / 1024 / 1024) * 10) / 10 : 0);
 
 function readInterval(logger: Logger): number {
-    const text = process.env[INTERVAL_VARIABLE];
-    if (text === undefined) return DEFAULT_INTERVAL_MS;
+    const text = process.env[INTERVAL_VARIABLE]?.trim();
+    if (!text) return DEFAULT_INTERVAL_MS;
     const value = Number(text);
     if (value >= MIN_INTERVAL_MS && value <= MAX_INTERVAL_MS) return value;
     logger.warn(

@@ -1,8 +1,11 @@
 import { BrokerNames } from '../Common/BrokerNames';
+import { loggerObj } from '../Common/Host/Logger';
 import type { Stats, StatsKey } from '../Common/Host/Stats';
 import { GenerateKeyFromArray } from '../Common/Host/Stats';
 import type { ChannelEndpoint } from './Types';
 import { isRecord } from './Types';
+
+const logger = loggerObj.child({ label: 'Broker' });
 
 interface Statistic {
     key?: StatsKey;
@@ -38,7 +41,11 @@ export class StatsChannels {
 
     /** The stored value, or false when nothing was stored. */
     SetStats({ key, value }: Statistic): unknown {
-        if (this.isClosed || !key || value == null || this.stats.Set(key, value) !== value) return false;
+        if (this.isClosed) {
+            logger.debug('SetStats blocked during shutdown');
+            return false;
+        }
+        if (!key || value == null || this.stats.Set(key, value) !== value) return false;
         this.publish({ key: GenerateKeyFromArray(key), value });
         return value;
     }

@@ -1,3 +1,4 @@
+import { isRecord } from '../Broker/Types';
 import { ReadEnvDuration } from '../Common/Host/EnvDuration';
 import { loggerObj } from '../Common/Host/Logger';
 import type { Stats } from '../Common/Host/Stats';
@@ -6,10 +7,7 @@ import { WaitAtMost } from './WaitAtMost';
 
 const logger = loggerObj.child({ label: 'Main' });
 
-export type TelemetryOutcome = 'sent' | 'timeout' | 'failed' | 'not available';
-
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-    typeof value === 'object' && value !== null && !Array.isArray(value);
+export type TelemetryOutcome = 'sent' | 'timeout' | 'failed' | 'not started';
 
 /** Sends the session report while the windows close. The limit ends only the waiting. Never fails. */
 export async function StartEarlySessionTelemetry(
@@ -17,7 +15,7 @@ export async function StartEarlySessionTelemetry(
     stats: Stats,
     reason: string,
 ): Promise<TelemetryOutcome> {
-    if (!telemetry) return 'not available';
+    if (!telemetry) return 'not started';
     const limitMs = ReadEnvDuration('MAIN_EARLY_SESSION_TELEMETRY_TIMEOUT_MS', 2000, 500, logger);
     const devices = stats.Get(['Telemetry', 'NetworkCatch']);
     try {

@@ -39,15 +39,14 @@ export function CreateFrontendWindowMenu(program: Program, shutdown: Shutdown, r
         else NotifyUser(state, 'reference-guide', { type: 'info', message: NOT_AVAILABLE.referenceGuide });
     }
 
-    /** Runs an action and says in the log why it failed. */
-    const trying = (what: string, run: () => Promise<void>) => () =>
-        void run().catch((error: Error) => logger.error(`Failed to ${what}: ${error.message}`));
+    const trying = (failure: string, run: () => Promise<void>) => () =>
+        void run().catch((error: Error) => logger.error(`${failure}: ${error.message}`));
 
     return [
         {
             label: 'File',
             items: [
-                { label: '💾 Export Database', click: trying('export the database', exportDatabase) },
+                { label: '💾 Export Database', click: trying('Failed to export the database', exportDatabase) },
                 { separator: true },
                 {
                     label: '📖 Generate Snapshot Report',
@@ -87,7 +86,7 @@ export function CreateFrontendWindowMenu(program: Program, shutdown: Shutdown, r
             items: [
                 { label: 'ℹ️ About', accelerator: 'F1', click: openPage('#about') },
                 { label: 'Show Changelog', click: openPage('#changelog') },
-                { label: '📚 BACnet Reference', click: trying('open the Reference Guide', openReference) },
+                { label: '📚 BACnet Reference', click: trying('Failed to open the Reference Guide', openReference) },
                 { separator: true, hidden: !runsFromSources },
                 {
                     label: 'Open Dev Tools',

@@ -29,7 +29,9 @@ export async function ProbeBacnetIpPortInUse(port: number, address?: string): Pr
         return false;
     } catch (error) {
         const { code } = error as NodeJS.ErrnoException;
-        return code === 'EADDRINUSE' || code === 'EACCES';
+        if (code === 'EADDRINUSE' || code === 'EACCES') return true;
+        logger.debug(`ProbeBacnetIpPortInUse threw: ${messageOf(error)}`);
+        return false;
     } finally {
         await new Promise<void>(closed => socket.close(closed));
     }

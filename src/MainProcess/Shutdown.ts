@@ -44,8 +44,10 @@ export class Shutdown {
         this.isCloseFlowPending = true;
         try {
             const { action } = await this.feedback.RequestCloseFeedbackFlow();
-            if (action === 'exit') await this.close('Close feedback flow requested app exit');
-            else logger.debug('Close feedback flow cancelled app exit');
+            if (action !== 'exit') return logger.debug('Close feedback flow cancelled app exit');
+            const reason = 'Close feedback flow requested app exit';
+            logger.debug(reason);
+            await this.close(reason);
         } catch (error) {
             logger.error(`CloseApplication failed while waiting for feedback flow: ${(error as Error).message}`);
         } finally {
