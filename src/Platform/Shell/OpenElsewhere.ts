@@ -18,7 +18,7 @@ async function start(command: string, options: string[]): Promise<void> {
     const child = spawn(command, options, { stdio: 'ignore', detached: true });
     child.unref();
     const ended = new Promise<string | undefined>(resolve => {
-        child.once('error', error => resolve(error.message));
+        child.once('error', ({ code, message }: NodeJS.ErrnoException) => resolve(code === 'ENOENT' ? reasons[3] : message));
         // explorer.exe ends with 1 whatever it has done
         child.once('exit', code =>
             resolve(code === 0 || isWindows ? undefined : (reasons[Number(code)] ?? `${command} ended with code ${code}`)),
