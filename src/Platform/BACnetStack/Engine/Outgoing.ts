@@ -58,9 +58,7 @@ export class Outgoing {
         const { port, connection, broadcast } = to;
         if (port === 58) return this.links.send(port, npdu, broadcast ? MSTP_BROADCAST : connection, broadcast);
         if (port === 57) return this.sendToHub(to, npdu);
-        // A port that is bound to all adapters has the address 0.0.0.0, which has no broadcast address.
-        const own = this.ipBroadcast();
-        const everyone = own?.[0] ? own : LIMITED_BROADCAST;
+        const everyone = this.ipBroadcast() ?? LIMITED_BROADCAST;
         const toAll = broadcast || [everyone, LIMITED_BROADCAST].some(address => isSameHost(address, connection));
         const frame = writeBvll(toAll ? 'originalBroadcastNPDU' : 'originalUnicastNPDU', {}, npdu);
         return this.links.send(port, frame, broadcast ? everyone : connection, broadcast);

@@ -1,4 +1,4 @@
-import { boolean, enumerated, octetString, real, unsigned } from '../Codec/Primitives';
+import { boolean, characterString, enumerated, octetString, real, unsigned } from '../Codec/Primitives';
 import { textOf, utf8 } from '../Codec/CharacterSets';
 import { encode } from '../Codec/Type';
 import { linkLimits } from '../Engine/Outgoing';
@@ -41,7 +41,7 @@ const propertiesByNetworkType: Readonly<Record<number, readonly number[]>> = {
 };
 
 export function portProperties(networkType: number): readonly number[] {
-    return [properties.referencePort, ...(propertiesByNetworkType[networkType] ?? [])];
+    return [properties.description, properties.referencePort, ...(propertiesByNetworkType[networkType] ?? [])];
 }
 
 /** The B/IP address of a port: its IP address and UDP port (clause J.1.2). */
@@ -57,7 +57,9 @@ export function ipBroadcastAddress(port: HostedObject, source: PropertySource): 
     const address = ipMacAddress(port, source);
     const mask = source.callbacks.get('OctetString', port, properties.ipSubnetMask);
     if (!address || mask?.length !== 4) return undefined;
-    return address.map((octet, at) => (at < 4 ? octet | (~mask[at]! & 0xff) : octet));
+    // A port that is bound to all adapters has the address 0.0.0.0: its broadcasts go to whatever link they leave by.
+    const hostBits = address[0] === 0 ? [255, 255, 255, 255] : mask.map(octet => ~octet);
+    return address.map((octet, at) => octet | (hostBits[at] ?? 0));
 }
 
 /** The system's table holds the host's text as the first element and the UDP port as the second. */
@@ -88,6 +90,7 @@ interface PortConfiguration {
 export function heldByPort(configuration: PortConfiguration): Held {
     const { networkType, protocolLevel, networkNumber, networkNumberQuality, referencePort } = configuration;
     return new Map<number, HeldProperty>([
+        [properties.description, otherwise(fixed(characterString, utf8('')))],
         [properties.networkType, always(fixed(enumerated, networkType))],
         [properties.protocolLevel, always(fixed(enumerated, protocolLevel))],
         [properties.referencePort, always(fixed(unsigned, referencePort))],

@@ -15,6 +15,7 @@ export const properties = {
     currentCommandPriority: 431,
     databaseRevision: 155,
     daylightSavingsStatus: 24,
+    description: 28,
     deviceAddressBinding: 30,
     eventState: 36,
     fdBbmdAddress: 418,

@@ -250,6 +250,7 @@ it('a Network Port answers from its table, and for the rest as it was set up', (
     ]);
     for (const value of [
         'statusFlags,PropertyValue:{BitString:b0000}',
+        'description,PropertyValue:{CharacterString:}',
         'changesPending,PropertyValue:{Boolean:false}',
         'referencePort,PropertyValue:{UnsignedInteger:4194303}',
         'macAddress,PropertyValue:{OctetString:0xC0000201BAC0}',
@@ -259,7 +260,11 @@ it('a Network Port answers from its table, and for the rest as it was set up', (
         expect(answer).toContain(value);
     }
     expect(answer).not.toContain('PropertyAccessError');
-    expect(Buffer.from(site.hosted.ipBroadcast()!).toString('hex')).toBe('c00002ffbac0');
+    const ipBroadcast = () => Buffer.from(site.hosted.ipBroadcast()!).toString('hex');
+    expect(ipBroadcast()).toBe('c00002ffbac0');
+    // All adapters, and a UDP port of its own.
+    Object.assign(site.table.table['56,56'], { 400: [0, 0, 0, 0], 412: 47809 });
+    expect(ipBroadcast()).toBe('ffffffffbac1');
     expect(site.functions.AddNetworkPortObject(DEVICE_INSTANCE, 58, 2, 2, 0, 0, 4194303)).toBe(true);
     const length = site.ask('readProperty', { objectIdentifier: { type: 56, instance: 58 }, propertyIdentifier: 399 });
     expect(length).toContain('UnsignedInteger:480');
