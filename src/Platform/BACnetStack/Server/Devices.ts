@@ -53,7 +53,7 @@ export interface HostedDevice {
     readonly creatable: Set<number>;
     /** Properties by `typeAndProperty`. */
     readonly subscribableByType: Set<string>;
-    /** The link by which it was asked last. */
+    /** The link by which it spoke last: what it says of its longest APDU depends on it. */
     link: LinkPort;
     segmentation: Segmentation | undefined;
     maxSubscriptions: number;

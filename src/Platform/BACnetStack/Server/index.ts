@@ -54,7 +54,9 @@ function hostedValues(reader: PropertyReader, devices: ReadonlyMap<number, Hoste
     return {
         iAm(device, port) {
             const hosted = devices.get(device);
-            return hosted && iAmParameters(reader, hosted, port);
+            if (!hosted) return undefined;
+            hosted.link = port;
+            return iAmParameters(reader, hosted);
         },
         value(device, type, instance, property, index) {
             const hosted = devices.get(device);

@@ -1,7 +1,6 @@
 import { textOf } from '../../Codec/CharacterSets';
 import { characterString, enumerated, unsigned } from '../../Codec/Primitives';
 import { decode, encode, type Type } from '../../Codec/Type';
-import type { LinkPort } from '../../Engine/Contracts';
 import { unconfirmedServices } from '../../Messages/Services';
 import { deviceObject, findObject, type HostedDevice, type HostedObject } from '../Devices';
 import { properties } from '../PropertyNumbers';
@@ -12,8 +11,7 @@ const { whoIs, whoHas, iAm, iHave } = unconfirmedServices;
 
 const NO_SEGMENTATION = 3;
 
-export function iAmParameters(reader: PropertyReader, device: HostedDevice, link: LinkPort): Uint8Array {
-    device.link = link;
+export function iAmParameters(reader: PropertyReader, device: HostedDevice): Uint8Array {
     const own = deviceObject(device);
     const read = (type: Type<number>, property: number, otherwise: number) => {
         const value = reader.find(own, property);
@@ -47,7 +45,7 @@ function nameOf(reader: PropertyReader, object: HostedObject): string {
 
 export const discoveryServices: UnconfirmedService[] = [
     unconfirmed(whoIs, 34, (request, { device, from }, { reader, transport }) => {
-        if (isAsked(device, request)) transport.sendUnconfirmed(from, iAm.choice, iAmParameters(reader, device, from.port));
+        if (isAsked(device, request)) transport.sendUnconfirmed(from, iAm.choice, iAmParameters(reader, device));
     }),
 
     unconfirmed(whoHas, 33, (request, { device, from }, { reader, transport }) => {
