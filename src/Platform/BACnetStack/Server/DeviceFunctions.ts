@@ -241,15 +241,8 @@ export function deviceFunctions({ transport, subscriptions }: Hosting, devices: 
                 const identifier = { type: FILE, instance };
                 if (!isObjectIdentifier(FILE, instance) || findObject(hosted, identifier) || !isWhole(accessMethod, 1))
                     return false;
-                const file = {
-                    isWritable,
-                    isConfiguration,
-                    isStream: accessMethod === 1,
-                    isArchived: false,
-                    modified: undefined,
-                };
+                const file = { isWritable, isConfiguration, isStream: accessMethod === 1, modified: undefined };
                 const object = createObject(hosted, identifier, { held: heldByFile, file });
-                object.writable.add(properties.archive);
                 if (isWritable) object.writable.add(properties.fileSize);
                 if (isConfiguration) enableProperty(deviceObject(hosted), properties.configurationFiles, true);
                 return true;

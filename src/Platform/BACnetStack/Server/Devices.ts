@@ -37,7 +37,6 @@ export interface HostedFile {
     /** Stands in Configuration_Files in place of Object_List. */
     readonly isConfiguration: boolean;
     readonly isStream: boolean;
-    isArchived: boolean;
     /** Seconds since 1970-01-01 UTC of the last write through the layer. */
     modified: number | undefined;
 }

@@ -2,7 +2,7 @@ import { boolean, enumerated, unsigned } from '../Codec/Primitives';
 import { encode } from '../Codec/Type';
 import { dateTime } from '../Types/Common';
 import type { HeldProperty } from './Devices';
-import { always, otherwise, type Held } from './Held';
+import { always, fixed, otherwise, type Held } from './Held';
 import { localTime, type DateTime } from './LocalTime';
 import { properties } from './PropertyNumbers';
 import { PRIORITIES } from './Reading';
@@ -30,16 +30,7 @@ export const heldByFile: Held = new Map<number, HeldProperty>([
     [properties.fileSize, fileSize],
     [properties.fileAccessMethod, always(({ file }) => encode(enumerated, file?.isStream ? STREAM_ACCESS : RECORD_ACCESS))],
     [properties.readOnly, always(({ file }) => encode(boolean, !file?.isWritable))],
-    [
-        properties.archive,
-        {
-            ...always(({ file }) => encode(boolean, file?.isArchived === true)),
-            write({ file }, value) {
-                const isArchived = readAs(boolean, value);
-                if (file) file.isArchived = isArchived;
-            },
-        },
-    ],
+    [properties.archive, otherwise(fixed(boolean, false))],
     [
         properties.modificationDate,
         otherwise(({ device, file }, { callbacks }) =>

@@ -63,7 +63,7 @@ describe('files', () => {
             data.copy(content, start);
             return { success: true, ackFileStart: start };
         });
-        site.table.table['10,5'] = { 42: 2000, 43: 'text/plain' };
+        site.table.table['10,5'] = { 42: 2000, 43: 'text/plain', 13: true };
         site.table.table['10,6'] = { 42: 10, 43: 'text/plain' };
         expect(site.functions.AddFileObject(DEVICE_INSTANCE, 5, true, false, 1)).toBe(true);
         expect(site.functions.AddFileObject(DEVICE_INSTANCE, 5, true, false, 1)).toBe(false);
@@ -103,6 +103,7 @@ describe('files', () => {
         write(0, 'a');
         expect(property(71)).toBe('DateTime:{Date:June, 15, 2025, Sunday,Time:17:06:40.10}');
         expect(property(41)).toBe('FileAccessMethod:streamAccess');
+        expect(property(13)).toBe('Boolean:true');
         expect(resize(5)).toContain('ErrorCode:writeAccessDenied');
         expect(resize(0)).toBe('SimpleAck');
         expect(site.table.table['10,5']![42]).toBe(0);

@@ -73,7 +73,6 @@ export const fileServices: ConfirmedService[] = [
         };
         if (result.success !== true) throw refusalOf(result);
         object.file.modified = transport.now();
-        object.file.isArchived = false;
         return { fileStartPosition: isWhole(result.ackFileStart, 2 ** 31 - 1) ? result.ackFileStart : 0 };
     }),
 ];
