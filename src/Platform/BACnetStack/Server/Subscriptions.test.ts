@@ -77,7 +77,10 @@ describe('SubscribeCOV', () => {
         expect(told(change(room, PRESENT_VALUE, 30))).toEqual(['Real:30.0', 'BitString:b0000']);
         const text = { type: 40, instance: 1 };
         expect(subscribe(text)).toContain('ErrorCode:covSubscriptionFailed');
-        expect(subscribe(text, { issueConfirmedNotifications: undefined })).toBe('SimpleAck');
+        const cancel = () => subscribe(text, { issueConfirmedNotifications: undefined });
+        expect(cancel()).toBe('SimpleAck');
+        delete site.table.table['40,1']![PRESENT_VALUE];
+        expect(cancel()).toBe('SimpleAck');
     });
 
     it('ends after its lifetime, with the object, or with the device', () => {

@@ -2,7 +2,7 @@ import type { ObjectIdentifier } from '../../Codec/Primitives';
 import { DecodeError } from '../../Codec/DecodeError';
 import { peerKey } from '../../Engine/Routes';
 import { confirmedServices } from '../../Messages/Services';
-import { isSubscribable } from '../Devices';
+import { isSubscribable, type HostedDevice } from '../Devices';
 import { properties } from '../PropertyNumbers';
 import { hasProperty, type PropertyReader } from '../Reading';
 import { atPart, errorClasses, errorCodes, Refusal, TooLong } from '../Refusal';
@@ -28,20 +28,21 @@ function isCancellation({ issueConfirmedNotifications, lifetime }: Terms): boole
     return issueConfirmedNotifications === undefined;
 }
 
-/** The call with the room that its notifications have for a value; after a cancellation there are none. */
-function notifying(kind: Subscription['kind'], request: Terms, call: Call): Call {
-    return { ...call, room: isCancellation(request) ? Infinity : call.room - overheads[kind] };
-}
-
-function change(kind: Subscription['kind'], request: Terms, watches: readonly Watch[], call: Call, hosting: Hosting): void {
-    const { device, from, room } = call;
-    const { subscriptions, transport } = hosting;
+function change(
+    kind: Subscription['kind'],
+    request: Terms,
+    watches: readonly Watch[],
+    { device, from, room: longest }: Call,
+    { reader, subscriptions, transport }: Hosting,
+): void {
     const { subscriberProcessIdentifier: processIdentifier, issueConfirmedNotifications = false, lifetime = 0 } = request;
     const part = kind === 'multiple' ? '' : watches.map(watchKey).join();
     const key = [kind, peerKey(from), processIdentifier, part].join('/');
     if (isCancellation(request)) return subscriptions.cancel(device, key, watches.length > 0 ? watches : undefined);
     if (watches.length === 0) throw new DecodeError('missingRequiredParameter', 'The subscription names no property.');
     if (lifetime > device.maxLifetime) throw new Refusal(errorCodes.parameterOutOfRange);
+    const room = longest - overheads[kind];
+    for (const watch of watches) requireRoom(watch, room, reader);
     const ends = lifetime > 0 ? transport.elapsed() + lifetime : undefined;
     subscriptions.subscribe(
         { kind, device, key, subscriber: from, processIdentifier, isConfirmed: issueConfirmedNotifications, room, ends },
@@ -54,44 +55,44 @@ interface Reference {
     propertyArrayIndex?: number | undefined;
 }
 
-/** The property must be one whose changes are reported, and its value one that a notification can carry. */
+/** A value that no notification can carry would never be reported. */
+function requireRoom({ object, property, index }: Watch, room: number, reader: PropertyReader): void {
+    const part = { objectIdentifier: object.identifier, propertyIdentifier: property, propertyArrayIndex: index };
+    atPart(part, () => {
+        try {
+            reader.read(object, property, index, room);
+        } catch (error) {
+            throw error instanceof TooLong ? new Refusal(errorCodes.covSubscriptionFailed) : error;
+        }
+    });
+}
+
+/** The property must be one whose changes are reported. */
 function watchProperty(
     identifier: ObjectIdentifier,
     { propertyIdentifier: property, propertyArrayIndex: index }: Reference,
     { covIncrement: increment, timestamped: isTimestamped = false }: { covIncrement?: number | undefined; timestamped?: boolean },
-    { device, room }: Call,
-    { reader }: Hosting,
+    device: HostedDevice,
 ): Watch {
     const object = requireObject(device, identifier);
     if (!hasProperty(object, property)) throw new Refusal(errorCodes.unknownProperty);
     if (!isSubscribable(object, property)) throw new Refusal(errorCodes.notCovProperty);
-    return readable({ object, property, index, increment, isTimestamped }, room, reader);
-}
-
-function readable(watch: Watch, room: number, reader: PropertyReader): Watch {
-    try {
-        reader.read(watch.object, watch.property, watch.index, room);
-        return watch;
-    } catch (error) {
-        throw error instanceof TooLong ? new Refusal(errorCodes.covSubscriptionFailed) : error;
-    }
+    return { object, property, index, increment, isTimestamped };
 }
 
 export const subscriptionServices: ConfirmedService[] = [
-    confirmed(subscribeCov, 5, (request, asked, hosting) => {
-        const call = notifying('object', request, asked);
+    confirmed(subscribeCov, 5, (request, call, hosting) => {
         const object = requireObject(call.device, request.monitoredObjectIdentifier);
         if (!isSubscribable(object, properties.presentValue)) {
             throw new Refusal(errorCodes.optionalFunctionalityNotSupported, errorClasses.object);
         }
         const watch = { object, property: properties.presentValue, index: undefined, increment: undefined, isTimestamped: false };
-        change('object', request, [readable(watch, call.room, hosting.reader)], call, hosting);
+        change('object', request, [watch], call, hosting);
     }),
 
-    confirmed(subscribeCovProperty, 38, (request, asked, hosting) => {
-        const call = notifying('property', request, asked);
+    confirmed(subscribeCovProperty, 38, (request, call, hosting) => {
         const { monitoredObjectIdentifier, monitoredPropertyIdentifier } = request;
-        const watch = watchProperty(monitoredObjectIdentifier, monitoredPropertyIdentifier, request, call, hosting);
+        const watch = watchProperty(monitoredObjectIdentifier, monitoredPropertyIdentifier, request, call.device);
         change('property', request, [watch], call, hosting);
     }),
 
@@ -99,13 +100,12 @@ export const subscriptionServices: ConfirmedService[] = [
     confirmed(
         subscribeCovPropertyMultiple,
         41,
-        (request, asked, hosting) => {
-            const call = notifying('multiple', request, asked);
+        (request, call, hosting) => {
             const watches = request.listOfCovSubscriptionSpecifications.flatMap(
                 ({ monitoredObjectIdentifier, listOfCovReferences }) =>
                     listOfCovReferences.map(reference =>
                         atPart({ objectIdentifier: monitoredObjectIdentifier, ...reference.monitoredProperty }, () =>
-                            watchProperty(monitoredObjectIdentifier, reference.monitoredProperty, reference, call, hosting),
+                            watchProperty(monitoredObjectIdentifier, reference.monitoredProperty, reference, call.device),
                         ),
                     ),
             );
