@@ -34,6 +34,12 @@ const HIGHEST_WINDOW = 127;
 const SHORTEST_SEGMENT_TIMEOUT = 1000;
 const SEGMENTED_RECEIVE = 2;
 
+function mark<T>(set: Set<T>, member: T, isMember: boolean): true {
+    if (isMember) set.add(member);
+    else set.delete(member);
+    return true;
+}
+
 /** The system's calls that build and change the hosted devices. Wrong arguments and missing devices answer false. */
 export function deviceFunctions({ transport, subscriptions }: Hosting, devices: Map<number, HostedDevice>) {
     const withDevice = (device: number, change: (device: HostedDevice) => boolean): boolean => {
@@ -42,20 +48,9 @@ export function deviceFunctions({ transport, subscriptions }: Hosting, devices: 
     };
     const withObject = (device: number, type: number, instance: number, change: (object: HostedObject) => boolean): boolean =>
         withDevice(device, hosted => {
-            const object = isWhole(instance, HIGHEST_INSTANCE - 1) ? findObject(hosted, { type, instance }) : undefined;
+            const object = isObjectIdentifier(type, instance) ? findObject(hosted, { type, instance }) : undefined;
             return object !== undefined && change(object);
         });
-    const mark = (
-        set: (object: HostedObject) => Set<number>,
-        object: HostedObject,
-        property: number,
-        isSet: boolean,
-    ): boolean => {
-        if (!isWhole(property, HIGHEST_U32)) return false;
-        if (isSet) set(object).add(property);
-        else set(object).delete(property);
-        return true;
-    };
 
     return {
         /** One device answers at the links' own addresses; all others belong behind it. */
@@ -135,17 +130,13 @@ export function deviceFunctions({ transport, subscriptions }: Hosting, devices: 
         SetObjectTypeCreatable: (device: number, type: number, isCreatable: boolean): boolean =>
             withDevice(device, ({ creatable }) => {
                 if (!isObjectIdentifier(type, 0) || type === DEVICE || type === NETWORK_PORT) return false;
-                if (isCreatable) creatable.add(type);
-                else creatable.delete(type);
-                return true;
+                return mark(creatable, type, isCreatable);
             }),
 
         SetServiceEnabled: (device: number, service: number, isEnabled: boolean): boolean =>
             withDevice(device, ({ services }) => {
                 if (!isImplemented(service) || (alwaysSupported.includes(service) && !isEnabled)) return false;
-                if (isEnabled) services.add(service);
-                else services.delete(service);
-                return true;
+                return mark(services, service, isEnabled);
             }),
 
         AddObject: (device: number, type: number, instance: number): boolean =>
@@ -174,8 +165,8 @@ export function deviceFunctions({ transport, subscriptions }: Hosting, devices: 
 
         SetPropertyWritable: (device: number, type: number, instance: number, property: number, isWritable: boolean): boolean =>
             withObject(device, type, instance, object => {
-                if (isWritable && !canBeWritable(object, property)) return false;
-                return mark(({ writable }) => writable, object, property, isWritable);
+                if (!isWhole(property, HIGHEST_U32) || (isWritable && !canBeWritable(object, property))) return false;
+                return mark(object.writable, property, isWritable);
             }),
 
         SetPropertySubscribable: (
@@ -185,21 +176,20 @@ export function deviceFunctions({ transport, subscriptions }: Hosting, devices: 
             property: number,
             isSubscribable: boolean,
         ): boolean =>
-            withObject(device, type, instance, object =>
-                mark(({ subscribable }) => subscribable, object, property, isSubscribable),
+            withObject(
+                device,
+                type,
+                instance,
+                ({ subscribable }) => isWhole(property, HIGHEST_U32) && mark(subscribable, property, isSubscribable),
             ),
 
         SetPropertyByObjectTypeSubscribable: (device: number, type: number, property: number, isSubscribable: boolean): boolean =>
             withDevice(device, ({ objects, subscribableByType }) => {
                 if (!isObjectIdentifier(type, 0) || !isWhole(property, HIGHEST_U32)) return false;
-                if (isSubscribable) {
-                    subscribableByType.add(typeAndProperty(type, property));
-                    return true;
+                for (const { identifier, subscribable } of objects.values()) {
+                    if (!isSubscribable && identifier.type === type) subscribable.delete(property);
                 }
-                subscribableByType.delete(typeAndProperty(type, property));
-                for (const { identifier, subscribable } of objects.values())
-                    if (identifier.type === type) subscribable.delete(property);
-                return true;
+                return mark(subscribableByType, typeAndProperty(type, property), isSubscribable);
             }),
 
         /** "This value may have changed": whether it has is looked at when a notification would leave. */
