@@ -4,6 +4,7 @@ import type { QueueDiagnostics, Task, TaskMeta } from '../../Common/Tasks';
 import { GetActionClassification } from './ActionClassification';
 import { Tally } from './Tally';
 import { GetTaskIdentity } from './TaskIdentity';
+import type { WaitingTask } from './WaitingTasks';
 import { WaitingTasks } from './WaitingTasks';
 
 /** These sentences reach the user. */
@@ -95,20 +96,9 @@ export class BACnetRequestScheduler {
         if (meta.origin === UNKNOWN_ORIGIN) this.noteUnknownOrigin(task);
 
         const identity = GetTaskIdentity(task);
-        const replaced = this.waiting.find(identity);
-        if (!replaced) {
-            this.waiting.add(task, identity, meta.priority);
-            return true;
-        }
-        const isRead = GetActionClassification(task.action).kind === 'confirmed-read';
-        // A read that is repeated after a write is there to show what the write left, so it goes behind it.
-        const { newestWrite } = replaced.list;
-        const write = isRead && newestWrite && newestWrite.arrival > replaced.arrival ? newestWrite : undefined;
-        meta.priority = Math.max(Math.min(meta.priority, replaced.priority), write?.priority ?? -Infinity);
-        this.waiting.remove(replaced);
-        const added = this.waiting.add(task, identity, meta.priority, isRead && !write ? replaced.arrival : undefined);
-        added.isShared = replaced.isShared || replaced.discoveryRunId !== added.discoveryRunId;
-        this.discard(replaced.task, DISCARD_REASONS.replaced);
+        const equal = this.waiting.find(identity);
+        if (equal) this.replace(equal, task, meta);
+        else this.waiting.add(task, identity, meta.priority);
         return true;
     }
 
@@ -203,6 +193,20 @@ export class BACnetRequestScheduler {
             unknownOriginCount: all.byOrigin.get(UNKNOWN_ORIGIN),
             unknownOriginSamples: [...this.unknownOriginSamples],
         };
+    }
+
+    /** The newer task takes the better priority of the two, and a read the earlier one's place too. */
+    private replace(earlier: WaitingTask, task: Task, meta: CompleteMeta): void {
+        const isRead = GetActionClassification(task.action).kind === 'confirmed-read';
+        // A read that is repeated after a write is there to show what the write left, so it goes behind it.
+        const writeBetween = isRead ? [...earlier.list.writes].findLast(write => write.arrival > earlier.arrival) : undefined;
+        meta.priority = Math.max(Math.min(meta.priority, earlier.priority), writeBetween?.priority ?? -Infinity);
+        const arrival = isRead && !writeBetween ? earlier.arrival : undefined;
+
+        this.waiting.remove(earlier);
+        const added = this.waiting.add(task, earlier.identity, meta.priority, arrival);
+        added.isShared = earlier.isShared || earlier.discoveryRunId !== added.discoveryRunId;
+        this.discard(earlier.task, DISCARD_REASONS.replaced);
     }
 
     private discard(task: Task, reason: string): void {

@@ -88,12 +88,12 @@ export class ConnectionRateLimiter {
             return { allowed: false, retryAfterMs: 0, connectionKey: '', routerNetworkKey: '', currentOutstanding: 0, limit: 0 };
         }
         const connectionKey = `${networkType}:${networkKeyDecoder.GetConnectionString(routerNetworkKey)}`;
-        const currentOutstanding = this.outstanding.count(networkKey);
-        const station = GetStationKey(networkKey) || '';
+        const station = GetStationKey(networkKey);
         const isOnBus = GetAdmissionKey(station) !== station;
         const limit = this.config.limits[isOnBus ? NETWORK_TYPE_MSTP : networkType];
+        const currentOutstanding = this.outstanding.count(networkKey);
         // Silent stations would hold every slot of their bus for as long as a timeout: the last one is for those that answer.
-        const isLastSlot = currentOutstanding > 0 && currentOutstanding === limit - 1;
+        const isLastSlot = limit > 1 && currentOutstanding === limit - 1;
         const isKeptForOthers = isOnBus && isLastSlot && this.outstanding.isSilent(networkKey);
         const allowed = currentOutstanding < limit && !isKeptForOthers;
         if (allowed) this.backOffs.delete(connectionKey);

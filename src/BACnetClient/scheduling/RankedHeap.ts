@@ -21,11 +21,6 @@ export class RankedHeap<T extends Ranked> {
         return this.items.length;
     }
 
-    /** Every item, in no particular order. */
-    all(): readonly T[] {
-        return this.items;
-    }
-
     add(item: T): void {
         item.place = this.items.length;
         this.items.push(item);
@@ -45,21 +40,21 @@ export class RankedHeap<T extends Ranked> {
         for (;;) {
             const above = this.items[(place - 1) >> 1];
             if (place === 0 || !above || !isAhead(item, above)) break;
-            place = this.exchange(above, place);
+            place = this.moveTo(place, above);
         }
         for (;;) {
             const left = this.items[2 * place + 1];
             const right = this.items[2 * place + 2];
             const below = left && right && isAhead(right, left) ? right : left;
             if (!below || !isAhead(below, item)) break;
-            place = this.exchange(below, place);
+            place = this.moveTo(place, below);
         }
         this.items[place] = item;
         item.place = place;
     }
 
-    /** Moves an item and answers the place that it leaves. */
-    private exchange(item: T, place: number): number {
+    /** Answers the place that the item leaves. */
+    private moveTo(place: number, item: T): number {
         const left = item.place;
         this.items[place] = item;
         item.place = place;

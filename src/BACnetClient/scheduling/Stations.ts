@@ -1,12 +1,12 @@
 import { NETWORK_TYPE_MSTP, NETWORK_TYPE_SC, networkKeyDecoder } from '../../Common/NetworkKey';
 
 /**
- * The station that a request to this key goes to, or false for an invalid key. On BACnet/SC the hub is left out: a key names it
+ * The station that a request to this key goes to; empty for an invalid key. On BACnet/SC the hub is left out: a key names it
  * by its URI or as "the existing connection", and only one is connected at a time.
  */
-export function GetStationKey(networkKey: string): string | false {
-    const router = networkKeyDecoder.GetRouterNetworkKey(networkKey);
-    if (!router || !router.startsWith(`/${NETWORK_TYPE_SC}/`)) return router;
+export function GetStationKey(networkKey: string): string {
+    const router = networkKeyDecoder.GetRouterNetworkKey(networkKey) || '';
+    if (!router.startsWith(`/${NETWORK_TYPE_SC}/`)) return router;
     const [, type, , network, address] = router.split('/');
     return `/${type}/${network}/${address}`;
 }

@@ -1,5 +1,5 @@
 import type { Task } from '../../Common/Tasks';
-import { ConsumesConfirmedRequestSlot, GetActionClassification } from './ActionClassification';
+import { GetActionClassification } from './ActionClassification';
 import type { Ranked } from './RankedHeap';
 import { RankedHeap } from './RankedHeap';
 import { GetAdmissionKey, GetStationKey } from './Stations';
@@ -11,28 +11,22 @@ export interface WaitingTask extends Ranked {
     readonly origin: string;
     readonly discoveryRunId: string;
     readonly list: WaitingList;
-    readonly isWrite: boolean;
     /** Others than its discovery run have asked for the same, and still wait for it when the run is dropped. */
     isShared: boolean;
-    /** The writes to the same station that came just before and after this one. */
-    earlierWrite?: WaitingTask;
-    laterWrite?: WaitingTask;
 }
 
 /** The tasks for one station; its rank is that of its first task. */
 export interface WaitingList extends Ranked {
+    /** Empty for the tasks that need no slot. */
     readonly station: string;
     readonly admissionKey: string;
     readonly tasks: RankedHeap<WaitingTask>;
     readonly byOrigin: Tally;
     readonly byDiscoveryRunId: Tally;
-    oldestWrite?: WaitingTask;
-    newestWrite?: WaitingTask;
+    /** In the order of their arrival, in which they leave. */
+    readonly writes: Set<WaitingTask>;
     blocked: boolean;
 }
-
-/** Stands for the station of tasks that need no slot, and of those whose network key names none. */
-const NO_STATION = '';
 
 /**
  * Every waiting task: found by its identity, ranked in the list of its station. Lists that wait for a slot stand aside, so that
@@ -61,7 +55,8 @@ export class WaitingTasks {
     /** No equal task may wait; `arrival` gives the task the place of one that did. */
     add(task: Task, identity: string, priority: number, arrival = ++this.arrivals): WaitingTask {
         const { networkKey, _meta } = task.parameters;
-        const list = this.listOf((ConsumesConfirmedRequestSlot(task.action) && GetStationKey(networkKey)) || NO_STATION);
+        const { kind, consumesConfirmedSlot } = GetActionClassification(task.action);
+        const list = this.listOf(consumesConfirmedSlot ? GetStationKey(networkKey) : '');
         const waiting: WaitingTask = {
             priority,
             arrival,
@@ -71,33 +66,38 @@ export class WaitingTasks {
             origin: _meta?.origin ?? '',
             discoveryRunId: _meta?.discoveryRunId ?? '',
             list,
-            isWrite: GetActionClassification(task.action).kind === 'confirmed-write',
             isShared: false,
         };
         this.byIdentity.set(identity, waiting);
         list.tasks.add(waiting);
+        if (kind === 'confirmed-write') list.writes.add(waiting);
         count(waiting, 1);
         this.rank(list);
-        if (waiting.isWrite) appendWrite(list, waiting);
         return waiting;
     }
 
     remove(waiting: WaitingTask): void {
-        this.byIdentity.delete(waiting.identity);
-        waiting.list.tasks.remove(waiting);
+        const { identity, list } = waiting;
+        this.byIdentity.delete(identity);
+        list.tasks.remove(waiting);
+        list.writes.delete(waiting);
         count(waiting, -1);
-        this.rank(waiting.list);
-        if (waiting.isWrite) removeWrite(waiting.list, waiting);
+        this.rank(list);
     }
 
     /** The next task that may have a free slot. A write gives its turn to the oldest one to the same station. */
     next(): WaitingTask | undefined {
         const list = this.unblocked.first;
         const first = list?.tasks.first;
-        return first?.isWrite ? list?.oldestWrite : first;
+        if (!first || !list.writes.has(first)) return first;
+        const [oldestWrite] = list.writes;
+        return oldestWrite;
     }
 
-    /** Sets a list aside until a slot is free, and its rivals too, unless they may have the slot that it can't. */
+    /**
+     * Sets a list aside until a slot is free. Its rivals go too, for on a bus a hundred of them would ask in vain after each
+     * reply; not when the list is alone in getting no slot.
+     */
     block(list: WaitingList, isAlone = false): void {
         for (const rival of isAlone ? [list] : this.rivalsOf(list.admissionKey)) {
             if (!rival.blocked) this.unblocked.remove(rival);
@@ -126,6 +126,7 @@ export class WaitingTasks {
                 tasks: new RankedHeap(),
                 byOrigin: new Tally(),
                 byDiscoveryRunId: new Tally(),
+                writes: new Set(),
                 blocked: false,
                 priority: Infinity,
                 arrival: 0,
@@ -138,6 +139,7 @@ export class WaitingTasks {
         return list;
     }
 
+    /** A list stands where its first task belongs, and goes with its last. */
     private rank(list: WaitingList): void {
         const { first } = list.tasks;
         if (first) {
@@ -163,18 +165,4 @@ export class WaitingTasks {
 function count({ list, origin, discoveryRunId }: WaitingTask, by: 1 | -1): void {
     list.byOrigin.add(origin, by);
     if (discoveryRunId) list.byDiscoveryRunId.add(discoveryRunId, by);
-}
-
-function appendWrite(list: WaitingList, write: WaitingTask): void {
-    write.earlierWrite = list.newestWrite;
-    if (list.newestWrite) list.newestWrite.laterWrite = write;
-    else list.oldestWrite = write;
-    list.newestWrite = write;
-}
-
-function removeWrite(list: WaitingList, { earlierWrite, laterWrite }: WaitingTask): void {
-    if (earlierWrite) earlierWrite.laterWrite = laterWrite;
-    else list.oldestWrite = laterWrite;
-    if (laterWrite) laterWrite.earlierWrite = earlierWrite;
-    else list.newestWrite = earlierWrite;
 }
