@@ -67,16 +67,19 @@ describe('the table of requests in flight', () => {
         expect(table.getRecentlyExpired(sender, 7)).toBe(false);
     });
 
-    it('waits on while the segments of a reply come in', () => {
-        const task = request('/SC/wss%3A%2F%2Fhub/0/02AB34CD56EF/5');
+    it.each([
+        ['wss://hub', '/SC/wss%3A%2F%2Fhub/0/02AB34CD56EF/5'],
+        ['10.0.0.9:47808', '/IP/10.0.0.9/0//5'],
+    ])('waits on while the segments of a reply come in from %s', (connection, networkKey) => {
+        const task = request(networkKey);
         table.set(task.parameters.networkKey, 5, task);
         table.set(device, 15, request());
         wait(59_000);
-        expect(table.refreshForSegment('wss://hub', '5')).toBe(1);
+        expect(table.refreshForSegment(connection, '5')).toBe(1);
         wait(2000);
         expect(expire()).toHaveLength(1);
-        expect(table.takeByConnection('wss://hub', 15)).toBe(false);
-        expect(table.takeByConnection('wss://hub', 5)).toBe(task);
+        expect(table.takeByConnection(connection, 15)).toBe(false);
+        expect(table.takeByConnection(connection, 5)).toBe(task);
     });
 
     it('still reports a request whose invoke id was used again, after its own timeout', () => {

@@ -85,7 +85,7 @@ export class CBACnetConfirmRequestCatch {
         }
         task.timeStamp = new Date().toISOString();
         const [routerNetworkKey = ''] = cacheKey.split(INVOKE_ID_SEPARATOR);
-        const station = GetStationKey(routerNetworkKey) || '';
+        const station = GetStationKey(routerNetworkKey);
         this.active.set(cacheKey, {
             cacheKey,
             routerNetworkKey,
@@ -144,12 +144,12 @@ export class CBACnetConfirmRequestCatch {
 
     /** How many requests are out that share the limit of this key: those to its station, or on its MS/TP bus. */
     count(networkKey: string): number {
-        return this.byAdmissionKey.get(GetAdmissionKey(GetStationKey(networkKey) || ''));
+        return this.byAdmissionKey.get(GetAdmissionKey(GetStationKey(networkKey)));
     }
 
     /** Whether the station of this key let the last request that ended time out. */
     isSilent(networkKey: string): boolean {
-        return this.silentStations.has(GetStationKey(networkKey) || '');
+        return this.silentStations.has(GetStationKey(networkKey));
     }
 
     /** Takes out the requests whose timeout is over, of one router key or, with an empty one, of all. */
@@ -254,8 +254,7 @@ export class CBACnetConfirmRequestCatch {
         return [...this.active.values()].filter(
             request =>
                 request.invokeId === Number(invokeId) &&
-                networkKeyDecoder.GetConnectionString(request.task.parameters?.networkKey ?? request.routerNetworkKey) ===
-                    connectionString,
+                networkKeyDecoder.GetConnectionString(request.routerNetworkKey) === connectionString,
         );
     }
 
