@@ -68,5 +68,6 @@ describe('the settings record', () => {
             testSequences: record.testSequences,
         });
         expect(record.clientPrivateKeyPassword).toBe('secret');
+        expect(SanitizeSettingsForLogging(undefined)).toEqual({});
     });
 });

@@ -135,9 +135,12 @@ export function MergeSettings(file: unknown, defaults: Readonly<SettingsRecord> 
 /** The password of the BACnet/SC client's private key: never in the file, never in the log, wherever a record holds it. */
 const PRIVATE_KEY_PASSWORD = 'clientPrivateKeyPassword';
 
-/** Settings are JSON, and a page may hand in its reactive record, which `structuredClone` refuses. */
+/**
+ * Settings are JSON, and a page may hand in its reactive record, which `structuredClone` refuses. A missing record gives an
+ * empty one: a line for the log must not fail.
+ */
 const copyWith = <T>(record: T, change: (key: string, value: unknown) => unknown) =>
-    JSON.parse(JSON.stringify(record), change) as T;
+    JSON.parse(JSON.stringify(record ?? {}), change) as T;
 
 export const SanitizeSettingsForPersistence = <T>(record: T): T =>
     copyWith(record, (key, value) => (key === PRIVATE_KEY_PASSWORD ? undefined : value));
