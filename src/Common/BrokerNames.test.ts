@@ -29,6 +29,7 @@ const exceptions: Partial<Record<keyof typeof BrokerNames, string>> = {
     EVENT_MAIN_GENERATE_REPORTS: 'main:generateReports',
     EVENT_MAIN_OPEN_DOCUMENTS: 'main:openDocuments',
     EVENT_MAIN_OPEN_WINDOW: 'main:openWindow',
+    EVENT_MAIN_WINDOW_READY: 'main:window-ready',
 };
 
 function valueOf(constant: string): string {

@@ -233,7 +233,7 @@ const channels = {
     EVENT_FRONTEND_UPDATE_DEVICES: 'frontend:UpdateDevices',
 
     // A window to the main process
-    EVENT_MAIN_WINDOW_READY: 'main:WindowReady',
+    EVENT_MAIN_WINDOW_READY: 'main:window-ready',
     EVENT_MAIN_OPEN_WINDOW: 'main:openWindow',
     EVENT_MAIN_OPEN_WEB: 'main:OpenWeb',
     EVENT_MAIN_OPEN_DOCUMENTS: 'main:openDocuments',
