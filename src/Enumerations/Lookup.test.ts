@@ -1,5 +1,6 @@
 import { describe, expect, it } from 'vitest';
-import { bitName, enumerationExists, enumerationName, enumerationValue, objectProperties, propertyRecord } from './Lookup';
+import { enumerationName, enumerationValue, objectProperties, propertyRecord } from './Lookup';
+import { defaultBACnetBitStrings, defaultBACnetEnumerations } from './NameTables';
 import { EVERY_OBJECT, OBJECT_TYPE_PROPERTIES } from './ObjectTypeProperties';
 import { PROPERTY_DATATYPES } from './PropertyDatatypes';
 
@@ -59,9 +60,10 @@ it('names values and bits', () => {
     expect(enumerationName('BACnetEngineeringUnits', 95)).toBe('no-units');
     expect(enumerationName('BACnetPropertyIdentifier', 4194318)).toBe('sc-hub-connector-state');
     expect(enumerationName('BACnetObjectType', 38)).toBeUndefined();
-    expect([enumerationExists('BACnetBinaryPV'), enumerationExists('BACnetStatusFlags')]).toEqual([true, false]);
-    expect(bitName('BACnetPriorityFilter', 7)).toBe('manual-operator');
-    for (const table of ['BACnetServicesSupported', 'BACnetPriorityFilter']) {
-        expect(bitName(table, 14)).toBe(enumerationName(table, 14));
-    }
+    const [enumerations, bitStrings] = [defaultBACnetEnumerations.en!, defaultBACnetBitStrings.en!];
+    expect(bitStrings.BACnetPriorityFilter?.[7]).toBe('manual-operator');
+    // Only these two are asked for under both kinds of table.
+    const inBoth = Object.keys(bitStrings).filter(table => table in enumerations);
+    expect(inBoth.toSorted()).toEqual(['BACnetPriorityFilter', 'BACnetServicesSupported']);
+    for (const table of inBoth) expect(enumerations[table]).toEqual(bitStrings[table]);
 });

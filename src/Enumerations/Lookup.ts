@@ -1,4 +1,4 @@
-import { defaultBACnetBitStrings, defaultBACnetEnumerations, numbersByName } from './NameTables';
+import { defaultBACnetEnumerations, numbersByName } from './NameTables';
 import { BACnetObjectsProperties } from './ObjectProperties';
 import type { PropertyRecord } from './ObjectProperties';
 
@@ -7,8 +7,7 @@ export type { PropertyRecord } from './ObjectProperties';
 // The standard's tables by number, for code that meets them in every frame. What users add to the tables isn't seen here.
 
 const enumerations = new Map(Object.entries(defaultBACnetEnumerations.en ?? {}));
-const bitStrings = new Map(Object.entries(defaultBACnetBitStrings.en ?? {}));
-const numbers = new Map<string, ReadonlyMap<string, number>>();
+const numbers = new Map([...enumerations].map(([table, names]) => [table, numbersByName(names)]));
 
 /** The kebab-case name of a value, such as "analog-input" for 0 in "BACnetObjectType". */
 export function enumerationName(table: string, value: number): string | undefined {
@@ -16,21 +15,7 @@ export function enumerationName(table: string, value: number): string | undefine
 }
 
 export function enumerationValue(table: string, name: string): number | undefined {
-    let known = numbers.get(table);
-    if (!known) {
-        const names = enumerations.get(table);
-        if (!names) return undefined;
-        numbers.set(table, (known = numbersByName(names)));
-    }
-    return known.get(name);
-}
-
-export function enumerationExists(table: string): boolean {
-    return enumerations.has(table);
-}
-
-export function bitName(table: string, bit: number): string | undefined {
-    return bitStrings.get(table)?.[bit];
+    return numbers.get(table)?.get(name);
 }
 
 const propertiesByType = new Map<number, ReadonlyMap<number, PropertyRecord>>();
