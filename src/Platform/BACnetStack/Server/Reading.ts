@@ -44,7 +44,7 @@ export function tableDatatype(objectType: number, property: number): TableDataty
     return datatype === 'DateTime' && record.IsArray ? undefined : datatype;
 }
 
-/** In Property_List, which leaves out these four, or one of them. */
+/** Property_List leaves them out, and every object has them (clause 12.1). */
 export const unlistedProperties: readonly number[] = [
     properties.objectIdentifier,
     properties.objectName,

@@ -186,14 +186,13 @@ export class Subscriptions {
             initiatingDeviceIdentifier: deviceObject(device).identifier,
             timeRemaining: this.timeRemaining(subscription),
         };
-        const body =
-            subscription.kind === 'multiple'
-                ? encode(confirmedCovNotificationMultiple.request, { ...common, ...this.groups(device, changes) })
-                : encode(confirmedCovNotification.request, { ...common, ...this.values(subscription.kind, changes[0]!) });
         const isMultiple = subscription.kind === 'multiple';
         const [confirmed, unconfirmed] = isMultiple
             ? [confirmedCovNotificationMultiple, unconfirmedCovNotificationMultiple]
             : [confirmedCovNotification, unconfirmedCovNotification];
+        const body = isMultiple
+            ? encode(confirmedCovNotificationMultiple.request, { ...common, ...this.groups(device, changes) })
+            : encode(confirmedCovNotification.request, { ...common, ...this.values(subscription.kind, changes[0]!) });
         const isSent = isConfirmed
             ? this.transport.startConfirmed(subscriber, confirmed.choice, body, ({ kind }) => {
                   subscription.isUnderWay = false;
