@@ -91,8 +91,8 @@ function dropLeadingZeros(text: string): string {
 }
 
 function writeIPConnection(connection: string): string {
-    const written = dropLeadingZeros(connection);
-    return /^\d+\.\d+\.\d+\.\d+:?$/.test(written) ? `${written.replace(':', '')}:${DEFAULT_IP_PORT}` : written;
+    const text = dropLeadingZeros(connection);
+    return /^\d+\.\d+\.\d+\.\d+:?$/.test(text) ? `${text.replace(':', '')}:${DEFAULT_IP_PORT}` : text;
 }
 
 export function EncodeConnectionString(text: string): string {

@@ -27,22 +27,27 @@ function write(path: string, table: object): void {
  * installed table; a damaged one stays beside it, since it may hold hours of work.
  */
 export function LoadUserTable(path: string, installed: object, report: UserTableReport): object | undefined {
+    const fail = (what: string, error: unknown) => report.error(`${what} ${path}: ${(error as Error).message}`);
     let text: string | undefined;
     try {
         text = ReadTextFile(path);
+    } catch (error) {
+        // It may be whole, and readable at the next start.
+        fail('Error reading', error);
+        return undefined;
+    }
+    try {
         if (text !== undefined) return parseTable(text);
         report.missing();
     } catch (error) {
-        report.error(`Error reading ${path}: ${(error as Error).message}`);
-        // What can't be read at this moment may be whole.
-        if (text === undefined) return undefined;
+        fail('Error reading', error);
         report.recreating();
     }
     try {
         if (text !== undefined) MoveAside(path);
         write(path, installed);
     } catch (error) {
-        report.error(`Could not write ${path}: ${(error as Error).message}`);
+        fail('Could not write', error);
     }
     return undefined;
 }
