@@ -42,7 +42,8 @@ export function OfferToCloseHungWindow({ state, dialogs }: Program, window: AppW
         while (isHanging && !state.isApplicationClosing) {
             const text = "The main window isn't responding. Close the application?";
             const buttons = ['Close', 'Wait']; // "OK" and "Cancel" on Windows
-            const choice = await askMessage(dialogs, { kind: 'warning', title: TITLE, text, buttons }).catch(failed);
+            const box = { kind: 'warning', title: TITLE, text, buttons, defaultButton: 1 } as const; // the user may be typing
+            const choice = await askMessage(dialogs, box).catch(failed);
             if (choice === 0) return shutdown.QuitFromSignal('the choice to close a window that hangs');
             await pause(ASK_AGAIN_MS);
         }

@@ -37,7 +37,7 @@ export class NativeDialogs implements DialogBackend {
 
 /** For a program that cannot go on: nothing else of it runs until the box is closed. */
 export function showFatal(hostScript: string, title: string, text: string): void {
-    const request: HostRequest = { kind: 'message', icon: 'error', title, text, buttons: ['OK'] };
+    const request: HostRequest = { kind: 'message', icon: 'error', title, text, buttons: ['OK'], defaultButton: 0 };
     const { stdout } = spawnSync(process.execPath, [hostScript], { input: JSON.stringify(request), encoding: 'utf8' });
     if (!stdout?.includes('"value"')) process.stderr.write(`${title}\n${text}\n`);
 }
@@ -72,6 +72,7 @@ export async function askFile(
 
 /** The index of the chosen button; -1 when the box was closed without one. */
 export async function askMessage(backend: DialogBackend, options: MessageBoxOptions): Promise<number> {
-    const { kind: icon = 'info', title, text, buttons = ['OK'], parent } = options;
-    return Math.max(-1, Number(await backend.ask({ kind: 'message', icon, title, text, buttons, parent: handleOf(parent) })));
+    const { kind: icon = 'info', title, text, buttons = ['OK'], defaultButton = 0, parent } = options;
+    const box = { kind: 'message', icon, title, text, buttons, defaultButton, parent: handleOf(parent) } as const;
+    return Math.max(-1, Number(await backend.ask(box)));
 }

@@ -217,5 +217,7 @@ export interface MessageBoxOptions {
     title: string;
     text: string;
     buttons?: string[];
+    /** The index of the one that Enter chooses. Default: the first. */
+    defaultButton?: number;
     parent?: AppWindow;
 }

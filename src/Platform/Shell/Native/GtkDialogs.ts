@@ -39,13 +39,14 @@ function run(libraries: Gtk, dialog: Widget, title: string, parent?: number): nu
     return gtk.func('int gtk_dialog_run(void *)')(dialog) as number;
 }
 
-export function askMessage({ icon, title, text, buttons, parent }: MessageRequest): number {
+export function askMessage({ icon, title, text, buttons, defaultButton, parent }: MessageRequest): number {
     const libraries = openGtk();
     const { gtk } = libraries;
     const make = gtk.func('void *gtk_message_dialog_new(void *, int, int, int, const char *, ...)');
     const dialog = make(null, 0, messageTypes[icon], NO_BUTTONS, '%s', 'const char *', text) as Widget;
     const addButton = gtk.func('void *gtk_dialog_add_button(void *, const char *, int)');
     buttons.forEach((label, index) => addButton(dialog, label, index));
+    gtk.func('void gtk_dialog_set_default_response(void *, int)')(dialog, defaultButton);
     return run(libraries, dialog, title, parent);
 }
 

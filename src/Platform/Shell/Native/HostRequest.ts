@@ -17,6 +17,7 @@ export interface MessageRequest {
     title: string;
     text: string;
     buttons: string[];
+    defaultButton: number;
     parent?: number;
 }
 

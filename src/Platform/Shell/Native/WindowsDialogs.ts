@@ -5,6 +5,8 @@ const messageIcons = { error: 0x10, question: 0x20, warning: 0x30, info: 0x40 };
 const TO_FOREGROUND = 0x10000;
 /** For a box without a parent: the program's next window would cover it. */
 const ABOVE_ALL = 0x40000;
+/** Times the index of the button that Enter chooses. */
+const DEFAULT_BUTTON = 0x100;
 /** The system's boxes have fixed buttons: OK; OK and Cancel; Yes, No and Cancel. By number of buttons: the kind, and answer to index. */
 const boxes: Record<number, { type: number; answers: Record<number, number> }> = {
     1: { type: 0, answers: { 1: 0 } },
@@ -12,13 +14,14 @@ const boxes: Record<number, { type: number; answers: Record<number, number> }> =
     3: { type: 3, answers: { 6: 0, 7: 1, 2: 2 } },
 };
 
-export function askMessage({ icon, title, text, buttons, parent = 0 }: MessageRequest): number {
+export function askMessage({ icon, title, text, buttons, defaultButton, parent = 0 }: MessageRequest): number {
     const { type, answers } = boxes[buttons.length] ?? boxes[1]!;
     const show = koffi
         .load('user32.dll')
         .func('int __stdcall MessageBoxW(intptr_t, const char16_t *, const char16_t *, uint32_t)');
     const place = parent ? TO_FOREGROUND : TO_FOREGROUND | ABOVE_ALL;
-    return answers[show(parent, text, title, messageIcons[icon] | type | place) as number] ?? -1;
+    const look = messageIcons[icon] | type | (DEFAULT_BUTTON * defaultButton) | place;
+    return answers[show(parent, text, title, look) as number] ?? -1;
 }
 
 const options = {
