@@ -17,6 +17,7 @@ let client: NodeWindow;
 
 afterEach(() => client.destroy());
 
+// It sends nothing to a network yet. Once it does, it must run in one of its own here too, as in RunningProgram.
 it('reports ready, leaves no request without an answer, and says when it has stopped', async () => {
     const ready = Promise.all([next(BrokerNames.EVENT_BACNET_CLIENT_READY), next(BrokerNames.EVENT_MAIN_WINDOW_READY)]);
     client = new NodeWindow(hub, 'bacnetClient', join('dist', 'BACnetClient.js'));
