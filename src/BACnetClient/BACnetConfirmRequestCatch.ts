@@ -152,6 +152,14 @@ export class CBACnetConfirmRequestCatch {
         return this.silentStations.has(GetStationKey(networkKey));
     }
 
+    /** How many of the requests that share the limit of this key went to silent stations. */
+    countSilent(networkKey: string): number {
+        const admissionKey = GetAdmissionKey(GetStationKey(networkKey));
+        const isCounted = ({ station }: ActiveRequest) =>
+            this.silentStations.has(station) && GetAdmissionKey(station) === admissionKey;
+        return [...this.active.values()].filter(isCounted).length;
+    }
+
     /** Takes out the requests whose timeout is over, of one router key or, with an empty one, of all. */
     removeOldEntries(networkKey: string, defaultTimeoutSeconds: number): ExpiredRequestEntry[] {
         const now = this.now();

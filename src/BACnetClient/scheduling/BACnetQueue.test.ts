@@ -59,9 +59,10 @@ class Model {
     pop(limit: number): Waiting | undefined {
         const byRank = (one: Waiting, other: Waiting) => one.priority - other.priority || one.arrival - other.arrival;
         const isFree = ({ task, station, slots }: Waiting) => {
-            const out = this.out.filter(sent => sent.slots === slots).length;
-            const isKept = slots.startsWith('bus') && this.silent.has(station) && out > 0 && out === limit - 1;
-            return task.action === WHO_IS || (out < limit && !isKept);
+            const out = this.out.filter(sent => sent.slots === slots);
+            const silentOut = out.filter(sent => this.silent.has(sent.station));
+            const isKept = slots.startsWith('bus') && this.silent.has(station) && silentOut.length === limit - 1;
+            return task.action === WHO_IS || (out.length < limit && !isKept);
         };
         const first = this.waiting.filter(isFree).sort(byRank)[0];
         if (first?.task.action !== WRITE) return first;
@@ -171,35 +172,45 @@ describe('the request queue with the table of requests in flight', () => {
         );
     });
 
-    it("sends a person's read with the next free slot, whatever a scan has queued", () => {
-        const inFlight = new CBACnetConfirmRequestCatch();
-        const queue = CreateBACnetQueue(inFlight);
-        const networkKey = '/MSTP/12/0//3';
-        const read = (objectInstance: number, _meta: TaskMeta): Task => {
-            const properties = [{ objectType: 0, objectInstance, propertyIdentifier: 85 }];
-            return { action: READ, parameters: { networkKey, properties, _meta } };
-        };
-        for (let index = 0; index < 1000; index++) queue.push(read(index, { priority: 200, discoveryRunId: 'scan' }));
-        for (let invokeId = 0; invokeId < LIMIT; invokeId++) inFlight.set(networkKey, invokeId, queue.pop() as Task);
-        const asked = read(5000, { priority: 50 });
-        queue.push(asked);
+    it.each(['answers', 'has left a request unanswered'])(
+        "sends a person's read with the next free slot, whatever a scan has queued, to a station that %s",
+        station => {
+            let now = 0;
+            const inFlight = new CBACnetConfirmRequestCatch(() => now);
+            const queue = CreateBACnetQueue(inFlight);
+            const read = (networkKey: string, objectInstance: number, _meta: TaskMeta): Task => {
+                const properties = [{ objectType: 0, objectInstance, propertyIdentifier: 85 }];
+                return { action: READ, parameters: { networkKey, properties, _meta } };
+            };
+            const scanned = '/MSTP/12/0//3';
+            const asked = read('/MSTP/13/0//4', 1, { priority: 50 });
+            if (station !== 'answers') {
+                inFlight.set(asked.parameters.networkKey, 0, structuredClone(asked));
+                now = 60_001;
+                inFlight.removeOldEntries('', 60);
+            }
+            for (let index = 0; index < 1000; index++)
+                queue.push(read(scanned, index, { priority: 200, discoveryRunId: 'scan' }));
+            for (let invokeId = 0; invokeId < LIMIT; invokeId++) inFlight.set(scanned, invokeId, queue.pop() as Task);
+            queue.push(asked);
 
-        expect(queue.pop()).toBeUndefined();
-        expect(queue.diagnostics()).toMatchObject({
-            readyCount: 0,
-            blockedByConnection: { '/MSTP': 999 },
-            totalPendingByOrigin: { user: 999 },
-            blockedByDiscoveryRunId: { scan: 998 },
-            deferredByOrigin: { user: 1 },
-        });
-        inFlight.get(networkKey, 0);
-        expect(queue.pop()).toBe(asked);
-    });
+            expect(queue.pop()).toBeUndefined();
+            expect(queue.diagnostics()).toMatchObject({
+                readyCount: 0,
+                blockedByConnection: { '/MSTP': 999 },
+                totalPendingByOrigin: { user: 999 },
+                blockedByDiscoveryRunId: { scan: 998 },
+                deferredByOrigin: { user: 1 },
+            });
+            inFlight.get(scanned, 0);
+            expect(queue.pop()).toBe(asked);
+        },
+    );
 
     it('never holds up a task that needs no slot, and drops one that no station could get', () => {
         const told: unknown[] = [];
         const queue = CreateBACnetQueue(
-            { count: () => LIMIT, isSilent: () => false, onSlotFreed: () => {} },
+            { count: () => LIMIT, isSilent: () => false, countSilent: () => 0, onSlotFreed: () => {} },
             {
                 CommandResult: ({ requestId, ok }) => {
                     told.push([requestId, ok]);

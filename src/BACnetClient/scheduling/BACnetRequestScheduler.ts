@@ -22,7 +22,7 @@ export interface AdmissionDecision {
     allowed: boolean;
     /** Above 0: the task stays, and with it all that wait for the same slots, until `slotFreed`. 0: it will never be sent. */
     retryAfterMs: number;
-    /** The one free slot is kept for other stations. */
+    /** There may be a free slot, but for other stations. */
     isKeptForOthers?: boolean;
 }
 

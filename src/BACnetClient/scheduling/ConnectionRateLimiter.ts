@@ -23,6 +23,8 @@ export interface OutstandingRequests {
     count(networkKey: string): number;
     /** Whether its station left the last request to it unanswered. */
     isSilent(networkKey: string): boolean;
+    /** How many of the requests that `count` counts went to such stations. */
+    countSilent(networkKey: string): number;
 }
 
 export interface RateLimitDecision extends AdmissionDecision {
@@ -92,10 +94,14 @@ export class ConnectionRateLimiter {
         const isOnBus = GetAdmissionKey(station) !== station;
         const limit = this.config.limits[isOnBus ? NETWORK_TYPE_MSTP : networkType];
         const currentOutstanding = this.outstanding.count(networkKey);
-        // Silent stations would hold every slot of their bus for as long as a timeout: the last one is for those that answer.
-        const isLastSlot = limit > 1 && currentOutstanding === limit - 1;
-        const isKeptForOthers = isOnBus && isLastSlot && this.outstanding.isSilent(networkKey);
-        const allowed = currentOutstanding < limit && !isKeptForOthers;
+        const isFull = currentOutstanding >= limit;
+        // Silent stations would hold every slot of their bus for as long as a timeout, so they get all but one.
+        const isKeptForOthers =
+            !isFull &&
+            isOnBus &&
+            this.outstanding.isSilent(networkKey) &&
+            this.outstanding.countSilent(networkKey) >= Math.max(1, limit - 1);
+        const allowed = !isFull && !isKeptForOthers;
         if (allowed) this.backOffs.delete(connectionKey);
         const retryAfterMs = allowed ? 0 : this.defer(connectionKey, `${currentOutstanding} of ${limit}`);
         return { allowed, retryAfterMs, isKeptForOthers, connectionKey, routerNetworkKey, currentOutstanding, limit };
