@@ -109,8 +109,8 @@ describe('odd octets', () => {
         ['a value of another datatype is shown as what it is', '0c000000011955 3e 7100 3f', 'Value:{CharacterString:}'],
         [
             'a proprietary property shows its values by datatype',
-            '0c0000000119ff 3e 2101 11 2102 3f',
-            'Value:{UnsignedInteger:[1,2],Boolean:true}',
+            '0c0140000119ff 3e 2101 11 2102 9101 3f',
+            'Value:{UnsignedInteger:[1,2],Boolean:true,Enumerated:Unknown Enumeration Value (1)}',
         ],
         ['a constructed proprietary value is not taken apart', '0c0000000119ff 3e 2101 0e 2102 0f 3f', 'Value:{UnknownAPDU:{}}'],
         ['an empty list has no members', '0c02000001194c 3e 3f', 'Value:{}'],

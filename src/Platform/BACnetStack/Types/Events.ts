@@ -17,13 +17,14 @@ import { dateTime, deviceObjectPropertyReference, deviceObjectReference, timeSta
 import { propertyAndValue } from './Properties';
 import { propertyStates } from './PropertyStates';
 import { subjectIndex, subjectObject, subjectProperty } from './Subject';
-import { anyValue, manyValues, oneValue, propertyValue } from './Values';
+import { anyValue, likePresentValue, manyValues, oneValue, propertyValue } from './Values';
 
 const lifeSafetyState = enumeration('BACnetLifeSafetyState');
 const lifeSafetyMode = enumeration('BACnetLifeSafetyMode');
 const accessEvent = enumeration('BACnetAccessEvent');
 const timerState = enumeration('BACnetTimerState');
 const flags = tagged(1, bitString);
+const watchedValue = likePresentValue(anyValue);
 
 export const authenticationFactor = named(
     'AuthenticationFactor',
@@ -64,7 +65,7 @@ export const eventValues = choice({
     ),
     commandFailure: tagged(
         3,
-        sequence({ commandValue: tagged(0, anyValue), statusFlags: flags, feedbackValue: tagged(2, anyValue) }),
+        sequence({ commandValue: tagged(0, watchedValue), statusFlags: flags, feedbackValue: tagged(2, watchedValue) }),
     ),
     floatingLimit: tagged(
         4,
@@ -130,7 +131,7 @@ export const eventValues = choice({
     ),
     changeOfStatusFlags: tagged(
         18,
-        sequence({ presentValue: optional(tagged(0, anyValue)), referencedFlags: tagged(1, bitString) }),
+        sequence({ presentValue: optional(tagged(0, watchedValue)), referencedFlags: tagged(1, bitString) }),
     ),
     changeOfReliability: tagged(
         19,
@@ -142,7 +143,7 @@ export const eventValues = choice({
     ),
     changeOfDiscreteValue: tagged(
         21,
-        sequence({ newValue: tagged(0, oneValue({ DateTime: tagged(0, dateTime) })), statusFlags: flags }),
+        sequence({ newValue: tagged(0, likePresentValue(oneValue({ DateTime: tagged(0, dateTime) }))), statusFlags: flags }),
     ),
     changeOfTimer: tagged(
         22,

@@ -26,7 +26,7 @@ import {
 } from './Common';
 import { covSubscriptionSpecification } from './Properties';
 import { subjectIndex, subjectObject, subjectProperty } from './Subject';
-import { anyValue, oneValue, propertyValue, showOne, valueOrDateTime } from './Values';
+import { anyValue, likePresentValue, oneValue, propertyValue, showOne, valueOrDateTime } from './Values';
 
 // What single object types hold in their properties.
 
@@ -108,7 +108,7 @@ export const groupChannelValue = named(
     sequence({ channel: tagged(0, unsigned), overridingPriority: optional(tagged(1, unsigned)), value: channelValue }),
 );
 
-const slotValue = oneValue({ ConstructedValue: tagged(0, anyValue), DateTime: tagged(1, dateTime) });
+const slotValue = likePresentValue(oneValue({ ConstructedValue: tagged(0, anyValue), DateTime: tagged(1, dateTime) }));
 const SLOTS = 16;
 /** One slot, read alone: its place is the array index. */
 export const priorityValue = named('PriorityValue', {

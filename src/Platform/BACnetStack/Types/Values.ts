@@ -20,20 +20,11 @@ type Constructed = Readonly<Record<string, Type<unknown>>>;
 /** One value: the name of its datatype and its node. */
 export function showOne(reader: TreeReader, constructed: Constructed): [string, string] {
     const type = datatypes[reader.key];
-    if (type) return [type.name!, type === enumerated ? showEnumerated(reader) : type.show(reader)];
+    if (type) return [type.name!, type.show(reader)];
     for (const [name, other] of Object.entries(constructed)) {
         if (other.keys?.includes(reader.key)) return [name, other.show(reader)];
     }
     throw reader.surprise();
-}
-
-/** Such a value is mostly one of the object's Present_Value, whose enumeration then names it. */
-function showEnumerated(reader: TreeReader): string {
-    const record = reader.objectType === undefined ? undefined : propertyRecord(reader.objectType, PRESENT_VALUE);
-    return enumerationLeaf(
-        record?.PrimitiveDatatype === 'Enumerated' ? record.ReducedDatatype : undefined,
-        enumerated.read(reader),
-    );
 }
 
 /** CHOICE of all primitive datatypes and some constructed ones. */
@@ -45,6 +36,18 @@ export function oneValue(constructed: Constructed = {}): Type<Uint8Array> {
         show(reader) {
             const [name, node] = showOne(reader, constructed);
             return `"${name}":{${node}}`;
+        },
+    };
+}
+
+/** A value that the object's Present_Value has or could have: the same enumeration names it. */
+export function likePresentValue(type: Type<Uint8Array>): Type<Uint8Array> {
+    return {
+        ...type,
+        show(reader) {
+            const record = reader.objectType === undefined ? undefined : propertyRecord(reader.objectType, PRESENT_VALUE);
+            if (reader.key !== enumerated.datatype || record?.PrimitiveDatatype !== 'Enumerated') return type.show(reader);
+            return `"Enumerated":{${enumerationLeaf(record.ReducedDatatype, enumerated.read(reader))}}`;
         },
     };
 }
