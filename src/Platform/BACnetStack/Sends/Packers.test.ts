@@ -68,6 +68,7 @@ describe('the packers', () => {
         for (const pack of [
             () => encodeReadPropertyArrays([{ ...element, objectType: 65536 }]),
             () => encodeReadPropertyArrays([{ ...element, propertyIdentifier: 1.5 }]),
+            () => encodeReadPropertyArrays([{ ...element, propertyArrayIndex: NaN }]),
             () => encodeWritePropertyArrays([{ ...write, priority: 256 }]),
             () => encodeWritePropertyArrays([{ ...write, datatype: 13 }]),
             () => encodeWritePropertyArrays([{ ...write, value: 'x'.repeat(65536) }]),

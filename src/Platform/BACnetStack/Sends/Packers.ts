@@ -63,7 +63,8 @@ function packer<Given, Packed>(layout: Field<Packed>, fieldsOf: (element: Given)
 }
 
 function withIndex<T extends { propertyArrayIndex: number }>(element: T) {
-    const usePropertyArrayIndex = element.propertyArrayIndex >= 0;
+    // What is no number at all must not pass for the whole property.
+    const usePropertyArrayIndex = !(element.propertyArrayIndex < 0);
     return { ...element, usePropertyArrayIndex, propertyArrayIndex: usePropertyArrayIndex ? element.propertyArrayIndex : 0 };
 }
 
