@@ -36,51 +36,30 @@ export const vmacEntry = named(
 
 export const portPermission = named('PortPermission', sequence({ portId: tagged(0, unsigned), enabled: tagged(1, boolean) }));
 
-const connection = {
-    connectionState: enumeration('BACnetSCConnectionState'),
-    connectTimestamp: dateTime,
-    disconnectTimestamp: dateTime,
-};
-
-export const hubConnection = named(
-    'SCHubConnection',
-    sequence({
-        connectionState: tagged(0, connection.connectionState),
-        connectTimestamp: tagged(1, connection.connectTimestamp),
-        disconnectTimestamp: tagged(2, connection.disconnectTimestamp),
-        error: optional(tagged(3, error)),
-        errorDetails: optional(tagged(4, characterString)),
-    }),
-);
-
+const connection = (first: number) => ({
+    connectionState: tagged(first, enumeration('BACnetSCConnectionState')),
+    connectTimestamp: tagged(first + 1, dateTime),
+    disconnectTimestamp: tagged(first + 2, dateTime),
+});
+/** Of a connection that came to nothing, its peer may be unknown. */
 const peer = (first: number) => ({
-    peerAddress: tagged(first, hostNPort),
-    peerVmac: tagged(first + 1, octetString),
-    peerUuid: tagged(first + 2, octetString),
-    error: optional(tagged(first + 3, error)),
-    errorDetails: optional(tagged(first + 4, characterString)),
+    peerAddress: optional(tagged(first, hostNPort)),
+    peerVmac: optional(tagged(first + 1, octetString)),
+    peerUuid: optional(tagged(first + 2, octetString)),
+});
+const failure = (first: number) => ({
+    error: optional(tagged(first, error)),
+    errorDetails: optional(tagged(first + 1, characterString)),
 });
 
+export const hubConnection = named('SCHubConnection', sequence({ ...connection(0), ...failure(3) }));
+
 /** The tree names it like a connection to a hub: readers show both alike. */
-export const hubFunctionConnection = named(
-    'SCHubConnection',
-    sequence({
-        connectionState: tagged(0, connection.connectionState),
-        connectTimestamp: tagged(1, connection.connectTimestamp),
-        disconnectTimestamp: tagged(2, connection.disconnectTimestamp),
-        ...peer(3),
-    }),
-);
+export const hubFunctionConnection = named('SCHubConnection', sequence({ ...connection(0), ...peer(3), ...failure(6) }));
 
 export const directConnection = named(
     'SCDirectConnection',
-    sequence({
-        uri: tagged(0, characterString),
-        connectionState: tagged(1, connection.connectionState),
-        connectTimestamp: tagged(2, connection.connectTimestamp),
-        disconnectTimestamp: tagged(3, connection.disconnectTimestamp),
-        ...peer(4),
-    }),
+    sequence({ uri: tagged(0, characterString), ...connection(1), ...peer(4), ...failure(7) }),
 );
 
 export const failedConnectionRequest = named(

@@ -244,7 +244,12 @@ export const propertyCases: PropertyCase[] = [
         [{ limit: 10, values: [true, false], deadband: 1 }],
         `{StageLimitValue:[{Limit:10.0,Values:b10,Deadband:1.0}]}`,
     ),
-    property('timer', 'state-change-values', [any(4, 1), Uint8Array.of(8)], `{TimerStateChangeValue:[{Real:1.0},{NoValue:}]}`),
+    property(
+        'timer',
+        'state-change-values',
+        [any(4, 1), any(9, 1), Uint8Array.of(8)],
+        `{TimerStateChangeValue:[{Real:1.0},{Enumerated:Unknown Enumeration Value (1)},{NoValue:}]}`,
+    ),
     property(
         'lighting-output',
         'lighting-command',
@@ -419,8 +424,11 @@ export const propertyCases: PropertyCase[] = [
     property(
         'network-port',
         'sc-direct-connect-connection-status',
-        [{ uri: utf8('wss://a'), ...connection, ...peer }],
-        `{SCDirectConnection:[{Uri:wss://a,ConnectionState:connected,ConnectTimestamp:{Date:September, 17, 2026, Thursday,Time:14:30:05.00},DisconnectTimestamp:{Date:September, 17, 2026, Thursday,Time:14:30:05.00},PeerAddress:{Host:{Name:hub.test},Port:47808},PeerVmac:0xC000020ABAC0,PeerUuid:0x00000000000000000000000000000000}]}`,
+        [
+            { uri: utf8('wss://a'), ...connection, ...peer },
+            { uri: utf8('wss://b'), ...connection, connectionState: 3, error },
+        ],
+        `{SCDirectConnection:[{Uri:wss://a,ConnectionState:connected,ConnectTimestamp:{Date:September, 17, 2026, Thursday,Time:14:30:05.00},DisconnectTimestamp:{Date:September, 17, 2026, Thursday,Time:14:30:05.00},PeerAddress:{Host:{Name:hub.test},Port:47808},PeerVmac:0xC000020ABAC0,PeerUuid:0x00000000000000000000000000000000},{Uri:wss://b,ConnectionState:failedToConnect,ConnectTimestamp:{Date:September, 17, 2026, Thursday,Time:14:30:05.00},DisconnectTimestamp:{Date:September, 17, 2026, Thursday,Time:14:30:05.00},Error:{ErrorClass:communication,ErrorCode:timeout}}]}`,
     ),
     property(
         'network-port',
