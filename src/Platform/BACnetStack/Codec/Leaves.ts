@@ -22,7 +22,7 @@ export function numberLeaf(datatype: number, text: string): string {
 
 /** The shortest decimal that gives the single value back, with at least one decimal place. */
 export function realText(value: number): string {
-    // Every decimal of 6 digits comes back from a single value, not every one of 7.
+    // A decimal of up to 6 digits survives single precision, so rounding to 6 finds it; with 7 not every one does.
     let digits = 6;
     let shortest = Number(value.toPrecision(digits));
     while (digits < 9 && Math.fround(shortest) !== value) shortest = Number(value.toPrecision(++digits));
@@ -89,8 +89,7 @@ export function treeName(table: string, value: number): string | undefined {
     if (name === undefined) {
         const found = enumerationName(table, value);
         if (!found) return undefined;
-        // A user's own names may hold quotes.
-        name = JSON.stringify(found.replace(/-+(.)/g, (_dash, letter: string) => letter.toUpperCase())).slice(1, -1);
+        name = found.replace(/-(.)/g, (_dash, letter: string) => letter.toUpperCase());
         known.set(value, name);
     }
     return name;

@@ -84,8 +84,8 @@ const signedContent: Content<number> = {
         writer.unsigned(value < 0 ? value + 256 ** size : value, size);
     },
     get(octets, at, length) {
-        const value = unsignedContent.get(octets, at, Math.min(length, 7));
         if (length > 6) throw new DecodeError('parameterOutOfRange', 'A number is too large.');
+        const value = unsignedContent.get(octets, at, length);
         return octets[at]! >= 128 ? value - 256 ** length : value;
     },
     show: (reader, at, length) => leaves.numberLeaf(3, wholeText(reader, at, length, true)),

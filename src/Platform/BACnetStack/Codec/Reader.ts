@@ -24,10 +24,6 @@ export class Reader {
         return this.unsigned(2);
     }
 
-    u32(): number {
-        return this.unsigned(4);
-    }
-
     /** A big-endian number of up to 6 octets. */
     unsigned(width: number): number {
         const { octets } = this;
@@ -47,7 +43,7 @@ export class Reader {
         return this.take(this.remaining);
     }
 
-    protected advance(count: number): number {
+    private advance(count: number): number {
         const end = this.offset + count;
         if (!(count >= 0 && end <= this.end)) throw new DecodeError('missingRequiredParameter', 'The octets end too early.');
         this.offset = end;

@@ -12,7 +12,7 @@ export interface Type<T> {
     /** The value's node in the decoded tree, as JSON without its braces. */
     show(reader: TreeReader): string;
     /** How the tree names the value where no field does: in a list, or as a property's value. */
-    readonly name?: string | undefined;
+    readonly name?: string;
     /** How the tree names the field, where that isn't the field's own name. */
     readonly member?: string;
     /** The tree has the value's members in place of the field. */

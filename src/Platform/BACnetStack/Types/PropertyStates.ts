@@ -10,8 +10,8 @@ export interface PropertyState {
     value: number;
 }
 
-/** Enumerations by the tag that stands for them, without "BACnet". */
-const enumerations = `
+/** The enumerations, without "BACnet", behind the tag that stands for each. */
+const tags = `
     1 BinaryPV 2 EventType 3 Polarity 4 ProgramRequest 5 ProgramState 6 ProgramError 7 Reliability 8 EventState
     9 DeviceStatus 10 EngineeringUnits 12 LifeSafetyMode 13 LifeSafetyState 14 RestartReason 15 DoorAlarmState 16 Action
     17 DoorSecuredStatus 18 DoorStatus 19 DoorValue 20 FileAccessMethod 21 LockStatus 22 LifeSafetyOperation
@@ -20,26 +20,27 @@ const enumerations = `
     36 BackupState 37 WriteStatus 38 LightingInProgress 39 LightingOperation 40 LightingTransition 42 BinaryLightingPV
     43 TimerState 44 TimerTransition 45 IPMode 46 NetworkPortCommand 47 NetworkType 48 NetworkNumberQuality
     49 EscalatorOperationDirection 50 EscalatorFault 51 EscalatorMode 52 LiftCarDirection 53 LiftCarDoorCommand
-    54 LiftCarDriveStatus 55 LiftCarMode 56 LiftGroupMode 57 LiftFault 58 ProtocolLevel 59 AuditLevel 60 AuditOperation`
-    .trim()
-    .split(/\s+/);
+    54 LiftCarDriveStatus 55 LiftCarMode 56 LiftGroupMode 57 LiftFault 58 ProtocolLevel 59 AuditLevel 60 AuditOperation`;
+const enumerations = new Map(
+    Array.from(tags.matchAll(/(\d+) (\w+)/g), ([, tag, name]) => [Number(tag), `BACnet${name}`] as const),
+);
 
-const booleanAsNumber: Type<number> = {
-    ...tagged(0, boolean),
+const flag = tagged(0, boolean);
+const flagAsNumber: Type<number> = {
+    ...flag,
     write(writer, value) {
         if (value !== 0 && value !== 1) throw new EncodeError(`${value} is no BOOLEAN.`);
-        tagged(0, boolean).write(writer, value === 1);
+        flag.write(writer, value === 1);
     },
-    read: reader => Number(tagged(0, boolean).read(reader)),
+    read: reader => Number(flag.read(reader)),
 };
 
 const HIGHEST_TAG = 254;
 const states: Type<number>[] = Array.from({ length: HIGHEST_TAG + 1 }, (_, tag) => {
-    if (tag === 0) return booleanAsNumber;
+    if (tag === 0) return flagAsNumber;
     if (tag === 11 || tag === 63) return tagged(tag, unsigned);
     if (tag === 41) return tagged(tag, signed);
-    const at = enumerations.indexOf(String(tag));
-    return tagged(tag, enumeration(at < 0 ? undefined : `BACnet${enumerations[at + 1]}`));
+    return tagged(tag, enumeration(enumerations.get(tag)));
 });
 
 export const propertyStates: Type<PropertyState> = {
