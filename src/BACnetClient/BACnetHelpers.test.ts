@@ -143,8 +143,11 @@ describe('the addressing record', () => {
     });
 
     it('is refused for an address that would reach other devices', () => {
-        expect(NetworkKeyToBACnetStackParams('/IP/192.0.2.10:47808/201/ZZ')).toBe(false);
-        expect(errors).toEqual([expect.stringContaining('networkKey is incomplete. networkKey: /IP/192.0.2.10:47808/201/ZZ')]);
+        const keys = ['/IP/192.0.2.10:47808/201/ZZ', '/IP/192.0.2.10:47808/20I/05'];
+        expect(keys.map(NetworkKeyToBACnetStackParams)).toEqual([false, false]);
+        expect(errors).toEqual(
+            keys.map(key => expect.stringContaining(`networkKey is incomplete. networkKey: ${key}`) as string),
+        );
         expect(BACnetHelpers.GetDestinationAddressBuffer(IP, '05Z')).toBe(false);
     });
 

@@ -4,6 +4,7 @@ import {
     DEFAULT_IP_PORT,
     DESTINATION_ADDRESS_BROADCAST,
     DESTINATION_ADDRESS_LOCAL,
+    DESTINATION_NETWORK_OFFSET,
     EncodeConnectionString,
     NETWORK_KEY_DELIMITER,
     NETWORK_TYPE_IP_ENUMERATION,
@@ -169,7 +170,11 @@ function NetworkKeyToBACnetStackParams(networkKey: Text): BACnetStackParams | fa
     if (!networkKey) return refuseParameters('NetworkKeyToBACnetStackParams');
     const networkType = networkKeyDecoder.GetNetworkTypeEnumeration(networkKey);
     const connectionString = networkKeyDecoder.GetConnectionString(networkKey);
-    if (networkType === false || connectionString === false) return refuse(`networkKey is incomplete. networkKey: ${networkKey}`);
+    // The codec reads a network that is no number as the local one: the request would reach the router instead of the device.
+    const network = networkKeyDecoder.GetSplitNetworkFunction(networkKey)[DESTINATION_NETWORK_OFFSET] ?? '';
+    if (networkType === false || connectionString === false || !/^\d*$/.test(network)) {
+        return refuse(`networkKey is incomplete. networkKey: ${networkKey}`);
+    }
     const connectionStringBuffer = GetConnectionBuffer(networkType, connectionString);
     if (!connectionStringBuffer) {
         return refuse(`Could not convert connection string to BACnet Connection String Buffer. Path: ${networkKey}`);
