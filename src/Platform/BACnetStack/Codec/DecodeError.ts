@@ -1,5 +1,5 @@
 /** The reject reasons of clause 20.1.8 that octets can earn, by which a server answers a request it can't read. */
-export const decodeFaults = {
+const decodeFaults = {
     other: 0,
     bufferOverflow: 1,
     invalidParameterDataType: 3,
@@ -9,7 +9,7 @@ export const decodeFaults = {
     tooManyArguments: 7,
 } as const;
 
-export type DecodeFault = keyof typeof decodeFaults;
+type DecodeFault = keyof typeof decodeFaults;
 
 /** The one error that octets from the wire can cause. */
 export class DecodeError extends Error {

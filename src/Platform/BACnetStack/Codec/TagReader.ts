@@ -10,7 +10,7 @@ export const CONTEXT = 0x100;
 export const OPENING = 0x200;
 export const CLOSING = 0x300;
 /** Nothing follows. */
-export const END = -1;
+const END = -1;
 /** What follows is no tag, or its content is cut off. */
 const BROKEN = -2;
 

@@ -33,7 +33,7 @@ const nothing = layout({});
 const table = layout({ entries: unshown(octets()) });
 
 /** The messages of the BACnet/IP link (Annex J.2) in the order of their function numbers. */
-export const bvllMessages = {
+const bvllMessages = {
     result: layout({ result }),
     writeBroadcastDistributionTable: table,
     readBroadcastDistributionTable: nothing,

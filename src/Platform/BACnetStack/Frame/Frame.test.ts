@@ -2,26 +2,15 @@ import fc from 'fast-check';
 import { describe, expect, it } from 'vitest';
 import { Reader } from '../Codec/Reader';
 import { Writer } from '../Codec/Writer';
+import { decodeFrame } from '../DecodeAs';
+import { treeOf } from '../testing/Frames';
 import { readApduHeader, writeApduHeader, type ApduHeader } from './Apdu';
-import { showBvll, writeBvll } from './Bvll';
-import { readFrame, type NetworkType, type ReceivedFrame } from './Frame';
-import { apduMember, showApduHeader, showNpdu } from './HeaderTree';
-import { networkMessages, showNetworkMessage } from './NetworkMessages';
-import { showScMessage, writeScMessage } from './SecureConnect';
+import { writeBvll } from './Bvll';
+import type { NetworkType } from './Frame';
+import { networkMessages } from './NetworkMessages';
+import { writeScMessage } from './SecureConnect';
 
 const octets = (hex: string) => Buffer.from(hex.replaceAll(' ', ''), 'hex');
-
-function tree(frame: ReceivedFrame): unknown {
-    const parts: string[] = [];
-    if (frame.apdu) parts.push(`"${apduMember(frame.apdu)}":{${showApduHeader(frame.apdu, 'service')}}`);
-    if (frame.npdu) {
-        const { messageType } = frame.npdu;
-        parts.push(showNpdu(frame.npdu, messageType === undefined ? '' : showNetworkMessage(messageType, frame.body!)));
-    }
-    if (frame.bvll) parts.push(showBvll(frame.bvll));
-    if (frame.sc) parts.push(showScMessage(frame.sc));
-    return JSON.parse(`{${parts.join(',')}}`);
-}
 
 const npdu = { _version: '1', _control: '128', _expectingReply: 'false', _priority: '0' };
 const number = (value: string) => ({ _datatype: '2', _text: value, _value: value });
@@ -31,9 +20,9 @@ describe('headers of received frames', () => {
         [
             'a Forwarded-NPDU from behind a router',
             0,
-            '8104001a c000020abac0 01 28 ffff 00 0005 01 07 fe 10 08 09 00',
+            '81040016 c000020abac0 01 28 ffff 00 0005 01 07 fe 10 08',
             {
-                UnconfirmedRequestPDU: { _serviceChoice: 'service' },
+                UnconfirmedRequestPDU: { _serviceChoice: 'whoIs', WhoIsRequest: {} },
                 NPDU: {
                     _version: '1',
                     _control: '40',
@@ -101,7 +90,7 @@ describe('headers of received frames', () => {
             2,
             '01 0d 0001 aabbccddeeff ffffffffffff 3f 0001 00 01 00 50 07 0c',
             {
-                ErrorPDU: { _errorChoice: 'service', _originalInvokeId: '7' },
+                ErrorPDU: { _errorChoice: 'readProperty', _originalInvokeId: '7', Error: { UnknownAPDU: {} } },
                 NPDU: { ...npdu, _control: '0' },
                 BACnetSCEncapsulatedNPDU: {
                     _messageId: '1',
@@ -129,10 +118,9 @@ describe('headers of received frames', () => {
         ],
     ])('shows %s', (_name, networkType, frame, expected) => {
         const whole = octets(frame);
-        expect(tree(readFrame(networkType, whole)!)).toEqual(expected);
+        expect(treeOf({ networkType, octets: whole })).toEqual(expected);
         for (let length = 0; length < whole.length; length++) {
-            const cut = readFrame(networkType, whole.subarray(0, length));
-            if (cut) tree(cut);
+            JSON.parse(decodeFrame(whole.subarray(0, length), networkType) ?? '{}');
         }
     });
 

@@ -42,13 +42,11 @@ export type NetworkMessageContent<N extends NetworkMessageName> = (typeof networ
 const names = new Map<number, NetworkMessageName>();
 for (const [name, { type }] of Object.entries(networkMessages)) names.set(type, name as NetworkMessageName);
 
-export function networkMessageName(type: number): NetworkMessageName | undefined {
-    return names.get(type);
-}
+const unknownMessage = layout({ data: optional(octets()) });
 
 /** The member of the NPDU that shows a message; what can't be read leaves it empty. */
 export function showNetworkMessage(type: number, reader: Reader): string {
-    const name = networkMessageName(type);
+    const name = names.get(type);
     if (!name) return `"UnknownNetworkMessage":${unknownMessage.show(unknownMessage.read(reader))}`;
     const message = networkMessages[name] as Layout<unknown>;
     try {
@@ -58,5 +56,3 @@ export function showNetworkMessage(type: number, reader: Reader): string {
         return `"${upperCamel(name)}":{}`;
     }
 }
-
-const unknownMessage = layout({ data: optional(octets()) });

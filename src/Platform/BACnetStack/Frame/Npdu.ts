@@ -9,9 +9,9 @@ export interface NetworkAddress {
 }
 
 export const GLOBAL_BROADCAST = 65535;
-export const HIGHEST_HOP_COUNT = 255;
+const HIGHEST_HOP_COUNT = 255;
 /** From here on a vendor identifier follows the message type. */
-export const FIRST_PROPRIETARY_MESSAGE = 0x80;
+const FIRST_PROPRIETARY_MESSAGE = 0x80;
 
 /** The header of the network layer (clause 6.2). */
 export interface NpduHeader {

@@ -35,7 +35,7 @@ const sizes = { maxBvlcLengthAccepted: unsigned(2), maxNpduLengthAccepted: unsig
 const connection = layout({ virtualAddress, deviceUuid: octets(16), ...sizes });
 
 /** The messages of the BACnet/SC link (Annex AB.2) in the order of their function numbers, which attributes name too. */
-export const scMessages = {
+const scMessages = {
     BVLCResult: layout({
         result: layout({
             function: { ...attribute(1), show: functionText },

@@ -15,6 +15,7 @@ import { tagged } from '../Codec/Tagged';
 import type { Type } from '../Codec/Type';
 import { address, dateTime, error, propertyIdentifier, propertyReference, recipientProcess, timeStamp } from '../Types/Common';
 import { auditLogRecord } from '../Types/Logs';
+import { eventNotification } from '../Types/Notifications';
 import {
     covSubscriptionSpecification,
     propertyAndValue,
@@ -26,7 +27,6 @@ import { subjectIndex, subjectObject, subjectProperty, subjectType } from '../Ty
 import { anyValue, listOfElements, propertyValue } from '../Types/Values';
 import * as errors from './Errors';
 import { auditNotifications, covNotification, covNotificationMultiple, privateTransfer, textMessage } from './Unconfirmed';
-import { eventNotification } from '../Types/Notifications';
 
 const property = {
     objectIdentifier: tagged(0, subjectObject),
@@ -81,10 +81,11 @@ const eventSummary = named(
     }),
 );
 
+const fileStream = tagged(0, sequence({ fileStartPosition: signed, fileData: octetString }));
 const fileRecords = listOf(octetString, { uncounted: true });
 
-/** Shared by the ways to ask an audit log. */
 const successFilter = enumeration('BACnetSuccessFilter');
+const auditRecord = named('Record', sequence({ sequenceNumber: tagged(0, unsigned), logRecord: tagged(1, auditLogRecord) }));
 
 /** Keyed by the names that the decoded tree gives the services. A service without `ack` is answered by a Simple-ACK. */
 export const confirmedServices = {
@@ -143,7 +144,7 @@ export const confirmedServices = {
         ack: sequence({
             endOfFile: boolean,
             accessMethod: choice({
-                streamAccess: tagged(0, sequence({ fileStartPosition: signed, fileData: octetString })),
+                streamAccess: fileStream,
                 recordAccess: tagged(
                     1,
                     sequence({ fileStartRecord: signed, returnedRecordCount: unsigned, fileRecordData: fileRecords }),
@@ -157,7 +158,7 @@ export const confirmedServices = {
         request: sequence({
             fileIdentifier: objectIdentifier,
             accessMethod: choice({
-                streamAccess: tagged(0, sequence({ fileStartPosition: signed, fileData: octetString })),
+                streamAccess: fileStream,
                 recordAccess: tagged(
                     1,
                     sequence({ fileStartRecord: signed, recordCount: unsigned, fileRecordData: fileRecords }),
@@ -350,17 +351,7 @@ export const confirmedServices = {
         }),
         ack: sequence({
             auditLog: tagged(0, objectIdentifier),
-            records: tagged(
-                1,
-                inline(
-                    listOf(
-                        named('Record', sequence({ sequenceNumber: tagged(0, unsigned), logRecord: tagged(1, auditLogRecord) })),
-                        {
-                            uncounted: true,
-                        },
-                    ),
-                ),
-            ),
+            records: tagged(1, inline(listOf(auditRecord, { uncounted: true }))),
             noMoreItems: tagged(2, boolean),
         }),
         error,

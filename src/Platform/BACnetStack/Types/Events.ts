@@ -35,7 +35,7 @@ export const authenticationFactor = named(
     }),
 );
 
-export const deviceObjectPropertyValue = sequence({
+const deviceObjectPropertyValue = sequence({
     deviceIdentifier: tagged(0, objectIdentifier),
     objectIdentifier: tagged(1, subjectObject),
     propertyIdentifier: tagged(2, subjectProperty),

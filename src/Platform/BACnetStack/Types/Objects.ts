@@ -96,7 +96,7 @@ const channelConstructed = {
     xyColor: tagged(1, xyColor),
     ColorCommand: tagged(2, colorCommand),
 };
-export const channelValue = oneValue(channelConstructed);
+const channelValue = oneValue(channelConstructed);
 /** As a property's value, a channel's value stands without the name of its datatype. */
 export const channelPresentValue = named('ChannelValue', {
     ...channelValue,

@@ -26,7 +26,7 @@ export const readAccessSpecification = named(
     }),
 );
 
-export const readResult = named(
+const readResult = named(
     'ReadResult',
     sequence({
         propertyIdentifier: tagged(2, subjectProperty),

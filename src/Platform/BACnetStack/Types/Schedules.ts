@@ -17,7 +17,7 @@ export const calendarEntry = named(
 
 const scheduledValue = oneValue();
 /** `value` holds the tagged octets of one primitive value. */
-export const timeValue = sequence({
+const timeValue = sequence({
     time,
     value: inline({
         ...scheduledValue,
