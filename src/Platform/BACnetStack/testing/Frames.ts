@@ -1,3 +1,4 @@
+import { encodeApplicationValue, type ApplicationValue } from '../Codec/ApplicationValue';
 import { encode, type Type } from '../Codec/Type';
 import { Writer } from '../Codec/Writer';
 import { decodeFrame } from '../DecodeAs';
@@ -15,6 +16,10 @@ import type { JudgedFrame } from './Tshark';
 export type Tree = Record<string, unknown>;
 /** A node that holds a primitive value. */
 export type Leaf = Record<string, string | undefined>;
+
+/** The tagged octets of a value of any primitive datatype. */
+export const any = (datatype: ApplicationValue['datatype'], value: unknown) =>
+    encodeApplicationValue({ datatype, value } as ApplicationValue);
 
 /** A frame that carries a service's parameters, as a device on the link would send it. */
 export function frameWith(header: ApduHeader, body: Uint8Array, networkType: NetworkType = 0): JudgedFrame {

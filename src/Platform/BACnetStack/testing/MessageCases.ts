@@ -1,9 +1,9 @@
-import { encodeApplicationValue, type ApplicationValue } from '../Codec/ApplicationValue';
 import { utf8 } from '../Codec/CharacterSets';
 import { encode, type ValueOf } from '../Codec/Type';
 import type { confirmedServices, unconfirmedServices } from '../Messages/Services';
 import type { eventNotification as notification } from '../Types/Notifications';
 import { destination } from '../Types/Schedules';
+import { any } from './Frames';
 
 type Confirmed = typeof confirmedServices;
 type Unconfirmed = typeof unconfirmedServices;
@@ -38,9 +38,6 @@ const failure = <S extends keyof Confirmed>(service: S, value: ValueOf<Confirmed
     value,
     outline,
 });
-
-const any = (datatype: ApplicationValue['datatype'], value: unknown) =>
-    encodeApplicationValue({ datatype, value } as ApplicationValue);
 
 const device = { type: 8, instance: 1001 };
 const analogValue = { type: 2, instance: 1 };

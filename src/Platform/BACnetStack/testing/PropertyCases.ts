@@ -1,9 +1,9 @@
 import { enumerationValue, propertyRecord } from '../../../Enumerations/Lookup';
-import { encodeApplicationValue, type ApplicationValue } from '../Codec/ApplicationValue';
 import { utf8 } from '../Codec/CharacterSets';
 import { encode, type ValueOf } from '../Codec/Type';
 import type { eventParameter, faultParameter } from '../Types/Events';
 import { datatypeOf } from '../Types/PropertyTypes';
+import { any } from './Frames';
 
 /** The value of a property as a device sends it, and the outline of its `PropertyValue` in the decoded tree. */
 export interface PropertyCase {
@@ -38,8 +38,6 @@ function unjudged(reason: string, value: PropertyCase): PropertyCase {
     return { ...value, unjudged: reason };
 }
 
-const any = (datatype: ApplicationValue['datatype'], value: unknown) =>
-    encodeApplicationValue({ datatype, value } as ApplicationValue);
 const empty = any(0, null);
 const date = { year: 126, month: 9, day: 17, weekday: 4 };
 const pattern = { year: 255, month: 13, day: 32, weekday: 255 };
