@@ -56,7 +56,7 @@ const readers: Record<number, (text: string) => unknown> = {
 /** A value as the text of a write element. */
 export function writtenValue(datatype: number, text: Uint8Array): Uint8Array {
     if (datatype === CHARACTER_STRING) return rawValue(datatype, text);
-    const written = Buffer.from(text).toString('latin1');
+    const written = Buffer.from(text).toString();
     const value = readers[datatype]?.(written);
     if (value === undefined) throw new EncodeError(`"${written}" is no value of datatype ${datatype}.`);
     return encodeApplicationValue({ datatype, value } as ApplicationValue);
