@@ -3,6 +3,7 @@ import { BrokerNames } from '../Common/BrokerNames';
 import { loggerObj } from '../Common/Host/Logger';
 import type { Stats } from '../Common/Host/Stats';
 import { stats as processStats } from '../Common/Host/Stats';
+import { isRecord } from '../Common/Unknown';
 import type { PushToCloud } from '../MainProcess/Services';
 import type { AppWindow } from '../Platform/Shell';
 import { CloseWindows } from './AppClosing';
@@ -19,7 +20,6 @@ import { ReceivedPackets } from './ReceivedPackets';
 import { CLIENT_ROUTES, FRONTEND_ROUTES, MONITOR_LIST_RELAYS } from './Routes';
 import { StatsChannels } from './StatsChannels';
 import type { BrokerWindows, ChannelEndpoint } from './Types';
-import { isRecord } from './Types';
 
 const logger = loggerObj.child({ label: 'Broker' });
 

@@ -1,4 +1,4 @@
-import { isRecord } from './Types';
+import { isRecord } from '../Common/Unknown';
 
 /** What the log may show of a monitor list snapshot: its size, never its values. */
 export function summarizeMonitorDataForLog(data: unknown): string {

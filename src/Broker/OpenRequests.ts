@@ -1,6 +1,6 @@
 import { BrokerNames } from '../Common/BrokerNames';
 import type { CommandResult, Task } from '../Common/Tasks';
-import { isRecord } from './Types';
+import { isRecord } from '../Common/Unknown';
 
 const MAX_OPEN_REQUESTS = 10_000;
 

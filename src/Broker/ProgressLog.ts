@@ -1,4 +1,4 @@
-import { isRecord } from './Types';
+import { isRecord } from '../Common/Unknown';
 
 /** The messages of the latest procedure, for a page that is opened while it runs or after it. */
 export class ProgressLog {

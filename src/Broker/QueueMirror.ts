@@ -2,7 +2,7 @@ import { ConsumesConfirmedRequestSlot } from '../BACnetClient/scheduling/ActionC
 import { CreateBACnetQueue } from '../BACnetClient/scheduling/BACnetQueue';
 import { GetStationKey } from '../BACnetClient/scheduling/Stations';
 import type { QueueDiagnostics, Task } from '../Common/Tasks';
-import { isRecord } from './Types';
+import { isRecord } from '../Common/Unknown';
 
 const UPDATE_INTERVAL_MS = 1000;
 

@@ -1,4 +1,4 @@
-import { isRecord } from './Types';
+import { isRecord } from '../Common/Unknown';
 
 const keptKeys = new Set(['requestData', 'timeStamp', 'requestId']);
 

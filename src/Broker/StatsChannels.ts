@@ -2,8 +2,8 @@ import { BrokerNames } from '../Common/BrokerNames';
 import { loggerObj } from '../Common/Host/Logger';
 import type { Stats, StatsKey } from '../Common/Host/Stats';
 import { GenerateKeyFromArray } from '../Common/Host/Stats';
+import { isRecord } from '../Common/Unknown';
 import type { ChannelEndpoint } from './Types';
-import { isRecord } from './Types';
 
 const logger = loggerObj.child({ label: 'Broker' });
 

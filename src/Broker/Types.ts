@@ -9,6 +9,3 @@ export interface BrokerWindows {
     bacnetClient?: AppWindow;
     monitorListWindow?: AppWindow;
 }
-
-export const isRecord = (value: unknown): value is Record<string, unknown> =>
-    typeof value === 'object' && value !== null && !Array.isArray(value);

@@ -1,5 +1,7 @@
 /** What the user chooses, as "settings.json" holds it; the store that reads and writes the file is the host's. */
 
+import { isRecord } from './Unknown';
+
 export type NotificationKind = 'bacnetTimeout' | 'bacnetReject' | 'bacnetAbort' | 'bacnetError';
 
 export interface SavedTestStep {
@@ -115,9 +117,6 @@ export const DEFAULTS: Readonly<SettingsRecord> = {
         },
     },
 };
-
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-    typeof value === 'object' && value !== null && !Array.isArray(value);
 
 function fill(own: unknown, defaults: unknown): unknown {
     if (!isRecord(own) || !isRecord(defaults)) return own;

@@ -1,6 +1,7 @@
 import { release, type, version } from 'node:os';
 import { loggerObj } from '../Common/Host/Logger';
 import { appPaths } from '../Common/Host/Paths';
+import { messageOf } from '../Common/Unknown';
 import { askMessage, type AppWindow } from '../Platform/Shell';
 import { IS_DEV } from './DevelopmentMode';
 import type { Program } from './Program';
@@ -48,7 +49,6 @@ const FATAL_ERROR_CODES = new Set<unknown>(['ENOMEM', 'ERR_MEMORY_ALLOCATION_FAI
 const outOfMemory = /out of memory|allocation failed/i;
 const NON_FATAL_ERROR_LOG_LIMIT = 100;
 
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
 const DescribeError = (error: unknown) => (error instanceof Error && error.stack) || messageOf(error);
 
 export const IsUnrecoverableError = (error: unknown): boolean =>

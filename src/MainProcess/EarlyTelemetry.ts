@@ -1,7 +1,7 @@
-import { isRecord } from '../Broker/Types';
 import { ReadEnvDuration } from '../Common/Host/EnvDuration';
 import { loggerObj } from '../Common/Host/Logger';
 import type { Stats } from '../Common/Host/Stats';
+import { isRecord } from '../Common/Unknown';
 import type { SessionTelemetry } from './Services';
 import { WaitAtMost } from './WaitAtMost';
 

@@ -1,12 +1,12 @@
 import { createSocket } from 'node:dgram';
 import { once } from 'node:events';
 import { loggerObj } from '../Common/Host/Logger';
+import { messageOf } from '../Common/Unknown';
 import { askMessage, type DialogBackend } from '../Platform/Shell';
 import { ReadStoredNetworks } from './StoredNetworks';
 
 const logger = loggerObj.child({ label: 'Main' });
 const DEFAULT_PORT = 47808;
-const messageOf = (error: unknown) => (error as Error).message;
 
 /** Nothing while BACnet/IP is off. */
 export function GetConfiguredBacnetIpPort(settingsFile?: string): number | null {

@@ -1,11 +1,12 @@
 import { BrokerNames } from '../Common/BrokerNames';
+import { messageOf } from '../Common/Unknown';
 import { OpenExternalIfSafe } from './OpenElsewhere';
 import type { Program } from './Program';
 import { RegisterClientStartupErrorHandler } from './RequestHandlersClientStartupError';
 import { RegisterCloudPushHandlers } from './RequestHandlersCloudPush';
 import { RegisterFileHandlers } from './RequestHandlersFiles';
 import { RegisterReferenceGuideHandlers } from './RequestHandlersReferenceGuide';
-import { BringMainWindowForward, fieldsOf, ListenOrTell, logger, messageOf, ServiceOf } from './RequestHandlersShared';
+import { BringMainWindowForward, fieldsOf, ListenOrTell, logger, ServiceOf } from './RequestHandlersShared';
 
 /** What the windows may ask of the main process itself; no payload is trusted. Messages between windows are the broker's. */
 export function RegisterRequestHandlers(program: Program): void {

@@ -1,7 +1,8 @@
 import { BrokerNames } from '../Common/BrokerNames';
+import { messageOf } from '../Common/Unknown';
 import { OpenExternalIfSafe } from './OpenElsewhere';
 import type { Program } from './Program';
-import { fieldsOf, ListenOrTell, messageOf, ServiceOf, textOf } from './RequestHandlersShared';
+import { fieldsOf, ListenOrTell, ServiceOf, textOf } from './RequestHandlersShared';
 import type { CloudPushState, PushToCloud } from './Services';
 
 type Operation = (cloudPush: PushToCloud, payload: unknown) => CloudPushState | Promise<CloudPushState>;

@@ -5,10 +5,11 @@ import { ResolveOpenDocumentsTarget, ResolvePathWithinAllowedRoots } from '../Co
 import { appPaths } from '../Common/Host/Paths';
 import { ResolveDialogDefaultPath } from '../Common/Host/ResolveDialogDefaultPath';
 import { FindSystemFolders } from '../Common/Host/SystemFolders';
+import { messageOf } from '../Common/Unknown';
 import { askFile, revealFile, type FileDialogOptions, type FileFilter } from '../Platform/Shell';
 import { NotifyUser } from './Notify';
 import type { Program } from './Program';
-import { fieldsOf, logger, messageOf, textOf } from './RequestHandlersShared';
+import { fieldsOf, logger, textOf } from './RequestHandlersShared';
 
 /** What the handlers do outside the program; tests hand in their own. */
 export interface FileHandlerOptions {

@@ -1,12 +1,11 @@
 import { loggerObj } from '../Common/Host/Logger';
+import { messageOf } from '../Common/Unknown';
 import type { AppWindow } from '../Platform/Shell';
 import { NotifyUser } from './Notify';
 import type { Program } from './Program';
 import { NOT_AVAILABLE, type ProgramServices } from './Services';
 
 export const logger = loggerObj.child({ label: 'Main' });
-
-export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
 
 /** The fields of what a window sent, each to be checked; none when it is no record. */
 export const fieldsOf = (sent: unknown): Record<string, unknown> => Object(sent) as Record<string, unknown>;

@@ -117,9 +117,10 @@ export class Shutdown {
             CreateFolders([appPaths.PATH_SESSION_DIR]);
             WriteFileAtomically(path, JSON.stringify(this.parts.stats));
             logger.debug(`Saved session stats to: ${path}`);
+            return 'stats saved';
         } catch (error) {
             logger.error(`Could not save session stats to ${path}: ${(error as Error).message}`);
+            return 'stats not saved';
         }
-        return 'stats saved';
     }
 }

@@ -10,12 +10,11 @@ import {
     SanitizeSettingsForPersistence,
 } from '../Settings';
 import { loggerObj } from './Logger';
+import { messageOf } from '../Unknown';
 import { AsidePath } from './MoveAside';
 import { appPaths, CreateFolders } from './Paths';
 import { ReadTextFile } from './ReadTextFile';
 import { WriteFileAtomically } from './WriteFileAtomically';
-
-const messageOf = (error: unknown) => (error as Error).message;
 
 function isJson(text: string): boolean {
     try {
