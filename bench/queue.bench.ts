@@ -1,4 +1,4 @@
-import { CBACnetConfirmRequestCatch } from '../src/BACnetClient/BACnetConfirmRequestCatch';
+import { CBACnetConfirmRequestCatch } from '../src/BACnetClient/requests/BACnetConfirmRequestCatch';
 import { CreateBACnetQueue } from '../src/BACnetClient/scheduling/BACnetQueue';
 import type { Task } from '../src/Common/Tasks';
 import type { BenchmarkLoad, BenchmarkResult } from './Benchmark';

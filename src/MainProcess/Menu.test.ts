@@ -5,7 +5,7 @@ import { BrokerNames } from '../Common/BrokerNames';
 import { appPaths } from '../Common/Host/Paths';
 import { CreateFrontendWindowMenu } from './Menu';
 import { NOT_AVAILABLE } from './Services';
-import type { Shutdown } from './Shutdown';
+import type { Shutdown } from './Closing/Shutdown';
 
 function setUp(runsFromSources = false) {
     const parts = FakeProgram();

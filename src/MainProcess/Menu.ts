@@ -4,10 +4,10 @@ import { loggerObj } from '../Common/Host/Logger';
 import { appPaths } from '../Common/Host/Paths';
 import { askFile, type MenuItem } from '../Platform/Shell';
 import { NotifyUser } from './Notify';
-import { OpenWorkingDirectory } from './OpenElsewhere';
+import { OpenWorkingDirectory } from './Requests/OpenElsewhere';
 import type { Program } from './Program';
 import { NOT_AVAILABLE } from './Services';
-import type { Shutdown } from './Shutdown';
+import type { Shutdown } from './Closing/Shutdown';
 
 const logger = loggerObj.child({ label: 'Main' });
 

@@ -1,7 +1,7 @@
 import fc from 'fast-check';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { CommandResult, Task, TaskMeta } from '../../Common/Tasks';
-import { CBACnetConfirmRequestCatch } from '../BACnetConfirmRequestCatch';
+import { CBACnetConfirmRequestCatch } from '../requests/BACnetConfirmRequestCatch';
 import { DISCARD_REASONS } from './BACnetRequestScheduler';
 import { CreateBACnetQueue } from './BACnetQueue';
 

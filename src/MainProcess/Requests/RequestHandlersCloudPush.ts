@@ -1,9 +1,9 @@
-import { BrokerNames } from '../Common/BrokerNames';
-import { messageOf } from '../Common/Unknown';
+import { BrokerNames } from '../../Common/BrokerNames';
+import { messageOf } from '../../Common/Unknown';
 import { OpenExternalIfSafe } from './OpenElsewhere';
-import type { Program } from './Program';
+import type { Program } from '../Program';
 import { fieldsOf, ListenOrTell, ServiceOf, textOf } from './RequestHandlersShared';
-import type { CloudPushState, PushToCloud } from './Services';
+import type { CloudPushState, PushToCloud } from '../Services';
 
 type Operation = (cloudPush: PushToCloud, payload: unknown) => CloudPushState | Promise<CloudPushState>;
 

@@ -1,12 +1,12 @@
-import type { Broker } from '../Broker/Broker';
-import { BrokerNames } from '../Common/BrokerNames';
-import { loggerObj } from '../Common/Host/Logger';
-import { askMessage, type MenuItem, type ShellError } from '../Platform/Shell';
-import { IS_DEV } from './DevelopmentMode';
-import type { Program } from './Program';
-import type { Shutdown } from './Shutdown';
+import type { Broker } from '../../Broker/Broker';
+import { BrokerNames } from '../../Common/BrokerNames';
+import { loggerObj } from '../../Common/Host/Logger';
+import { askMessage, type MenuItem, type ShellError } from '../../Platform/Shell';
+import { IS_DEV } from '../DevelopmentMode';
+import type { Program } from '../Program';
+import type { Shutdown } from '../Closing/Shutdown';
 import type { StartupTiming } from './StartupTiming';
-import { frontendSettings, Windows } from './Windows';
+import { frontendSettings, Windows } from '../Windows';
 
 const logger = loggerObj.child({ label: 'Main' });
 

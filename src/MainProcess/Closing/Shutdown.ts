@@ -1,14 +1,14 @@
 import { join } from 'node:path';
-import { ClosingLimitMs } from '../Broker/AppClosing';
-import type { Broker } from '../Broker/Broker';
-import { loggerObj } from '../Common/Host/Logger';
-import { appPaths, CreateFolders } from '../Common/Host/Paths';
-import type { Stats } from '../Common/Host/Stats';
-import { WriteFileAtomically } from '../Common/Host/WriteFileAtomically';
+import { ClosingLimitMs } from '../../Broker/AppClosing';
+import type { Broker } from '../../Broker/Broker';
+import { loggerObj } from '../../Common/Host/Logger';
+import { appPaths, CreateFolders } from '../../Common/Host/Paths';
+import type { Stats } from '../../Common/Host/Stats';
+import { WriteFileAtomically } from '../../Common/Host/WriteFileAtomically';
 import { CloseFeedback } from './CloseFeedback';
-import { StartEarlySessionTelemetry, WaitForTelemetry, type TelemetryOutcome } from './EarlyTelemetry';
-import type { Program } from './Program';
-import { WaitAtMost } from './WaitAtMost';
+import { StartEarlySessionTelemetry, WaitForTelemetry, type TelemetryOutcome } from '../Start/EarlyTelemetry';
+import type { Program } from '../Program';
+import { WaitAtMost } from '../WaitAtMost';
 
 const logger = loggerObj.child({ label: 'Main' });
 

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import type { Task, TaskMeta } from '../Common/Tasks';
+import type { Task, TaskMeta } from '../../Common/Tasks';
 import { CBACnetConfirmRequestCatch } from './BACnetConfirmRequestCatch';
 
 const device = '/IP/10.0.0.1:47808/0//1';

@@ -1,5 +1,5 @@
 import { hash } from 'node:crypto';
-import type { Task } from '../Common/Tasks';
+import type { Task } from '../../Common/Tasks';
 
 const RETAINED_FOR_MS = 5 * 60_000;
 const MAX_RETAINED_REQUESTS = 1000;

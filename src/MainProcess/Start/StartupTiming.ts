@@ -1,5 +1,5 @@
-import type { Logger } from '../Common/Logger';
-import type { AppWindow } from '../Platform/Shell';
+import type { Logger } from '../../Common/Logger';
+import type { AppWindow } from '../../Platform/Shell';
 
 export type TimingMark =
     | 'create-start'

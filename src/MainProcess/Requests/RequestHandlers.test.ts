@@ -1,9 +1,9 @@
 import { expect, it, vi } from 'vitest';
-import { FakeWindow } from '../../test/fakes/Desktop';
-import { FakeProgram } from '../../test/fakes/Program';
-import { BrokerNames } from '../Common/BrokerNames';
+import { FakeWindow } from '../../../test/fakes/Desktop';
+import { FakeProgram } from '../../../test/fakes/Program';
+import { BrokerNames } from '../../Common/BrokerNames';
 import { RegisterRequestHandlers } from './RequestHandlers';
-import { NOT_AVAILABLE, type ProgramServices, type PushToCloud, type ReferenceGuide } from './Services';
+import { NOT_AVAILABLE, type ProgramServices, type PushToCloud, type ReferenceGuide } from '../Services';
 
 function setUp(services?: ProgramServices) {
     const parts = FakeProgram(services);

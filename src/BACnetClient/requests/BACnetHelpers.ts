@@ -1,4 +1,4 @@
-import { loggerObj } from '../Common/Host/Logger';
+import { loggerObj } from '../../Common/Host/Logger';
 import {
     DecodeConnectionString,
     DEFAULT_IP_PORT,
@@ -12,10 +12,10 @@ import {
     NETWORK_TYPE_SC,
     NETWORK_TYPE_SC_ENUMERATION,
     networkKeyDecoder,
-} from '../Common/NetworkKey';
-import type { RequestEnvelope } from '../Common/RequestEnvelope';
-import { EnvelopeToNetworkKey } from '../Common/RequestEnvelope';
-import type { BACnetStackParams, NumberOrText } from '../Common/Tasks';
+} from '../../Common/NetworkKey';
+import type { RequestEnvelope } from '../../Common/RequestEnvelope';
+import { EnvelopeToNetworkKey } from '../../Common/RequestEnvelope';
+import type { BACnetStackParams, NumberOrText } from '../../Common/Tasks';
 
 /**
  * Connections and addresses between their text, as network keys hold it, and the octets of the protocol stack. The stack calls

@@ -1,7 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
-import { loggerObj } from '../Common/Host/Logger';
-import { askMessage, type AppWindow } from '../Platform/Shell';
-import type { Program } from './Program';
+import { loggerObj } from '../../Common/Host/Logger';
+import { askMessage, type AppWindow } from '../../Platform/Shell';
+import type { Program } from '../Program';
 import type { Shutdown } from './Shutdown';
 
 const logger = loggerObj.child({ label: 'Main' });

@@ -1,14 +1,14 @@
 import { rename, rm, writeFile } from 'node:fs/promises';
 import { extname, resolve } from 'node:path';
-import { BrokerNames } from '../Common/BrokerNames';
-import { ResolveOpenDocumentsTarget, ResolvePathWithinAllowedRoots } from '../Common/Host/ExternalOpenGuards';
-import { appPaths } from '../Common/Host/Paths';
-import { ResolveDialogDefaultPath } from '../Common/Host/ResolveDialogDefaultPath';
-import { FindSystemFolders } from '../Common/Host/SystemFolders';
-import { messageOf } from '../Common/Unknown';
-import { askFile, revealFile, type FileDialogOptions, type FileFilter } from '../Platform/Shell';
-import { NotifyUser } from './Notify';
-import type { Program } from './Program';
+import { BrokerNames } from '../../Common/BrokerNames';
+import { ResolveOpenDocumentsTarget, ResolvePathWithinAllowedRoots } from '../../Common/Host/ExternalOpenGuards';
+import { appPaths } from '../../Common/Host/Paths';
+import { ResolveDialogDefaultPath } from '../../Common/Host/ResolveDialogDefaultPath';
+import { FindSystemFolders } from '../../Common/Host/SystemFolders';
+import { messageOf } from '../../Common/Unknown';
+import { askFile, revealFile, type FileDialogOptions, type FileFilter } from '../../Platform/Shell';
+import { NotifyUser } from '../Notify';
+import type { Program } from '../Program';
 import { fieldsOf, logger, textOf } from './RequestHandlersShared';
 
 /** What the handlers do outside the program; tests hand in their own. */

@@ -1,8 +1,8 @@
 import { createSocket } from 'node:dgram';
 import { once } from 'node:events';
-import { loggerObj } from '../Common/Host/Logger';
-import { messageOf } from '../Common/Unknown';
-import { askMessage, type DialogBackend } from '../Platform/Shell';
+import { loggerObj } from '../../Common/Host/Logger';
+import { messageOf } from '../../Common/Unknown';
+import { askMessage, type DialogBackend } from '../../Platform/Shell';
 import { ReadStoredNetworks } from './StoredNetworks';
 
 const logger = loggerObj.child({ label: 'Main' });

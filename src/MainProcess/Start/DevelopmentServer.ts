@@ -1,6 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises';
-import { loggerObj } from '../Common/Host/Logger';
-import type { AppWindow } from '../Platform/Shell';
+import { loggerObj } from '../../Common/Host/Logger';
+import type { AppWindow } from '../../Platform/Shell';
 
 const logger = loggerObj.child({ label: 'Main' });
 

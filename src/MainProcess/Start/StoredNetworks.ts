@@ -1,5 +1,5 @@
-import { appPaths } from '../Common/Host/Paths';
-import { ReadTextFile } from '../Common/Host/ReadTextFile';
+import { appPaths } from '../../Common/Host/Paths';
+import { ReadTextFile } from '../../Common/Host/ReadTextFile';
 
 type Block = Record<string, unknown>;
 

@@ -4,7 +4,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
-import { FakeProgram } from '../../test/fakes/Program';
+import { FakeProgram } from '../../../test/fakes/Program';
 import { CheckBacnetIpPortAtStartup, GetConfiguredBacnetIpPort, ProbeBacnetIpPortInUse } from './PortCheck';
 
 it('checks the port of the settings, the usual one where they make no sense, and none when BACnet/IP is off', () => {

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { FakeProgram } from '../../test/fakes/Program';
-import { BrokerNames } from '../Common/BrokerNames';
-import type { Shutdown } from './Shutdown';
+import { FakeProgram } from '../../../test/fakes/Program';
+import { BrokerNames } from '../../Common/BrokerNames';
+import type { Shutdown } from '../Closing/Shutdown';
 import { Startup, STARTUP_WINDOW_READY_TIMEOUT_MS } from './Startup';
 import { StartupTiming } from './StartupTiming';
 

@@ -1,5 +1,5 @@
-import { BrokerNames } from '../Common/BrokerNames';
-import type { Program } from './Program';
+import { BrokerNames } from '../../Common/BrokerNames';
+import type { Program } from '../Program';
 import { fieldsOf, logger, textOf } from './RequestHandlersShared';
 
 const CLOSING = 'The application will now close.';

@@ -1,7 +1,7 @@
-import { BrokerNames } from '../Common/BrokerNames';
-import { messageOf } from '../Common/Unknown';
+import { BrokerNames } from '../../Common/BrokerNames';
+import { messageOf } from '../../Common/Unknown';
 import { OpenExternalIfSafe } from './OpenElsewhere';
-import type { Program } from './Program';
+import type { Program } from '../Program';
 import { RegisterClientStartupErrorHandler } from './RequestHandlersClientStartupError';
 import { RegisterCloudPushHandlers } from './RequestHandlersCloudPush';
 import { RegisterFileHandlers } from './RequestHandlersFiles';

@@ -1,8 +1,8 @@
 import { existsSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it, vi } from 'vitest';
-import { FakeProgram } from '../../test/fakes/Program';
-import { appPaths } from '../Common/Host/Paths';
+import { FakeProgram } from '../../../test/fakes/Program';
+import { appPaths } from '../../Common/Host/Paths';
 import { OpenExternalIfSafe, OpenWorkingDirectory } from './OpenElsewhere';
 
 it('hands the system only safe addresses, and survives its refusal', async () => {

@@ -1,8 +1,8 @@
 import { mkdir } from 'node:fs/promises';
-import { CheckExternalUrl } from '../Common/Host/ExternalOpenGuards';
-import { loggerObj } from '../Common/Host/Logger';
-import { appPaths } from '../Common/Host/Paths';
-import { askMessage, openExternal, openFolder, type DialogBackend } from '../Platform/Shell';
+import { CheckExternalUrl } from '../../Common/Host/ExternalOpenGuards';
+import { loggerObj } from '../../Common/Host/Logger';
+import { appPaths } from '../../Common/Host/Paths';
+import { askMessage, openExternal, openFolder, type DialogBackend } from '../../Platform/Shell';
 
 const logger = loggerObj.child({ label: 'Main' });
 

@@ -1,6 +1,6 @@
-import { BrokerNames } from '../Common/BrokerNames';
-import { loggerObj } from '../Common/Host/Logger';
-import type { Program } from './Program';
+import { BrokerNames } from '../../Common/BrokerNames';
+import { loggerObj } from '../../Common/Host/Logger';
+import type { Program } from '../Program';
 
 const logger = loggerObj.child({ label: 'Main' });
 const ANSWER_LIMIT_MS = 300_000;

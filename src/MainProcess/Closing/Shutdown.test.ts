@@ -1,12 +1,12 @@
 import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import type { FakeWindow } from '../../test/fakes/Desktop';
-import { FakeProgram } from '../../test/fakes/Program';
-import { BrokerNames } from '../Common/BrokerNames';
-import { appPaths } from '../Common/Host/Paths';
-import { Stats } from '../Common/Host/Stats';
-import type { ProgramServices } from './Services';
+import type { FakeWindow } from '../../../test/fakes/Desktop';
+import { FakeProgram } from '../../../test/fakes/Program';
+import { BrokerNames } from '../../Common/BrokerNames';
+import { appPaths } from '../../Common/Host/Paths';
+import { Stats } from '../../Common/Host/Stats';
+import type { ProgramServices } from '../Services';
 import { Shutdown } from './Shutdown';
 
 beforeEach(() => {

@@ -1,7 +1,7 @@
 import { homedir } from 'node:os';
-import { pruneExtractedPackages } from '../Common/Host/BacnetScPackageFolders';
-import { loggerObj } from '../Common/Host/Logger';
-import { appPaths, BuildAppPaths } from '../Common/Host/Paths';
+import { pruneExtractedPackages } from '../../Common/Host/BacnetScPackageFolders';
+import { loggerObj } from '../../Common/Host/Logger';
+import { appPaths, BuildAppPaths } from '../../Common/Host/Paths';
 import { ReadStoredNetworks } from './StoredNetworks';
 
 const logger = loggerObj.child({ label: 'Main' });

@@ -1,9 +1,9 @@
-import { loggerObj } from '../Common/Host/Logger';
-import { messageOf } from '../Common/Unknown';
-import type { AppWindow } from '../Platform/Shell';
-import { NotifyUser } from './Notify';
-import type { Program } from './Program';
-import { NOT_AVAILABLE, type ProgramServices } from './Services';
+import { loggerObj } from '../../Common/Host/Logger';
+import { messageOf } from '../../Common/Unknown';
+import type { AppWindow } from '../../Platform/Shell';
+import { NotifyUser } from '../Notify';
+import type { Program } from '../Program';
+import { NOT_AVAILABLE, type ProgramServices } from '../Services';
 
 export const logger = loggerObj.child({ label: 'Main' });
 

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
-import { ConsoleLogOutput, SetUpLogger } from '../Common/Host/Logger';
-import { CreateDefaultNpdu } from '../Common/RequestEnvelope';
+import { ConsoleLogOutput, SetUpLogger } from '../../Common/Host/Logger';
+import { CreateDefaultNpdu } from '../../Common/RequestEnvelope';
 import { BACnetHelpers, SetScHubRegistry } from './BACnetHelpers';
 
 const { GetConnectionBuffer, ConnectionBufferToConnectionString, NetworkKeyToBACnetStackParams, ResolveScNetworkKey } =

@@ -1,8 +1,8 @@
-import { BrokerNames } from '../Common/BrokerNames';
-import { loggerObj } from '../Common/Host/Logger';
-import { isLogLevel } from '../Common/LogLine';
-import type { MessageListener } from '../Platform/Shell';
-import type { Program } from './Program';
+import { BrokerNames } from '../../Common/BrokerNames';
+import { loggerObj } from '../../Common/Host/Logger';
+import { isLogLevel } from '../../Common/LogLine';
+import type { MessageListener } from '../../Platform/Shell';
+import type { Program } from '../Program';
 import { BringMainWindowForward, fieldsOf, ListenOrTell, ServiceOf, textOf } from './RequestHandlersShared';
 
 const guideLogger = loggerObj.child({ label: 'ReferenceGuide' });

@@ -1,9 +1,9 @@
-import { ReadEnvDuration } from '../Common/Host/EnvDuration';
-import { loggerObj } from '../Common/Host/Logger';
-import type { Stats } from '../Common/Host/Stats';
-import { isRecord } from '../Common/Unknown';
-import type { SessionTelemetry } from './Services';
-import { WaitAtMost } from './WaitAtMost';
+import { ReadEnvDuration } from '../../Common/Host/EnvDuration';
+import { loggerObj } from '../../Common/Host/Logger';
+import type { Stats } from '../../Common/Host/Stats';
+import { isRecord } from '../../Common/Unknown';
+import type { SessionTelemetry } from '../Services';
+import { WaitAtMost } from '../WaitAtMost';
 
 const logger = loggerObj.child({ label: 'Main' });
 

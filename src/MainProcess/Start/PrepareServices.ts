@@ -1,7 +1,7 @@
-import { loggerObj } from '../Common/Host/Logger';
-import type { RendererMemorySampling } from './MemorySampling';
+import { loggerObj } from '../../Common/Host/Logger';
+import type { RendererMemorySampling } from '../MemorySampling';
 import { CheckBacnetIpPortAtStartup } from './PortCheck';
-import type { Program } from './Program';
+import type { Program } from '../Program';
 import { PruneUnusedBacnetScPackages } from './PruneBacnetScPackages';
 
 const logger = loggerObj.child({ label: 'Main' });

@@ -1,11 +1,11 @@
-import { loggerObj } from '../Common/Host/Logger';
-import type { Logger } from '../Common/Logger';
-import { networkKeyDecoder } from '../Common/NetworkKey';
-import type { ConfirmedRequestDiagnostics, ConfirmedRequestsUpdate, NumberOrText, Task } from '../Common/Tasks';
+import { loggerObj } from '../../Common/Host/Logger';
+import type { Logger } from '../../Common/Logger';
+import { networkKeyDecoder } from '../../Common/NetworkKey';
+import type { ConfirmedRequestDiagnostics, ConfirmedRequestsUpdate, NumberOrText, Task } from '../../Common/Tasks';
 import type { RetainedRequestRecord } from './RetainedRequests';
 import { NoteReplay, RetainedRequests } from './RetainedRequests';
-import { GetAdmissionKey, GetStationKey } from './scheduling/Stations';
-import { Tally } from './scheduling/Tally';
+import { GetAdmissionKey, GetStationKey } from '../scheduling/Stations';
+import { Tally } from '../scheduling/Tally';
 
 const INVOKE_ID_SEPARATOR = '/-inokeID:';
 

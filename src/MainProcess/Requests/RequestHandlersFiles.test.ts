@@ -1,9 +1,9 @@
 import { mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { FakeProgram } from '../../test/fakes/Program';
-import { BrokerNames } from '../Common/BrokerNames';
-import { appPaths } from '../Common/Host/Paths';
+import { FakeProgram } from '../../../test/fakes/Program';
+import { BrokerNames } from '../../Common/BrokerNames';
+import { appPaths } from '../../Common/Host/Paths';
 import { RegisterFileHandlers } from './RequestHandlersFiles';
 
 const base = join(appPaths.PATH_DOCUMENTS_DIR, 'file-handlers');
