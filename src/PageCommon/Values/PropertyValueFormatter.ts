@@ -1,0 +1,79 @@
+/** A decoded property value as one line of plain text, for the clipboard, the monitor list and its graph. */
+
+import type { Enumerations } from '../../Common/BACnetEnumerations';
+import { isRecord } from '../../Common/Unknown';
+import { enumerationName } from '../../Enumerations/Lookup';
+
+export interface FormatOptions {
+    /** What is returned when nothing can be said. */
+    fallback?: string;
+    maximumFractionDigits?: number;
+}
+
+type Member = Record<string, unknown>;
+type Form = (member: Member, maximumFractionDigits: number) => string;
+
+const scalarText = (value: unknown) =>
+    typeof value === 'string' || typeof value === 'number' || typeof value === 'boolean' ? String(value) : '';
+
+const plainText = (member: Member) => scalarText(member._text ?? member._value);
+
+/** Making a format takes fifty times as long as using it. */
+const numberFormats = new Map<number, Intl.NumberFormat>();
+
+const numberText: Form = (member, maximumFractionDigits) => {
+    const text = scalarText(member._value ?? member._text).trim();
+    if (text === '' || !Number.isFinite(Number(text))) return text;
+    let format = numberFormats.get(maximumFractionDigits);
+    if (!format) numberFormats.set(maximumFractionDigits, (format = new Intl.NumberFormat(undefined, { maximumFractionDigits })));
+    // A 64-bit counter has more digits than a number holds.
+    return format.format(/^-?\d+$/.test(text) ? BigInt(text) : Number(text));
+};
+
+const bitText: Form = member => plainText(member).replace(/^b?(?=.)/, 'b');
+
+const octetText: Form = member => {
+    const text = plainText(member);
+    return text && `x${text.replace(/^0x/i, '').toUpperCase()}`;
+};
+
+/** The window's tables hold the user's own names too; each window's bridge publishes them. */
+function objectTypeName(type: string) {
+    const { BACnetEnumerations } = globalThis as { BACnetEnumerations?: Enumerations };
+    return BACnetEnumerations?.GetNameByValue(type, 'BACnetObjectType') || enumerationName('BACnetObjectType', Number(type));
+}
+
+const objectIdentifierText: Form = member => {
+    const type = scalarText(member.objectType ?? member._objectType ?? member.type);
+    const instance = scalarText(member.objectInstance ?? member._objectInstance ?? member.instance);
+    return type && instance && `${objectTypeName(type) ?? `type-${type}`}:${instance}`;
+};
+
+const FORMS = new Map<string, Form>([
+    ['BitString', bitText],
+    ...['OctetString', 'OctString'].map(name => [name, octetText] as const),
+    ...['BACnetObjectIdentifier', 'ObjectIdentifier'].map(name => [name, objectIdentifierText] as const),
+    ...['Real', 'Double', 'UnsignedInteger', 'SignedInteger', 'Integer'].map(name => [name, numberText] as const),
+]);
+
+/** Lists and constructed values have no one line: they read as the fallback. */
+export function FormatPropertyValueText(
+    propertyValue: unknown,
+    { fallback = '—', maximumFractionDigits = 6 }: FormatOptions = {},
+): string {
+    if (typeof propertyValue === 'string') return propertyValue;
+    if (!isRecord(propertyValue)) return scalarText(propertyValue) || fallback;
+
+    for (const [name, member] of Object.entries(propertyValue)) {
+        if (name.startsWith('_') || name === 'lastUpdated' || !isRecord(member)) continue;
+        const text = FORMS.get(name)?.(member, maximumFractionDigits) || plainText(member);
+        if (text) return text;
+    }
+    return plainText(propertyValue) || fallback;
+}
+
+export const FormatPropertyText = (property: { PropertyValue?: unknown } | null | undefined, options?: FormatOptions): string =>
+    FormatPropertyValueText(property?.PropertyValue, options);
+
+export const BacnetBooleanIsTrue = (value: unknown): boolean =>
+    value === true || value === 'true' || value === '1' || value === 1;
