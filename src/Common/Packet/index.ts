@@ -1,0 +1,3 @@
+export * from './Messages';
+export * from './Nodes';
+export * from './Tree';
