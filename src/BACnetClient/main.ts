@@ -2,7 +2,10 @@ import { BrokerNames } from '../Common/BrokerNames';
 import { loggerObj, SetUpLogger } from '../Common/Host/Logger';
 import { IpcLogTransport } from '../Common/Logger';
 import type { CommandResult, Task } from '../Common/Tasks';
-import { channels } from '../Platform/Shell/NodeWindowSide';
+import type { Link } from '../Common/Link';
+import { channels as endpoint } from '../Platform/Shell/NodeWindowSide';
+
+const channels: Link<'bacnetClient'> = endpoint;
 
 SetUpLogger(IpcLogTransport((channel, line) => channels.send(channel, line)));
 const logger = loggerObj.child({ label: 'BACnetClient' });

@@ -3,7 +3,6 @@ import { FakeShell, FakeWindow } from '../../test/fakes/Desktop';
 import { BrokerNames as Names } from '../Common/BrokerNames';
 import { Stats } from '../Common/Host/Stats';
 import { Broker } from './Broker';
-import { CLIENT_ROUTES, FRONTEND_ROUTES, MONITOR_LIST_RELAYS } from './Routes';
 
 const READ = Names.EVENT_BACNET_CLIENT_SEND_READ_PROPERTY;
 const PUSH = Names.EVENT_BROKER_BACNET_QUEUE_PUSH;
@@ -52,21 +51,48 @@ afterEach(() => {
 });
 
 describe('Routes', () => {
-    it('carries each message to its windows, under the name it came with', () => {
-        const { shell, frontend, client, monitorList, push } = start();
-        const windows = { frontend, bacnetClient: client, monitorListWindow: monitorList };
-        const routes = [
-            ...Object.entries(CLIENT_ROUTES).map(([channel, sentAs]) => ({ channel, sentAs, to: ['bacnetClient'] as const })),
-            ...Object.entries(FRONTEND_ROUTES).map(([channel, sentAs]) => ({ channel, sentAs, to: ['frontend'] as const })),
-            ...Object.entries(MONITOR_LIST_RELAYS).map(([channel, relay]) => ({ channel, ...relay })),
-        ];
-        const nameOf = (channel: string) => channel.replace(/^.*:/, '').replace(/^MonitorList/, '');
-        for (const { channel, sentAs, to } of routes) {
-            const payload = channel === PUSH ? task(1) : undefined;
-            shell.deliver(frontend, channel, payload);
-            for (const window of to) expect(windows[window].sent.at(-1)?.channel, channel).toBe(sentAs);
-            expect(nameOf(sentAs)).toBe(nameOf(channel));
+    const between = (from: string, to: string, names: string) => names.split(' ').map(name => [from + name, to + name] as const);
+    const routes = {
+        client: [
+            ...between(
+                'broker:',
+                'bacnetClient:',
+                'BACnetQueueClear GetBACnetInfo NetworkConnect NetworkDisconnect BACnetSCTestConnection',
+            ),
+            ...between(
+                'broker:',
+                'bacnetClient:',
+                'BrindorConfigGet BrindorConfigSetIdentity BrindorVirtualDevice CovSubscriptionsControl',
+            ),
+            ...between('bacnetClient:', 'bacnetClient:', 'DiscoveryProgressGet'),
+        ],
+        frontend: [
+            ...between('broker:', 'frontend:', 'ReceivedPacketAsJSON ActivityLogMessage CommandResult ConfirmedRequestsUpdate'),
+            ...between('broker:', 'frontend:', 'SendBACnetError ProcedureProgress SCCertificateProgress CovSubscriptions'),
+            ...between(
+                'broker:',
+                '',
+                'BrindorConfigState BACnetClientNetworkConnected BACnetClientNetworkStateChanged BACnetSCDiagnostics',
+            ),
+            ...between('broker:MonitorList', 'monitorList:', 'Clear Refresh'),
+            ...between('monitorList:', 'monitorList:', 'RemoveItem UpdateSettings NavigateToObject NavigateToDevice'),
+        ],
+        monitorList: [
+            ...between('broker:MonitorList', 'monitorList:', 'UpdateData Clear'),
+            ...between('monitorList:', 'monitorList:', 'UpdateHeaders'),
+        ],
+    };
+
+    it.each(['client', 'frontend', 'monitorList'] as const)('carries to the %s window what is meant for it', name => {
+        const started = start();
+        for (const [channel, arrivesAs] of routes[name]) {
+            started.shell.deliver(started.frontend, channel);
+            expect(started[name].sent.at(-1)?.channel, channel).toBe(arrivesAs);
         }
+    });
+
+    it('hands a task on as it came', () => {
+        const { client, push } = start();
         push(task(2, { reference: 'as sent' }));
         expect(client.sent.at(-1)?.payload).toEqual(task(2, { reference: 'as sent' }));
     });

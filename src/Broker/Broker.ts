@@ -3,8 +3,8 @@ import { BrokerNames } from '../Common/BrokerNames';
 import { loggerObj } from '../Common/Host/Logger';
 import type { Stats } from '../Common/Host/Stats';
 import { stats as processStats } from '../Common/Host/Stats';
+import { IsQueuedChannel, ROUTES, type Route } from '../Common/Link';
 import { isRecord } from '../Common/Unknown';
-import type { PushToCloud } from '../MainProcess/Services';
 import type { AppWindow } from '../Platform/Shell';
 import { CloseWindows } from './AppClosing';
 import { AskWindow } from './AskWindow';
@@ -17,7 +17,6 @@ import { PayloadStats } from './PayloadStats';
 import { ProgressLog } from './ProgressLog';
 import { isTask, QueueMirror } from './QueueMirror';
 import { ReceivedPackets } from './ReceivedPackets';
-import { CLIENT_ROUTES, FRONTEND_ROUTES, MONITOR_LIST_RELAYS } from './Routes';
 import { StatsChannels } from './StatsChannels';
 import type { BrokerWindows, ChannelEndpoint } from './Types';
 
@@ -46,9 +45,11 @@ const CLIENT_STOPPED: QueuedMessage = {
     },
 };
 
+type Detour = (payload: unknown, forward: (payload: unknown) => boolean) => unknown;
+
 export interface BrokerServices {
     stats?: Stats;
-    cloudPush?: Pick<PushToCloud, 'RecordValue'>;
+    cloudPush?: { RecordValue(networkKey: string, values: unknown): void };
 }
 
 /** Carries every message between the windows, which never address each other. */
@@ -76,39 +77,38 @@ export class Broker {
         stopped: () => this.takeClientStop(),
     });
 
-    /** What the broker does with some messages beside forwarding them to the client window. */
-    private readonly towardsClient: Record<string, (payload: unknown, forward: (payload: unknown) => boolean) => void> = {
+    /** What the broker does with some messages on their way; all others go on as they came. */
+    private readonly detours: Partial<Record<string, Detour>> = {
         [BrokerNames.EVENT_BROKER_BACNET_QUEUE_PUSH]: (task, forward) => {
-            if (isTask(task)) {
-                this.clientRoad.openRequests.add(task);
-                if (forward(task)) this.queueMirror.push(task);
-            } else this.clientRoad.refuse(task, NO_DESTINATION);
+            if (!isTask(task)) return this.clientRoad.refuse(task, NO_DESTINATION);
+            this.clientRoad.openRequests.add(task);
+            if (forward(task)) this.queueMirror.push(task);
         },
         [BrokerNames.EVENT_BROKER_BACNET_QUEUE_CLEAR]: (payload, forward) => this.clearMirror(payload) && forward(payload),
-    };
-
-    /** What it does with some before it forwards them to the main window. */
-    private readonly towardsFrontend: Record<string, (payload: unknown) => unknown> = {
-        [BrokerNames.EVENT_BROKER_RECEIVED_PACKET_AS_JSON]: packet => {
+        [BrokerNames.EVENT_BROKER_RECEIVED_PACKET_AS_JSON]: (packet, forward) => {
             this.clientRoad.openRequests.takePacket(packet);
-            return this.receivedPackets.sanitizeReceivedPacketForFrontend(packet);
+            forward(this.receivedPackets.sanitizeReceivedPacketForFrontend(packet));
         },
-        [BrokerNames.EVENT_BROKER_COMMAND_RESULT]: result => {
+        [BrokerNames.EVENT_BROKER_COMMAND_RESULT]: (result, forward) => {
             this.clientRoad.openRequests.takeResult(result);
-            return result;
+            forward(result);
         },
-        [BrokerNames.EVENT_BROKER_SEND_BACNET_ERROR]: error => ({ id: randomUUID(), error }),
-        [BrokerNames.EVENT_BROKER_PROCEDURE_PROGRESS]: message => {
+        [BrokerNames.EVENT_BROKER_SEND_BACNET_ERROR]: (error, forward) => forward({ id: randomUUID(), error }),
+        [BrokerNames.EVENT_BROKER_PROCEDURE_PROGRESS]: (message, forward) => {
             this.clientRoad.openRequests.takeProgress(message);
             this.procedureProgressLog.record(message);
-            return message;
+            forward(message);
         },
-        [BrokerNames.EVENT_BROKER_SC_CERTIFICATE_PROGRESS]: message => {
+        [BrokerNames.EVENT_BROKER_SC_CERTIFICATE_PROGRESS]: (message, forward) => {
             this.clientRoad.openRequests.takeProgress(message);
             this.scCertificateProgressLog.record(message);
-            return message;
+            forward(message);
         },
-        [BrokerNames.EVENT_BROKER_COV_SUBSCRIPTIONS]: list => (this.covSubscriptions = list),
+        [BrokerNames.EVENT_BROKER_COV_SUBSCRIPTIONS]: (list, forward) => forward((this.covSubscriptions = list)),
+        [BrokerNames.EVENT_BROKER_MONITOR_LIST_UPDATE_DATA]: (data, forward) => {
+            forward(data);
+            this.takeMonitorListData(data);
+        },
     };
 
     constructor(
@@ -162,22 +162,8 @@ export class Broker {
 
     private SetupListeners(): void {
         const { channels } = this;
-        for (const [channel, sentAs] of Object.entries(CLIENT_ROUTES)) {
-            const forward = (payload: unknown) => this.clientRoad.send(sentAs, payload);
-            const take = this.towardsClient[channel] ?? forward;
-            this.listenCounting(channel, payload => take(payload, forward));
-        }
-        for (const [channel, sentAs] of Object.entries(FRONTEND_ROUTES)) {
-            const prepare = this.towardsFrontend[channel] ?? (payload => payload);
-            channels.listen(channel, (_, payload) => this.sendToFrontend(sentAs, prepare(payload)));
-        }
-        for (const [channel, { sentAs, to }] of Object.entries(MONITOR_LIST_RELAYS)) {
-            this.listenCounting(channel, payload =>
-                to.forEach(name => this.safeIPCSend(this.windowHandles[name], sentAs, payload)),
-            );
-        }
+        for (const route of ROUTES) this.carry(route);
         this.listenCounting(BrokerNames.EVENT_BROKER_MESSAGE_QUEUE_PUSH, message => this.takeMessage(message));
-        channels.listen(BrokerNames.EVENT_BROKER_MONITOR_LIST_UPDATE_DATA, (_, data) => this.takeMonitorListData(data));
         channels.listen(BrokerNames.EVENT_BROKER_BACNET_QUEUE_MIRROR_PUSH, (_, task) => this.queueMirror.push(task));
         channels.listen(BrokerNames.EVENT_BROKER_BACNET_QUEUE_MIRROR_REMOVE, (_, task) => this.queueMirror.remove(task));
         // reported also when we asked for it: tasks that the client window had queued itself may have been on their way here
@@ -194,6 +180,18 @@ export class Broker {
         channels.handle(BrokerNames.EVENT_BROKER_GET_COV_SUBSCRIPTIONS, () => this.covSubscriptions);
         channels.handle(BrokerNames.EVENT_MSTP_RESET_OBSERVED_MACS, () => this.resetObservedMacs());
         this.statsChannels.listen(channels);
+    }
+
+    private carry({ channel, arrivesAs, from, to }: Route): void {
+        const sendTo = (party: Route['to'][number], payload: unknown) =>
+            party === 'bacnetClient'
+                ? this.clientRoad.send(arrivesAs, payload)
+                : this.safeIPCSend(this.windowHandles[party], arrivesAs, payload);
+        const forward = (payload: unknown) => to.map(party => sendTo(party, payload)).every(Boolean);
+        const detour = this.detours[channel];
+        const take = detour ? (payload: unknown) => detour(payload, forward) : forward;
+        if (from.includes('bacnetClient')) this.channels.listen(channel, (_, payload) => take(payload));
+        else this.listenCounting(channel, take);
     }
 
     /** Measuring a message costs as much as sending it. Packets are spared that: the client window counts what it sends. */
@@ -244,7 +242,7 @@ export class Broker {
     }
 
     private takeMessage(message: unknown): void {
-        if (!isRecord(message) || typeof message.action !== 'string') {
+        if (!isRecord(message) || !IsQueuedChannel(message.action)) {
             return logger.warn('Dropped a message for the main window that names no channel');
         }
         const { action, parameters } = message;

@@ -8,4 +8,5 @@ export interface BrokerWindows {
     frontend?: AppWindow;
     bacnetClient?: AppWindow;
     monitorListWindow?: AppWindow;
+    referenceGuide?: AppWindow;
 }

@@ -1,6 +1,5 @@
 import { describe, expect, it } from 'vitest';
 import { BrokerNames } from './BrokerNames';
-import { LOG_FORWARD_CHANNEL } from './LogLine';
 
 const families = [
     ['EVENT_BROKER_', 'broker:'],
@@ -30,6 +29,7 @@ const exceptions: Partial<Record<keyof typeof BrokerNames, string>> = {
     EVENT_MAIN_OPEN_DOCUMENTS: 'main:openDocuments',
     EVENT_MAIN_OPEN_WINDOW: 'main:openWindow',
     EVENT_MAIN_WINDOW_READY: 'main:window-ready',
+    LOG_FORWARD_CHANNEL: 'logging:forward-line',
 };
 
 function valueOf(constant: string): string {
@@ -42,6 +42,6 @@ describe('BrokerNames', () => {
     it('gives every constant its own value, which peers and saved test sequences know', () => {
         const constants = Object.keys(BrokerNames) as (keyof typeof BrokerNames)[];
         expect(BrokerNames).toEqual(Object.fromEntries(constants.map(name => [name, exceptions[name] ?? valueOf(name)])));
-        expect(new Set([...Object.values(BrokerNames), LOG_FORWARD_CHANNEL]).size).toBe(constants.length + 1);
+        expect(new Set(Object.values(BrokerNames)).size).toBe(constants.length);
     });
 });

@@ -46,7 +46,7 @@ export function CreateLogger(threshold: string | undefined, write: LogOutput['wr
 }
 
 /** The output of every window: the main process writes the line. */
-export function IpcLogTransport(send: (channel: string, payload: ForwardedLogLine) => unknown): LogOutput {
+export function IpcLogTransport(send: (channel: typeof LOG_FORWARD_CHANNEL, payload: ForwardedLogLine) => unknown): LogOutput {
     return {
         write: ({ level, line }) => void send(LOG_FORWARD_CHANNEL, { level, line }),
         close: () => Promise.resolve(),

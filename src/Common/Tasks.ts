@@ -1,5 +1,7 @@
 /** The records that requests travel in, from a window through the queue to the client window's actions and back. */
 
+import type { TaskAction } from './TaskActions';
+
 /** A number, or its decimal text: form fields arrive as typed. */
 export type NumberOrText = number | string;
 export type FlagOrText = boolean | string;
@@ -45,9 +47,9 @@ export interface TaskParameters {
     [field: string]: unknown;
 }
 
-/** One queued request; `action` is one of the task action values of the channel-name table. */
+/** One queued request. */
 export interface Task {
-    action: string;
+    action: TaskAction;
     parameters: TaskParameters;
     /** When its confirmed request went out, ISO 8601. */
     timeStamp?: string;

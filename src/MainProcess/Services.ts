@@ -1,3 +1,4 @@
+import type { CloudPushState, FeedbackOutcome, ReferenceTopic, UpdateCheckResult } from '../Common/Records/MainProcess';
 import type { AppWindow } from '../Platform/Shell';
 
 /** What the main process calls of the program's larger parts. A part that is missing here is answered for by its sentence below. */
@@ -22,26 +23,11 @@ export const NOT_AVAILABLE: Record<keyof ProgramServices, string> = {
     monitorList: 'This version comes without the monitor list.',
 };
 
-export interface UpdateCheckResult {
-    updateAvailable: boolean;
-    baseUrl: string;
-    appName: string;
-    currentVersion: string;
-    version: string;
-    /** Empty when the release names none; the link also when it was refused. */
-    file: string;
-    url: string;
-    sha256: string;
-}
-
 export interface UpdateCheck {
     InitializeCloudflareAutoUpdater(): unknown;
     /** Fails with an error whose message is meant for the user. */
     CheckForUpdates(): Promise<UpdateCheckResult>;
 }
-
-export type FeedbackOutcome =
-    { ok: true; status: number } | { ok: false; status?: number; error: string; code: 'SUBMIT_REJECTED' | 'SUBMIT_FAILED' };
 
 export interface FeedbackService {
     /** Never fails; what the page sent is the service's to check. */
@@ -56,27 +42,6 @@ export interface SessionTelemetry {
 export interface ReportWriter {
     /** Tells the window how it went. */
     GenerateReports(properties: Record<string, unknown>, target: AppWindow): Promise<void>;
-}
-
-export interface CloudSite {
-    siteId: string;
-    name: string;
-    mode: string;
-    registeredAt: string;
-}
-
-/** Never holds a token. */
-export interface CloudPushState {
-    apiBaseUrl: string;
-    frontendBaseUrl: string;
-    isEnabled: boolean;
-    isLoggedIn: boolean;
-    activeSite: CloudSite | null;
-    savedSites: CloudSite[];
-    remoteSites: { siteId: string; name: string; createdAt: string }[];
-    lastSiteName: string;
-    enabledKeys: string[];
-    cloudSiteUrl: string;
 }
 
 export interface PushToCloud {
@@ -95,11 +60,6 @@ export interface PushToCloud {
     GetCloudSiteUrl(): string;
     Subscribe(listener: (state: CloudPushState) => void): () => void;
     RecordValue(networkKey: string, values: unknown): void;
-}
-
-export interface ReferenceTopic {
-    path: string;
-    anchor: string;
 }
 
 export interface ReferenceGuide {

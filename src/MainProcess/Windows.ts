@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { MaySend } from '../Common/Link';
 import { loggerObj } from '../Common/Host/Logger';
 import { loadSplashTips, selectRandomSplashTip } from '../Splashscreen/SplashTips';
 import type { AppWindow, MenuItem, WindowOptions } from '../Platform/Shell';
@@ -11,7 +12,6 @@ import type { Program } from './Program';
 import type { Shutdown } from './Closing/Shutdown';
 import type { LoadFailureListener, StartupTiming } from './Start/StartupTiming';
 import { OfferToCloseHungWindow } from './Closing/TerminationHandlers';
-import { IsFrontendChannel } from './WindowChannels';
 
 const logger = loggerObj.child({ label: 'Main' });
 const FALLBACK_TIP = 'Tip: You can customize startup tips in src/Splashscreen/tips.json.';
@@ -34,7 +34,7 @@ export const frontendSettings: WindowSettings = {
     minHeight: 800,
     show: false,
     menuBar: true,
-    channels: IsFrontendChannel,
+    channels: MaySend('frontend'),
 };
 
 export interface WindowParts {

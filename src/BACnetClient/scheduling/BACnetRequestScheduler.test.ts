@@ -4,7 +4,7 @@ import { BACnetRequestScheduler, DISCARD_REASONS } from './BACnetRequestSchedule
 
 const networkKey = '/IP/10.0.0.1:47808/0//1';
 const task = (action: string, parameters: Omit<TaskParameters, 'networkKey'> = {}): Task => ({
-    action: `bacnetClient:${action}`,
+    action: `bacnetClient:${action}` as Task['action'],
     parameters: { networkKey, ...parameters },
 });
 const presentValue = { objectType: 2, objectInstance: 1, propertyIdentifier: 85 };

@@ -1,7 +1,7 @@
 import { describe, expect, it, vi } from 'vitest';
 import { ConnectionRateLimiter, CreateDefaultConnectionRateLimiterConfig } from './ConnectionRateLimiter';
 
-const read = (networkKey: string) => ({ action: 'bacnetClient:SendReadProperty', parameters: { networkKey } });
+const read = (networkKey: string) => ({ action: 'bacnetClient:SendReadProperty' as const, parameters: { networkKey } });
 
 describe('the limits from the environment', () => {
     it('take whole numbers above their minimum, and say when they ignore one', () => {

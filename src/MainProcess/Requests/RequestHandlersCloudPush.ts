@@ -3,7 +3,8 @@ import { messageOf } from '../../Common/Unknown';
 import { OpenExternalIfSafe } from './OpenElsewhere';
 import type { Program } from '../Program';
 import { fieldsOf, ListenOrTell, ServiceOf, textOf } from './RequestHandlersShared';
-import type { CloudPushState, PushToCloud } from '../Services';
+import type { CloudPushState } from '../../Common/Records/MainProcess';
+import type { PushToCloud } from '../Services';
 
 type Operation = (cloudPush: PushToCloud, payload: unknown) => CloudPushState | Promise<CloudPushState>;
 
