@@ -1,6 +1,6 @@
 import { isRecord } from '../Common/Unknown';
 
-const keptKeys = new Set(['requestData', 'timeStamp', 'requestId']);
+const keptKeys = new Set(['requestData', 'timeStamp', 'requestId', 'frame']);
 
 /** Reduces received packets, the heaviest of all messages, to what the main window reads. */
 export class ReceivedPackets {

@@ -15,6 +15,9 @@ import type {
     NetworkDisconnectRequest,
     NetworkStatePayload,
 } from './Records/Network';
+import type { BACnetInfo } from './Records/BACnetInfo';
+import type { DiscoveryProgress, QueueDiagnosticsSnapshot } from './Records/Discovery';
+import type { ActivityLogMessage, BACnetErrorNotice, PublishedReply, RepliesApplied } from './Records/Replies';
 import type { CommandResult, ConfirmedRequestsUpdate, QueueDiagnostics, Task } from './Tasks';
 
 type QueueClear = { discoveryRunId?: string } | undefined;
@@ -23,9 +26,13 @@ type ResetResult = { success: boolean; message?: string };
 
 /** These also reach the main window from other windows, named in a message to the broker's queue. */
 export const QUEUED_CHANNELS = {
-    EVENT_FRONTEND_SET_BACNET_INFO: sent('frontend:SetBACnetInfo', ['main'], ['frontend'])<unknown>(),
-    EVENT_FRONTEND_BACNET_QUEUE_DIAGNOSTICS: sent('frontend:BACnetQueueDiagnostics', ['main'], ['frontend'])<unknown>(),
-    EVENT_FRONTEND_DISCOVERY_PROGRESS: sent('frontend:DiscoveryProgress', ['main'], ['frontend'])<unknown>(),
+    EVENT_FRONTEND_SET_BACNET_INFO: sent('frontend:SetBACnetInfo', ['main'], ['frontend'])<{ info: BACnetInfo }>(),
+    EVENT_FRONTEND_BACNET_QUEUE_DIAGNOSTICS: sent('frontend:BACnetQueueDiagnostics', ['main'], ['frontend'])<{
+        diagnostics: QueueDiagnosticsSnapshot;
+    }>(),
+    EVENT_FRONTEND_DISCOVERY_PROGRESS: sent('frontend:DiscoveryProgress', ['main'], ['frontend'])<{
+        progress: DiscoveryProgress;
+    }>(),
     EVENT_FRONTEND_NOTIFICATION: sent('frontend:Notification', ['main'], ['frontend'])<unknown>(),
     EVENT_FRONTEND_OPEN_DIALOG: sent('frontend:OpenDialog', ['main'], ['frontend'])<unknown>(),
 };
@@ -77,14 +84,17 @@ export const CHANNELS = {
         ['frontend'],
         ['bacnetClient'],
     )<unknown>(),
+    EVENT_BROKER_REPLIES_APPLIED: sent('broker:RepliesApplied', ['frontend'], ['bacnetClient'], {
+        EVENT_BACNET_CLIENT_REPLIES_APPLIED: 'bacnetClient:RepliesApplied',
+    })<RepliesApplied>(),
 
     // The client window to the main window
     EVENT_BROKER_RECEIVED_PACKET_AS_JSON: sent('broker:ReceivedPacketAsJSON', ['bacnetClient'], ['frontend'], {
         EVENT_FRONTEND_RECEIVED_PACKET_AS_JSON: 'frontend:ReceivedPacketAsJSON',
-    })<unknown>(),
+    })<PublishedReply>(),
     EVENT_BROKER_ACTIVITY_LOG_MESSAGE: sent('broker:ActivityLogMessage', ['bacnetClient'], ['frontend'], {
         EVENT_FRONTEND_ACTIVITY_LOG_MESSAGE: 'frontend:ActivityLogMessage',
-    })<unknown>(),
+    })<ActivityLogMessage>(),
     EVENT_BROKER_COMMAND_RESULT: sent('broker:CommandResult', ['bacnetClient'], ['frontend'], {
         EVENT_FRONTEND_COMMAND_RESULT: 'frontend:CommandResult',
     })<CommandResult>(),
@@ -93,7 +103,7 @@ export const CHANNELS = {
     })<ConfirmedRequestsUpdate>(),
     EVENT_BROKER_SEND_BACNET_ERROR: sent('broker:SendBACnetError', ['bacnetClient'], ['frontend'], {
         EVENT_FRONTEND_SEND_BACNET_ERROR: 'frontend:SendBACnetError',
-    })<unknown, { id: string; error: unknown }>(),
+    })<BACnetErrorNotice | string, { id: string; error: BACnetErrorNotice | string }>(),
     EVENT_BROKER_PROCEDURE_PROGRESS: sent('broker:ProcedureProgress', ['bacnetClient'], ['frontend'], {
         EVENT_FRONTEND_PROCEDURE_PROGRESS: 'frontend:ProcedureProgress',
     })<unknown>(),
@@ -148,7 +158,7 @@ export const CHANNELS = {
     EVENT_BROKER_ASYNC_BACNET_QUEUE_LENGTH: asked('broker:AsyncBACnetQueueLength', ['frontend'])<void, number>(),
     EVENT_BROKER_ASYNC_BACNET_QUEUE_DIAGNOSTICS: asked('broker:AsyncBACnetQueueDiagnostics', ['frontend'])<
         void,
-        QueueDiagnostics & { latestDiscoveryProgress: unknown }
+        QueueDiagnostics & { latestDiscoveryProgress: DiscoveryProgress | null }
     >(),
     EVENT_BROKER_GET_COV_SUBSCRIPTIONS: asked('broker:GetCovSubscriptions', ['frontend'])<void, unknown[]>(),
     EVENT_BROKER_GET_PROCEDURE_PROGRESS: asked('broker:GetProcedureProgress', ['frontend'])<void, unknown[]>(),

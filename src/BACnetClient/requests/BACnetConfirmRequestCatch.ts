@@ -286,6 +286,3 @@ export class CBACnetConfirmRequestCatch {
         return (this.now() - request.sentAt) / 1000;
     }
 }
-
-/** The client window's one table. */
-export const BACnetConfirmRequestCatch = new CBACnetConfirmRequestCatch();

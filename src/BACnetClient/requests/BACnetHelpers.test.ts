@@ -1,10 +1,16 @@
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import { ConsoleLogOutput, SetUpLogger } from '../../Common/Host/Logger';
 import { CreateDefaultNpdu } from '../../Common/RequestEnvelope';
-import { BACnetHelpers, SetScHubRegistry } from './BACnetHelpers';
+import { CreateBACnetHelpers } from './BACnetHelpers';
+import {
+    ConnectionBufferToConnectionString,
+    ConnectionStringToConnectionBuffer,
+    GetDestinationAddressBuffer,
+} from './Connections';
+import { BufferToString, GetBufferFromString, HexStringToBuffer, StringToBuffer } from './Octets';
+import { dumpError } from './Refusals';
 
-const { GetConnectionBuffer, ConnectionBufferToConnectionString, NetworkKeyToBACnetStackParams, ResolveScNetworkKey } =
-    BACnetHelpers;
+const { GetConnectionBuffer, EnvelopeToStackParams, NetworkKeyToBACnetStackParams } = CreateBACnetHelpers();
 
 const [IP, MSTP, SC] = [0, 1, 2];
 const HUB = 'wss://192.0.2.20:443/hub;2';
@@ -15,10 +21,7 @@ beforeEach(() => {
     errors = [];
     SetUpLogger({ write: ({ line }) => void errors.push(line), close: () => Promise.resolve() });
 });
-afterEach(() => {
-    SetUpLogger(ConsoleLogOutput);
-    SetScHubRegistry(undefined);
-});
+afterEach(() => SetUpLogger(ConsoleLogOutput));
 
 describe('connections', () => {
     it.each([
@@ -57,7 +60,7 @@ describe('connections', () => {
     });
 
     it('are written into the area of a receive callback, for BACnet/IP alone', () => {
-        const write = BACnetHelpers.ConnectionStringToConnectionBuffer;
+        const write = ConnectionStringToConnectionBuffer;
         const area = new Uint8Array(8);
         expect(write(IP, '192.0.2.10:47808', area)).toBe(true);
         expect(area).toEqual(octets('C000020ABAC00000'));
@@ -75,13 +78,13 @@ describe('the connected hub', () => {
     const key = '/SC/(existing%20SC%20connection)/0/02AB34CD56EF/801/';
 
     it('takes the place of a placeholder', () => {
-        SetScHubRegistry(registryWith(() => hub));
+        const { GetConnectionBuffer, ResolveScNetworkKey } = CreateBACnetHelpers(registryWith(() => hub));
         expect(GetConnectionBuffer(SC, '(existing connection)')).toEqual(hub);
         expect(ResolveScNetworkKey(key)).toBe(`/SC/${encodeURIComponent(HUB)}/0/02AB34CD56EF/801/`);
     });
 
     it.each([
-        ['before the registry is made', undefined],
+        ['without a registry', undefined],
         ['without the adapter', { getNetworkAdapter: () => undefined }],
         ['with an adapter that knows no hub', registryWith()],
         ['while no hub is connected', registryWith(() => null)],
@@ -92,12 +95,12 @@ describe('the connected hub', () => {
             }),
         ],
     ])('leaves the placeholder %s', (_, registry) => {
-        SetScHubRegistry(registry);
+        const { ResolveScNetworkKey } = CreateBACnetHelpers(registry);
         expect(ResolveScNetworkKey(key)).toBe(key);
     });
 
     it('changes no other key', () => {
-        SetScHubRegistry(registryWith(() => hub));
+        const { ResolveScNetworkKey } = CreateBACnetHelpers(registryWith(() => hub));
         for (const other of ['/SC/(Existing%20connection)/0', '/SC/%/0', '/IP/(existing%20connection)/0', 12, undefined]) {
             expect(ResolveScNetworkKey(other)).toBe(other);
         }
@@ -148,7 +151,7 @@ describe('the addressing record', () => {
         expect(errors).toEqual(
             keys.map(key => expect.stringContaining(`networkKey is incomplete. networkKey: ${key}`) as string),
         );
-        expect(BACnetHelpers.GetDestinationAddressBuffer(IP, '05Z')).toBe(false);
+        expect(GetDestinationAddressBuffer(IP, '05Z')).toBe(false);
     });
 
     it('follows from an envelope', () => {
@@ -158,26 +161,23 @@ describe('the addressing record', () => {
             npdu: CreateDefaultNpdu(),
             meta: { requestId: '', origin: 'user', reference: '', priority: 50 },
         } as const;
-        expect(BACnetHelpers.EnvelopeToStackParams(envelope, 8, 12)).toMatchObject({ ...connection, deviceInstance: 12 });
-        expect(BACnetHelpers.EnvelopeToStackParams({ ...envelope, destination: { ...destination, dnet: 5 } })).toBe(false);
+        expect(EnvelopeToStackParams(envelope, 8, 12)).toMatchObject({ ...connection, deviceInstance: 12 });
+        expect(EnvelopeToStackParams({ ...envelope, destination: { ...destination, dnet: 5 } })).toBe(false);
     });
 });
 
 it('turns texts to octets whole', () => {
-    expect([BACnetHelpers.GetBufferFromString('°'), BACnetHelpers.StringToBuffer('°')]).toEqual([octets('C2B0'), octets('C2B0')]);
-    expect(BACnetHelpers.GetBufferFromString(12)).toEqual(octets('3132'));
-    expect(BACnetHelpers.GetBufferFromString(null)).toBe(false);
-    expect([BACnetHelpers.BufferToString(octets('414243'), 2), BACnetHelpers.BufferToString(octets('4142'), 9)]).toEqual([
-        'AB',
-        'AB',
-    ]);
-    expect(BACnetHelpers.HexStringToBuffer('0a0B')).toEqual(octets('0A0B'));
-    expect(BACnetHelpers.HexStringToBuffer('0a0')).toBe(false);
+    expect([GetBufferFromString('°'), StringToBuffer('°')]).toEqual([octets('C2B0'), octets('C2B0')]);
+    expect(GetBufferFromString(12)).toEqual(octets('3132'));
+    expect(GetBufferFromString(null)).toBe(false);
+    expect([BufferToString(octets('414243'), 2), BufferToString(octets('4142'), 9)]).toEqual(['AB', 'AB']);
+    expect(HexStringToBuffer('0a0B')).toEqual(octets('0A0B'));
+    expect(HexStringToBuffer('0a0')).toBe(false);
 });
 
 it('logs a caught failure with its stack', () => {
     const failure = Object.assign(new Error('no route'), { stack: 'at Send' });
-    for (const caught of [failure, 'plain text', '', undefined]) BACnetHelpers.dumpError(caught);
+    for (const caught of [failure, 'plain text', '', undefined]) dumpError(caught);
     expect(errors.map(line => line.split('[BACnetHelper] ')[1])).toEqual([
         'Error Message: no route',
         'Error Stacktrace: at Send',

@@ -1,0 +1,28 @@
+import type { TaskAction } from '../../Common/BrokerNames';
+import type { SendOutcome, Task } from '../../Common/Tasks';
+import type { BACnetStack } from '../../Platform/BACnetStack';
+import type { Clock } from './Clock';
+import type { Collaborators } from './Collaborators';
+import type { Messenger } from './Messenger';
+import type { BACnetHelpers, DevicePropertyCache, InFlightTable } from './Requests';
+
+/** What exists before any collaborator is made. Each takes what it needs of it with `Pick`. */
+export interface ClientCore {
+    stack: BACnetStack;
+    clock: Clock;
+    messenger: Messenger;
+    inFlight: InFlightTable;
+    networkCatch: DevicePropertyCache;
+    helpers: BACnetHelpers;
+}
+
+export interface ActionContext extends ClientCore, Collaborators {}
+
+/**
+ * Checks a task, hands it to the stack and says how that went, without waiting for a reply. A confirmed request that the
+ * stack has accepted is in `inFlight` by then. The debug lines of a scan's task are lowered to "silly" by the dispatcher.
+ */
+export type Action = (task: Task, context: ActionContext) => SendOutcome;
+
+/** A task whose action has no row is answered with "Unknown action". */
+export type ActionTable = Partial<Record<TaskAction, Action>>;

@@ -1,0 +1,83 @@
+import type { BACnetJSONPacket, PacketNode } from '../../Common/Packet';
+import type { BrindorState } from '../../Common/Records/BrindorState';
+import type { DiscoverySchedulerDiagnostics } from '../../Common/Records/Discovery';
+import type { RequestData } from '../../Common/Records/Replies';
+import type { SendOutcome, Task, TaskMeta } from '../../Common/Tasks';
+
+/** Those whom the runtime and the inbound decoding call. What is called for a packet runs inside the stack's callback. */
+
+export interface DatabaseDiagnostics {
+    objectTypeCount: number;
+    objectInstanceCount: number;
+    objectPropertyCount: number;
+    largestObjectTypeByInstances: string;
+    largestObjectTypeInstanceCount: number;
+}
+
+/** The device that the program itself is. */
+export interface OwnDevice {
+    /** Loads the configuration and adds the device to the stack. The link callbacks are registered by then. */
+    StartDB(): Promise<void> | void;
+    /** Hooks the configuration requests to the messenger, after `StartDB`. */
+    Register(): void;
+    BuildState(): BrindorState | null;
+    /** Writes a pending save at once. */
+    Flush(): { state: string; error?: string | null };
+    GetLocalDeviceInstances(): number[];
+    GetDatabaseDiagnostics(): DatabaseDiagnostics | undefined;
+}
+
+export interface ConnectionManager {
+    /** Hooks the connect, disconnect and test requests to the messenger. */
+    registerNetworkConnectCallback(): void;
+    disconnectAllNetworks(): Promise<unknown>;
+}
+
+/** Owns the discovery run, and queues the reads that follow from what the network has answered. */
+export interface DiscoveryScheduler {
+    observeRun(meta: TaskMeta | undefined): void;
+    startOrResetRun(meta: TaskMeta | undefined): void;
+    clear(): void;
+    handleIAm(networkKey: string): void;
+    resolveIAmBootstrapPropertyRequest(deviceNetworkKey: string, propertyIdentifier: number): void;
+    /** `answered` is the meta of the request that brought the value. */
+    handleObjectListCountResponse(objectNetworkKey: string, value: PacketNode, answered?: TaskMeta): number;
+    handlePropertyListResponse(objectNetworkKey: string, value: PacketNode, answered?: TaskMeta): number;
+    /** How many smaller reads take the place of the refused one; with none the user is told of the refusal. */
+    handleSegmentationNotSupportedAbort(requestData: RequestData, meta: TaskMeta | undefined): number;
+    diagnostics(): DiscoverySchedulerDiagnostics;
+}
+
+/** Backup, restore, file transfers and certificates: their steps wait for replies by `_meta.procedureReplyId`. */
+export interface Procedures {
+    /** Every packet, with its request unmasked; also the Abort by which our own stack gave up on a reply. */
+    DeliverPacket(requestData: RequestData, packet: BACnetJSONPacket): unknown;
+    DeliverTimeout(task: Task): unknown;
+    DeliverNotSent(procedureReplyId: string, reason: string): unknown;
+    IsFileDownloadRunning(): boolean;
+    CancelFileDownload(): unknown;
+    IsFileUploadRunning(): boolean;
+    CancelFileUpload(): unknown;
+    CancelScCertificateProceduresForShutdown(): unknown;
+    IsBackupRestoreRunning(): boolean;
+    CancelBackupRestoreForShutdown(): Promise<unknown>;
+}
+
+/** The COV subscriptions that we have made. It hears of every task and packet, and picks its own. */
+export interface CovSubscriptionList {
+    RegisterCovSubscriptionsControl(): void;
+    RecordCovTaskOutcome(task: Task, outcome: SendOutcome): void;
+    RecordCovReply(requestData: RequestData, packet: BACnetJSONPacket): void;
+    RecordCovNotification(packet: BACnetJSONPacket, networkKey: string): void;
+    RecordCovTimeout(task: Task): void;
+    HasLiveCovSubscriptions(): boolean;
+    CancelCovSubscriptionsForShutdown(): Promise<unknown>;
+}
+
+export interface Collaborators {
+    ownDevice: OwnDevice;
+    connections: ConnectionManager;
+    discovery: DiscoveryScheduler;
+    procedures: Procedures;
+    covSubscriptions: CovSubscriptionList;
+}

@@ -1,0 +1,36 @@
+import type { RequestEnvelope } from '../../Common/RequestEnvelope';
+import type { BACnetStackParams, NumberOrText, Task } from '../../Common/Tasks';
+
+/** The confirmed requests that wait for a reply, as those see them who send or change the connection. */
+export interface InFlightTable {
+    /** Right after the stack has accepted the request: reply, timeout and resend find it only through this record. */
+    set(networkKey: string, invokeId: NumberOrText, task: Task): boolean;
+    /** How many requests are out that share the limit of this key. */
+    count(networkKey: string): number;
+    clear(): void;
+}
+
+/** What replies have told of the properties on the network. A Device object goes by its device key. */
+export interface DevicePropertyCache {
+    /**
+     * Kept only for the ten properties that tell what a device can do: a bit string as "b0110…", a number as decimal text,
+     * a Property_List as a list of decimal texts. A value of another form stands as it was decoded.
+     */
+    get(networkKey: string, propertyIdentifier: NumberOrText): unknown;
+    /** Whether a value or a refusal of any property has arrived. */
+    has(networkKey: string, propertyIdentifier: NumberOrText): boolean;
+    /** The device of that key; all without one. */
+    clear(networkKey?: string): void;
+}
+
+/** From network keys to what the stack takes, with the connected hub in place of a BACnet/SC placeholder. False is logged. */
+export interface BACnetHelpers {
+    GetConnectionBuffer(networkType: number | null | undefined, connectionString: string | null | undefined): Uint8Array | false;
+    NetworkKeyToBACnetStackParams(networkKey: string | null | undefined): BACnetStackParams | false;
+    EnvelopeToStackParams(
+        envelope: RequestEnvelope,
+        objectType?: NumberOrText | null,
+        objectInstance?: NumberOrText | null,
+    ): BACnetStackParams | false;
+    ResolveScNetworkKey<Key>(key: Key): Key | string;
+}

@@ -1,0 +1,106 @@
+import { loggerObj } from '../../../Common/Host/Logger';
+import type { NetworkTypeNumber } from '../../../Common/NetworkKey';
+import { BACnetConstants } from '../../contracts';
+import type { NetworkAdapterContract } from '../types/NetworkAdapterContract';
+
+const logger = loggerObj.child({ label: 'NetworkRegistry' });
+
+interface NetworkDefinition {
+    /** By which the hosted device makes the link's Network Port object. */
+    portName: string;
+    implemented: boolean;
+    /** The stack refuses a confirmed request on a link without its Network Port object. */
+    enableNetworkPort: boolean;
+    enabledStatsPath: readonly string[];
+    networkType: NetworkTypeNumber;
+}
+
+const link = (portName: string, statsName: string, networkType: NetworkTypeNumber): NetworkDefinition => ({
+    portName,
+    implemented: true,
+    enableNetworkPort: true,
+    enabledStatsPath: [statsName, 'Enabled'],
+    networkType,
+});
+
+/** In the order of the network types, which is that in which the adapters are polled. */
+const networkDefinitions = new Map([
+    ['BACnetIP', link('BACnetIP', 'IP', BACnetConstants.NETWORK_TYPE_BACNET_IP)],
+    ['BACnetMSTP', link('MSTP', 'MSTP', BACnetConstants.NETWORK_TYPE_BACNET_MSTP)],
+    ['BACnetSC', link('BACnetSC', 'SC', BACnetConstants.NETWORK_TYPE_BACNET_SC)],
+]);
+
+export type NetworkAdapters = Partial<Record<string, NetworkAdapterContract>>;
+
+/** What the adapters report, with the name of the network. */
+export interface NetworkListener {
+    frameWaiting?(): void;
+    linkLost?(networkName: string, reason: string): void;
+    connectRefused?(networkName: string, reason: string): void;
+}
+
+/** The three transports. One without an adapter keeps its row: nothing is sent on it, and a connect of it fails. */
+export class NetworkRegistry {
+    readonly networkTypeCallbacks = new Map<NetworkTypeNumber, NetworkAdapterContract>();
+    private readonly networkAdapters = new Map<string, NetworkAdapterContract>();
+    private readonly listeners: NetworkListener[] = [];
+
+    constructor(adapters: NetworkAdapters = {}) {
+        for (const [name, { networkType }] of networkDefinitions) {
+            const adapter = adapters[name];
+            if (!adapter) continue;
+            this.networkAdapters.set(name, adapter);
+            this.networkTypeCallbacks.set(networkType, adapter);
+            adapter.ReportTo({
+                frameWaiting: () => this.listeners.forEach(listener => listener.frameWaiting?.()),
+                linkLost: reason => this.listeners.forEach(listener => listener.linkLost?.(name, reason)),
+                connectRefused: reason => this.listeners.forEach(listener => listener.connectRefused?.(name, reason)),
+            });
+        }
+    }
+
+    listen(listener: NetworkListener): void {
+        this.listeners.push(listener);
+    }
+
+    getNetworkAdapter(networkName: string): NetworkAdapterContract | undefined {
+        return this.networkAdapters.get(networkName);
+    }
+
+    getNetworkAdapterByType(networkType: number): NetworkAdapterContract | undefined {
+        return this.networkTypeCallbacks.get(networkType as NetworkTypeNumber);
+    }
+
+    getNetworkPortName(networkName: string): string | undefined {
+        return networkDefinitions.get(networkName)?.portName;
+    }
+
+    isNetworkImplemented(networkName: string): boolean {
+        return networkDefinitions.get(networkName)?.implemented ?? false;
+    }
+
+    shouldEnableNetworkPort(networkName: string): boolean {
+        return networkDefinitions.get(networkName)?.enableNetworkPort ?? false;
+    }
+
+    getNetworkEnabledStatsPath(networkName: string): readonly string[] | null {
+        return networkDefinitions.get(networkName)?.enabledStatsPath ?? null;
+    }
+
+    validateNetworkAdapter(networkName: string): boolean {
+        const isThere = this.networkAdapters.has(networkName);
+        if (!isThere) logger.error(`Unknown network adapter: ${networkName}`);
+        return isThere;
+    }
+
+    getAvailableNetworks(): string[] {
+        return [...networkDefinitions.keys()];
+    }
+
+    describeConnectionStringByType(networkType: number, connectionString: Uint8Array): string | false {
+        const adapter = this.getNetworkAdapterByType(networkType);
+        if (adapter) return adapter.DescribeConnectionString(connectionString);
+        logger.debug(`No connection string descriptor registered for network type: ${networkType}`);
+        return false;
+    }
+}

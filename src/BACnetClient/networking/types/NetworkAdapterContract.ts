@@ -1,0 +1,65 @@
+import type { NetworkParameters } from '../../../Common/Tasks';
+
+/** What an adapter tells without being asked. A reason is a sentence for the user. */
+export interface AdapterReports {
+    /** A frame has arrived for `RecvMessage`: the stack is ticked without waiting for its timer. */
+    frameWaiting(): void;
+    /** The link was up, and has gone without a `Disconnect`. */
+    linkLost(reason: string): void;
+    /** The other side has turned down a connect, also one whose `Connect` has completed already. */
+    connectRefused(reason: string): void;
+}
+
+export interface ReceiveBufferStats {
+    queueLength: number;
+    queueBytes: number;
+    droppedMessages: number;
+    droppedBytes: number;
+    maxQueueMessages: number;
+    maxQueueBytes: number;
+}
+
+/** One data link. `SendMessage` and `RecvMessage` run inside the stack's callbacks: they answer at once, with 0 for any problem. */
+export interface NetworkAdapterContract {
+    IsConnected(): boolean;
+    /** False, or an error whose message is for the user, when the link is not up. It may write into the parameters. */
+    Connect(networkParameters: NetworkParameters): Promise<boolean>;
+    /** Fails only when the link could not be released. */
+    Disconnect(): Promise<void>;
+    DescribeConnectionString(connectionStringBuffer: Uint8Array): string | false;
+    /** The octets accepted for sending. */
+    SendMessage(
+        message: Uint8Array,
+        messageLength: number,
+        connectionStringBuffer: Uint8Array,
+        connectionStringLength: number,
+        networkType: number,
+        broadcast: boolean,
+    ): number;
+    /** Takes one frame off the receive queue and answers its length. The lengths and the type are areas of one octet. */
+    RecvMessage(
+        message: Uint8Array,
+        maxMessageLength: number,
+        sourceConnectionString: Uint8Array,
+        sourceConnectionStringLength: Uint8Array,
+        destinationConnectionString: Uint8Array,
+        destinationConnectionStringLength: Uint8Array,
+        maxConnectionStringLength: number,
+        networkType: Uint8Array,
+    ): number;
+    /** Called once, by the registry. */
+    ReportTo(reports: AdapterReports): void;
+
+    /** BACnet/IP. */
+    getReceiveBufferStats?(): ReceiveBufferStats;
+    /** MS/TP. */
+    ResetObservedMacs?(): void;
+    /** BACnet/SC. */
+    GetHubConnectionString?(): Uint8Array | null | undefined;
+    IsKnownConnectionStringAlias?(connectionString: string): boolean;
+}
+
+/** A link that can list what it may be opened on. */
+export interface InterfaceBACnetNetworkLayer<Adapters> extends NetworkAdapterContract {
+    GetAdapters(): Promise<Adapters>;
+}

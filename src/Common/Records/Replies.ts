@@ -1,0 +1,115 @@
+import type { BACnetJSONPacket } from '../Packet';
+import type { PropertyElement, Task } from '../Tasks';
+
+/**
+ * The request that a packet answers, its password masked. A reply that matched none has the action "unknown" with the
+ * sender's `networkKey` and the `originalInvokeId`; a packet that is no reply has the empty record.
+ */
+export type RequestData = Partial<Task>;
+
+/** A decoded packet under its network key: the request's for a matched reply, else the sender's. */
+export interface ReceivedPacketAsJSON {
+    [networkKey: `/${string}`]: BACnetJSONPacket;
+    requestData: RequestData;
+    requestId?: string;
+    timeStamp: string;
+}
+
+/** One frame sent or received. */
+export interface ActivityLogMessage {
+    direction: 'inbound' | 'outbound';
+    /** Inbound only. */
+    networkKey?: string;
+    payload: BACnetJSONPacket;
+    /** Inbound only, and not for a message that is only a BVLL. */
+    requestData?: RequestData;
+    requestId?: string;
+    connectionString: string;
+    /** "IP" or the like, or the number of the network type. */
+    networkType: string | number;
+    /** Hexadecimal. */
+    rawBytes: string;
+    /** Outbound only. */
+    broadcast?: boolean;
+    timeStamp: string;
+}
+
+/** The fate of one element of a WritePropertyMultiple that failed; they stand in `_meta.writeResults`. */
+export interface WriteResult {
+    index: number;
+    property: PropertyElement;
+    status: 'success' | 'failed' | 'not-attempted';
+}
+
+interface Notice {
+    requestData: RequestData;
+    networkKey: string;
+    timeStamp: string;
+}
+
+/** An Error, Abort or Reject. */
+export interface FailedReplyNotice extends Notice {
+    _synthetic?: undefined;
+    payload: BACnetJSONPacket;
+    /** Only when our own stack aborted; shown in place of the abort reason. */
+    explanation?: string;
+}
+
+export interface TimeoutNotice extends Notice {
+    _synthetic: 'timeout';
+    _timeoutAgeSeconds: number;
+    _timeoutInvokeId: number;
+}
+
+export type BACnetErrorNotice = FailedReplyNotice | TimeoutNotice;
+
+/**
+ * A received packet on its way to the main window. Its tree is the bulk of a scan's traffic, so it travels once, and
+ * `UnpackReply` makes the activity log's message and the `ReceivedPacketAsJSON` of it.
+ */
+export interface PublishedReply extends ReceivedPacketAsJSON {
+    frame: Pick<ActivityLogMessage, 'connectionString' | 'networkType' | 'rawBytes'> & {
+        /** Counts the published replies, from 1. */
+        sequence: number;
+    };
+}
+
+/** The two messages share the tree; listeners get `activity` first. */
+export function UnpackReply({ frame, ...received }: PublishedReply): {
+    activity: ActivityLogMessage;
+    received: ReceivedPacketAsJSON;
+    sequence: number;
+} {
+    const networkKey = Object.keys(received).find(key => key.startsWith('/')) as `/${string}`;
+    const { requestData, requestId, timeStamp } = received;
+    const { sequence, ...link } = frame;
+    const activity: ActivityLogMessage = {
+        direction: 'inbound',
+        networkKey,
+        payload: received[networkKey] as BACnetJSONPacket,
+        requestData,
+        ...(requestId && { requestId }),
+        ...link,
+        timeStamp,
+    };
+    return { activity, received, sequence };
+}
+
+/** How far the main window has got. A scan waits for it, so that a busy page never loses a reply. */
+export interface RepliesApplied {
+    /** Of the last reply applied; absent from a page that has just loaded and so waits for none. */
+    sequence?: number;
+}
+
+const REPLIES_PER_REPORT = 32;
+
+/** Made once the page listens. What it returns takes the `sequence` of each reply when that has been applied. */
+export function CreateReplyReceipts(report: (applied: RepliesApplied) => void): (sequence: number) => void {
+    let reported = 0;
+    report({});
+    return sequence => {
+        if (sequence - reported < REPLIES_PER_REPORT) return;
+        reported = sequence;
+        report({ sequence });
+    };
+}
