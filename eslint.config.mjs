@@ -23,6 +23,7 @@ export default tseslint.config(
             'no-console': 'error',
             eqeqeq: ['error', 'always', { null: 'ignore' }],
             'vue/multi-word-component-names': 'off',
+            'vue/require-default-prop': 'off', // an optional property's type already says that it may be absent
         },
     },
     { files: ['**/*.test.ts', 'test/**/*.ts', 'bench/**/*.ts'], rules: { 'no-console': 'off' } },

@@ -1,0 +1,142 @@
+import { nextTick, type ObjectDirective } from 'vue';
+
+export interface DialogOptions {
+    onClose?: () => unknown;
+    /** Selector of the control to start on. */
+    initialFocus?: string;
+    /** False leaves the focus where it is. */
+    focus?: boolean;
+    /** Keeps the keys even when other dialogs open later. */
+    topmost?: boolean;
+}
+
+export interface DialogHandle {
+    Update(next: DialogOptions): void;
+    Unregister(): void;
+}
+
+interface Entry extends DialogOptions {
+    element: HTMLElement;
+    opener: Element | null;
+    closedFromKeyboard: boolean;
+}
+
+const FIELDS = 'input:not([type=hidden]):enabled, select:enabled, button[role=combobox]:enabled, textarea:enabled';
+const CONTROLS = `a[href], button:enabled, ${FIELDS}, [tabindex]:not(:disabled), [contenteditable]:not([contenteditable=false])`;
+
+/** Bottom first. */
+const stack: Entry[] = [];
+
+function IsShown(control: HTMLElement, root: HTMLElement): boolean {
+    for (let at: HTMLElement | null = control; at; at = at === root ? null : at.parentElement) {
+        if (at.hidden || at.style.display === 'none' || at.style.visibility === 'hidden') return false;
+    }
+    return true;
+}
+
+const shownIn = (root: HTMLElement, selector: string) =>
+    [...root.querySelectorAll<HTMLElement>(selector)].filter(control => IsShown(control, root));
+
+/** The controls that Tab moves between, in the order of the element tree. */
+export const FocusableIn = (root: HTMLElement): HTMLElement[] =>
+    shownIn(root, CONTROLS).filter(control => control.getAttribute('tabindex') !== '-1');
+
+function FirstFocus({ element, initialFocus }: Entry): HTMLElement {
+    const body = element.querySelector('[data-dialog-body]') ?? element;
+    const controls = FocusableIn(element);
+    return (
+        (initialFocus ? shownIn(element, initialFocus)[0] : undefined) ??
+        shownIn(element, `[autofocus], ${FIELDS}`).find(field => field.hasAttribute('autofocus') || body.contains(field)) ??
+        controls.find(control => !control.hasAttribute('data-dialog-close')) ??
+        controls[0] ??
+        element
+    );
+}
+
+function keepTabInside(event: KeyboardEvent, element: HTMLElement): void {
+    const focused = document.activeElement;
+    // A drawer lies beside a full page, not under it.
+    if (focused?.closest('.k-drawer') && !IsModalOpen()) return;
+    const controls = FocusableIn(element);
+    const [leaving, entering] = event.shiftKey ? [controls[0], controls.at(-1)] : [controls.at(-1), controls[0]];
+    if (entering && focused !== leaving && focused !== element && element.contains(focused)) return;
+    event.preventDefault();
+    entering?.focus();
+}
+
+function OnKeydown(event: KeyboardEvent): void {
+    const top = stack.at(-1);
+    if (!top || event.defaultPrevented || event.isComposing) return;
+    if (event.key === 'Tab') keepTabInside(event, top.element);
+    if (event.key !== 'Escape') return;
+    event.preventDefault();
+    top.closedFromKeyboard = true;
+    top.onClose?.();
+}
+
+function release(entry: Entry): void {
+    const index = stack.indexOf(entry);
+    if (index < 0) return;
+    stack.splice(index, 1);
+    if (stack.length === 0) window.removeEventListener('keydown', OnKeydown);
+    const { element, opener } = entry;
+    const above = stack[index];
+    if (above) {
+        if (element.contains(above.opener)) above.opener = opener;
+        return;
+    }
+    const focused = document.activeElement;
+    const focusLeft = !focused || focused === document.body || element.contains(focused) || !element.isConnected;
+    if (!focusLeft || !(opener instanceof HTMLElement) || opener === document.body || !opener.isConnected) return;
+    opener.focus({ focusVisible: entry.closedFromKeyboard });
+}
+
+/** Whether a dialog that dims the window is shown. Shortcuts of the page behind it should rest then. */
+export const IsModalOpen = (): boolean => stack.some(({ element }) => element.getAttribute('aria-modal') === 'true');
+
+/** Whether this dialog is the one that has the keys. */
+export const IsTopDialog = (element: Element): boolean => stack.at(-1)?.element === element;
+
+/** Gives a dialog the keys: Escape closes it, Tab stays inside, and it takes the focus and hands it back. */
+export function RegisterDialog(element: HTMLElement, options: DialogOptions = {}): DialogHandle {
+    const entry: Entry = { ...options, element, opener: document.activeElement, closedFromKeyboard: false };
+    const blocking = options.topmost ? -1 : stack.findIndex(other => other.topmost);
+    const above = stack[blocking];
+    if (above) {
+        // It slides in under the blocking dialog, which hands the focus on to it when it goes.
+        entry.opener = above.opener;
+        stack.splice(blocking, 0, entry);
+    } else stack.push(entry);
+    window.addEventListener('keydown', OnKeydown);
+
+    if (options.focus !== false) {
+        void nextTick(() => {
+            if (!stack.includes(entry) || element.contains(document.activeElement)) return;
+            const first = FirstFocus(entry);
+            if (first === element && !element.hasAttribute('tabindex')) element.tabIndex = -1;
+            const cover = stack[stack.indexOf(entry) + 1];
+            if (cover) cover.opener = first;
+            else first.focus();
+        });
+    }
+    return {
+        Update(next) {
+            entry.onClose = next.onClose ?? entry.onClose;
+            entry.initialFocus = next.initialFocus ?? entry.initialFocus;
+        },
+        Unregister: () => release(entry),
+    };
+}
+
+type Binding = DialogOptions | (() => unknown) | undefined;
+const optionsOf = (value: Binding): DialogOptions => (typeof value === 'function' ? { onClose: value } : (value ?? {}));
+const handles = new WeakMap<HTMLElement, DialogHandle>();
+
+/** Registers the element for as long as it is shown. Without a value it is no dialog. */
+export const vDialogKeyboard: ObjectDirective<HTMLElement, Binding> = {
+    mounted(element, { value }) {
+        if (value) handles.set(element, RegisterDialog(element, optionsOf(value)));
+    },
+    updated: (element, { value }) => handles.get(element)?.Update(optionsOf(value)),
+    beforeUnmount: element => handles.get(element)?.Unregister(),
+};

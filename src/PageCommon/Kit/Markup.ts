@@ -1,0 +1,27 @@
+import MarkdownIt from 'markdown-it';
+
+/** Texts of devices and hubs end up here: no raw HTML, no guessed links, no images. */
+const markdown = new MarkdownIt({ html: false, linkify: false }).disable('image');
+
+export const RenderMarkdown = (text: string, breaks = false): string => markdown.set({ breaks }).render(text);
+
+const KEPT_TAGS = new Set(
+    'b strong i em code pre p br hr div span small ul ol li dl dt dd table thead tbody tr th td h1 h2 h3 h4'.split(' '),
+);
+const DROPPED_WITH_CONTENT = new Set(['script', 'style']);
+
+function rebuild(node: Node): string {
+    if (node.nodeType === Node.TEXT_NODE) return markdown.utils.escapeHtml(node.textContent ?? '');
+    if (!(node instanceof Element) || DROPPED_WITH_CONTENT.has(node.localName)) return '';
+    const tag = node.localName;
+    const inner = [...node.childNodes].map(rebuild).join('');
+    if (!KEPT_TAGS.has(tag)) return inner;
+    return tag === 'br' || tag === 'hr' ? `<${tag}>` : `<${tag}>${inner}</${tag}>`;
+}
+
+/** Markup reduced to plain formatting without any attribute, so that a value its writer forgot to escape does no harm. */
+export function CleanMarkup(markup: string): string {
+    const inert = document.createElement('template');
+    inert.innerHTML = markup;
+    return [...inert.content.childNodes].map(rebuild).join('');
+}
