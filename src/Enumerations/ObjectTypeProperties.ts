@@ -206,7 +206,12 @@ export const OBJECT_TYPE_PROPERTIES: Readonly<Record<string, ObjectTypeSource>> 
         R: `${lifeSafety.R} ${pointState}`,
         O: `${lifeSafety.O} device-type setting direct-reading units`,
     },
-    'life-safety-zone': { ...lifeSafety, W: 'mode', R: `${lifeSafety.R} ${pointState} zone-members` },
+    'life-safety-zone': {
+        ...lifeSafety,
+        W: 'mode',
+        R: `${lifeSafety.R} ${pointState} zone-members`,
+        datatypes: { ...lifeSafety.datatypes, BOOLEAN: 'maintenance-required' },
+    },
     accumulator: {
         R: `present-value ${pointState} scale units max-pres-value`,
         O: `device-type reliability prescale value-change-time value-before-change value-set logging-record logging-object

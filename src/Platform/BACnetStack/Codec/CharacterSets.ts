@@ -1,3 +1,5 @@
+import { isUtf8 } from 'node:buffer';
+
 export interface CharacterString {
     /** 0 UTF-8, 1 DBCS, 2 JIS C 6226, 3 UCS-4, 4 UCS-2, 5 ISO 8859-1. */
     characterSet: number;
@@ -34,7 +36,8 @@ export function utf8(text: string): CharacterString {
 export function textOf({ characterSet, octets }: CharacterString): string {
     switch (characterSet) {
         case 0:
-            return new TextDecoder('utf-8', { ignoreBOM: true }).decode(octets);
+            // Set 0 was ANSI X3.4 before it became UTF-8, and old devices send ISO 8859-1 under it.
+            return isUtf8(octets) ? new TextDecoder('utf-8', { ignoreBOM: true }).decode(octets) : latin1(octets);
         case 1: {
             const page = ((octets[0] ?? 0) << 8) | (octets[1] ?? 0);
             const decoder = codePages[page];

@@ -108,7 +108,7 @@ describe('primitive datatypes', () => {
         ['030001f600', '😀', 'UCS-4'],
         ['0400e90041', 'éA', 'UCS-2'],
         ['05e9', 'é', 'ISO 8859-1'],
-        ['00ff41', '\ufffdA', 'broken UTF-8'],
+        ['0054b043', 'T°C', 'ISO 8859-1 that calls itself UTF-8'],
     ])('reads the text %s as %s: %s', (content, text) => {
         const size = (content.length / 2).toString(16).padStart(2, '0');
         expect(leaf(primitives.characterString, `75${size}${content}`)).toMatchObject({ _text: text });

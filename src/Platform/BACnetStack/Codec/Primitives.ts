@@ -159,7 +159,8 @@ const characterStringContent: Content<CharacterString> = {
         return { characterSet: octets[at]!, octets: octets.slice(at + 1, at + length) };
     },
     show(reader, at, length) {
-        if (reader.octets[at] === 0 && length > 0) return leaves.textLeaf(reader.utf8(at + 1, at + length), 0);
+        const plain = reader.octets[at] === 0 && length > 0 ? reader.utf8(at + 1, at + length) : undefined;
+        if (plain !== undefined && !plain.includes('\ufffd')) return leaves.textLeaf(plain, 0);
         const value = characterStringContent.get(reader.octets, at, length);
         return leaves.textLeaf(textOf(value), value.characterSet);
     },

@@ -1,5 +1,5 @@
 import { maxApduOctets, maxSegmentCounts, type ApduHeader, type Segment } from '../Frame/Apdu';
-import type { Address, Answer, Segmentation } from './Contracts';
+import type { Address, Answer, Segmentation, Withdraw } from './Contracts';
 import { InvokeIds } from './InvokeIds';
 import { linkLimits, sent, type Outgoing } from './Outgoing';
 import { peerKey } from './Routes';
@@ -40,12 +40,14 @@ export class Client {
         return this.open(to, service, body)?.invokeId;
     }
 
-    start(to: Address, service: number, body: Uint8Array, done: (outcome: Outcome) => void): boolean {
+    start(to: Address, service: number, body: Uint8Array, done: (outcome: Outcome) => void): Withdraw | undefined {
         const request = this.open(to, service, body);
-        if (!request) return false;
+        if (!request) return undefined;
         request.own = { body, retriesLeft: RETRIES, due: this.elapsed() + APDU_TIMEOUT, done };
         this.own.add(request);
-        return true;
+        return () => {
+            if (this.own.delete(request)) this.ids.free(peerKey(to), request.invokeId);
+        };
     }
 
     receive(from: Address, header: Reply, body: Uint8Array): void {

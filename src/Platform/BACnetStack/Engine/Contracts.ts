@@ -48,6 +48,8 @@ export interface RequestServer {
      */
     answer(request: IncomingConfirmedRequest): Answer | undefined;
     take(request: IncomingRequest): void;
+    /** Requests of this service get no reply at all for now, not even a Segment-ACK. */
+    ignores?(service: number): boolean;
     /** Everything timed; true when it did work. */
     tick(): boolean;
     /** The segmented messages that are accepted, which our confirmed requests announce too. Undefined: none. */
@@ -60,6 +62,9 @@ export interface Segmentation {
     timeoutMs: number;
 }
 
+/** Gives an open request up: it is not repeated, and nobody hears of its outcome. */
+export type Withdraw = () => void;
+
 /** The engine, as the hosted devices see it. */
 export interface Transport {
     /** Seconds since 1970-01-01 UTC, with a fraction. */
@@ -69,9 +74,14 @@ export interface Transport {
     sendUnconfirmed(to: Address, service: number, body: Uint8Array): boolean;
     /**
      * For what the layer starts by itself: repeated under the same invoke id until an answer has come, then given up.
-     * `done` is called from a later tick, never from inside this call.
+     * `done` is called from a later tick, never from inside this call. Undefined: nothing has gone out.
      */
-    startConfirmed(to: Address, service: number, body: Uint8Array, done: (answer: Answer | { kind: 'timeout' }) => void): boolean;
+    startConfirmed(
+        to: Address,
+        service: number,
+        body: Uint8Array,
+        done: (answer: Answer | { kind: 'timeout' }) => void,
+    ): Withdraw | undefined;
     log(text: string, level: 'error' | 'info'): void;
 }
 

@@ -1,5 +1,5 @@
 import fc from 'fast-check';
-import { describe, expect, it } from 'vitest';
+import { describe, expect, it, vi } from 'vitest';
 import { HUB, Wire, type Faults, type Node } from '../testing/Wire';
 import { SegmentingPeer } from '../testing/SegmentingPeer';
 import { readFrame } from '../Frame/Frame';
@@ -60,7 +60,7 @@ describe('confirmed requests', () => {
                 outcomes.set(number, []);
                 expect(
                     asker.engine.startConfirmed(toIp(there), CREATE_OBJECT, body, ({ kind }) => outcomes.get(number)!.push(kind)),
-                ).toBe(true);
+                ).toBeDefined();
                 wire.run(0.3);
             }
             wire.run(60);
@@ -146,6 +146,52 @@ describe('confirmed requests', () => {
         });
         expect(times).toEqual([1, 1, 2, 2, 3]);
         expect(node.sent).toHaveLength(5);
+    });
+
+    it('are carried out anew once the peer’s invoke ids have gone round', () => {
+        const wire = new Wire();
+        const [asker, server] = stations(wire);
+        for (let times = 0; times < 300; times++) {
+            asker.engine.sendConfirmed(toIp(there), CREATE_OBJECT, Uint8Array.of(1));
+            wire.run(0.1);
+        }
+        expect(server.asked).toHaveLength(300);
+    });
+
+    it('are not ended by a reply of another service', () => {
+        const wire = new Wire();
+        const [asker, server, node] = stations(wire);
+        server.answer = () => undefined;
+        const kinds: string[] = [];
+        asker.engine.startConfirmed(toIp(there), WRITE_PROPERTY, none, ({ kind }) => kinds.push(kind));
+        wire.inject(node, octets('810a0009 0100 20 00 0a'), there);
+        wire.run(1);
+        expect(kinds).toEqual([]);
+        wire.inject(node, octets('810a0009 0100 20 00 0f'), there);
+        wire.run(1);
+        expect(kinds).toEqual(['simple']);
+    });
+
+    it('are forgotten five minutes after they stayed without a reply', () => {
+        const wire = new Wire();
+        const [asker, server] = stations(wire);
+        server.answer = () => undefined;
+        const ids = [0, 299, 301].map(seconds => {
+            wire.run(seconds);
+            return asker.engine.sendConfirmed(toIp(there), WRITE_PROPERTY, none);
+        });
+        expect(ids).toEqual([0, 1, 0]);
+    });
+
+    it('are repeated in time under a flood of frames', () => {
+        const { engine, stack } = new Station();
+        const wire = new Wire();
+        const node = wire.join(stack, here);
+        engine.startConfirmed(toIp(there), WRITE_PROPERTY, none, () => undefined);
+        for (let frames = 0; frames < 100; frames++) wire.inject(node, octets('810a0008 0100 1008'), there);
+        vi.spyOn(engine.links, 'elapsed').mockReturnValue(engine.elapsed() + 11);
+        for (let ticks = 0; ticks < 3; ticks++) stack.Tick();
+        expect(node.sent).toHaveLength(2);
     });
 
     it('are over with an odd reply too, which the system has read as far as it can be', () => {

@@ -5,10 +5,10 @@ import { writeBvll, type BvllContent, type BvllFunction } from '../Frame/Bvll';
 import { readFrame, type NetworkType, type ReceivedFrame } from '../Frame/Frame';
 import type { Layout } from '../Frame/Layout';
 import { networkMessages, type NetworkMessageContent, type NetworkMessageName } from '../Frame/NetworkMessages';
-import { GLOBAL_BROADCAST } from '../Frame/Npdu';
+import { GLOBAL_BROADCAST, type NpduHeader } from '../Frame/Npdu';
 import { connectionName } from './AddressGroups';
 import { Client } from './Client';
-import type { Address, HostedValues, LinkPort, Outbox, RequestServer, Transport } from './Contracts';
+import type { Address, HostedValues, LinkPort, Outbox, RequestServer, Transport, Withdraw } from './Contracts';
 import { Links, type DeliveredFrame } from './Links';
 import { Outgoing, sent } from './Outgoing';
 import { Responder } from './Responder';
@@ -81,8 +81,8 @@ export class Engine implements Outbox, Transport {
         return namesOneNode(to) ? this.client.send(to, service, body) : undefined;
     }
 
-    startConfirmed(...[to, service, body, done]: Parameters<Transport['startConfirmed']>): boolean {
-        return namesOneNode(to) && this.client.start(to, service, body, done);
+    startConfirmed(...[to, service, body, done]: Parameters<Transport['startConfirmed']>): Withdraw | undefined {
+        return namesOneNode(to) ? this.client.start(to, service, body, done) : undefined;
     }
 
     sendUnconfirmed(to: Address, service: number, body: Uint8Array, header?: { priority: number; hopCount: number }): boolean {
@@ -122,26 +122,26 @@ export class Engine implements Outbox, Transport {
         // We route nothing: what names another network is somebody else's.
         if (destination && destination.network !== GLOBAL_BROADCAST) return true;
         const body = frame.body.rest();
-        if (frame.apdu) this.dispatch(from, frame.apdu, body, destination !== undefined || isLinkBroadcast(delivered, frame));
+        if (frame.apdu) this.dispatch(from, destination, frame.apdu, body, isLinkBroadcast(delivered, frame));
         else if (messageType === networkMessages.iAmRouterToNetwork.type) this.learnRoutes(sender, body);
         return true;
     }
 
-    private dispatch(from: Address, apdu: ApduHeader, body: Uint8Array, broadcast: boolean): void {
+    private dispatch(from: Address, to: NpduHeader['destination'], apdu: ApduHeader, body: Uint8Array, broadcast: boolean): void {
         switch (apdu.kind) {
             case 'unconfirmedRequest':
                 this.requests.take({ service: apdu.service, body, from });
                 break;
             case 'confirmedRequest':
                 // Clause 5.4.5.1: one that came to several nodes is nobody's.
-                if (!broadcast) this.responder.receive(from, apdu, body);
+                if (!broadcast && to?.network !== GLOBAL_BROADCAST) this.responder.receive(from, to, apdu, body);
                 break;
             case 'segmentAck':
                 // We send no segments.
                 break;
             case 'abort':
                 if (apdu.server) this.client.receive(from, apdu, body);
-                else this.responder.abandon(from, apdu.invokeId);
+                else this.responder.abandon(from, to, apdu.invokeId);
                 break;
             default:
                 this.client.receive(from, apdu, body);

@@ -116,6 +116,12 @@ describe('headers of received frames', () => {
                 },
             },
         ],
+        [
+            'what can be read of a refusal that is cut short',
+            2,
+            '00 00 0102 06 01 00 00',
+            { BACnetSCBVLCResult: { _messageId: '258', Result: { _function: 'connectRequest', _code: '1' }, UnknownAPDU: {} } },
+        ],
     ])('shows %s', (_name, networkType, frame, expected) => {
         const whole = octets(frame);
         expect(treeOf({ networkType, octets: whole })).toEqual(expected);

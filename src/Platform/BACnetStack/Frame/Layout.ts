@@ -1,4 +1,4 @@
-import { EncodeError } from '../Codec/DecodeError';
+import { DecodeError, EncodeError } from '../Codec/DecodeError';
 import { enumerationLeaf, numberLeaf, octetsLeaf } from '../Codec/Leaves';
 import type { Reader } from '../Codec/Reader';
 import type { Writer } from '../Codec/Writer';
@@ -8,6 +8,8 @@ export interface Field<T> {
     /** An attribute of its message; else a member. */
     attribute?: boolean;
     read(reader: Reader): T;
+    /** What stands before the place where `read` fails; for a field of several parts. */
+    salvage?(reader: Reader): { part: unknown; isWhole: boolean };
     write(writer: Writer, value: T): void;
     /** JSON of the attribute or member; undefined when it has no place in the tree. */
     show(value: T): string | undefined;
@@ -23,6 +25,7 @@ export type ValuesOf<F extends Fields> = { [K in Exclude<keyof F, OptionalKeys<F
 
 /** A record of fields; as a field of another one it is a member. */
 export interface Layout<T> extends Field<T> {
+    salvage(reader: Reader): { part: unknown; isWhole: boolean };
     show(values: T): string;
     /** The members alone, without braces around them. */
     members(values: T): string;
@@ -49,6 +52,20 @@ export function layout<F extends Fields>(fields: F): Layout<ValuesOf<F>> {
             const values: Record<string, unknown> = {};
             for (const { name, field } of entries) values[name] = field.read(reader);
             return values as ValuesOf<F>;
+        },
+        salvage(reader) {
+            const part: Record<string, unknown> = {};
+            try {
+                for (const { name, field } of entries) {
+                    const read = field.salvage?.(reader) ?? { part: field.read(reader), isWhole: true };
+                    part[name] = read.part;
+                    if (!read.isWhole) return { part, isWhole: false };
+                }
+                return { part, isWhole: true };
+            } catch (error) {
+                if (!(error instanceof DecodeError)) throw error;
+                return { part, isWhole: false };
+            }
         },
         write(writer, values) {
             for (const { name, field } of entries) field.write(writer, (values as Record<string, unknown>)[name]);

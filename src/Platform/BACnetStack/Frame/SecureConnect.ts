@@ -104,6 +104,8 @@ export function writeScMessage<F extends ScFunction>(
 export interface ReceivedScMessage extends ScHeader {
     /** Undefined when its content can't be read. */
     message?: ScMessage;
+    /** The content as far as it can be read. */
+    readable?: unknown;
     functionName: ScFunction;
     /** Stands at the NPDU, when there is one. */
     npdu?: Reader;
@@ -120,10 +122,9 @@ export function readScMessage(frame: Uint8Array): ReceivedScMessage {
         if (bits & flags.destination) received.destination = virtualAddress.read(reader);
         if (bits & flags.destinationOptions) skipOptions(reader);
         if (bits & flags.dataOptions) skipOptions(reader);
-        received.message = {
-            function: functionName,
-            content: (scMessages[functionName] as Layout<unknown>).read(reader),
-        } as ScMessage;
+        const { part, isWhole } = (scMessages[functionName] as Layout<unknown>).salvage(reader);
+        received.readable = part;
+        if (isWhole) received.message = { function: functionName, content: part } as ScMessage;
         if (functionName === 'EncapsulatedNPDU') received.npdu = reader;
     } catch (error) {
         if (!(error instanceof DecodeError)) throw error;
@@ -141,9 +142,17 @@ function skipOptions(reader: Reader): void {
 }
 
 /** The member of the packet that shows the message. */
-export function showScMessage({ functionName, messageId, originating, destination, message }: ReceivedScMessage): string {
+export function showScMessage({
+    functionName,
+    messageId,
+    originating,
+    destination,
+    message,
+    readable,
+}: ReceivedScMessage): string {
     let text = `"_messageId":"${messageId}"`;
     if (originating) text += `,"OriginatingVirtualAddress":"${hex(originating)}"`;
     if (destination) text += `,"DestinationVirtualAddress":"${hex(destination)}"`;
-    return `"BACnetSC${functionName}":{${join(text, message ? (scMessages[functionName] as Layout<unknown>).members(message.content) : '')}}`;
+    if (readable) text = join(text, (scMessages[functionName] as Layout<unknown>).members(readable));
+    return `"BACnetSC${functionName}":{${message ? text : join(text, '"UnknownAPDU":{}')}}`;
 }

@@ -10,9 +10,9 @@ import { properties } from './PropertyNumbers';
 const SEGMENTED_RECEIVE = 2;
 const NO_SEGMENTATION = 3;
 const OPERATIONAL = 0;
-/** Services up to auth-request, object types up to color-temperature. */
-const SERVICE_BITS = 50;
-const OBJECT_TYPE_BITS = 65;
+/** Of our protocol revision: services up to you-are, object types up to audit-reporter. */
+const SERVICE_BITS = 49;
+const OBJECT_TYPE_BITS = 63;
 
 function bits(count: number, set: ReadonlySet<number>): Uint8Array {
     return encode(

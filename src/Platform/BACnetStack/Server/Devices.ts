@@ -99,10 +99,10 @@ export function enableCommunication(device: HostedDevice): void {
     device.communicationReturns = undefined;
 }
 
-/** Peers may name the Device object by the wildcard instance too (clause 15.5). */
+/** Peers may name the Device object, and the port that they come through, by the wildcard instance too (clause 15.5). */
 export function findObject(device: HostedDevice, { type, instance }: ObjectIdentifier): HostedObject | undefined {
-    const isWildcard = type === DEVICE && instance === HIGHEST_INSTANCE;
-    return device.objects.get(objectKey(type, isWildcard ? device.instance : instance));
+    const wildcard = type === DEVICE ? device.instance : type === NETWORK_PORT ? device.link : instance;
+    return device.objects.get(objectKey(type, instance === HIGHEST_INSTANCE ? wildcard : instance));
 }
 
 export function deviceObject(device: HostedDevice): HostedObject {

@@ -148,7 +148,7 @@ describe('a hosted device', () => {
         );
         expect(read(76, 1)).toContain('device, 77');
         expect(read(76, 0)).toContain('UnsignedInteger:11');
-        expect(read(97)).toContain('BitString:b00000100000010000000000000000000011000100000000000');
+        expect(read(97)).toContain('BitString:b0000010000001000000000000000000001100010000000000}');
         const renumbered = read(155);
         expect(asked.functions.UpdateValue(77, 2, 1, 77)).toBe(true);
         expect(new Set([revision, renumbered, read(155)]).size).toBe(3);

@@ -38,6 +38,23 @@ it('rejects services that are not enabled, and refuses those whose callback is m
     expect(site.ask('reinitializeDevice', { reinitializedStateOfDevice: 1 })).toBe(notSupported);
 });
 
+it('rejects a read or write of several properties that names none', () => {
+    const answers = [
+        site.ask('readPropertyMultiple', []),
+        site.ask('readPropertyMultiple', [{ objectIdentifier: value, listOfPropertyReferences: [] }]),
+        site.ask('writePropertyMultiple', []),
+        site.ask('writePropertyMultiple', [{ objectIdentifier: value, listOfProperties: [] }]),
+    ];
+    expect(new Set(answers)).toEqual(new Set(['Reject missingRequiredParameter']));
+});
+
+it('acknowledges no segment while its communication is disabled', () => {
+    site.functions.RegisterCallbackDeviceCommunicationControl(() => true);
+    expect(site.ask('deviceCommunicationControl', { enableDisable: 1 })).toBe('SimpleAck');
+    site.wire.inject(site.device, Buffer.from('810a000d01040c050700040faa', 'hex'), site.peer.address);
+    expect(site.after(1)).toBe('');
+});
+
 describe('files', () => {
     const file = { type: 10, instance: 5 };
     const read = (fileStartPosition: number, requestedOctetCount: number, fileIdentifier = file) =>
@@ -246,6 +263,9 @@ it('a Network Port answers from its table, and for the rest as it was set up', (
     };
     expect(site.functions.AddNetworkPortObject(DEVICE_INSTANCE, 56, 5, 2, 0, 0, 4194303)).toBe(true);
     expect(site.functions.AddNetworkPortObject(DEVICE_INSTANCE, 56, 5, 2, 0, 0, 4194303)).toBe(false);
+    expect(site.ask('readProperty', { objectIdentifier: { type: 56, instance: 4194303 }, propertyIdentifier: 79 })).toContain(
+        'networkPort, 56',
+    );
     const answer = site.ask('readPropertyMultiple', [
         { objectIdentifier: { type: 56, instance: 56 }, listOfPropertyReferences: [{ propertyIdentifier: 8 }] },
     ]);

@@ -92,6 +92,7 @@ describe('SubscribeCOV', () => {
 
         site.ask('subscribeCov', everyNotification);
         expect(site.functions.RemoveObject(DEVICE_INSTANCE, 2, 1)).toBe(true);
+        expect(site.ask('subscribeCov', { ...everyNotification, issueConfirmedNotifications: undefined })).toBe('SimpleAck');
         expect(site.functions.AddObject(DEVICE_INSTANCE, 2, 1)).toBe(true);
         expect(change(room, PRESENT_VALUE, 50)).toBe('');
     });
@@ -135,6 +136,18 @@ describe('SubscribeCOV', () => {
         expect(change(room, PRESENT_VALUE, 32)).toBe('');
         site.device.isDown = false;
         expect(told(site.after(11))).toEqual(['Real:32.0', 'BitString:b0000']);
+    });
+
+    it('keeps few notifications open toward a peer, and takes along those of a subscription that ends', () => {
+        const subscribe = (subscriberProcessIdentifier: number, issueConfirmedNotifications?: boolean) =>
+            site.ask('subscribeCov', { ...everyNotification, subscriberProcessIdentifier, issueConfirmedNotifications });
+        site.functions.SetCOVSettings(DEVICE_INSTANCE, 100, 100);
+        for (let process = 0; process < 20; process++) subscribe(process, true);
+        expect(change(room, PRESENT_VALUE, 30).match(/Real:30/g)).toHaveLength(20);
+        site.isAcknowledging = false;
+        expect(change(room, PRESENT_VALUE, 40).match(/Real:40/g)).toHaveLength(8);
+        for (let process = 0; process < 20; process++) subscribe(process);
+        expect(site.after(60)).toBe('');
     });
 
     it('waits while DeviceCommunicationControl keeps the device from starting anything', () => {
@@ -186,5 +199,13 @@ it('SubscribeCOVPropertyMultiple tells changes together, with their times', () =
         /^SimpleAck then .*TimeRemaining:60,Timestamp:.*analogValue, 1.*Real:30.0.*TimeOfChange:.*binaryValue, 1.*BinaryPV:inactive/,
     );
     expect(told(change(fan, PRESENT_VALUE, 1))).toEqual(['BinaryPV:active']);
+
+    const cancel = (...listOfCovSubscriptionSpecifications: ReturnType<typeof specification>[]) =>
+        site.ask('subscribeCovPropertyMultiple', { ...everyNotification, listOfCovSubscriptionSpecifications });
+    expect([cancel(specification(fan)), cancel(specification({ type: 2, instance: 9 }))]).toEqual(['SimpleAck', 'SimpleAck']);
+    expect(change(fan, PRESENT_VALUE, 0)).toBe('');
+    expect(told(change(room, PRESENT_VALUE, 40))).toEqual(['Real:40.0']);
+    expect(cancel()).toBe('SimpleAck');
+    expect(change(room, PRESENT_VALUE, 50)).toBe('');
     expect(judge(site.answers).flat()).toEqual([]);
 });

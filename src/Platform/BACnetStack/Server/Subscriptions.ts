@@ -1,6 +1,6 @@
 import { decodeApplicationValue } from '../Codec/ApplicationValue';
 import { encode } from '../Codec/Type';
-import type { Address, Transport } from '../Engine/Contracts';
+import type { Address, LinkPort, Transport, Withdraw } from '../Engine/Contracts';
 import { confirmedServices, unconfirmedServices } from '../Messages/Services';
 import { DEVICE, deviceObject, type HostedDevice, type HostedObject } from './Devices';
 import { localTime } from './LocalTime';
@@ -33,6 +33,8 @@ export interface Subscription {
     readonly device: HostedDevice;
     readonly key: string;
     readonly subscriber: Address;
+    /** The subscriber's `peerKey`. */
+    readonly peer: string;
     readonly processIdentifier: number;
     readonly isConfirmed: boolean;
     /** Octets that the first value of a notification may have. */
@@ -40,8 +42,6 @@ export interface Subscription {
     /** In seconds that have passed; undefined: without end. */
     ends: number | undefined;
     readonly watches: Map<string, WatchState>;
-    /** A confirmed notification is on its way: the next one waits for its answer. */
-    isUnderWay: boolean;
     /** When a notification that couldn't be sent is tried again. */
     retries: number | undefined;
 }
@@ -65,12 +65,16 @@ const NUMBER_TAGS = new Set([2, 3, 4, 5]);
 
 const SWEEP_INTERVAL = 1;
 const RETRY_INTERVAL = 10;
+/** Confirmed notifications open toward one peer: it isn't flooded, and invoke ids are left for our own requests. */
+const MAX_OPEN_NOTIFICATIONS: Readonly<Record<LinkPort, number>> = { 56: 8, 57: 8, 58: 2 };
 
 /** The subscriptions of all hosted devices and the notifications that they are owed. Everything leaves from `tick`. */
 export class Subscriptions {
     private readonly byDevice = new Map<HostedDevice, Map<string, Subscription>>();
     private readonly byObject = new WeakMap<HostedObject, Set<Subscription>>();
     private readonly due = new Set<Subscription>();
+    /** The confirmed notifications on their way, by peer. A subscription's next one waits for the answer. */
+    private readonly open = new Map<string, Map<Subscription, Withdraw>>();
     private swept = 0;
 
     constructor(
@@ -79,7 +83,7 @@ export class Subscriptions {
     ) {}
 
     /** Adds the watches to the subscription of this key, or renews it; throws when the device has no room for them. */
-    subscribe(terms: Omit<Subscription, 'watches' | 'isUnderWay' | 'retries'>, watches: readonly Watch[]): void {
+    subscribe(terms: Omit<Subscription, 'watches' | 'retries'>, watches: readonly Watch[]): void {
         const known = this.byDevice.get(terms.device)?.get(terms.key);
         const all = new Map(known?.watches);
         const reported = this.transport.now();
@@ -88,7 +92,7 @@ export class Subscriptions {
         const count = others.reduce((sum, { watches: { size } }) => sum + size, all.size);
         if (count > terms.device.maxSubscriptions) throw new Refusal(errorCodes.noSpaceToAddListElement);
         if (known) this.end(known);
-        this.add({ ...terms, watches: all, isUnderWay: false, retries: undefined });
+        this.add({ ...terms, watches: all, retries: undefined });
     }
 
     /** Ends the subscription, or only these of its watches. What isn't there needs no cancellation. */
@@ -140,11 +144,22 @@ export class Subscriptions {
         if (now - this.swept >= SWEEP_INTERVAL) this.sweep(now);
         // What the getters report meanwhile is for the next tick.
         for (const subscription of [...this.due]) {
-            if (subscription.isUnderWay || subscription.device.communication !== 'enabled') continue;
+            if (this.mustWait(subscription) || subscription.device.communication !== 'enabled') continue;
             this.due.delete(subscription);
             if (this.notify(subscription)) return true;
         }
         return false;
+    }
+
+    private mustWait(subscription: Subscription): boolean {
+        const open = subscription.isConfirmed && this.open.get(subscription.peer);
+        return !!open && (open.has(subscription) || open.size >= MAX_OPEN_NOTIFICATIONS[subscription.subscriber.port]);
+    }
+
+    private close(subscription: Subscription): void {
+        const open = this.open.get(subscription.peer);
+        open?.delete(subscription);
+        if (open?.size === 0) this.open.delete(subscription.peer);
     }
 
     private sweep(now: number): void {
@@ -171,6 +186,8 @@ export class Subscriptions {
     }
 
     private end(subscription: Subscription): void {
+        this.open.get(subscription.peer)?.get(subscription)?.();
+        this.close(subscription);
         this.byDevice.get(subscription.device)?.delete(subscription.key);
         this.due.delete(subscription);
         for (const { object } of subscription.watches.values()) this.byObject.get(object)?.delete(subscription);
@@ -194,17 +211,28 @@ export class Subscriptions {
             ? encode(confirmedCovNotificationMultiple.request, { ...common, ...this.groups(device, changes) })
             : encode(confirmedCovNotification.request, { ...common, ...this.values(subscription.kind, changes[0]!) });
         const isSent = isConfirmed
-            ? this.transport.startConfirmed(subscriber, confirmed.choice, body, ({ kind }) => {
-                  subscription.isUnderWay = false;
-                  if (kind === 'timeout') for (const { watch } of changes) watch.told = undefined;
-              })
+            ? this.startConfirmed(subscription, confirmed.choice, body, changes)
             : this.transport.sendUnconfirmed(subscriber, unconfirmed.choice, body);
-        if (isSent) {
-            subscription.isUnderWay = isConfirmed;
-        } else {
+        if (!isSent) {
             subscription.retries = this.transport.elapsed() + RETRY_INTERVAL;
-            for (const { watch } of changes) Object.assign(watch, { isReported: true, told: undefined });
+            oweAgain(changes);
         }
+        return true;
+    }
+
+    private startConfirmed(subscription: Subscription, service: number, body: Uint8Array, changes: readonly Change[]): boolean {
+        const withdraw = this.transport.startConfirmed(subscription.subscriber, service, body, ({ kind }) => {
+            this.close(subscription);
+            if (kind === 'timeout') for (const { watch } of changes) watch.told = undefined;
+        });
+        if (!withdraw) return false;
+        const open = this.open.get(subscription.peer) ?? new Map<Subscription, Withdraw>();
+        this.open.set(subscription.peer, open);
+        open.set(subscription, () => {
+            withdraw();
+            // Watches may outlive the end of the others.
+            oweAgain(changes);
+        });
         return true;
     }
 
@@ -282,6 +310,10 @@ export class Subscriptions {
             })),
         };
     }
+}
+
+function oweAgain(changes: readonly Change[]): void {
+    for (const { watch } of changes) Object.assign(watch, { isReported: true, told: undefined });
 }
 
 /** A Device object keeps its subscriptions when it is renumbered. */

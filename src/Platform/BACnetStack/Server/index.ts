@@ -79,7 +79,7 @@ class HostedRequests implements RequestServer {
 
     answer(request: IncomingConfirmedRequest): Answer | undefined {
         const device = this.addressed(request);
-        if (!device || (device.communication === 'disabled' && !heardWhenDisabled.has(request.service))) return undefined;
+        if (!device || this.ignores(request.service)) return undefined;
         const service = confirmedByChoice.get(request.service);
         if (!service || !device.services.has(service.supported)) return { kind: 'reject', reason: REJECT_UNRECOGNIZED_SERVICE };
         const room = request.maxApdu - COMPLEX_ACK_HEADER;
@@ -104,6 +104,11 @@ class HostedRequests implements RequestServer {
         } catch (error) {
             if (!(error instanceof DecodeError)) this.fail(request, error);
         }
+    }
+
+    ignores(service: number): boolean {
+        const [device] = this.devices.values();
+        return device?.communication === 'disabled' && !heardWhenDisabled.has(service);
     }
 
     tick(): boolean {

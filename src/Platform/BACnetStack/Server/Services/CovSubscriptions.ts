@@ -2,7 +2,7 @@ import type { ObjectIdentifier } from '../../Codec/Primitives';
 import { DecodeError } from '../../Codec/DecodeError';
 import { peerKey } from '../../Engine/Routes';
 import { confirmedServices } from '../../Messages/Services';
-import { isSubscribable, type HostedDevice } from '../Devices';
+import { findObject, isSubscribable, type HostedDevice } from '../Devices';
 import { properties } from '../PropertyNumbers';
 import { hasProperty, type PropertyReader } from '../Reading';
 import { atPart, errorClasses, errorCodes, Refusal, TooLong } from '../Refusal';
@@ -28,24 +28,52 @@ function isCancellation({ issueConfirmedNotifications, lifetime }: Terms): boole
     return issueConfirmedNotifications === undefined;
 }
 
-function change(
+function keyOf(kind: Subscription['kind'], { subscriberProcessIdentifier }: Terms, watches: readonly Watch[], { from }: Call) {
+    return [kind, peerKey(from), subscriberProcessIdentifier, kind === 'multiple' ? '' : watches.map(watchKey).join()].join('/');
+}
+
+/** Always succeeds: the subscriptions of an object that is gone have ended with it. Nothing named means all of it. */
+function cancel(
+    kind: Subscription['kind'],
+    request: Terms,
+    named: [ObjectIdentifier, Reference][],
+    call: Call,
+    { subscriptions }: Hosting,
+) {
+    const watches = named.flatMap(([identifier, { propertyIdentifier: property, propertyArrayIndex: index }]): Watch[] => {
+        const object = findObject(call.device, identifier);
+        return object ? [{ object, property, index, increment: undefined, isTimestamped: false }] : [];
+    });
+    subscriptions.cancel(call.device, keyOf(kind, request, watches, call), named.length > 0 ? watches : undefined);
+}
+
+function subscribe(
     kind: Subscription['kind'],
     request: Terms,
     watches: readonly Watch[],
-    { device, from, room: longest }: Call,
+    call: Call,
     { reader, subscriptions, transport }: Hosting,
 ): void {
     const { subscriberProcessIdentifier: processIdentifier, issueConfirmedNotifications = false, lifetime = 0 } = request;
-    const part = kind === 'multiple' ? '' : watches.map(watchKey).join();
-    const key = [kind, peerKey(from), processIdentifier, part].join('/');
-    if (isCancellation(request)) return subscriptions.cancel(device, key, watches.length > 0 ? watches : undefined);
+    const { device, from, room: longest } = call;
+    const key = keyOf(kind, request, watches, call);
     if (watches.length === 0) throw new DecodeError('missingRequiredParameter', 'The subscription names no property.');
     if (lifetime > device.maxLifetime) throw new Refusal(errorCodes.parameterOutOfRange);
     const room = longest - overheads[kind];
     for (const watch of watches) requireRoom(watch, room, reader);
     const ends = lifetime > 0 ? transport.elapsed() + lifetime : undefined;
     subscriptions.subscribe(
-        { kind, device, key, subscriber: from, processIdentifier, isConfirmed: issueConfirmedNotifications, room, ends },
+        {
+            kind,
+            device,
+            key,
+            subscriber: from,
+            peer: peerKey(from),
+            processIdentifier,
+            isConfirmed: issueConfirmedNotifications,
+            room,
+            ends,
+        },
         watches,
     );
 }
@@ -82,18 +110,23 @@ function watchProperty(
 
 export const subscriptionServices: ConfirmedService[] = [
     confirmed(subscribeCov, 5, (request, call, hosting) => {
+        const presentValue = { propertyIdentifier: properties.presentValue };
+        if (isCancellation(request))
+            return cancel('object', request, [[request.monitoredObjectIdentifier, presentValue]], call, hosting);
         const object = requireObject(call.device, request.monitoredObjectIdentifier);
         if (!isSubscribable(object, properties.presentValue)) {
             throw new Refusal(errorCodes.optionalFunctionalityNotSupported, errorClasses.object);
         }
         const watch = { object, property: properties.presentValue, index: undefined, increment: undefined, isTimestamped: false };
-        change('object', request, [watch], call, hosting);
+        subscribe('object', request, [watch], call, hosting);
     }),
 
     confirmed(subscribeCovProperty, 38, (request, call, hosting) => {
         const { monitoredObjectIdentifier, monitoredPropertyIdentifier } = request;
+        if (isCancellation(request))
+            return cancel('property', request, [[monitoredObjectIdentifier, monitoredPropertyIdentifier]], call, hosting);
         const watch = watchProperty(monitoredObjectIdentifier, monitoredPropertyIdentifier, request, call.device);
-        change('property', request, [watch], call, hosting);
+        subscribe('property', request, [watch], call, hosting);
     }),
 
     /** All of it or nothing: the first property that can't be watched ends the request. */
@@ -101,6 +134,17 @@ export const subscriptionServices: ConfirmedService[] = [
         subscribeCovPropertyMultiple,
         41,
         (request, call, hosting) => {
+            // Clause 13.16: here it is the lifetime and the delay whose absence cancels.
+            if ((request.lifetime ?? request.maxNotificationDelay) === undefined || isCancellation(request)) {
+                const named = request.listOfCovSubscriptionSpecifications.flatMap(
+                    ({ monitoredObjectIdentifier, listOfCovReferences }) =>
+                        listOfCovReferences.map(({ monitoredProperty }): [ObjectIdentifier, Reference] => [
+                            monitoredObjectIdentifier,
+                            monitoredProperty,
+                        ]),
+                );
+                return cancel('multiple', request, named, call, hosting);
+            }
             const watches = request.listOfCovSubscriptionSpecifications.flatMap(
                 ({ monitoredObjectIdentifier, listOfCovReferences }) =>
                     listOfCovReferences.map(reference =>
@@ -109,7 +153,7 @@ export const subscriptionServices: ConfirmedService[] = [
                         ),
                     ),
             );
-            change('multiple', request, watches, call, hosting);
+            subscribe('multiple', request, watches, call, hosting);
         },
         (error, { objectIdentifier, propertyIdentifier, propertyArrayIndex }) =>
             objectIdentifier && propertyIdentifier !== undefined

@@ -1,4 +1,5 @@
 import { objectProperties, propertyRecord } from '../../../../Enumerations/Lookup';
+import { DecodeError } from '../../Codec/DecodeError';
 import type { ObjectIdentifier } from '../../Codec/Primitives';
 import type { ValueOf } from '../../Codec/Type';
 import { confirmedServices } from '../../Messages/Services';
@@ -57,6 +58,13 @@ function nameOf(object: HostedObject | undefined, asked: ObjectIdentifier): Obje
     return object?.identifier ?? asked;
 }
 
+/** A request names at least one object, and of each at least one property (clauses 15.7 and 15.10). */
+function requireProperties(byObject: readonly (readonly unknown[])[]): void {
+    if (byObject.length === 0 || byObject.some(list => list.length === 0)) {
+        throw new DecodeError('missingRequiredParameter', 'The request names no property.');
+    }
+}
+
 export const propertyServices: ConfirmedService[] = [
     confirmed(readProperty, 12, (request, { device, room }, { reader }) => {
         const object = requireObject(device, request.objectIdentifier);
@@ -70,6 +78,7 @@ export const propertyServices: ConfirmedService[] = [
     }),
 
     confirmed(readPropertyMultiple, 14, (specifications, { device, room }, hosting) => {
+        requireProperties(specifications.map(each => each.listOfPropertyReferences));
         let left = room;
         const spend = (octets: number) => {
             left -= octets;
@@ -100,6 +109,7 @@ export const propertyServices: ConfirmedService[] = [
         writePropertyMultiple,
         16,
         (specifications, { device }, { writer }) => {
+            requireProperties(specifications.map(each => each.listOfProperties));
             for (const { objectIdentifier, listOfProperties } of specifications) {
                 for (const write of listOfProperties) {
                     const { propertyIdentifier, propertyArrayIndex } = write;
