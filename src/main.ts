@@ -1,14 +1,18 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { Broker } from './Broker/Broker';
+import { BrokerNames } from './Common/BrokerNames';
 import { createLoggerTransports } from './Common/Host/LogFiles';
 import { CloseLogger, loggerObj, SetUpLogger, WriteForwardedLogLine } from './Common/Host/Logger';
+import { appPaths } from './Common/Host/Paths';
 import { stats } from './Common/Host/Stats';
 import { ALLOWED_PERMISSIONS, CONTENT_SECURITY_POLICY } from './Common/Host/WindowSecurity';
 import { LOG_FORWARD_CHANNEL } from './Common/LogLine';
 import { InstallErrorHandlers, PrintSystemInfo } from './MainProcess/Diagnostics';
 import { CreateFrontendWindowMenu } from './MainProcess/Menu';
 import { RendererMemorySampling } from './MainProcess/MemorySampling';
+import { NotifyUser } from './MainProcess/Notify';
+import { DocumentsFolder } from './MainProcess/Start/DocumentsFolder';
 import { PrepareServices } from './MainProcess/Start/PrepareServices';
 import type { Program } from './MainProcess/Program';
 import { CreateProgramState } from './MainProcess/ProgramState';
@@ -24,7 +28,10 @@ import { NativeDialogs, Shell, showFatal } from './Platform/Shell';
 
 const WINDOWS_END_LIMIT_MS = 2_000;
 
-SetUpLogger(createLoggerTransports());
+const documents = new DocumentsFolder(appPaths.PATH_DOCUMENTS_DIR);
+documents.Claim();
+process.on('exit', () => documents.Release());
+SetUpLogger(createLoggerTransports({ onFailure: error => documents.ReportWriteFailure(error) }));
 
 const folder = import.meta.dirname;
 const nativeHost = join(folder, 'NativeHost.js');
@@ -57,6 +64,9 @@ shell.on('browserStarted', (version, executable) => loggerObj.info(`Browser: ${v
 shell.on('cannotHide', reason => loggerObj.warn(`Windows can't be hidden here: ${reason}`));
 shell.on('strayWindow', address => loggerObj.warn(`Closed a window that nobody asked for: ${address}`));
 shell.on('refusedMessage', (from, channel) => loggerObj.warn(`Refused a message of ${from.name} on ${channel}`));
+shell.listen(BrokerNames.EVENT_MAIN_WINDOW_READY, (_, window) => {
+    if (window === 'frontend-window') documents.ShowWith((name, notice) => NotifyUser(program.state, name, { ...notice }));
+});
 
 RegisterRequestHandlers(program);
 const broker = new Broker(shell, { stats, cloudPush: program.services.cloudPush });

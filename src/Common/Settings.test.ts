@@ -33,10 +33,8 @@ describe('the settings record', () => {
         expect(DEFAULTS.network.BACnetSC.primaryHub).toBe('');
     });
 
-    it('keeps a network of null, without a device UUID', () => {
-        const merged = MergeSettings({ network: null });
-        expect(merged.network).toBeNull();
-        expect(EnsureBacnetScDeviceUuid(merged)).toBe(false);
+    it.each([null, 5, [], { BACnetIP: null, BACnetSC: 'on' }])('takes the defaults in place of the network %j', network => {
+        expect(MergeSettings({ network, devices: 1 })).toEqual(DEFAULTS);
     });
 
     it.each([

@@ -119,16 +119,17 @@ export const DEFAULTS: Readonly<SettingsRecord> = {
 };
 
 function fill(own: unknown, defaults: unknown): unknown {
-    if (!isRecord(own) || !isRecord(defaults)) return own;
+    if (!isRecord(defaults)) return own;
+    if (!isRecord(own)) return structuredClone(defaults); // everybody reads into a block without asking
     return Object.fromEntries([
         ...Object.entries(own).map(([key, value]) => [key, Object.hasOwn(defaults, key) ? fill(value, defaults[key]) : value]),
         ...Object.entries(structuredClone(defaults)).filter(([key]) => !Object.hasOwn(own, key)),
     ]) as unknown;
 }
 
-/** The file's record with what it lacks taken from the defaults, to any depth; what is no record contributes nothing. */
+/** The file's record with what it lacks taken from the defaults, to any depth; a block that is no record gives way to them. */
 export function MergeSettings(file: unknown, defaults: Readonly<SettingsRecord> = DEFAULTS): SettingsRecord {
-    return fill(isRecord(file) ? file : {}, defaults) as SettingsRecord;
+    return fill(file, defaults) as SettingsRecord;
 }
 
 /** The password of the BACnet/SC client's private key: never in the file, never in the log, wherever a record holds it. */
@@ -157,8 +158,8 @@ export const ClearSensitiveSettingsForRuntime = <T>(record: T): T =>
 
 /** Gives the installation its BACnet/SC device UUID when it has none; true when it did. */
 export function EnsureBacnetScDeviceUuid(record: SettingsRecord): boolean {
-    const block = (record.network as Partial<SettingsRecord['network']> | null)?.BACnetSC;
-    if (!isRecord(block) || String(block.deviceUuid ?? '').trim() !== '') return false;
+    const block = record.network.BACnetSC;
+    if (String(block.deviceUuid ?? '').trim() !== '') return false;
     block.deviceUuid = crypto.randomUUID();
     return true;
 }

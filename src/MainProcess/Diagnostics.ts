@@ -28,9 +28,15 @@ export function ReportRendererCrash({ state, dialogs }: Program, window: AppWind
         // These end the windows' processes too.
         if (state.isApplicationClosing || state.quitSignalReceived || state.isShowingErrorDialog) return;
         const text = `A renderer process has stopped (${reason}). Please check the logs for details.`;
-        askMessage(dialogs, { kind: 'error', title: 'Renderer Crash', text }).catch((error: Error) =>
-            logger.error(`Renderer crash dialog failed: ${error.message}`),
-        );
+        // The browser's own crash page takes none of the program's keys: the box is the way on.
+        const hasPage = window !== state.windows.client;
+        const buttons = hasPage ? ['Reload the window', 'Close the window'] : undefined;
+        askMessage(dialogs, { kind: 'error', title: 'Renderer Crash', text, buttons })
+            .then(choice => {
+                if (!hasPage || !window.crashed || window.destroyed || state.isApplicationClosing) return;
+                return choice === 1 ? window.destroy() : window.load();
+            })
+            .catch((error: Error) => logger.error(`Renderer crash dialog failed: ${error.message}`));
     });
 }
 

@@ -98,14 +98,12 @@ describe.runIf(canIsolate)('the program', () => {
         expect(program.log()).toContain('Exiting Application');
     });
 
-    it('serves a crashed page again once the user has reloaded it', async () => {
+    it('serves a crashed page again when the user takes the offer to reload it', async () => {
         await start();
         const main = await mainWindow();
         kill(/--type=renderer/);
         await until('a box has the focus', async () => (await windows.active()) !== main);
         keyboard.press('Enter');
-        await until('the main window has the focus', async () => (await windows.active()) === main);
-        keyboard.press('F5');
         await until('the page reports anew', () => program.log().split('triggered: frontend-window').length === 3);
         process.kill(program.id, 'SIGTERM');
         expect(await program.ended).toBe(0);

@@ -1,7 +1,8 @@
 import { existsSync, readdirSync, readlinkSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import { afterAll, beforeAll, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { Shell, type AppWindow, type WindowEvents, type WindowOptions } from '../../src/Platform/Shell';
+import { Keyboard } from '../program/Keyboard';
 import { buildParts, until, useOwnDisplay, type Parts } from './Parts';
 import { contentSecurityPolicy } from './Policy';
 import { processTree } from './Processes';
@@ -197,6 +198,76 @@ describe('the menu', () => {
         ];
         expect(typing).toEqual([false, false]);
         await Promise.all([main.destroy(), second.destroy()]);
+    });
+});
+
+describe('mouse and keys', () => {
+    async function openWithField() {
+        const [window, keyboard] = await Promise.all([open({ menuBar: true }), Keyboard.connect()]);
+        onTestFinished(() => {
+            keyboard.close();
+            return window.destroy();
+        });
+        await until('it has the focus', () => hasFocus(window));
+        const click = async (button: number, element: string) => {
+            const [x, y] = await window.evaluate<[number, number]>(
+                `(box => [screenX + box.x + 8, screenY + outerHeight - innerHeight + box.y + 8])(${element}.getBoundingClientRect())`,
+            );
+            keyboard.click(button, Math.round(x), Math.round(y));
+        };
+        const holds = (what: string) => until(what, () => window.evaluate<boolean>(`Boolean(${what})`));
+        await click(1, 'field');
+        await holds('document.activeElement === field');
+        return { window, keyboard, click, holds };
+    }
+    const bar = "document.querySelector('shell-menu-bar').shadowRoot";
+    const textMenu = "document.querySelector('shell-text-menu')?.shadowRoot";
+
+    it('for Back and Reload do nothing', async () => {
+        const { window, keyboard, click, holds } = await openWithField();
+        const closeRequested = vi.fn();
+        window.on('closeRequested', closeRequested);
+        keyboard.press('f');
+        await click(8, 'field');
+        keyboard.press('Shift', 'F5');
+        keyboard.press('Back');
+        keyboard.press('Reload');
+        keyboard.press('q');
+        await holds("field.value === 'fq' && history.length === 1");
+        expect(closeRequested).not.toHaveBeenCalled();
+    });
+
+    it('leave the focus in the field while the menu is used', async () => {
+        const { keyboard, click, holds } = await openWithField();
+        chosen.length = 0;
+        await click(1, `${bar}.querySelector('button')`);
+        await holds(`${bar}.querySelector('.open')`);
+        keyboard.press('Escape');
+        keyboard.press('q');
+        keyboard.press('Alt', 'f');
+        keyboard.press('Enter');
+        keyboard.press('f');
+        await holds("field.value === 'qf'");
+        await until('the first entry ran', () => chosen[0] === 'settings');
+    });
+
+    it("copy and paste through the text field's own menu", async () => {
+        const { window, keyboard, click, holds } = await openWithField();
+        await window.evaluate("field.value = 'AHU'; field.select()");
+        keyboard.press('Control', 'Insert');
+        keyboard.press('End');
+        await holds('field.selectionStart === 3');
+        keyboard.press('Shift', 'F10');
+        await holds(textMenu);
+        const entries = `[...${textMenu}.querySelectorAll('button')]`;
+        expect(await window.evaluate(`${entries}.map(entry => entry.firstChild.data + (entry.disabled ? ' off' : ''))`)).toEqual([
+            'Cut off',
+            'Copy off',
+            'Paste',
+            'Select all',
+        ]);
+        await click(1, `${entries}[2]`);
+        await holds(`field.value === 'AHUAHU' && !${textMenu}`);
     });
 });
 

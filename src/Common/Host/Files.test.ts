@@ -1,4 +1,14 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import {
+    chmodSync,
+    statSync,
+    mkdirSync,
+    mkdtempSync,
+    readdirSync,
+    readFileSync,
+    renameSync,
+    rmSync,
+    writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
@@ -34,6 +44,12 @@ describe('WriteFileAtomically', () => {
         expect(rename).toHaveBeenCalledTimes(attempts);
         expect(readFileSync(path, 'utf8')).toBe('new');
         expect(readdirSync(folder)).toEqual(['settings.json']);
+    });
+
+    it.runIf(process.platform !== 'win32').each([0o600, 0o666])('keeps the rights of the file: %i', mode => {
+        chmodSync(path, mode);
+        WriteFileAtomically(path, 'new');
+        expect(statSync(path).mode & 0o777).toBe(mode);
     });
 
     it('fails with the reason, the target as it was', () => {

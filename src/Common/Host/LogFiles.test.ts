@@ -17,7 +17,8 @@ let folder: string;
 beforeEach(() => void (folder = mkdtempSync(join(tmpdir(), 'logs-'))));
 afterEach(() => rmSync(folder, { recursive: true }));
 
-const open = (size: number) => createLoggerTransports(join(folder, 'application.log'), join(folder, 'memory.log'), size);
+const open = (size: number) =>
+    createLoggerTransports({ application: join(folder, 'application.log'), memory: join(folder, 'memory.log'), size });
 const linesOf = (...names: string[]) =>
     names.flatMap(name => readFileSync(join(folder, name), 'utf8').split(/\r?\n/).slice(0, -1));
 

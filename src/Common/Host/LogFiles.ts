@@ -21,6 +21,7 @@ interface LogFileOptions {
     rotated: number;
     /** The live file is rotated once it has this many bytes. */
     size: number;
+    onFailure?: (error: unknown) => void;
 }
 
 /** One log file. A full disk costs lines, a failed rotation (a viewer holds the file) costs none; neither ends the program. */
@@ -63,7 +64,8 @@ class LogFile extends Writable {
             this.file ??= await open(path, 'a');
             await this.file.appendFile(piece);
             if ((await this.file.stat()).size >= size && Date.now() >= this.nextRotation) await this.rotate();
-        } catch {
+        } catch (error) {
+            this.options.onFailure?.(error);
             await this.closeFile();
         }
     }
@@ -113,18 +115,20 @@ function routeToFiles(application: LogFile, memory: LogFile): LogOutput {
 }
 
 /** The log files of the main process, their only writer; the console alone when they can't be set up. */
-export function createLoggerTransports(
+export function createLoggerTransports({
     application = appPaths.PATH_LOGGING_FILE,
     memory = appPaths.PATH_MEMORY_LOGGING_FILE,
     size = MAX_FILE_BYTES,
-): LogOutput {
+    onFailure,
+}: { application?: string; memory?: string } & Partial<Pick<LogFileOptions, 'size' | 'onFailure'>> = {}): LogOutput {
     try {
         CreateFolders([dirname(application), dirname(memory)]);
         return routeToFiles(
-            new LogFile({ path: application, rotated: 4, size }),
-            new LogFile({ path: memory, rotated: 19, size }),
+            new LogFile({ path: application, rotated: 4, size, onFailure }),
+            new LogFile({ path: memory, rotated: 19, size, onFailure }),
         );
     } catch (error) {
+        onFailure?.(error);
         ConsoleLogOutput.write({ level: 'error', line: `The log files can't be written: ${String(error)}`, memory: false });
         return ConsoleLogOutput;
     }

@@ -76,6 +76,19 @@ describe('the settings file', () => {
         expect(readFileSync(path, 'utf8') + log.join()).not.toContain('hunter2');
     });
 
+    it("gets the key's password neither from a save, nor does the log", () => {
+        store.load();
+        store.settings.network.BACnetSC.clientPrivateKeyPassword = 'hunter2';
+        expect(store.save()).toBe(true);
+        expect(readFileSync(path, 'utf8') + log.join()).not.toContain('hunter2');
+    });
+
+    it('that has no device UUID is given one for good', () => {
+        write('{"pollingRate": 7}');
+        store.load();
+        expect(stored().network.BACnetSC.deviceUuid).toBe(store.settings.network.BACnetSC.deviceUuid);
+    });
+
     it.each(['{"pollingRate": 7,}', '   '])('that cannot be read (%j) is never lost', text => {
         write(text);
         expect(store.load()).toBe(false);

@@ -1,4 +1,4 @@
-import { renameSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
 
 const ATTEMPTS = 5;
 const RETRY_DELAY_MS = 20;
@@ -20,6 +20,13 @@ function tryRename(from: string, to: string, rename: typeof renameSync): boolean
     return false;
 }
 
+/** The user's mask may have taken rights from the new file. A disk that knows no rights is no reason to fail. */
+function keepMode(path: string, mode: number): void {
+    try {
+        chmodSync(path, mode);
+    } catch {}
+}
+
 /**
  * Replaces a file in one step: a reader sees the whole earlier text or the whole new one.
  * When the text can't be written beside the target (a full disk), the target stays as it was and the error is thrown.
@@ -27,7 +34,9 @@ function tryRename(from: string, to: string, rename: typeof renameSync): boolean
 export function WriteFileAtomically(path: string, text: string, rename = renameSync): void {
     const temporary = `${path}.${process.pid}.tmp`;
     try {
-        writeFileSync(temporary, text, { flush: true });
+        const mode = statSync(path, { throwIfNoEntry: false })?.mode;
+        writeFileSync(temporary, text, { flush: true, mode });
+        if (mode !== undefined) keepMode(temporary, mode);
         if (!tryRename(temporary, path, rename)) writeFileSync(path, text, { flush: true });
     } finally {
         // After a rename there is none; a failure to remove one harms nobody.

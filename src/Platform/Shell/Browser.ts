@@ -1,5 +1,6 @@
 import { spawn, type ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
+import { join } from 'node:path';
 import { BrowserConnection } from './BrowserConnection';
 import { makeProfile, removeProfile } from './BrowserProfile';
 import { findBrowsers } from './FindBrowsers';
@@ -30,6 +31,7 @@ const fixedFlags = [
     '--disable-quic',
     // the pages come through the protocol: the browser finds no host but a development server's
     '--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE localhost, EXCLUDE 127.0.0.1',
+    '--test-type', // without it the flag above earns a warning across the window; the sandbox stays on
     '--disable-breakpad',
     '--disable-domain-reliability',
     '--no-pings',
@@ -52,10 +54,13 @@ function flagsOf(options: BrowserOptions, profile: string): string[] {
     const flags = [`--user-data-dir=${profile}`, `--class=${options.program}`, ...fixedFlags];
     if (process.env.SHELL_HEADLESS) flags.push('--headless=new', '--screen-info={1920x1080}');
     else if (process.platform === 'linux' && process.env.DISPLAY) flags.push('--ozone-platform=x11');
-    if (process.getuid?.() === 0) flags.push('--no-sandbox', '--test-type'); // refuses to start as root otherwise
+    if (process.getuid?.() === 0) flags.push('--no-sandbox'); // refuses to start as root otherwise
     if (options.testPort) flags.push('--remote-debugging-port=0');
     return flags;
 }
+
+/** The dump of a crashed page holds what the page showed: it goes with the profile, not into the user's own browser folder. */
+const environmentOf = (profile: string) => ({ ...process.env, BREAKPAD_DUMP_LOCATION: join(profile, 'Crash Reports') });
 
 export interface FirstWindow {
     title: string;
@@ -93,7 +98,7 @@ export class Browser {
         for (const executable of executables) {
             const profile = makeProfile(options.program, options.profileRoot);
             const flags = flagsOf(options, profile);
-            const connection = new BrowserConnection(executable, [...flags, ...first]);
+            const connection = new BrowserConnection(executable, [...flags, ...first], environmentOf(profile));
             prepare(connection);
             try {
                 const { product } = await within(connection.browser.send('Browser.getVersion'), START_LIMIT_MS, executable);
@@ -116,7 +121,10 @@ export class Browser {
 
     /** A further window without any page of the program that could open it; the browser hands the call over to itself. */
     openWindow(title: string): ChildProcess {
-        return spawn(this.executable, [...this.flags, blankPage(title)], { stdio: 'ignore' }).on('error', () => undefined);
+        return spawn(this.executable, [...this.flags, blankPage(title)], {
+            stdio: 'ignore',
+            env: environmentOf(this.profile),
+        }).on('error', () => undefined);
     }
 
     /** For the last moment of the program, when nothing can be waited for. */

@@ -89,8 +89,9 @@ export class BrowserConnection {
     private readonly input: Writable;
     private lastId = 0;
 
-    constructor(executable: string, options: string[]) {
+    constructor(executable: string, options: string[], env: NodeJS.ProcessEnv) {
         this.process = spawn(executable, [...options, '--remote-debugging-pipe'], {
+            env,
             stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
             // A terminal's Ctrl+C reaches the program alone; the windows end in the order of its shutdown.
             detached: process.platform !== 'win32',

@@ -5,6 +5,7 @@ import { guardNavigation, guardPointer, reportPermissions, reportState } from '.
 import { guardKeys } from './Page/Keys';
 import { drawMenuBar } from './Page/MenuBar';
 import { shellChannel, type PageSetup, type Tell } from './Page/Setup';
+import { replaceContextMenu } from './Page/TextMenu';
 
 declare const shellSetup: PageSetup;
 
@@ -21,6 +22,7 @@ function start(setup: PageSetup, post: (text: string) => void): void {
     guardNavigation(tell);
     guardPointer();
     guardKeys(setup.accelerators, tell);
+    replaceContextMenu(tell);
     reportPermissions(tell);
     reportState(tell, setup.least);
     if (setup.menu) drawMenuBar(setup.menu, tell);

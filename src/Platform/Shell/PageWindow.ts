@@ -4,7 +4,7 @@ import type { OpenedWindow } from './AppWindows';
 import type { BrowserSession } from './BrowserConnection';
 import { Endpoint } from './Endpoint';
 import { Heartbeat } from './Heartbeat';
-import { shellChannel, type PageNews } from './Page/Setup';
+import { editCommands, shellChannel, type PageNews } from './Page/Setup';
 import { processIdOf } from './PageProcess';
 import { PagePort } from './PagePort';
 import { memoryOf } from './ProcessMemory';
@@ -59,6 +59,7 @@ export class PageWindow extends EventEmitter<WindowEvents> implements AppWindow 
         newWindow: address => this.emit('newWindowRefused', String(address)),
         permission: name => this.emit('permissionRefused', String(name)),
         menu: item => this.host.runMenuItem(item, this),
+        edit: command => editCommands.includes(command) && this.edit(command),
         focus: focused => void (this.focused = Boolean(focused)),
         visibility: () => void this.place.bounds().catch(() => undefined), // learns whether it is minimised
         tooSmall: () => void this.growToLeastSize().catch(() => undefined),
@@ -291,7 +292,13 @@ export class PageWindow extends EventEmitter<WindowEvents> implements AppWindow 
         this.loading = this.leaving = false;
         // The browser asks before closing only a page that its user has touched: this counts as a touch.
         this.session.send('Runtime.evaluate', { expression: '0', userGesture: true }).catch(() => undefined);
+        // with the first blank page in the history, Back would count as leaving, and so as a close request
+        this.session.send('Page.resetNavigationHistory').catch(() => undefined);
         this.emit('loaded');
+    }
+
+    private edit(command: string): void {
+        this.session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] }).catch(() => undefined);
     }
 
     /** Pages ask in their own way: the browser's boxes are never seen, and its question before closing is ours to answer. */

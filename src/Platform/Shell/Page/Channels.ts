@@ -1,6 +1,6 @@
 import type { Endpoint } from '../Endpoint';
 import { failureOf } from '../Endpoint';
-import { syncPath } from './Setup';
+import { shellChannel, syncPath } from './Setup';
 
 /** A page's end of the channels. Its bridge takes this from the window and deletes it there. */
 export interface PageChannels {
@@ -35,7 +35,7 @@ function invokeSync<Answer>(channel: string, payload?: unknown): Answer {
 }
 
 export const channelsOf = (endpoint: Endpoint): PageChannels => ({
-    send: (channel, payload) => endpoint.send(channel, payload),
+    send: (channel, payload) => !channel.startsWith(shellChannel) && endpoint.send(channel, payload),
     invoke: (channel, payload, limitMs) => endpoint.invoke(channel, payload, limitMs),
     invokeSync,
     on: (channel, listener) => endpoint.on(channel, listener),

@@ -74,17 +74,12 @@ export function reportPermissions(tell: Tell): void {
     observer.observe();
 }
 
-/** A program's window has no zoom by accident and no browser menu; text fields keep theirs for copy and paste. */
+const BACK_BUTTON = 3;
+
+/** A program's window has no zoom by accident, and no Back or Forward. */
 export function guardPointer(): void {
     addEventListener('wheel', event => event.ctrlKey && event.preventDefault(), { passive: false });
-    addEventListener('contextmenu', event => {
-        const target = event.composedPath()[0];
-        const takesText =
-            target instanceof HTMLInputElement ||
-            target instanceof HTMLTextAreaElement ||
-            (target instanceof HTMLElement && target.isContentEditable);
-        if (!takesText) event.preventDefault();
-    });
+    addEventListener('mouseup', event => event.button >= BACK_BUTTON && event.preventDefault(), true);
 }
 
 export function reportState(tell: Tell, least?: { width: number; height: number }): void {

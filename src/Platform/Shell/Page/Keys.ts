@@ -18,6 +18,7 @@ const editing = {
         'home',
         'end',
         'enter',
+        'insert',
     ]),
     ctrlShift: new Set(['v', 'z', 'arrowleft', 'arrowright', 'arrowup', 'arrowdown', 'home', 'end']),
 };
@@ -26,10 +27,11 @@ function isBrowserShortcut(event: KeyboardEvent): boolean {
     // AltGr counts as Ctrl and Alt on Windows, and Alt with the number pad types characters
     if (event.getModifierState('AltGraph')) return false;
     const key = event.key.toLowerCase();
+    if (key.startsWith('browser')) return true; // Back, Reload, Home and the like on the keyboard
     if (event.ctrlKey || event.metaKey) return !(event.shiftKey ? editing.ctrlShift : editing.ctrl).has(key);
     if (event.altKey) return key !== 'f4' && key !== 'tab' && !event.code.startsWith('Numpad');
-    if (event.shiftKey) return key === 'escape';
-    return /^f\d+$/.test(key);
+    if (event.shiftKey && key === 'f10') return false; // opens a context menu
+    return (event.shiftKey && key === 'escape') || /^f\d+$/.test(key);
 }
 
 const matches = (event: KeyboardEvent, accelerator: PageAccelerator) =>

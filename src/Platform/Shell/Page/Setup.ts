@@ -32,12 +32,17 @@ export interface PageSetup {
 /** What the script tells the main process about its page, each on a channel of this prefix. */
 export const shellChannel = 'shell:';
 
+export const editCommands = ['cut', 'copy', 'paste', 'selectAll'] as const;
+export type EditCommand = (typeof editCommands)[number];
+
 export interface PageNews {
     navigation: string;
     newWindow: string;
     permission: string;
     /** The chosen menu item. */
     menu: number;
+    /** Chosen in a text field's menu: a page's script may not paste by itself. */
+    edit: EditCommand;
     tooSmall: undefined;
     focus: boolean;
     visibility: boolean;

@@ -1,0 +1,49 @@
+import { mkdtempSync, readdirSync, rmSync, symlinkSync, utimesSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { createLoggerTransports } from '../../Common/Host/LogFiles';
+import { DocumentsFolder } from './DocumentsFolder';
+
+const NO_PROCESS = 2 ** 22 + 1;
+let folder: string;
+beforeEach(() => void (folder = mkdtempSync(join(tmpdir(), 'documents-'))));
+afterEach(() => rmSync(folder, { recursive: true }));
+
+function run(processId?: number, path = folder) {
+    const documents = new DocumentsFolder(path, processId);
+    const told: string[] = [];
+    documents.Claim();
+    documents.ShowWith((_, { message }) => told.push(message));
+    return { documents, told };
+}
+
+it('warns the second run on a folder, but not of one that has ended, was killed or ran before the computer started', () => {
+    const first = run(process.ppid);
+    expect([first.told, run().told]).toEqual([[], [expect.stringContaining(`Another run uses ${folder}`)]]);
+    first.documents.Release();
+    run(NO_PROCESS);
+    run(1);
+    utimesSync(join(folder, '.in-use-by-1'), 1000, 1000);
+    const last = run();
+    last.documents.Release();
+    expect([last.told, readdirSync(folder)]).toEqual([[], []]);
+});
+
+it("says at the start that the folder can't be written", () => {
+    expect(run(undefined, '/dev/null/documents').told).toEqual([expect.stringContaining("can't write to /dev/null/documents: ")]);
+});
+
+it.runIf(process.platform === 'linux')('says once that the disk has filled up under the logs', async () => {
+    const { documents, told } = run();
+    const logs = ['application.log', 'memory.log'].map(name => join(folder, name));
+    for (const log of logs) symlinkSync('/dev/full', log);
+    const output = createLoggerTransports({
+        application: logs[0],
+        memory: logs[1],
+        onFailure: error => documents.ReportWriteFailure(error),
+    });
+    for (const memory of [false, true]) output.write({ level: 'info', line: 'a line', memory });
+    await output.close();
+    expect(told).toEqual([`The program can't write to ${folder}: the disk is full.`]);
+});

@@ -1,0 +1,101 @@
+import { readdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { uptime } from 'node:os';
+import { join } from 'node:path';
+import { CreateFolders } from '../../Common/Host/Paths';
+import { messageOf } from '../../Common/Unknown';
+
+const MARK = '.in-use-by-';
+
+const reasons: Record<string, string> = {
+    ENOSPC: 'the disk is full',
+    EDQUOT: 'your share of the disk is used up',
+    EROFS: 'the disk is read-only',
+    EACCES: 'you have no right to write there',
+    EPERM: 'you have no right to write there',
+};
+
+export interface FolderNotice {
+    type: 'warning' | 'danger';
+    heading: string;
+    message: string;
+}
+
+function isRunning(processId: number): boolean {
+    try {
+        return process.kill(processId, 0);
+    } catch (error) {
+        return (error as NodeJS.ErrnoException).code === 'EPERM';
+    }
+}
+
+/** Tells the user, once each, that the documents folder can't be written and that another run of the program uses it. */
+export class DocumentsFolder {
+    private readonly notices = new Map<string, FolderNotice>();
+    private show?: (name: string, notice: FolderNotice) => void;
+    private readonly mark: string;
+
+    constructor(
+        private readonly folder: string,
+        processId = process.pid,
+    ) {
+        this.mark = join(folder, MARK + processId);
+    }
+
+    /** Leaves this run's mark in the folder, which also tries whether it can be written. */
+    Claim(): void {
+        try {
+            CreateFolders([this.folder]);
+            writeFileSync(this.mark, new Date().toISOString());
+            if (this.findOtherRuns().length === 0) return;
+            this.tell('documents-folder-shared', {
+                type: 'warning',
+                heading: 'The program is already running',
+                message: `Another run uses ${this.folder} too, and the two can overwrite each other's settings and capture. Close one of them.`,
+            });
+        } catch (error) {
+            this.ReportWriteFailure(error);
+        }
+    }
+
+    Release(): void {
+        try {
+            rmSync(this.mark, { force: true });
+        } catch {
+            // a later start removes it
+        }
+    }
+
+    ReportWriteFailure(error: unknown): void {
+        const reason = reasons[(error as NodeJS.ErrnoException).code ?? ''] ?? messageOf(error);
+        this.tell('documents-folder-unwritable', {
+            type: 'danger',
+            heading: "Settings, logs and captures can't be saved",
+            message: `The program can't write to ${this.folder}: ${reason}.`,
+        });
+    }
+
+    /** Notices wait until there is a page to show them. */
+    ShowWith(show: (name: string, notice: FolderNotice) => void): void {
+        this.show = show;
+        this.notices.forEach((notice, name) => show(name, notice));
+    }
+
+    private tell(name: string, notice: FolderNotice): void {
+        if (this.notices.has(name)) return;
+        this.notices.set(name, notice);
+        this.show?.(name, notice);
+    }
+
+    /** Marks of runs that were killed go. One from before the computer's start may name a process that is another's by now. */
+    private findOtherRuns(): string[] {
+        const bootedAt = Date.now() - uptime() * 1000;
+        return readdirSync(this.folder).filter(name => {
+            const path = join(this.folder, name);
+            if (!name.startsWith(MARK) || path === this.mark) return false;
+            const writtenAt = statSync(path, { throwIfNoEntry: false })?.mtimeMs ?? 0;
+            const isLive = writtenAt > bootedAt && isRunning(Number(name.slice(MARK.length)));
+            if (!isLive) rmSync(path, { force: true });
+            return isLive;
+        });
+    }
+}

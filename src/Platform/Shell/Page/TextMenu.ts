@@ -1,0 +1,58 @@
+import { menuHost, MenuList, swallow, type MenuEntry } from './MenuList';
+import type { EditCommand, Tell } from './Setup';
+
+type TextField = HTMLInputElement | HTMLTextAreaElement;
+
+const typed = new Set(['textarea', 'text', 'search', 'password', 'number', 'email', 'url', 'tel']);
+const isTextField = (target: unknown): target is TextField =>
+    (target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement) && typed.has(target.type) && !target.disabled;
+
+function entriesFor(field: TextField, tell: Tell): (MenuEntry | 'separator')[] {
+    const canCopy = field.type !== 'password' && String(getSelection()) !== '';
+    const entry = (label: string, letter: string, command: EditCommand, enabled: boolean): MenuEntry => ({
+        label,
+        keys: `Ctrl+${letter}`,
+        disabled: !enabled,
+        choose: () => tell('edit', command),
+    });
+    return [
+        entry('Cut', 'X', 'cut', canCopy && !field.readOnly),
+        entry('Copy', 'C', 'copy', canCopy),
+        entry('Paste', 'V', 'paste', !field.readOnly),
+        'separator',
+        entry('Select all', 'A', 'selectAll', field.value !== ''),
+    ];
+}
+
+/** The browser's own menu is never seen; text fields get one for the clipboard. */
+export function replaceContextMenu(tell: Tell): void {
+    let list: MenuList | undefined;
+    const close = () => {
+        list = undefined;
+        host.remove();
+    };
+    const { host, root } = menuHost('shell-text-menu', '', close);
+
+    addEventListener('contextmenu', event => {
+        const [field] = event.composedPath();
+        const hasOwnMenu = event.defaultPrevented;
+        event.preventDefault();
+        if (hasOwnMenu || !isTextField(field)) return;
+        list = new MenuList(entriesFor(field, tell), close);
+        root.replaceChildren(list.element);
+        document.body.after(host);
+        host.style.left = `${Math.min(event.clientX, innerWidth - list.element.offsetWidth)}px`;
+        host.style.top = `${Math.min(event.clientY, innerHeight - list.element.offsetHeight)}px`;
+    });
+    addEventListener(
+        'keydown',
+        event => {
+            if (!list || event.altKey) return;
+            if (event.ctrlKey) return close(); // the keys that the entries name
+            swallow(event);
+            if (event.key === 'Escape' || event.key === 'Tab') close();
+            else list.takeKey(event.key);
+        },
+        true,
+    );
+}
