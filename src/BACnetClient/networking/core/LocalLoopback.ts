@@ -1,0 +1,124 @@
+import { loggerObj } from '../../../Common/Host/Logger';
+import type { NetworkTypeNumber } from '../../../Common/NetworkKey';
+import { DESTINATION_ADDRESS_BROADCAST as GLOBAL_BROADCAST_NETWORK } from '../../../Common/NetworkKey';
+import type { BACnetJSONPacket } from '../../../Common/Packet';
+import { BACnetConstants } from '../../contracts';
+import { BufferToHexString } from '../../requests/Octets';
+
+const logger = loggerObj.child({ label: 'LocalLoopback' });
+
+const MAX_QUEUED_FRAMES = 256;
+const BVLC_SC_ENCAPSULATED_NPDU = 0x01;
+const BVLC_SC_ORIGINATING_VMAC = 0x08;
+const BVLC_SC_HEADER_LENGTH = 4;
+const VMAC_LENGTH = 6;
+
+export type LoopbackDecision = 'send' | 'loopback' | 'loopback-and-send';
+
+export interface LoopedFrame {
+    frame: Uint8Array;
+    source: Uint8Array;
+    destination: Uint8Array;
+    networkType: NetworkTypeNumber;
+}
+
+export interface LoopbackProviders {
+    virtualNetwork(): number | null;
+    ownAddress(networkType: NetworkTypeNumber): Uint8Array | null;
+    ownScVmac(): Uint8Array | null;
+}
+
+/** A hub says who has sent a frame; without that the stack would have no address for its answer. */
+export function WithOriginatingVmac(frame: Uint8Array, vmac: Uint8Array | null): Uint8Array {
+    const [bvlcFunction, flags = 0] = frame;
+    if (vmac?.length !== VMAC_LENGTH || frame.length < BVLC_SC_HEADER_LENGTH) return frame;
+    if (bvlcFunction !== BVLC_SC_ENCAPSULATED_NPDU || flags & BVLC_SC_ORIGINATING_VMAC) return frame;
+    const delivered = Buffer.concat([frame.subarray(0, BVLC_SC_HEADER_LENGTH), vmac, frame.subarray(BVLC_SC_HEADER_LENGTH)]);
+    delivered[1] = flags | BVLC_SC_ORIGINATING_VMAC;
+    return delivered;
+}
+
+const addressKey = (networkType: number, address: Uint8Array) => `${networkType}|${BufferToHexString(address)}`;
+
+/**
+ * The stack sends frames for the virtual devices, and their answers, to our own address. On the wire they would reach nobody:
+ * they wait here for the receive callback instead.
+ */
+export class LocalLoopback {
+    private providers: LoopbackProviders = { virtualNetwork: () => null, ownAddress: () => null, ownScVmac: () => null };
+    private queue: LoopedFrame[] = [];
+    /** None of BACnet/SC, where every frame goes to the hub's connection, whichever node it is for. */
+    private readonly ownAddresses = new Set<string>();
+
+    Configure({ virtualNetwork, ownAddress, ownScVmac }: Partial<LoopbackProviders>): void {
+        this.providers = {
+            virtualNetwork: virtualNetwork ?? this.providers.virtualNetwork,
+            ownAddress: ownAddress ?? this.providers.ownAddress,
+            ownScVmac: ownScVmac ?? this.providers.ownScVmac,
+        };
+    }
+
+    OnSend(
+        frame: Uint8Array,
+        destination: Uint8Array,
+        networkType: NetworkTypeNumber,
+        broadcast: boolean,
+        decoded?: BACnetJSONPacket,
+    ): LoopbackDecision {
+        const virtualNetwork = this.providers.virtualNetwork();
+        if (!virtualNetwork) return 'send';
+        const isSc = networkType === BACnetConstants.NETWORK_TYPE_BACNET_SC;
+        const network = Number(decoded?.BACnetPacket.NPDU?.DestinationNetwork);
+        const loop = (source: Uint8Array) => {
+            if (!isSc) this.ownAddresses.add(addressKey(networkType, source));
+            return this.enqueue({ frame, source, destination, networkType });
+        };
+
+        const isOwn = isSc ? this.isForOwnVmac(decoded) : this.ownAddresses.has(addressKey(networkType, destination));
+        if (destination.length > 0 && (network === virtualNetwork || (isOwn && !broadcast))) {
+            return loop(destination) ? 'loopback' : 'send';
+        }
+        // The flag does not tell: on MS/TP a global broadcast comes as a frame to 255.
+        if (network !== GLOBAL_BROADCAST_NETWORK) return 'send';
+        const source = isSc ? destination : this.providers.ownAddress(networkType);
+        if (source?.length) loop(source);
+        return 'loopback-and-send';
+    }
+
+    Dequeue(): LoopedFrame | undefined {
+        return this.queue.shift();
+    }
+
+    QueueLength(): number {
+        return this.queue.length;
+    }
+
+    /** On another connection our addresses may differ. */
+    Reset(): void {
+        this.queue = [];
+        this.ownAddresses.clear();
+    }
+
+    private isForOwnVmac(decoded?: BACnetJSONPacket): boolean {
+        const vmac = decoded?.BACnetPacket.BACnetSCEncapsulatedNPDU?.DestinationVirtualAddress?.toLowerCase().replace(/^0x/, '');
+        const own = this.providers.ownScVmac();
+        return Boolean(vmac && own && vmac === BufferToHexString(own));
+    }
+
+    private enqueue({ frame, source, destination, networkType }: LoopedFrame): boolean {
+        if (this.queue.length >= MAX_QUEUED_FRAMES) {
+            logger.error(
+                `Loopback queue is full (${MAX_QUEUED_FRAMES} frames); dropping a frame. Something may be sending to itself in a loop.`,
+            );
+            return false;
+        }
+        const isSc = networkType === BACnetConstants.NETWORK_TYPE_BACNET_SC;
+        this.queue.push({
+            frame: Buffer.from(isSc ? WithOriginatingVmac(frame, this.providers.ownScVmac()) : frame),
+            source: Buffer.from(source),
+            destination: Buffer.from(destination),
+            networkType,
+        });
+        return true;
+    }
+}
