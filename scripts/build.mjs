@@ -17,7 +17,7 @@ const hosts = {
 /** Scripts that the shell runs in a page before the page's own. */
 const pageScripts = {
     PageScript: 'Platform/Shell/PageScript.ts',
-    FrontendBridge: 'Frontend/bridge.ts',
+    FrontendBridge: 'Frontend/bridge/Preload.ts',
 };
 const pages = ['Frontend/index.html', 'Splashscreen/Page/index.html'];
 

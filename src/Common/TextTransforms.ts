@@ -25,6 +25,9 @@ function splitIntoWords(text: string): string[] {
 
 const capitalise = (word: string) => word.charAt(0).toUpperCase() + word.slice(1);
 
+/** Each word with a capital first letter and the rest as it was: "noFaultDetected" reads "No Fault Detected". */
+export const StartCase = (text: string): string => splitIntoWords(text).map(capitalise).join(' ');
+
 function camelCase(text: string): string {
     const words = splitIntoWords(text).map(word => word.toLowerCase());
     return words.map((word, index) => (index === 0 ? word : capitalise(word))).join('');
@@ -37,7 +40,7 @@ function apply(text: string, options: Transformation | null | undefined): string
         case 'camelCase':
             return camelCase(text);
         case 'titleCase':
-            return splitIntoWords(camelCase(text)).map(capitalise).join(' ');
+            return StartCase(camelCase(text));
         case 'truncate': {
             const { replacement = '...', maxLength = 40 } = options;
             return text.length < maxLength ? text : text.slice(0, maxLength - replacement.length) + replacement;

@@ -1,0 +1,16 @@
+import { BrokerNames } from '../../Common/BrokerNames';
+import type { FileQuestion } from '../../Common/Records/MainProcess';
+import { Ask } from './Host';
+import { MessageChannels } from './MessageChannels';
+
+/** The dialogs answer the empty text when cancelled. Files are read and written where the user chose them or in his folders. */
+export const FileDialogs = {
+    selectFile: (options: FileQuestion & { folder?: boolean } = {}) =>
+        MessageChannels.invoke(BrokerNames.EVENT_MAIN_SELECT_FILE, options),
+    saveFile: (options: FileQuestion = {}) => MessageChannels.invoke(BrokerNames.EVENT_MAIN_SAVE_FILE, options),
+    revealSavedFile: (path: string) => MessageChannels.invoke(BrokerNames.EVENT_MAIN_REVEAL_SAVED_FILE, path),
+    readFileAsHex: (path: string, maxBytes?: number) => Ask('ReadFileAsHex', { path, maxBytes }),
+    writeFileFromHex: (path: string, hex: string) => Ask('WriteFileFromHex', { path, hex }),
+    readTextFile: (path: string) => Ask('ReadTextFile', { path }),
+    writeTextFile: (path: string, content = '') => Ask('WriteTextFile', { path, content }),
+};

@@ -1,0 +1,45 @@
+import { shallowReactive } from 'vue';
+import type { AdapterMap } from '../../Common/Records/Adapters';
+import { messageOf } from '../../Common/Unknown';
+import { Ask, logger } from './Host';
+
+export interface HostLists {
+    /** Empty until the first listing has come; it then always holds "unbound". */
+    interfaces: AdapterMap;
+    serialPorts: string[];
+    serialPortDetails: { path: string; friendlyName?: string; manufacturer?: string }[];
+    /** Answers the map that it holds afterwards: after a failure the one it had. */
+    RefreshNetworkInterfaces(): Promise<AdapterMap>;
+}
+
+export const NETWORK_INTERFACES_EVENT = 'brindor:network-interfaces';
+
+const networks: HostLists = shallowReactive({
+    interfaces: {},
+    serialPorts: [],
+    serialPortDetails: [],
+    async RefreshNetworkInterfaces() {
+        try {
+            networks.interfaces = await Ask('ListAdapters');
+            logger.info(`Re-enumerated network adapters: ${Object.keys(networks.interfaces).join(', ')}`);
+        } catch (error) {
+            logger.error(`Could not re-enumerate network adapters. The list is unchanged. ${messageOf(error)}`);
+        }
+        return networks.interfaces;
+    },
+});
+
+/** What this computer has to connect with; views follow the lists. */
+export const globalSettings = { networks };
+
+/** Never fails; the page doesn't wait for it. */
+export async function ListHost(): Promise<void> {
+    networks.interfaces = {};
+    try {
+        networks.interfaces = await Ask('ListAdapters');
+    } catch (error) {
+        const outcome = 'The interface list will be empty.';
+        return logger.error(`Could not enumerate network interfaces for BACnet/IP. ${outcome} ${messageOf(error)}`);
+    }
+    globalThis.dispatchEvent?.(new Event(NETWORK_INTERFACES_EVENT));
+}

@@ -1,0 +1,37 @@
+import type { PropertyOrderingTable } from '../Common/PropertyOrdering';
+import type { AdapterMap } from '../Common/Records/Adapters';
+import type { SettingsRecord } from '../Common/Settings';
+import type { NameTables } from '../Enumerations/NameTables';
+
+/** What a page must know before its first script. */
+export interface PageStart {
+    /** Lines below this level are not worth sending. */
+    logLevel?: string;
+    isDev?: string;
+    /** The installed tables with what the user's files add. */
+    enumerations: NameTables;
+    propertyOrdering: PropertyOrderingTable;
+}
+
+export type HexFile = { ok: true; hex: string; size: number } | { ok: false; reason: string; size?: number };
+
+/** What the pages need of the host. The main process answers; a page waits for those that answer no promise. */
+export interface PageServices {
+    Start(): PageStart;
+    /** `ok` false: the file could not be read, and `settings` are the defaults or those loaded before. */
+    LoadSettings(): { ok: boolean; settings: SettingsRecord };
+    SaveSettings(settings: SettingsRecord): boolean;
+    ListAdapters(): Promise<AdapterMap>;
+    ReadFileAsHex(request: { path: string; maxBytes?: number }): Promise<HexFile>;
+    /** Answers the number of octets. */
+    WriteFileFromHex(request: { path: string; hex: string }): Promise<number>;
+    ReadTextFile(request: { path: string }): Promise<string>;
+    WriteTextFile(request: { path: string; content: string }): Promise<true>;
+}
+
+export type PageServiceName = keyof PageServices;
+
+const CHANNEL_PREFIX = 'pageServices:';
+
+export const PageServiceChannel = (name: PageServiceName): string => CHANNEL_PREFIX + name;
+export const IsPageServiceChannel = (channel: string): boolean => channel.startsWith(CHANNEL_PREFIX);

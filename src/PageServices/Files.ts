@@ -1,0 +1,65 @@
+import { readFile, stat, writeFile } from 'node:fs/promises';
+import { resolve } from 'node:path';
+import { IsWithinRoot, ResolvePathWithinAllowedRoots, type FoldersByRoot } from '../Common/Host/ExternalOpenGuards';
+import { appPaths } from '../Common/Host/Paths';
+import { messageOf } from '../Common/Unknown';
+import type { HexFile } from './Contracts';
+
+export interface FilePlaces {
+    /** The files and folders that the user has chosen in dialogs. */
+    chosen: ReadonlySet<string>;
+    findFolders(): Promise<FoldersByRoot>;
+}
+
+const fieldsOf = (sent: unknown) => Object(sent) as Record<string, unknown>;
+const isPath = (path: unknown): path is string => typeof path === 'string' && path !== '';
+
+/** Reading and writing files for a page: those that the user chose, and those in his and the program's own folders. */
+export function CreateFileServices({ chosen, findFolders }: FilePlaces) {
+    async function accepted(sent: string): Promise<string> {
+        const path = resolve(sent);
+        if ([appPaths.PATH_DOCUMENTS_DIR, ...chosen].some(root => IsWithinRoot(path, root))) return path;
+        if (ResolvePathWithinAllowedRoots(path, await findFolders()) !== '') return path;
+        throw new Error(`${path} isn't a place the Brindor may use. Choose the file in the file dialog.`);
+    }
+
+    return {
+        async ReadFileAsHex(sent: unknown): Promise<HexFile> {
+            const { path, maxBytes } = fieldsOf(sent);
+            if (!isPath(path)) return { ok: false, reason: 'No file was chosen.' };
+            try {
+                const file = await accepted(path);
+                const found = await stat(file);
+                if (!found.isFile()) return { ok: false, reason: `${path} isn't a file.` };
+                const { size } = found;
+                if (typeof maxBytes === 'number' && size > maxBytes)
+                    return { ok: false, reason: `${path} is ${size} octets; at most ${maxBytes} fit here.`, size };
+                const octets = await readFile(file);
+                return { ok: true, hex: octets.toString('hex'), size: octets.length };
+            } catch (error) {
+                return { ok: false, reason: `Couldn't read ${path}: ${messageOf(error)}` };
+            }
+        },
+
+        async WriteFileFromHex(sent: unknown): Promise<number> {
+            const { path, hex } = fieldsOf(sent);
+            if (!isPath(path)) throw new Error('A file path is required.');
+            const digits = String(hex ?? '').replace(/\s/g, '');
+            if (digits.length % 2 !== 0 || /[^\da-f]/i.test(digits)) throw new Error("The data isn't whole bytes of hex.");
+            await writeFile(await accepted(path), Buffer.from(digits, 'hex'));
+            return digits.length / 2;
+        },
+
+        async ReadTextFile(sent: unknown): Promise<string> {
+            const { path } = fieldsOf(sent);
+            return isPath(path) ? readFile(await accepted(path), 'utf8') : '';
+        },
+
+        async WriteTextFile(sent: unknown): Promise<true> {
+            const { path, content } = fieldsOf(sent);
+            if (!isPath(path)) throw new Error('A file path is required to save the BACnet/SC configuration file.');
+            await writeFile(await accepted(path), String(content ?? ''));
+            return true;
+        },
+    };
+}

@@ -1,0 +1,53 @@
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, expect, test } from 'vitest';
+import { FakeProgram } from '../../test/fakes/Program';
+import { loggerObj } from '../Common/Host/Logger';
+import { Settings } from '../Common/Host/Settings';
+import { MergeSettings } from '../Common/Settings';
+import { PageServiceChannel, type PageServiceName } from './Contracts';
+import { RegisterPageServices } from './PageServices';
+
+const base = mkdtempSync(join(tmpdir(), 'page-services-'));
+const at = (...parts: string[]) => join(base, ...parts);
+for (const folder of ['downloads', 'picked', 'private']) mkdirSync(at(folder));
+afterAll(() => rmSync(base, { recursive: true }));
+
+const { program, frontend } = FakeProgram();
+RegisterPageServices(program.shell, new Settings(loggerObj, at('settings.json')), {
+    chosen: new Set([at('picked'), at('private', 'chosen.txt')]),
+    findFolders: async () => ({ downloads: at('downloads') }),
+});
+const ask = (name: PageServiceName, sent?: unknown) => program.shell.ask(frontend, PageServiceChannel(name), sent);
+
+test('a page reaches the files that the user chose or keeps in his folders, and no other', async () => {
+    for (const path of [at('downloads', 'a'), at('picked', 'b'), at('private', 'chosen.txt')]) {
+        expect(await ask('WriteFileFromHex', { path, hex: '41 4B\n4c' })).toBe(3);
+        expect(await ask('ReadTextFile', { path })).toBe('AKL');
+    }
+    writeFileSync(at('private', 'key'), 'secret');
+    symlinkSync(at('private'), at('picked', 'link'));
+    for (const path of [at('private', 'key'), at('picked', 'link', 'key'), `${at('downloads')}/../private/key`]) {
+        await expect(ask('ReadTextFile', { path })).rejects.toThrow("isn't a place");
+        await expect(ask('WriteTextFile', { path })).rejects.toThrow("isn't a place");
+        await expect(ask('WriteFileFromHex', { path })).rejects.toThrow("isn't a place");
+        expect(await ask('ReadFileAsHex', { path })).toMatchObject({ ok: false, reason: expect.stringMatching(/^Couldn't read/) });
+    }
+    expect(readFileSync(at('private', 'key'), 'utf8')).toBe('secret');
+});
+
+test('hex files: too large, no file, no hex', async () => {
+    const path = at('downloads', 'file');
+    writeFileSync(path, Buffer.alloc(17, 0xab));
+    expect(await ask('ReadFileAsHex', { path, maxBytes: 16 })).toMatchObject({ ok: false, size: 17 });
+    expect(await ask('ReadFileAsHex', { path: at('picked') })).toEqual({ ok: false, reason: `${at('picked')} isn't a file.` });
+    for (const hex of ['abc', 'zz']) await expect(ask('WriteFileFromHex', { path, hex })).rejects.toThrow('whole bytes');
+    expect(await ask('ReadFileAsHex', { path, maxBytes: null })).toEqual({ ok: true, hex: 'ab'.repeat(17), size: 17 });
+});
+
+test('what is no settings record never replaces the file', async () => {
+    expect(await ask('SaveSettings', MergeSettings({ apduTimeout: 9 }))).toBe(true);
+    for (const sent of [null, [], 'text', { a: 1 }]) expect(await ask('SaveSettings', sent)).toBe(false);
+    expect(await ask('LoadSettings')).toMatchObject({ ok: true, settings: { apduTimeout: 9 } });
+});

@@ -1,0 +1,33 @@
+import { LoadBACnetEnumerations } from '../Common/Host/BACnetEnumerations';
+import { ListAdapters } from '../Common/Host/GetAdapters';
+import { LoadPropertyOrdering } from '../Common/Host/PropertyOrdering';
+import type { Settings } from '../Common/Host/Settings';
+import { MergeSettings } from '../Common/Settings';
+import { isRecord } from '../Common/Unknown';
+import type { DesktopShell } from '../Platform/Shell';
+import { PageServiceChannel, type PageServiceName, type PageServices } from './Contracts';
+import { CreateFileServices, type FilePlaces } from './Files';
+
+/** The services as the main process sees them: what a page sends can be anything. */
+type Handlers = { [Name in PageServiceName]: (sent: unknown) => ReturnType<PageServices[Name]> };
+
+export function RegisterPageServices(shell: Pick<DesktopShell, 'handle'>, store: Settings, places: FilePlaces): void {
+    const handlers: Handlers = {
+        Start: () => ({
+            logLevel: process.env.LOG_LEVEL,
+            isDev: process.env.IS_DEV,
+            enumerations: LoadBACnetEnumerations(),
+            propertyOrdering: LoadPropertyOrdering(),
+        }),
+        LoadSettings: () => ({ ok: store.load(), settings: store.settings }),
+        SaveSettings(sent) {
+            if (!isRecord(sent) || !isRecord(sent.network)) return false;
+            store.settings = MergeSettings(sent);
+            return store.save();
+        },
+        ListAdapters: () => ListAdapters(),
+        ...CreateFileServices(places),
+    };
+    for (const [name, handler] of Object.entries(handlers))
+        shell.handle(PageServiceChannel(name as PageServiceName), (_, sent) => handler(sent));
+}
