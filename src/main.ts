@@ -5,6 +5,8 @@ import { BrokerNames } from './Common/BrokerNames';
 import { createLoggerTransports } from './Common/Host/LogFiles';
 import { CloseLogger, loggerObj, SetUpLogger, WriteForwardedLogLine } from './Common/Host/Logger';
 import { appPaths } from './Common/Host/Paths';
+import { ApplicationSettings } from './Common/Host/Settings';
+import { FindSystemFolders } from './Common/Host/SystemFolders';
 import { stats } from './Common/Host/Stats';
 import { ALLOWED_PERMISSIONS, CONTENT_SECURITY_POLICY } from './Common/Host/WindowSecurity';
 import { LOG_FORWARD_CHANNEL } from './Common/LogLine';
@@ -22,6 +24,7 @@ import { Startup } from './MainProcess/Start/Startup';
 import { StartupTiming } from './MainProcess/Start/StartupTiming';
 import { InstallTerminationHandlers } from './MainProcess/Closing/TerminationHandlers';
 import { WaitAtMost } from './MainProcess/WaitAtMost';
+import { RegisterPageServices } from './PageServices/PageServices';
 import { NativeDialogs, Shell, showFatal } from './Platform/Shell';
 
 /** The program is put together here; what it does and in which order stands in Startup and Shutdown. */
@@ -69,6 +72,7 @@ shell.listen(BrokerNames.EVENT_MAIN_WINDOW_READY, (_, window) => {
 });
 
 RegisterRequestHandlers(program);
+RegisterPageServices(shell, ApplicationSettings, { chosen: program.state.chosenPaths, findFolders: FindSystemFolders });
 const broker = new Broker(shell, { stats, cloudPush: program.services.cloudPush });
 const sampling = new RendererMemorySampling(program.state);
 const shutdown = new Shutdown(program, {

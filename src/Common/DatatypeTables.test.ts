@@ -21,5 +21,9 @@ test('names of bits and entries', () => {
 test('only the standard can deny a property to an object type', () => {
     const asked = [ObjectTypeDefinesProperty(15, 85), ObjectTypeDefinesProperty(600, 85), ObjectTypeDefinesProperty(15, 9000)];
     expect(asked).toEqual([false, true, true]);
-    expect([IsListOrArrayProperty(600, 4194315), IsListOrArrayProperty(8, 76), IsListOrArrayProperty(600, 76)]).toEqual([true, true, false]);
+    expect([IsListOrArrayProperty(600, 4194315), IsListOrArrayProperty(8, 76), IsListOrArrayProperty(600, 76)]).toEqual([
+        true,
+        true,
+        false,
+    ]);
 });

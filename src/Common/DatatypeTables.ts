@@ -30,7 +30,11 @@ function TablesByProperty(primitive: NamedPrimitive, tables: ReadonlyMap<string,
 export const ENUMERATION_TABLE_BY_PROPERTY = TablesByProperty('Enumerated', ENUMERATION_TABLES);
 export const BIT_STRING_TABLE_BY_PROPERTY = TablesByProperty('BitString', BIT_STRING_TABLES);
 
-export function ValueTableFor(objectType: NumberOrText, propertyIdentifier: NumberOrText, primitive: NamedPrimitive): string | null {
+export function ValueTableFor(
+    objectType: NumberOrText,
+    propertyIdentifier: NumberOrText,
+    primitive: NamedPrimitive,
+): string | null {
     const property = Number.parseInt(String(propertyIdentifier));
     const record = objectProperties(Number.parseInt(String(objectType)))?.get(property);
     if (record?.PrimitiveDatatype === primitive && tablesOf(primitive).has(record.ReducedDatatype)) return record.ReducedDatatype;

@@ -2,8 +2,7 @@ import { createPinia } from 'pinia';
 import { createApp } from 'vue';
 import '../Common/DesignTokens.css';
 import App from './App.vue';
-
-const { MessageChannels, EventNames, logger } = window;
+import { EventNames, logger, MessageChannels } from './bridge';
 
 MessageChannels.on(EventNames.EVENT_FRONTEND_SHOW_CLOSE_FEEDBACK, () =>
     MessageChannels.send(EventNames.EVENT_MAIN_CLOSE_FEEDBACK_RESULT, { action: 'exit', reason: 'no-feedback-page' }),

@@ -1,13 +1,6 @@
 import { BrokerNames } from '../Common/BrokerNames';
+import type { NotificationRecord } from '../Common/Records/Notifications';
 import type { ProgramState } from './ProgramState';
-
-export interface NotificationRecord {
-    heading?: string;
-    message: string;
-    type: 'success' | 'info' | 'warning' | 'danger';
-    isDismissable?: boolean;
-    [field: string]: unknown;
-}
 
 /** Shows a notice in the main window, in place of an older one of the same name. */
 export function NotifyUser({ windows }: ProgramState, name: string, notification: NotificationRecord): void {

@@ -22,6 +22,8 @@ export interface ProgramState {
     hasFailed: boolean;
     /** Files that the user has chosen for an export: these are written wherever they lie. */
     exportDialogPaths: Set<string>;
+    /** Files and folders that the user has chosen in the pages' dialogs: pages may read and write them. */
+    chosenPaths: Set<string>;
 }
 
 export function CreateProgramState(): ProgramState {
@@ -32,5 +34,6 @@ export function CreateProgramState(): ProgramState {
         isShowingErrorDialog: false,
         hasFailed: false,
         exportDialogPaths: new Set(),
+        chosenPaths: new Set(),
     };
 }

@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { MaySend } from '../Common/Link';
 import { loggerObj } from '../Common/Host/Logger';
+import { IsPageServiceChannel } from '../PageServices/Contracts';
 import { loadSplashTips, selectRandomSplashTip } from '../Splashscreen/SplashTips';
 import type { AppWindow, MenuItem, WindowOptions } from '../Platform/Shell';
 import { IS_DEV } from './DevelopmentMode';
@@ -15,6 +16,8 @@ import { OfferToCloseHungWindow } from './Closing/TerminationHandlers';
 
 const logger = loggerObj.child({ label: 'Main' });
 const FALLBACK_TIP = 'Tip: You can customize startup tips in src/Splashscreen/tips.json.';
+
+const frontendMaySend = MaySend('frontend');
 
 type WindowSettings = Omit<WindowOptions, 'name'>;
 
@@ -34,7 +37,7 @@ export const frontendSettings: WindowSettings = {
     minHeight: 800,
     show: false,
     menuBar: true,
-    channels: MaySend('frontend'),
+    channels: channel => frontendMaySend(channel) || IsPageServiceChannel(channel),
 };
 
 export interface WindowParts {

@@ -32,7 +32,10 @@ test('a page reaches the files that the user chose or keeps in his folders, and 
         await expect(ask('ReadTextFile', { path })).rejects.toThrow("isn't a place");
         await expect(ask('WriteTextFile', { path })).rejects.toThrow("isn't a place");
         await expect(ask('WriteFileFromHex', { path })).rejects.toThrow("isn't a place");
-        expect(await ask('ReadFileAsHex', { path })).toMatchObject({ ok: false, reason: expect.stringMatching(/^Couldn't read/) });
+        expect(await ask('ReadFileAsHex', { path })).toMatchObject({
+            ok: false,
+            reason: expect.stringMatching(/^Couldn't read/),
+        });
     }
     expect(readFileSync(at('private', 'key'), 'utf8')).toBe('secret');
 });

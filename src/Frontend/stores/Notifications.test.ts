@@ -6,9 +6,18 @@ import { SetSilenced, SilencedKinds } from './NotificationSilencer';
 
 test.each([
     [undefined, { message: 'scan', heading: 'scan', fullDescription: 'scan', type: 'info' }],
-    [{ message: '<b>Saved</b>', type: 'Danger' }, { heading: 'Saved', type: 'danger', fullDescription: undefined }],
-    [{ message: '<br>', bacnetError: true, pinned: true }, { heading: 'scan', subType: 'pinned' }],
-    [{ subType: 'own', pinned: true, timestamp: '', timeStamp: 'then' }, { subType: 'own', timestamp: 'then' }],
+    [
+        { message: '<b>Saved</b>', type: 'Danger' },
+        { heading: 'Saved', type: 'danger', fullDescription: undefined },
+    ],
+    [
+        { message: '<br>', bacnetError: true, pinned: true },
+        { heading: 'scan', subType: 'pinned' },
+    ],
+    [
+        { subType: 'own', pinned: true, timestamp: '', timeStamp: 'then' },
+        { subType: 'own', timestamp: 'then' },
+    ],
 ])('completes %j', (pushed, stored) => {
     expect({ fullDescription: undefined, ...new Notifications().NormalizeNotification('scan', pushed) }).toMatchObject(stored);
 });

@@ -101,13 +101,15 @@ export function RegisterFileHandlers(program: Program, options: FileHandlerOptio
     shell.listen(BrokerNames.EVENT_MAIN_OPEN_DOCUMENTS, (_, payload) => {
         openDocuments(payload).catch(error => logger.error(`EVENT_MAIN_OPEN_DOCUMENTS failed: ${messageOf(error)}`));
     });
-    shell.handle(BrokerNames.EVENT_MAIN_SELECT_FILE, (_, payload) => {
+    shell.handle(BrokerNames.EVENT_MAIN_SELECT_FILE, async (_, payload) => {
         const kind = fieldsOf(payload).folder === true ? 'folder' : 'open';
-        return askFile(dialogs, kind, dialogOptions(payload, { title: 'Select File', buttonLabel: 'Select' }));
+        const path = await askFile(dialogs, kind, dialogOptions(payload, { title: 'Select File', buttonLabel: 'Select' }));
+        if (path !== '') state.chosenPaths.add(resolve(path));
+        return path;
     });
     shell.handle(BrokerNames.EVENT_MAIN_SAVE_FILE, async (_, payload) => {
         const path = await askFile(dialogs, 'save', dialogOptions(payload, { title: 'Save File', buttonLabel: 'Save' }));
-        if (path !== '') savedFiles.add(resolve(path));
+        if (path !== '') for (const paths of [savedFiles, state.chosenPaths]) paths.add(resolve(path));
         return path;
     });
     shell.handle(BrokerNames.EVENT_MAIN_REVEAL_SAVED_FILE, async (_, payload) => {

@@ -38,8 +38,6 @@ const PAGE_STATE = `JSON.stringify({
     appChildCount: document.getElementById('app')?.childElementCount ?? null,
     scripts: [...document.scripts].map(script => script.src || '(inline)'),
     hasMessageChannels: 'MessageChannels' in window,
-    hasLogger: 'logger' in window,
-    hasEventNames: 'EventNames' in window,
     resourceCount: performance.getEntriesByType('resource').length,
     bodyText: document.body?.innerText.slice(0, 300) ?? null,
 })`;

@@ -29,7 +29,16 @@ test("a Schedule's bare values are named by the object that it writes", () => {
 test.each([
     [PropertyValue('analog-input', 'present-value', 0), 'Real', '4', '4'],
     [PropertyValue('binary-input', 'present-value', 1), 'Enumerated', '9', '9'],
-    [PropertyValue('device', 'object-list', [0, 1].map(instance => ({ type: 0, instance }))), 'ObjectIdentifier', 12, '12'],
+    [
+        PropertyValue(
+            'device',
+            'object-list',
+            [0, 1].map(instance => ({ type: 0, instance })),
+        ),
+        'ObjectIdentifier',
+        12,
+        '12',
+    ],
     [{ _context: '3', lastUpdated: 'now' }, false, 'Unknown', ''],
     [undefined, false, 'Unknown', ''],
 ])('the datatype of decoded value %#', (value, name, datatype, all) => {

@@ -57,7 +57,8 @@ export const ResolveEnumeratedMemberName = (memberName: string, text: Text, valu
 function FirstReferencedObjectType(node: unknown, depth: number): number | undefined {
     if (typeof node !== 'object' || node === null || depth > DEEPEST_REFERENCE) return undefined;
     let type = IsNode(node) ? ObjectIdOf(node, 'ObjectIdentifier')?.type : undefined;
-    for (const [name, member] of Object.entries(node)) if (!name.startsWith('_')) type ??= FirstReferencedObjectType(member, depth + 1);
+    for (const [name, member] of Object.entries(node))
+        if (!name.startsWith('_')) type ??= FirstReferencedObjectType(member, depth + 1);
     return type;
 }
 

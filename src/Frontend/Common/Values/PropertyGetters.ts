@@ -18,7 +18,8 @@ export const GetDataTypeValueFromPropertyValue = (value: Value): string | false 
 export const GetDataTypesFromPropertyValue = (value: Value): string =>
     [...new Set(MembersOf(value).flatMap(({ nodes }) => nodes.flatMap(node => node._datatype || [])))].join(', ');
 
-export const GetPropertyValueArray = (value: Value): PacketNode[] | false => Object.values(value ?? {}).find(Array.isArray) ?? false;
+export const GetPropertyValueArray = (value: Value): PacketNode[] | false =>
+    Object.values(value ?? {}).find(Array.isArray) ?? false;
 
 export const HasArrayInPropertyValue = (value: Value): boolean => GetPropertyValueArray(value) !== false;
 

@@ -1,0 +1,26 @@
+import { BrokerNames } from '../../Common/BrokerNames';
+import { UnpackReply, type PublishedReply } from '../../Common/Records/Replies';
+import type { HostChannels } from './Host';
+
+const { EVENT_FRONTEND_ACTIVITY_LOG_MESSAGE: ACTIVITY, EVENT_FRONTEND_RECEIVED_PACKET_AS_JSON: RECEIVED } = BrokerNames;
+
+/** A received packet crosses the borders once. Here it also becomes the activity log's message, before its own listeners get it. */
+export function WithInboundActivity(host: HostChannels): HostChannels {
+    const listeners = new Set<(payload: never) => void>();
+    host.on(RECEIVED, (reply: PublishedReply) => {
+        if (listeners.size === 0 || !reply.frame) return;
+        const { activity } = UnpackReply(reply);
+        for (const listener of [...listeners]) listener(activity as never);
+    });
+
+    function off(channel: string, listener: (payload: never) => void): void {
+        if (channel === ACTIVITY) listeners.delete(listener);
+        host.off(channel, listener);
+    }
+    function on(channel: string, listener: (payload: never) => void): () => void {
+        if (channel === ACTIVITY) listeners.add(listener);
+        host.on(channel, listener);
+        return () => off(channel, listener);
+    }
+    return { ...host, on, off };
+}
