@@ -18,6 +18,7 @@ import type {
 import type { BACnetInfo } from './Records/BACnetInfo';
 import type { DiscoveryProgress, QueueDiagnosticsSnapshot } from './Records/Discovery';
 import type { ActivityLogMessage, BACnetErrorNotice, PublishedReply, RepliesApplied } from './Records/Replies';
+import type { NotificationRecord } from './Records/Notifications';
 import type { CommandResult, ConfirmedRequestsUpdate, QueueDiagnostics, Task } from './Tasks';
 
 type QueueClear = { discoveryRunId?: string } | undefined;
@@ -33,7 +34,10 @@ export const QUEUED_CHANNELS = {
     EVENT_FRONTEND_DISCOVERY_PROGRESS: sent('frontend:DiscoveryProgress', ['main'], ['frontend'])<{
         progress: DiscoveryProgress;
     }>(),
-    EVENT_FRONTEND_NOTIFICATION: sent('frontend:Notification', ['main'], ['frontend'])<unknown>(),
+    EVENT_FRONTEND_NOTIFICATION: sent('frontend:Notification', ['main'], ['frontend'])<{
+        name: string;
+        parameters: NotificationRecord;
+    }>(),
     EVENT_FRONTEND_OPEN_DIALOG: sent('frontend:OpenDialog', ['main'], ['frontend'])<unknown>(),
 };
 

@@ -7,7 +7,7 @@ type Channel = { [P in Party]: keyof Hears<P> }[Party] & keyof Heard;
 
 /** Listens on a channel for as long as the calling component or scope lives. */
 export function useChannel<C extends Channel>(
-    link: { on(channel: NoInfer<C>, listener: (payload: never) => void): () => void },
+    link: { on(channel: NoInfer<C>, listener: (payload: NoInfer<Heard[C]>) => void): () => void },
     channel: C,
     listener: (payload: Heard[C]) => void,
 ): void {

@@ -1,6 +1,7 @@
 import { CreateLogger, IpcLogTransport, IsLogged } from '../../Common/Logger';
 import type { LogLevel } from '../../Common/LogLine';
 import { PageServiceChannel, type PageServiceName, type PageServices } from '../../PageServices/Contracts';
+import { WithInboundActivity } from './PublishedReplies';
 
 /** The page's untyped end of the channels, as the script before the page leaves it in the window. */
 export interface HostChannels {
@@ -11,10 +12,13 @@ export interface HostChannels {
     off(channel: string, listener: (payload: never) => void): void;
 }
 
-let channels = (globalThis as { MessageChannels?: HostChannels }).MessageChannels;
+let channels: HostChannels | undefined;
 
 export const HasHost = (): boolean => channels !== undefined;
-export const SetHost = (host: HostChannels): void => void (channels = host);
+export const SetHost = (host: HostChannels): void => void (channels = WithInboundActivity(host));
+
+const { MessageChannels: given } = globalThis as { MessageChannels?: HostChannels };
+if (given) SetHost(given);
 
 export function Host(): HostChannels {
     if (!channels) throw new Error('The window has no connection to the program.');
