@@ -16,8 +16,9 @@ type Pushed = NotificationRecord | string | null | undefined;
 
 const NormalizePayload = (name: string, pushed: Pushed): NotificationRecord =>
     pushed && typeof pushed === 'object' ? { ...pushed } : { message: pushed || name };
-const NormalizeType = (type: unknown): string => String(type || 'info').toLowerCase();
-const GetHeadingFromMessage = (message: string): string => message.replace(TAGS, '').trim();
+export const NormalizeType = (type: unknown): string => String(type || 'info').toLowerCase();
+export const StripHtml = (text: string): string => text.replace(TAGS, '').trim();
+const GetHeadingFromMessage = StripHtml;
 const HasHtml = (message: string): boolean => message.search(TAGS) >= 0;
 
 /** The window's notifications, each under a name: a newer one of the same name takes the older one's place. */

@@ -1,0 +1,100 @@
+/** The program joins one network at a time: the rules that keep it so, and that check and suggest what a connection needs. */
+import { VENDOR_IDENTIFIER } from '../../Common/BuildSettings';
+import { NETWORK_ADAPTER_UNBOUND, type AdapterInfo } from '../../Common/Records/Adapters';
+import { MAX_DEVICE_INSTANCE, ValidateDeviceInstance } from '../../Common/Records/BrindorState';
+import type { KnownNetworkName } from '../../Common/Records/Network';
+import { isRecord } from '../../Common/Unknown';
+
+export { MAX_DEVICE_INSTANCE };
+
+/** The order decides every tie. */
+export const TRANSPORTS: readonly Readonly<{ name: KnownNetworkName; label: string; description: string }>[] = Object.freeze([
+    { name: 'BACnetIP', label: 'BACnet/IP', description: 'Ethernet or Wi-Fi, UDP' },
+    { name: 'BACnetMSTP', label: 'BACnet MS/TP', description: 'RS-485 serial trunk' },
+    {
+        name: 'BACnetSC',
+        label: 'BACnet/SC',
+        description: 'Secure connection through a BACnet/SC hub. Needs a certificate package.',
+    },
+]);
+export const TRANSPORT_NAMES: readonly KnownNetworkName[] = TRANSPORTS.map(({ name }) => name);
+
+const SUGGESTED_INSTANCES = 10000;
+const RANDOM_DRAWS = 100;
+export const SUGGESTED_INSTANCE_FIRST = VENDOR_IDENTIFIER * SUGGESTED_INSTANCES;
+export const SUGGESTED_INSTANCE_LAST = SUGGESTED_INSTANCE_FIRST + SUGGESTED_INSTANCES - 1;
+
+type Networks = { [Name in KnownNetworkName]?: { enabled?: boolean } } | null | undefined;
+
+export const TransportLabel = (name: string | null | undefined): string =>
+    TRANSPORTS.find(transport => transport.name === name)?.label ?? name ?? '';
+
+export const SelectedTransport = (networks: Networks): KnownNetworkName | null =>
+    TRANSPORT_NAMES.find(name => networks?.[name]?.enabled) ?? null;
+
+/** Changes the map in place, and answers whether it did. */
+export function SelectOnlyTransport(networks: Networks, name: string | null): boolean {
+    let changed = false;
+    for (const each of TRANSPORT_NAMES) {
+        const block = networks?.[each];
+        if (!isRecord(block) || Boolean(block.enabled) === (each === name)) continue;
+        block.enabled = each === name;
+        changed = true;
+    }
+    return changed;
+}
+
+export function NormalizeToOneTransport(networks: Networks): { changed: boolean; selected: KnownNetworkName | null } {
+    const selected = SelectedTransport(networks);
+    return { changed: selected !== null && SelectOnlyTransport(networks, selected), selected };
+}
+
+/** None for a text that is no dotted IPv4 address. */
+export function Ipv4AsNumber(text: string | undefined): number | undefined {
+    const groups = /^(\d{1,3})\.(\d{1,3})\.(\d{1,3})\.(\d{1,3})$/
+        .exec(text?.trim() ?? '')
+        ?.slice(1)
+        .map(Number);
+    return groups?.every(group => group <= 255) ? groups.reduce((sum, group) => sum * 256 + group) : undefined;
+}
+
+type Adapters = Record<string, Partial<AdapterInfo>>;
+
+/** The adapters that can lead to a site, by name. */
+export const UsableAdapters = (interfaces: Adapters): string[] =>
+    Object.entries(interfaces)
+        .filter(([name, { internal, address }]) => name !== NETWORK_ADAPTER_UNBOUND && !internal && Ipv4AsNumber(address))
+        .map(([name]) => name)
+        .sort((a, b) => a.localeCompare(b));
+
+export function RecommendedBacnetIpAdapter(interfaces?: Adapters | null): string {
+    const names = Object.keys(interfaces ?? {});
+    const fallback = names.includes(NETWORK_ADAPTER_UNBOUND) ? undefined : names[0];
+    return UsableAdapters(interfaces ?? {})[0] ?? fallback ?? NETWORK_ADAPTER_UNBOUND;
+}
+
+export function ValidateDeviceInstanceText(typed: unknown): string {
+    const text = String(typed ?? '').trim();
+    if (text === '') return 'Enter a device instance.';
+    return ValidateDeviceInstance(/^\d+$/.test(text) ? Math.min(Number(text), Number.MAX_SAFE_INTEGER) : text) ?? '';
+}
+
+export function ValidateUdpPortText(typed: unknown): string {
+    const text = String(typed ?? '').trim();
+    if (text === '') return 'Enter a UDP port from 1 to 65535.';
+    if (!/^\d+$/.test(text)) return 'The UDP port must be a whole number from 1 to 65535.';
+    return Number(text) < 1 || Number(text) > 65535 ? 'The UDP port must be between 1 and 65535.' : '';
+}
+
+/** At random, so that two people who set up on one site are unlikely to get the same number. */
+export function SuggestDeviceInstance(taken: readonly (number | string)[] = [], random = Math.random): number {
+    const used = new Set(taken.map(Number));
+    for (let draw = 0; draw < RANDOM_DRAWS; draw++) {
+        const candidate = SUGGESTED_INSTANCE_FIRST + Math.floor(random() * SUGGESTED_INSTANCES);
+        if (!used.has(candidate)) return candidate;
+    }
+    for (let candidate = SUGGESTED_INSTANCE_FIRST; candidate <= SUGGESTED_INSTANCE_LAST; candidate++) {
+        if (!used.has(candidate)) return candidate;
+    }
+    return SUGGESTED_INSTANCE_FIRST;
+}

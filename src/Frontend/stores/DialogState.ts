@@ -1,0 +1,108 @@
+import { shallowReactive } from 'vue';
+import { DIALOG_REGISTRY, GetDialogSetupState } from './DialogRegistry';
+import type { DialogContext, DialogErrors, DialogPresentation, DialogSetupState, DialogType } from './DialogRegistry';
+
+type SendAction = NonNullable<DialogSetupState['sendAction']>;
+type Validator = NonNullable<DialogSetupState['validate']>;
+
+const doNothing = (): void => undefined;
+
+/** The one open dialog of the registry; opening another replaces it. Views follow its changes. */
+export class DialogState {
+    dialogType: DialogType | null = null;
+    context: DialogContext = {};
+    options: DialogPresentation = {};
+    readonly defaultSendAction: SendAction = () => {
+        this.logger.debug('DIALOG_STATE: default sendAction function hasnt been overridden');
+        return false;
+    };
+    sendAction = this.defaultSendAction;
+    validate: Validator = doNothing;
+    errors: DialogErrors = {};
+    showDialog = false;
+
+    constructor(readonly logger: Record<'debug' | 'error', (message: string) => void>) {
+        return shallowReactive(this);
+    }
+
+    /** False: the dialog is not registered, and nothing has changed. */
+    SetupAndOpenDialog(networkKey = '', dialogName: string | null = null, contextOptions: object = {}): boolean {
+        const setup = GetDialogSetupState(dialogName, networkKey, contextOptions);
+        const outcome = setup ? this.SetState(setup) : `Dialog ${dialogName} not found`;
+        if (outcome === true) this.Open();
+        else this.logger.error(`Unable to create dialog state: ${outcome}, state: ${JSON.stringify(setup)}`);
+        return outcome === true;
+    }
+
+    /** True, or why the setup is refused. */
+    SetState({ dialogType, context = {}, options = {}, sendAction, validate }: DialogSetupState): true | string {
+        if (!DIALOG_REGISTRY.has(context.component ?? '')) {
+            return `Dialog type ${context.component} not found in ${JSON.stringify([...DIALOG_REGISTRY.keys()])}`;
+        }
+        this.SetDialogType(dialogType ?? null);
+        this.SetContext(context);
+        this.SetOptions(options);
+        this.SetSendAction(sendAction ?? this.defaultSendAction);
+        this.SetValidate(validate ?? doNothing);
+        return true;
+    }
+
+    SetDialogType(dialogType: DialogType | null): void {
+        this.dialogType = dialogType;
+    }
+
+    SetContext(context: DialogContext): void {
+        this.context = context;
+    }
+
+    SetOptions(options: DialogPresentation): void {
+        this.options = options;
+    }
+
+    SetSendAction(sendAction: SendAction): void {
+        this.sendAction = sendAction;
+    }
+
+    SetValidate(validate: Validator): void {
+        this.validate = validate;
+    }
+
+    SetShowDialog(showDialog: boolean): void {
+        this.showDialog = showDialog;
+    }
+
+    GetContext(): DialogContext {
+        return this.context;
+    }
+
+    GetShowDialog(): boolean {
+        return this.showDialog;
+    }
+
+    IsOpen(): boolean {
+        return this.showDialog;
+    }
+
+    Open(): void {
+        this.SetShowDialog(true);
+    }
+
+    /** The setup stays until the next opening or reset. */
+    Close(): void {
+        this.SetShowDialog(false);
+    }
+
+    Reset(): void {
+        this.Close();
+        this.SetDialogType(null);
+        this.SetContext({});
+        this.SetOptions({});
+        this.SetSendAction(doNothing);
+        this.SetValidate(doNothing);
+        this.errors = {};
+    }
+
+    Validate(parameters: unknown): void {
+        this.errors = this.validate(parameters) ?? {};
+    }
+}
