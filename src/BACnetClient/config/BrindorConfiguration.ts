@@ -1,0 +1,248 @@
+import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { dirname } from 'node:path';
+import { loggerObj } from '../../Common/Host/Logger';
+import { MoveAside } from '../../Common/Host/MoveAside';
+import { appPaths } from '../../Common/Host/Paths';
+import { ReadTextFile } from '../../Common/Host/ReadTextFile';
+import { ValidateDeviceInstance, type SaveStatus } from '../../Common/Records/BrindorState';
+import { isRecord, messageOf } from '../../Common/Unknown';
+import { DefaultBrindorDeviceName } from './BrindorDevice';
+import {
+    BuildDefaults,
+    CONFIGURATION_VERSION,
+    FromFileData,
+    NormalizeBrindorDevice,
+    ToFileData,
+    Validate,
+    type BrindorConfigurationData,
+} from './ConfigurationFile';
+import { ReplaceContents, type ObjectDatabase } from './ObjectDatabase';
+
+const log = loggerObj.child({ label: 'BrindorConfiguration' });
+
+/** Folds a burst of changes, such as a WritePropertyMultiple, into one write. */
+export const SAVE_DELAY_MS = 200;
+export const SAVE_RETRY_MS = 5000;
+
+export type LoadStatus = 'loaded' | 'created' | 'unsupported' | 'corrupt';
+
+export interface LoadResult {
+    status: LoadStatus;
+    filePath: string;
+    /** Why the file was not used. */
+    error?: string;
+    /** Where a file of another version was moved. */
+    backupPath?: string;
+}
+
+type Listener<T> = (value: T) => void;
+
+function listen<T>(listeners: Set<Listener<T>>, listener: Listener<T>): () => void {
+    listeners.add(listener);
+    return () => void listeners.delete(listener);
+}
+
+function tell<T>(listeners: Set<Listener<T>>, value: T, failure: string): void {
+    for (const listener of [...listeners]) {
+        try {
+            listener(value);
+        } catch (error) {
+            log.error(failure + messageOf(error));
+        }
+    }
+}
+
+/** Never writes into the file itself, not even when the rename is refused: a kill in between would leave half of it. */
+function replaceFile(path: string, text: string): void {
+    const temporary = `${path}.tmp`;
+    try {
+        mkdirSync(dirname(path), { recursive: true });
+        writeFileSync(temporary, text, { flush: true });
+        renameSync(temporary, path);
+    } catch (error) {
+        try {
+            rmSync(temporary, { force: true });
+        } catch {
+            // The first failure is the one to report.
+        }
+        throw error;
+    }
+}
+
+/**
+ * Holds the configuration of the hosted devices and keeps "brindor.json" in step with it. A file that can't be used is never
+ * written over, so that a typing error in it doesn't cost the user his devices: the store then runs on the defaults.
+ */
+export class BrindorConfiguration {
+    private data = BuildDefaults();
+    private saveTimer: NodeJS.Timeout | undefined;
+    private saveStatus: SaveStatus = { state: 'saved' };
+    private blockedReason: string | null = null;
+    private readonly statusListeners = new Set<Listener<SaveStatus>>();
+    private readonly changeListeners = new Set<Listener<BrindorConfigurationData>>();
+
+    constructor(private readonly filePath = appPaths.PATH_BRINDOR_CONFIGURATION_FILE) {}
+
+    /** The live record, not a copy. */
+    Current = () => this.data;
+    BrindorObjects = () => this.data.brindor.objects;
+    BrindorInstance = () => this.data.brindor.instance;
+    IsFirstRun = () => this.data.brindor.instance === null;
+    SaveStatusNow = () => this.saveStatus;
+    FilePath = () => this.filePath;
+    OnSaveStatus = (listener: Listener<SaveStatus>) => listen(this.statusListeners, listener);
+    OnChanged = (listener: Listener<BrindorConfigurationData>) => listen(this.changeListeners, listener);
+
+    /** `brindorObjects` is filled in place and stays the Brindor device's table from then on. */
+    Load({ brindorObjects = {} }: { brindorObjects?: ObjectDatabase } = {}): LoadResult {
+        this.CancelScheduledSave();
+        this.blockedReason = null;
+        this.adopt(BuildDefaults(), brindorObjects);
+        const result = this.read();
+        this.NotifyChanged();
+        return { ...result, filePath: this.filePath };
+    }
+
+    /** Writes over a file that blocked the store. The running devices are the caller's to bring in line. */
+    ResetToDefaults(brindorObjects = this.BrindorObjects()): SaveStatus {
+        this.blockedReason = null;
+        this.adopt(BuildDefaults(), brindorObjects);
+        this.NotifyChanged();
+        return this.SaveNow();
+    }
+
+    /** The stack keeps the old instance until the caller applies the new one. */
+    SetBrindorIdentity({ instance }: { instance?: number }): { ok: boolean; error?: string; instanceChanged: boolean } {
+        const before = this.BrindorInstance();
+        if (instance !== undefined) {
+            const other = this.data.simulation.devices.find(device => device.instance === instance);
+            const error =
+                ValidateDeviceInstance(instance) ?? (other && `Virtual device "${other.name}" already uses instance ${instance}.`);
+            if (error) return { ok: false, error, instanceChanged: false };
+        }
+        this.RestoreBrindorInstance(instance ?? before);
+        return { ok: true, instanceChanged: this.BrindorInstance() !== before };
+    }
+
+    /** Takes an instance unchecked, also none: for going back after a change that the stack didn't follow. */
+    RestoreBrindorInstance(instance: number | null): void {
+        Object.assign(this.data.brindor, { instance, name: DefaultBrindorDeviceName() });
+        NormalizeBrindorDevice(this.data.brindor);
+        this.NotifyChanged();
+        this.ScheduleSave();
+    }
+
+    /** For changes made in a device's table in place. */
+    MarkObjectsChanged(): void {
+        this.ScheduleSave();
+    }
+
+    ScheduleSave(): void {
+        if (this.blockedReason !== null) return void this.SetSaveStatus({ state: 'blocked', error: this.blockedReason });
+        if (this.saveTimer && this.saveStatus.state === 'pending') return;
+        this.saveAfter(SAVE_DELAY_MS);
+        this.SetSaveStatus({ ...this.saveStatus, state: 'pending' });
+    }
+
+    CancelScheduledSave(): void {
+        clearTimeout(this.saveTimer);
+        this.saveTimer = undefined;
+    }
+
+    /** Writes what is not in the file yet, and leaves no timer behind. */
+    Flush(): SaveStatus {
+        if (this.saveTimer || this.saveStatus.state === 'failed') this.SaveNow();
+        this.CancelScheduledSave();
+        return this.saveStatus;
+    }
+
+    SaveNow(): SaveStatus {
+        this.CancelScheduledSave();
+        if (this.blockedReason !== null) return this.SetSaveStatus({ state: 'blocked', error: this.blockedReason });
+        try {
+            replaceFile(this.filePath, JSON.stringify(ToFileData(this.data), null, 2));
+        } catch (failure) {
+            const error = messageOf(failure);
+            this.saveAfter(SAVE_RETRY_MS);
+            // A disk that stays full is told once, not at every retry.
+            if (this.saveStatus.state === 'failed' && this.saveStatus.error === error) return this.saveStatus;
+            log.error(`Failed to save the configuration. File: ${this.filePath}, error: ${error}`);
+            return this.SetSaveStatus({ state: 'failed', error });
+        }
+        return this.SetSaveStatus({ state: 'saved', savedAt: new Date().toISOString() });
+    }
+
+    private saveAfter(ms: number): void {
+        this.CancelScheduledSave();
+        this.saveTimer = setTimeout(() => this.SaveNow(), ms).unref();
+    }
+
+    private adopt(data: BrindorConfigurationData, brindorObjects: ObjectDatabase): void {
+        data.brindor.objects = ReplaceContents(brindorObjects, data.brindor.objects);
+        NormalizeBrindorDevice(data.brindor);
+        this.data = data;
+    }
+
+    private read(): Omit<LoadResult, 'filePath'> {
+        const path = this.filePath;
+        let file: unknown;
+        try {
+            const text = ReadTextFile(path);
+            if (text !== undefined) file = JSON.parse(text);
+        } catch (failure) {
+            const error = messageOf(failure);
+            log.error(`Configuration file is not valid JSON. Running on defaults and not saving over it. File: ${path}, error: ${error}`);
+            this.block(`The configuration file can't be read, so it hasn't been changed. Fix or reset it. ${error}`);
+            return { status: 'corrupt', error };
+        }
+        if (file === undefined) {
+            log.info(`No configuration file yet. Creating the defaults. File: ${path}`);
+            this.SaveNow();
+            return { status: 'created' };
+        }
+        if (!isRecord(file) || file.version !== CONFIGURATION_VERSION) return this.moveAside(isRecord(file) ? file.version : undefined);
+
+        const problems = Validate(file);
+        if (problems.length > 0) {
+            const error = problems.join(' ');
+            log.error(`Configuration file is not valid. Running on defaults and not saving over it. File: ${path}, problems: ${problems.join(' | ')}`);
+            this.block(`The configuration file has problems, so it hasn't been changed. Fix or reset it. ${error}`);
+            return { status: 'corrupt', error };
+        }
+        const { data, needsSave } = FromFileData(file as unknown as BrindorConfigurationData);
+        this.adopt(data, this.BrindorObjects());
+        log.info(`Loaded configuration. Brindor device ${data.brindor.instance}, ${data.simulation.devices.length} virtual device(s). File: ${path}`);
+        this.SetSaveStatus({ state: 'saved' });
+        if (needsSave) this.ScheduleSave();
+        return { status: 'loaded' };
+    }
+
+    private moveAside(version: unknown): Omit<LoadResult, 'filePath'> {
+        try {
+            const backupPath = MoveAside(this.filePath, 'unsupported');
+            log.warn(`Configuration file version ${JSON.stringify(version)} is not supported. Moved it to ${backupPath} and created the defaults.`);
+            this.SaveNow();
+            return { status: 'unsupported', backupPath };
+        } catch (failure) {
+            const error = messageOf(failure);
+            this.block(`The configuration file is from another version and couldn't be moved aside. ${error}`);
+            log.error(`${this.blockedReason} File: ${this.filePath}`);
+            return { status: 'unsupported', error };
+        }
+    }
+
+    private block(reason: string): void {
+        this.blockedReason = reason;
+        this.SetSaveStatus({ state: 'blocked', error: reason });
+    }
+
+    private SetSaveStatus(status: SaveStatus): SaveStatus {
+        this.saveStatus = status;
+        tell(this.statusListeners, status, 'Save status listener failed: ');
+        return status;
+    }
+
+    private NotifyChanged(): void {
+        tell(this.changeListeners, this.data, 'Configuration change listener failed: ');
+    }
+}
