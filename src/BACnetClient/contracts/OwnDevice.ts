@@ -1,5 +1,5 @@
 /** Where the links and the program's own device meet: neither imports the other. */
-import type { ConnectionState } from '../../Common/Records/BrindorState';
+import type { ConnectionState } from '../../Common/Records/Network';
 
 /** The Network Port objects of the Brindor device, as the connection manager and the links use them. */
 export interface NetworkPorts {

@@ -1,4 +1,5 @@
 /** What the main window knows of the program's own BACnet side, and the requests that change it. */
+import type { ConnectionState } from './Network';
 
 /** 4194303 is the instance that BACnet reserves for an unconfigured device. */
 export const MAX_DEVICE_INSTANCE = 4194302;
@@ -17,13 +18,6 @@ export interface SaveStatus {
     savedAt?: string;
     /** Why the save failed, or why nothing is saved. */
     error?: string;
-}
-
-export interface ConnectionState {
-    /** The network that is connected. */
-    activeTransport: 'BACnetIP' | 'BACnetMSTP' | 'BACnetSC' | null;
-    /** Goes up with every connect. */
-    sessionId: number;
 }
 
 export type DeviceRole = 'brindor' | 'virtual';

@@ -1,0 +1,3 @@
+import { loggerObj } from '../../../Common/Host/Logger';
+
+export const log = loggerObj.child({ label: 'BACnetServer' });
