@@ -117,7 +117,8 @@ export class BrindorConfiguration {
         if (instance !== undefined) {
             const other = this.data.simulation.devices.find(device => device.instance === instance);
             const error =
-                ValidateDeviceInstance(instance) ?? (other && `Virtual device "${other.name}" already uses instance ${instance}.`);
+                ValidateDeviceInstance(instance) ??
+                (other && `Virtual device "${other.name}" already uses instance ${instance}.`);
             if (error) return { ok: false, error, instanceChanged: false };
         }
         this.RestoreBrindorInstance(instance ?? before);
@@ -191,7 +192,9 @@ export class BrindorConfiguration {
             if (text !== undefined) file = JSON.parse(text);
         } catch (failure) {
             const error = messageOf(failure);
-            log.error(`Configuration file is not valid JSON. Running on defaults and not saving over it. File: ${path}, error: ${error}`);
+            log.error(
+                `Configuration file is not valid JSON. Running on defaults and not saving over it. File: ${path}, error: ${error}`,
+            );
             this.block(`The configuration file can't be read, so it hasn't been changed. Fix or reset it. ${error}`);
             return { status: 'corrupt', error };
         }
@@ -200,18 +203,23 @@ export class BrindorConfiguration {
             this.SaveNow();
             return { status: 'created' };
         }
-        if (!isRecord(file) || file.version !== CONFIGURATION_VERSION) return this.moveAside(isRecord(file) ? file.version : undefined);
+        if (!isRecord(file) || file.version !== CONFIGURATION_VERSION)
+            return this.moveAside(isRecord(file) ? file.version : undefined);
 
         const problems = Validate(file);
         if (problems.length > 0) {
             const error = problems.join(' ');
-            log.error(`Configuration file is not valid. Running on defaults and not saving over it. File: ${path}, problems: ${problems.join(' | ')}`);
+            log.error(
+                `Configuration file is not valid. Running on defaults and not saving over it. File: ${path}, problems: ${problems.join(' | ')}`,
+            );
             this.block(`The configuration file has problems, so it hasn't been changed. Fix or reset it. ${error}`);
             return { status: 'corrupt', error };
         }
         const { data, needsSave } = FromFileData(file as unknown as BrindorConfigurationData);
         this.adopt(data, this.BrindorObjects());
-        log.info(`Loaded configuration. Brindor device ${data.brindor.instance}, ${data.simulation.devices.length} virtual device(s). File: ${path}`);
+        log.info(
+            `Loaded configuration. Brindor device ${data.brindor.instance}, ${data.simulation.devices.length} virtual device(s). File: ${path}`,
+        );
         this.SetSaveStatus({ state: 'saved' });
         if (needsSave) this.ScheduleSave();
         return { status: 'loaded' };
@@ -220,7 +228,9 @@ export class BrindorConfiguration {
     private moveAside(version: unknown): Omit<LoadResult, 'filePath'> {
         try {
             const backupPath = MoveAside(this.filePath, 'unsupported');
-            log.warn(`Configuration file version ${JSON.stringify(version)} is not supported. Moved it to ${backupPath} and created the defaults.`);
+            log.warn(
+                `Configuration file version ${JSON.stringify(version)} is not supported. Moved it to ${backupPath} and created the defaults.`,
+            );
             this.SaveNow();
             return { status: 'unsupported', backupPath };
         } catch (failure) {

@@ -127,7 +127,9 @@ function KeepBrindorObjectsOnly(objects: ObjectDatabase): ObjectDatabase {
     const kept = filterObjects(objects, (objectType, entry) => objectType === 'device' || Boolean(entry.BrindorOptions?.Owner));
     const dropped = ObjectsOf(objects).length - ObjectsOf(kept).length;
     if (dropped > 0) {
-        log.info(`Removed ${dropped} simulated object(s) from the Brindor device: simulated points belong on virtual devices now.`);
+        log.info(
+            `Removed ${dropped} simulated object(s) from the Brindor device: simulated points belong on virtual devices now.`,
+        );
     }
     return Object.fromEntries(Object.entries(kept).filter(([, instances]) => !isEmpty(instances)));
 }

@@ -39,7 +39,8 @@ export function CheckVirtualDevicePassword(device: { passwordDigest?: PasswordDi
 /** Turns the clear password of an older file into a digest. True when the record has changed. */
 export function UpgradeVirtualDevicePassword(device: { password?: unknown; passwordDigest?: PasswordDigest }): boolean {
     if (!('password' in device)) return false;
-    if (typeof device.password === 'string' && device.password !== '') device.passwordDigest = MakePasswordDigest(device.password);
+    if (typeof device.password === 'string' && device.password !== '')
+        device.passwordDigest = MakePasswordDigest(device.password);
     delete device.password;
     return true;
 }

@@ -39,7 +39,9 @@ export function CreateConnectAnnouncer(queue: (task: Task) => void, brindorInsta
         const instance = brindorInstance();
         if (!activeTransport || instance === null) return;
         const task = IAmTask(activeTransport, instance, 'brindor-connected-i-am');
-        log.info(`Announcing the Brindor's device ${instance} on ${activeTransport} (${task.parameters.networkKey}) now that it is connected.`);
+        log.info(
+            `Announcing the Brindor's device ${instance} on ${activeTransport} (${task.parameters.networkKey}) now that it is connected.`,
+        );
         queue(task);
     };
 }

@@ -54,7 +54,9 @@ export class BrindorControl {
         this.subscriptions.push(
             configuration.OnSaveStatus(() => (this.isAnswering ? this.PublishState() : this.publishSoon())),
             connections.OnConnectionStateChanged(() => this.PublishState()),
-            connections.OnConnectionStateChanged(CreateConnectAnnouncer(task => messenger.BACnetQueuePush(task), configuration.BrindorInstance)),
+            connections.OnConnectionStateChanged(
+                CreateConnectAnnouncer(task => messenger.BACnetQueuePush(task), configuration.BrindorInstance),
+            ),
         );
     }
 
@@ -158,6 +160,9 @@ export class BrindorControl {
             this.lastUnaskedAt = clock.elapsed();
             this.PublishState();
         };
-        this.publication ??= setTimeout(publish, Math.max(0, this.lastUnaskedAt + PUBLICATION_INTERVAL_MS - clock.elapsed())).unref();
+        this.publication ??= setTimeout(
+            publish,
+            Math.max(0, this.lastUnaskedAt + PUBLICATION_INTERVAL_MS - clock.elapsed()),
+        ).unref();
     }
 }

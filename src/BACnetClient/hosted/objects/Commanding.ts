@@ -17,13 +17,16 @@ export const IsPriority = (priority: unknown) => IsWhole(priority, 1, PRIORITY_A
 /** A new list, so that whoever holds the old one keeps it as it was. Slots that a file left out are relinquished. */
 export function SlotsWith(entry: ObjectEntry, priority: number, slot: PrioritySlot): PrioritySlot[] {
     const slots = SlotsOf(entry);
-    return Array.from({ length: PRIORITY_ARRAY_SIZE }, (_, at) => (at === priority - 1 ? slot : { ...(slots?.[at] ?? RelinquishedSlot()) }));
+    return Array.from({ length: PRIORITY_ARRAY_SIZE }, (_, at) =>
+        at === priority - 1 ? slot : { ...(slots?.[at] ?? RelinquishedSlot()) },
+    );
 }
 
 export function Command(objectType: string, entry: ObjectEntry, priority: number, raw: unknown): PriorityCommandResult {
     if (!IsPriority(priority)) return BAD_PRIORITY;
     const spec = PropertySpecFor(objectType, 'priority-array');
-    if (spec?.kind !== 'priority-array' || !IsCommandable(entry)) return refusal('write-access-denied', `${objectType} is not commandable.`);
+    if (spec?.kind !== 'priority-array' || !IsCommandable(entry))
+        return refusal('write-access-denied', `${objectType} is not commandable.`);
     const checked = CheckScalar(spec.elementKind ?? 'unsupported', spec.table, raw);
     if (!checked.ok) return refusal('value-out-of-range', checked.error);
     const slots = SlotsWith(entry, priority, { isNULL: false, value: checked.value });

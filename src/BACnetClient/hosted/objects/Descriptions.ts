@@ -37,7 +37,11 @@ export interface ValueTables {
 function describeType(objectType: string): ObjectTypeDescription | undefined {
     const specs = ObjectTypeProperties(objectType);
     if (!specs) return undefined;
-    const Describe = (spec: PropertySpec) => ({ ...spec, label: PropertyLabel(spec.name), default: DefaultFor(objectType, spec) });
+    const Describe = (spec: PropertySpec) => ({
+        ...spec,
+        label: PropertyLabel(spec.name),
+        default: DefaultFor(objectType, spec),
+    });
     const required = RequiredEditableProperties(objectType);
     return {
         objectType,
@@ -45,7 +49,9 @@ function describeType(objectType: string): ObjectTypeDescription | undefined {
         commandable: IsCommandableType(objectType),
         hasPresentValue: PropertySpecFor(objectType, 'present-value') !== undefined,
         required: required.map(Describe),
-        optional: OptionalEditableProperties(objectType).filter(({ name }) => name !== 'description').map(Describe),
+        optional: OptionalEditableProperties(objectType)
+            .filter(({ name }) => name !== 'description')
+            .map(Describe),
         brindor: specs.required.filter(spec => !required.includes(spec) && spec.name !== 'object-name').map(({ name }) => name),
     };
 }

@@ -14,7 +14,10 @@ function stateProblem(entry: ObjectEntry): string | null {
     if (Array.isArray(names) && names.length !== count) return `state-text must have one entry per state (${count}).`;
     const states = [
         ...['present-value', 'relinquish-default'].map(label => ({ label, state: entry[label] })),
-        ...(SlotsOf(entry) ?? []).map((slot, at) => ({ label: `Priority ${at + 1}`, state: slot?.isNULL ? undefined : slot?.value })),
+        ...(SlotsOf(entry) ?? []).map((slot, at) => ({
+            label: `Priority ${at + 1}`,
+            state: slot?.isNULL ? undefined : slot?.value,
+        })),
     ];
     const outside = states.find(({ state }) => state !== undefined && !IsWhole(ReadNumber(state), 1, count));
     return outside ? `${outside.label} must be a state from 1 to ${count}.` : null;

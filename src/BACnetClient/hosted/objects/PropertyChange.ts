@@ -52,7 +52,9 @@ function keepRelinquishDefault(draft: Draft): string | null {
     const name = 'relinquish-default';
     if (!IsCommandable(copy) || name in copy || !IsEditable(PropertySpecFor(objectType, name))) return null;
     if (result.removed.includes(name)) return `${name} can't be removed while the object has a priority-array.`;
-    return 'present-value' in copy ? setProperties(draft, { [name]: copy['present-value'] }) : `${name} is required for ${objectType}.`;
+    return 'present-value' in copy
+        ? setProperties(draft, { [name]: copy['present-value'] })
+        : `${name} is required for ${objectType}.`;
 }
 
 function setWritable({ objectType, copy, result }: Draft, writable: unknown): string | null {
@@ -66,7 +68,10 @@ function setWritable({ objectType, copy, result }: Draft, writable: unknown): st
             if (!(name in copy)) return `${name} must be on the object before it can be writable.`;
         }
     }
-    result.writableChanged = [...wanted.filter(name => !current.includes(name)), ...current.filter(name => !wanted.includes(name))];
+    result.writableChanged = [
+        ...wanted.filter(name => !current.includes(name)),
+        ...current.filter(name => !wanted.includes(name)),
+    ];
     copy.BrindorOptions = { ...copy.BrindorOptions, WritableProperties: wanted };
     if (wanted.length === 0) delete copy.BrindorOptions.WritableProperties;
     if (Object.keys(copy.BrindorOptions).length === 0) delete copy.BrindorOptions;
@@ -74,9 +79,17 @@ function setWritable({ objectType, copy, result }: Draft, writable: unknown): st
 }
 
 /** Changes the entry in place once every check has passed. Its references are the caller's to check. */
-export function ApplyPropertyChange(objectType: string, entry: ObjectEntry, change: PropertyChange): Checked<PropertyChangeResult> {
+export function ApplyPropertyChange(
+    objectType: string,
+    entry: ObjectEntry,
+    change: PropertyChange,
+): Checked<PropertyChangeResult> {
     if (!ObjectTypeProperties(objectType)) return Refuse(`Unknown object type ${objectType}.`);
-    const draft: Draft = { objectType, copy: structuredClone(entry), result: { added: [], removed: [], changed: [], writableChanged: [] } };
+    const draft: Draft = {
+        objectType,
+        copy: structuredClone(entry),
+        result: { added: [], removed: [], changed: [], writableChanged: [] },
+    };
     const problem =
         removeProperties(draft, change.remove ?? []) ??
         setProperties(draft, change.set ?? {}) ??

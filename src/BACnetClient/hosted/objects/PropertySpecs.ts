@@ -16,8 +16,23 @@ export const PRIORITY_ARRAY_SIZE = 16;
 export const MAX_ARRAY_LENGTH = 256;
 
 export type EditorKind =
-    | 'real' | 'double' | 'unsigned' | 'integer' | 'boolean' | 'enumerated' | 'bitstring' | 'string' | 'octets' | 'date' | 'time'
-    | 'priority-array' | 'datetime' | 'object-property-reference' | 'setpoint-reference' | 'device-object-reference' | 'scale'
+    | 'real'
+    | 'double'
+    | 'unsigned'
+    | 'integer'
+    | 'boolean'
+    | 'enumerated'
+    | 'bitstring'
+    | 'string'
+    | 'octets'
+    | 'date'
+    | 'time'
+    | 'priority-array'
+    | 'datetime'
+    | 'object-property-reference'
+    | 'setpoint-reference'
+    | 'device-object-reference'
+    | 'scale'
     | 'unsupported';
 
 export interface PropertySpec {
@@ -79,7 +94,8 @@ function KindOf(record: PropertyRecord | undefined, objectType = '', name = ''):
         return { kind: isServed ? constructed : 'unsupported' };
     }
     const kind = PRIMITIVE_KINDS[record.PrimitiveDatatype] ?? 'unsupported';
-    const hasTable = kind === 'enumerated' ? BACnetEnumerations.DoesEnumerationTypeExist(table) : kind === 'bitstring' && BitNames(table);
+    const hasTable =
+        kind === 'enumerated' ? BACnetEnumerations.DoesEnumerationTypeExist(table) : kind === 'bitstring' && BitNames(table);
     return hasTable ? { kind, table } : { kind };
 }
 
@@ -133,7 +149,8 @@ export function PropertySpecFor(objectType: string, name: string): PropertySpec 
 
 export const IsEditable = (spec: PropertySpec | undefined): boolean => spec?.owner === 'user' && spec.kind !== 'unsupported';
 
-export const OptionalEditableProperties = (objectType: string) => ObjectTypeProperties(objectType)?.optional.filter(IsEditable) ?? [];
+export const OptionalEditableProperties = (objectType: string) =>
+    ObjectTypeProperties(objectType)?.optional.filter(IsEditable) ?? [];
 
 export const IsCommandableType = (objectType: string) => PropertySpecFor(objectType, 'priority-array')?.required === true;
 

@@ -85,7 +85,9 @@ const IntegerValue = (raw: unknown) => WholeNumber(raw, 'The value', MIN_INTEGER
 
 function BooleanValue(raw: unknown): Checked {
     if (IsSetBit(raw) || raw === 'true') return Accept(true);
-    return raw === false || raw === 0 || raw === '0' || raw === 'false' ? Accept(false) : Refuse('The value must be true or false.');
+    return raw === false || raw === 0 || raw === '0' || raw === 'false'
+        ? Accept(false)
+        : Refuse('The value must be true or false.');
 }
 
 function EnumerationValue(raw: unknown, table?: string): Checked {
@@ -103,7 +105,9 @@ function BitStringValue(raw: unknown, table?: string): Checked {
     if (typeof bits !== 'string' || !/^[01]*$/.test(bits)) return Refuse('A bit string is a list of 0 and 1.');
     const named = BitNames(table)?.length;
     if (named !== undefined && bits.length > named) return Refuse(`${table} has ${named} bits.`);
-    return bits.length > MAX_BITS ? Refuse(`A bit string can have at most ${MAX_BITS} bits.`) : Accept(bits.padEnd(named ?? 0, '0'));
+    return bits.length > MAX_BITS
+        ? Refuse(`A bit string can have at most ${MAX_BITS} bits.`)
+        : Accept(bits.padEnd(named ?? 0, '0'));
 }
 
 function StringValue(raw: unknown): Checked {
@@ -112,13 +116,19 @@ function StringValue(raw: unknown): Checked {
     return text.length > MAX_STRING_LENGTH ? Refuse(`The text can be at most ${MAX_STRING_LENGTH} characters.`) : Accept(text);
 }
 
-export const IsOctetList = (value: unknown): value is number[] => Array.isArray(value) && value.every(octet => IsWhole(octet, 0, 255));
+export const IsOctetList = (value: unknown): value is number[] =>
+    Array.isArray(value) && value.every(octet => IsWhole(octet, 0, 255));
 
 function OctetsValue(raw: unknown): Checked {
     if (Array.isArray(raw)) {
-        return raw.length <= MAX_OCTETS && IsOctetList(raw) ? Accept([...raw]) : Refuse('Octets are whole numbers from 0 to 255.');
+        return raw.length <= MAX_OCTETS && IsOctetList(raw)
+            ? Accept([...raw])
+            : Refuse('Octets are whole numbers from 0 to 255.');
     }
-    const digits = String(raw ?? '').trim().replace(/^0x/i, '').replaceAll(/[\s:-]/g, '');
+    const digits = String(raw ?? '')
+        .trim()
+        .replace(/^0x/i, '')
+        .replaceAll(/[\s:-]/g, '');
     if (!/^([\da-f]{2})*$/i.test(digits)) return Refuse('Enter the octets as hexadecimal, two digits each (for example 0A1B2C).');
     return digits.length > 2 * MAX_OCTETS ? Refuse(`At most ${MAX_OCTETS} octets.`) : Accept([...Buffer.from(digits, 'hex')]);
 }
@@ -180,14 +190,20 @@ function SetpointReferenceValue(raw: unknown): Checked {
 
 function DeviceObjectReferenceValue(raw: unknown): Checked {
     if (!isRecord(raw)) return Refuse('A reference needs an object.');
-    return fields({ ...objectFields(raw), deviceInstance: optionalField(raw.deviceInstance, 'The device instance', MAX_DEVICE_INSTANCE) });
+    return fields({
+        ...objectFields(raw),
+        deviceInstance: optionalField(raw.deviceInstance, 'The device instance', MAX_DEVICE_INSTANCE),
+    });
 }
 
 function ScaleValue(raw: unknown): Checked {
     if (!isRecord(raw) || (raw.float === undefined) === (raw.integer === undefined)) {
         return Refuse('A scale is a REAL (float) or an INTEGER.');
     }
-    return prefixed('The scale: ', fields(raw.integer === undefined ? { float: RealValue(raw.float) } : { integer: IntegerValue(raw.integer) }));
+    return prefixed(
+        'The scale: ',
+        fields(raw.integer === undefined ? { float: RealValue(raw.float) } : { integer: IntegerValue(raw.integer) }),
+    );
 }
 
 const SCALAR_CHECKS: Partial<Record<EditorKind, (raw: unknown, table?: string) => Checked>> = {
@@ -214,7 +230,8 @@ export function CheckScalar(kind: EditorKind, table: string | undefined, raw: un
 }
 
 function CheckPriorityArray({ elementKind = 'unsupported', table }: PropertySpec, raw: unknown): Checked {
-    if (!Array.isArray(raw) || raw.length !== PRIORITY_ARRAY_SIZE) return Refuse(`The Priority_Array has ${PRIORITY_ARRAY_SIZE} slots.`);
+    if (!Array.isArray(raw) || raw.length !== PRIORITY_ARRAY_SIZE)
+        return Refuse(`The Priority_Array has ${PRIORITY_ARRAY_SIZE} slots.`);
     const checkSlot = (slot: unknown, at: number): Checked => {
         if (slot === undefined || slot === null || (isRecord(slot) && slot.isNULL === true)) return Accept(RelinquishedSlot());
         const value = CheckScalar(elementKind, table, isRecord(slot) ? slot.value : slot);
@@ -232,5 +249,7 @@ export function CheckPropertyValue(objectType: string, property: string, raw: un
     if (!spec.array) return prefixed(`${property}: `, CheckScalar(spec.kind, spec.table, raw));
     if (!Array.isArray(raw)) return Refuse(`${property} is a list of values.`);
     if (raw.length > MAX_ARRAY_LENGTH) return Refuse(`${property} can have at most ${MAX_ARRAY_LENGTH} entries.`);
-    return all(Array.from(raw, (element, at) => prefixed(`${property} [${at + 1}]: `, CheckScalar(spec.kind, spec.table, element))));
+    return all(
+        Array.from(raw, (element, at) => prefixed(`${property} [${at + 1}]: `, CheckScalar(spec.kind, spec.table, element))),
+    );
 }

@@ -35,7 +35,8 @@ export class BACnetServer {
         this.registerCallbacks();
         this.LoadDatabase();
         const instance = this.options.configuration.BrindorInstance();
-        if (instance === null) log.info('The Brindor device has no instance yet. It is added once one is chosen on the Connect page.');
+        if (instance === null)
+            log.info('The Brindor device has no instance yet. It is added once one is chosen on the Connect page.');
         else this.ConfigureSimulatedDevice(instance);
     }
 

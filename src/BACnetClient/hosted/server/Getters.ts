@@ -46,7 +46,9 @@ const characterString: Output<[...CountedAreas, encodingType: Buffer]> = (value,
     count.writeUInt32LE(length);
     encodingType.writeUInt8(BACnetConstants.CHARACTER_SET_UTF8);
     if (truncated) {
-        log.warn(`CharacterString for ${at.objectType} ${at.objectInstance} ${at.property} is longer than the stack's ${max} bytes; sent the first ${length}.`);
+        log.warn(
+            `CharacterString for ${at.objectType} ${at.objectInstance} ${at.property} is longer than the stack's ${max} bytes; sent the first ${length}.`,
+        );
     }
     return true;
 };
@@ -75,7 +77,11 @@ const octetString: Output<CountedAreas> = (stored, { property }, ...areas) => {
 };
 
 const bitString: Output<CountedAreas> = (value, _at, ...areas) =>
-    (typeof value === 'string' || Array.isArray(value)) && writeCounted([...value].map(bit => Number(IsSetBit(bit))), ...areas);
+    (typeof value === 'string' || Array.isArray(value)) &&
+    writeCounted(
+        [...value].map(bit => Number(IsSetBit(bit))),
+        ...areas,
+    );
 
 /** A date or a time, alone or as the half of a date-time record. */
 function fourOctets(half: 'date' | 'time', names: readonly string[]): Output<OctetAreas> {

@@ -1,7 +1,13 @@
 /** Tells the stack of a device's objects: which there are, what they list, what peers may write and subscribe to. */
 import { SETTING_SERVER_DEBUG_MESSAGES_ENABLED } from '../../../Common/BuildSettings';
 import { messageOf } from '../../../Common/Unknown';
-import { ObjectsOf, PropertyNamesOf, WritablePropertiesOf, type ObjectDatabase, type ObjectEntry } from '../../config/ObjectDatabase';
+import {
+    ObjectsOf,
+    PropertyNamesOf,
+    WritablePropertiesOf,
+    type ObjectDatabase,
+    type ObjectEntry,
+} from '../../config/ObjectDatabase';
 import type { BACnetStack } from '../../contracts';
 import { DEVICE_OBJECT_TYPE, ObjectTypeNumber, PropertyNumber } from '../objects/Names';
 import { IsCommandable, IsWritableByPeer } from '../objects/ObjectState';
@@ -41,10 +47,12 @@ function addObject(stack: BACnetStack, device: number, objectType: string, insta
         if (objectType === 'channel' && name === 'priority-array') continue;
         const property = PropertyNumber(name);
         if (property === undefined) log.error(`Skipped an unknown property. ${text}, property-identifier: ${name}`);
-        else if (!mark(stack.SetPropertyEnabled, name)) log.error(`Failed to enable property. ${text}, property-identifier: ${name} (${property})`);
+        else if (!mark(stack.SetPropertyEnabled, name))
+            log.error(`Failed to enable property. ${text}, property-identifier: ${name} (${property})`);
     }
     for (const name of [...(IsWritableByPeer(entry, 'present-value') ? ['present-value'] : []), ...WritablePropertiesOf(entry)]) {
-        if (!mark(stack.SetPropertyWritable, name)) log.error(`Failed to enable property as writable. property: ${name}, ${text}`);
+        if (!mark(stack.SetPropertyWritable, name))
+            log.error(`Failed to enable property as writable. property: ${name}, ${text}`);
     }
     for (const name of 'present-value' in entry || IsCommandable(entry) ? ['present-value', 'status-flags'] : []) {
         if (!mark(stack.SetPropertySubscribable, name)) log.debug(`Could not make ${name} subscribable. ${text}`);
@@ -85,7 +93,9 @@ export function NotifyValueChanged(
             try {
                 if (property !== undefined) stack.UpdateValue(deviceInstance, type, objectInstance, property);
             } catch (error) {
-                log.debug(`UpdateValue failed. device: ${deviceInstance}, ${objectType} ${objectInstance}, ${name}: ${messageOf(error)}`);
+                log.debug(
+                    `UpdateValue failed. device: ${deviceInstance}, ${objectType} ${objectInstance}, ${name}: ${messageOf(error)}`,
+                );
             }
         }
     };

@@ -20,7 +20,12 @@ export interface HostedProperty {
 /** The arguments that every callback begins with. */
 export type PropertyNumbers = [deviceInstance: number, objectType: number, objectInstance: number, propertyIdentifier: number];
 
-export function FindProperty(store: DeviceStore, numbers: PropertyNumbers, useArrayIndex: boolean, index: number): HostedProperty {
+export function FindProperty(
+    store: DeviceStore,
+    numbers: PropertyNumbers,
+    useArrayIndex: boolean,
+    index: number,
+): HostedProperty {
     const [deviceInstance, type, objectInstance, identifier] = numbers;
     const objectType = ObjectTypeName(type);
     return {
@@ -39,7 +44,12 @@ export function IdentifierText({ deviceInstance, objectType, objectInstance, pro
 }
 
 /** One line for a callback, in builds that ask for it. */
-export function TraceCallback(name: string, [, type, , identifier]: PropertyNumbers, at: HostedProperty, more?: () => string): void {
+export function TraceCallback(
+    name: string,
+    [, type, , identifier]: PropertyNumbers,
+    at: HostedProperty,
+    more?: () => string,
+): void {
     if (!SETTING_SERVER_DEBUG_MESSAGES_ENABLED) return;
     log.debug(
         `${name} - deviceInstance: ${at.deviceInstance}, objectType: ${at.objectType} (${type}), objectInstance: ${at.objectInstance}, ` +
@@ -78,7 +88,9 @@ export function GuardNativeCallback<Values extends unknown[]>(name: string, call
         try {
             return callback(...values);
         } catch (error) {
-            log.error(`Unhandled exception in native callback ${name}: ${(error instanceof Error && error.stack) || String(error)}`);
+            log.error(
+                `Unhandled exception in native callback ${name}: ${(error instanceof Error && error.stack) || String(error)}`,
+            );
             const last = values.at(-1);
             if (Buffer.isBuffer(last) && last.length >= 4) last.writeUInt32LE(ERROR_CODE_OTHER);
             return false;

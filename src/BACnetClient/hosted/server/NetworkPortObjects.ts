@@ -57,7 +57,10 @@ function refuse(reason: string): false {
     return false;
 }
 
-async function ipActivation(parameters: Partial<BACnetIPSettings>, getAdapter: AdapterLookup): Promise<NetworkPortActivation | false> {
+async function ipActivation(
+    parameters: Partial<BACnetIPSettings>,
+    getAdapter: AdapterLookup,
+): Promise<NetworkPortActivation | false> {
     const { adapter: name, udp_port: udpPort } = parameters;
     if (!name || !udpPort) return refuse(`EnableNetworkPort: BACnetIP: Missing required parameter: ${masked(parameters)}`);
     const adapter = await getAdapter(name);
@@ -147,7 +150,10 @@ export class NetworkPortObjects implements NetworkPorts {
     }
 
     IpPort(): ReturnType<NetworkPorts['IpPort']> {
-        const entry = { ...DEFAULT_NETWORK_PORTS[BACNET_IP_NETWORK_PORT_INSTANCE], ...this.entry(BACNET_IP_NETWORK_PORT_INSTANCE) };
+        const entry = {
+            ...DEFAULT_NETWORK_PORTS[BACNET_IP_NETWORK_PORT_INSTANCE],
+            ...this.entry(BACNET_IP_NETWORK_PORT_INSTANCE),
+        };
         return {
             address: String(entry['ip-address']),
             broadcastAddress: String(entry['broadcast-ip-address']),

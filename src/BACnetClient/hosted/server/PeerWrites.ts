@@ -65,7 +65,8 @@ function store(objects: ObjectDatabase, at: HostedProperty, entry: ObjectEntry, 
         changes[property] = checked.value;
         // State_Text has one entry for each state, and no write could change the two in turn.
         const names = entry['state-text'];
-        if (property === 'number-of-states' && Array.isArray(names)) changes['state-text'] = StateTextFor(checked.value, names) ?? names;
+        if (property === 'number-of-states' && Array.isArray(names))
+            changes['state-text'] = StateTextFor(checked.value, names) ?? names;
         const changed = { ...entry, ...changes };
         const exists = (type: number, instance: number) => objects[ObjectTypeName(type)]?.[instance] !== undefined;
         const problem =
@@ -94,7 +95,8 @@ export function SetDatabaseValue(objects: ObjectDatabase, at: HostedProperty, va
     if (Array.isArray(list) && index === 0 && spec?.array && spec.kind === 'device-object-reference') {
         return resizeReferences(at, entry, list, value);
     }
-    if (!Array.isArray(list) || index === 0) return refuse(at, 'write-access-denied', 'Only an existing array element can be written.');
+    if (!Array.isArray(list) || index === 0)
+        return refuse(at, 'write-access-denied', 'Only an existing array element can be written.');
     return index > list.length ? { errorCode: 'invalid-array-index' } : store(objects, at, entry, list.with(index - 1, value));
 }
 

@@ -28,13 +28,22 @@ const INPUTS: Record<Datatype, (...values: never[]) => unknown> = {
     Real: asGiven,
     Bool: asGiven,
     Enumerated: asGiven,
-    Date: (year: number, month: number, day: number, weekday: number) => ({ year: year === UNSPECIFIED ? year : year + 1900, month, day, weekday }),
+    Date: (year: number, month: number, day: number, weekday: number) => ({
+        year: year === UNSPECIFIED ? year : year + 1900,
+        month,
+        day,
+        weekday,
+    }),
     Double: asGiven,
     OctetString: (area: Buffer, length: number) => [...area.subarray(0, length)],
     SignedInteger: asGiven,
     Time: (hour: number, minute: number, second: number, hundredthSecond: number) => ({ hour, minute, second, hundredthSecond }),
     UnsignedInteger: asGiven,
-    BitString: (area: Buffer, length: number) => area.subarray(0, length).map(bit => Number(bit !== 0)).join(''),
+    BitString: (area: Buffer, length: number) =>
+        area
+            .subarray(0, length)
+            .map(bit => Number(bit !== 0))
+            .join(''),
     ObjectPropertyReference: reference,
     SetpointReference: (use: boolean, ...values: ReferenceValues) => (use ? reference(...values) : null),
     Scale: (choice: number, float: number, integer: number) => (choice === 1 ? { integer } : { float }),
@@ -80,7 +89,12 @@ export function CreateSetters(store: DeviceStore, stored: (at: HostedProperty, c
             const [useArrayIndex, index, priority, errorCode] = values.slice(-4) as Ending;
             const at = FindProperty(store, numbers, useArrayIndex, index);
             const value = datatype === 'Null' ? null : INPUTS[datatype](...(values.slice(4, -4) as never[]));
-            TraceCallback(`SetProperty${datatype}`, numbers, at, () => `, value: ${JSON.stringify(value)}, priority: ${priority}`);
+            TraceCallback(
+                `SetProperty${datatype}`,
+                numbers,
+                at,
+                () => `, value: ${JSON.stringify(value)}, priority: ${priority}`,
+            );
             const outcome = datatype === 'Null' ? RelinquishDatabaseValue(at, priority) : write(datatype, at, value, priority);
             const isRefused = outcome !== undefined && 'errorCode' in outcome;
             errorCode.writeUInt32LE(isRefused ? (NumberIn('BACnetErrorCode', outcome.errorCode) ?? 0) : 0);

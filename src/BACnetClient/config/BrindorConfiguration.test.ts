@@ -1,0 +1,171 @@
+import * as fs from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { BrindorConfiguration, SAVE_DELAY_MS, SAVE_RETRY_MS } from './BrindorConfiguration';
+import { DefaultBrindorDeviceName } from './BrindorDevice';
+import { BACNET_SC_SIMULATED_FILE_MARKER, type BrindorConfigurationData } from './ConfigurationFile';
+import type { ObjectDatabase } from './ObjectDatabase';
+import { CheckVirtualDevicePassword, MakePasswordDigest } from './VirtualDevicePassword';
+
+vi.mock('node:fs', { spy: true });
+
+let folder: string;
+let path: string;
+beforeEach(() => {
+    vi.useFakeTimers();
+    folder = fs.mkdtempSync(join(tmpdir(), 'configuration-'));
+    path = join(folder, 'brindor.json');
+});
+afterEach(() => {
+    vi.useRealTimers();
+    fs.rmSync(folder, { recursive: true });
+});
+
+const virtual = (instance: number, more = {}) => ({
+    id: `id-${instance}`,
+    instance,
+    name: `Device ${instance}`,
+    enabled: true,
+    template: 'empty',
+    objects: { device: { [instance]: { 'object-name': `Device ${instance}` } } },
+    ...more,
+});
+const fileWith = (devices: unknown[] = [], more = {}) => ({
+    version: 1,
+    brindor: { instance: 7, name: 'On another computer', objects: {} },
+    simulation: { networkNumber: null, devices },
+    ...more,
+});
+const saved = () => JSON.parse(fs.readFileSync(path, 'utf8')) as BrindorConfigurationData;
+
+function load(file?: unknown) {
+    if (file !== undefined) fs.writeFileSync(path, typeof file === 'string' ? file : JSON.stringify(file));
+    const store = new BrindorConfiguration(path);
+    const objects: ObjectDatabase = {};
+    return { store, objects, result: store.Load({ brindorObjects: objects }) };
+}
+
+describe('reading the file', () => {
+    it('starts a new installation without an instance, and finds the chosen one again', () => {
+        const { store, result } = load();
+        expect(result.status).toBe('created');
+        expect(saved().brindor).toEqual({ instance: null, name: DefaultBrindorDeviceName(), objects: { device: {} } });
+        store.SetBrindorIdentity({ instance: 0 });
+        store.Flush();
+        expect(load().objects.device?.[0]?.['object-name']).toBe(DefaultBrindorDeviceName());
+    });
+
+    it.each([
+        ['{', "can't be read"],
+        ['', "can't be read"],
+        [fileWith([], { brindor: { name: 5, objects: {} } }), 'whole number. brindor.name must be text.'],
+        [fileWith([virtual(1), virtual(1)]), 'simulation.devices[1].instance 1 is used twice.'],
+        [fileWith([virtual(4194303), { id: 'a' }]), 'between 0 and 4194302. simulation.devices[1] is incomplete.'],
+        [fileWith([], { simulation: { devices: [] }, network: null }), '65534 or null. network must be an object.'],
+    ])('never writes over an unusable file until it is reset: %j', (file, reason) => {
+        const { store, result, objects } = load(file);
+        const before = fs.readFileSync(path, 'utf8');
+        expect(result.status).toBe('corrupt');
+        expect(store.SetBrindorIdentity({ instance: 9 }).ok).toBe(true);
+        vi.advanceTimersByTime(60_000);
+        expect(store.Flush()).toEqual({ state: 'blocked', error: expect.stringContaining(reason) });
+        expect(fs.readFileSync(path, 'utf8')).toBe(before);
+        expect(store.ResetToDefaults().state).toBe('saved');
+        expect(objects).toEqual({ device: {} });
+    });
+
+    it.each(['{"version":2}', '{"version":"1"}', '[]', 'null'])('moves a file of another version aside: %s', text => {
+        const { result } = load(text);
+        expect(fs.readFileSync(result.backupPath!, 'utf8')).toBe(text);
+        expect([result.status, saved().version]).toEqual(['unsupported', 1]);
+    });
+
+    it('writes back what it does not understand, and nothing of the running state', () => {
+        const objects = {
+            device: { 12: { location: 'Cellar' } },
+            'analog-value': { 1: {}, 2: { BrindorOptions: { Owner: 'someone' } } },
+        };
+        const file = fileWith([virtual(1, { later: [1] })], { network: { a: 1 }, brindor: { instance: 7, name: '', objects } });
+        const { store, objects: table } = load(file);
+        expect(store.SaveStatusNow()).toEqual({ state: 'saved' });
+        table['network-port'] = { 56: {} };
+        table.file = { 1: { BrindorOptions: { Owner: BACNET_SC_SIMULATED_FILE_MARKER } } };
+        store.SaveNow();
+        expect(saved()).toMatchObject({ network: { a: 1 }, simulation: file.simulation });
+        expect(saved().brindor.objects).toEqual({
+            device: { 7: expect.objectContaining({ location: 'Cellar', 'apdu-timeout': 10000 }) },
+            'analog-value': { 2: objects['analog-value'][2] },
+        });
+        expect(Object.keys(table)).toContain('network-port');
+    });
+
+    it('brings old names, clear passwords and copied devices up to date, and saves that', () => {
+        const old = { device: { 1: { 'max-master': 127, 'max-manager': 64, 'slave-proxy-enable': true } } };
+        load(fileWith([virtual(1, { objects: old, password: 'sesame' }), { ...virtual(1), instance: 2, password: '' }]));
+        vi.advanceTimersByTime(SAVE_DELAY_MS);
+        const [first, copy] = saved().simulation.devices;
+        expect(fs.readFileSync(path, 'utf8')).not.toMatch(/sesame|"password"/);
+        expect(first!.objects.device).toEqual({ 1: { 'max-manager': 64, 'subordinate-proxy-enable': true } });
+        expect(CheckVirtualDevicePassword(first!, Buffer.from('sesame'))).toBe(true);
+        expect([first!.id, copy!.id === first!.id, copy!.passwordDigest]).toEqual(['id-1', false, undefined]);
+        expect(Object.keys(copy!.objects.device!)).toEqual(['2']);
+    });
+});
+
+describe('saving', () => {
+    it('writes a burst once, whatever a listener throws', () => {
+        const { store } = load(fileWith());
+        const states: string[] = [];
+        store.OnSaveStatus(() => JSON.parse('{'));
+        store.OnSaveStatus(({ state }) => states.push(state));
+        store.MarkObjectsChanged();
+        vi.advanceTimersByTime(SAVE_DELAY_MS - 1);
+        store.MarkObjectsChanged();
+        vi.advanceTimersByTime(1);
+        store.Flush();
+        expect(states).toEqual(['pending', 'saved']);
+    });
+
+    it.each([
+        ['by timer', () => vi.advanceTimersByTime(SAVE_RETRY_MS)],
+        ['at the close', (store: BrindorConfiguration) => store.Flush()],
+    ])('tries a failed save again %s', (_name, retry) => {
+        const { store } = load(fileWith());
+        const states: string[] = [];
+        store.OnSaveStatus(({ state }) => states.push(state));
+        fs.mkdirSync(`${path}.tmp`);
+        store.SetBrindorIdentity({ instance: 8 });
+        vi.advanceTimersByTime(SAVE_DELAY_MS + 3 * SAVE_RETRY_MS);
+        expect(saved().brindor.instance).toBe(7);
+        fs.rmdirSync(`${path}.tmp`);
+        retry(store);
+        expect([saved().brindor.instance, states, vi.getTimerCount()]).toEqual([8, ['pending', 'failed', 'saved'], 0]);
+    });
+
+    it('starts with the last complete configuration from what a kill in the middle of a save leaves on the disk', () => {
+        const { store } = load(fileWith());
+        const left = join(folder, 'left');
+        vi.mocked(fs.writeFileSync).mockImplementationOnce((target, text) => {
+            fs.writeFileSync(target, String(text).slice(0, 40));
+            fs.mkdirSync(left);
+            for (const name of fs.readdirSync(folder)) if (name !== 'left') fs.copyFileSync(join(folder, name), join(left, name));
+            throw new Error('killed');
+        });
+        store.SetBrindorIdentity({ instance: 8 });
+        store.Flush();
+        path = join(left, 'brindor.json');
+        const next = load();
+        expect([next.result.status, next.store.BrindorInstance()]).toEqual(['loaded', 7]);
+        expect([next.store.SaveNow().state, fs.readdirSync(left)]).toEqual(['saved', ['brindor.json']]);
+    });
+});
+
+it("tests a device's password", () => {
+    const device = { passwordDigest: MakePasswordDigest('Tür') };
+    const passes = (text: string, record = device) => CheckVirtualDevicePassword(record, Buffer.from(text));
+    expect(['Tür', 'tür', '', 'x'.repeat(21)].map(text => passes(text))).toEqual([true, false, false, false]);
+    expect([CheckVirtualDevicePassword(device), CheckVirtualDevicePassword({})]).toEqual([false, true]);
+    expect(passes('Tür', { passwordDigest: { ...device.passwordDigest, digest: '' } })).toBe(false);
+    expect(MakePasswordDigest('Tür').salt).not.toBe(device.passwordDigest.salt);
+});
