@@ -11,7 +11,11 @@ describe('the identity', () => {
         expect(states.pop()).toMatchObject({ firstRun: true, brindor: { instance: null }, hostedDevices: [] });
         expect(setIdentity(' 12 ')).toEqual({ requestId: 'r', ok: true, instanceChanged: true });
         vi.advanceTimersByTime(SAVE_DELAY_MS + PUBLICATION_INTERVAL_MS);
-        expect(states.map(({ saveStatus, lastResult }) => lastResult?.requestId ?? saveStatus.state)).toEqual(['pending', 'r', 'saved']);
+        expect(states.map(({ saveStatus, lastResult }) => lastResult?.requestId ?? saveStatus.state)).toEqual([
+            'pending',
+            'r',
+            'saved',
+        ]);
         expect(states.at(-1)).toMatchObject({ firstRun: false, hostedDevices: [{ instance: 12, role: 'brindor' }] });
         expect([read('device 12', 'apdu-timeout'), reload().brindor.instance]).toEqual(['UnsignedInteger:10000', 12]);
     });
@@ -28,11 +32,12 @@ describe('the identity', () => {
         expect(device.BuildState().firstRun).toBe(true);
     });
 
-    const fail = () => JSON.parse('{') as boolean;
+    const refuse = (): boolean => false;
+    const fail = (): boolean => JSON.parse('{');
     it.each([
-        [null, 'AddDevice', () => false],
+        [null, 'AddDevice', refuse],
         [null, 'SetServiceEnabled', fail],
-        [7, 'UpdateDeviceInstance', () => false],
+        [7, 'UpdateDeviceInstance', refuse],
         [7, 'UpdateDeviceInstance', fail],
     ] as const)('goes back to %s when %s fails, and can be set afterwards', (before, call, failure) => {
         const { stack, setIdentity, device, reload, connect, tasks } = OwnDeviceOnWire(before);
@@ -41,7 +46,11 @@ describe('the identity', () => {
         vi.spyOn(stack, call).mockImplementationOnce(failure);
         expect(setIdentity(8)).toEqual({ requestId: 'r', ok: false, error: expect.any(String) });
         vi.advanceTimersByTime(SAVE_DELAY_MS);
-        expect([reload().brindor.instance, device.GetLocalDeviceInstances(), tasks]).toEqual([before, before ? [before] : [], []]);
+        expect([reload().brindor.instance, device.GetLocalDeviceInstances(), tasks]).toEqual([
+            before,
+            before ? [before] : [],
+            [],
+        ]);
         expect([setIdentity(8)?.ok, device.GetLocalDeviceInstances()]).toEqual([true, [8]]);
     });
 });
@@ -53,7 +62,9 @@ it('announces the device once for each connect and renumbering, and once after i
     setIdentity(7);
     setIdentity(8);
     vi.advanceTimersByTime(STARTUP_I_AM_DELAY_MS);
-    expect(tasks.map(({ parameters: { networkKey, deviceInstance, _meta } }) => [networkKey, deviceInstance, _meta?.reference])).toEqual([
+    expect(
+        tasks.map(({ parameters: { networkKey, deviceInstance, _meta } }) => [networkKey, deviceInstance, _meta?.reference]),
+    ).toEqual([
         ['/IP/0.0.0.0/0', 7, 'brindor-connected-i-am'],
         [expect.stringMatching('^/MSTP/255/0'), 7, 'brindor-connected-i-am'],
         [expect.stringMatching('^/MSTP/255/0'), 8, 'brindor-identity-changed'],

@@ -16,9 +16,12 @@ describe('defaults', () => {
     it('pass the checks, for every hosted type', () => {
         for (const type of [...TABLE_OBJECT_TYPES, ...STACK_OBJECT_TYPES]) {
             const entry = DefaultProperties(type, 7);
-            for (const [name, value] of Object.entries(entry)) expect(CheckPropertyValue(type, name, value), type).toEqual({ ok: true, value });
+            for (const [name, value] of Object.entries(entry))
+                expect(CheckPropertyValue(type, name, value), type).toEqual({ ok: true, value });
             expect(CheckObject(type, entry) ?? CheckReferences(type, 7, entry, 1, () => false)).toBeNull();
-            expect(STACK_TABLE_PROPERTIES[type]?.filter(name => !IsEditable(PropertySpecFor(type, name))) ?? [], type).toEqual([]);
+            expect(STACK_TABLE_PROPERTIES[type]?.filter(name => !IsEditable(PropertySpecFor(type, name))) ?? [], type).toEqual(
+                [],
+            );
         }
     });
 
@@ -40,8 +43,16 @@ describe('defaults', () => {
         expect(Object.keys(types)).toEqual(['binary-output']);
         const { brindor, required, commandable } = types['binary-output']!;
         expect(commandable && brindor).toEqual(expect.arrayContaining(['object-identifier', 'status-flags', 'present-value']));
-        expect(required.map(({ label }) => label)).toEqual(['Out_Of_Service', 'Polarity', 'Priority_Array', 'Relinquish_Default']);
-        expect(tables.enumerations.BACnetBinaryPV).toEqual([{ value: 0, label: 'inactive' }, { value: 1, label: 'active' }]);
+        expect(required.map(({ label }) => label)).toEqual([
+            'Out_Of_Service',
+            'Polarity',
+            'Priority_Array',
+            'Relinquish_Default',
+        ]);
+        expect(tables.enumerations.BACnetBinaryPV).toEqual([
+            { value: 0, label: 'inactive' },
+            { value: 1, label: 'active' },
+        ]);
     });
 });
 
@@ -58,7 +69,12 @@ describe('value checks', () => {
         ['string', 1.5, '1.5', [null, true, 'x'.repeat(1025)]],
         ['octets', '0x0A:1b-2C', [10, 27, 44], ['ABC', ['12'], [256]]],
         ['date', { ...date, more: 1 }, date, [{ ...date, year: 1899 }, { ...date, month: 0 }, 'today']],
-        ['time', { hour: 0, minute: 1, second: 2 }, { hour: 0, minute: 1, second: 2, hundredthSecond: 0 }, [{ hour: 24, minute: 0, second: 0 }]],
+        [
+            'time',
+            { hour: 0, minute: 1, second: 2 },
+            { hour: 0, minute: 1, second: 2, hundredthSecond: 0 },
+            [{ hour: 24, minute: 0, second: 0 }],
+        ],
         ['object-property-reference', { ...reference, arrayIndex: '' }, reference, [{ ...reference, objectType: 1024 }]],
         ['setpoint-reference', {}, null, [5]],
         ['scale', { integer: '2' }, { integer: 2 }, [{ integer: 2.5 }, { integer: 1, float: 1 }, {}]],
@@ -71,7 +87,11 @@ describe('value checks', () => {
 it('commands by priority, within the rules of the object', () => {
     const entry = DefaultProperties('multi-state-output');
     const before = entry['priority-array'];
-    expect(Command('multi-state-output', entry, 8, 4)).toEqual({ ok: false, errorCode: 'value-out-of-range', error: 'Priority 8 must be a state from 1 to 3.' });
+    expect(Command('multi-state-output', entry, 8, 4)).toEqual({
+        ok: false,
+        errorCode: 'value-out-of-range',
+        error: 'Priority 8 must be a state from 1 to 3.',
+    });
     expect(Command('multi-state-output', entry, 17, 1)).toMatchObject({ errorCode: 'parameter-out-of-range' });
     expect(entry['priority-array']).toBe(before);
     Command('multi-state-output', entry, 5, 2);
@@ -81,7 +101,11 @@ it('commands by priority, within the rules of the object', () => {
         Relinquish(entry, priority);
         return now;
     });
-    expect(seen).toEqual([[3, 3], [5, 2], [undefined, 1]]);
+    expect(seen).toEqual([
+        [3, 3],
+        [5, 2],
+        [undefined, 1],
+    ]);
     expect(StatusFlags({ ...entry, reliability: 7, 'out-of-service': 'true' })).toBe('0101');
 });
 
@@ -116,7 +140,9 @@ describe("the editor's changes", () => {
     it('keep the value readable when an object becomes commandable', () => {
         const entry = room();
         const apply = (change: PropertyChange) => ApplyPropertyChange('analog-value', entry, change);
-        expect(apply({ set: { 'priority-array': noSlots } })).toMatchObject({ value: { added: ['priority-array', 'relinquish-default'] } });
+        expect(apply({ set: { 'priority-array': noSlots } })).toMatchObject({
+            value: { added: ['priority-array', 'relinquish-default'] },
+        });
         expect(EffectivePresentValue(entry)).toBe(21.5);
         expect(apply({ remove: ['relinquish-default'] }).ok).toBe(false);
         expect(apply({ remove: ['relinquish-default', 'priority-array'] }).ok).toBe(true);

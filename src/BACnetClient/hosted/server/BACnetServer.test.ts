@@ -11,11 +11,12 @@ import { WriteUtf8CharacterString } from './Getters';
 import { GuardNativeCallback } from './HostedProperty';
 import { LocalClock, LocalTimeZone } from './LocalTime';
 
-const any = (datatype: ApplicationValue['datatype'], value: unknown) => encodeApplicationValue({ datatype, value } as ApplicationValue);
+const any = (datatype: ApplicationValue['datatype'], value: unknown) =>
+    encodeApplicationValue({ datatype, value } as ApplicationValue);
 const [NULL, real, unsigned] = [any(0, null), (value: number) => any(4, value), (value: number) => any(2, value)];
 const text = (value: string) => any(7, utf8(value));
 const hex = (digits: string) => Buffer.from(digits.replaceAll(' ', ''), 'hex');
-const OK = 'SimpleACK';
+const OK = 'SimpleAck';
 
 /** One writable object of every type, named after it. */
 function start(more: Record<string, ObjectEntry> = {}) {
@@ -30,16 +31,18 @@ function start(more: Record<string, ObjectEntry> = {}) {
 
 type Rig = ReturnType<typeof start>;
 const readAll = ({ site }: Rig, object: string) =>
-    site.ask('readPropertyMultiple', [{ objectIdentifier: Identifier(object), listOfPropertyReferences: [{ propertyIdentifier: 8 }] }]);
+    site.ask('readPropertyMultiple', [
+        { objectIdentifier: Identifier(object), listOfPropertyReferences: [{ propertyIdentifier: 8 }] },
+    ]);
 
 describe('a peer that reads', () => {
     it('gets ALL of every object without an error, in frames that an outside judge accepts', async () => {
-        const rig = start();
+        const rig = start({ 'bitstring-value': { 'present-value': '101' } });
         await rig.device.ports.EnableNetworkPort('BACnetIP', { adapter: 'eth0', udp_port: 47808 });
         await rig.device.ports.EnableNetworkPort('MSTP', { MSTPAddress: 12 });
         for (const object of ['device 7', 'network-port 56', 'network-port 58', ...TABLE_OBJECT_TYPES.map(type => `${type} 1`)]) {
             const answer = readAll(rig, object);
-            expect.soft(answer, object).toMatch(/^ComplexACK/);
+            expect.soft(answer, object).toMatch(/^ComplexAck/);
             expect.soft(answer, object).not.toMatch(/ErrorCode/);
         }
         expect(judge(rig.site.answers).flat()).toEqual([]);
@@ -59,8 +62,19 @@ describe('a peer that reads', () => {
 describe('a peer that writes', () => {
     it('commands and relinquishes at three priorities, and finds the slots again after a restart', () => {
         const { read, write, device, reload } = start();
-        const steps = [[10, real(1)], [5, real(2)], [undefined, real(3)], [5, NULL], [10, NULL], [16, NULL], [8, real(4)]] as const;
-        const seen = steps.map(([priority, value]) => write('analog-output 1', 'present-value', value, { priority }) + read('analog-output 1', 'present-value'));
+        const steps = [
+            [10, real(1)],
+            [5, real(2)],
+            [undefined, real(3)],
+            [5, NULL],
+            [10, NULL],
+            [16, NULL],
+            [8, real(4)],
+        ] as const;
+        const seen = steps.map(
+            ([priority, value]) =>
+                write('analog-output 1', 'present-value', value, { priority }) + read('analog-output 1', 'present-value'),
+        );
         expect(seen).toEqual([1, 2, 2, 1, 3, 0, 4].map(value => `${OK}Real:${value}.0`));
         device.Flush();
         expect(reload().brindor.objects).toHaveProperty('analog-output.1.priority-array.7', { isNULL: false, value: 4 });
@@ -85,7 +99,9 @@ describe('a peer that writes', () => {
         const { write, read, site } = start();
         expect(write(`${type} 1`, property, value)).toBe(OK);
         read(`${type} 1`, property);
-        expect(Buffer.from(site.answers.at(-1)!.octets).toString('hex')).toMatch(new RegExp(`3e${Buffer.from(value).toString('hex')}3f$`));
+        expect(Buffer.from(site.answers.at(-1)!.octets).toString('hex')).toMatch(
+            new RegExp(`3e${Buffer.from(value).toString('hex')}3f$`),
+        );
     });
 
     it('commands values of any datatype', () => {
@@ -112,7 +128,7 @@ describe('a peer that writes', () => {
         ['analog-value 1', 'object-name', text('loop'), 'duplicateName'],
         ['datetime-value 1', 'present-value', hex('a4 7e091104 b4 181e0500'), 'valueOutOfRange'],
         ['loop 1', 'controlled-variable-reference', hex('0c 00000009 19 55'), 'valueOutOfRange'],
-        ['structured-view 1', 'subordinate-list', unsigned(257), 'invalidArraySize', 0],
+        ['structured-view 1', 'subordinate-list', unsigned(257), 'other', 0],
     ])('is refused and changes nothing: %s %s %#', (object, property, value, code, index) => {
         const { write, configuration } = start({ 'multi-state-value': { 'present-value': 3 } });
         const before = structuredClone(configuration.BrindorObjects());
@@ -133,7 +149,10 @@ it('keeps a subscription over a renumbering, and notifies only after the write h
     const subscription = { subscriberProcessIdentifier: 3, issueConfirmedNotifications: false, lifetime: 300 };
     expect(site.ask('subscribeCov', { ...subscription, monitoredObjectIdentifier: Identifier('analog-value 1') })).toMatch(OK);
     expect(setIdentity(8)).toMatchObject({ ok: true });
-    expect([read('device 7', 'object-type'), read('device 8', 'model-name')]).toEqual(['unknownObject', 'CharacterString:Quorvane BACnet Brindor']);
+    expect([read('device 7', 'object-type'), read('device 8', 'model-name')]).toEqual([
+        'unknownObject',
+        'CharacterString:Quorvane BACnet Brindor',
+    ]);
     expect(write('analog-value 1', 'present-value', real(21.5))).toBe(OK);
     vi.advanceTimersByTime(1);
     expect(site.after(1)).toMatch(/device\W+8.*Real:21.5/);
@@ -141,7 +160,10 @@ it('keeps a subscription over a renumbering, and notifies only after the write h
 
 describe('Network Ports', () => {
     it('follow their link: in service with the latest values, then out of service', async () => {
-        const { device: { ports }, read } = OwnDeviceOnWire(7);
+        const {
+            device: { ports },
+            read,
+        } = OwnDeviceOnWire(7);
         expect(await ports.EnableNetworkPort('BACnetIP', { adapter: 'gone', udp_port: 47808 })).toBe(false);
         expect([ports.DisableNetworkPort('BACnetIP'), read('network-port 56', 'object-name')]).toEqual([false, 'unknownObject']);
         for (const udp_port of [47808, 47809]) {
@@ -164,7 +186,11 @@ describe('Network Ports', () => {
 
 it('cuts a text between two characters', () => {
     const cut = (max: number) => WriteUtf8CharacterString('ab°', Buffer.alloc(9), max);
-    expect([cut(4), cut(3), cut(0)]).toEqual([{ length: 4, truncated: false }, { length: 2, truncated: true }, { length: 0, truncated: true }]);
+    expect([cut(4), cut(3), cut(0)]).toEqual([
+        { length: 4, truncated: false },
+        { length: 2, truncated: true },
+        { length: 0, truncated: true },
+    ]);
 });
 
 it('lets nothing thrown and no stale error code reach the stack', () => {

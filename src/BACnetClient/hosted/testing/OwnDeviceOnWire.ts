@@ -57,7 +57,8 @@ export function OwnDeviceOnWire(instance: number | null, objects: ObjectDatabase
         clock: systemClock,
         getAdapter: async name => name === 'eth0' && adapter,
         messenger: {
-            Send: ((_channel: string, state: BrindorState) => states.push(structuredClone(state))) as unknown as Messenger['Send'],
+            Send: ((_channel: string, state: BrindorState) =>
+                states.push(structuredClone(state))) as unknown as Messenger['Send'],
             BACnetQueuePush: task => tasks.push(task),
             RegisterBrindorConfigCallbacks: (...hooks) => (requests = hooks),
         },
@@ -97,10 +98,15 @@ export function OwnDeviceOnWire(instance: number | null, objects: ObjectDatabase
             return states.at(-1)!.lastResult;
         },
         /** The value, or the error's code. */
-        read: (object: string, property: string, index?: number) => gist(site.ask('readProperty', address(object, property, index))),
-        /** "SimpleACK", or the error's code. */
-        write: (object: string, property: string, value: Uint8Array, { priority, index }: { priority?: number; index?: number } = {}) =>
-            gist(site.ask('writeProperty', { ...address(object, property, index), propertyValue: value, priority })),
+        read: (object: string, property: string, index?: number) =>
+            gist(site.ask('readProperty', address(object, property, index))),
+        /** "SimpleAck", or the error's code. */
+        write: (
+            object: string,
+            property: string,
+            value: Uint8Array,
+            { priority, index }: { priority?: number; index?: number } = {},
+        ) => gist(site.ask('writeProperty', { ...address(object, property, index), propertyValue: value, priority })),
     };
 }
 
