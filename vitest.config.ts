@@ -1,20 +1,30 @@
-import { mkdirSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import vue from '@vitejs/plugin-vue';
 import { defineConfig } from 'vitest/config';
 
-// Tests never write into the developer's own documents.
-const documents = join(tmpdir(), `brindor-tests-${process.pid}`);
-mkdirSync(documents, { recursive: true });
-process.on('exit', () => rmSync(documents, { recursive: true, force: true }));
+const pages = ['src/{Frontend,PageCommon,MonitorList,ReferenceGuide}/**/*.test.ts', 'test/pages/**/*.test.ts'];
+const program = ['test/{program,shell}/**/*.test.ts'];
 
 export default defineConfig({
     plugins: [vue()],
     test: {
-        include: ['src/**/*.test.ts', 'test/**/*.test.ts'],
         testTimeout: 30_000,
         hookTimeout: 60_000,
-        env: { LOG_LEVEL: 'error', QRV_BACNET_BRINDOR_DOCUMENTS_DIR: documents },
+        setupFiles: ['test/SetUp.ts'],
+        env: { LOG_LEVEL: 'error' },
+        projects: [
+            { extends: true, test: { name: 'units', include: ['{src,test}/**/*.test.ts'], exclude: [...pages, ...program] } },
+            { extends: true, test: { name: 'pages', include: pages, environment: 'happy-dom' } },
+            // Real windows need the machine to themselves: after the others, and one file after the other.
+            {
+                extends: true,
+                test: {
+                    name: 'program',
+                    include: program,
+                    testTimeout: 120_000,
+                    fileParallelism: false,
+                    sequence: { groupOrder: 1 },
+                },
+            },
+        ],
     },
 });

@@ -1,23 +1,19 @@
-import { join, resolve } from 'node:path';
+import { join } from 'node:path';
+import { startDisplay } from '../scripts/display.mjs';
 import { canIsolate, RunningProgram } from '../test/program/RunningProgram';
 import type { Benchmark } from './Benchmark';
 
 const ALLOWED_S = 3;
 
-interface DisplayScript {
-    startDisplay(options: { windowManager: boolean }): Promise<{ name: string; stop(): void }>;
-}
-
 /** From the command to the main window before the user's eyes. */
 const benchmark: Benchmark = async load => {
     if (!canIsolate) return [];
-    const { startDisplay } = (await import(resolve('scripts', 'display.mjs'))) as DisplayScript;
     const display = await startDisplay({ windowManager: true });
     const times: number[] = [];
     for (let run = 0; run < (load === 'full' ? 9 : 1); run++) {
         const start = performance.now();
         const environment = { DISPLAY: display.name, SHELL_HEADLESS: undefined };
-        const program = new RunningProgram(environment, join('scripts', 'start.mjs'));
+        const program = await RunningProgram.start(environment, join('scripts', 'start.mjs'));
         await program.logged('Startup complete');
         times.push((performance.now() - start) / 1000);
         process.kill(program.id, 'SIGTERM');

@@ -22,7 +22,7 @@ const pageScripts = {
 const pages = ['Frontend/index.html', 'Splashscreen/Page/index.html'];
 
 /** These bring binaries of their own or load modules by name. */
-const unbundled = ['koffi', 'x11'];
+const unbundled = ['koffi', 'x11', 'playwright-core'];
 
 /** When the youngest of these changed; a folder changes too when a file leaves it. */
 function newest(path) {

@@ -1,31 +1,38 @@
 // Starts the program as a user does, waits until its main window is shown, and ends it by a signal.
-// It runs in a network namespace of its own where that is possible: nothing it sends can leave this machine.
+// It runs in a network namespace of its own, or not at all: nothing it sends can leave this machine.
 import { spawn, spawnSync } from 'node:child_process';
 import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
-import { fail, root } from './setup.mjs';
+import { fail, installPackages, installTools, root } from './setup.mjs';
+import { asOrdinaryUser } from './user.mjs';
 
 const shown = 'Startup complete';
 const startLimitMs = 60_000;
 const closeLimitMs = 20_000;
 
+const isolate = ['--net', ...(process.getuid?.() === 0 ? [] : ['--map-root-user'])];
+if (spawnSync('unshare', [...isolate, 'true']).status !== 0) fail('The trial needs a network namespace, and gets none here.');
+
+// The user who starts it may not write here.
+installPackages();
+installTools();
+const { buildAll, isStale } = await import('./build.mjs');
+if (isStale()) await buildAll();
+
 const documents = mkdtempSync(join(tmpdir(), 'brindor-trial-'));
-const namespace = `brindor-trial-${process.pid}`;
-const isolated = spawnSync('ip', ['netns', 'add', namespace], { stdio: 'ignore' }).status === 0;
-if (isolated) spawnSync('ip', ['-n', namespace, 'link', 'set', 'lo', 'up']);
 
 function readLogs(folder) {
-    return readdirSync(folder, { recursive: true, withFileTypes: true })
+    return readdirSync(folder, { withFileTypes: true })
         .filter(entry => entry.isFile() && entry.name.startsWith('application'))
         .map(entry => readFileSync(join(entry.parentPath, entry.name), 'utf8'))
         .join('');
 }
 
-const command = [process.execPath, join(root, 'scripts', 'start.mjs')];
-const [file, ...args] = isolated ? ['ip', 'netns', 'exec', namespace, ...command] : command;
-const program = spawn(file, args, {
+const command = [...asOrdinaryUser(documents), process.execPath, join(root, 'scripts', 'start.mjs')];
+const withLoopback = ['sh', '-c', 'PATH=$PATH:/usr/sbin:/sbin ip link set lo up && exec "$@"', 'sh'];
+const program = spawn('unshare', [...isolate, ...withLoopback, ...command], {
     cwd: root,
     stdio: 'inherit',
     env: { ...process.env, QRV_BACNET_BRINDOR_DOCUMENTS_DIR: documents },
@@ -48,7 +55,6 @@ if (problem) {
     process.stderr.write(readLogs(documents));
     program.kill('SIGKILL');
 }
-if (isolated) spawnSync('ip', ['netns', 'delete', namespace]);
 rmSync(documents, { recursive: true, force: true });
 if (problem) fail(problem);
 process.stdout.write('The program started, showed its main window and closed in order.\n');

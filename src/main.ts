@@ -44,6 +44,7 @@ const shell = new Shell({
     pageScript: join(folder, 'scripts', 'PageScript.js'),
     contentSecurityPolicy: CONTENT_SECURITY_POLICY,
     permissions: ALLOWED_PERMISSIONS,
+    testPort: process.env.SHELL_TEST_PORT === '1',
     icon: join(folder, '..', 'assets', 'icons', 'logo.png'),
 });
 const program: Program = {

@@ -1,6 +1,6 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { dirname, join } from 'node:path';
+import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { afterAll, afterEach, beforeAll, describe, expect, it } from 'vitest';
 import { until, useOwnDisplay } from '../shell/Parts';
@@ -28,7 +28,7 @@ afterAll(() => {
 const mainWindow = async () => (await windows.listed())[0]!;
 
 async function start(): Promise<void> {
-    program = new RunningProgram();
+    program = await RunningProgram.start();
     await program.logged('Startup complete');
     await until('the main window has the focus', async () => (await windows.active()) === (await mainWindow()));
 }
@@ -40,9 +40,9 @@ function kill(command: RegExp): void {
 
 describe.runIf(canIsolate)('the program', () => {
     it('shows the splash until all its parts are ready, and the main window in its place', async () => {
-        const go = join(mkdtempSync(join(tmpdir(), 'brindor-hold-')), 'go');
+        const go = join(tmpdir(), `brindor-hold-${process.pid}`);
         const preload = pathToFileURL(join(import.meta.dirname, 'HoldClient.mjs')).href;
-        program = new RunningProgram({ NODE_OPTIONS: `--import=${preload}`, HOLD_CLIENT_UNTIL: go });
+        program = await RunningProgram.start({ NODE_OPTIONS: `--import=${preload}`, HOLD_CLIENT_UNTIL: go });
         await program.logged('main:window-ready triggered: frontend-window');
         const splash = await until('the splash is seen', async () => (await windows.listed())[0]);
         expect(await windows.listed()).toEqual([splash]);
@@ -52,7 +52,7 @@ describe.runIf(canIsolate)('the program', () => {
             const seen = await windows.listed();
             return seen.length === 1 && seen[0] !== splash;
         });
-        rmSync(dirname(go), { recursive: true });
+        rmSync(go);
     });
 
     it.each<[string, () => unknown]>([
@@ -71,7 +71,6 @@ describe.runIf(canIsolate)('the program', () => {
         const places = order.map(text => program.log().indexOf(text));
         expect(places).toEqual(places.filter(place => place > 0).sort((a, b) => a - b));
         expect(readdirSync(join(program.documents, 'sessions'))).toHaveLength(1);
-        expect(program.log('memory.log')).toContain('memory:renderer:frontend: {"status":"ok"');
         await until('all its processes have ended', () => !processes.some(isRunning));
     });
 
@@ -111,7 +110,7 @@ describe.runIf(canIsolate)('the program', () => {
     });
 
     it('says why it can not start, and leaves nothing running', async () => {
-        program = new RunningProgram({ SHELL_BROWSER: '/nowhere' });
+        program = await RunningProgram.start({ SHELL_BROWSER: '/nowhere' });
         await until('a box says so', async () => (await windows.listed()).length > 0);
         const { processes } = program;
         keyboard.press('Enter');

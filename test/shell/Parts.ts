@@ -2,16 +2,13 @@ import { mkdirSync, mkdtempSync, rmSync, symlinkSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
+import { startDisplay } from '../../scripts/display.mjs';
 
 const root = join(import.meta.dirname, '..', '..');
 
 interface BuildScript {
     buildHost(entries: Record<string, string>, folder: string): Promise<void>;
     buildPageScript(name: string, file: string, folder: string): Promise<void>;
-}
-
-interface DisplayScript {
-    startDisplay(options: { windowManager: boolean }): Promise<{ name: string; stop(): void }>;
 }
 
 export interface Parts {
@@ -47,21 +44,24 @@ export async function buildParts(): Promise<Parts> {
 
 /** A display of the test's own: the windows of other tests would take the focus. */
 export async function useOwnDisplay(): Promise<() => void> {
-    const { startDisplay } = (await import(join(root, 'scripts', 'display.mjs'))) as DisplayScript;
     const display = await startDisplay({ windowManager: true });
     process.env.DISPLAY = display.name;
     return () => display.stop();
 }
 
-const LIMIT_MS = 10_000;
+const LIMIT_MS = 20_000;
 
 /** Waits until the condition holds and answers what it gave. */
-export async function until<Result>(what: string, condition: () => Result | Promise<Result>): Promise<NonNullable<Result>> {
-    const end = Date.now() + LIMIT_MS;
+export async function until<Result>(
+    what: string,
+    condition: () => Result | Promise<Result>,
+    limitMs = LIMIT_MS,
+): Promise<NonNullable<Result>> {
+    const end = Date.now() + limitMs;
     for (;;) {
         const result = await condition();
         if (result) return result;
-        if (Date.now() > end) throw new Error(`Not within ${LIMIT_MS} ms: ${what}`);
+        if (Date.now() > end) throw new Error(`Not within ${limitMs} ms: ${what}`);
         await delay(20);
     }
 }

@@ -18,15 +18,29 @@ afterEach(() => {
     vi.unstubAllEnvs();
 });
 
-function setUp(services?: ProgramServices) {
+function setUp(services?: ProgramServices, StopMemorySampling = async (): Promise<void> => undefined) {
     const parts = FakeProgram(services);
     const stats = new Stats();
     const AppClosing = vi.fn(async () => ['backend closed', 'frontend closed']);
-    const shutdown = new Shutdown(parts.program, { stats, broker: { AppClosing }, StopMemorySampling: async () => undefined });
+    const shutdown = new Shutdown(parts.program, { stats, broker: { AppClosing }, StopMemorySampling });
     const { shell, exit } = parts.program;
     const answer = (result: unknown) => shell.deliver(parts.frontend, BrokerNames.EVENT_MAIN_CLOSE_FEEDBACK_RESULT, result);
     return { ...parts, shutdown, stats, AppClosing, exit, answer };
 }
+
+it.each([
+    ['waits for the last memory sample', 400, 400],
+    ['does not wait long for it', 60_000, 500],
+])('%s', async (_, sampleMs, exitMs) => {
+    const sample = vi.fn(() => new Promise<void>(resolve => setTimeout(resolve, sampleMs)));
+    const { shutdown, AppClosing, exit } = setUp(undefined, sample);
+    void shutdown.QuitFromSignal('SIGTERM');
+    await vi.advanceTimersByTimeAsync(exitMs - 1);
+    expect(sample).toHaveBeenCalledBefore(AppClosing); // it needs the windows
+    expect(exit).not.toHaveBeenCalled();
+    await vi.advanceTimersByTimeAsync(1);
+    expect(exit).toHaveBeenCalledExactlyOnceWith(0);
+});
 
 describe('a close by the user', () => {
     type Parts = ReturnType<typeof setUp>;

@@ -1,0 +1,1 @@
+export function startDisplay(options?: { windowManager?: boolean }): Promise<{ name: string; stop: () => void }>;

@@ -1,0 +1,1 @@
+export function asOrdinaryUser(folder: string): string[];

@@ -1,0 +1,216 @@
+import { once } from 'node:events';
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { createServer, type AddressInfo } from 'node:net';
+import { dirname, join } from 'node:path';
+import { chromium, type Browser, type Page } from 'playwright-core';
+import { startDisplay } from '../../scripts/display.mjs';
+import { until } from '../shell/Parts';
+import { Site, SmallBuilding, type DeviceDescription } from '../site';
+import { Dialogs } from './Dialogs';
+import { ADAPTER, TestNetwork, type Computer } from './Namespace';
+import { Home, RunningProgram, START_LIMIT_MS } from './RunningProgram';
+
+export interface DriverOptions {
+    /** The small building when absent. */
+    devices?: DeviceDescription[];
+    /** On a further computer in that program's network, with that program's site. */
+    beside?: Driver;
+    /** As a new user finds it: no settings and no identity. Otherwise it has both, and so connects by itself. */
+    firstRun?: boolean;
+    /** Of the program's own device: 4000000 and the last octet of its address when absent. */
+    instance?: number;
+    /** Laid over the settings, key by key. */
+    settings?: Record<string, unknown>;
+    /** Further files in the documents folder; what is no text is written as JSON. */
+    documents?: Record<string, unknown>;
+    environment?: NodeJS.ProcessEnv;
+    /** On the display of whoever runs this, with the desktop's own dialogs. */
+    onDesktop?: boolean;
+}
+
+export interface Look {
+    /** Of the page; it keeps that size afterwards. */
+    size?: [width: number, height: number];
+    theme?: 'light' | 'dark';
+    page?: Page;
+}
+
+type WindowName = 'Frontend' | 'MonitorList' | 'ReferenceGuide' | 'Splashscreen';
+
+/** The real program on a computer of its own, cabled to a played site, with the page of each of its windows. */
+export class Driver {
+    site!: Site;
+    computer!: Computer;
+    /** The run that is going on. */
+    process!: RunningProgram;
+    /** The main window's page; another one after a restart. */
+    main!: Page;
+    readonly home = new Home();
+    readonly dialogs = new Dialogs(join(this.home.folder, 'dialogs.socket'));
+    /** Errors and warnings in the console of any page, and exceptions that nobody caught. */
+    readonly consoleProblems: string[] = [];
+    private network!: TestNetwork;
+    private browser?: Browser;
+    private environment: NodeJS.ProcessEnv = {};
+    private readonly cleanUps: (() => void)[] = [() => this.home.remove(), () => this.dialogs.close()];
+
+    private constructor() {}
+
+    /** Answers when the main window is shown. Whoever calls this calls `end`; in a test `StartProgram` does both. */
+    static async start(options: DriverOptions = {}): Promise<Driver> {
+        const driver = new Driver();
+        try {
+            await driver.setUp(options);
+            await driver.launch();
+            return driver;
+        } catch (error) {
+            await driver.end();
+            throw error;
+        }
+    }
+
+    get documents(): string {
+        return this.home.documents;
+    }
+
+    /** Of all runs on these documents. */
+    log = (name?: string) => this.process.log(name);
+    logged = (text: string) => this.process.logged(text);
+    /** The log's errors and warnings. */
+    logProblems = () =>
+        this.log()
+            .split('\n')
+            .filter(line => /^.{0,40}\b(error|warn)\b/i.test(line));
+
+    /** Waits until that window is there. */
+    page(name: WindowName): Promise<Page> {
+        const find = () =>
+            this.browser
+                ?.contexts()[0]
+                ?.pages()
+                .find(page => page.url().includes(`/${name}/`));
+        return until(`the window ${name} is there`, find, START_LIMIT_MS);
+    }
+
+    /** A path that the program may read and write, outside its documents folder; with content, the file is made. */
+    file(name: string, content?: string | Uint8Array): string {
+        const path = join(this.home.folder, 'Documents', name);
+        if (content !== undefined) writeFileSync(path, content, { mode: 0o666 });
+        return path;
+    }
+
+    async screenshot(path: string, { size, theme, page = this.main }: Look = {}): Promise<void> {
+        if (size) await page.setViewportSize({ width: size[0], height: size[1] });
+        if (theme) await page.emulateMedia({ colorScheme: theme });
+        mkdirSync(dirname(path), { recursive: true });
+        await page.screenshot({ path, animations: 'disabled' });
+    }
+
+    /** Closes it in order, as a signal does, and answers its exit code. */
+    quit(): Promise<number | null> {
+        if (this.process.isRunning) process.kill(this.process.id, 'SIGTERM');
+        return this.process.ended;
+    }
+
+    /** On the same documents and the same site. To start after a crash, call `process.kill()` first. */
+    async restart(): Promise<void> {
+        await this.quit();
+        await this.launch();
+    }
+
+    async end(): Promise<void> {
+        this.process?.kill();
+        await this.process?.ended;
+        await this.browser?.close();
+        for (const cleanUp of this.cleanUps.splice(0).reverse()) cleanUp();
+    }
+
+    private async setUp(options: DriverOptions): Promise<void> {
+        const { beside, devices = SmallBuilding(), onDesktop } = options;
+        this.network = beside?.network ?? (await TestNetwork.open());
+        this.site = beside?.site ?? new Site(devices);
+        if (!beside)
+            this.cleanUps.push(
+                () => this.network.close(),
+                () => this.site.close(),
+            );
+        this.computer = await this.network.addComputer();
+        if (!beside) await this.site.open(this.network.wire);
+        if (!onDesktop) {
+            const display = await startDisplay({ windowManager: true });
+            this.cleanUps.push(display.stop);
+            this.environment = { ...this.dialogs.environment, DISPLAY: display.name, SHELL_HEADLESS: undefined };
+        }
+        Object.assign(this.environment, { SHELL_TEST_PORT: '1' }, options.environment);
+        this.writeDocuments(options);
+    }
+
+    private writeDocuments({ firstRun, instance, settings, documents }: DriverOptions): void {
+        const { version } = JSON.parse(readFileSync('package.json', 'utf8')) as { version: string };
+        const own = instance ?? 4_000_000 + Number(this.computer.address.split('.')[3]);
+        const preset = {
+            'settings.json': {
+                acknowledgementsDismissed: [version],
+                network: { BACnetIP: { enabled: true, adapter: ADAPTER } },
+                ...settings,
+            },
+            'brindor.json': {
+                version: 1,
+                brindor: { instance: own, name: '', objects: { device: { [own]: {} } } },
+                simulation: { networkNumber: null, devices: [] },
+            },
+        };
+        for (const [name, content] of Object.entries({
+            ...(firstRun ? settings && { 'settings.json': settings } : preset),
+            ...documents,
+        }))
+            writeFileSync(join(this.documents, name), typeof content === 'string' ? content : JSON.stringify(content));
+    }
+
+    private async launch(): Promise<void> {
+        const starts = () => this.log().split('Startup complete').length;
+        this.process = new RunningProgram(this.computer.namespace, this.home, this.environment);
+        const before = starts();
+        const hasStarted = () => {
+            if (!this.process.isRunning) throw new Error(`The program ended while it started:\n${this.log().slice(-3000)}`);
+            const box = this.dialogs.asked.find(({ kind }) => kind === 'message');
+            if (box && before === 1) throw new Error(`The program says at its start: ${JSON.stringify(box)}`);
+            return starts() > before;
+        };
+        await until('the program has started', hasStarted, START_LIMIT_MS);
+        await this.attach();
+        this.main = await this.page('Frontend');
+    }
+
+    /** The browser's port lies in the program's namespace: one connection is led there. */
+    private async attach(): Promise<void> {
+        const profile = readdirSync(this.home.temporary).find(name => name.includes(`-profile-${this.process.id}-`)) ?? '';
+        const portFile = join(this.home.temporary, profile, 'DevToolsActivePort');
+        await until('the browser has its port', () => existsSync(portFile));
+        const [port, path] = readFileSync(portFile, 'utf8').split('\n');
+        const inside = await this.computer.namespace.connect(Number(port));
+        const door = createServer(outside => {
+            outside.setNoDelay().on('error', () => inside.destroy());
+            inside.setNoDelay().on('error', () => outside.destroy());
+            outside.pipe(inside).pipe(outside);
+            door.close();
+        }).listen(0, '127.0.0.1');
+        await once(door, 'listening');
+        this.browser = await chromium.connectOverCDP(`ws://127.0.0.1:${(door.address() as AddressInfo).port}${path}`, {
+            noDefaults: true,
+        });
+        const context = this.browser.contexts()[0]!;
+        context.setDefaultTimeout(20_000);
+        context.on('dialog', () => undefined); // the shell answers them: unheard, they would be dismissed from here
+        const note = (message: { type(): string; text(): string }) => {
+            if (['error', 'warning'].includes(message.type())) this.consoleProblems.push(message.text());
+        };
+        const noteError = (error: Error) => this.consoleProblems.push(error.stack ?? error.message);
+        for (const page of context.pages()) {
+            // the splash may be closing
+            (await page.consoleMessages().catch(() => [])).forEach(note);
+            (await page.pageErrors().catch(() => [])).forEach(noteError);
+        }
+        context.on('console', note).on('weberror', thrown => noteError(thrown.error()));
+    }
+}

@@ -1,0 +1,6 @@
+export { Analog, Binary, Campus, EveryType, MultiState, SmallBuilding } from './Buildings';
+export type { Asked, DeviceDescription, DeviceTraits, PlayedDevice } from './PlayedDevice';
+export type { ObjectDescription, PlayedObject } from './PlayedObject';
+export { Site } from './Site';
+export { Breakdown, objectId, propertyNumber, Refusal, Tagged, Wave } from './Values';
+export { MemoryWire, UdpWire, type Outlet } from './Wire';
