@@ -2,10 +2,12 @@ import { defaultBACnetBitStrings, defaultBACnetEnumerations } from '../../src/En
 import { propertyRecord, type PropertyRecord } from '../../src/Enumerations/Lookup';
 import { propertyCases } from '../../src/Platform/BACnetStack/testing/PropertyCases';
 import { datatypeOf } from '../../src/Platform/BACnetStack/Types/PropertyTypes';
-import { encodeElement, joined, splitElements, Tagged, type Encoded } from './Values';
+import { encodeElement, joined, Refusal, splitElements, Tagged, type Encoded } from './Values';
 
 const date = { year: 126, month: 9, day: 17, weekday: 4 };
 const time = { hour: 14, minute: 30, second: 5, hundredths: 0 };
+const recipient = { device: { type: 8, instance: 1001 } };
+const factor = { formatType: 3, formatClass: 0, value: Uint8Array.of(0x12, 0x34) };
 
 /** By datatype: what an object holds that was told nothing, and what one holds that is to show something. */
 const plain: Record<string, [quiet: unknown, telling: unknown]> = {
@@ -20,6 +22,12 @@ const plain: Record<string, [quiet: unknown, telling: unknown]> = {
     Time: [time, time],
     BACnetObjectIdentifier: ['analog-value 1', 'analog-value 1'],
     Any: [null, Tagged.Real(21.5)],
+    BACnetOptionalREAL: [null, Tagged.Real(21.5)],
+    BACnetOptionalBinaryPV: [null, Tagged.Enumerated(1)],
+    BACnetOptionalCharacterString: [null, Tagged.Text('Fault')],
+    BACnetOptionalPriorityFilter: [null, Tagged.Bits('1000000100000000')],
+    BACnetRecipient: [recipient, recipient],
+    BACnetAuthenticationFactor: [factor, factor],
 };
 
 /** The elements of the codec's own cases, by the name of their datatype. */
@@ -52,7 +60,9 @@ function elementsOf(record: PropertyRecord, telling: boolean): Uint8Array[] {
 }
 
 /** A value that fits the property. */
-export function sampleOf(record: PropertyRecord, telling: boolean): Encoded {
+export function sampleOf(record: PropertyRecord, telling: boolean): Encoded | Refusal {
+    // Only ReadRange reads a log's buffer.
+    if (/Log(Multiple)?Record$/.test(record.ReducedDatatype)) return new Refusal('property', 'read-access-denied');
     if (record.ReducedDatatype === 'BACnetPriorityArray') return Array<Uint8Array>(16).fill(Tagged.Null);
     const size = Number(/^BACnetARRAY\[(\d+)\]/.exec(record.Datatype)?.[1]);
     const isMany = record.IsArray || record.IsList;

@@ -7,7 +7,7 @@ import { readFrame } from '../../src/Platform/BACnetStack/Frame/Frame';
 import { confirmedServices } from '../../src/Platform/BACnetStack/Messages/Services';
 import { frameWith } from '../../src/Platform/BACnetStack/testing/Frames';
 import { Campus, EveryType, MemoryWire, objectId, propertyNumber, Site, SmallBuilding, Tagged, UdpWire } from '.';
-import type { DeviceDescription } from '.';
+import type { DeviceDescription, DeviceTraits } from '.';
 import type { ConfirmedName, RequestOf } from './Service';
 
 const GLOBAL_WHO_IS = Tagged.Raw('810b000c 0120ffff00ff 1008');
@@ -66,7 +66,7 @@ describe('the played site', () => {
         for (const outlet of [ear, mouth]) outlet.close();
     });
 
-    it.each<[Partial<DeviceDescription>, string | undefined]>([
+    it.each<[Partial<DeviceTraits>, string | undefined]>([
         [{}, 'complexAck'],
         [{ maxApdu: 50, loseEvery: 4 }, 'complexAck'],
         [{ maxApdu: 206, segmentation: 'no-segmentation' }, 'abort'],
@@ -106,7 +106,7 @@ describe('the played site', () => {
             );
             const { kind, body } = await ask(9000, 'readPropertyMultiple', all(id));
             expect(kind, type).toBe('complexAck');
-            const tree = decodeFrame(0, frameWith({ kind: 'complexAck', invokeId: 1, service: 14 }, body).octets);
+            const tree = decodeFrame(frameWith({ kind: 'complexAck', invokeId: 1, service: 14 }, body).octets, 0);
             expect(tree, type).toContain('ReadResult');
             expect(tree, type).not.toMatch(/UnknownAPDU|PropertyAccessError/);
         }
