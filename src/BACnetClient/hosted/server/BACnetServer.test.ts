@@ -37,7 +37,12 @@ const readAll = ({ site }: Rig, object: string) =>
 
 describe('a peer that reads', () => {
     it('gets ALL of every object without an error, in frames that an outside judge accepts', async () => {
-        const rig = start({ 'bitstring-value': { 'present-value': '101' } });
+        // The judge can't find an empty value among its lines.
+        const rig = start({
+            'bitstring-value': { 'present-value': '101' },
+            'characterstring-value': { 'present-value': 'Text' },
+            'octetstring-value': { 'present-value': [1, 2] },
+        });
         await rig.device.ports.EnableNetworkPort('BACnetIP', { adapter: 'eth0', udp_port: 47808 });
         await rig.device.ports.EnableNetworkPort('MSTP', { MSTPAddress: 12 });
         for (const object of ['device 7', 'network-port 56', 'network-port 58', ...TABLE_OBJECT_TYPES.map(type => `${type} 1`)]) {

@@ -58,8 +58,11 @@ function isAlike(leaf: Leaf, [label = '', ...below]: string[]): boolean {
             return isOctetString(_text.slice(2), [label, ...below]);
         case '7':
             return _text === '********' || label.includes(_text);
-        case '8':
-            return label.includes(`(${[..._text.slice(1)].map(bit => (bit === '1' ? 'T' : 'F')).join('')})`);
+        case '8': {
+            const bits = [..._text.slice(1)].map(bit => (bit === '1' ? 'T' : 'F')).join('');
+            // A Present_Value has its bits without brackets.
+            return label.includes(`(${bits})`) || label.endsWith(`(bit string): ${bits}`);
+        }
         case '9':
             return label.includes(`(${_value})`) || label.endsWith(` ${_value}`);
         case '10':
