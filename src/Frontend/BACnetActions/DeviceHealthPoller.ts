@@ -1,0 +1,209 @@
+import { BACNET_OBJECT_TYPE_DEVICE } from '../../Common/NetworkKey';
+import { ObjectTypeDefinesProperty } from '../../Common/ObjectTypeProperties';
+import type { CommandResult, PropertyElement } from '../../Common/Tasks';
+import { messageOf } from '../../Common/Unknown';
+import { BACnetEnumerations, logger, NetworkKeyDecoder } from '../bridge';
+import { LocalTimeText, type DeviceHealthStore } from '../stores/DeviceHealth';
+import type { DeviceEntry } from '../stores/DeviceTreeDatabase';
+import { SettingSeconds } from '../stores/SettingSeconds';
+import { SendReadProperty } from './Senders';
+
+const PRESENT_VALUE = 85;
+const SYSTEM_STATUS = 112;
+
+const TIMEOUT_GRACE_MS = 500;
+/** The devices that one scan finds are not all polled in the same instant. */
+const INITIAL_STAGGER_MAX_MS = 3000;
+/** So many references fit the 480 octets of MS/TP. */
+const REFRESH_BATCH_SIZE = 20;
+const REFRESH_SPACING_MS = 50;
+
+type Timer = ReturnType<typeof setTimeout>;
+/** Answers why the device is not to be polled, if there is a reason. */
+export type SkipCheck = (deviceInstance: number) => string | null | undefined;
+
+interface Polled {
+    deviceKey: string;
+    deviceInstance: number;
+    intervalHandle?: Timer;
+    timeoutHandle?: Timer;
+    /** Of the poll that waits in the client's queue. */
+    requestId?: string;
+}
+
+const devices = new Map<string, Polled>();
+const waitingPolls = new Map<string | undefined, Polled>();
+let polls = 0;
+let paused = false;
+let store: DeviceHealthStore | undefined;
+let skipCheck: SkipCheck | undefined;
+
+const intervalMs = () => SettingSeconds('deviceHealthPollIntervalSec') * 1000;
+
+const wholeProperty = (objectType: number, objectInstance: number, propertyIdentifier: number): PropertyElement => ({
+    objectType,
+    objectInstance,
+    propertyIdentifier,
+    usePropertyArrayIndex: false,
+    propertyArrayIndex: 0,
+});
+
+function reasonToSkip({ deviceKey, deviceInstance }: Polled): ReturnType<SkipCheck> {
+    try {
+        return skipCheck?.(deviceInstance);
+    } catch (error) {
+        logger.warn(`Device health skip check failed for ${deviceKey}: ${messageOf(error)}`);
+        return null;
+    }
+}
+
+function PollDevice(device: Polled): void {
+    if (paused) return;
+    const { deviceKey, deviceInstance } = device;
+    const reason = reasonToSkip(device);
+    if (reason) return store?.recordFailure(deviceKey, reason);
+
+    // The client drops a poll that still waits in favour of this one.
+    waitingPolls.delete(device.requestId);
+    const requestId = (device.requestId = `health-${++polls}`);
+    waitingPolls.set(requestId, device);
+    logger.debug(`Polling system-status on ${deviceKey}`);
+    try {
+        SendReadProperty({
+            networkKey: deviceKey,
+            properties: [wholeProperty(BACNET_OBJECT_TYPE_DEVICE, deviceInstance, SYSTEM_STATUS)],
+            _meta: { origin: 'deviceHealthPoller', priority: 200, requestId },
+        });
+    } catch (error) {
+        logger.error(`Failed to send system-status read for ${deviceKey}: ${messageOf(error)}`);
+        store?.recordFailure(deviceKey, `Send error: ${messageOf(error)}`);
+    }
+}
+
+/** A poll can wait for minutes behind a scan: the device's time to answer starts when the client says that it went out. */
+function HandleCommandResult({ requestId, ok, reason }: CommandResult): void {
+    const device = waitingPolls.get(requestId);
+    if (!device) return;
+    waitingPolls.delete(requestId);
+    const { deviceKey } = device;
+    if (!ok) return store?.recordFailure(deviceKey, `Send error: ${reason ?? 'no reason given'}`);
+
+    store?.markInFlight(deviceKey);
+    clearTimeout(device.timeoutHandle);
+    device.timeoutHandle = setTimeout(
+        () => {
+            logger.info(`system-status poll timed out for ${deviceKey}`);
+            store?.recordFailure(deviceKey);
+        },
+        SettingSeconds('apduTimeout') * 1000 + TIMEOUT_GRACE_MS,
+    );
+}
+
+function RegisterDevice(deviceKey: string): void {
+    if (devices.has(deviceKey)) return;
+    const deviceInstance = NetworkKeyDecoder.GetDeviceInstance(deviceKey);
+    if (deviceInstance === false) return;
+    const device: Polled = { deviceKey, deviceInstance };
+    devices.set(deviceKey, device);
+    store?.ensureRecord(deviceKey);
+
+    const delay = Math.floor(Math.random() * Math.min(intervalMs(), INITIAL_STAGGER_MAX_MS));
+    logger.info(
+        `Registering device ${deviceKey} (instance ${deviceInstance}) — initial poll in ${delay}ms, interval ${intervalMs()}ms`,
+    );
+    const poll = () => {
+        device.intervalHandle = setTimeout(poll, intervalMs());
+        PollDevice(device);
+    };
+    device.intervalHandle = setTimeout(poll, delay);
+}
+
+function UnregisterDevice(deviceKey: string): void {
+    const device = devices.get(deviceKey);
+    if (!device) return;
+    clearTimeout(device.intervalHandle);
+    clearTimeout(device.timeoutHandle);
+    waitingPolls.delete(device.requestId);
+    devices.delete(deviceKey);
+    store?.forget(deviceKey);
+}
+
+/** The registered device that a reply's key speaks of: the same key, or the same instance on the same connection. */
+function ResolveRegisteredKey(replyKey: string): Polled | undefined {
+    const { GetDeviceNetworkKey, GetDeviceInstance, GetConnectionNetworkKey } = NetworkKeyDecoder;
+    const known = devices.get(replyKey) ?? devices.get(GetDeviceNetworkKey(replyKey) || '');
+    if (known) return known;
+    const instance = GetDeviceInstance(replyKey);
+    return [...devices.values()].find(
+        ({ deviceKey, deviceInstance }) =>
+            deviceInstance === instance && GetConnectionNetworkKey(deviceKey) === GetConnectionNetworkKey(replyKey),
+    );
+}
+
+/** Takes every System_Status that a ReadProperty brings, whoever asked for it. */
+function HandleSystemStatusResponse(replyKey: string, rawValue?: number | string): void {
+    const device = ResolveRegisteredKey(replyKey);
+    const recordKey = device?.deviceKey ?? (NetworkKeyDecoder.GetDeviceNetworkKey(replyKey) || replyKey);
+    clearTimeout(device?.timeoutHandle);
+    const value = Number.parseInt(String(rawValue));
+    if (Number.isNaN(value)) {
+        logger.warn(`system-status response for ${replyKey} could not be decoded (rawValue=${JSON.stringify(rawValue)})`);
+        return store?.recordFailure(recordKey, `System_Status decode failed at ${LocalTimeText()}`);
+    }
+    const name = BACnetEnumerations.GetNameByValue(value, 'BACnetDeviceStatus') || String(value);
+    logger.debug(`system-status response for ${replyKey} → resolved=${recordKey} value=${name} (${value})`);
+    store?.recordSuccess(recordKey, value, name);
+}
+
+/** Reads the Present_Value of every object of the device that can have one, a batch at a time. */
+function RefreshDeviceObjects(deviceKey: string, objects: DeviceEntry['objects'] | undefined): void {
+    const entries = Object.values(objects ?? {});
+    const references = entries.flatMap(({ _meta: { objectTypeNumeric: type, objectInstance } }) =>
+        type !== null && ObjectTypeDefinesProperty(type, PRESENT_VALUE) ? wholeProperty(type, objectInstance, PRESENT_VALUE) : [],
+    );
+    const batches = Math.ceil(references.length / REFRESH_BATCH_SIZE);
+    logger.info(
+        `Refreshing the present value of ${references.length} of ${entries.length} object(s) on ${deviceKey} in ${batches} request(s)`,
+    );
+    for (let batch = 0; batch < batches; batch++) {
+        const properties = references.slice(batch * REFRESH_BATCH_SIZE, (batch + 1) * REFRESH_BATCH_SIZE);
+        setTimeout(() => {
+            try {
+                SendReadProperty({
+                    networkKey: deviceKey,
+                    properties,
+                    _meta: { origin: 'deviceHealthPoller-refresh', priority: 150 },
+                });
+            } catch (error) {
+                logger.error(`RefreshDeviceObjects send failed: ${messageOf(error)}`);
+            }
+        }, batch * REFRESH_SPACING_MS);
+    }
+}
+
+/** Reads the System_Status of every registered device again and again, behind all that the user asks for. */
+export const DeviceHealthPoller = {
+    SetHealthStore: (healthStore: DeviceHealthStore) => void (store = healthStore),
+    SetSkipCheck: (check?: SkipCheck) => void (skipCheck = check),
+    RegisterDevice,
+    UnregisterDevice,
+    /** A device that isn't registered yet is registered instead. */
+    PollNow(deviceKey: string): void {
+        const device = devices.get(deviceKey);
+        if (device) PollDevice(device);
+        else RegisterDevice(deviceKey);
+    },
+    /** Polls that fall due meanwhile are left out, not put off. */
+    Pause(): void {
+        paused = true;
+        logger.info('Device health polling paused');
+    },
+    Resume(): void {
+        paused = false;
+        logger.info('Device health polling resumed');
+    },
+    ClearAll: () => [...devices.keys()].forEach(UnregisterDevice),
+    HandleCommandResult,
+    HandleSystemStatusResponse,
+    RefreshDeviceObjects,
+};

@@ -1,0 +1,103 @@
+import { ObjectTypeDefinesProperty } from '../../Common/ObjectTypeProperties';
+import type { NumberOrText, PropertyElement, Task, TaskParameters } from '../../Common/Tasks';
+import { EventNames, IsLogging, logger, MessageChannels, NetworkKeyDecoder } from '../bridge';
+import { DeviceReadMode } from '../stores/DeviceSettings';
+
+/** The door through which the window's own modules send tasks to the client's queue. */
+
+export const GLOBAL_BROADCAST_IP_ADDRESS = '255.255.255.255';
+
+const USER_PRIORITY = 50;
+const REFRESH_PRIORITY = 100;
+const MONITOR_PRIORITY = 150;
+
+/** Every object has them, and no Property_List names them (clause 12.1.1.4). */
+const PROPERTIES_NOT_IN_PROPERTY_LIST = [75, 77, 79, 371];
+
+/** Completes the task's `_meta` with what the caller left out. Answers the default reference. */
+export function SendBACnetAction(action: Task['action'], given: TaskParameters, referencePrefix: string): string {
+    const reference = given.networkKey ? `${referencePrefix}-${given.networkKey}` : referencePrefix;
+    const meta = given._meta ?? {};
+    const parameters = {
+        ...given,
+        _meta: {
+            ...meta,
+            reference: meta.reference ?? reference,
+            priority: meta.priority ?? USER_PRIORITY,
+            origin: meta.origin ?? 'user',
+        },
+    };
+    // A line for each of a scan's tasks would push all else out of the log files.
+    const level = meta.discoveryRunId ? 'silly' : 'debug';
+    if (IsLogging(level)) logger[level](`Sending ${action}, Parameters: ${JSON.stringify(parameters)}`);
+    MessageChannels.send(EventNames.EVENT_BROKER_BACNET_QUEUE_PUSH, { action, parameters });
+    return reference;
+}
+
+/** Adds the `readMode` of a device that the user has set to single reads, unless the caller chose one. */
+export const WithDeviceReadMode = (parameters: TaskParameters): TaskParameters =>
+    parameters.readMode === undefined && DeviceReadMode(parameters.networkKey) === 'readProperty'
+        ? { ...parameters, readMode: 'readProperty' }
+        : parameters;
+
+export function SendDiscoverDevices(parameters: TaskParameters): string {
+    logger.debug('Sending Discover Devices');
+    return SendBACnetAction(EventNames.EVENT_BACNET_CLIENT_DISCOVER_DEVICES, parameters, 'DiscoverDevices');
+}
+
+export const SendDiscoverObjects = (parameters: TaskParameters): string =>
+    SendBACnetAction(EventNames.EVENT_BACNET_CLIENT_DISCOVER_OBJECTS, WithDeviceReadMode(parameters), 'DiscoverObjects');
+
+export function SendReadProperty(parameters: TaskParameters): void {
+    SendBACnetAction(EventNames.EVENT_BACNET_CLIENT_SEND_READ_PROPERTY, WithDeviceReadMode(parameters), 'ReadProperty');
+}
+
+export function SendReadPropertyMultiple(parameters: TaskParameters): void {
+    SendBACnetAction(
+        EventNames.EVENT_BACNET_CLIENT_SEND_READ_PROPERTY_MULTIPLE,
+        WithDeviceReadMode(parameters),
+        'ReadPropertyMultiple',
+    );
+}
+
+/** Without a key, for every device. */
+export const ClearDiscoveryCache = (parameters: Partial<TaskParameters> = {}): string =>
+    SendBACnetAction(
+        EventNames.EVENT_BACNET_CLIENT_CLEAR_DISCOVERY_CACHE,
+        { ...parameters, networkKey: parameters.networkKey ?? '' },
+        'ClearDiscoveryCache',
+    );
+
+/** Has the client throw away every waiting task, or those of one scan. */
+export function ClearQueue(discoveryRunId?: string): void {
+    MessageChannels.send(EventNames.EVENT_BROKER_BACNET_QUEUE_CLEAR, discoveryRunId ? { discoveryRunId } : undefined);
+}
+
+/** The read of one whole property: `index` is its identifier. */
+export function CleanupReadParametersFromContext({ path, index }: { path: string; index: NumberOrText }): TaskParameters {
+    // A key without an object gives false for both, and the client refuses the read.
+    const element = { ...NetworkKeyDecoder.GetNetworkObject(path), propertyIdentifier: index } as PropertyElement;
+    return { networkKey: path, properties: [element], _meta: { priority: REFRESH_PRIORITY } };
+}
+
+/** One read for each watched object, of those headings that the object has: any other would only draw an error. */
+export function SetupReadPropertyMultiplePayloadFromMonitoringList(
+    networkKeys: readonly string[],
+    headings: readonly NumberOrText[] | Readonly<Record<string, NumberOrText>>,
+    getPropertyList?: (networkKey: string) => readonly number[] | null | undefined,
+): TaskParameters[] {
+    return [...new Set(networkKeys)].flatMap(networkKey => {
+        const { objectType, objectInstance } = NetworkKeyDecoder.GetNetworkObject(networkKey);
+        if (objectType === false || objectInstance === false) return [];
+        const listed = getPropertyList?.(networkKey);
+        const properties = [...new Set(Object.values(headings))]
+            .filter(heading =>
+                listed?.length
+                    ? [...PROPERTIES_NOT_IN_PROPERTY_LIST, ...listed].includes(Number(heading))
+                    : ObjectTypeDefinesProperty(objectType, heading),
+            )
+            .map(propertyIdentifier => ({ objectType, objectInstance, propertyIdentifier }));
+        const _meta = { reference: `monitorList-refresh-${networkKey}`, priority: MONITOR_PRIORITY, origin: 'monitor' };
+        return properties.length > 0 ? { networkKey, properties, _meta } : [];
+    });
+}

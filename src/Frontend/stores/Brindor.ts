@@ -1,0 +1,112 @@
+import { defineStore } from 'pinia';
+import { computed, ref, shallowRef } from 'vue';
+import type { Sends } from '../../Common/Link';
+import type { NetworkTypeName } from '../../Common/NetworkKey';
+import type { BrindorRequestResult, BrindorState } from '../../Common/Records/BrindorState';
+import type { NetworkName } from '../../Common/Records/Network';
+import { MessageChannels, type EventNames } from '../bridge';
+
+/** Why the Connect page is open. */
+export type ConnectReason = 'user' | 'first-run' | 'no-network' | 'failed';
+
+export const TRANSPORT_NETWORK_TYPES: Record<string, NetworkTypeName> = {
+    BACnetIP: 'IP',
+    BACnetMSTP: 'MSTP',
+    BACnetSC: 'SC',
+};
+export const TRANSPORT_LABELS: Record<string, string> = {
+    BACnetIP: 'BACnet/IP',
+    BACnetMSTP: 'BACnet MS/TP',
+    BACnetSC: 'BACnet/SC',
+};
+
+/** The instances of the program's own devices, the Brindor device first. */
+export const LocalDeviceInstances = shallowRef<readonly number[]>([]);
+export const VirtualDeviceInstances = shallowRef<readonly number[]>([]);
+/** Of the network that was connected last, also after a disconnect. */
+export const ActiveNetworkType = shallowRef<NetworkTypeName | null>(null);
+
+const REQUEST_TIMEOUT_MS = 5000;
+
+type RequestChannel = (typeof EventNames)['EVENT_BROKER_BRINDOR_VIRTUAL_DEVICE' | 'EVENT_BROKER_BRINDOR_CONFIG_SET_IDENTITY'];
+
+/** The client's latest word on the program's own BACnet side, and the Connect page's being open. */
+export const useBrindorStore = defineStore('brindor', () => {
+    const state = shallowRef<BrindorState | null>(null);
+    const connectOpen = ref(false);
+    const connectReason = ref<ConnectReason>('user');
+    const connectError = ref('');
+    const lastActiveTransport = ref<NetworkName | null>(null);
+    /** Goes up when the tree and the property pane are to be emptied. */
+    const treeClearRequest = ref(0);
+    const activeTransport = computed(() => state.value?.activeTransport ?? null);
+    const openRequests = new Map<string | undefined, (result: BrindorRequestResult) => void>();
+
+    function applyState(next: BrindorState | null | undefined): void {
+        if (!next?.brindor) return;
+        state.value = next;
+        lastActiveTransport.value = next.activeTransport || lastActiveTransport.value;
+        const hosted = next.hostedDevices ?? [];
+        LocalDeviceInstances.value = hosted.map(({ instance }) => instance);
+        VirtualDeviceInstances.value = hosted.filter(({ role }) => role === 'virtual').map(({ instance }) => instance);
+        ActiveNetworkType.value = TRANSPORT_NETWORK_TYPES[lastActiveTransport.value ?? ''] ?? null;
+        if (next.lastResult) openRequests.get(next.lastResult.requestId)?.(next.lastResult);
+    }
+
+    /** Asks the client to change the configuration. Silence is an answer too, with `ok` false. */
+    function request<C extends RequestChannel>(channel: C, payload: Sends<'frontend'>[C]): Promise<BrindorRequestResult> {
+        const requestId = `req-${Date.now().toString(36)}-${Math.random().toString(36).slice(2, 8)}`;
+        return new Promise(resolve => {
+            const timer = setTimeout(answer, REQUEST_TIMEOUT_MS, {
+                requestId,
+                ok: false,
+                error: "The Brindor didn't answer. Try again.",
+            });
+            function answer(result: BrindorRequestResult): void {
+                clearTimeout(timer);
+                openRequests.delete(requestId);
+                resolve(result);
+            }
+            openRequests.set(requestId, answer);
+            MessageChannels.send<RequestChannel>(channel, { ...payload, requestId });
+        });
+    }
+
+    return {
+        state,
+        connectOpen,
+        connectReason,
+        connectError,
+        lastActiveTransport,
+        treeClearRequest,
+
+        activeTransport,
+        activeTransportLabel: computed(() => TRANSPORT_LABELS[activeTransport.value ?? ''] ?? activeTransport.value ?? ''),
+        brindorInstance: computed(() => state.value?.brindor.instance ?? null),
+        brindorName: computed(() => state.value?.brindor.name ?? ''),
+        isFirstRun: computed(() => Boolean(state.value?.firstRun)),
+        saveState: computed(() => state.value?.saveStatus?.state ?? 'saved'),
+        hostedDevices: computed(() => state.value?.hostedDevices ?? []),
+        virtualDevices: computed(() => state.value?.simulation?.devices ?? []),
+        virtualNetworkNumber: computed(
+            () => state.value?.simulation?.networkInStack ?? state.value?.simulation?.networkNumber ?? null,
+        ),
+        templates: computed(() => state.value?.templates ?? []),
+        creatableObjectTypes: computed(() => state.value?.creatableObjectTypes ?? []),
+        selfTests: computed(() => state.value?.selfTests ?? {}),
+
+        applyState,
+        request,
+        requestTreeClear: () => void treeClearRequest.value++,
+        openConnect(reason: ConnectReason = 'user', error = ''): void {
+            connectReason.value = reason;
+            connectError.value = error;
+            connectOpen.value = true;
+        },
+        closeConnect(): void {
+            connectOpen.value = false;
+            connectError.value = '';
+        },
+        clearConnectError: () => void (connectError.value = ''),
+    };
+});

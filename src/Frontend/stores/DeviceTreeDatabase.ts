@@ -1,0 +1,222 @@
+import { markRaw, shallowReactive, shallowRef } from 'vue';
+import { BACNET_OBJECT_TYPE_DEVICE, networkKeyDecoder } from '../../Common/NetworkKey';
+import type { NumberOrText } from '../../Common/Tasks';
+import { DeviceNetworkKey } from '../Common/Values/KeyParts';
+import { BuildRouterMeta, GetFormattedObjectTypeName, NumberedName, type ConnectionMeta } from '../Common/Wording/TreeNames';
+
+export type { ConnectionMeta };
+
+export interface ObjectEntry {
+    _meta: {
+        /** "1", or "1 - Zone Temp" once the name is known. */
+        name: string;
+        /** The object key; of the Device object the device key with "/8/" and the instance. */
+        path: string;
+        /** Such as "AI". */
+        objectType: string;
+        objectTypeNumeric: number | null;
+        objectTypeSort: number;
+        objectInstance: number;
+    };
+}
+
+export interface DeviceEntry {
+    _meta: { name: string; path: string; deviceInstance: number; objectName: string | null };
+    /** By type, "/" and instance. */
+    objects: Record<string, ObjectEntry>;
+    objectCount: number;
+}
+
+/** One peer on one link with one network behind it. */
+export interface ConnectionEntry {
+    _meta: ConnectionMeta;
+    /** By instance. */
+    devices: Record<string, DeviceEntry>;
+}
+
+/** By connection key. */
+export type DeviceTree = Record<string, ConnectionEntry>;
+
+export const MAX_TREE_DEVICES = 50_000;
+export const MAX_TREE_OBJECTS = 1_000_000;
+export const MAX_SOURCES_PER_INSTANCE = 64;
+
+/**
+ * What has been found on the network: connections, their devices, and the objects of each. The entries are plain records,
+ * changed in place; views learn of a change through `revision`, or through the readers of one device.
+ */
+export class DeviceTreeDatabase {
+    /** Goes up with every insert, rename and removal. */
+    readonly revision = shallowRef(0);
+    /** An entry was refused since the tree was last cleared, because the tree holds as many as it can. */
+    readonly isFull = shallowRef(false);
+    private database: DeviceTree = {};
+    private readonly deviceSources = new Map<number, Set<string>>();
+    /** By instance: the `revision` of its last change. */
+    private readonly deviceRevisions = shallowReactive(new Map<number, number>());
+    /** Saves taking a key apart for every object of a device. */
+    private readonly devicesByKey = new Map<string, DeviceEntry>();
+    private changes = 0;
+    private counts = { devices: 0, objects: 0 };
+
+    constructor() {
+        markRaw(this);
+    }
+
+    /** Answers the device's entry; none for a key that names no connection, and when the tree is full. */
+    InsertDevice(networkKey: string, deviceInstance: NumberOrText): DeviceEntry | undefined {
+        const connectionKey = networkKeyDecoder.GetConnectionNetworkKey(networkKey);
+        const routerKey = networkKeyDecoder.GetRouterNetworkKey(networkKey);
+        const instance = Number.parseInt(String(deviceInstance));
+        if (!connectionKey || !routerKey || Number.isNaN(instance)) return undefined;
+        const known = this.database[connectionKey]?.devices[instance];
+        if (known || !this.hasRoom(this.counts.devices, MAX_TREE_DEVICES)) return known;
+
+        const path = `${routerKey}/${instance}`;
+        const device = {
+            _meta: { name: String(instance), path, deviceInstance: instance, objectName: null },
+            objects: {},
+            objectCount: 0,
+        };
+        (this.database[connectionKey] ??= { _meta: BuildRouterMeta(routerKey), devices: {} }).devices[instance] = device;
+        this.devicesByKey.set(path, device);
+        this.counts.devices++;
+        this.changed(instance);
+        return device;
+    }
+
+    /** False when the object is not in the tree afterwards. */
+    InsertObject(networkKey: string, objectType: NumberOrText, objectInstance: NumberOrText): boolean {
+        const device =
+            this.find(networkKey) ?? this.InsertDevice(networkKey, String(networkKeyDecoder.GetDeviceInstance(networkKey)));
+        if (!device) return false;
+        const id = `${objectType}/${objectInstance}`;
+        if (device.objects[id]) return true;
+        if (!this.hasRoom(this.counts.objects, MAX_TREE_OBJECTS)) return false;
+
+        const type = Number.parseInt(String(objectType));
+        device.objects[id] = {
+            _meta: {
+                name: String(objectInstance),
+                path: `${DeviceNetworkKey(networkKey)}/${id}`,
+                objectType: GetFormattedObjectTypeName(objectType),
+                objectTypeNumeric: Number.isNaN(type) ? null : type,
+                objectTypeSort: type,
+                objectInstance: Number.parseInt(String(objectInstance)),
+            },
+        };
+        device.objectCount++;
+        this.counts.objects++;
+        this.changed(device._meta.deviceInstance);
+        return true;
+    }
+
+    /** The Device object's name is the device's too. False when the tree hasn't got the object. */
+    UpdateName(networkKey: string, objectType: NumberOrText, objectInstance: NumberOrText, name: string): boolean {
+        const device = this.find(networkKey);
+        const object = device?.objects[`${objectType}/${objectInstance}`];
+        if (!device || !object) return false;
+        const label = NumberedName(objectInstance, name);
+        if (label === object._meta.name) return true;
+        object._meta.name = label;
+        if (Number(objectType) === BACNET_OBJECT_TYPE_DEVICE) {
+            device._meta.name = NumberedName(device._meta.deviceInstance, name);
+            device._meta.objectName = name;
+        }
+        this.changed(device._meta.deviceInstance);
+        return true;
+    }
+
+    /** A view that asks is drawn again when this device or one of its objects changes. */
+    GetDevice(networkKey: string): DeviceEntry | undefined {
+        this.deviceRevisions.get(networkKeyDecoder.GetDeviceInstance(networkKey) || 0);
+        return this.find(networkKey);
+    }
+
+    GetDeviceObjects(networkKey: string): DeviceEntry['objects'] | undefined {
+        return this.GetDevice(networkKey)?.objects;
+    }
+
+    /** The tree itself, not a copy. */
+    GetDatabase(): DeviceTree {
+        return this.database;
+    }
+
+    HasDevice(deviceInstance: NumberOrText): boolean {
+        return Object.values(this.database).some(({ devices }) => Object.hasOwn(devices, deviceInstance));
+    }
+
+    CountContents(): { devices: number; objects: number } {
+        return { ...this.counts };
+    }
+
+    /** On every connection, or on those of one network. Answers the paths of the devices removed. */
+    RemoveDevice(deviceInstance: NumberOrText, destinationNetwork?: NumberOrText | null): string[] {
+        const instance = Number(deviceInstance);
+        const removed: string[] = [];
+        for (const [connectionKey, { _meta, devices }] of Object.entries(this.database)) {
+            const device = devices[instance];
+            if (!device || (destinationNetwork != null && Number(destinationNetwork) !== _meta.destinationNetwork)) continue;
+            removed.push(device._meta.path);
+            this.devicesByKey.delete(device._meta.path);
+            this.counts.devices--;
+            this.counts.objects -= device.objectCount;
+            delete devices[instance];
+            if (Object.keys(devices).length === 0) delete this.database[connectionKey];
+        }
+        if (removed.length > 0) {
+            this.deviceSources.delete(instance);
+            this.changed(instance);
+        }
+        return removed;
+    }
+
+    Clear(): void {
+        this.database = {};
+        this.counts = { devices: 0, objects: 0 };
+        for (const map of [this.deviceSources, this.devicesByKey, this.deviceRevisions]) map.clear();
+        this.isFull.value = false;
+        this.revision.value = ++this.changes;
+    }
+
+    /** Answers the distinct addresses from which the instance has been announced, the first seen first. */
+    RegisterDeviceSource(deviceInstance: NumberOrText, source: string): ReadonlySet<string> {
+        const sources = this.deviceSources.get(Number(deviceInstance)) ?? new Set();
+        this.deviceSources.set(Number(deviceInstance), sources);
+        return source && sources.size < MAX_SOURCES_PER_INSTANCE ? sources.add(source) : sources;
+    }
+
+    GetDuplicateDeviceInstances(): { deviceInstance: string; sources: string[] }[] {
+        return [...this.deviceSources]
+            .filter(([, sources]) => sources.size > 1)
+            .sort(([a], [b]) => a - b)
+            .map(([instance, sources]) => ({ deviceInstance: String(instance), sources: [...sources] }));
+    }
+
+    /** Every device, in the order of the connections. */
+    Devices(): DeviceEntry[] {
+        return Object.values(this.database).flatMap(({ devices }) => Object.values(devices));
+    }
+
+    private find(networkKey: string): DeviceEntry | undefined {
+        return (
+            this.devicesByKey.get(DeviceNetworkKey(networkKey)) ??
+            this.database[networkKeyDecoder.GetConnectionNetworkKey(networkKey) || '']?.devices[
+                String(networkKeyDecoder.GetDeviceInstance(networkKey))
+            ]
+        );
+    }
+
+    private hasRoom(count: number, limit: number): boolean {
+        if (count >= limit) this.isFull.value = true;
+        return count < limit;
+    }
+
+    private changed(deviceInstance: number): void {
+        this.revision.value = ++this.changes;
+        this.deviceRevisions.set(deviceInstance, this.changes);
+    }
+}
+
+/** The window's one tree. */
+export const deviceTree = new DeviceTreeDatabase();

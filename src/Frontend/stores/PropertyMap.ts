@@ -1,0 +1,58 @@
+import { shallowReactive, toRaw } from 'vue';
+import type { PropertyEntry } from '../../Common/Records/Properties';
+
+/** The tree's path of a device's own Device object. */
+const DEVICE_OBJECT_KEY = /^(.*\/(\d+))\/8\/\2$/;
+
+/**
+ * Every property value that the window has received, by object key. A view follows the keys and the properties that it reads
+ * and nothing deeper: nodes are replaced, never changed, and a site has more than a million of them.
+ */
+export class PropertyMap {
+    private readonly byKey = shallowReactive(new Map<string, PropertyEntry>());
+
+    /** A Device object has one entry, under its device key; its object key answers the same. */
+    get(networkKey: string): PropertyEntry | undefined {
+        return this.byKey.get(networkKey) ?? this.byKey.get(DEVICE_OBJECT_KEY.exec(networkKey)?.[1] ?? networkKey);
+    }
+
+    has(networkKey: string): boolean {
+        return this.get(networkKey) !== undefined;
+    }
+
+    get size(): number {
+        return this.byKey.size;
+    }
+
+    /** In the order in which the entries were made. */
+    keys(): IterableIterator<string> {
+        return this.byKey.keys();
+    }
+
+    /** The entry as it stands, for a walk over the whole map that no view should follow. */
+    Peek(networkKey: string): Readonly<PropertyEntry> | undefined {
+        return toRaw(toRaw(this.byKey).get(networkKey));
+    }
+
+    /** The entry to write into; made when there is none. */
+    Ensure(networkKey: string): PropertyEntry {
+        let entry = toRaw(this.byKey).get(networkKey);
+        if (!entry) this.byKey.set(networkKey, (entry = shallowReactive<PropertyEntry>({})));
+        return entry;
+    }
+
+    /** Forgets a device with all its objects. */
+    RemoveDevice(deviceKey: string): void {
+        const below = `${deviceKey}/`;
+        for (const key of toRaw(this.byKey).keys()) if (key === deviceKey || key.startsWith(below)) this.byKey.delete(key);
+    }
+
+    Clear(): void {
+        this.byKey.clear();
+    }
+}
+
+/** The window's one map. */
+export const propertyMap = new PropertyMap();
+
+export const GetObjectProperties = (networkKey: string): PropertyEntry | null => propertyMap.get(networkKey) ?? null;
