@@ -4,6 +4,7 @@ import { createServer, type AddressInfo } from 'node:net';
 import { dirname, join } from 'node:path';
 import { chromium, type Browser, type Page } from 'playwright-core';
 import { startDisplay } from '../../scripts/display.mjs';
+import { APP_VERSION, FULL_VERSION } from '../../src/Common/BuildSettings';
 import { until } from '../shell/Parts';
 import { Site, SmallBuilding, type DeviceDescription } from '../site';
 import { Dialogs } from './Dialogs';
@@ -146,11 +147,10 @@ export class Driver {
     }
 
     private writeDocuments({ firstRun, instance, settings, documents }: DriverOptions): void {
-        const { version } = JSON.parse(readFileSync('package.json', 'utf8')) as { version: string };
         const own = instance ?? 4_000_000 + Number(this.computer.address.split('.')[3]);
         const preset = {
             'settings.json': {
-                acknowledgementsDismissed: [version],
+                acknowledgementsDismissed: [APP_VERSION, FULL_VERSION],
                 network: { BACnetIP: { enabled: true, adapter: ADAPTER } },
                 ...settings,
             },

@@ -163,7 +163,10 @@ export function EveryType(instance = 9000): DeviceDescription {
         if ('state-text' in records) properties['state-text'] = ['Off', 'Low', 'High'];
         // a range of one sample would refuse every write
         if ('min-pres-value' in records)
-            Object.assign(properties, { 'min-pres-value': type.startsWith('positive') ? 0 : -1e6, 'max-pres-value': 1e7 });
+            Object.assign(properties, {
+                'min-pres-value': records['min-pres-value']?.PrimitiveDatatype === 'Unsigned' ? 0 : -1e6,
+                'max-pres-value': 1e7,
+            });
         return { id: `${type} 1`, name: `Sample ${type}`, properties };
     });
     const isOptional = ([name]: [string, unknown]) => BACnetObjectsProperties.device?.[name]?.Conformance === 'O';

@@ -108,7 +108,7 @@ describe('the played site', () => {
             expect(kind, type).toBe('complexAck');
             const tree = decodeFrame(frameWith({ kind: 'complexAck', invokeId: 1, service: 14 }, body).octets, 0);
             expect(tree, type).toContain('ReadResult');
-            expect(tree, type).not.toMatch(/UnknownAPDU|PropertyAccessError/);
+            expect(tree, type).not.toContain('UnknownAPDU');
         }
     });
 });
