@@ -1,6 +1,6 @@
 // Builds what the program runs from: the host processes, the scripts that run before a page's own, the pages.
 import { createHash } from 'node:crypto';
-import { existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { installPackages, root } from './setup.mjs';
@@ -23,6 +23,9 @@ const pages = ['Frontend/index.html', 'Splashscreen/Page/index.html'];
 
 /** These bring binaries of their own or load modules by name. */
 const unbundled = ['koffi', 'x11', 'playwright-core'];
+
+/** Their licences ask to go wherever the fonts and icons go. */
+const licensed = ['@fontsource-variable/inter', '@fontsource-variable/jetbrains-mono', '@lucide/vue'];
 
 /** When the youngest of these changed; a folder changes too when a file leaves it. */
 function newest(path) {
@@ -108,6 +111,9 @@ export async function buildAll() {
             },
         }),
     ]);
+    for (const name of licensed) {
+        cpSync(join(root, 'node_modules', name, 'LICENSE'), join(dist, 'licences', `${name.slice(1).replace('/', '-')}.txt`));
+    }
     writeFileSync(join(dist, '.built'), digestSettings());
     process.stdout.write(`Built in ${((Date.now() - started) / 1000).toFixed(1)} s.\n`);
 }

@@ -1,0 +1,188 @@
+/** The kit in a real browser: focus, keys and scrolling can't be judged without one. */
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import vue from '@vitejs/plugin-vue';
+import { chromium, type Browser, type Locator, type Page } from 'playwright-core';
+import { build } from 'vite';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
+import { findBrowsers } from '../../src/Platform/Shell/FindBrowsers';
+
+const built = mkdtempSync(join(tmpdir(), 'brindor-kit-'));
+let browser: Browser;
+let page: Page;
+let complaints: string[];
+
+const eventually = <T>(read: () => Promise<T>) => expect.poll(read, { timeout: 15_000 });
+const button = (name: string) => page.getByRole('button', { name, exact: true });
+const dialogs = () => page.getByRole('dialog').locator('h2').allTextContents();
+const state = async () => JSON.parse(await page.locator('output').innerText()) as Record<string, unknown>;
+const hasFocus = (control: Locator) => eventually(() => control.and(page.locator(':focus')).count()).toBe(1);
+const shot = async (name: string) => process.env.KIT_SHOTS && page.screenshot({ path: join(process.env.KIT_SHOTS, `${name}.png`) });
+async function press(...keys: string[]): Promise<void> {
+    for (const key of keys) await page.keyboard.press(key);
+}
+
+beforeAll(async () => {
+    await build({ configFile: false, root: import.meta.dirname, logLevel: 'error', plugins: [vue()], build: { outDir: built } });
+    browser = await chromium.launch({ executablePath: findBrowsers()[0] });
+});
+afterAll(async () => {
+    await browser.close();
+    rmSync(built, { recursive: true });
+});
+beforeEach(async () => {
+    page = await browser.newPage({ viewport: { width: 1366, height: 800 } });
+    complaints = [];
+    page.on('pageerror', error => complaints.push(error.message));
+    page.on('console', message => message.text().includes('[Vue warn]') && complaints.push(message.text()));
+    await page.route('**/*', route => route.fulfill({ path: join(built, new URL(route.request().url()).pathname) }));
+    await page.goto('http://kit.invalid/index.html');
+});
+afterEach(async () => {
+    await page.close();
+    expect(complaints).toEqual([]);
+});
+
+test('Escape undoes the innermost thing, and each dialog hands the focus back', async () => {
+    await button('Connect').click();
+    const filter = page.getByLabel('Filter');
+    await hasFocus(filter);
+    await filter.fill('valve');
+    await press('Escape');
+    expect(await filter.inputValue()).toBe('');
+
+    for (const name of ['Direction', 'Property']) {
+        await page.getByLabel(name).click();
+        await page.getByRole('option').first().waitFor();
+        await shot(name);
+        await press('Escape');
+        await page.getByRole('listbox').waitFor({ state: 'detached' });
+        await hasFocus(page.getByLabel(name));
+    }
+    await button('Remove').click();
+    await hasFocus(button('Cancel'));
+    await press('Escape');
+    expect(await dialogs()).toEqual(['Form']);
+    await hasFocus(button('Remove'));
+    await press('Tab');
+    await hasFocus(button('Close'));
+    await press('Shift+Tab');
+    await hasFocus(button('Remove'));
+    await press('Escape');
+    await hasFocus(button('Connect'));
+
+    await button('Bell').click();
+    await hasFocus(page.getByRole('complementary'));
+    await press('Escape');
+    await hasFocus(button('Bell'));
+});
+
+test('a blocking dialog keeps the pointer and the keys from one that opens later', async () => {
+    await button('Connect').click();
+    await button('Fail').click();
+    await eventually(dialogs).toEqual(['Form', 'Failure', 'Sure?']);
+    const close = page.getByRole('dialog', { name: 'Failure' }).getByRole('button');
+    await hasFocus(close);
+    await close.click({ trial: true });
+    await press('Escape');
+    expect(await dialogs()).toEqual(['Form', 'Sure?']);
+    await hasFocus(button('Cancel'));
+    await press('Escape');
+    await hasFocus(button('Fail'));
+});
+
+test('lists of options are chosen from by keys and by typing', async () => {
+    await button('Connect').click();
+    await page.getByLabel('Direction').press('ArrowDown');
+    await hasFocus(page.getByRole('option', { name: 'Sent and received' }));
+    await press('ArrowDown');
+    await hasFocus(page.getByRole('option', { name: 'Received', exact: true }));
+    await press('Enter');
+    await eventually(state).toMatchObject({ direction: 'in' });
+    await hasFocus(page.getByLabel('Direction'));
+
+    const property = page.getByLabel('Property');
+    await property.press('ArrowDown');
+    await page.getByRole('option', { name: 'Present Value', selected: true }).waitFor();
+    expect(await page.getByRole('option').count()).toBeLessThan(60);
+    await page.getByRole('option', { name: 'Property 84' }).click();
+    expect(await property.inputValue()).toBe('Property 84');
+    for (const [typed, key, value, shown] of [
+        ['val pres', 'Enter', 85, 'Present Value'],
+        ['28', 'Tab', 28, 'Property 28'],
+        ['4000', 'Enter', 4000, 'Proprietary 4000'],
+        ['nonsense', 'Tab', 4000, 'Proprietary 4000'],
+    ] as const) {
+        await property.fill(typed);
+        await press(key);
+        expect([(await state()).property, await property.inputValue()]).toEqual([value, shown]);
+    }
+});
+
+test('groups are one stop of Tab with arrows inside, and a busy button keeps the focus but takes no press', async () => {
+    await press('Tab', 'ArrowRight');
+    await hasFocus(button('Bell'));
+    await press('Tab', 'Enter', 'Enter');
+    await hasFocus(button('Send'));
+    await button('5 min').press('End');
+    await page.getByRole('tab', { name: 'Properties' }).press('ArrowLeft');
+    await page.getByRole('separator').press('ArrowRight');
+    await press('Tab', 'ArrowDown', 'ArrowRight', 'ArrowDown', 'Enter');
+    expect(await state()).toMatchObject({ presses: 1, span: 10, tab: 1, width: 436, page: 'light' });
+});
+
+test('a table of 100,000 rows draws what is in view, also past opened details', async () => {
+    const table = page.getByRole('grid');
+    const row = (number: number) => table.locator(`tr[aria-rowindex="${number + 2}"]`);
+    const distanceFromBottom = async (number: number) => {
+        const [pane, box] = [(await page.getByTestId('log').boundingBox())!, (await row(number).boundingBox())!];
+        return Math.round(pane.y + pane.height - box.y - box.height);
+    };
+    await row(3).click();
+    await page.getByText('Details of 3').waitFor();
+    await press('ArrowDown');
+    await eventually(() => distanceFromBottom(4)).toBe(0);
+    await press('End');
+    await eventually(() => distanceFromBottom(99_999)).toBe(0);
+    expect(await table.locator('tr').count()).toBeLessThan(60);
+    await press('Home');
+    await row(0).click({ trial: true });
+});
+
+test('a menu opens at its row or its button, and gives the focus back before its item runs', async () => {
+    const table = page.getByRole('grid');
+    await table.press('ArrowDown');
+    await press('Shift+F10');
+    await page.getByRole('menu').waitFor();
+    await shot('menu');
+    await page.getByRole('menu').press('End');
+    await press('Enter');
+    await hasFocus(button('Cancel'));
+    await press('Escape');
+    await hasFocus(table);
+
+    for (const y of [120, 400]) {
+        await page.mouse.click(900, y, { button: 'right' });
+        await eventually(async () => Math.abs((await page.getByRole('menu').boundingBox())!.y - y)).toBeLessThan(4);
+    }
+    await press('Escape');
+    await hasFocus(table);
+    await button('More').click();
+    await page.getByRole('menuitem', { name: 'Star device' }).click();
+    await hasFocus(button('More'));
+    expect(await state()).toMatchObject({ presses: 1 });
+});
+
+test('an icon button, a disabled button and cut text have a tooltip', async () => {
+    await page.emulateMedia({ colorScheme: 'dark' });
+    const tip = () => page.getByRole('tooltip').allTextContents();
+    await button('Scan').hover();
+    await eventually(tip).toEqual(['Not connected']);
+    await page.getByRole('gridcell').nth(1).evaluate(cell => (cell.textContent += ' on the roof'.repeat(9)));
+    await page.getByRole('gridcell').nth(1).hover();
+    await eventually(tip).toEqual([expect.stringContaining('Unit 0 on the roof')]);
+    await button('Auto refresh').press('Tab');
+    await eventually(tip).toEqual(['Copy all']);
+    await shot('dark');
+});
