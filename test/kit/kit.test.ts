@@ -18,7 +18,8 @@ const button = (name: string) => page.getByRole('button', { name, exact: true })
 const dialogs = () => page.getByRole('dialog').locator('h2').allTextContents();
 const state = async () => JSON.parse(await page.locator('output').innerText()) as Record<string, unknown>;
 const hasFocus = (control: Locator) => eventually(() => control.and(page.locator(':focus')).count()).toBe(1);
-const shot = async (name: string) => process.env.KIT_SHOTS && page.screenshot({ path: join(process.env.KIT_SHOTS, `${name}.png`) });
+const shot = async (name: string) =>
+    process.env.KIT_SHOTS && page.screenshot({ path: join(process.env.KIT_SHOTS, `${name}.png`) });
 async function press(...keys: string[]): Promise<void> {
     for (const key of keys) await page.keyboard.press(key);
 }
@@ -179,7 +180,10 @@ test('an icon button, a disabled button and cut text have a tooltip', async () =
     const tip = () => page.getByRole('tooltip').allTextContents();
     await button('Scan').hover();
     await eventually(tip).toEqual(['Not connected']);
-    await page.getByRole('gridcell').nth(1).evaluate(cell => (cell.textContent += ' on the roof'.repeat(9)));
+    await page
+        .getByRole('gridcell')
+        .nth(1)
+        .evaluate(cell => (cell.textContent += ' on the roof'.repeat(9)));
     await page.getByRole('gridcell').nth(1).hover();
     await eventually(tip).toEqual([expect.stringContaining('Unit 0 on the roof')]);
     await button('Auto refresh').press('Tab');

@@ -1,0 +1,45 @@
+/** What the Connect page says about where things stand. In each, the first rule that applies wins. */
+import type { Tone } from '../../../PageCommon/Kit';
+import { TransportLabel } from '../../Common/NetworkSelection';
+import type { useBrindorStore } from '../../stores/Brindor';
+import type { ConnectPageState } from './useConnectPage';
+
+type Brindor = ReturnType<typeof useBrindorStore>;
+
+export function Introduction({ connectReason, isFirstRun, activeTransport, brindorInstance }: Brindor): string {
+    if (connectReason === 'first-run' || isFirstRun) {
+        return 'Welcome. Give the Brindor a device instance and choose the network it connects through.';
+    }
+    if (activeTransport) return `Connected through ${TransportLabel(activeTransport)} as device ${brindorInstance}.`;
+    return connectReason === 'no-network' ? 'Choose the network to connect to.' : '';
+}
+
+export function Status(
+    page: ConnectPageState,
+    { state, activeTransport }: Brindor,
+): { tone?: Tone; badge: string; line?: string } {
+    const warn = (badge: string, line: string) => ({ tone: 'warning', badge, line }) as const;
+    const save = state?.saveStatus;
+    if (page.busy)
+        return { tone: 'info', badge: 'Connecting', line: `Connecting through ${TransportLabel(page.pendingTransport)}…` };
+    if (save?.state === 'failed') {
+        return warn('Not saved', `The Brindor device's settings could not be saved: ${save.error || 'unknown error'}`);
+    }
+    if (save?.state === 'blocked')
+        return warn('Not saved', save.error || "brindor.json can't be read, so changes aren't being saved.");
+    if (page.networkProblem) return warn('Check the settings', page.networkProblem);
+    if (!activeTransport) return { tone: page.error && 'danger', badge: 'Not connected' };
+    if (activeTransport !== page.selectedTransport) {
+        return warn('Not applied', `${TransportLabel(page.selectedTransport)} is selected: apply to switch.`);
+    }
+    if (page.instance.identityChanged) return warn('Not applied', 'Device instance changed: apply to use it.');
+    return { tone: 'success', badge: 'Connected' };
+}
+
+export function InterruptWarning(discovering: boolean, monitored: number): string {
+    const parts = [
+        discovering && 'stops the discovery in progress',
+        monitored > 0 && `interrupts ${monitored} monitored point${monitored === 1 ? '' : 's'}`,
+    ].filter(Boolean);
+    return parts.length > 0 ? `Reconnecting ${parts.join(' and ')}.` : '';
+}

@@ -1,0 +1,177 @@
+import { computed, onScopeDispose, reactive, ref, shallowRef, watch, watchEffect } from 'vue';
+import type { KnownNetworkName } from '../../../Common/Records/Network';
+import type { SettingsRecord } from '../../../Common/Settings';
+import { ConnectToNetwork, CreateSerializableNetworkConnectPayload } from '../../BACnetActions/ConnectNetwork';
+import { ApplicationSettings, globalSettings, logger } from '../../bridge';
+import { SelectedTransport, SelectOnlyTransport, TransportLabel } from '../../Common/NetworkSelection';
+import { useBrindorStore } from '../../stores/Brindor';
+import { useNetworkStateStore } from '../../stores/NetworkState';
+import { RecommendAdapter } from './AdapterChoice';
+import { SaveIdentity } from './SaveIdentity';
+import { useInstanceField } from './useInstanceField';
+
+type Network = SettingsRecord['network'];
+export type UpdateNetwork = <Driver extends KnownNetworkName, Param extends keyof Network[Driver]>(
+    value: Network[Driver][Param],
+    param: Param,
+    driver: Driver,
+) => void;
+
+export interface ConnectError {
+    summary: string;
+    message: string;
+    raw?: string;
+}
+
+/** The transports that have a settings page and a link in the client. */
+export const AVAILABLE_TRANSPORTS: readonly KnownNetworkName[] = ['BACnetIP'];
+
+/**
+ * The state and the actions of the Connect page, for one showing. Fields are saved as they are edited. The chosen transport
+ * stays on the page until it is applied, so that no save, whoever makes it, can store one that was only looked at.
+ */
+export function useConnectPage() {
+    const brindor = useBrindorStore();
+    const networkState = useNetworkStateStore();
+    const instance = useInstanceField();
+    const network = computed(() => ApplicationSettings.settings.network);
+    const committedTransport = computed(() => SelectedTransport(network.value));
+    const selectedTransport = ref(committedTransport.value ?? 'BACnetIP');
+    const pendingTransport = ref<KnownNetworkName>();
+    const networkProblems = reactive<Partial<Record<KnownNetworkName, string>>>({});
+    const localError = shallowRef<ConnectError>();
+    /** States that arrive before the request has gone out are not its outcome. */
+    let requestSent = false;
+    let shown = true;
+
+    const busy = computed(() => pendingTransport.value !== undefined);
+    const networkProblem = computed(() =>
+        AVAILABLE_TRANSPORTS.includes(selectedTransport.value)
+            ? (networkProblems[selectedTransport.value] ?? '')
+            : `${TransportLabel(selectedTransport.value)} is not available yet. Choose another network.`,
+    );
+    const error = computed((): ConnectError | undefined => {
+        const summary = "The Brindor couldn't connect with the saved settings.";
+        return localError.value ?? (brindor.connectError ? { summary, message: brindor.connectError } : undefined);
+    });
+
+    function SaveSettings(): void {
+        if (!ApplicationSettings.save()) logger.error('Could not save the network settings: the file could not be written.');
+    }
+
+    const Update: UpdateNetwork = (value, param, driver) => {
+        network.value[driver][param] = value;
+        SaveSettings();
+    };
+
+    function commit(transport: KnownNetworkName): void {
+        SelectOnlyTransport(network.value, transport);
+        SaveSettings();
+    }
+
+    function SelectTransport(name: KnownNetworkName): void {
+        selectedTransport.value = name;
+        localError.value = undefined;
+    }
+
+    function OnNetworkProblem(transport: KnownNetworkName, message = ''): void {
+        networkProblems[transport] = message;
+    }
+
+    function ShowError(failure: ConnectError): void {
+        pendingTransport.value = undefined;
+        localError.value = failure;
+        if (!shown) brindor.openConnect('failed', `${failure.summary} ${failure.message}`);
+    }
+
+    async function Apply(): Promise<void> {
+        instance.instanceTouched = true;
+        if (busy.value || instance.instanceProblem || networkProblem.value) return;
+        // What is connected is what the page showed at the press, whatever is clicked while the answer is awaited.
+        const transport = selectedTransport.value;
+        const instanceText = instance.instanceText.trim();
+        const payload = CreateSerializableNetworkConnectPayload(network.value);
+        SelectOnlyTransport(payload, transport);
+        localError.value = undefined;
+        brindor.clearConnectError();
+        pendingTransport.value = transport;
+        requestSent = false;
+
+        const refusal = instance.identityChanged || brindor.isFirstRun ? await SaveIdentity(instanceText) : '';
+        if (refusal) {
+            logger.warn(`Connect page: the device instance was not saved: ${refusal}`);
+            return ShowError({ summary: "The device instance wasn't saved.", message: refusal });
+        }
+        commit(transport);
+        const previous = brindor.activeTransport ?? brindor.lastActiveTransport;
+        if (previous && previous !== transport) {
+            logger.info(
+                `Connect page: switching from ${previous} to ${transport}; clearing the device tree and the property panel.`,
+            );
+            brindor.requestTreeClear();
+        }
+        logger.info(`Connect page: connecting through ${transport} as device ${instanceText}.`);
+        requestSent = true;
+        ConnectToNetwork(payload);
+    }
+
+    const stateOfFollowed = () => networkState.getNetworkState(pendingTransport.value ?? selectedTransport.value);
+
+    function followState(record: ReturnType<typeof stateOfFollowed>): void {
+        const awaited = requestSent ? pendingTransport.value : undefined;
+        const state = record?.state.toLowerCase();
+        if (state === 'connected') {
+            localError.value = undefined;
+            brindor.clearConnectError();
+            if (awaited) brindor.closeConnect();
+        } else if (state === 'failed' && awaited) {
+            const reason = record?.error?.message;
+            logger.warn(`Connect page: could not connect through ${awaited}: ${reason || 'no reason given'}.`);
+            ShowError({
+                summary: `Couldn't connect through ${TransportLabel(awaited)}.`,
+                message: reason || 'See the notification for details.',
+                raw: record?.error ? JSON.stringify(record.error, null, 2) : '',
+            });
+        }
+    }
+
+    function DiscardUnappliedNetwork(): void {
+        shown = false;
+        const [chosen, committed] = [selectedTransport.value, committedTransport.value];
+        if (chosen !== committed)
+            logger.info(`Connect page: closed with ${chosen} chosen and not applied; keeping ${committed}.`);
+    }
+
+    // Each transport's own record is watched, so that turning to another transport never reads its old record as news.
+    for (const name of AVAILABLE_TRANSPORTS) {
+        watch(
+            () => networkState.getNetworkState(name),
+            record => record === stateOfFollowed() && followState(record),
+            { flush: 'sync' },
+        );
+    }
+    if (!committedTransport.value) commit(selectedTransport.value);
+    // Without an adapter the client would choose one by itself, and not the one that the page shows.
+    watchEffect(() => {
+        if (selectedTransport.value !== 'BACnetIP' || network.value.BACnetIP.adapter) return;
+        const recommended = RecommendAdapter(globalSettings.networks.interfaces, networkState.getObservedIpTargets);
+        if (recommended) Update(recommended.name, 'adapter', 'BACnetIP');
+    });
+    onScopeDispose(DiscardUnappliedNetwork);
+
+    return reactive({
+        instance,
+        network,
+        selectedTransport,
+        pendingTransport,
+        busy,
+        networkProblem,
+        error,
+        SelectTransport,
+        Update,
+        OnNetworkProblem,
+        Apply,
+    });
+}
+
+export type ConnectPageState = ReturnType<typeof useConnectPage>;

@@ -1,0 +1,39 @@
+export default {
+    Frontend: {
+        Network: {
+            NetworkInterfaceSelect: {
+                NoInterfacesFound: "No network adapters were found. Check the computer's network connection, then press Refresh.",
+            },
+        },
+    },
+    general: {
+        network: {
+            BACnetIP: {
+                networkSelection: {
+                    name: 'Network adapter',
+                    help: 'The adapter through which BACnet/IP messages leave and arrive.<br>Broadcasts reach only its own subnet.',
+                },
+                udpPort: {
+                    help: 'The port that the devices of the site use. The standard one is 47808 (0xBAC0); some sites keep networks apart on 47809 and up.',
+                },
+                recordWiresharkLog: {
+                    help: 'Writes every BACnet/IP message that is sent or received into a capture file in the documents folder. It starts and stops with the next connect.',
+                },
+            },
+            BACnetSC: {
+                networkSelection: {
+                    name: 'Network adapter',
+                    help: 'The adapter from which the connection to the hub is opened.',
+                },
+            },
+        },
+    },
+    help: {
+        fields: {
+            bacnetIP: {
+                networkAdapter:
+                    'Broadcasts, such as the Who-Is of a scan, reach only the subnet of this adapter. The star marks the most likely one. "unbound" listens on all adapters and leaves the route to the operating system.',
+            },
+        },
+    },
+};
