@@ -8,3 +8,7 @@ export {
     encodeWritePropertyArrays,
 } from './Sends/Packers';
 export { WRITABLE_TAG_MAX } from './Sends/Packed';
+export type { PackedList, ReadPropertyElement, WritePropertyElement } from './Sends/Packers';
+export type { Sends } from './Sends/index';
+export { rehearse } from './Sends/Rehearsal';
+export * as codec from './Encoders';
