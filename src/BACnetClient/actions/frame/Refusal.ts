@@ -1,0 +1,31 @@
+import type { Logger } from '../../../Common/Logger';
+import type { SendOutcome, Task } from '../../../Common/Tasks';
+import { TaskForLog } from '../../requests/maskPassword';
+
+type RefusalLevel = 'error' | 'warn' | 'info';
+
+/** Ends an action from any depth; its message is the one sentence that the user reads. */
+export class Refusal extends Error {
+    override readonly name = 'Refusal';
+
+    constructor(
+        reason: string,
+        readonly level: RefusalLevel,
+    ) {
+        super(reason);
+    }
+}
+
+export function Refuse(reason: string, level: RefusalLevel = 'error'): never {
+    throw new Refusal(reason, level);
+}
+
+/** For the checks that answer a reason, or nothing when all is well. */
+export function RefuseIf(reason: string | null | undefined, worded = (text: string) => text): void {
+    if (reason) Refuse(worded(reason));
+}
+
+export function FailTask(logger: Logger, reason: string, task: Task, level: RefusalLevel = 'error'): SendOutcome {
+    logger[level](`${reason} Task: ${TaskForLog(task)}`);
+    return { ok: false, reason };
+}

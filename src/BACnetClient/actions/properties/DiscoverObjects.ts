@@ -1,0 +1,31 @@
+import { BACNET_OBJECT_TYPE_DEVICE, networkKeyDecoder } from '../../../Common/NetworkKey';
+import { BACNET_PROPERTY_IDENTIFIER_ALL, BACNET_PROPERTY_IDENTIFIER_OBJECT_LIST } from '../../discovery/DiscoveryCapabilities';
+import { BACNET_PROPERTY_IDENTIFIER_PROTOCOL_SERVICES_SUPPORTED } from '../../discovery/DiscoveryCapabilities';
+import { GetReadPropertyMultipleSupport, ParseReadMode } from '../../discovery/DiscoveryCapabilities';
+import { ObjectOfKey, ReadOneByOne } from '../../discovery/PropertyReads';
+import { DefineAction, KnownDeviceProperty, Refuse } from '../frame';
+
+/**
+ * Queues the reads of an object's properties; for a device, those of its Device object and its Object_List. The discovery
+ * scheduler carries on from their answers and refusals.
+ */
+export const DiscoverObjects = DefineAction('DiscoverObjects', ({ fields, task, context }) => {
+    const { networkKey: givenKey } = fields.given;
+    const networkKey = typeof givenKey === 'string' && networkKeyDecoder.UpdateNetworkKey(givenKey);
+    const object = (networkKey && ObjectOfKey(networkKey)) || Refuse(`Invalid Network Key. networkKey: ${String(givenKey)}`);
+    const { discoveryRunId, discoveryPhase, priority, origin, reference } = task.parameters._meta ?? {};
+    const meta = { discoveryRunId, discoveryPhase, priority, origin, reference };
+    const read = (propertyIdentifier: number) =>
+        context.messenger.SendReadProperty(object.networkKey, [object.target(propertyIdentifier)], meta);
+
+    // A device that hasn't told yet is asked the quick way: its Reject leads to the slow one.
+    const services = KnownDeviceProperty(object.networkKey, BACNET_PROPERTY_IDENTIFIER_PROTOCOL_SERVICES_SUPPORTED, context);
+    if (ParseReadMode(fields.given.readMode) === 'auto' && GetReadPropertyMultipleSupport(services) !== 'unsupported') {
+        read(BACNET_PROPERTY_IDENTIFIER_ALL);
+    } else {
+        ReadOneByOne(object, meta, context);
+    }
+    // Asked for by itself: a device may leave a long one out of ALL.
+    if (object.objectType === BACNET_OBJECT_TYPE_DEVICE) read(BACNET_PROPERTY_IDENTIFIER_OBJECT_LIST);
+    return { ok: true };
+});

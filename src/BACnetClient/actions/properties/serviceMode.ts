@@ -1,0 +1,19 @@
+import { IsPresent, QuotedValue } from '../../../Common/taskParameters';
+import { Refuse } from '../frame';
+
+/** The "Send as" choice: one request for each property, one for all, or what the device is known to take. */
+const SERVICE_MODES = ['auto', 'single', 'multiple'] as const;
+export type ServiceMode = (typeof SERVICE_MODES)[number];
+
+export const SERVICE_TYPE_READ_PROPERTY = 12;
+export const SERVICE_TYPE_READ_PROPERTY_MULTIPLE = 14;
+export const SERVICE_TYPE_WRITE_PROPERTY = 15;
+export const SERVICE_TYPE_WRITE_PROPERTY_MULTIPLE = 16;
+
+export function ParseServiceMode(value: unknown, whenAbsent: ServiceMode = 'auto'): ServiceMode | null {
+    return IsPresent(value) ? (SERVICE_MODES.find(mode => mode === value) ?? null) : whenAbsent;
+}
+
+export function ServiceModeOf(value: unknown, whenAbsent?: ServiceMode): ServiceMode {
+    return ParseServiceMode(value, whenAbsent) ?? Refuse(`Invalid serviceMode: ${QuotedValue(value)} (expected auto, single or multiple).`);
+}

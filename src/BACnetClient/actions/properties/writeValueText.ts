@@ -1,0 +1,37 @@
+import { HexToOctets } from '../../../Common/taskParameters';
+import { FIRST_YEAR, LAST_YEAR, TimeForStack, WeekdayOf } from '../../encoding/dateTimeText';
+import { WildcardDateForStack, WildcardTimeForStack } from '../../encoding/dateTimeText';
+import { BACNET_DATATYPE } from '../../encoding/primitiveValueBinary';
+import { BufferToHexString } from '../../requests/Octets';
+
+/** From what users type to the one text of each datatype that the stack's typed write parses. */
+
+/** "x" and pairs of digits; null when the text isn't whole octets of hex. */
+export function NormalizeOctetStringText(text: string): string | null {
+    const octets = HexToOctets(text.replace(/^[\s:-]*0?x/i, ''));
+    return octets && `x${BufferToHexString(octets).toUpperCase()}`;
+}
+
+function withWeekday(text: string): string | null {
+    const [, year = 0, month = 0, day = 0] = /^(\d{4})-(\d{1,2})-(\d{1,2})$/.exec(text)?.map(Number) ?? [];
+    const weekday = year >= FIRST_YEAR && year <= LAST_YEAR && WeekdayOf(year, month, day);
+    return weekday ? `${text} (${weekday})` : null;
+}
+
+const normalizers: Record<number, (trimmed: string) => string | null> = {
+    [BACNET_DATATYPE.BOOLEAN]: text => (/^true$/i.test(text) ? '1' : /^false$/i.test(text) ? '0' : null),
+    [BACNET_DATATYPE.OCTET_STRING]: NormalizeOctetStringText,
+    [BACNET_DATATYPE.DATE]: text => WildcardDateForStack(text) ?? withWeekday(text),
+    [BACNET_DATATYPE.TIME]: text =>
+        /^\d{1,2}:\d\d(:\d\d(\.\d{1,3})?)?$/.test(text) ? TimeForStack(text) : WildcardTimeForStack(text),
+    [BACNET_DATATYPE.OBJECT_IDENTIFIER]: NormalizeObjectIdentifierValue,
+};
+
+/** A text that fits no rule stays as it came, for the stack to judge. */
+export function NormalizeWriteValue(dataType: number, text: string): string {
+    return normalizers[dataType]?.(text.trim()) ?? text;
+}
+
+export function NormalizeObjectIdentifierValue(text: string): string {
+    return text.replace(/\s*[:,]\s*/, ',');
+}

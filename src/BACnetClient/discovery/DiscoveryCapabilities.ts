@@ -1,0 +1,45 @@
+/** What a device has said that it can do, and the properties that discovery works with. */
+
+export const BACNET_PROPERTY_IDENTIFIER_ALL = 8;
+export const BACNET_PROPERTY_IDENTIFIER_OBJECT_LIST = 76;
+export const BACNET_PROPERTY_IDENTIFIER_OBJECT_NAME = 77;
+export const BACNET_PROPERTY_IDENTIFIER_PROTOCOL_SERVICES_SUPPORTED = 97;
+export const BACNET_PROPERTY_IDENTIFIER_PROTOCOL_REVISION = 139;
+export const BACNET_PROPERTY_IDENTIFIER_PROPERTY_LIST = 371;
+/** ALL, OPTIONAL and REQUIRED: only a ReadPropertyMultiple may ask for them (clause 15.7). */
+export const PROPERTY_GROUP_IDENTIFIERS: readonly number[] = [BACNET_PROPERTY_IDENTIFIER_ALL, 80, 105];
+
+/** Bits of BACnetServicesSupported; 15 between them is WriteProperty. */
+const BACNET_PROTOCOL_SERVICES_SUPPORTED_READ_PROPERTY_MULTIPLE = 14;
+const BACNET_PROTOCOL_SERVICES_SUPPORTED_WRITE_PROPERTY_MULTIPLE = 16;
+
+export type CapabilitySupport = 'supported' | 'unsupported' | 'unknown';
+/** Users choose "readProperty" for a device whose ReadPropertyMultiple replies go wrong. */
+export type DeviceReadMode = 'auto' | 'readProperty';
+
+/** The cache holds the bit string as "b" and its digits, bit 0 first. */
+function GetServiceSupportBit(protocolServicesSupported: unknown, bit: number): CapabilitySupport {
+    const digit = typeof protocolServicesSupported === 'string' && protocolServicesSupported.replace(/^b/, '')[bit];
+    return digit === '1' ? 'supported' : digit === '0' ? 'unsupported' : 'unknown';
+}
+
+export function GetReadPropertyMultipleSupport(protocolServicesSupported: unknown): CapabilitySupport {
+    return GetServiceSupportBit(protocolServicesSupported, BACNET_PROTOCOL_SERVICES_SUPPORTED_READ_PROPERTY_MULTIPLE);
+}
+
+export function GetWritePropertyMultipleSupport(protocolServicesSupported: unknown): CapabilitySupport {
+    return GetServiceSupportBit(protocolServicesSupported, BACNET_PROTOCOL_SERVICES_SUPPORTED_WRITE_PROPERTY_MULTIPLE);
+}
+
+export function ParseReadMode(value: unknown): DeviceReadMode {
+    return value === 'readProperty' ? value : 'auto';
+}
+
+/** The Object_List is read in its own way. The list itself, or a group in it, would lead back to the list for ever. */
+export function ShouldSkipPropertyListAutoRead(propertyIdentifier: number): boolean {
+    return (
+        propertyIdentifier === BACNET_PROPERTY_IDENTIFIER_OBJECT_LIST ||
+        propertyIdentifier === BACNET_PROPERTY_IDENTIFIER_PROPERTY_LIST ||
+        PROPERTY_GROUP_IDENTIFIERS.includes(propertyIdentifier)
+    );
+}

@@ -1,0 +1,52 @@
+import type { Logger } from '../../Common/Logger';
+import type { Clock } from '../contracts';
+
+export const DISCOVERY_RUN_MAX_DURATION_MS = 10 * 60 * 1000;
+const CANCELLED_DISCOVERY_RUN_ID_HISTORY = 16;
+
+/** Which discovery run is active, and which are over: a late task of theirs must not start them again. */
+export class DiscoveryRuns {
+    private active: { id: string; startedAt: number } | undefined;
+    private readonly over = new Map<string, 'ended' | 'cancelled'>();
+
+    constructor(
+        private readonly clock: Clock,
+        private readonly logger: Logger,
+    ) {}
+
+    get activeId(): string | undefined {
+        return this.active?.id;
+    }
+
+    get isStale(): boolean {
+        return this.active !== undefined && this.clock.elapsed() - this.active.startedAt >= DISCOVERY_RUN_MAX_DURATION_MS;
+    }
+
+    isCancelled(id: string | undefined): boolean {
+        return id !== undefined && this.over.get(id) === 'cancelled';
+    }
+
+    observe(id: string | undefined): void {
+        if (!id || id === this.activeId) return;
+        if (this.over.has(id)) {
+            this.logger.silly(`Ignoring observed run that was already ended/cancelled. discoveryRunId=${id}`);
+        } else {
+            this.start(id);
+            this.logger.debug(`Discovery scheduler observed active run. discoveryRunId=${id}`);
+        }
+    }
+
+    /** Without an id there is no active run afterwards. */
+    start(id: string | undefined): void {
+        this.active = id ? { id, startedAt: this.clock.elapsed() } : undefined;
+        if (id) this.over.delete(id);
+    }
+
+    finish(how: 'ended' | 'cancelled', id = this.activeId): void {
+        if (id === this.activeId) this.active = undefined;
+        if (!id) return;
+        this.over.set(id, how);
+        const [oldest = id] = this.over.keys();
+        if (this.over.size > CANCELLED_DISCOVERY_RUN_ID_HISTORY) this.over.delete(oldest);
+    }
+}

@@ -1,0 +1,288 @@
+import { loggerObj } from '../../Common/Host/Logger';
+import { BACNET_OBJECT_TYPE_DEVICE, networkKeyDecoder } from '../../Common/NetworkKey';
+import { ListOf, NumberOf } from '../../Common/Packet';
+import type { PacketNode } from '../../Common/Packet';
+import type { DiscoverySchedulerDiagnostics } from '../../Common/Records/Discovery';
+import type { RequestData } from '../../Common/Records/Replies';
+import { TASK_ACTIONS } from '../../Common/TaskActions';
+import { IsFlagSet } from '../../Common/taskParameters';
+import type { PropertyElement, TaskMeta } from '../../Common/Tasks';
+import type { Clock, DiscoveryScheduler as Contract } from '../contracts';
+import { BACNET_PROPERTY_IDENTIFIER_ALL, BACNET_PROPERTY_IDENTIFIER_OBJECT_LIST } from './DiscoveryCapabilities';
+import { BACNET_PROPERTY_IDENTIFIER_PROPERTY_LIST, BACNET_PROPERTY_IDENTIFIER_PROTOCOL_REVISION } from './DiscoveryCapabilities';
+import { BACNET_PROPERTY_IDENTIFIER_PROTOCOL_SERVICES_SUPPORTED } from './DiscoveryCapabilities';
+import { DISCOVERY_RUN_MAX_DURATION_MS, DiscoveryRuns } from './DiscoveryRuns';
+import type { NetworkObject, Reader } from './PropertyReads';
+import { ObjectAt, ObjectOfKey, ReadEach, ReadOneByOne, ReadStandardProperties } from './PropertyReads';
+
+export const I_AM_BOOTSTRAP_SUPPRESS_AFTER_CLEAR_MS = 5000;
+export const MAX_OBJECT_LIST_FOLLOW_UP_READS = 10000;
+const I_AM_BOOTSTRAP_PENDING_TTL_MS = 15000;
+const MAX_PENDING_I_AM_BOOTSTRAP_READS = 20000;
+const MAX_PROPERTY_LIST_FOLLOW_UP_READS = 2000;
+const BOOTSTRAP_PRIORITY = 25;
+const FOLLOW_UP_PRIORITY = 200;
+
+/** How the device's objects are read depends on these two, so they are asked for as soon as it is heard. */
+const I_AM_BOOTSTRAP_READS = [
+    {
+        propertyIdentifier: BACNET_PROPERTY_IDENTIFIER_PROTOCOL_SERVICES_SUPPORTED,
+        backendNotes: 'On IAm - automatically requested protocol services supported',
+        referenceSuffix: 'protocol-services-supported',
+    },
+    {
+        propertyIdentifier: BACNET_PROPERTY_IDENTIFIER_PROTOCOL_REVISION,
+        backendNotes: 'On IAm - automatically requested protocol revision',
+        referenceSuffix: 'protocol-revision',
+    },
+];
+
+const fallback = (backendNotes: string) => ({ discoveryPhase: 'segmentation-fallback', backendNotes });
+
+/** Users see the notes beside the request. */
+const FOLLOW_UPS = {
+    'object-list-index': {
+        discoveryPhase: 'object-list-index',
+        backendNotes: 'On RP of ObjectList with Array index of zero - Automatically requested all of the object list one by one',
+    },
+    'property-list-follow-up': {
+        discoveryPhase: 'property-list-follow-up',
+        backendNotes: 'On RP of PropertyList - Automatically requested all properties defined in the list',
+    },
+    'property-all-to-property-list': fallback('On Abort/Reject PDU for property=all - Automatically send request for property-list'),
+    'property-all-to-object-list-index-zero': fallback(
+        'On Abort/Reject PDU for property=all on a Device - Automatically request object-list index=0',
+    ),
+    'object-list-to-index-zero': fallback(
+        'On Abort/Reject PDU for property=object-list using RPM - Automatically send request for object-list index=0',
+    ),
+    'property-list-to-standard-properties': fallback(
+        'On refusal of property=property-list - Automatically request the standard properties of the object type',
+    ),
+};
+
+const logger = loggerObj.child({ label: 'DiscoveryScheduler' });
+
+const noCounts = () => ({ segmentationFallbackCount: 0, objectListFollowUpCount: 0, propertyListFollowUpCount: 0 });
+const runMeta = (discoveryRunId: string | undefined) => ({ discoveryRunId, origin: discoveryRunId ? 'discovery' : 'decode-follow-up' });
+const GetIAmBootstrapPendingKey = (deviceKey: string, propertyIdentifier: number) => `${deviceKey}::${propertyIdentifier}`;
+
+/**
+ * Owns the discovery run, and queues the reads that follow from what the network has answered. It keeps no list of them: within
+ * a run the messenger asks for nothing twice, and outside one a refresh is meant to read everything again.
+ */
+export class DiscoveryScheduler implements Contract {
+    private readonly runs: DiscoveryRuns;
+    /** When each was queued, oldest first. Any of them keeps a scan from ending. */
+    private readonly iAmBootstrapPendingRequests = new Map<string, number>();
+    private counts = noCounts();
+    private suppressIAmBootstrapUntilMs = 0;
+    private suppressedIAmBootstrapCount = 0;
+
+    constructor(private readonly core: Reader & { clock: Clock }) {
+        this.runs = new DiscoveryRuns(core.clock, logger);
+    }
+
+    observeRun(meta: TaskMeta | undefined): void {
+        this.runs.observe(meta?.discoveryRunId);
+    }
+
+    startOrResetRun(meta: TaskMeta | undefined): void {
+        this.runs.start(meta?.discoveryRunId);
+        this.forget();
+        this.suppressUntil(0);
+        logger.debug(`Discovery scheduler reset. discoveryRunId=${this.runs.activeId ?? ''}`);
+    }
+
+    endRun(reason = 'completed'): void {
+        const { activeId } = this.runs;
+        if (!activeId) return;
+        this.runs.finish('ended');
+        this.forget();
+        logger.debug(`Discovery scheduler ended run. discoveryRunId=${activeId}, reason=${reason}`);
+    }
+
+    /** The user has cancelled a scan. The I-Ams that its Who-Is still brings start nothing. */
+    clear(discoveryRunId?: string): void {
+        // A long scan outlasts its time as the active run.
+        if (discoveryRunId) this.runs.finish('cancelled', discoveryRunId);
+        this.runs.finish('cancelled');
+        this.forget();
+        this.suppressUntil(this.core.clock.now() + I_AM_BOOTSTRAP_SUPPRESS_AFTER_CLEAR_MS);
+        logger.debug('Discovery scheduler cleared.');
+    }
+
+    handleIAm(networkKey: string): void {
+        if (!this.shouldAcceptIAmBootstrap()) {
+            this.suppressedIAmBootstrapCount++;
+            logger.debug(`Ignoring I-Am bootstrap during post-clear suppression window. networkKey=${networkKey}`);
+            return;
+        }
+        const device = ObjectOfKey(networkKeyDecoder.GetDeviceNetworkKey(networkKey) || '');
+        if (!device) return logger.error(`Invalid Network Key. networkKey: ${networkKey}`);
+        this.pruneExpiredIAmBootstrapRequests();
+        for (const { propertyIdentifier, backendNotes, referenceSuffix } of I_AM_BOOTSTRAP_READS) {
+            if (!this.shouldRequestIAmBootstrapProperty(device.networkKey, propertyIdentifier)) continue;
+            const isQueued = this.core.messenger.SendReadProperty(device.networkKey, [device.target(propertyIdentifier)], {
+                ...runMeta(this.runs.activeId),
+                priority: BOOTSTRAP_PRIORITY,
+                discoveryPhase: 'i-am-bootstrap',
+                reference: `discover-bootstrap-${referenceSuffix}-${device.networkKey}`,
+                backendNotes,
+            });
+            // A read that failed before is dropped as a duplicate, and no answer would ever take its mark away.
+            if (!isQueued) continue;
+            const pendingKey = GetIAmBootstrapPendingKey(device.networkKey, propertyIdentifier);
+            this.iAmBootstrapPendingRequests.set(pendingKey, this.core.clock.elapsed());
+        }
+    }
+
+    resolveIAmBootstrapPropertyRequest(deviceNetworkKey: string, propertyIdentifier: number): void {
+        const deviceKey = networkKeyDecoder.GetDeviceNetworkKey(deviceNetworkKey);
+        if (deviceKey) this.iAmBootstrapPendingRequests.delete(GetIAmBootstrapPendingKey(deviceKey, propertyIdentifier));
+    }
+
+    /** Only the answer to index 0 holds a number. */
+    handleObjectListCountResponse(objectNetworkKey: string, value: PacketNode, answered?: TaskMeta): number {
+        const count = NumberOf(value, 'UnsignedInteger') ?? 0;
+        const object = count > 0 && ObjectOfKey(objectNetworkKey);
+        if (!object || this.runs.isCancelled(answered?.discoveryRunId)) return 0;
+        if (count > MAX_OBJECT_LIST_FOLLOW_UP_READS) {
+            logger.warn(
+                `Object-list count from the device exceeds the follow-up read cap and was truncated. networkKey=${objectNetworkKey}, reportedCount=${count}, cap=${MAX_OBJECT_LIST_FOLLOW_UP_READS}`,
+            );
+        }
+        const meta = this.buildFollowUpMeta('object-list-index', answered);
+        let queued = 0;
+        for (let index = 1; index <= Math.min(count, MAX_OBJECT_LIST_FOLLOW_UP_READS); index++) {
+            if (this.readObjectList(object, index, meta)) queued++;
+        }
+        this.counts.objectListFollowUpCount += queued;
+        return queued;
+    }
+
+    handlePropertyListResponse(objectNetworkKey: string, value: PacketNode, answered?: TaskMeta): number {
+        const listed = ListOf(value, 'PropertyIdentifier').flatMap(entry => NumberOf(entry) ?? []);
+        // One element is the answer to a read with an array index.
+        const isList = answered?.standsForAll || listed.length > 1;
+        if (!isList || this.runs.isCancelled(answered?.discoveryRunId)) return 0;
+        const object = ObjectOfKey(objectNetworkKey);
+        if (!object) {
+            logger.error(`Invalid object type for PropertyList follow-up. networkKey: ${objectNetworkKey}`);
+            return 0;
+        }
+        const isRefresh = answered?.standsForAll && !answered.discoveryRunId;
+        const isWanted = (property: number) => isRefresh || !this.core.networkCatch.has(objectNetworkKey, property);
+        const meta = this.buildFollowUpMeta('property-list-follow-up', answered);
+        const queued = ReadEach(object, listed.slice(0, MAX_PROPERTY_LIST_FOLLOW_UP_READS), isWanted, meta, this.core);
+        this.counts.propertyListFollowUpCount += queued;
+        return queued;
+    }
+
+    /** A fallback counts even where the run has asked for it already: the user need not hear of the refusal then either. */
+    handleSegmentationNotSupportedAbort({ action, parameters }: RequestData, meta: TaskMeta | undefined): number {
+        if (action !== TASK_ACTIONS.EVENT_BACNET_CLIENT_SEND_READ_PROPERTY) {
+            logger.debug(`Segmentation fallback skipped for non-read-property request. action=${action ?? ''}`);
+            return 0;
+        }
+        if (!parameters?.networkKey || !parameters.properties?.length) {
+            logger.debug('Segmentation fallback skipped for malformed read-property request.');
+            return 0;
+        }
+        const fallbacks = parameters.properties.flatMap(element => this.fallbacksFor(parameters.networkKey, element, meta));
+        if (!this.runs.isCancelled(meta?.discoveryRunId)) for (const queue of fallbacks) queue();
+        this.counts.segmentationFallbackCount += fallbacks.length;
+        return fallbacks.length;
+    }
+
+    diagnostics(): DiscoverySchedulerDiagnostics {
+        this.expireStaleRun();
+        this.pruneExpiredIAmBootstrapRequests();
+        return {
+            activeDiscoveryRunId: this.runs.activeId ?? null,
+            hasActiveDiscoveryRun: this.runs.activeId !== undefined,
+            pendingIAmBootstrapCount: this.iAmBootstrapPendingRequests.size,
+            suppressIAmBootstrapUntilMs: this.suppressIAmBootstrapUntilMs,
+            suppressedIAmBootstrapCount: this.suppressedIAmBootstrapCount,
+            ...this.counts,
+        };
+    }
+
+    private fallbacksFor(networkKey: string, element: PropertyElement, refused: TaskMeta | undefined): (() => unknown)[] {
+        const [objectType, objectInstance] = [Number(element.objectType), Number(element.objectInstance)];
+        // A request for several objects goes under the key of their device.
+        const objectKey = networkKeyDecoder.UpdateNetworkKey(networkKey, false, false, false, false, false, objectType, objectInstance);
+        const object = ObjectAt(objectKey || networkKey, objectType, objectInstance);
+        const meta = (kind: keyof typeof FOLLOW_UPS) => this.buildFollowUpMeta(kind, refused);
+        if (IsFlagSet(element.usePropertyArrayIndex)) return [];
+        switch (Number(element.propertyIdentifier)) {
+            case BACNET_PROPERTY_IDENTIFIER_ALL: {
+                const properties = () => ReadOneByOne(object, meta('property-all-to-property-list'), this.core);
+                const objects = () => this.readObjectList(object, 0, meta('property-all-to-object-list-index-zero'));
+                return objectType === BACNET_OBJECT_TYPE_DEVICE ? [properties, objects] : [properties];
+            }
+            case BACNET_PROPERTY_IDENTIFIER_OBJECT_LIST:
+                return [() => this.readObjectList(object, 0, meta('object-list-to-index-zero'))];
+            case BACNET_PROPERTY_IDENTIFIER_PROPERTY_LIST:
+                if (!refused?.standsForAll) return [];
+                return [() => ReadStandardProperties(object, meta('property-list-to-standard-properties'), this.core)];
+            default:
+                return [];
+        }
+    }
+
+    private readObjectList(object: NetworkObject, index: number, meta: TaskMeta): boolean {
+        return this.core.messenger.SendReadProperty(object.networkKey, [object.target(BACNET_PROPERTY_IDENTIFIER_OBJECT_LIST, index)], meta);
+    }
+
+    /**
+     * A follow-up belongs to the run of the request that led to it. A run stays active long after its scan, and what a refresh
+     * leads to would be dropped there as read already.
+     */
+    private buildFollowUpMeta(kind: keyof typeof FOLLOW_UPS, cause: TaskMeta | undefined): TaskMeta {
+        return { ...runMeta(cause ? cause.discoveryRunId : this.runs.activeId), priority: FOLLOW_UP_PRIORITY, ...FOLLOW_UPS[kind] };
+    }
+
+    private shouldAcceptIAmBootstrap(): boolean {
+        this.expireStaleRun();
+        const remainingMs = this.suppressIAmBootstrapUntilMs - this.core.clock.now();
+        const isSuppressed = remainingMs > 0 && remainingMs <= I_AM_BOOTSTRAP_SUPPRESS_AFTER_CLEAR_MS;
+        return this.runs.activeId !== undefined || !isSuppressed;
+    }
+
+    private shouldRequestIAmBootstrapProperty(deviceKey: string, propertyIdentifier: number): boolean {
+        const pending = this.iAmBootstrapPendingRequests;
+        return (
+            this.core.networkCatch.get(deviceKey, propertyIdentifier) == null &&
+            !pending.has(GetIAmBootstrapPendingKey(deviceKey, propertyIdentifier)) &&
+            pending.size < MAX_PENDING_I_AM_BOOTSTRAP_READS
+        );
+    }
+
+    /** A device that has announced itself and then falls silent must not hold up the scan for ever. */
+    private pruneExpiredIAmBootstrapRequests(): void {
+        const now = this.core.clock.elapsed();
+        for (const [pendingKey, queuedAt] of this.iAmBootstrapPendingRequests) {
+            if (now - queuedAt < I_AM_BOOTSTRAP_PENDING_TTL_MS) return;
+            this.iAmBootstrapPendingRequests.delete(pendingKey);
+        }
+    }
+
+    private expireStaleRun(): void {
+        if (!this.runs.isStale) return;
+        logger.warn(
+            `Discovery run exceeded the maximum run duration and was ended. discoveryRunId=${this.runs.activeId}, maxDurationMs=${DISCOVERY_RUN_MAX_DURATION_MS}`,
+        );
+        this.endRun('max-duration-exceeded');
+    }
+
+    private forget(): void {
+        this.iAmBootstrapPendingRequests.clear();
+        this.counts = noCounts();
+    }
+
+    private suppressUntil(timeMs: number): void {
+        this.suppressIAmBootstrapUntilMs = timeMs;
+        this.suppressedIAmBootstrapCount = 0;
+    }
+}
