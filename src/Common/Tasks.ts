@@ -35,6 +35,12 @@ export interface TaskMeta {
     retryCount?: NumberOrText;
     procedureReplyId?: string;
     backendNotes?: unknown;
+    /** The rest of a task whose first request has gone out and was reported: only a failure is news to its owner. */
+    isContinuation?: boolean;
+    /** A read of the Property_List that is there to get at all properties of the object. */
+    standsForAll?: boolean;
+    /** A read of a property that the object may well not have: the Error that says so is no news. */
+    isGuess?: boolean;
     writePropertyMultiple?: unknown;
     writeResults?: unknown;
 }

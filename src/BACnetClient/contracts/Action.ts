@@ -16,7 +16,16 @@ export interface ClientCore {
     helpers: BACnetHelpers;
 }
 
-export interface ActionContext extends ClientCore, Collaborators {}
+/** What the actions ask of the BACnet/IP adapter. */
+export interface IpLink {
+    IsConnected(): boolean;
+    /** Logs, that much later, which addresses have been heard meanwhile. */
+    LogReceiveReportAfter?(label: string, delayMs: number): void;
+}
+
+export interface ActionContext extends ClientCore, Collaborators {
+    ipLink?: IpLink;
+}
 
 /**
  * Checks a task, hands it to the stack and says how that went, without waiting for a reply. A confirmed request that the

@@ -37,7 +37,8 @@ export interface ConnectionManager {
 export interface DiscoveryScheduler {
     observeRun(meta: TaskMeta | undefined): void;
     startOrResetRun(meta: TaskMeta | undefined): void;
-    clear(): void;
+    /** Cancels the active run, and the one named if that is another. */
+    clear(discoveryRunId?: string): void;
     handleIAm(networkKey: string): void;
     resolveIAmBootstrapPropertyRequest(deviceNetworkKey: string, propertyIdentifier: number): void;
     /** `answered` is the meta of the request that brought the value. */

@@ -49,7 +49,9 @@ const FOLLOW_UPS = {
         discoveryPhase: 'property-list-follow-up',
         backendNotes: 'On RP of PropertyList - Automatically requested all properties defined in the list',
     },
-    'property-all-to-property-list': fallback('On Abort/Reject PDU for property=all - Automatically send request for property-list'),
+    'property-all-to-property-list': fallback(
+        'On Abort/Reject PDU for property=all - Automatically send request for property-list',
+    ),
     'property-all-to-object-list-index-zero': fallback(
         'On Abort/Reject PDU for property=all on a Device - Automatically request object-list index=0',
     ),
@@ -64,7 +66,10 @@ const FOLLOW_UPS = {
 const logger = loggerObj.child({ label: 'DiscoveryScheduler' });
 
 const noCounts = () => ({ segmentationFallbackCount: 0, objectListFollowUpCount: 0, propertyListFollowUpCount: 0 });
-const runMeta = (discoveryRunId: string | undefined) => ({ discoveryRunId, origin: discoveryRunId ? 'discovery' : 'decode-follow-up' });
+const runMeta = (discoveryRunId: string | undefined) => ({
+    discoveryRunId,
+    origin: discoveryRunId ? 'discovery' : 'decode-follow-up',
+});
 const GetIAmBootstrapPendingKey = (deviceKey: string, propertyIdentifier: number) => `${deviceKey}::${propertyIdentifier}`;
 
 /**
@@ -211,7 +216,16 @@ export class DiscoveryScheduler implements Contract {
     private fallbacksFor(networkKey: string, element: PropertyElement, refused: TaskMeta | undefined): (() => unknown)[] {
         const [objectType, objectInstance] = [Number(element.objectType), Number(element.objectInstance)];
         // A request for several objects goes under the key of their device.
-        const objectKey = networkKeyDecoder.UpdateNetworkKey(networkKey, false, false, false, false, false, objectType, objectInstance);
+        const objectKey = networkKeyDecoder.UpdateNetworkKey(
+            networkKey,
+            false,
+            false,
+            false,
+            false,
+            false,
+            objectType,
+            objectInstance,
+        );
         const object = ObjectAt(objectKey || networkKey, objectType, objectInstance);
         const meta = (kind: keyof typeof FOLLOW_UPS) => this.buildFollowUpMeta(kind, refused);
         if (IsFlagSet(element.usePropertyArrayIndex)) return [];
@@ -232,7 +246,11 @@ export class DiscoveryScheduler implements Contract {
     }
 
     private readObjectList(object: NetworkObject, index: number, meta: TaskMeta): boolean {
-        return this.core.messenger.SendReadProperty(object.networkKey, [object.target(BACNET_PROPERTY_IDENTIFIER_OBJECT_LIST, index)], meta);
+        return this.core.messenger.SendReadProperty(
+            object.networkKey,
+            [object.target(BACNET_PROPERTY_IDENTIFIER_OBJECT_LIST, index)],
+            meta,
+        );
     }
 
     /**
@@ -240,7 +258,11 @@ export class DiscoveryScheduler implements Contract {
      * leads to would be dropped there as read already.
      */
     private buildFollowUpMeta(kind: keyof typeof FOLLOW_UPS, cause: TaskMeta | undefined): TaskMeta {
-        return { ...runMeta(cause ? cause.discoveryRunId : this.runs.activeId), priority: FOLLOW_UP_PRIORITY, ...FOLLOW_UPS[kind] };
+        return {
+            ...runMeta(cause ? cause.discoveryRunId : this.runs.activeId),
+            priority: FOLLOW_UP_PRIORITY,
+            ...FOLLOW_UPS[kind],
+        };
     }
 
     private shouldAcceptIAmBootstrap(): boolean {

@@ -19,7 +19,8 @@ export function WeekdayOf(year: number, month: number, day: number): number | un
     return date.getUTCMonth() === month - 1 && date.getUTCDate() === day ? date.getUTCDay() || 7 : undefined;
 }
 
-const isAnyOrWithin = (field: string, min: number, max: number) => field === '*' || (Number(field) >= min && Number(field) <= max);
+const isAnyOrWithin = (field: string, min: number, max: number) =>
+    field === '*' || (Number(field) >= min && Number(field) <= max);
 const octetOf = (field: string, offset = 0) => (field === '*' ? ANY : Number(field) - offset);
 
 /** The four octets of a date, or the sentence that says why the text is none. */

@@ -59,7 +59,8 @@ export interface AuditLogQuery {
 export function EncodeAuditLogQueryRequest(query: AuditLogQuery): Uint8Array {
     const { objectType, objectInstance, successFilter } = query;
     const auditedDevice = device(query.deviceInstance);
-    const object = objectType === undefined || objectInstance === undefined ? undefined : CheckedObject(objectType, objectInstance);
+    const object =
+        objectType === undefined || objectInstance === undefined ? undefined : CheckedObject(objectType, objectInstance);
     const byTarget = {
         targetDeviceIdentifier: auditedDevice,
         targetObjectIdentifier: object,

@@ -91,6 +91,10 @@ export class CBACnetNetworkCatch implements DevicePropertyCache {
         return this.reduced.has(key) || this.withoutValue.has(key);
     }
 
+    isUnavailable(networkKey: string, propertyIdentifier: number): boolean {
+        return this.withoutValue.get(this.keyOf(networkKey, propertyIdentifier)) !== undefined;
+    }
+
     clear(networkKey = ''): void {
         logger.debug(`Clearing catch for network key: ${networkKey}`);
         const device = networkKey && networkKeyDecoder.GetDeviceNetworkKey(networkKey);

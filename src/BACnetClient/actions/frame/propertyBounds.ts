@@ -30,6 +30,8 @@ export function validateDeviceInstanceRange(low: number, high: number): string |
     return (
         outOfRange('deviceInstanceRangeLowLimit', low, MAX_BACNET_OBJECT_INSTANCE) ??
         outOfRange('deviceInstanceRangeHighLimit', high, MAX_BACNET_OBJECT_INSTANCE) ??
-        (low > high ? `deviceInstanceRangeLowLimit (${low}) must not be greater than deviceInstanceRangeHighLimit (${high})` : null)
+        (low > high
+            ? `deviceInstanceRangeLowLimit (${low}) must not be greater than deviceInstanceRangeHighLimit (${high})`
+            : null)
     );
 }

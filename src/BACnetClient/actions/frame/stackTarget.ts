@@ -22,7 +22,8 @@ export function ResolveStackTarget(networkKey: unknown, { helpers }: Pick<Action
         return { ok: false, reason: 'Missing required parameter: networkKey.' };
     }
     const converted = helpers.NetworkKeyToBACnetStackParams(networkKey);
-    if (!converted) return { ok: false, reason: `Could not convert network key to BACnet network key. networkKey: ${networkKey}` };
+    if (!converted)
+        return { ok: false, reason: `Could not convert network key to BACnet network key. networkKey: ${networkKey}` };
     const target = {
         connectionString: converted.connectionStringBuffer,
         networkPortInstance: NetworkTypeToPortInstance(converted.networkType),
@@ -41,12 +42,23 @@ export function TargetOf(networkKey: unknown, context: Pick<ActionContext, 'help
 // The three ways in which the stack's sends take a target.
 
 export function Addressed(to: StackTarget) {
-    return [...Counted(to.connectionString), to.networkPortInstance, to.destinationNetwork, ...Counted(to.destinationAddress)] as const;
+    return [
+        ...Counted(to.connectionString),
+        to.networkPortInstance,
+        to.destinationNetwork,
+        ...Counted(to.destinationAddress),
+    ] as const;
 }
 
 export function AddressedOrBroadcast(to: StackTarget, broadcast: boolean) {
     const { connectionString, networkPortInstance, destinationNetwork, destinationAddress } = to;
-    return [...Counted(connectionString), networkPortInstance, broadcast, destinationNetwork, ...Counted(destinationAddress)] as const;
+    return [
+        ...Counted(connectionString),
+        networkPortInstance,
+        broadcast,
+        destinationNetwork,
+        ...Counted(destinationAddress),
+    ] as const;
 }
 
 export function AddressedUncounted(to: StackTarget, broadcast: boolean) {

@@ -1,4 +1,9 @@
-import { NETWORK_KEY_DELIMITER, NETWORK_TYPE_MSTP, NETWORK_TYPE_MSTP_ENUMERATION, networkKeyDecoder } from '../../../Common/NetworkKey';
+import {
+    NETWORK_KEY_DELIMITER,
+    NETWORK_TYPE_MSTP,
+    NETWORK_TYPE_MSTP_ENUMERATION,
+    networkKeyDecoder,
+} from '../../../Common/NetworkKey';
 import type { ActionContext } from '../../contracts';
 
 /** We send no segmented request, so each must fit one APDU of the link and of the device. */
@@ -21,7 +26,8 @@ export function MaxUnsegmentedRequestBytes(networkType: unknown, deviceMaxApdu?:
 
 /** What the device that a key names has told of itself; undefined when it hasn't, or when the key names none. */
 export function KnownDeviceProperty(networkKey: string, propertyIdentifier: number, { networkCatch }: Cache): unknown {
-    const deviceKey = networkKeyDecoder.GetDeviceInstance(networkKey) !== false && networkKeyDecoder.GetDeviceNetworkKey(networkKey);
+    const deviceKey =
+        networkKeyDecoder.GetDeviceInstance(networkKey) !== false && networkKeyDecoder.GetDeviceNetworkKey(networkKey);
     return deviceKey ? networkCatch.get(deviceKey, propertyIdentifier) : undefined;
 }
 

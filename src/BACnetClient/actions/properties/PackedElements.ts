@@ -59,13 +59,15 @@ function writeList(fields: TaskFields): PackedList {
 }
 
 const readService = ({ count }: PackedList) => (count === 1 ? SERVICE_TYPE_READ_PROPERTY : SERVICE_TYPE_READ_PROPERTY_MULTIPLE);
-const writeService = ({ count }: PackedList) => (count === 1 ? SERVICE_TYPE_WRITE_PROPERTY : SERVICE_TYPE_WRITE_PROPERTY_MULTIPLE);
+const writeService = ({ count }: PackedList) =>
+    count === 1 ? SERVICE_TYPE_WRITE_PROPERTY : SERVICE_TYPE_WRITE_PROPERTY_MULTIPLE;
 
 export const SendReadPropertyAsync = ConfirmedAction('SendReadPropertyAsync', {
     read: readList,
     oversized: 'The ReadPropertyMultiple request',
     send: (stack, list, to, invokeId) => SendPackedRead(stack, invokeId, readService(list), to, list),
-    failure: list => `SendReadProperty (v6, from raw propertyArrays) failed. serviceType=${readService(list)}, count=${list.count}`,
+    failure: list =>
+        `SendReadProperty (v6, from raw propertyArrays) failed. serviceType=${readService(list)}, count=${list.count}`,
 });
 
 export const SendReadPropertyMultipleAsync = ConfirmedAction('SendReadPropertyMultipleAsync', {
@@ -79,7 +81,8 @@ export const SendWritePropertyAsync = ConfirmedAction('SendWritePropertyAsync', 
     read: writeList,
     oversized: 'The write request',
     send: (stack, list, to, invokeId) => SendPackedWrite(stack, invokeId, writeService(list), to, list),
-    failure: list => `SendWriteProperty (v6, from raw propertyArrays) failed. serviceType=${writeService(list)}, count=${list.count}`,
+    failure: list =>
+        `SendWriteProperty (v6, from raw propertyArrays) failed. serviceType=${writeService(list)}, count=${list.count}`,
 });
 
 export const SendReadPropertySingleAsync = ConfirmedAction('SendReadPropertySingleAsync', {
@@ -89,7 +92,8 @@ export const SendReadPropertySingleAsync = ConfirmedAction('SendReadPropertySing
             ['objectType', 'objectInstance', 'propertyIdentifier'],
             'Missing required parameters: objectType, objectInstance, or propertyIdentifier.',
         );
-        const worded = (reason: string, isAboutIndex: boolean) => `Invalid ${isAboutIndex ? 'propertyArrayIndex' : 'property'}: ${reason}.`;
+        const worded = (reason: string, isAboutIndex: boolean) =>
+            `Invalid ${isAboutIndex ? 'propertyArrayIndex' : 'property'}: ${reason}.`;
         return encodeReadPropertyArrays([ReadElement(fields.given, worded)]);
     },
     send: (stack, list, to, invokeId) => SendPackedRead(stack, invokeId, SERVICE_TYPE_READ_PROPERTY, to, list),

@@ -2,7 +2,10 @@ import { TASK_ACTIONS } from '../../../Common/TaskActions';
 import type { PropertyElement, SendOutcome } from '../../../Common/Tasks';
 import { encodeReadPropertyArrays, rehearse } from '../../../Platform/BACnetStack';
 import type { PackedList, ReadPropertyElement, Sends } from '../../../Platform/BACnetStack';
-import { BACNET_PROPERTY_IDENTIFIER_PROTOCOL_SERVICES_SUPPORTED, GetReadPropertyMultipleSupport } from '../../discovery/DiscoveryCapabilities';
+import {
+    BACNET_PROPERTY_IDENTIFIER_PROTOCOL_SERVICES_SUPPORTED,
+    GetReadPropertyMultipleSupport,
+} from '../../discovery/DiscoveryCapabilities';
 import { ParseReadMode, PROPERTY_GROUP_IDENTIFIERS } from '../../discovery/DiscoveryCapabilities';
 import type { ActionRun, StackTarget } from '../frame';
 import { Addressed, Counted, DefineAction, KnownDeviceProperty, OversizedRequestReason } from '../frame';
@@ -12,7 +15,13 @@ import { SERVICE_TYPE_READ_PROPERTY, SERVICE_TYPE_READ_PROPERTY_MULTIPLE, Servic
 
 const GROUPS_NEED_MULTIPLE = 'ALL, REQUIRED and OPTIONAL can only be read with ReadPropertyMultiple (135-2024 15.7)';
 
-export function SendPackedRead(stack: Sends, invokeId: Uint8Array, serviceType: number, to: StackTarget, list: PackedList): boolean {
+export function SendPackedRead(
+    stack: Sends,
+    invokeId: Uint8Array,
+    serviceType: number,
+    to: StackTarget,
+    list: PackedList,
+): boolean {
     return stack.SendReadProperty(invokeId, serviceType, ...Addressed(to), list.count, ...Counted(list.buffer));
 }
 
@@ -40,7 +49,9 @@ function readTogether(run: ActionRun, to: StackTarget, serviceType: number, elem
     const outcome =
         SendConfirmed(task, context, invokeId => SendPackedRead(context.stack, invokeId, serviceType, to, list)) ??
         Refuse(`BACnetStack_SendReadProperty failed. serviceType=${serviceType}, count=${list.count}`);
-    logger.debug(`BACnetStack_SendReadProperty sentInvokeId=${outcome.invokeId}, serviceType=${serviceType}, networkKey=${networkKey}`);
+    logger.debug(
+        `BACnetStack_SendReadProperty sentInvokeId=${outcome.invokeId}, serviceType=${serviceType}, networkKey=${networkKey}`,
+    );
     CountSent(run, 'ReadProperty');
     return outcome;
 }
@@ -49,7 +60,12 @@ function readTogether(run: ActionRun, to: StackTarget, serviceType: number, elem
  * The queue has admitted this task for one slot of its station or bus. So one request goes out, and the rest of the task goes
  * back into the queue to wait for the next.
  */
-function ReadEachProperty(run: ActionRun, to: StackTarget, given: PropertyElement[], elements: ReadPropertyElement[]): SendOutcome {
+function ReadEachProperty(
+    run: ActionRun,
+    to: StackTarget,
+    given: PropertyElement[],
+    elements: ReadPropertyElement[],
+): SendOutcome {
     const { task, context, logger } = run;
     for (const [offset, element] of elements.entries()) {
         const outcome = SendConfirmed(TaskFor(task, given.slice(offset, offset + 1)), context, invokeId =>

@@ -26,7 +26,14 @@ export const SendWritePropertyConstructed = ConfirmedAction('SendWritePropertyCo
             Refuse('An exception needs an array index from 1 up: without one it would replace the whole Exception_Schedule.');
         }
         const value = encodedValue(fields);
-        const request = EncodeWritePropertyRequest({ objectType, objectInstance, propertyIdentifier, arrayIndex, value, priority });
+        const request = EncodeWritePropertyRequest({
+            objectType,
+            objectInstance,
+            propertyIdentifier,
+            arrayIndex,
+            value,
+            priority,
+        });
         if (request.length <= MAX_SERVICE_BYTES) return request;
         return Refuse(`The encoded value is ${request.length} bytes; at most ${MAX_SERVICE_BYTES} can be sent.`);
     },

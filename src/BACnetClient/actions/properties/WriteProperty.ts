@@ -3,7 +3,10 @@ import type { PropertyElement, SendOutcome } from '../../../Common/Tasks';
 import { enumerationName } from '../../../Enumerations/Lookup';
 import { encodeWritePropertyArrays, rehearse, WRITABLE_TAG_MAX } from '../../../Platform/BACnetStack';
 import type { PackedList, Sends, WritePropertyElement } from '../../../Platform/BACnetStack';
-import { BACNET_PROPERTY_IDENTIFIER_PROTOCOL_SERVICES_SUPPORTED, GetWritePropertyMultipleSupport } from '../../discovery/DiscoveryCapabilities';
+import {
+    BACNET_PROPERTY_IDENTIFIER_PROTOCOL_SERVICES_SUPPORTED,
+    GetWritePropertyMultipleSupport,
+} from '../../discovery/DiscoveryCapabilities';
 import { BACNET_DATATYPE, EncodePrimitiveValueBinary } from '../../encoding/primitiveValueBinary';
 import type { ActionRun, StackTarget } from '../frame';
 import { Addressed, Counted, DefineAction, KnownDeviceProperty, OversizedRequestReason, Refuse, RefuseIf } from '../frame';
@@ -23,7 +26,13 @@ interface Write {
     label: string;
 }
 
-export function SendPackedWrite(stack: Sends, invokeId: Uint8Array, serviceType: number, to: StackTarget, list: PackedList): boolean {
+export function SendPackedWrite(
+    stack: Sends,
+    invokeId: Uint8Array,
+    serviceType: number,
+    to: StackTarget,
+    list: PackedList,
+): boolean {
     return stack.SendWriteProperty(invokeId, serviceType, ...Addressed(to), list.count, ...Counted(list.buffer));
 }
 
@@ -66,7 +75,8 @@ function numbersFault({ given, element }: Write): string | null {
 function valueFault({ given, element }: Write, to: StackTarget): string | null {
     const { datatype, value } = element;
     // A forgotten value must not blank a text.
-    if (datatype !== BACNET_DATATYPE.NULL && !['string', 'number', 'boolean'].includes(typeof given.value)) return 'It has no value.';
+    if (datatype !== BACNET_DATATYPE.NULL && !['string', 'number', 'boolean'].includes(typeof given.value))
+        return 'It has no value.';
     const typed = EncodePrimitiveValueBinary(datatype, given.value);
     const typedFault = typed.ok ? null : typed.reason;
     // The stack would round a Real that is too small to 0.
@@ -80,7 +90,11 @@ function valueFault({ given, element }: Write, to: StackTarget): string | null {
 function usesMultiple({ task, context }: ActionRun, mode: ServiceMode, count: number): boolean {
     if (mode !== 'auto' || count === 1) return mode === 'multiple';
     // A device that takes single writes may well reject the batch, so it must have said that it doesn't.
-    const services = KnownDeviceProperty(task.parameters.networkKey, BACNET_PROPERTY_IDENTIFIER_PROTOCOL_SERVICES_SUPPORTED, context);
+    const services = KnownDeviceProperty(
+        task.parameters.networkKey,
+        BACNET_PROPERTY_IDENTIFIER_PROTOCOL_SERVICES_SUPPORTED,
+        context,
+    );
     return GetWritePropertyMultipleSupport(services) === 'supported';
 }
 
@@ -88,7 +102,11 @@ function usesMultiple({ task, context }: ActionRun, mode: ServiceMode, count: nu
 function sendRequest(run: ActionRun, to: StackTarget, serviceType: number, writes: readonly Write[]): SendOutcome | undefined {
     const { task, context } = run;
     const writePropertyMultiple = serviceType === SERVICE_TYPE_WRITE_PROPERTY_MULTIPLE || undefined;
-    const record = TaskFor(task, writes.map(write => write.given), { writePropertyMultiple });
+    const record = TaskFor(
+        task,
+        writes.map(write => write.given),
+        { writePropertyMultiple },
+    );
     const list = encodeWritePropertyArrays(writes.map(write => write.element));
     const outcome = SendConfirmed(record, context, invokeId => SendPackedWrite(context.stack, invokeId, serviceType, to, list));
     if (outcome) CountSent(run, 'WriteProperty');
@@ -129,7 +147,12 @@ function writeAction(defaultMode: ServiceMode) {
             const fault =
                 numbersFault(write) ??
                 StringValueTooLongReason(element.datatype, element.value) ??
-                OversizedRequestReason(networkKey, WritePropertyRequestBytes(element), 'The WriteProperty request', run.context) ??
+                OversizedRequestReason(
+                    networkKey,
+                    WritePropertyRequestBytes(element),
+                    'The WriteProperty request',
+                    run.context,
+                ) ??
                 valueFault(write, to);
             RefuseIf(fault, reason => `${label}: ${reason}`);
         }

@@ -15,5 +15,8 @@ export function ParseServiceMode(value: unknown, whenAbsent: ServiceMode = 'auto
 }
 
 export function ServiceModeOf(value: unknown, whenAbsent?: ServiceMode): ServiceMode {
-    return ParseServiceMode(value, whenAbsent) ?? Refuse(`Invalid serviceMode: ${QuotedValue(value)} (expected auto, single or multiple).`);
+    return (
+        ParseServiceMode(value, whenAbsent) ??
+        Refuse(`Invalid serviceMode: ${QuotedValue(value)} (expected auto, single or multiple).`)
+    );
 }

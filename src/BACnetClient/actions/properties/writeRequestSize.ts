@@ -11,7 +11,10 @@ const OBJECT_IDENTIFIER_BYTES = 5;
 const OPENING_AND_CLOSING_TAG = 2;
 
 /** One written property, its value in the stack's text form. */
-export type WriteElementSize = Pick<WritePropertyElement, 'propertyIdentifier' | 'propertyArrayIndex' | 'priority' | 'datatype'> & {
+export type WriteElementSize = Pick<
+    WritePropertyElement,
+    'propertyIdentifier' | 'propertyArrayIndex' | 'priority' | 'datatype'
+> & {
     value: string;
 };
 
@@ -46,7 +49,8 @@ export function WritePropertyRequestBytes(element: WriteElementSize): number {
 
 /** As if no two properties shared an object. */
 export function WritePropertyMultipleRequestBytes(elements: readonly WriteElementSize[]): number {
-    const specificationBytes = (element: WriteElementSize) => OBJECT_IDENTIFIER_BYTES + OPENING_AND_CLOSING_TAG + PropertyBytes(element);
+    const specificationBytes = (element: WriteElementSize) =>
+        OBJECT_IDENTIFIER_BYTES + OPENING_AND_CLOSING_TAG + PropertyBytes(element);
     return elements.reduce((sum, element) => sum + specificationBytes(element), CONFIRMED_REQUEST_HEADER_BYTES);
 }
 

@@ -1,4 +1,9 @@
-import { DESTINATION_ADDRESS_BROADCAST, DESTINATION_ADDRESS_LOCAL, NETWORK_TYPE_IP, networkKeyDecoder } from '../../../Common/NetworkKey';
+import {
+    DESTINATION_ADDRESS_BROADCAST,
+    DESTINATION_ADDRESS_LOCAL,
+    NETWORK_TYPE_IP,
+    networkKeyDecoder,
+} from '../../../Common/NetworkKey';
 import { AddressedOrBroadcast, Refuse, UnconfirmedAction } from '../frame';
 import { DeviceRangeOf } from './deviceRange';
 

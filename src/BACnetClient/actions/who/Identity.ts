@@ -47,7 +47,8 @@ function modelAndSerialNumber(fields: TaskFields) {
 export const SendWhoAmI = UnconfirmedAction('SendWhoAmI', {
     read: fields => ({ identity: [vendorId(fields), ...modelAndSerialNumber(fields)], broadcast: fields.flag('broadcast') }),
     oversized: 'The Who-Am-I',
-    send: (stack, { identity, broadcast }, to) => stack.SendWhoAmI(...identity, ...AddressedUncounted(to, broadcast), ...CHARACTER_SETS),
+    send: (stack, { identity, broadcast }, to) =>
+        stack.SendWhoAmI(...identity, ...AddressedUncounted(to, broadcast), ...CHARACTER_SETS),
 });
 
 export const SendYouAre = UnconfirmedAction('SendYouAre', {
@@ -60,7 +61,9 @@ export const SendYouAre = UnconfirmedAction('SendYouAre', {
         // 4194303 is allowed: it puts the device back into the unconfigured state.
         const instance = fields.numberIf('useDeviceIdentifier', 'deviceInstance', BOUNDS.instance);
         const texts = modelAndSerialNumber(fields);
-        const address = useAddress ? fields.hex('deviceMACAddress', { min: 1, max: MAX_DEVICE_MAC_ADDRESS_BYTES }) : new Uint8Array();
+        const address = useAddress
+            ? fields.hex('deviceMACAddress', { min: 1, max: MAX_DEVICE_MAC_ADDRESS_BYTES })
+            : new Uint8Array();
         return {
             identity: [vendor, ...texts],
             assigned: [instance !== undefined, BACNET_OBJECT_TYPE_DEVICE, instance ?? 0, useAddress, address],

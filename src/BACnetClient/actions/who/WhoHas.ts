@@ -18,9 +18,12 @@ export const SendWhoHasWithObjectIdentifier = UnconfirmedAction('SendWhoHasWithO
     },
     send(stack, { object, range, broadcast }, to) {
         const rest = [...object, ...AddressedOrBroadcast(to, broadcast)] as const;
-        return range ? stack.SendWhoHasWithObjectIdentifierAndLimits(...range, ...rest) : stack.SendWhoHasWithObjectIdentifier(...rest);
+        return range
+            ? stack.SendWhoHasWithObjectIdentifierAndLimits(...range, ...rest)
+            : stack.SendWhoHasWithObjectIdentifier(...rest);
     },
-    failure: ({ range }) => (range ? 'SendWhoHasWithObjectIdentifierAndLimits failed.' : 'SendWhoHasWithObjectIdentifier failed.'),
+    failure: ({ range }) =>
+        range ? 'SendWhoHasWithObjectIdentifierAndLimits failed.' : 'SendWhoHasWithObjectIdentifier failed.',
 });
 
 export const SendWhoHasWithObjectName = UnconfirmedAction('SendWhoHasWithObjectName', {
