@@ -1,0 +1,31 @@
+import { IsNode } from '../../../Common/Packet';
+import { Join, SentenceWords, textOf } from './Words';
+
+const ENUMERATED = '9';
+
+/** Members whose name says no more than their value does. */
+const PRIMITIVE_KEYS = new Set(
+    'Real Double Unsigned UnsignedInteger Integer SignedInteger Boolean Enumerated CharacterString OctetString BitString Null Date Time'.split(' '),
+);
+
+export function Sentence(value: unknown): string {
+    const words = SentenceWords(value);
+    return words.charAt(0) + words.slice(1).toLowerCase();
+}
+
+/** Any part of a decoded tree as one line, whatever its type. */
+export function DescribeValue(node: unknown): string {
+    if (Array.isArray(node)) return Join(node.map(DescribeValue));
+    if (!IsNode(node)) return textOf(node);
+    const members = Object.entries(node).filter(([name]) => !name.startsWith('_') && name !== 'lastUpdated');
+    if (members.length === 0) {
+        const text = textOf(node._text ?? node._value);
+        return node._datatype === ENUMERATED ? Sentence(text) : text;
+    }
+    if (node._objectType !== undefined && node._text !== undefined) return node._text;
+    const parts = members.map(([name, member]) => {
+        const isBare = PRIMITIVE_KEYS.has(name) || (members.length === 1 && Array.isArray(member));
+        return isBare ? DescribeValue(member) : `${Sentence(name)}: ${DescribeValue(member)}`;
+    });
+    return Join(parts, '; ');
+}

@@ -1,0 +1,29 @@
+/** Words from the decoder's names, and the small pieces that every one-line text is made of. */
+
+export const LIST_PREVIEW_LIMIT = 4;
+
+export const textOf = (value: unknown): string => (value == null ? '' : String(value));
+
+/** "presentValue" and "present-value" as separate words; every letter keeps its case. */
+export const SpacedWords = (value: unknown): string =>
+    textOf(value)
+        .replace(/([a-z\d])([A-Z])/g, '$1 $2')
+        .replace(/([A-Z])(?=[A-Z][a-z])/g, '$1 ')
+        .replace(/[-_\s]+/g, ' ')
+        .trim();
+
+export function SentenceWords(value: unknown): string {
+    const words = SpacedWords(value);
+    return words.charAt(0).toUpperCase() + words.slice(1);
+}
+
+export const LowerWords = (value: unknown): string => SpacedWords(value).toLowerCase();
+
+export const Join = (pieces: readonly unknown[], separator = ', '): string => pieces.map(textOf).filter(Boolean).join(separator);
+
+export const Plural = (count: number, singular: string, plural = `${singular}s`): string => `${count} ${count === 1 ? singular : plural}`;
+
+export function Preview(labels: readonly string[]): string {
+    const shown = labels.slice(0, LIST_PREVIEW_LIMIT).join(', ');
+    return labels.length > LIST_PREVIEW_LIMIT ? `${shown} and ${labels.length - LIST_PREVIEW_LIMIT} more` : shown;
+}
