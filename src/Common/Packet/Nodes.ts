@@ -8,7 +8,7 @@ export const IsNode = (value: unknown): value is PacketNode => isRecord(value);
 
 /** A repeated member as a list: the tree has several as an array, one as itself and none as no key. */
 export function AsList(member: unknown): PacketNode[] {
-    if (Array.isArray(member)) return member.every(IsNode) ? member : member.filter(IsNode);
+    if (Array.isArray(member)) return member.filter(IsNode);
     return IsNode(member) ? [member] : [];
 }
 

@@ -132,6 +132,8 @@ const CONSTRUCTED_VALUES: Partial<Record<string, (node: PacketNode) => string>> 
     OptionalCharacterString: OptionalLabel,
 };
 
+export const HasValueReader = (name: string): boolean => name in CONSTRUCTED_VALUES;
+
 const plainLabel = (node: PacketNode): string => Text(node) || Value(node);
 
 function ValueListLabel({ name, nodes }: NamedMember): string {

@@ -1,0 +1,1 @@
+export { FormatBACnetDate as DateText, FormatBACnetTime as TimeText } from '../../../PageCommon/Values/BACnetDateFormat';

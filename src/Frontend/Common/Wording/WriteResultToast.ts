@@ -1,0 +1,23 @@
+import type { CommandResult } from '../../../Common/Tasks';
+import { IsWriteAction } from '../Commands/WriteActions';
+
+export interface Toast {
+    /** Showing a key that is up already replaces that toast. */
+    key: string;
+    message: string;
+    type: 'success' | 'danger';
+    action?: { label: string; action: 'viewActivityLog' };
+}
+
+export const WriteFailedText = ({ reason }: CommandResult): string => (reason ? `Write failed: ${reason}` : 'Write failed.');
+
+export function BuildWriteResultToast(result?: CommandResult | null): Toast | null {
+    if (!result?.requestId || !IsWriteAction(result.action)) return null;
+    const sent = result.invokeId == null ? 'Write sent.' : `Write sent (invoke ID ${result.invokeId}).`;
+    return {
+        key: result.requestId,
+        message: result.ok ? sent : WriteFailedText(result),
+        type: result.ok ? 'success' : 'danger',
+        action: { label: 'View log', action: 'viewActivityLog' },
+    };
+}

@@ -1,0 +1,47 @@
+import { shallowReactive } from 'vue';
+import type { Toast } from '../../Common/Wording/WriteResultToast';
+
+export const TOAST_DURATION_MS = 4000;
+/** A failure has a reason to read. */
+export const TOAST_FAILURE_DURATION_MS = 8000;
+export const MAX_TOASTS = 5;
+
+/** Feedback that goes away by itself, oldest first. */
+export class ToastQueue {
+    private readonly shown = shallowReactive(new Map<string, Toast>());
+    private readonly timers = new Map<string, ReturnType<typeof setTimeout>>();
+
+    get items(): Toast[] {
+        return [...this.shown.values()];
+    }
+
+    Show(toast: Toast): void {
+        this.Dismiss(toast.key);
+        this.shown.set(toast.key, { ...toast });
+        for (const { key } of this.items.slice(0, -MAX_TOASTS)) this.Dismiss(key);
+        this.Resume(toast.key);
+    }
+
+    Dismiss(key: string): void {
+        this.Pause(key);
+        this.shown.delete(key);
+    }
+
+    Pause(key: string): void {
+        clearTimeout(this.timers.get(key));
+        this.timers.delete(key);
+    }
+
+    /** Gives the toast its full time again. */
+    Resume(key: string): void {
+        this.Pause(key);
+        const toast = this.shown.get(key);
+        if (!toast) return;
+        const duration = toast.type === 'danger' ? TOAST_FAILURE_DURATION_MS : TOAST_DURATION_MS;
+        this.timers.set(key, setTimeout(() => this.Dismiss(key), duration));
+    }
+
+    ClearAll(): void {
+        for (const { key } of this.items) this.Dismiss(key);
+    }
+}

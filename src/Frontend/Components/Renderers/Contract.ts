@@ -1,0 +1,46 @@
+import { inject, provide, type Component, type InjectionKey } from 'vue';
+import type { PropertyNode } from '../../../Common/Records/Properties';
+import type { NumberOrText } from '../../../Common/Tasks';
+import type { ObjectProperties } from '../../Common/Values/PropertyNodes';
+
+/** What every renderer is given. It shows the value without its units and never changes the node. */
+export interface RendererProps {
+    property?: PropertyNode | null;
+    /** The property's number; inside a priority slot that of the Priority_Array. */
+    type?: NumberOrText;
+    /** The State_Text of a Present_Value. */
+    textConversion?: string | false;
+}
+
+export interface Renderer {
+    component: Component;
+    /** `line` fits a table's cell, `block` stands beside its label, `wide` under it. */
+    layout: 'line' | 'block' | 'wide';
+}
+
+export interface PropertyActionContext {
+    path?: string;
+    property?: PropertyNode;
+    /** The property's number: `index` from a row, `key` from a priority slot. */
+    index?: NumberOrText;
+    key?: number;
+    priority?: number;
+}
+
+/** What a host tells the renderers inside it of their object. A renderer leaves out the controls that need what is absent. */
+export interface RendererContext {
+    readonly objectPath?: string;
+    readonly objectType?: number | null;
+    readonly objectProperties?: ObjectProperties;
+    /** The object type whose Present_Value names bare enumerated values. */
+    readonly presentValueObjectType?: number | null;
+    /** Absent while there is no commands window to carry the action out. */
+    readonly requestPropertyAction?: (action: 'write' | 'readRange', context?: PropertyActionContext) => void;
+}
+
+const CONTEXT: InjectionKey<RendererContext> = Symbol('renderer context');
+
+/** Hand in a reactive record, so that the renderers follow it. */
+export const provideRendererContext = (context: RendererContext): void => provide(CONTEXT, context);
+
+export const useRendererContext = (): RendererContext => inject(CONTEXT, {});

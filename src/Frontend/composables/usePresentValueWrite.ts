@@ -1,0 +1,58 @@
+import { shallowRef } from 'vue';
+import { Datatype } from '../../Common/Packet';
+import { EventNames, MessageChannels, NetworkKeyDecoder } from '../bridge';
+import { WriteFailedText } from '../Common/Wording/WriteResultToast';
+import { useRequestOutcomes } from './useRequestOutcomes';
+
+export const PROPERTY_PRESENT_VALUE = 85;
+const USER_TASK_PRIORITY = 50;
+
+export interface PresentValueWrite {
+    path: string;
+    requestId: string;
+    /** Without one, Null is written: the priority is released. */
+    value?: { datatype: number; number: number };
+    /** None for an object that isn't commandable. */
+    priority?: number;
+    sentText: string;
+    unsentText: string;
+}
+
+/** Writes one Present_Value past the commands window. `status` is the line that says what became of the last write. */
+export function usePresentValueWrite(reference: string) {
+    const status = shallowRef<{ text: string; mark: 'muted' | 'error' }>();
+    let lastRequestId: string | undefined;
+
+    function push({ path, requestId, value, priority }: PresentValueWrite): boolean {
+        const { objectType, objectInstance } = NetworkKeyDecoder.GetNetworkObject(path);
+        if (objectType === false || objectInstance === false) return false;
+        const datatype = value?.datatype ?? Datatype.Null;
+        const element = {
+            objectType,
+            objectInstance,
+            propertyIdentifier: PROPERTY_PRESENT_VALUE,
+            usePropertyArrayIndex: false,
+            propertyArrayIndex: 0,
+            dataType: datatype,
+            datatype,
+            value: String(value?.number ?? ''),
+            usePriority: priority !== undefined,
+            priority: priority ?? 0,
+        };
+        return MessageChannels.send(EventNames.EVENT_BROKER_BACNET_QUEUE_PUSH, {
+            action: EventNames.EVENT_BACNET_CLIENT_SEND_WRITE_PROPERTY,
+            parameters: { networkKey: path, properties: [element], _meta: { priority: USER_TASK_PRIORITY, origin: 'user', reference, requestId } },
+        });
+    }
+
+    function send(write: PresentValueWrite): void {
+        lastRequestId = write.requestId;
+        status.value = push(write) ? { text: write.sentText, mark: 'muted' } : { text: write.unsentText, mark: 'error' };
+    }
+
+    useRequestOutcomes(result => {
+        if (result.requestId === lastRequestId && !result.ok) status.value = { text: WriteFailedText(result), mark: 'error' };
+    });
+
+    return { status, send };
+}

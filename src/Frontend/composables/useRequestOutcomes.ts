@@ -1,0 +1,29 @@
+import { ErrorOf } from '../../Common/Packet';
+import type { FailedReplyNotice } from '../../Common/Records/Replies';
+import type { CommandResult } from '../../Common/Tasks';
+import { StartCase } from '../../Common/TextTransforms';
+import { useChannel } from '../../PageCommon/useChannel';
+import { EventNames, MessageChannels } from '../bridge';
+import { ErrorCodeText } from '../Common/Wording/ErrorText';
+
+function refusalText({ payload: { BACnetPacket: packet }, explanation }: FailedReplyNotice): string {
+    if (explanation) return explanation;
+    if (packet.RejectPDU) return `The device rejected it: ${StartCase(packet.RejectPDU._rejectReason ?? '')}.`;
+    if (packet.AbortPDU) return `The device aborted it: ${StartCase(packet.AbortPDU._abortReason ?? '')}.`;
+    return `The device refused it: ${ErrorCodeText(ErrorOf(packet))}.`;
+}
+
+/**
+ * Follows the requests that carry a request id. A result says only that one went out or didn't, so a device's refusal is
+ * handed on as one more, failed result: "sent" must not be the last word on it.
+ */
+export function useRequestOutcomes(listener: (result: CommandResult) => void): void {
+    useChannel(MessageChannels, EventNames.EVENT_FRONTEND_COMMAND_RESULT, listener);
+    useChannel(MessageChannels, EventNames.EVENT_FRONTEND_SEND_BACNET_ERROR, ({ error }) => {
+        // A timeout comes as a result too.
+        if (typeof error === 'string' || error._synthetic) return;
+        const { action, parameters } = error.requestData;
+        const requestId = parameters._meta?.requestId;
+        if (requestId) listener({ requestId, ok: false, reason: refusalText(error), action, timeStamp: error.timeStamp });
+    });
+}
