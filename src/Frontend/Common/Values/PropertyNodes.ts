@@ -20,3 +20,6 @@ export const Leaves = (node: Node): PacketNode[] => MembersOf(node?.PropertyValu
 
 /** When the device last answered for the property, be it with a refusal. */
 export const AnsweredAt = (node: Node): string | undefined => (node?.PropertyValue ?? node?.PropertyAccessError)?.lastUpdated;
+
+/** As the device wrote it; empty for what hasn't been read. */
+export const GetVerbatimPropertyValueText = (node: Node): string => String(FirstLeaf(node)?._text ?? FirstLeaf(node)?._value ?? '');

@@ -1,4 +1,4 @@
-import { inject, provide, type Component, type InjectionKey } from 'vue';
+import { computed, inject, provide, shallowRef, type Component, type InjectionKey, type Ref } from 'vue';
 import type { PropertyNode } from '../../../Common/Records/Properties';
 import type { NumberOrText } from '../../../Common/Tasks';
 import type { ObjectProperties } from '../../Common/Values/PropertyNodes';
@@ -38,9 +38,9 @@ export interface RendererContext {
     readonly requestPropertyAction?: (action: 'write' | 'readRange', context?: PropertyActionContext) => void;
 }
 
-const CONTEXT: InjectionKey<RendererContext> = Symbol('renderer context');
+const CONTEXT: InjectionKey<Readonly<Ref<RendererContext>>> = Symbol('renderer context');
+const noContext = shallowRef<RendererContext>({});
 
-/** Hand in a reactive record, so that the renderers follow it. */
-export const provideRendererContext = (context: RendererContext): void => provide(CONTEXT, context);
+export const provideRendererContext = (context: () => RendererContext): void => provide(CONTEXT, computed(context));
 
-export const useRendererContext = (): RendererContext => inject(CONTEXT, {});
+export const useRendererContext = (): Readonly<Ref<RendererContext>> => inject(CONTEXT, noContext);

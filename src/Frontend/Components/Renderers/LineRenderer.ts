@@ -23,7 +23,7 @@ MarkedText.props = ['line'];
 
 /** A renderer for a value that reads as one line of text. */
 export function LineRenderer(lineOf: (props: RendererProps, context: RendererContext) => Line): Renderer {
-    const component: FunctionalComponent<RendererProps> = props => DrawLine(lineOf(props, useRendererContext()));
+    const component: FunctionalComponent<RendererProps> = props => DrawLine(lineOf(props, useRendererContext().value));
     component.props = ['property', 'type', 'textConversion'];
     return { component, layout: 'line' };
 }

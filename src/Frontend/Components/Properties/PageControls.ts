@@ -1,0 +1,111 @@
+/** What the pages offer beyond their values. A new button or control is one row here. */
+import { Activity, BellRing, ScrollText, Search } from '@lucide/vue';
+import { h, type Component, type FunctionalComponent, type VNode } from 'vue';
+import { KitButton } from '../../../PageCommon/Kit';
+import { NetworkKeyDecoder } from '../../bridge';
+import { emitter } from '../../Common/EventBus';
+import { IsMultiStateQuickWritable, ReadUnsigned } from '../../Common/Values/MultiStateQuickWrite';
+import { DIALOG_REGISTRY } from '../../stores/DialogRegistry';
+import { MarkedText } from '../Renderers/LineRenderer';
+import BinaryValueQuickWrite from './BinaryValueQuickWrite.vue';
+import MultiStateQuickWrite from './MultiStateQuickWrite.vue';
+import { PropertyText, type ActionRecord, type ObjectPage } from './ObjectPage';
+
+const COMMANDS_DIALOG = 'BACnetCommandCatalog';
+const FILE_SIZE = 42;
+const RECORD_COUNT = 141;
+
+export const HasCommandsWindow = (): boolean => DIALOG_REGISTRY.has(COMMANDS_DIALOG);
+
+/** Opens a page of the commands window for the device that the object lies in. */
+export function OpenCommand({ path }: ObjectPage, commandName: string, parameterOverrides: Record<string, unknown>): void {
+    emitter.emit('commands:open', { path: NetworkKeyDecoder.GetDeviceNetworkKey(path) || path, commandName, parameterOverrides });
+}
+
+/** Beside the hero's value; in an object's or a device's action bar; at the end of a row of the object summary. */
+export type ControlPlace = 'hero' | 'objectBar' | 'deviceBar' | 'summaryRow';
+
+interface ControlHost {
+    page: ObjectPage;
+    onHandleAction?: (record: ActionRecord) => void;
+    onRefresh?: () => void;
+}
+
+interface PageControl {
+    place: ControlPlace;
+    /** All types, when absent. */
+    objectTypes?: number[];
+    /** The control is offered only while this dialog is declared. */
+    dialog?: string;
+    when?: (page: ObjectPage) => boolean;
+    draw: (host: ControlHost) => VNode;
+}
+
+/** `press` answers what it asks of the main window, or acts by itself. */
+const button = (label: string, icon: Component, tip: string, press: (page: ObjectPage) => ActionRecord | void): PageControl['draw'] =>
+    ({ page, onHandleAction }) => {
+        function onClick(): void {
+            const record = press(page);
+            if (record) onHandleAction?.(record);
+        }
+        return h(KitButton, { icon, tip, onClick }, () => label);
+    };
+
+const PAGE_CONTROLS: readonly PageControl[] = [
+    { place: 'hero', objectTypes: [5], draw: ({ page }) => h(BinaryValueQuickWrite, { path: page.path, objectProperties: page.properties }) },
+    {
+        place: 'hero',
+        when: ({ objectType, properties }) => IsMultiStateQuickWritable(objectType, properties),
+        draw: ({ page }) => h(MultiStateQuickWrite, { path: page.path, objectProperties: page.properties }),
+    },
+    {
+        place: 'hero',
+        objectTypes: [10],
+        when: ({ properties }) => ReadUnsigned(properties, FILE_SIZE) === 0,
+        draw: () => h(MarkedText, { line: { text: 'Empty file', mark: 'bad' } }),
+    },
+    {
+        place: 'objectBar',
+        dialog: 'ActivityLog',
+        draw: button('View Activity Log', Activity, 'View activity log filtered to this object', ({ path }) => ({ action: 'viewActivityLog', path })),
+    },
+    {
+        place: 'objectBar',
+        objectTypes: [8],
+        dialog: 'EventInformation',
+        draw: button('Active events', BellRing, "Read this device's active events with GetEventInformation", page => ({
+            action: 'eventInformation',
+            path: page.path,
+            deviceName: PropertyText(page, 'object-name'),
+        })),
+    },
+    {
+        place: 'objectBar',
+        objectTypes: [20, 25, 27],
+        dialog: 'LogViewer',
+        draw: button('View log', ScrollText, "Read this log's records with ReadRange and show them as a table", page => ({
+            action: 'logViewer',
+            path: page.path,
+            objectName: PropertyText(page, 'object-name'),
+            recordCount: ReadUnsigned(page.properties, RECORD_COUNT),
+        })),
+    },
+    {
+        place: 'objectBar',
+        objectTypes: [61],
+        dialog: COMMANDS_DIALOG,
+        draw: button('Audit Log Query…', Search, 'Open Commands, Audit Log Query, for this Audit Log', page =>
+            OpenCommand(page, 'SendAuditLogQuery', { auditLogInstance: NetworkKeyDecoder.GetObjectInstance(page.path) }),
+        ),
+    },
+];
+
+export const HasControlsAt = (place: ControlPlace): boolean => PAGE_CONTROLS.some(control => control.place === place);
+
+export const PageControls: FunctionalComponent<ControlHost & { place: ControlPlace }> = host =>
+    PAGE_CONTROLS.map(({ place, objectTypes, dialog, when, draw }) => {
+        const isForType = objectTypes?.includes(host.page.objectType ?? NaN) ?? true;
+        const isOffered = place === host.place && isForType && (!dialog || DIALOG_REGISTRY.has(dialog)) && (when?.(host.page) ?? true);
+        return isOffered ? draw(host) : null;
+    });
+PageControls.props = ['place', 'page', 'onHandleAction', 'onRefresh'];
