@@ -5,6 +5,8 @@ export interface Topics {
     'commands:open': [{ path?: string; commandName?: string; parameterOverrides?: Record<string, unknown> }];
     'reference:open': [{ path?: string; anchor?: string }?];
     'activityLog:open': [{ filter?: string }];
+    /** Selects a node from outside the tree; with `discover` it is read as well. */
+    'activity-log:select-network-key': [{ networkKey: string; discover?: boolean }];
     'logViewer:open': [{ path?: string }];
     'tree:discoverDevice': [{ path?: string }];
     'tree:expand-command': ['expand' | 'collapse'];

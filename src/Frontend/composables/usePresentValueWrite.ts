@@ -41,7 +41,11 @@ export function usePresentValueWrite(reference: string) {
         };
         return MessageChannels.send(EventNames.EVENT_BROKER_BACNET_QUEUE_PUSH, {
             action: EventNames.EVENT_BACNET_CLIENT_SEND_WRITE_PROPERTY,
-            parameters: { networkKey: path, properties: [element], _meta: { priority: USER_TASK_PRIORITY, origin: 'user', reference, requestId } },
+            parameters: {
+                networkKey: path,
+                properties: [element],
+                _meta: { priority: USER_TASK_PRIORITY, origin: 'user', reference, requestId },
+            },
         });
     }
 

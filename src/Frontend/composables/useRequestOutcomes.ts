@@ -22,8 +22,8 @@ export function useRequestOutcomes(listener: (result: CommandResult) => void): v
     useChannel(MessageChannels, EventNames.EVENT_FRONTEND_SEND_BACNET_ERROR, ({ error }) => {
         // A timeout comes as a result too.
         if (typeof error === 'string' || error._synthetic) return;
-        const { action, parameters } = error.requestData;
-        const requestId = parameters._meta?.requestId;
+        const { action = '', parameters } = error.requestData;
+        const requestId = parameters?._meta?.requestId;
         if (requestId) listener({ requestId, ok: false, reason: refusalText(error), action, timeStamp: error.timeStamp });
     });
 }

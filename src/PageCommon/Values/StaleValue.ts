@@ -9,7 +9,14 @@ export const STALE_AFTER_MS = 2 * MINUTE;
 /** Up to this many seconds an age reads as now. */
 const NOW_TIMER = 3;
 
-const UNITS = [['year', 365 * DAY], ['month', 30 * DAY], ['day', DAY], ['hour', HOUR], ['minute', MINUTE], ['second', SECOND]] as const;
+const UNITS = [
+    ['year', 365 * DAY],
+    ['month', 30 * DAY],
+    ['day', DAY],
+    ['hour', HOUR],
+    ['minute', MINUTE],
+    ['second', SECOND],
+] as const;
 
 /** ISO 8601 text, or milliseconds since 1970. */
 export type UpdateTime = string | number | null | undefined;

@@ -11,7 +11,10 @@ export function IsIpAddressProperty(propertyIdentifier: NumberOrText | undefined
 
 /** Hex in upper case, of a dotted address or of any number of octets; null for anything else. */
 export function IpAddressToOctets(text?: string | null): string | null {
-    const groups = /^(\d{1,3})\.(\d{1,3})\.(\d{1,3})\.(\d{1,3})$/.exec(text?.trim() ?? '')?.slice(1).map(Number);
+    const groups = /^(\d{1,3})\.(\d{1,3})\.(\d{1,3})\.(\d{1,3})$/
+        .exec(text?.trim() ?? '')
+        ?.slice(1)
+        .map(Number);
     if (groups?.some(group => group > 255)) return null;
     const hex = groups?.map(group => group.toString(16).padStart(2, '0')).join('') ?? withoutPrefix(text ?? '');
     return /^(?:[\dA-F]{2})+$/i.test(hex) ? hex.toUpperCase() : null;

@@ -17,7 +17,8 @@ export const PROPERTY = {
 
 const OBJECT_TYPE = { MULTI_STATE_INPUT: 13, MULTI_STATE_OUTPUT: 14, MULTI_STATE_VALUE: 19 } as const;
 
-export const IsOutOfService = (properties: ObjectProperties): boolean => BooleanOf(FirstLeaf(properties?.[PROPERTY.OUT_OF_SERVICE])) === true;
+export const IsOutOfService = (properties: ObjectProperties): boolean =>
+    BooleanOf(FirstLeaf(properties?.[PROPERTY.OUT_OF_SERVICE])) === true;
 
 /** The Present_Value of an input is writable only while it is out of service. */
 export function IsMultiStateQuickWritable(objectType: NumberOrText | null, properties: ObjectProperties): boolean {
@@ -32,16 +33,23 @@ export function ReadUnsigned(properties: ObjectProperties, identifier: number): 
 }
 
 /** The first names state 1. */
-export const StateTexts = (properties: ObjectProperties): string[] => Leaves(properties?.[PROPERTY.STATE_TEXT]).map(leaf => leaf._text?.trim() ?? '');
+export const StateTexts = (properties: ObjectProperties): string[] =>
+    Leaves(properties?.[PROPERTY.STATE_TEXT]).map(leaf => leaf._text?.trim() ?? '');
 
 export function MultiStateOptions(properties: ObjectProperties): { value: number; label: string }[] {
     const texts = StateTexts(properties);
     const length = Math.min(ReadUnsigned(properties, PROPERTY.NUMBER_OF_STATES) ?? texts.length, MAX_STATES);
-    return Array.from({ length }, (_, index) => ({ value: index + 1, label: texts[index] ? `${index + 1} - ${texts[index]}` : `${index + 1}` }));
+    return Array.from({ length }, (_, index) => ({
+        value: index + 1,
+        label: texts[index] ? `${index + 1} - ${texts[index]}` : `${index + 1}`,
+    }));
 }
 
 /** The State_Text of the object's Present_Value; false for other properties and for a state without a text. */
-export function GetTextToConvertFromOtherProperty(properties: ObjectProperties, identifier: NumberOrText | undefined): string | false {
+export function GetTextToConvertFromOtherProperty(
+    properties: ObjectProperties,
+    identifier: NumberOrText | undefined,
+): string | false {
     const state = Number(identifier) === PROPERTY.PRESENT_VALUE && ReadUnsigned(properties, PROPERTY.PRESENT_VALUE);
     return (state && StateTexts(properties)[state - 1]) || false;
 }

@@ -8,7 +8,13 @@ import { GetPropertyName } from '../Wording/PropertyNames';
 import { Join } from '../Wording/Words';
 import { NamedBits } from './Bits';
 import { OctetsToIpAddress } from './IpAddressOctets';
-import { FirstLeaf, GetPropertyByName, GetVerbatimPropertyValueText, PropertyNumberOf, type ObjectProperties } from './PropertyNodes';
+import {
+    FirstLeaf,
+    GetPropertyByName,
+    GetVerbatimPropertyValueText,
+    PropertyNumberOf,
+    type ObjectProperties,
+} from './PropertyNodes';
 
 export const HERO_PROPERTY_BY_OBJECT_TYPE: Readonly<Partial<Record<number, string>>> = {
     8: 'system-status',
@@ -33,7 +39,14 @@ export const HERO_PROPERTY_BY_OBJECT_TYPE: Readonly<Partial<Record<number, strin
     62: 'audit-level',
 };
 
-export const HERO_FALLBACK_PROPERTIES = ['present-value', 'event-state', 'reliability', 'status-flags', 'out-of-service', 'object-name'];
+export const HERO_FALLBACK_PROPERTIES = [
+    'present-value',
+    'event-state',
+    'reliability',
+    'status-flags',
+    'out-of-service',
+    'object-name',
+];
 
 const NETWORK_PORT = 56;
 const UNKNOWN_PROPERTY = 32;
@@ -62,7 +75,8 @@ function firstFound(names: readonly string[], findProperty: FindProperty): Pick<
     return undefined;
 }
 
-export const PickHeroProperty = (objectType: NumberOrText | null, findProperty: FindProperty) => firstFound(HeroPropertyCandidates(objectType), findProperty);
+export const PickHeroProperty = (objectType: NumberOrText | null, findProperty: FindProperty) =>
+    firstFound(HeroPropertyCandidates(objectType), findProperty);
 
 const GetSimplePropertyValueText = (node: PropertyNode): string => StartCase(GetVerbatimPropertyValueText(node)) || 'Unknown';
 
@@ -81,7 +95,9 @@ function GetNetworkPortHero(properties: ObjectProperties): Hero | undefined {
         const node = GetPropertyByName(properties, name);
         return GetVerbatimPropertyValueText(node) || StartCase(TextOf(FirstLeaf(node), 'ConnectionState') ?? '');
     };
-    const found = firstFound(addressProperties(textOf('network-type')), name => (textOf(name) ? GetPropertyByName(properties, name) : undefined));
+    const found = firstFound(addressProperties(textOf('network-type')), name =>
+        textOf(name) ? GetPropertyByName(properties, name) : undefined,
+    );
     if (!found) return undefined;
     const text = textOf(found.name);
     const wordings: Partial<Record<string, string>> = {
@@ -102,7 +118,15 @@ export function GetHeroPrimary(objectType: number | null, properties: ObjectProp
     const port = objectType === NETWORK_PORT && GetNetworkPortHero(properties);
     if (port) return port;
     const found = PickHeroProperty(objectType, name => findHeld(properties, name));
-    return found && { ...found, label: found.name === 'present-value' ? 'Present Value' : GetPropertyName(PropertyNumberOf(found.property) ?? found.name) };
+    return (
+        found && {
+            ...found,
+            label:
+                found.name === 'present-value'
+                    ? 'Present Value'
+                    : GetPropertyName(PropertyNumberOf(found.property) ?? found.name),
+        }
+    );
 }
 
 const IS_GOOD: Record<string, (leaf: PacketNode | undefined) => boolean> = {

@@ -4,5 +4,9 @@ export const LAST_PROPRIETARY_PROPERTY_IDENTIFIER = 4194303;
 
 export function IsProprietaryPropertyIdentifier(identifier: unknown): boolean {
     const number = Number(identifier);
-    return Number.isInteger(number) && number >= FIRST_PROPRIETARY_PROPERTY_IDENTIFIER && number <= LAST_PROPRIETARY_PROPERTY_IDENTIFIER;
+    return (
+        Number.isInteger(number) &&
+        number >= FIRST_PROPRIETARY_PROPERTY_IDENTIFIER &&
+        number <= LAST_PROPRIETARY_PROPERTY_IDENTIFIER
+    );
 }

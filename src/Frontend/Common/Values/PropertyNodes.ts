@@ -5,9 +5,11 @@ import { enumerationValue } from '../../../Enumerations/Lookup';
 type Node = PropertyNode | null | undefined;
 export type ObjectProperties = Readonly<PropertyEntry> | null | undefined;
 
-export const IdentifierOf = (node: Node): PacketNode | undefined => (IsNode(node?.PropertyIdentifier) ? node.PropertyIdentifier : undefined);
+export const IdentifierOf = (node: Node): PacketNode | undefined =>
+    IsNode(node?.PropertyIdentifier) ? node.PropertyIdentifier : undefined;
 
-export const PropertyNumberOf = (node: Node): number | undefined => NumberOf(IdentifierOf(node)) ?? ToNumber(node?.PropertyIdentifier);
+export const PropertyNumberOf = (node: Node): number | undefined =>
+    NumberOf(IdentifierOf(node)) ?? ToNumber(node?.PropertyIdentifier);
 
 /** `name` is the standard's, such as "present-value". */
 export const GetPropertyByName = (properties: ObjectProperties, name: string): PropertyNode | undefined =>
@@ -22,4 +24,5 @@ export const Leaves = (node: Node): PacketNode[] => MembersOf(node?.PropertyValu
 export const AnsweredAt = (node: Node): string | undefined => (node?.PropertyValue ?? node?.PropertyAccessError)?.lastUpdated;
 
 /** As the device wrote it; empty for what hasn't been read. */
-export const GetVerbatimPropertyValueText = (node: Node): string => String(FirstLeaf(node)?._text ?? FirstLeaf(node)?._value ?? '');
+export const GetVerbatimPropertyValueText = (node: Node): string =>
+    String(FirstLeaf(node)?._text ?? FirstLeaf(node)?._value ?? '');

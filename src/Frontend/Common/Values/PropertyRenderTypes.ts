@@ -12,7 +12,10 @@ type Rows = Readonly<Partial<Record<string, RenderTypeRow>>>;
 const address = { renderType: 'IPAddress' };
 const bindings = { renderType: 'DeviceAddressBinding' };
 
-export const defaultPropertyRenderTypes: { BACnetPropertyIdentifier: Rows; BACnetObjectType: Readonly<Partial<Record<string, Rows>>> } = {
+export const defaultPropertyRenderTypes: {
+    BACnetPropertyIdentifier: Rows;
+    BACnetObjectType: Readonly<Partial<Record<string, Rows>>>;
+} = {
     BACnetPropertyIdentifier: {
         23: { renderType: 'DateList' },
         30: bindings,

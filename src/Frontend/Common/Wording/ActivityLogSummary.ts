@@ -1,6 +1,13 @@
 /** The one wording of decoded content, for logs, renderers and reply rows. */
 export {
-    DateLabel, DateTimeLabel, FormatObjectId, FormatObjectTypeName, NormalizeArray, ObjectLabel, PropertyLabel, TimeLabel,
+    DateLabel,
+    DateTimeLabel,
+    FormatObjectId,
+    FormatObjectTypeName,
+    NormalizeArray,
+    ObjectLabel,
+    PropertyLabel,
+    TimeLabel,
 } from './BasicLabels';
 export { ValueLabel } from './ValueLabels';
 export { SentenceWords, SpacedWords } from './Words';

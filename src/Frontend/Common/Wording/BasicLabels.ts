@@ -17,7 +17,8 @@ export function Value(node: MaybeNode, ...path: string[]): string {
     return textOf(leaf?._value ?? leaf?._text);
 }
 
-export const NormalizeArray = <T>(value: T | T[] | null | undefined): T[] => (value == null ? [] : Array.isArray(value) ? value : [value]);
+export const NormalizeArray = <T>(value: T | T[] | null | undefined): T[] =>
+    value == null ? [] : Array.isArray(value) ? value : [value];
 
 export const FirstListValue = (node: MaybeNode) => {
     const member = ValueMember(node);
@@ -56,7 +57,8 @@ export const DateLabel = (node: MaybeNode): string => FormatBACnetDate(node).rep
 
 export const TimeLabel = (node: MaybeNode): string => (node?._hour === '255' && node._minute === '255' ? 'any time' : Text(node));
 
-export const DateTimeLabel = (node: MaybeNode): string => Join([DateLabel(Member(node, 'Date')), TimeLabel(Member(node, 'Time'))], ' ');
+export const DateTimeLabel = (node: MaybeNode): string =>
+    Join([DateLabel(Member(node, 'Date')), TimeLabel(Member(node, 'Time'))], ' ');
 
 export const DateRangeLabel = (node: MaybeNode): string =>
     Join([DateLabel(Member(node, 'StartDate')), DateLabel(Member(node, 'EndDate'))], ' to ');

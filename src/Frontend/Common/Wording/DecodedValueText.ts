@@ -5,7 +5,9 @@ const ENUMERATED = '9';
 
 /** Members whose name says no more than their value does. */
 const PRIMITIVE_KEYS = new Set(
-    'Real Double Unsigned UnsignedInteger Integer SignedInteger Boolean Enumerated CharacterString OctetString BitString Null Date Time'.split(' '),
+    'Real Double Unsigned UnsignedInteger Integer SignedInteger Boolean Enumerated CharacterString OctetString BitString Null Date Time'.split(
+        ' ',
+    ),
 );
 
 export function Sentence(value: unknown): string {

@@ -19,4 +19,5 @@ export const ObjectTypeTitle = (type: number): string => titleIn('BACnetObjectTy
 
 const NO_UNITS = 95;
 
-export const UnitsText = (unit: number | null | undefined): string => (unit == null || unit === NO_UNITS ? '' : titleIn('BACnetEngineeringUnits', unit));
+export const UnitsText = (unit: number | null | undefined): string =>
+    unit == null || unit === NO_UNITS ? '' : titleIn('BACnetEngineeringUnits', unit);

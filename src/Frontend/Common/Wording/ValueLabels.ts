@@ -1,8 +1,30 @@
 /** A property's value as one line, with a reader for each constructed type that has more to say than its name. */
-import { AsList, IsNode, ListOf, Member, MembersOf, ValueMember, type NamedMember, type PacketNode } from '../../../Common/Packet';
+import {
+    AsList,
+    IsNode,
+    ListOf,
+    Member,
+    MembersOf,
+    ValueMember,
+    type NamedMember,
+    type PacketNode,
+} from '../../../Common/Packet';
 import { BACnetEnumerations } from '../../bridge';
 import {
-    AddressLabel, DateLabel, DateRangeLabel, DateTimeLabel, HostNPortLabel, Labelled, ObjectLabel, ReferenceLabel, Text, TimeLabel, TimestampLabel, UNKNOWN_ENUMERATION_TEXT, Value, type MaybeNode,
+    AddressLabel,
+    DateLabel,
+    DateRangeLabel,
+    DateTimeLabel,
+    HostNPortLabel,
+    Labelled,
+    ObjectLabel,
+    ReferenceLabel,
+    Text,
+    TimeLabel,
+    TimestampLabel,
+    UNKNOWN_ENUMERATION_TEXT,
+    Value,
+    type MaybeNode,
 } from './BasicLabels';
 import { Join, LowerWords, Plural, Preview, SpacedWords } from './Words';
 
@@ -40,7 +62,8 @@ export function FromToLabel(node: MaybeNode): string {
     return !from || !to || (from.startsWith('00:00:00') && to.startsWith('23:59:59')) ? '' : `${from} to ${to}`;
 }
 
-export const RecipientLabel = (node: MaybeNode): string => ObjectLabel(Member(node, 'Device')) || AddressLabel(Member(node, 'Address'));
+export const RecipientLabel = (node: MaybeNode): string =>
+    ObjectLabel(Member(node, 'Device')) || AddressLabel(Member(node, 'Address'));
 
 export const DestinationLabel = (node: MaybeNode): string =>
     Join([
@@ -74,7 +97,9 @@ export function ChannelValueLabel(node: MaybeNode): string {
 export function SCHubConnectionLabel(node: MaybeNode): string {
     const state = Text(node, 'ConnectionState');
     return Join([
-        UNKNOWN_ENUMERATION_TEXT.test(state) ? (SC_CONNECTION_STATE_NAMES[Number(Value(node, 'ConnectionState'))] ?? state) : LowerWords(state),
+        UNKNOWN_ENUMERATION_TEXT.test(state)
+            ? (SC_CONNECTION_STATE_NAMES[Number(Value(node, 'ConnectionState'))] ?? state)
+            : LowerWords(state),
         Text(node, 'HubUri'),
         LowerWords(Text(node, 'Error', 'ErrorClass')),
         LowerWords(Text(node, 'Error', 'ErrorCode')),
@@ -85,7 +110,9 @@ export function SCHubConnectionLabel(node: MaybeNode): string {
 export const AlgorithmLabel = (node: MaybeNode): string => LowerWords(ValueMember(node)?.name);
 
 const calendarEntryLabel = (entry: MaybeNode): string =>
-    DateRangeLabel(Member(entry, 'DateRange')) || DateLabel(Member(entry, 'Date')) || (Member(entry, 'WeekNDay') ? 'week and day' : '');
+    DateRangeLabel(Member(entry, 'DateRange')) ||
+    DateLabel(Member(entry, 'Date')) ||
+    (Member(entry, 'WeekNDay') ? 'week and day' : '');
 
 export function SpecialEventLabel(node: MaybeNode): string {
     const times = ListOf(node, 'TimeValue').length;

@@ -21,7 +21,8 @@ export const LowerWords = (value: unknown): string => SpacedWords(value).toLower
 
 export const Join = (pieces: readonly unknown[], separator = ', '): string => pieces.map(textOf).filter(Boolean).join(separator);
 
-export const Plural = (count: number, singular: string, plural = `${singular}s`): string => `${count} ${count === 1 ? singular : plural}`;
+export const Plural = (count: number, singular: string, plural = `${singular}s`): string =>
+    `${count} ${count === 1 ? singular : plural}`;
 
 export function Preview(labels: readonly string[]): string {
     const shown = labels.slice(0, LIST_PREVIEW_LIMIT).join(', ');

@@ -38,7 +38,10 @@ export class ToastQueue {
         const toast = this.shown.get(key);
         if (!toast) return;
         const duration = toast.type === 'danger' ? TOAST_FAILURE_DURATION_MS : TOAST_DURATION_MS;
-        this.timers.set(key, setTimeout(() => this.Dismiss(key), duration));
+        this.timers.set(
+            key,
+            setTimeout(() => this.Dismiss(key), duration),
+        );
     }
 
     ClearAll(): void {

@@ -6,7 +6,14 @@ import { NetworkKeyDecoder, PropertyOrdering } from '../../bridge';
 import { GetDataTypeFromPropertyValue, GetDataTypeNameFromPropertyValue } from '../../Common/Values/Enumerations';
 import type { Hero } from '../../Common/Values/ObjectHero';
 import { GetDataTypesFromPropertyValue, HasArrayInPropertyValue } from '../../Common/Values/PropertyGetters';
-import { FirstLeaf, GetPropertyByName, GetVerbatimPropertyValueText, IdentifierOf, PropertyNumberOf, type ObjectProperties } from '../../Common/Values/PropertyNodes';
+import {
+    FirstLeaf,
+    GetPropertyByName,
+    GetVerbatimPropertyValueText,
+    IdentifierOf,
+    PropertyNumberOf,
+    type ObjectProperties,
+} from '../../Common/Values/PropertyNodes';
 import { GetPropertyName } from '../../Common/Wording/PropertyNames';
 import type { PropertyActionContext } from '../Renderers/Contract';
 
@@ -30,9 +37,11 @@ export function ObjectPageOf(path: string, properties: ObjectProperties): Object
     return { path, objectType, properties };
 }
 
-export const PropertyText = ({ properties }: ObjectPage, name: string): string => GetVerbatimPropertyValueText(GetPropertyByName(properties, name));
+export const PropertyText = ({ properties }: ObjectPage, name: string): string =>
+    GetVerbatimPropertyValueText(GetPropertyByName(properties, name));
 
-export const GetUnit = (properties: ObjectProperties): number | undefined => NumberOf(FirstLeaf(GetPropertyByName(properties, 'units')));
+export const GetUnit = (properties: ObjectProperties): number | undefined =>
+    NumberOf(FirstLeaf(GetPropertyByName(properties, 'units')));
 
 export interface PropertyRow {
     /** The property's number, or the name of an I-Am's member that is no property. */
@@ -60,7 +69,8 @@ export function VisibleProperties(rows: PropertyRow[], filter: string): Property
 
 function datatypeParts(property: PropertyNode) {
     const value = property.PropertyValue;
-    if (property.PropertyAccessError) return { word: IdentifierOf(property)?._text, number: String(PropertyNumberOf(property) ?? '') };
+    if (property.PropertyAccessError)
+        return { word: IdentifierOf(property)?._text, number: String(PropertyNumberOf(property) ?? '') };
     const number = HasArrayInPropertyValue(value) ? GetDataTypesFromPropertyValue(value) : GetDataTypeFromPropertyValue(value);
     return { word: GetDataTypeNameFromPropertyValue(value), number: number === 'Unknown' ? '' : String(number) };
 }

@@ -42,7 +42,8 @@ interface PageControl {
 }
 
 /** `press` answers what it asks of the main window, or acts by itself. */
-const button = (label: string, icon: Component, tip: string, press: (page: ObjectPage) => ActionRecord | void): PageControl['draw'] =>
+const button =
+    (label: string, icon: Component, tip: string, press: (page: ObjectPage) => ActionRecord | void): PageControl['draw'] =>
     ({ page, onHandleAction }) => {
         function onClick(): void {
             const record = press(page);
@@ -52,7 +53,11 @@ const button = (label: string, icon: Component, tip: string, press: (page: Objec
     };
 
 const PAGE_CONTROLS: readonly PageControl[] = [
-    { place: 'hero', objectTypes: [5], draw: ({ page }) => h(BinaryValueQuickWrite, { path: page.path, objectProperties: page.properties }) },
+    {
+        place: 'hero',
+        objectTypes: [5],
+        draw: ({ page }) => h(BinaryValueQuickWrite, { path: page.path, objectProperties: page.properties }),
+    },
     {
         place: 'hero',
         when: ({ objectType, properties }) => IsMultiStateQuickWritable(objectType, properties),
@@ -67,7 +72,10 @@ const PAGE_CONTROLS: readonly PageControl[] = [
     {
         place: 'objectBar',
         dialog: 'ActivityLog',
-        draw: button('View Activity Log', Activity, 'View activity log filtered to this object', ({ path }) => ({ action: 'viewActivityLog', path })),
+        draw: button('View Activity Log', Activity, 'View activity log filtered to this object', ({ path }) => ({
+            action: 'viewActivityLog',
+            path,
+        })),
     },
     {
         place: 'objectBar',
@@ -105,7 +113,8 @@ export const HasControlsAt = (place: ControlPlace): boolean => PAGE_CONTROLS.som
 export const PageControls: FunctionalComponent<ControlHost & { place: ControlPlace }> = host =>
     PAGE_CONTROLS.map(({ place, objectTypes, dialog, when, draw }) => {
         const isForType = objectTypes?.includes(host.page.objectType ?? NaN) ?? true;
-        const isOffered = place === host.place && isForType && (!dialog || DIALOG_REGISTRY.has(dialog)) && (when?.(host.page) ?? true);
+        const isOffered =
+            place === host.place && isForType && (!dialog || DIALOG_REGISTRY.has(dialog)) && (when?.(host.page) ?? true);
         return isOffered ? draw(host) : null;
     });
 PageControls.props = ['place', 'page', 'onHandleAction', 'onRefresh'];

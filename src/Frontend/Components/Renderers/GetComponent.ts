@@ -6,7 +6,11 @@ import type { PropertyNode } from '../../../Common/Records/Properties';
 import { GetDataTypeNameFromPropertyValue } from '../../Common/Values/Enumerations';
 import { HasArrayInPropertyValue } from '../../Common/Values/PropertyGetters';
 import { IdentifierOf, PropertyNumberOf } from '../../Common/Values/PropertyNodes';
-import { GetObjectTypeRenderer, GetPropertyIdentifierRenderer, type RenderTypeRow } from '../../Common/Values/PropertyRenderTypes';
+import {
+    GetObjectTypeRenderer,
+    GetPropertyIdentifierRenderer,
+    type RenderTypeRow,
+} from '../../Common/Values/PropertyRenderTypes';
 import { ValueSummary } from '../../Common/Wording/ValueSummary';
 import AsJson from './AsJson.vue';
 import type { Renderer, RendererProps } from './Contract';
@@ -21,7 +25,10 @@ type Node = PropertyNode | null | undefined;
 const RENDERERS = new Map<string, Renderer>(
     Object.entries({
         ...primitiveRenderers,
-        PriorityArray: { component: (props: RendererProps) => h(PriorityArray, { ...props, valueView: ValueLine }), layout: 'wide' },
+        PriorityArray: {
+            component: (props: RendererProps) => h(PriorityArray, { ...props, valueView: ValueLine }),
+            layout: 'wide',
+        },
     }),
 );
 
@@ -36,24 +43,32 @@ const outline: Renderer = { component: AsJson, layout: 'block' };
 const accessError: Renderer = { component: PropertyAccessError, layout: 'line' };
 const UndefinedPropertyError = LineRenderer(() => ({ text: 'N/A', mark: 'error' }));
 const NoDecodedValue = LineRenderer(({ property }, { objectType }) => {
-    const isList = IsListOrArrayProperty(objectType ?? IdentifierOf(property)?._objectType ?? NaN, PropertyNumberOf(property) ?? NaN);
+    const isList = IsListOrArrayProperty(
+        objectType ?? IdentifierOf(property)?._objectType ?? NaN,
+        PropertyNumberOf(property) ?? NaN,
+    );
     return { text: isList ? 'Empty list.' : 'No value decoded.', mark: 'muted' };
 });
 
 /** The row of the object type comes first. */
 function rowsOf(node: Node): RenderTypeRow[] {
     const number = PropertyNumberOf(node);
-    return [GetObjectTypeRenderer(IdentifierOf(node)?._objectType, number), GetPropertyIdentifierRenderer(number)].filter(row => row !== false);
+    return [GetObjectTypeRenderer(IdentifierOf(node)?._objectType, number), GetPropertyIdentifierRenderer(number)].filter(
+        row => row !== false,
+    );
 }
 
-const memberNames = (value: PacketNode | undefined) => Object.keys(value ?? {}).filter(name => !name.startsWith('_') && name !== 'lastUpdated');
+const memberNames = (value: PacketNode | undefined) =>
+    Object.keys(value ?? {}).filter(name => !name.startsWith('_') && name !== 'lastUpdated');
 
-export const RendersWholeValue = (value: PacketNode | undefined): boolean => memberNames(value).some(name => WHOLE_VALUE_DATATYPES.has(name));
+export const RendersWholeValue = (value: PacketNode | undefined): boolean =>
+    memberNames(value).some(name => WHOLE_VALUE_DATATYPES.has(name));
 
 const rowRenderer = (node: Node) => RENDERERS.get(rowsOf(node)[0]?.renderType ?? '');
 
 /** A property with a renderer of its own leaves it to that one to say what an empty list means. */
-export const HasNoDecodedValue = (node: Node): boolean => !!node?.PropertyValue && memberNames(node.PropertyValue).length === 0 && !rowRenderer(node);
+export const HasNoDecodedValue = (node: Node): boolean =>
+    !!node?.PropertyValue && memberNames(node.PropertyValue).length === 0 && !rowRenderer(node);
 
 export function GetRenderer(node: Node): Renderer {
     if (!node) return UndefinedPropertyError;
@@ -74,7 +89,9 @@ export function ElementsOf(node: Node): (PropertyNode | null)[] | undefined {
     const list = value?.[name];
     if (!node || !Array.isArray(list) || others.length > 0 || node.PropertyAccessError) return undefined;
     if (rowsOf(node).some(row => row.whole) || RendersWholeValue(value)) return undefined;
-    return Array.from(list, element => (element ? { PropertyIdentifier: node.PropertyIdentifier, PropertyValue: { [name]: element } } : null));
+    return Array.from(list, element =>
+        element ? { PropertyIdentifier: node.PropertyIdentifier, PropertyValue: { [name]: element } } : null,
+    );
 }
 
 /** A value where there is room for one line only: by its renderer if that fits, else in words. */

@@ -23,7 +23,8 @@ export function OutlineOf(value: PacketNode | undefined): { lines: OutlineLine[]
 
     function walkMembers(node: unknown, depth: number): void {
         for (const [name, member] of Object.entries(IsNode(node) ? node : {})) {
-            if (!name.startsWith('_') && name !== 'lastUpdated') walk(member, SpacedWords(name.replace(/^BACnet(?=[A-Z])/, '')), depth);
+            if (!name.startsWith('_') && name !== 'lastUpdated')
+                walk(member, SpacedWords(name.replace(/^BACnet(?=[A-Z])/, '')), depth);
         }
     }
 

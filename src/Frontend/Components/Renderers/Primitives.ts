@@ -49,14 +49,18 @@ const Enumerated = leafRenderer((leaf, { property }, { presentValueObjectType })
 export const primitiveRenderers: Record<string, Renderer> = {
     Null: LineRenderer(() => 'Null'),
     Boolean,
-    UnsignedInteger: leafRenderer((leaf, { textConversion }) => (textConversion ? `${textConversion} (${Value(leaf)})` : Value(leaf))),
+    UnsignedInteger: leafRenderer((leaf, { textConversion }) =>
+        textConversion ? `${textConversion} (${Value(leaf)})` : Value(leaf),
+    ),
     SignedInteger,
     Integer: SignedInteger,
     Real,
     Double: Real,
     OctetString: OctetCells,
     OctString: OctetCells,
-    CharacterString: leafRenderer(leaf => leaf?._text ?? missing(leaf?._length === '0' ? '{Zero length Character String}' : 'Undefined')),
+    CharacterString: leafRenderer(
+        leaf => leaf?._text ?? missing(leaf?._length === '0' ? '{Zero length Character String}' : 'Undefined'),
+    ),
     BitString: { component: BitString, layout: 'block' },
     Enumerated,
     Date: leafRenderer(leaf => (leaf?._text === undefined ? missing('Date Not Present') : DateText(leaf))),
