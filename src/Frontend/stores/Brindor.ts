@@ -54,8 +54,12 @@ export const useBrindorStore = defineStore('brindor', () => {
     }
 
     /** Asks the client to change the configuration. Silence is an answer too, with `ok` false. */
-    function request<C extends RequestChannel>(channel: C, payload: Sends<'frontend'>[C]): Promise<BrindorRequestResult> {
-        const requestId = `req-${Date.now().toString(36)}-${Math.random().toString(36).slice(2, 8)}`;
+    function request<C extends RequestChannel>(
+        channel: C,
+        payload: Sends<'frontend'>[C],
+        kind = 'req',
+    ): Promise<BrindorRequestResult> {
+        const requestId = `${kind}-${Date.now().toString(36)}-${Math.random().toString(36).slice(2, 8)}`;
         return new Promise(resolve => {
             const timer = setTimeout(answer, REQUEST_TIMEOUT_MS, {
                 requestId,

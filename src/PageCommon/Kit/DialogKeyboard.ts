@@ -21,8 +21,9 @@ interface Entry extends DialogOptions {
     closedFromKeyboard: boolean;
 }
 
-const FIELDS = 'input:not([type=hidden]):enabled, select:enabled, button[role=combobox]:enabled, textarea:enabled';
-const CONTROLS = `a[href], button:enabled, ${FIELDS}, [tabindex]:not(:disabled), [contenteditable]:not([contenteditable=false])`;
+const FIELDS =
+    'input:not([type=hidden]):not(:disabled), select:not(:disabled), button[role=combobox]:not(:disabled), textarea:not(:disabled)';
+const CONTROLS = `a[href], button:not(:disabled), ${FIELDS}, [tabindex]:not(:disabled), [contenteditable]:not([contenteditable=false])`;
 
 /** Bottom first. */
 const stack: Entry[] = [];

@@ -26,7 +26,7 @@ export function MenuPoint(event: Event, row?: Element | null): Point {
 }
 
 const CHOSEN = '[aria-selected=true], [aria-checked=true], [aria-current], [aria-pressed=true]';
-const buttonsOf = (group: HTMLElement) => [...group.querySelectorAll<HTMLElement>('button:enabled')];
+const buttonsOf = (group: HTMLElement) => [...group.querySelectorAll<HTMLElement>('button:not(:disabled)')];
 
 function keepOneStop(group: HTMLElement): void {
     const buttons = buttonsOf(group);

@@ -2,12 +2,11 @@ import { computed, onScopeDispose, reactive, ref, shallowRef, watch, watchEffect
 import type { KnownNetworkName } from '../../../Common/Records/Network';
 import type { SettingsRecord } from '../../../Common/Settings';
 import { ConnectToNetwork, CreateSerializableNetworkConnectPayload } from '../../BACnetActions/ConnectNetwork';
-import { ApplicationSettings, globalSettings, logger } from '../../bridge';
+import { ApplicationSettings, EventNames, globalSettings, logger } from '../../bridge';
 import { SelectedTransport, SelectOnlyTransport, TransportLabel } from '../../Common/NetworkSelection';
 import { useBrindorStore } from '../../stores/Brindor';
 import { useNetworkStateStore } from '../../stores/NetworkState';
 import { RecommendAdapter } from './AdapterChoice';
-import { SaveIdentity } from './SaveIdentity';
 import { useInstanceField } from './useInstanceField';
 
 type Network = SettingsRecord['network'];
@@ -82,6 +81,16 @@ export function useConnectPage() {
         pendingTransport.value = undefined;
         localError.value = failure;
         if (!shown) brindor.openConnect('failed', `${failure.summary} ${failure.message}`);
+    }
+
+    /** The empty text, or why our own device did not get this instance. */
+    async function SaveIdentity(typed: string): Promise<string> {
+        const result = await brindor.request(
+            EventNames.EVENT_BROKER_BRINDOR_CONFIG_SET_IDENTITY,
+            { instance: typed },
+            'identity',
+        );
+        return result.ok ? '' : result.error || 'The device instance was not accepted.';
     }
 
     async function Apply(): Promise<void> {

@@ -20,7 +20,7 @@ export function useInstanceField() {
     });
 
     function SuggestInstance(): void {
-        const taken = [...GetDiscoveredDevices(), ...(brindor.state?.hostedDevices ?? [])].map(({ instance }) => instance);
+        const taken = [...GetDiscoveredDevices(), ...brindor.hostedDevices].map(({ instance }) => instance);
         instanceText.value = String(SuggestDeviceInstance(taken));
         instanceTouched.value = true;
     }

@@ -1,0 +1,218 @@
+import { DOMWrapper, enableAutoUnmount, flushPromises, mount } from '@vue/test-utils';
+import { createPinia, setActivePinia } from 'pinia';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { AdapterInfo, AdapterMap } from '../../../Common/Records/Adapters';
+import type { BrindorRequestResult, BrindorState } from '../../../Common/Records/BrindorState';
+import type { NetworkState } from '../../../Common/Records/Network';
+import { ConnectToNetwork, CreateNetworkConnectPayload } from '../../BACnetActions/ConnectNetwork';
+import { FakeBridge, type FakeHost } from '../../bridge/testing';
+import { useBrindorStore } from '../../stores/Brindor';
+import { useCaptureStore } from '../../stores/Capture';
+import { useNetworkStateStore } from '../../stores/NetworkState';
+import { RecommendAdapter } from './AdapterChoice';
+import ConnectDialog from './ConnectDialog.vue';
+
+const adapter = (address: string) => ({ address, netmask: '255.255.255.0', internal: false }) as AdapterInfo;
+const ADAPTERS: AdapterMap = { eth1: adapter('192.168.1.20'), eth0: adapter('10.0.0.5'), unbound: adapter('0.0.0.0') };
+
+const page = new DOMWrapper(document.body);
+const button = (text: string) => page.findAll('button').find(one => one.text() === text)!;
+const field = (label: string) =>
+    page.get<HTMLInputElement>(
+        `#${page
+            .findAll('label')
+            .find(one => one.text() === label)!
+            .attributes('for')}`,
+    );
+const isShown = () => page.find('[role=dialog]').exists();
+const selectedRows = () => page.findAll('tr[aria-selected]').map(row => row.text());
+let host: FakeHost;
+
+async function tell(state: Partial<BrindorState>): Promise<void> {
+    const brindor = useBrindorStore();
+    brindor.applyState({ brindor: { instance: 7, name: '' }, activeTransport: null, ...brindor.state, ...state } as BrindorState);
+    await flushPromises();
+}
+const answerIdentity = (result: BrindorRequestResult) =>
+    tell({ lastResult: { requestId: host.sent('broker:BrindorConfigSetIdentity').at(-1)?.requestId, ...result } });
+
+async function report(state: NetworkState, message = ''): Promise<void> {
+    useNetworkStateStore().applyStateChange({
+        networkName: 'BACnetIP',
+        state,
+        error: message ? { code: 'CONNECTION_FAILED', message } : null,
+    });
+    await flushPromises();
+}
+
+async function apply(): Promise<void> {
+    await page.get('form').trigger('submit');
+    await flushPromises();
+}
+
+async function show(state: Partial<BrindorState> = {}, network: object = {}, adapters = ADAPTERS): Promise<void> {
+    host = FakeBridge({ settings: { network }, adapters });
+    await tell(state);
+    useBrindorStore().openConnect();
+    mount(ConnectDialog, { attachTo: document.body });
+    await flushPromises();
+}
+
+enableAutoUnmount(afterEach);
+beforeEach(() => void setActivePinia(createPinia()));
+afterEach(() => void vi.useRealTimers());
+
+describe('the Connect page', () => {
+    it('leads a first run from the empty field to a connection, and can not be left before', async () => {
+        await show({ firstRun: true, brindor: { instance: null, name: '' } });
+        expect(document.activeElement).toBe(field('Device instance').element);
+        expect(page.text()).not.toContain('Enter a device instance.');
+        await field('Device instance').trigger('keydown', { key: 'Escape' });
+        await apply();
+        expect(page.text()).toContain('Enter a device instance.');
+        expect([button('Close'), host.messages]).toEqual([undefined, []]);
+
+        await button('Suggest a device instance').trigger('click');
+        await apply();
+        await apply();
+        expect(host.messages).toEqual([
+            {
+                channel: 'broker:BrindorConfigSetIdentity',
+                payload: { requestId: expect.stringMatching(/^identity-/), instance: expect.stringMatching(/^343\d{4}$/) },
+            },
+        ]);
+        await answerIdentity({ ok: true });
+        expect(host.sent('broker:NetworkConnect')).toMatchObject([
+            { parameters: { BACnetIP: { enabled: true, adapter: 'eth0' }, _meta: { priority: 1 } } },
+        ]);
+        await report('connecting');
+        expect(page.text()).toContain('Connecting through BACnet/IP…');
+        await report('connected');
+        expect(isShown()).toBe(false);
+    });
+
+    it('connects what was shown at the press, and takes no earlier state for the outcome', async () => {
+        await show();
+        await field('Device instance').setValue('8');
+        await apply();
+        await field('UDP port').setValue('47809');
+        await report('connected');
+        expect(isShown()).toBe(true);
+        await answerIdentity({ ok: true });
+        expect(host.sent('broker:NetworkConnect')).toMatchObject([{ parameters: { BACnetIP: { udp_port: 47808 } } }]);
+
+        await report('failed', 'UDP port 47808 is in use.');
+        expect(document.activeElement?.textContent).toContain("Couldn't connect through BACnet/IP. UDP port 47808 is in use.");
+        await button('Details').trigger('click');
+        expect(page.get('pre').text()).toContain('CONNECTION_FAILED');
+        await apply();
+        expect(page.find('[data-error-banner]').exists()).toBe(false);
+    });
+
+    it.each([
+        [{ ok: false, error: 'A virtual device uses it.' }, 'A virtual device uses it.'],
+        [{ ok: false }, 'The device instance was not accepted.'],
+        [{ ok: true, requestId: 'another' }, "The Brindor didn't answer. Try again."],
+    ])('does not connect after the identity answer %o', async (result, sentence) => {
+        await show();
+        vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+        await field('Device instance').setValue('8');
+        await apply();
+        await answerIdentity(result);
+        await vi.advanceTimersByTimeAsync(5000);
+        expect(page.get('[data-error-banner]').text()).toBe(`The device instance wasn't saved. ${sentence}`);
+        expect(host.sent('broker:NetworkConnect')).toEqual([]);
+    });
+
+    it('comes back with a refusal that arrives after it was closed', async () => {
+        await show();
+        await field('Device instance').setValue('8');
+        await apply();
+        await button('Close').trigger('click');
+        await answerIdentity({ ok: false, error: 'No.' });
+        expect(page.text()).toContain("The device instance wasn't saved. No.");
+    });
+
+    it('saves only ports that can be used, and holds Apply back meanwhile', async () => {
+        await show();
+        await field('UDP port').setValue('47809');
+        await field('UDP port').setValue('478099');
+        await apply();
+        expect(page.text()).toContain('Check the settingsThe UDP port must be between 1 and 65535.');
+        expect([host.savedSettings.network.BACnetIP.udp_port, host.messages]).toEqual([47809, []]);
+    });
+
+    it('stores another transport only when it is applied, and then clears the tree', async () => {
+        const network = { BACnetIP: { enabled: false }, BACnetMSTP: { enabled: true } };
+        await show({ activeTransport: 'BACnetMSTP' }, network);
+        expect(page.text()).toContain('BACnet MS/TP is not available yet.');
+        await page.get('input[value=BACnetIP]').setValue();
+        expect(page.text()).toContain('BACnet/IP is selected: apply to switch.');
+        expect(host.savedSettings.network).toMatchObject({ ...network, BACnetIP: { enabled: false, adapter: 'eth0' } });
+        await apply();
+        expect(host.savedSettings.network).toMatchObject({ BACnetIP: { enabled: true }, BACnetMSTP: { enabled: false } });
+        expect(useBrindorStore().treeClearRequest).toBe(1);
+    });
+
+    it('shows a stored adapter that is gone as missing, and no other as selected', async () => {
+        await show({}, { BACnetIP: { adapter: 'usb0' } });
+        expect(page.get('tbody tr').text()).toMatch(/^Missing\s*usb0/);
+        expect(selectedRows()).toEqual([]);
+        await button('Select').trigger('click');
+        expect(selectedRows()).toEqual([expect.stringContaining('eth0')]);
+        expect(host.savedSettings.network.BACnetIP.adapter).toBe('eth0');
+    });
+
+    it('fills in an adapter only once there is one', async () => {
+        await show({}, {}, { unbound: adapter('0.0.0.0') });
+        expect(host.savedSettings.network.BACnetIP.adapter).toBe('');
+        host.serve('ListAdapters', async () => ADAPTERS);
+        await button('Refresh').trigger('click');
+        await flushPromises();
+        expect(host.savedSettings.network.BACnetIP.adapter).toBe('eth0');
+    });
+
+    it('says that a capture is recorded while the connection records one, whatever the setting is', async () => {
+        await show({ activeTransport: 'BACnetIP' });
+        const capture = () => [field('Wireshark capture').text(), useCaptureStore().recording];
+        await field('Wireshark capture').trigger('click');
+        await apply();
+        await report('failed', 'Refused.');
+        expect(capture()).toEqual(['Not recording', false]);
+        await apply();
+        await report('connected');
+        useBrindorStore().openConnect();
+        await flushPromises();
+        await field('Wireshark capture').trigger('click');
+        expect(capture()).toEqual(['Recording a capture', true]);
+        await tell({ activeTransport: null });
+        expect(capture()).toEqual(['Not recording', false]);
+    });
+});
+
+it('recommends the adapter in whose subnet most devices were heard', () => {
+    const heard = ['10.0.0.9', '192.168.1.7', '192.168.1.8', '192.168.1.9', '192.168.1.10'];
+    expect(RecommendAdapter(ADAPTERS, heard)).toEqual({
+        name: 'eth1',
+        text: 'Recommended adapter: matches observed BACnet/IP targets (192.168.1.7, 192.168.1.8, 192.168.1.9, ...).',
+    });
+    expect(RecommendAdapter(ADAPTERS, heard.slice(0, 2))?.name).toBe('eth0');
+    expect(RecommendAdapter(ADAPTERS, ['172.16.0.1'])?.text).toBe('Recommended adapter: likely on your BACnet/IP subnet.');
+});
+
+it('builds a connect request without changing the settings, and keeps the password out of the log', () => {
+    host = FakeBridge();
+    const networks = { BACnetIP: { enabled: true }, BACnetSC: { enabled: true, clientPrivateKeyPassword: 'plantroom' } };
+    expect(
+        CreateNetworkConnectPayload(networks, { disabledNetworks: ['BACnetSC', 'BACnetMSTP'], omitNetworks: ['BACnetIP'] }),
+    ).toEqual({
+        BACnetSC: { ...networks.BACnetSC, enabled: false },
+        _meta: { priority: 1 },
+    });
+    ConnectToNetwork(networks);
+    expect(host.sent('broker:NetworkConnect')[0]?.parameters.BACnetSC).toEqual({
+        enabled: true,
+        clientPrivateKeyPassword: 'plantroom',
+    });
+    expect(host.log.join()).not.toContain('plantroom');
+});
