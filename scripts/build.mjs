@@ -101,7 +101,8 @@ export async function buildAll() {
             envDir: root,
             base: './',
             logLevel: 'warn',
-            plugins: [vue()],
+            // A comment beside the root of a template would make it a fragment, which loses the classes that its parent gives it.
+            plugins: [vue({ template: { compilerOptions: { comments: false } } })],
             build: {
                 outDir: join(dist, 'pages'),
                 emptyOutDir: false,
