@@ -1,0 +1,195 @@
+import { flushPromises } from '@vue/test-utils';
+import { afterEach, expect, it, vi } from 'vitest';
+import { any, Refused } from '../../../../test/Packets';
+import type { BrindorState } from '../../../Common/Records/BrindorState';
+import { ClockUserCount } from '../../../PageCommon/SharedClock';
+import { emitter } from '../../Common/EventBus';
+import { useBrindorStore } from '../../stores/Brindor';
+import { DEVICE, OpenPane } from './testing';
+
+afterEach(() => void vi.useRealTimers());
+
+const point = {
+    'object-name': 'Zone',
+    'present-value': 21.5,
+    units: 62,
+    'out-of-service': false,
+    'event-state': 3,
+    'status-flags': [true, true, false, false],
+};
+const longPoint = { ...point, description: 'North', 'cov-increment': 1, reliability: 0 };
+
+it.each<[string, Record<string, unknown>, string, string]>([
+    ['analog-value', point, 'Present Value', '21.50Degrees Celsius'],
+    ['analog-value', { 'object-name': 'Zone', 'present-value': new Refused() }, 'Object Name (77)', 'Zone'],
+    [
+        'analog-value',
+        { 'object-name': 'Zone', 'present-value': new Refused(2, 27) },
+        'Present Value',
+        'Error Class: Property (2), Error Code: Read Access Denied (27)',
+    ],
+    ['event-enrollment', { reliability: 0, 'object-name': 'E' }, 'Reliability (103)', 'No Fault Detected (0)'],
+    [
+        'network-port',
+        { 'network-type': 5, 'ip-address': any(6, Uint8Array.of(192, 168, 1, 20)), 'bacnet-ip-udp-port': 47808 },
+        'Ip Address (400)',
+        '192.168.1.20: 47808',
+    ],
+    ['network-port', { 'network-type': 2, 'mac-address': any(6, Uint8Array.of(16)) }, 'Mac Address (423)', '16 (0x10)'],
+    ['network-port', { 'network-type': 11, 'sc-primary-hub-uri': 'wss://hub' }, 'Sc Primary Hub Uri (4194325)', 'wss://hub'],
+    ['network-port', { 'network-type': 7, 'object-name': 'Port' }, 'Object Name (77)', 'Port'],
+])('puts the most telling value of a %s at the top (%#)', async (type, values, label, text) => {
+    const pane = OpenPane();
+    await pane.show([type, 1], values);
+    expect([pane.words('.hero h2'), pane.words('[data-hero]')]).toEqual([label, text]);
+});
+
+it('lets values age without new data, until a reply makes them fresh', async () => {
+    vi.useFakeTimers();
+    const pane = OpenPane({ settings: { dataAgeLimit: 600 } });
+    await pane.show(['analog-value', 1], point);
+    const marks = () => pane.view.findAll('.hero [data-mark]').map(mark => `${mark.text()} ${mark.attributes('data-mark')}`);
+    const isOld = (selector: string) => pane.view.get(selector).classes('k-stale');
+    expect(marks()).toEqual(['False good', 'High Limit bad', 'In Alarm, Fault bad']);
+    for (const [seconds, age, isStale] of [
+        [3, 'now', false],
+        [1, '4 seconds ago', false],
+        [116, '2 minutes ago', false],
+        [1, '2 minutes ago', true],
+    ] as const) {
+        await vi.advanceTimersByTimeAsync(seconds * 1000);
+        expect([pane.words('.hero dl > :last-child dd'), isOld('[data-hero]')]).toEqual([age, isStale]);
+    }
+    await vi.advanceTimersByTimeAsync(479_000);
+    expect(isOld('[data-property="85"] [data-value]')).toBe(false);
+    await vi.advanceTimersByTimeAsync(1000);
+    expect(isOld('[data-property="85"] [data-value]')).toBe(true);
+    await pane.press('Stale (10 min): Refresh');
+    expect(pane.view.emitted('refresh')).toEqual([[`${DEVICE}/2/1`]]);
+
+    await pane.show(['analog-value', 1], { 'present-value': 22 });
+    expect([isOld('[data-hero]'), isOld('.hero dd > div'), pane.valueOf(85)]).toEqual([false, true, '22.00 Degrees Celsius']);
+    await pane.select('');
+    expect(ClockUserCount()).toBe(0);
+});
+
+it.each([`${DEVICE}/2/2`, `${DEVICE}/2/99`, DEVICE, '/IP/10.0.0.5:47808/0', ''])(
+    'turns auto refresh off when "%s" is selected',
+    async next => {
+        const pane = OpenPane();
+        pane.read(['analog-value', 2], point);
+        await pane.show(['analog-value', 1], point);
+        await pane.press('Auto refresh');
+        await pane.show(['analog-value', 1], point);
+        expect(pane.view.emitted('autoRefresh')).toEqual([[true]]);
+        await pane.select(next);
+        expect(pane.view.emitted('autoRefresh')).toEqual([[true], [false]]);
+    },
+);
+
+it('filters a long object only, and copies all of it', async () => {
+    const pane = OpenPane();
+    const rows = () => pane.view.findAll('[data-property]').map(row => row.attributes('data-property'));
+    await pane.show(['analog-value', 1], longPoint);
+    await pane.view.get('input').setValue(' PRESENT   85');
+    expect([rows(), pane.words('.k-bar [role=status]')]).toEqual([['85'], '1 of 9']);
+
+    await pane.press('Copy');
+    await flushPromises();
+    const lines = (await navigator.clipboard.readText()).split('\n');
+    expect(lines.slice(0, 3)).toEqual([`Object: ${DEVICE}/2/1`, 'Present Value: 21.5', '']);
+    expect(lines).toContain('Description (28): North');
+    expect(pane.buttons('Copied')).toHaveLength(1);
+
+    await pane.show(['analog-value', 2], point);
+    expect([rows().length, pane.view.find('input').exists()]).toEqual([6, false]);
+});
+
+it('opens one row, which stays open through a reply, and reads its property again', async () => {
+    const pane = OpenPane();
+    await pane.show(['analog-value', 1], point);
+    await pane.view.get('[data-property="77"] [role=button]').trigger('click');
+    await pane.view.get('[data-property="85"] [role=button]').trigger('keydown', { key: ' ' });
+    await pane.press('Show Raw');
+    await pane.show(['analog-value', 1], { 'present-value': 7 });
+    expect(pane.view.findAll('[data-open]')).toHaveLength(1);
+    expect(pane.words('[data-open]')).toMatch(/Real \(4\).*"_value": "7.0"/);
+    expect(pane.buttons('Write')).toEqual([]);
+    await pane.press('Refresh', -1);
+    expect(pane.tasks()).toMatchObject([
+        { parameters: { properties: [{ objectType: 2, objectInstance: 1, propertyIdentifier: 85 }] } },
+    ]);
+});
+
+it('offers the buttons of a dialog only while that dialog exists', async () => {
+    const log = { 'object-name': 'Log', 'record-count': 0 };
+    const without = OpenPane();
+    await without.show(['trend-log', 1], log);
+    expect(without.view.findAll('.hero button').map(button => button.text())).toEqual(['Refresh', 'Copy', 'Auto refresh']);
+    const pane = OpenPane({ dialogs: ['LogViewer'] });
+    await pane.show(['trend-log', 1], log);
+    await pane.press('View log');
+    expect(pane.view.emitted('handleAction')).toEqual([
+        [{ action: 'logViewer', path: `${DEVICE}/20/1`, objectName: 'Log', recordCount: 0 }],
+    ]);
+});
+
+it('says whether a Notification Class reaches this Brindor, once its list is read', async () => {
+    const pane = OpenPane({ dialogs: ['BACnetCommandCatalog'] });
+    useBrindorStore().applyState({ brindor: { instance: 77 } } as BrindorState);
+    const time = { hour: 0, minute: 0, second: 0, hundredths: 0 };
+    const to = (instance: number) => ({
+        validDays: [],
+        fromTime: time,
+        toTime: time,
+        recipient: { device: { type: 8, instance } },
+        processIdentifier: 1,
+        issueConfirmedNotifications: false,
+        transitions: [],
+    });
+    await pane.show(['notification-class', 4], { 'object-name': 'Alarms' });
+    expect(pane.view.text()).not.toContain('This Brindor');
+    await pane.show(['notification-class', 4], { 'recipient-list': [to(5)] });
+    const opened = vi.fn();
+    const stop = emitter.on('commands:open', opened);
+    await pane.press('Send its alarms to this Brindor…');
+    stop();
+    expect(opened.mock.calls).toMatchObject([
+        [{ path: DEVICE, parameterOverrides: { objectInstance: 4, destinationElements: [{ recipientDeviceInstance: 77 }] } }],
+    ]);
+    await pane.show(['notification-class', 4], { 'recipient-list': [to(5), to(77)] });
+    expect(pane.view.text()).toContain('This Brindor is in the Recipient List');
+});
+
+it("sums a device up, draws only the rows in view, and none behind an object's page", async () => {
+    const pane = OpenPane();
+    pane.read(['device', 1200], { 'object-name': 'AHU', 'system-status': 0, 'protocol-revision': 22 });
+    await pane.select(DEVICE);
+    expect(pane.words('.hero')).toMatch(/Operational \(0\)Device NameAHUProtocol Revision22/);
+    expect(pane.view.text()).toContain('No Objects Discovered');
+
+    for (let instance = 0; instance < 3000; instance++) pane.deviceTree.InsertObject(DEVICE, 5, instance);
+    pane.read(['analog-input', 3], { 'object-name': 'Outside' });
+    pane.read(['analog-input', 1], point);
+    await flushPromises();
+    const rows = pane.view.findAll('tbody tr').map(row =>
+        row
+            .findAll('td')
+            .map(cell => cell.text())
+            .join('|'),
+    );
+    expect(rows.slice(0, 4)).toEqual([
+        'D: 1200|AHU|N/A',
+        'AI: 1|Zone|21.50 Degrees Celsius',
+        'AI: 3|Outside|Not Available',
+        'BV: 0|Object not yet discovered|',
+    ]);
+    expect(rows.length).toBeLessThan(80);
+
+    await pane.view.findAll('tbody a')[1]!.trigger('click');
+    await pane.select(`${DEVICE}/0/1`);
+    expect(pane.words('nav')).toBe('IP (10.0.0.5) Device: 1200, Analog Input (1)');
+    expect(pane.view.find('table').exists()).toBe(false);
+    await pane.view.get('nav a').trigger('click');
+    expect(pane.view.emitted('select')).toEqual([[`${DEVICE}/0/1`], [DEVICE]]);
+});

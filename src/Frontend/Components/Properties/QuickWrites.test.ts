@@ -1,0 +1,155 @@
+import { mount } from '@vue/test-utils';
+import { afterEach, expect, it, onTestFinished, vi } from 'vitest';
+import { nextTick } from 'vue';
+import { any, Decode, Frames } from '../../../../test/Packets';
+import { KitSelect } from '../../../PageCommon/Kit';
+import { EventNames } from '../../bridge';
+import ToastHost from '../Notifications/ToastHost.vue';
+import { DEVICE, OpenPane } from './testing';
+
+afterEach(() => void vi.useRealTimers());
+
+const slots = (held: Record<number, Uint8Array> = {}) =>
+    Array.from({ length: 16 }, (_, index) => held[index + 1] ?? any(0, null));
+const commandable = { 'present-value': 1, 'inactive-text': ' Off ', 'active-text': '', 'priority-array': slots() };
+const states = { 'present-value': 1, 'number-of-states': 4, 'state-text': ['Off', '', 'Auto'] };
+const written = (pane: ReturnType<typeof OpenPane>) =>
+    pane.tasks().map(({ parameters }) => ({ key: parameters.networkKey, ...parameters.properties?.[0] }));
+
+function OpenToasts() {
+    const toasts = mount(ToastHost);
+    onTestFinished(() => toasts.unmount());
+    return { toasts, texts: () => toasts.findAll('.k-toast').map(toast => toast.text()) };
+}
+
+it.each([
+    [
+        commandable,
+        'Off',
+        'Write Off (0) to Present Value at priority 16?',
+        { datatype: 9, value: '0', usePriority: true, priority: 16 },
+    ],
+    [
+        commandable,
+        'Release',
+        'Release priority 16 of Present Value?',
+        { datatype: 0, value: '', usePriority: true, priority: 16 },
+    ],
+    [
+        { 'present-value': 0 },
+        'Active',
+        'Write Active (1) to Present Value?',
+        { datatype: 9, value: '1', usePriority: false, priority: 0 },
+    ],
+])('asks, and then writes a Binary Value once (%#)', async (values, button, question, element) => {
+    const pane = OpenPane();
+    await pane.show(['binary-value', 7], values);
+    await pane.press(button);
+    await pane.press('Cancel');
+    await pane.press(button);
+    expect(pane.words('[role=alertdialog]')).toContain(question);
+    await pane.buttons('Write')[0]!.trigger('click', { detail: 2 });
+    expect(pane.tasks()).toEqual([]);
+    await pane.press('Write');
+    expect(written(pane)).toMatchObject([
+        { key: `${DEVICE}/5/7`, objectType: 5, objectInstance: 7, propertyIdentifier: 85, ...element },
+    ]);
+});
+
+it('takes no question along to the next object', async () => {
+    const pane = OpenPane();
+    await pane.show(['binary-value', 1], commandable);
+    await pane.press('Off');
+    await pane.show(['binary-value', 2], commandable);
+    expect(pane.buttons('Write')).toEqual([]);
+    expect(pane.tasks()).toEqual([]);
+});
+
+it('keeps a state picked by hand through a refresh, and else follows the device', async () => {
+    const pane = OpenPane();
+    const list = () => pane.view.getComponent(KitSelect as never as typeof ToastHost);
+    const listProps = () => list().props() as { modelValue: number; options: { label: string }[] };
+    await pane.show(['multi-state-input', 1], { ...states, 'out-of-service': false });
+    expect(pane.buttons('Write')).toEqual([]);
+    await pane.show(['multi-state-input', 1], { 'out-of-service': true, 'present-value': 3 });
+    expect(listProps().options.map(({ label }) => label)).toEqual(['1 - Off', '2', '3 - Auto', '4']);
+    await pane.show(['multi-state-input', 1], { 'present-value': 4 });
+    expect(listProps().modelValue).toBe(4);
+    (list().vm.$emit as (event: string, value: number) => void)('update:modelValue', 2);
+    await pane.show(['multi-state-input', 1], { 'present-value': 1, 'number-of-states': 4_000_000_000 });
+    expect(listProps().options).toHaveLength(1000);
+    await pane.press('Write');
+    expect(pane.words('[role=alertdialog]')).toContain('Write state 2 to Present Value?');
+    await pane.press('Write');
+    expect(written(pane)).toMatchObject([{ objectType: 13, datatype: 2, value: '2' }]);
+});
+
+it('releases the priority that was asked about, and hands a write to the commands window', async () => {
+    const pane = OpenPane({ dialogs: ['BACnetCommandCatalog'] });
+    const values = { 'present-value': 65, 'priority-array': slots({ 8: any(4, 65), 10: any(4, 0) }) };
+    await pane.show(['analog-output', 2], values);
+    expect(pane.valueOf(87)).toMatch(/Manual Operator ?65.00 \(Real\)/);
+    expect([pane.buttons('Write').length, pane.buttons('Release').length]).toEqual([16, 2]);
+    await pane.press('Release', 0);
+    await pane.press('Release', -1);
+    await pane.show(['analog-output', 2], values);
+    expect(pane.words('[role=alertdialog]')).toContain('Release priority 10?');
+    await pane.press('Release', -1);
+    expect(written(pane)).toMatchObject([{ objectType: 1, objectInstance: 2, datatype: 0, usePriority: true, priority: 10 }]);
+
+    await pane.press('Write', 9);
+    await pane.press('Write', 0);
+    const path = `${DEVICE}/1/2`;
+    const write = (priority: number, _value: string) => [
+        { action: 'write', path, context: { path, key: 85, priority, property: { PropertyValue: { Real: { _value } } } } },
+    ];
+    expect(pane.view.emitted('handleAction')).toMatchObject([write(10, '0.0'), write(1, '65.0')]);
+    expect(pane.view.find('[data-open]').exists()).toBe(false);
+});
+
+it('never leaves "sent" standing for a write that the device refused', async () => {
+    const pane = OpenPane();
+    const { texts } = OpenToasts();
+    await pane.show(['binary-value', 1], commandable);
+    await pane.press('Off');
+    await pane.press('Write');
+    const task = pane.tasks()[0]!;
+    const requestId = task.parameters._meta!.requestId!;
+    pane.host.deliver(EventNames.EVENT_FRONTEND_COMMAND_RESULT, {
+        requestId,
+        ok: true,
+        invokeId: 0,
+        action: task.action,
+        timeStamp: '',
+    });
+    await nextTick();
+    expect(texts()).toEqual(['Write sent (invoke ID 0).']);
+
+    const payload = { BACnetPacket: Decode(Frames.Error('writeProperty', { errorClass: 2, errorCode: 40 })) };
+    pane.host.deliver(EventNames.EVENT_FRONTEND_SEND_BACNET_ERROR, {
+        id: '1',
+        error: { payload, requestData: task, networkKey: DEVICE, timeStamp: '' },
+    });
+    await nextTick();
+    const refusal = 'Write failed: The device refused it: Write Access Denied (40).';
+    expect([...texts(), pane.words('.hero [role=status]')]).toEqual([refusal, refusal]);
+});
+
+it('shows the last five toasts of writes, failures longer, and holds one under the pointer', async () => {
+    vi.useFakeTimers();
+    const { host } = OpenPane();
+    const { toasts, texts } = OpenToasts();
+    const report = (id: number, ok = true, action = 'bacnetClient:SendWriteProperty') =>
+        host.deliver(EventNames.EVENT_FRONTEND_COMMAND_RESULT, { requestId: `r${id}`, ok, invokeId: id, action, timeStamp: '' });
+    for (const id of [1, 2, 3, 4, 5, 6]) report(id);
+    report(3, false);
+    report(7, false, 'bacnetClient:SendReadProperty');
+    await nextTick();
+    expect(texts().map(text => /\d/.exec(text)?.[0] ?? text)).toEqual(['2', '4', '5', '6', 'Write failed.']);
+    await toasts.get('.k-toast').trigger('pointerenter');
+    await vi.advanceTimersByTimeAsync(7999);
+    expect(texts()).toEqual(['Write sent (invoke ID 2).', 'Write failed.']);
+    await toasts.get('.k-toast').trigger('pointerleave');
+    await vi.advanceTimersByTimeAsync(4000);
+    expect(texts()).toEqual([]);
+});
