@@ -23,7 +23,7 @@ import { Shutdown } from './MainProcess/Closing/Shutdown';
 import { Startup } from './MainProcess/Start/Startup';
 import { StartupTiming } from './MainProcess/Start/StartupTiming';
 import { InstallTerminationHandlers } from './MainProcess/Closing/TerminationHandlers';
-import { WaitAtMost } from './MainProcess/WaitAtMost';
+import { WaitAtMost } from './Common/WaitAtMost';
 import { RegisterPageServices } from './PageServices/PageServices';
 import { NativeDialogs, Shell, showFatal } from './Platform/Shell';
 

@@ -69,7 +69,7 @@ export interface NetworkStatePayload extends Omit<NetworkResult, 'error'> {
 }
 
 export interface ConnectionState {
-    activeTransport: NetworkName | null;
+    activeTransport: KnownNetworkName | null;
     /** Grows by one whenever what was asked on the link before has become void. */
     sessionId: number;
 }

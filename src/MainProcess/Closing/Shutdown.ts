@@ -8,7 +8,7 @@ import { WriteFileAtomically } from '../../Common/Host/WriteFileAtomically';
 import { CloseFeedback } from './CloseFeedback';
 import { StartEarlySessionTelemetry, WaitForTelemetry, type TelemetryOutcome } from '../Start/EarlyTelemetry';
 import type { Program } from '../Program';
-import { WaitAtMost } from '../WaitAtMost';
+import { WaitAtMost } from '../../Common/WaitAtMost';
 
 const logger = loggerObj.child({ label: 'Main' });
 

@@ -3,7 +3,7 @@ import { loggerObj } from '../../Common/Host/Logger';
 import type { Stats } from '../../Common/Host/Stats';
 import { isRecord } from '../../Common/Unknown';
 import type { SessionTelemetry } from '../Services';
-import { WaitAtMost } from '../WaitAtMost';
+import { WaitAtMost } from '../../Common/WaitAtMost';
 
 const logger = loggerObj.child({ label: 'Main' });
 

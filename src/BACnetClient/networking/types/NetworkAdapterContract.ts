@@ -19,6 +19,17 @@ export interface ReceiveBufferStats {
     maxQueueBytes: number;
 }
 
+export interface ScTestResult {
+    ok: boolean;
+    steps: unknown[];
+    certificates: unknown[];
+    message: string;
+    raw?: string;
+    summary?: string;
+    remedy?: string;
+    hubUri: string;
+}
+
 /** One data link. `SendMessage` and `RecvMessage` run inside the stack's callbacks: they answer at once, with 0 for any problem. */
 export interface NetworkAdapterContract {
     IsConnected(): boolean;
@@ -52,11 +63,15 @@ export interface NetworkAdapterContract {
 
     /** BACnet/IP. */
     getReceiveBufferStats?(): ReceiveBufferStats;
+    /** The address that peers see as our source, while the link is up. */
+    GetOwnConnectionString?(): Uint8Array | null;
     /** MS/TP. */
     ResetObservedMacs?(): void;
     /** BACnet/SC. */
     GetHubConnectionString?(): Uint8Array | null | undefined;
     IsKnownConnectionStringAlias?(connectionString: string): boolean;
+    EnsureDeviceUuidConfigured?(networkParameters: NetworkParameters): Promise<unknown>;
+    TestConnection?(networkParameters: NetworkParameters): Promise<ScTestResult>;
 }
 
 /** A link that can list what it may be opened on. */

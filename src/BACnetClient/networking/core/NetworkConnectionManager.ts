@@ -1,0 +1,317 @@
+import { BrokerNames } from '../../../Common/BrokerNames';
+import { ReadEnvDuration } from '../../../Common/Host/EnvDuration';
+import { loggerObj } from '../../../Common/Host/Logger';
+import type {
+    ConnectionState,
+    KnownNetworkName,
+    NetworkConnectRequest,
+    NetworkResult,
+    NetworkState,
+} from '../../../Common/Records/Network';
+import { SanitizeSettingsForLogging } from '../../../Common/Settings';
+import type { NetworkParameters } from '../../../Common/Tasks';
+import { messageOf } from '../../../Common/Unknown';
+import { WaitAtMost } from '../../../Common/WaitAtMost';
+import type { ConnectionManager, Messenger } from '../../contracts';
+import type { ConnectionReports, NetworkPorts } from '../../contracts/OwnDevice';
+import { EnabledNetworkNames, normalizeNetworkConnectParameters } from '../config/NormalizeConnectParameters';
+import { notifyNetworkFailure, SendNotification } from '../errors/ConnectionNotices';
+import { fromMessage } from '../errors/NetworkErrors';
+import { BacnetScTestConnection } from './BacnetScTestRelay';
+import { FailedResult, NetworkOrchestrator } from './NetworkOrchestrator';
+import type { NetworkRegistry } from './NetworkRegistry';
+
+const logger = loggerObj.child({ label: 'NetworkConnectionManager' });
+
+const ONLY_ONE = 'Only one network can be connected at a time';
+const SC = 'BACnetSC';
+const MAY_BE_UP: readonly (NetworkState | undefined)[] = ['connecting', 'connected', 'disconnecting', 'failed'];
+
+export interface ConnectionParts {
+    messenger: Pick<
+        Messenger,
+        | 'Send'
+        | 'SendBACnetMessageQueue'
+        | 'StatsSet'
+        | 'BACnetQueueClear'
+        | 'RegisterNetworkConnectCallback'
+        | 'RegisterNetworkDisconnectCallback'
+        | 'RegisterBacnetScTestConnectionCallback'
+    >;
+    registry: NetworkRegistry;
+    ports: Pick<NetworkPorts, 'EnableNetworkPort' | 'DisableNetworkPort'>;
+    loopback: { Reset(): void };
+    inFlight: { clear(): void };
+    /** Ends subscriptions, transfers and procedures while their link is still up: those of the named networks, or all. */
+    beforeTakeDown?(networkNames?: string[]): Promise<unknown>;
+}
+
+const newRequestId = () => `network-${Date.now().toString(36)}-${Math.random().toString(36).slice(2, 8).padEnd(6, '0')}`;
+
+/** A step that must not stop those behind it. */
+function attempt(what: string, step: () => void): void {
+    try {
+        step();
+    } catch (error) {
+        logger.warn(`Could not ${what}: ${messageOf(error)}`);
+    }
+}
+
+/** Brings one network up at a time, and tells the main window of every outcome. */
+export class NetworkConnectionManager implements ConnectionManager, ConnectionReports {
+    private activeTransport: KnownNetworkName | null = null;
+    private sessionId = 0;
+    /** Of the request that brought the active transport up. */
+    private activeRequestId = '';
+    private chain: Promise<void> = Promise.resolve();
+    private readonly listeners = new Set<(state: ConnectionState) => void>();
+    private readonly orchestrator: NetworkOrchestrator;
+
+    constructor(private readonly parts: ConnectionParts) {
+        const { registry, messenger } = parts;
+        this.orchestrator = new NetworkOrchestrator({
+            getNetworkAdapter: name => registry.getNetworkAdapter(name),
+            isNetworkImplemented: name => registry.isNetworkImplemented(name),
+            onBeforeConnect: (name, block) => this.handleBeforeConnectNetworkSetup(name, block),
+            onConnected: async (name, block) => void (name !== SC && (await this.enableNetworkPort(name, block))),
+            onStateChanged(name, state) {
+                const path = registry.getNetworkEnabledStatsPath(name);
+                if (path) messenger.StatsSet(path, state === 'connected');
+            },
+        });
+        // A report waits for the request that is running, and may have been overtaken by it.
+        registry.listen({
+            linkLost: (name, reason) => this.queueLoss(name, reason, () => !registry.getNetworkAdapter(name)?.IsConnected()),
+            connectRefused: (name, reason) => {
+                const { sessionId } = this;
+                this.queueLoss(name, reason, () => sessionId === this.sessionId);
+            },
+        });
+    }
+
+    registerNetworkConnectCallback(): void {
+        const { messenger, registry } = this.parts;
+        messenger.RegisterNetworkConnectCallback(request => this.NetworkConnect(request));
+        messenger.RegisterNetworkDisconnectCallback(name => this.NetworkDisconnect(name));
+        messenger.RegisterBacnetScTestConnectionCallback(request =>
+            BacnetScTestConnection(messenger, registry.getNetworkAdapter(SC), request),
+        );
+    }
+
+    NetworkConnect(request: NetworkConnectRequest | undefined): Promise<void> {
+        return this.queue(() => this.ConnectOneNetwork(request));
+    }
+
+    NetworkDisconnect(networkName: string | undefined): Promise<void> {
+        return this.queue(() => this.DisconnectOneNetwork(String(networkName ?? '').trim()));
+    }
+
+    /** For the shutdown: it waits for no request, tells nobody, and never fails. */
+    async disconnectAllNetworks(): Promise<void> {
+        const limit = ReadEnvDuration('NETWORK_DISCONNECT_TIMEOUT_MS', 3000, 500, logger);
+        const start = Date.now();
+        try {
+            const results = await WaitAtMost(
+                this.orchestrator.disconnectAll(this.parts.registry.getAvailableNetworks()),
+                limit,
+                undefined,
+            );
+            if (!results)
+                return logger.debug(
+                    `disconnectAllNetworks: timeout after ${limit}ms. Continuing shutdown with pending disconnects.`,
+                );
+            const failed = results.filter(result => !result.success).length;
+            logger.debug(
+                `disconnectAllNetworks: completed in ${Date.now() - start}ms. networks=${results.length}, failed=${failed}`,
+            );
+        } catch (error) {
+            logger.warn(
+                `disconnectAllNetworks: error while disconnecting networks, continuing shutdown. message=${messageOf(error)}`,
+            );
+        }
+    }
+
+    GetConnectionState(): ConnectionState {
+        return { activeTransport: this.activeTransport, sessionId: this.sessionId };
+    }
+
+    OnConnectionStateChanged(listener: (state: ConnectionState) => void): () => void {
+        this.listeners.add(listener);
+        return () => void this.listeners.delete(listener);
+    }
+
+    /** Requests never overlap, so the later one has the last word. */
+    private queue(request: () => Promise<void> | void): Promise<void> {
+        this.chain = this.chain.then(request).catch(error => logger.error(`A network request failed: ${messageOf(error)}`));
+        return this.chain;
+    }
+
+    private async ConnectOneNetwork(request: NetworkConnectRequest | undefined): Promise<void> {
+        const given = request?.parameters?._meta?.requestId;
+        const id = (typeof given === 'string' && given.trim()) || newRequestId();
+        logger.debug(`NetworkConnect [${id}]. networkConnectParameters: ${JSON.stringify(SanitizeSettingsForLogging(request))}`);
+        if (!request?.action || !request.parameters) return logger.error('networkConnectParameters is missing parameters');
+        if (request.action !== BrokerNames.EVENT_BACNET_CLIENT_NETWORK_CONNECT)
+            return logger.error('NetworkConnect. Action is not bacnetClient:NetworkConnect');
+
+        const { messenger } = this.parts;
+        const enabled = EnabledNetworkNames(request.parameters);
+        // The Connect page waits for "connected" or "failed".
+        const refuse = (reason: string) => {
+            for (const name of enabled)
+                this.sendState(FailedResult(name, true, fromMessage('INVALID_CONFIGURATION', reason)), id);
+        };
+        if (enabled.length > 1) {
+            const names = enabled.join(', ');
+            logger.error(`NetworkConnect [${id}]: refused, more than one network enabled: ${names}`);
+            refuse(ONLY_ONE);
+            const fullDescription = `The request enabled ${names}. Choose one network on the Connect page. Correlation ID: ${id}`;
+            return SendNotification(messenger, { heading: ONLY_ONE, message: ONLY_ONE, fullDescription });
+        }
+        try {
+            const blocks = await normalizeNetworkConnectParameters(request.parameters);
+            const [selected] = enabled;
+            await this.takeOthersDown(selected, id);
+            await this.bringUp(selected, selected === undefined ? {} : (blocks[selected] as NetworkParameters), id);
+        } catch (error) {
+            logger.error(`NetworkConnect [${id}]: Error processing networks: ${messageOf(error)}`);
+            refuse(messageOf(error));
+            const message = `Error processing network configuration: ${messageOf(error)}`;
+            SendNotification(messenger, { message, fullDescription: `Correlation ID: ${id}` });
+        }
+    }
+
+    /** The selected network keeps its link: its adapter decides whether that still fits. */
+    private async takeOthersDown(selected: string | undefined, id: string): Promise<void> {
+        this.sessionId++;
+        await this.endWorkOn();
+        this.ClearQueuedWork();
+        logger.info(
+            `NetworkConnect [${id}]: session ${this.sessionId}, connecting ${selected ?? 'nothing'} (was ${this.activeTransport ?? 'nothing'}).`,
+        );
+        const others = this.parts.registry.getAvailableNetworks().filter(name => name !== selected);
+        const states = this.orchestrator.getStateSnapshot();
+        const results = await this.orchestrator.disconnectAll(others.filter(name => MAY_BE_UP.includes(states[name])));
+        for (const networkName of others) {
+            this.parts.ports.DisableNetworkPort(networkName);
+            const result = results.find(found => found.networkName === networkName);
+            this.sendState(result ?? { networkName, enabled: false, success: true, state: 'disabled' }, id);
+            if (result?.success === false)
+                logger.error(
+                    `NetworkConnect [${id}]: ${networkName} did not disconnect cleanly: ${result.error?.message || 'unknown error'}`,
+                );
+        }
+        if (this.activeTransport) this.setActiveTransport(null);
+    }
+
+    private async bringUp(selected: string | undefined, block: NetworkParameters, id: string): Promise<void> {
+        const { messenger } = this.parts;
+        const summary = await this.orchestrator.connectAll(selected === undefined ? {} : { [selected]: block });
+        logger.debug(`NetworkConnect [${id}] summary: ${JSON.stringify(summary)}`);
+        for (const result of summary.results) {
+            this.sendState(result, id);
+            if (!result.success) notifyNetworkFailure(messenger, result, block, id);
+        }
+        this.activeRequestId = id;
+        // Only the registry's networks have an adapter that can succeed.
+        this.setActiveTransport(summary.successCount > 0 ? (selected as KnownNetworkName) : null);
+        if (summary.failureCount > 0)
+            return logger.warn(`NetworkConnect [${id}]: ${selected} failed. Connected event not emitted.`);
+        logger.debug(`NetworkConnect [${id}]: Done`);
+        messenger.Send(BrokerNames.EVENT_BROKER_BACNET_CLIENT_NETWORK_CONNECTED, {
+            requestId: id,
+            summary,
+            ...this.GetConnectionState(),
+        });
+    }
+
+    private async DisconnectOneNetwork(name: string): Promise<void> {
+        if (name === '') return logger.warn('NetworkDisconnect called without a network name.');
+        const { messenger } = this.parts;
+        const id = newRequestId();
+        try {
+            await this.endWorkOn([name]);
+            const results = await this.orchestrator.disconnectAll([name]);
+            this.leave(name);
+            for (const result of results) {
+                this.sendState(result, id);
+                const heading = `Error disconnecting ${name} network`;
+                const fullDescription = result.error?.message || 'Unknown network disconnect error';
+                if (!result.success) SendNotification(messenger, { heading, message: heading, fullDescription });
+            }
+        } catch (error) {
+            logger.error(`NetworkDisconnect [${id}] error: ${messageOf(error)}`);
+            SendNotification(messenger, {
+                message: `Error disconnecting network: ${messageOf(error)}`,
+                fullDescription: `Correlation ID: ${id}`,
+            });
+        }
+    }
+
+    private queueLoss(name: string, reason: string, stillHolds: () => boolean): void {
+        void this.queue(() => {
+            if (name !== this.activeTransport || !stillHolds()) return;
+            const result = this.orchestrator.fail(name, true, fromMessage('CONNECTION_FAILED', reason));
+            this.leave(name);
+            this.sendState(result, this.activeRequestId);
+            notifyNetworkFailure(this.parts.messenger, result, {}, this.activeRequestId);
+        });
+    }
+
+    /** The link is down: what was meant for it goes too. */
+    private leave(name: string): void {
+        this.parts.ports.DisableNetworkPort(name);
+        if (name !== this.activeTransport) return;
+        this.sessionId++;
+        this.ClearQueuedWork();
+        this.setActiveTransport(null);
+    }
+
+    private async endWorkOn(networkNames?: string[]): Promise<void> {
+        try {
+            await this.parts.beforeTakeDown?.(networkNames);
+        } catch (error) {
+            logger.warn(`Could not cancel the COV subscriptions: ${messageOf(error)}`);
+        }
+    }
+
+    private ClearQueuedWork(): void {
+        const { loopback, messenger, inFlight } = this.parts;
+        attempt('reset the local loopback', () => loopback.Reset());
+        attempt('empty the request queue', () => messenger.BACnetQueueClear());
+        attempt('clear the confirmed requests', () => inFlight.clear());
+    }
+
+    /** The stack's hub connector needs the Network Port object, and that needs the device's UUID. */
+    private async handleBeforeConnectNetworkSetup(name: string, block: NetworkParameters): Promise<void> {
+        if (name !== SC) return;
+        try {
+            await this.parts.registry.getNetworkAdapter(name)?.EnsureDeviceUuidConfigured?.(block);
+            await this.enableNetworkPort(name, block);
+        } catch (error) {
+            logger.error(`BACnet/SC pre-connect EnableNetworkPort failed (continuing connect attempt): ${messageOf(error)}`);
+        }
+    }
+
+    private async enableNetworkPort(name: string, block: NetworkParameters): Promise<void> {
+        const { registry, ports } = this.parts;
+        const portName = registry.getNetworkPortName(name);
+        if (portName && registry.shouldEnableNetworkPort(name)) await ports.EnableNetworkPort(portName, block);
+    }
+
+    private sendState(result: NetworkResult, requestId: string): void {
+        const record = { ...result, error: result.error ?? null, requestId, timestamp: new Date().toISOString() };
+        this.parts.messenger.Send(BrokerNames.EVENT_BROKER_BACNET_CLIENT_NETWORK_STATE_CHANGED, record);
+    }
+
+    private setActiveTransport(name: KnownNetworkName | null): void {
+        this.activeTransport = name;
+        for (const listener of this.listeners) {
+            try {
+                listener(this.GetConnectionState());
+            } catch (error) {
+                logger.error(`Connection state listener failed: ${messageOf(error)}`);
+            }
+        }
+    }
+}

@@ -1,0 +1,61 @@
+import { BrokerNames } from '../../../Common/BrokerNames';
+import { loggerObj } from '../../../Common/Host/Logger';
+import type { HardErrorOptions } from '../../../Common/Records/Dialogs';
+import type { NetworkErrorInfo, NetworkResult } from '../../../Common/Records/Network';
+import { NETWORK_CONNECTION_NOTIFICATION, type NotificationRecord } from '../../../Common/Records/Notifications';
+import type { NetworkParameters } from '../../../Common/Tasks';
+import type { Messenger } from '../../contracts';
+import { PORT_CONFLICT } from './NetworkErrors';
+
+const logger = loggerObj.child({ label: 'NetworkConnectionManager' });
+
+type Sender = Pick<Messenger, 'SendBACnetMessageQueue'>;
+
+/** It opens the Connect page. A later one of the same name replaces it, and a connect that succeeds removes those of "network". */
+export function SendNotification(sender: Sender, notification: NotificationRecord, name = NETWORK_CONNECTION_NOTIFICATION): void {
+    const parameters: NotificationRecord = {
+        type: 'danger',
+        isDismissable: true,
+        action: { type: 'dialog', href: '#network' },
+        ...notification,
+    };
+    sender.SendBACnetMessageQueue({ action: BrokerNames.EVENT_FRONTEND_NOTIFICATION, parameters: { name, parameters } });
+}
+
+function SendHardErrorDialog(sender: Sender, options: Omit<HardErrorOptions, 'type'>): void {
+    const parameters: HardErrorOptions = {
+        type: 'hardError',
+        timestamp: new Date().toISOString(),
+        acknowledgeLabel: 'OK',
+        ...options,
+    };
+    sender.SendBACnetMessageQueue({ action: BrokerNames.EVENT_FRONTEND_OPEN_DIALOG, parameters });
+}
+
+const isBacnetIpPortConflict = ({ networkName, error }: NetworkResult) =>
+    networkName === 'BACnetIP' && !!error?.message.includes(PORT_CONFLICT);
+
+const formatPortConflictDetails = ({ code, message }: NetworkErrorInfo) =>
+    `${code}: ${message.replace(new RegExp(`(${PORT_CONFLICT}:\\s*)(\\S+)(?=\\s+is already in use)`, 'i'), '$1***$2***')}`;
+
+export function notifyNetworkFailure(sender: Sender, result: NetworkResult, block: NetworkParameters, requestId: string): void {
+    const { networkName, error } = result;
+    const message = `Error connecting to ${networkName} network`;
+    const correlation = `Correlation ID: ${requestId}`;
+    if (!error) return SendNotification(sender, { message, fullDescription: correlation });
+    const reason = error.message || 'Unknown network connection error';
+    logger.error(`Network failure (${error.code}) [${requestId}]: ${message}: ${reason}`);
+    if (!isBacnetIpPortConflict(result)) return SendNotification(sender, { heading: message, message, fullDescription: reason });
+
+    const heading = `${message} - ${error.code}`;
+    const adapter = `When trying to connect to the selected network adapter [**${block.adapter || 'Unknown'}**] an error occurred.`;
+    const fullDescription = [message, adapter, formatPortConflictDetails(error), correlation].join('\n\n');
+    SendNotification(sender, { subType: 'networkError', heading, message, fullDescription }, 'bacnet-ip-port');
+    SendHardErrorDialog(sender, {
+        title: 'BACnet IP Port In Use',
+        message,
+        subtitle: heading,
+        details: fullDescription,
+        fullDescription,
+    });
+}

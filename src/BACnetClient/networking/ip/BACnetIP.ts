@@ -1,0 +1,170 @@
+import { ListAdapters } from '../../../Common/Host/GetAdapters';
+import { loggerObj } from '../../../Common/Host/Logger';
+import { DEFAULT_IP_PORT, NETWORK_TYPE_IP_ENUMERATION as IP } from '../../../Common/NetworkKey';
+import type { AdapterMap } from '../../../Common/Records/Adapters';
+import type { NetworkParameters } from '../../../Common/Tasks';
+import { messageOf } from '../../../Common/Unknown';
+import type { Messenger } from '../../contracts';
+import type { NetworkPorts } from '../../contracts/OwnDevice';
+import {
+    ConnectionBufferToConnectionString,
+    ConnectionStringToConnectionBuffer,
+    GetConnectionBuffer,
+    MAX_UDP_PORT,
+} from '../../requests/Connections';
+import { SendNotification } from '../errors/ConnectionNotices';
+import type { AdapterReports, InterfaceBACnetNetworkLayer, ReceiveBufferStats } from '../types/NetworkAdapterContract';
+import { BacnetIpAdapter, type hostAdapters } from './BacnetIpAdapter';
+import type { UdpEnd } from './PcapFormat';
+import { PcapSessionRecorder } from './PcapSessionRecorder';
+import { CSimpleUDP } from './SimpleUDP';
+import type { BindSocket } from './Sockets';
+
+const logger = loggerObj.child({ label: 'BACnetIP' });
+
+const CONNECTION_STRING_IP_LENGTH = 6;
+
+export interface BACnetIPParts {
+    messenger: Pick<Messenger, 'StatsSet' | 'StatsIncrement' | 'SendBACnetMessageQueue'>;
+    ports: Pick<NetworkPorts, 'IpPort'>;
+    host?: typeof hostAdapters;
+    bind?: typeof BindSocket;
+}
+
+/** Inside the stack's callbacks a failure is a line in the log and the answer 0. */
+function nothing(reason: string): 0 {
+    logger.error(reason);
+    return 0;
+}
+
+/** The BACnet/IP data link (Annex J): each frame is one datagram. */
+export class CBACnetIP implements InterfaceBACnetNetworkLayer<AdapterMap> {
+    private readonly udp: CSimpleUDP;
+    private readonly ipAdapter: BacnetIpAdapter;
+    private reports?: AdapterReports;
+
+    constructor(private readonly parts: BACnetIPParts) {
+        const recorder = new PcapSessionRecorder({ onFailure: error => this.tellOfEndedCapture(error) });
+        const reports = {
+            frameWaiting: () => this.reports?.frameWaiting(),
+            linkLost: (reason: string) => this.reports?.linkLost(reason),
+        };
+        this.udp = new CSimpleUDP(recorder, reports, parts.bind);
+        this.ipAdapter = new BacnetIpAdapter(this.udp, parts.host);
+    }
+
+    ReportTo = (reports: AdapterReports) => void (this.reports = reports);
+    IsConnected = () => this.udp.local !== undefined;
+    Connect = (parameters: NetworkParameters) => this.ipAdapter.connect(parameters);
+    Disconnect = () => this.ipAdapter.disconnect();
+    GetAdapters = () => ListAdapters();
+    DescribeConnectionString = (octets: Uint8Array) => ConnectionBufferToConnectionString(IP, octets);
+    getReceiveBufferStats = (): ReceiveBufferStats => this.udp.queue.stats;
+    LogReceiveReportAfter = (label: string, delayMs: number) => this.udp.report.LogReceiveReportAfter(label, delayMs);
+
+    GetOwnConnectionString(): Uint8Array | null {
+        const { local } = this.udp;
+        return (local && GetConnectionBuffer(IP, `${this.ipAdapter.ownAddress ?? local.address}:${local.port}`)) || null;
+    }
+
+    SendMessage(
+        message: Uint8Array,
+        length: number,
+        connection: Uint8Array,
+        connectionLength: number,
+        _type: number,
+        broadcast: boolean,
+    ): number {
+        if (!this.IsConnected()) return nothing('Could not send message. We are not connected to the UDP network');
+        if (length === 0) return nothing('Sendmessage messageLength=0');
+        const to = broadcast ? this.broadcastEnd() : this.endOf(connection.subarray(0, connectionLength));
+        if (!to) return 0;
+        const failed = (error: unknown) => nothing(`CallbackSendMessage. Error: ${messageOf(error)}`);
+        try {
+            // The stack writes its next frame into the same octets.
+            this.udp.send(Buffer.from(message.subarray(0, length)), to, failed);
+        } catch (error) {
+            return failed(error); // such as the port 0
+        }
+        return this.count('Sent', length);
+    }
+
+    RecvMessage(
+        message: Uint8Array,
+        maxMessageLength: number,
+        source: Uint8Array,
+        sourceLength: Uint8Array,
+        _destination: Uint8Array,
+        _destinationLength: Uint8Array,
+        maxConnectionStringLength: number,
+        networkType: Uint8Array,
+    ): number {
+        // The answer 0 ends the stack's polling: a datagram that is of no use must not hold up those behind it.
+        for (let datagram; (datagram = this.udp.queue.pop());) {
+            this.publishGauges();
+            const { length } = datagram.octets;
+            if (length === 0) {
+                logger.debug(`RecvMessage: empty datagram from ${datagram.source}`);
+            } else if (length > maxMessageLength) {
+                const lengths = `messageLength=${length}, maxMessageLength=${maxMessageLength}`;
+                logger.error(`Error: Message too large to fit into buffer on Recv. Dumping message. ${lengths}`);
+            } else if (
+                maxConnectionStringLength < CONNECTION_STRING_IP_LENGTH ||
+                !ConnectionStringToConnectionBuffer(IP, datagram.source, source)
+            ) {
+                logger.error(
+                    `Could not convert connection string to BACnet Connection String Buffer. ConnectionString: ${datagram.source}`,
+                );
+            } else {
+                sourceLength[0] = CONNECTION_STRING_IP_LENGTH;
+                networkType[0] = IP;
+                message.set(datagram.octets);
+                return this.count('Recv', length);
+            }
+        }
+        return 0;
+    }
+
+    private endOf(connection: Uint8Array): UdpEnd | 0 {
+        const text = this.DescribeConnectionString(connection);
+        if (!text) return nothing('Invalid connection string from ConnectionBufferToConnectionString');
+        const [address = '', port] = text.split(':');
+        return { address, port: Number(port) };
+    }
+
+    private broadcastEnd(): UdpEnd | 0 {
+        const { broadcastAddress: address, udpPort } = this.parts.ports.IpPort();
+        if (!address) return nothing('Could not send broadcast message. No broadcast address found.');
+        const port = udpPort >= 1 && udpPort <= MAX_UDP_PORT ? udpPort : DEFAULT_IP_PORT;
+        const { local } = this.udp;
+        logger.debug(
+            `Broadcast to ${address}:${port} from ${local?.address}:${local?.port}, heard on [${this.udp.GetBroadcastReceiverAddresses().join(', ')}]`,
+        );
+        return { address, port };
+    }
+
+    private count(direction: 'Sent' | 'Recv', length: number): number {
+        this.parts.messenger.StatsIncrement(['IP', 'Messages', direction]);
+        this.parts.messenger.StatsIncrement(['IP', 'Bytes', direction], length);
+        return length;
+    }
+
+    /** The messenger gathers them, and so sends the last figures of a burst too. */
+    private publishGauges(): void {
+        const { messenger } = this.parts;
+        const { queueLength, queueBytes, droppedMessages, droppedBytes } = this.udp.queue.stats;
+        messenger.StatsSet(['IP', 'RecvQueue'], queueLength);
+        messenger.StatsSet(['IP', 'RecvQueueBytes'], queueBytes);
+        messenger.StatsSet(['IP', 'RecvQueueDroppedMessages'], droppedMessages);
+        messenger.StatsSet(['IP', 'RecvQueueDroppedBytes'], droppedBytes);
+    }
+
+    private tellOfEndedCapture(error: unknown): void {
+        const message =
+            (error as NodeJS.ErrnoException).code === 'ENOSPC'
+                ? 'The packet capture has stopped because the disk is full: make room, then connect again to go on recording.'
+                : `The packet capture has stopped because its file can't be written (${messageOf(error)}): connect again to go on recording.`;
+        const notification = { type: 'warning', heading: 'Packet capture stopped', message };
+        SendNotification(this.parts.messenger, notification, 'packet-capture');
+    }
+}

@@ -1,0 +1,87 @@
+import { GetAdapterByName } from '../../../Common/Host/GetAdapters';
+import { loggerObj } from '../../../Common/Host/Logger';
+import { appPaths } from '../../../Common/Host/Paths';
+import { DEFAULT_IP_PORT } from '../../../Common/NetworkKey';
+import type { NetworkParameters } from '../../../Common/Tasks';
+import { isRecord, messageOf } from '../../../Common/Unknown';
+import { MAX_UDP_PORT } from '../../requests/Connections';
+import { resolveBinding, resolveBroadcastReceiveAddresses, type ResolvedBinding } from './AdapterResolver';
+import { WatchAdapter } from './AdapterWatch';
+import { AddressesByAdapter, ANY_ADDRESS, LIMITED_BROADCAST_ADDRESS } from './LocalAddresses';
+import type { CSimpleUDP } from './SimpleUDP';
+import { ensureUdpPortAvailable, SourceAddressTowards } from './Sockets';
+
+const logger = loggerObj.child({ label: 'BacnetIpAdapter' });
+
+export const hostAdapters = { getAdapter: (name: string) => GetAdapterByName(name), addresses: AddressesByAdapter };
+
+function checked(block: NetworkParameters): { port: number; adapter: string } {
+    if (!isRecord(block)) throw new Error('Network parameters are missing.');
+    if (block.udp_port == null) logger.warn(`BACnetIP: udp_port is missing. Using default ${DEFAULT_IP_PORT}`);
+    const { udp_port: port, adapter } = Object.assign(block, { udp_port: block.udp_port ?? DEFAULT_IP_PORT });
+    if (typeof port !== 'number' || !Number.isInteger(port) || port < 1 || port > MAX_UDP_PORT)
+        throw new Error('Network Adapter udp_port must be an integer between 1 and 65535.');
+    if (typeof adapter !== 'string' || adapter.trim() === '') throw new Error('Network Adapter is missing.');
+    return { port, adapter: adapter.trim() };
+}
+
+function enrichConnectionError(error: unknown, { adapterName, bindAddress }: ResolvedBinding): Error {
+    const adapter = bindAddress ? `selected network adapter [${adapterName}]` : '[any] network adapter';
+    return new Error(`When trying to connect to the ${adapter} an error occurred. Please try again.\n${messageOf(error)}`, {
+        cause: error,
+    });
+}
+
+/** Brings the sockets of BACnet/IP up and down. */
+export class BacnetIpAdapter {
+    /** The address that peers see as our source; bound to all interfaces, the one that our broadcasts leave from. */
+    ownAddress?: string;
+    private endWatch?: () => void;
+
+    constructor(
+        private readonly udp: CSimpleUDP,
+        private readonly host = hostAdapters,
+    ) {}
+
+    /** Fails with a sentence for the user. Writes the adapter's name and address into the block, for the Network Port. */
+    async connect(block: NetworkParameters): Promise<true> {
+        const { udp } = this;
+        const { port, adapter } = checked(block);
+        const binding = await resolveBinding(adapter, this.host.getAdapter);
+        const { adapterName, bindAddress } = binding;
+        const address = bindAddress ?? ANY_ADDRESS;
+        Object.assign(block, { adapter: adapterName, address });
+        const broadcastAddresses = resolveBroadcastReceiveAddresses(binding);
+        const configureCapture = () =>
+            udp.pcapRecorder.configure({ enabled: !!block.recordWiresharkLog, filePath: appPaths.PATH_SESSION_PCAP_FILE });
+
+        this.endWatch?.();
+        if (udp.local?.address === address && udp.local.port === port) {
+            configureCapture();
+            await udp.ListenForBroadcasts(broadcastAddresses);
+        } else {
+            await udp.Disconnect();
+            try {
+                await ensureUdpPortAvailable(port, bindAddress);
+                const receivers = `broadcastReceiveAddresses=${JSON.stringify(broadcastAddresses)}`;
+                logger.info(
+                    `BACnetIP bind: platform=${process.platform}, adapter=${adapterName}, address=${address}:${port}, ${receivers}`,
+                );
+                configureCapture();
+                await udp.Connect(port, bindAddress, broadcastAddresses);
+            } catch (error) {
+                await udp.Disconnect();
+                throw enrichConnectionError(error, binding);
+            }
+        }
+        this.ownAddress = bindAddress ?? (await SourceAddressTowards(LIMITED_BROADCAST_ADDRESS, port));
+        if (bindAddress)
+            this.endWatch = WatchAdapter(adapterName, bindAddress, reason => udp.local && udp.Lose(reason), this.host.addresses);
+        return true;
+    }
+
+    disconnect(): Promise<void> {
+        this.endWatch?.();
+        return this.udp.Disconnect();
+    }
+}

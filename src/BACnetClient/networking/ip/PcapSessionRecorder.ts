@@ -1,0 +1,156 @@
+import { mkdir, open, truncate, type FileHandle } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import { loggerObj } from '../../../Common/Host/Logger';
+import { messageOf } from '../../../Common/Unknown';
+import { buildPcapGlobalHeader, buildPcapRecord, type UdpEnd } from './PcapFormat';
+
+const logger = loggerObj.child({ label: 'PcapSessionRecorder' });
+
+const MAX_CAPTURE_FILE_BYTES = 512 * 1024 * 1024;
+const MAX_STREAM_BACKPRESSURE_BYTES = 8 * 1024 * 1024;
+
+export interface PcapRecorderConfigureOptions {
+    enabled?: boolean;
+    filePath?: string;
+}
+
+export interface RecorderParts {
+    /** The capture has ended by itself. */
+    onFailure?(error: unknown): void;
+    open?: typeof open;
+    maxFileBytes?: number;
+}
+
+/** From one open of the file to its close. */
+interface Capture {
+    path: string;
+    file?: FileHandle;
+    /** Up to the end of the last whole record. */
+    bytesWritten: number;
+    waiting: Buffer[];
+    unwrittenBytes: number;
+    droppedPackets: number;
+    warned: Set<'cap' | 'backpressure'>;
+    hasFailed: boolean;
+}
+
+/** Writes the datagrams of a session into a capture file. The network never waits for it, and never learns of its failures. */
+export class PcapSessionRecorder {
+    private capture?: Capture;
+    /** The first open of a run empties the file, the later ones append. */
+    private hasInitializedCaptureInThisRun = false;
+    /** All work on the file, in order: an open sees the size that the close before it has left. */
+    private work: Promise<void> = Promise.resolve();
+
+    constructor(private readonly parts: RecorderParts = {}) {}
+
+    get enabled(): boolean {
+        return this.capture !== undefined;
+    }
+
+    configure({ enabled, filePath: path }: PcapRecorderConfigureOptions = {}): void {
+        if (enabled && path === this.capture?.path) return;
+        void this.close();
+        if (!enabled || !path) return;
+        const capture: Capture = {
+            path,
+            bytesWritten: 0,
+            waiting: [],
+            unwrittenBytes: 0,
+            droppedPackets: 0,
+            warned: new Set(),
+            hasFailed: false,
+        };
+        this.capture = capture;
+        this.enqueue(capture, 'openStream: failed to initialize pcap capture', () => this.openStream(capture));
+    }
+
+    recordPacket(source: UdpEnd, destination: UdpEnd, payload: Uint8Array): void {
+        const { capture } = this;
+        const record = capture && buildPcapRecord(source, destination, payload, Date.now());
+        if (!capture || !record) return;
+        if (capture.unwrittenBytes > MAX_STREAM_BACKPRESSURE_BYTES) {
+            const figures = `bufferedBytes=${capture.unwrittenBytes} maxBufferedBytes=${MAX_STREAM_BACKPRESSURE_BYTES}`;
+            return this.drop(
+                capture,
+                'backpressure',
+                `pcap stream is behind; dropping capture packets. filePath=${capture.path} ${figures}`,
+            );
+        }
+        capture.unwrittenBytes += record.length;
+        if (capture.waiting.push(record) === 1) this.enqueue(capture, 'pcap stream error', () => this.writeWaiting(capture));
+    }
+
+    /** Ends when all that was recorded is in the file. */
+    close(): Promise<void> {
+        const { capture } = this;
+        this.capture = undefined;
+        if (capture) {
+            this.enqueue(capture, 'close: failed to close pcap stream', async () => {
+                if (capture.droppedPackets > 0)
+                    logger.warn(`close: pcap capture dropped ${capture.droppedPackets} packet(s) for ${capture.path}`);
+                await capture.file?.close();
+            });
+        }
+        return this.work;
+    }
+
+    private enqueue(capture: Capture, failure: string, step: () => Promise<void>): void {
+        this.work = this.work
+            .then(() => (capture.hasFailed ? undefined : step()))
+            .catch(error => this.fail(capture, failure, error));
+    }
+
+    private async openStream(capture: Capture): Promise<void> {
+        await mkdir(dirname(capture.path), { recursive: true });
+        capture.file = await (this.parts.open ?? open)(capture.path, this.hasInitializedCaptureInThisRun ? 'a' : 'w');
+        this.hasInitializedCaptureInThisRun = true;
+        capture.bytesWritten = (await capture.file.stat()).size;
+        if (capture.bytesWritten === 0) await this.writeBuffer(capture, buildPcapGlobalHeader());
+        logger.info(`PCAP capture enabled at: ${capture.path}`);
+    }
+
+    private async writeWaiting(capture: Capture): Promise<void> {
+        const { maxFileBytes = MAX_CAPTURE_FILE_BYTES } = this.parts;
+        const records = capture.waiting.splice(0);
+        let size = capture.bytesWritten;
+        const fitting = records.filter(record => {
+            const fits = size + record.length <= maxFileBytes;
+            if (fits) size += record.length;
+            else
+                this.drop(
+                    capture,
+                    'cap',
+                    `pcap capture reached its size limit and stopped recording. filePath=${capture.path} maxBytes=${maxFileBytes}`,
+                );
+            return fits;
+        });
+        await this.writeBuffer(capture, Buffer.concat(fitting));
+        for (const record of records) capture.unwrittenBytes -= record.length;
+    }
+
+    private async writeBuffer(capture: Capture, octets: Buffer): Promise<void> {
+        try {
+            await capture.file?.writeFile(octets);
+        } catch (error) {
+            // A full disk takes a part. Behind half a record, nothing that is appended later could be read.
+            await truncate(capture.path, capture.bytesWritten).catch(() => undefined);
+            throw error;
+        }
+        capture.bytesWritten += octets.length;
+    }
+
+    private drop(capture: Capture, cause: 'cap' | 'backpressure', warning: string): void {
+        capture.droppedPackets++;
+        if (!capture.warned.has(cause)) logger.warn(`writeBuffer: ${warning}`);
+        capture.warned.add(cause);
+    }
+
+    private async fail(capture: Capture, failure: string, error: unknown): Promise<void> {
+        capture.hasFailed = true;
+        if (this.capture === capture) this.capture = undefined;
+        logger.error(`${failure}: ${messageOf(error)}`);
+        this.parts.onFailure?.(error);
+        await capture.file?.close().catch(() => undefined);
+    }
+}
