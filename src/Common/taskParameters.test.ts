@@ -4,7 +4,11 @@ import { FindInvalidNumericParameter, IsFlagSet, ParseHexBuffer, ParseTextBuffer
 
 describe('the guards of task parameters', () => {
     it.each<[NumericRule, unknown[], unknown[]]>([
-        [{ max: 100 }, [' 42 ', '+7', '007', '-0', 100], ['0x7f', '1e2', '12.0', '', ' ', 12.5, true, null, undefined, [1], NaN, '-1', 101]],
+        [
+            { max: 100 },
+            [' 42 ', '+7', '007', '-0', 100],
+            ['0x7f', '1e2', '12.0', '', ' ', 12.5, true, null, undefined, [1], NaN, '-1', 101],
+        ],
         [{ cWidth: 'uint8', min: -5, max: 300 }, [0, 255], [-1, 256]],
         [{ cWidth: 'int16' }, [-32768], [32768]],
         [{ min: 1, max: 16, optional: true }, [undefined, null, '', 1], [' ', 0]],
@@ -27,6 +31,11 @@ describe('the guards of task parameters', () => {
         expect(ParseHexBuffer(' 0xc0:a8-01 0A ', 4)).toEqual(Uint8Array.of(0xc0, 0xa8, 1, 10));
         for (const text of ['C0A', 'C0A8010A00', '0xC0 0xA8', 12]) expect(ParseHexBuffer(text, 4)).toBeNull();
         expect([1, 2].map(limit => ParseTextBuffer('é', limit)?.length)).toEqual([undefined, 2]);
-        expect([[0, 255], [256], ['1'], 5].map(value => ToBufferParameter(value)?.length)).toEqual([2, undefined, undefined, undefined]);
+        expect([[0, 255], [256], ['1'], 5].map(value => ToBufferParameter(value)?.length)).toEqual([
+            2,
+            undefined,
+            undefined,
+            undefined,
+        ]);
     });
 });

@@ -18,7 +18,11 @@ describe('constructed values', () => {
     it.each<readonly [string, object, string]>([
         ['lightingCommand', { operation: 1, targetLevel: '5e1', rampRate: '', fadeTime: ' 1000 ' }, '09 01 1C 42480000 4A 03E8'],
         ['xyColor', { x: 0.5, y: 0.25 }, '44 3F000000 44 3E800000'],
-        ['colorCommand', { operation: 1, targetColorX: 0, targetColorY: 1, rampRate: 5 }, '09 01 1E 44 00000000 44 3F800000 1F 49 05'],
+        [
+            'colorCommand',
+            { operation: 1, targetColorX: 0, targetColorY: 1, rampRate: 5 },
+            '09 01 1E 44 00000000 44 3F800000 1F 49 05',
+        ],
         ['dateRange', { startDate: '2026-01-01', endDate: '*-*-*' }, 'A4 7E010104 A4 FFFFFFFF'],
         ['dateTime', { date: '2026-01-01', time: '8:15' }, 'A4 7E010104 B4 080F0000'],
         ['deviceObjectPropertyReference', { ...reference, arrayIndex: 0, deviceInstance: 0 }, `${REFERENCE} 29 00 3C 02000000`],
@@ -27,7 +31,11 @@ describe('constructed values', () => {
             { timeValues: [on('18:00', 2), on('08:00', 2), on('09:00', 7)] },
             `0E0F 0E B4 08000000 11 B4 12000000 11 0F ${'0E0F'.repeat(4)} 0E B4 09000000 11 0F`,
         ],
-        ['specialEvent', { periodKind: 'calendarReference', calendarInstance: 5, timeValues: [], eventPriority: 16 }, '1C 01800005 2E 2F 39 10'],
+        [
+            'specialEvent',
+            { periodKind: 'calendarReference', calendarInstance: 5, timeValues: [], eventPriority: 16 },
+            '1C 01800005 2E 2F 39 10',
+        ],
         [
             'specialEvent',
             { periodKind: 'date', date: '*-12-25', timeValues: [on('0:00')], eventPriority: 1 },
@@ -52,11 +60,17 @@ describe('constructed values', () => {
         [...event('unsigned-range'), 'BE 0901 1902 2903 BF'],
         [...event('signed-out-of-range', { lowLimit: -1 }), 'FE0F 0901 19FF 2903 3904 FF0F'],
         [...event('change-of-characterstring', { alarmValues: 'a\r\nb\n\n' }), 'FE11 0901 1E 720061 720062 1F FF11'],
-        [...event('change-of-status-flags', { selectedFlags: { inAlarm: 1, fault: true, overridden: 'false' } }), 'FE12 0901 1A 04C0 FF12'],
+        [
+            ...event('change-of-status-flags', { selectedFlags: { inAlarm: 1, fault: true, overridden: 'false' } }),
+            'FE12 0901 1A 04C0 FF12',
+        ],
         [...event('none'), 'F8 14'],
         [...fault('fault-characterstring', { faultValues: ['a'] }), '1E 0E 720061 0F 1F'],
         [...fault('fault-listed', { reference }), `7E 0E ${REFERENCE} 0F 7F`],
-        [...fault('fault-out-of-range', { valueType: 'integer', minNormalValue: -1, maxNormalValue: 1 }), '6E 0E 31FF 0F 1E 3101 1F 6F'],
+        [
+            ...fault('fault-out-of-range', { valueType: 'integer', minNormalValue: -1, maxNormalValue: 1 }),
+            '6E 0E 31FF 0F 1E 3101 1F 6F',
+        ],
     ])('%s %j', (valueType, value, octets) => {
         expect(hex(EncodeConstructedValue(valueType, value))).toBe(plain(octets));
     });
@@ -68,11 +82,19 @@ describe('constructed values', () => {
         ['lightingCommand', { operation: 1, targetLevel: 1e-46 }, 'Real must be a finite number'],
         ['colorCommand', { operation: 1, targetColorX: 0 }, 'Color command target color: needs both x and y'],
         ['dateRange', { startDate: '*-01-01' }, 'Date range start date: must be a specific date'],
-        ['weeklySchedule', { timeValues: [on('8:00', 1), on('8:*', 3)] }, 'Weekly schedule day 3 row 1 time: must be a specific time'],
+        [
+            'weeklySchedule',
+            { timeValues: [on('8:00', 1), on('8:*', 3)] },
+            'Weekly schedule day 3 row 1 time: must be a specific time',
+        ],
         ['weeklySchedule', { timeValues: [null] }, 'Weekly schedule row 1 day: must be a whole number from 1 to 7'],
         ['specialEvent', {}, 'Exception period: kind must be date, dateRange or weekNDay'],
         ['dateList', { entries: Array(257).fill({}) }, 'Date list: has more than 256 entries'],
-        ['hostNPort', { hostKind: 'ipAddress', ipAddress: '10.0.0.' }, 'Host and port IP address octet 4: must be a whole number'],
+        [
+            'hostNPort',
+            { hostKind: 'ipAddress', ipAddress: '10.0.0.' },
+            'Host and port IP address octet 4: must be a whole number',
+        ],
         [...event('floating-limit'), 'Event parameters setpoint reference object type: must be a whole number from 0 to 1023'],
         [...event('change-of-characterstring'), 'Event parameters alarm values: must have at least one value'],
         [...fault('fault-out-of-range', { valueType: 'float' }), 'Fault parameters minimum normal value: value type must be'],
@@ -89,10 +111,17 @@ describe('constructed values', () => {
 
 describe('raw requests', () => {
     it('asks an audit log by target and by source', () => {
-        const query = { auditLogInstance: 1, deviceInstance: 100, objectType: 2, propertyIdentifier: 85, successFilter: 1, requestedCount: 10 };
-        expect(hex(EncodeAuditLogQueryRequest({ ...query, queryBy: 'target', objectInstance: 7, startAtSequenceNumber: 0 }))).toBe(
-            plain('0C 0F400001 1E 0E 0C 02000064 2C 00800007 39 55 79 01 0F 1F 29 00 39 0A'),
-        );
+        const query = {
+            auditLogInstance: 1,
+            deviceInstance: 100,
+            objectType: 2,
+            propertyIdentifier: 85,
+            successFilter: 1,
+            requestedCount: 10,
+        };
+        expect(
+            hex(EncodeAuditLogQueryRequest({ ...query, queryBy: 'target', objectInstance: 7, startAtSequenceNumber: 0 })),
+        ).toBe(plain('0C 0F400001 1E 0E 0C 02000064 2C 00800007 39 55 79 01 0F 1F 29 00 39 0A'));
         expect(hex(EncodeAuditLogQueryRequest({ ...query, queryBy: 'source', startAtSequenceNumber: 2 ** 53 - 1 }))).toBe(
             plain('0C 0F400001 1E 1E 0C 02000064 49 01 1F 1F 2D 07 1FFFFFFFFFFFFF 39 0A'),
         );

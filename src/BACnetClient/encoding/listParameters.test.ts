@@ -9,7 +9,8 @@ const text = (length: number) => ({ ...value, dataType: 7, value: 'a'.repeat(len
 
 describe('list parameters', () => {
     it('packs rows, and leaves alone the cells whose flag is clear', () => {
-        const packedHex = (list: ListResult<{ buffer: Buffer; count: number }>) => list.ok && [list.count, list.buffer.toString('hex')];
+        const packedHex = (list: ListResult<{ buffer: Buffer; count: number }>) =>
+            list.ok && [list.count, list.buffer.toString('hex')];
         const rows = [
             { ...value, priority: 99, propertyArrayIndex: 'x' },
             { ...value, usePriority: true, priority: 8, usePropertyArrayIndex: '1', propertyArrayIndex: 0 },
@@ -43,13 +44,19 @@ describe('list parameters', () => {
         ['Change list must have at least one row.', lists.EncodeChangeList([])],
         ['Elements has 65 rows; at most 64 are allowed.', lists.ParseUnsignedElements(Array(65).fill(1))],
         ['Elements row 2 is not a row object.', lists.ParseUnsignedElements([{}, []])],
-        ['Initial values row 2: dataType must be a whole number from 0 to 12.', lists.EncodeInitialValues([value, { ...value, dataType: '0x4' }])],
+        [
+            'Initial values row 2: dataType must be a whole number from 0 to 12.',
+            lists.EncodeInitialValues([value, { ...value, dataType: '0x4' }]),
+        ],
         ['Initial values row 1: Real must be', lists.EncodeInitialValues([{ ...value, value: '' }])],
         ['Initial values row 1: the value is too long.', lists.EncodeInitialValues([text(65536)])],
         ['Initial values are 71232 bytes together', lists.EncodeInitialValues(Array(64).fill(text(1100)))],
         ['The stack refused the list: ', lists.EncodeChangeList([{ ...text(65536), channel: 1 }])],
         ['row 1: covIncrement must be', lists.EncodeCovReferences([{ ...monitored, useCovIncrement: 1, covIncrement: '' }])],
-        ['row 1: objectInstance must be', lists.ParseReadAccessSpecificationElements([{ objectType: 0, propertyIdentifier: 85 }])],
+        [
+            'row 1: objectInstance must be',
+            lists.ParseReadAccessSpecificationElements([{ objectType: 0, propertyIdentifier: 85 }]),
+        ],
         ['row 1: recipientForm must be', lists.ParseDestinationElements([{ ...subscriber, recipientForm: '' }])],
         ['row 1: choose at least one transition', lists.ParseDestinationElements([{ ...subscriber, toFault: 'false' }])],
         ['row 1: validDays must be seven', lists.ParseDestinationElements([{ ...subscriber, validDays: 'b11111' }])],

@@ -1,0 +1,212 @@
+import { describe, expect, it, vi } from 'vitest';
+import { encodeReadPropertyArrays, encodeWritePropertyArrays } from '../../Platform/BACnetStack';
+import type { ActionContext } from '../contracts';
+import type { ActionName } from './testing/ActionBench';
+import { ActionBench, BROADCAST_KEY, DEVICE_KEY } from './testing/ActionBench';
+
+const property = { objectType: 2, objectInstance: 5, propertyIdentifier: 85 };
+const log = { objectType: '20', objectInstance: '1', propertyIdentifier: '131' };
+const since = {
+    referenceYear: 126,
+    referenceMonth: 9,
+    referenceDay: 16,
+    referenceWeekday: 3,
+    referenceHour: 14,
+    referenceMinute: 30,
+};
+const limits = (low: unknown, high: unknown) => ({ deviceInstanceRangeLowLimit: low, deviceInstanceRangeHighLimit: high });
+const identity = { vendorId: '260', modelName: 'Zähler', serialNumber: 'S-1' };
+const element = { ...property, propertyArrayIndex: -1 };
+const readHex = (count: number) => encodeReadPropertyArrays(Array(count).fill(element)).buffer.toString('hex');
+const writeHex = (count: number) =>
+    encodeWritePropertyArrays(Array(count).fill({ ...element, priority: 8, datatype: 4, value: '2.5' })).buffer.toString('hex');
+const exception = { ...property, valueType: 'specialEvent', value: { periodKind: 'weekNDay', timeValues: [], eventPriority: 9 } };
+const everyone = { networkKey: BROADCAST_KEY };
+
+type Case = [name: ActionName, parameters: object, ...shown: string[]];
+
+describe('what the actions send, as another decoder reads it', () => {
+    const cases: Case[] = [
+        [
+            'DiscoverDevices',
+            { ...everyone, ...limits('0', 0) },
+            'who-Is',
+            'Low Limit: 0',
+            'High Limit: 0',
+            'Network Address: 65535',
+        ],
+        ['SendWhoIs', { ...everyone, remoteNetwork: '5' }, 'Original-Broadcast', 'Network Address: 5', 'Address Length: 0'],
+        ['SendWhoIs', { broadcast: 'false', ...limits(100, '') }, 'Original-Unicast', 'who-Is'],
+        [
+            'SendWhoHasWithObjectIdentifier',
+            { ...property, ...limits(3, 4), broadcast: 'yes' },
+            'Original-Broadcast',
+            'analog-value, 5',
+            'High Limit: (Unsigned) 4',
+        ],
+        ['SendWhoHasWithObjectName', { objectName: ' Pump', broadcast: '0' }, 'Original-Unicast', 'who-Has', ' Pump'],
+        ['SendIHave', { ...property, deviceInstance: 12, objectName: 'Pump' }, 'i-Have', 'device, 12', 'analog-value, 5', 'Pump'],
+        ['SendWhoAmI', identity, 'who-am-I', '260', 'Zähler', 'S-1'],
+        ['SendYouAre', { ...identity, useDeviceIdentifier: '1', deviceInstance: 4194303 }, 'you-are', 'device, 4194303'],
+        [
+            'SendReadProperty',
+            {
+                networkKey: '/IP/10.0.0.7/5/0A/7',
+                properties: [{ ...property, usePropertyArrayIndex: 'true', propertyArrayIndex: '0' }],
+            },
+            'Network Address: 5',
+            'Index (Unsigned) 0',
+        ],
+        ['SendReadPropertyMultiple', { properties: [property, log] }, 'readPropertyMultiple', 'analog-value, 5', 'log-buffer'],
+        [
+            'SendWriteProperty',
+            { properties: [{ ...property, dataType: '4', value: 21.5, usePriority: true, priority: '8' }] },
+            '21.5',
+            'Priority: (Unsigned) 8',
+        ],
+        ['SendWritePropertyMultiple', { properties: [{ ...property, datatype: 0 }] }, 'writePropertyMultiple', 'NULL'],
+        [
+            'SendWritePropertyConstructed',
+            { ...exception, objectType: 17, propertyIdentifier: 38, usePropertyArrayIndex: true, propertyArrayIndex: 2 },
+            'exception-schedule',
+            'Index (Unsigned) 2',
+        ],
+        ['SendReadPropertyAsync', { propertyArraysHex: `0x${readHex(1)}` }, 'readProperty (12)', 'present-value'],
+        ['SendReadPropertyMultipleAsync', { propertyArraysHex: readHex(1), propertyArraysCount: 0 }, 'readPropertyMultiple'],
+        ['SendReadPropertySingleAsync', { ...property, objectInstance: 8.9, usePropertyArrayIndex: 'false' }, 'analog-value, 8'],
+        ['SendWritePropertyAsync', { propertyArraysHex: writeHex(2), propertyArraysCount: '2' }, 'writePropertyMultiple', '2.5'],
+        ['SendReadRange', log, 'readRange', 'trend-log, 1'],
+        ['SendReadRangeWithPosition', { ...log, referenceIndex: '120', count: -50 }, 'Index: (Unsigned) 120', '(Signed) -50'],
+        ['SendReadRangeWithSequenceNumber', { ...log, referenceSequenceNumber: 70000, count: 5 }, '(Unsigned) 70000'],
+        ['SendReadRangeWithTime', { ...log, ...since, referenceSecond: 5, count: 5 }, 'September 16, 2026', '14:30:05.0'],
+    ];
+
+    it('has the values that were given, and confirmed requests are recorded', () => {
+        const bench = new ActionBench();
+        for (const [name, parameters] of cases) {
+            const recordedBefore = bench.recorded.length;
+            const outcome = bench.run(name, parameters);
+            const isConfirmed = /Read|Write/.test(name);
+            expect(outcome, name).toEqual({ ok: true, invokeId: isConfirmed ? expect.any(Number) : undefined });
+            expect(bench.recorded.length - recordedBefore, name).toBe(Number(isConfirmed));
+        }
+        const judgements = bench.judged();
+        for (const [at, [name, , ...shown]] of cases.entries()) {
+            const { lines, complaints } = judgements[at]!;
+            expect.soft(complaints, name).toEqual([]);
+            for (const words of shown) expect.soft(lines.join('\n'), name).toContain(words);
+        }
+    });
+});
+
+describe('refusals', () => {
+    it.each<Case>([
+        ['DiscoverDevices', { networkKey: '/IP/10.0.0.7/7' }, 'Invalid Network Key. networkKey: /IP/10.0.0.7/7'],
+        ['DiscoverDevices', limits(200, 100), 'SendWhoIsWithLimits: deviceInstanceRangeLowLimit (200) must not be greater'],
+        ['DiscoverDevices', { remoteNetwork: 65535 }, 'Invalid DiscoverDevices parameter: remoteNetwork=65535.'],
+        ['DiscoverObjects', everyone, 'Invalid Network Key.'],
+        [
+            'SendWhoHasWithObjectIdentifier',
+            { ...property, ...limits(0, '') },
+            'HighLimit must be an integer in range 0..4194303, got NaN.',
+        ],
+        ['SendWhoHasWithObjectName', { objectName: ' ' }, 'Missing required parameter: objectName.'],
+        ['SendWhoHasWithObjectName', { objectName: 'a'.repeat(1470) }, 'The Who-Has would be 1477 octets, more than the 1476'],
+        [
+            'SendIHave',
+            { ...property, deviceInstance: 1, objectName: 5 },
+            'Invalid SendIHave parameter: objectName must be text of 1 to 1024 bytes.',
+        ],
+        ['SendWhoAmI', { ...identity, modelName: 'é'.repeat(128) }, 'modelName must be text of at most 255 bytes.'],
+        ['SendYouAre', { vendorId: -1 }, 'SendYouAre needs a Device instance, a Device MAC address, or both.'],
+        [
+            'SendYouAre',
+            { ...identity, useDeviceMACAddress: true, deviceMACAddress: '' },
+            'deviceMACAddress must be 1 to 7 bytes of hex.',
+        ],
+        ['SendYouAre', { ...identity, useDeviceMACAddress: true, deviceMACAddress: '05' }, 'can only be assigned over MS/TP.'],
+        ['SendReadProperty', { properties: [] }, 'Missing required parameters: properties.'],
+        [
+            'SendReadProperty',
+            { properties: [property, null] },
+            'Missing required parameters: objectType, objectInstance, propertyIdentifier.',
+        ],
+        ['SendReadProperty', { properties: [property, { ...property, usePropertyArrayIndex: true }] }, 'got NaN. offset=1'],
+        ['SendReadProperty', { properties: [property], networkKey: '/IP/10.0.0.777' }, 'Could not convert network key'],
+        ['SendReadProperty', { properties: [property], serviceMode: 'Single' }, 'Invalid serviceMode: Single (expected'],
+        [
+            'SendReadProperty',
+            { properties: [{ ...property, propertyIdentifier: 8 }], serviceMode: 'single' },
+            'choose another Send as.',
+        ],
+        [
+            'SendReadProperty',
+            { properties: [{ ...property, propertyIdentifier: 105 }], readMode: 'readProperty' },
+            'set to ReadProperty only',
+        ],
+        ['SendReadProperty', { properties: Array(800).fill(property) }, 'The ReadPropertyMultiple request would be 1611 octets'],
+        ['SendWritePropertyConstructed', exception, 'An exception needs an array index from 1 up'],
+        [
+            'SendWritePropertyConstructed',
+            { ...exception, usePropertyArrayIndex: true, propertyArrayIndex: 0 },
+            'array index from 1 up',
+        ],
+        ['SendWritePropertyConstructed', { ...exception, usePriority: true, priority: 0 }, 'parameter: priority=0.'],
+        [
+            'SendWritePropertyConstructed',
+            { ...property, valueType: 'xyColor', value: { x: 1e-46 } },
+            'Could not encode the value. Real must',
+        ],
+        [
+            'SendReadPropertyAsync',
+            { propertyArraysHex: readHex(1), propertyArraysCount: 2 },
+            'count=2, expectedBytes=30, actualBytes=15',
+        ],
+        ['SendReadPropertyAsync', { propertyArraysHex: 'abc' }, 'Missing or invalid required parameter: propertyArraysHex.'],
+        ['SendWritePropertyAsync', { propertyArraysHex: writeHex(1).slice(0, -2) }, 'buffer is truncated'],
+        ['SendWritePropertyAsync', { propertyArraysHex: writeHex(2) }, 'count=1, walkedElementCount=2'],
+        ['SendReadRangeWithPosition', { ...log, count: 1 }, 'Missing required ReadRange by position parameters.'],
+        ['SendReadRangeWithTime', { ...log, ...since, referenceYear: 2026, count: 1 }, 'parameter: referenceYear=2026.'],
+        ['SendReadRange', { ...log, objectInstance: '' }, 'Invalid SendReadRange parameter: objectInstance=.'],
+    ])('%s, case %#', (name, parameters, words = '') => {
+        const bench = new ActionBench();
+        expect(bench.run(name, parameters)).toEqual({ ok: false, reason: expect.stringContaining(words) });
+        expect([bench.link.sent, bench.recorded]).toEqual([[], []]);
+    });
+
+    it('takes a request of just the size that the device has announced, and none larger', () => {
+        const bench = new ActionBench().knows({ maxApdu: 206 });
+        const write = (length: number) =>
+            bench.run('SendWritePropertyConstructed', {
+                ...property,
+                valueType: 'applicationPrimitive',
+                value: { dataType: 7, value: 'a'.repeat(length) },
+            });
+        expect(write(190).ok).toBe(true);
+        expect(write(191).reason).toContain('The WriteProperty request would be 207 octets, more than the 206 the device takes');
+    });
+
+    it('records nothing of a request that the link did not take', () => {
+        const bench = new ActionBench();
+        bench.link.isDown = true;
+        expect(bench.run('SendReadRange', log)).toEqual({ ok: false, reason: 'SendReadRange failed.' });
+        expect(bench.run('DiscoverDevices', limits(1, 2))).toEqual({ ok: false, reason: 'SendWhoIsWithLimits failed.' });
+        expect(bench.recorded).toEqual([]);
+    });
+
+    it('announces only a device of our own, and not before BACnet/IP is connected', () => {
+        const ownDevice = { GetLocalDeviceInstances: () => [9, 10] } as ActionContext['ownDevice'];
+        const announce = (isConnected: boolean, deviceInstance: unknown) =>
+            new ActionBench({ ownDevice, ipLink: { IsConnected: () => isConnected } }).run('SendIAm', { deviceInstance }).reason;
+        expect(announce(false, 9)).toBe(`SendIAm blocked: BACnet/IP is not connected yet. networkKey=${DEVICE_KEY}`);
+        expect(announce(true, undefined)).toContain("deviceInstance=0 isn't one of this Brindor's own devices [9,10].");
+    });
+});
+
+it('has the link report who answered a Who-Is only where the answers come from the devices themselves', () => {
+    const LogReceiveReportAfter = vi.fn();
+    const bench = new ActionBench({ ipLink: { IsConnected: () => true, LogReceiveReportAfter } });
+    for (const parameters of [{ broadcast: false }, { ...everyone, remoteNetwork: 5 }, everyone])
+        bench.run('SendWhoIs', parameters);
+    expect(LogReceiveReportAfter.mock.calls).toEqual([['Who-Is', 4000]]);
+});
