@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import type { TaskMeta } from '../../Common/Tasks';
+import type { Task, TaskMeta } from '../../Common/Tasks';
 import { CBACnetNetworkCatch } from '../requests/BACnetNetworkCatch';
 import { DiscoveryScheduler } from './DiscoveryScheduler';
 
@@ -23,7 +23,7 @@ function setUp() {
             },
         },
     });
-    const refuse = (element: object, meta: TaskMeta = {}, action = 'bacnetClient:SendReadProperty') => {
+    const refuse = (element: object, meta: TaskMeta = {}, action: Task['action'] = 'bacnetClient:SendReadProperty') => {
         const properties = [{ objectType: 8, objectInstance: 7, propertyIdentifier: 8, ...element }];
         return scheduler.handleSegmentationNotSupportedAbort({ action, parameters: { networkKey: DEVICE, properties } }, meta);
     };
