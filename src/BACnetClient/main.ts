@@ -1,32 +1,36 @@
 import { BrokerNames } from '../Common/BrokerNames';
 import { loggerObj, SetUpLogger } from '../Common/Host/Logger';
 import { IpcLogTransport } from '../Common/Logger';
-import type { CommandResult, Task } from '../Common/Tasks';
-import type { Link } from '../Common/Link';
-import { channels as endpoint } from '../Platform/Shell/NodeWindowSide';
-
-const channels: Link<'bacnetClient'> = endpoint;
+import { messageOf } from '../Common/Unknown';
+import { channels } from '../Platform/Shell/NodeWindowSide';
+import type { ClientLink } from './contracts';
+import { Attempt, stackOf } from './runtime/Attempt';
 
 SetUpLogger(IpcLogTransport((channel, line) => channels.send(channel, line)));
 const logger = loggerObj.child({ label: 'BACnetClient' });
+const link: ClientLink = channels;
 
-/** No network is connected in this version: a request is answered at once, so that nobody waits for it. */
-function refuseTask(task: Task): void {
-    const { requestId } = task.parameters._meta ?? task._meta ?? {};
-    channels.send(BrokerNames.EVENT_BROKER_BACNET_QUEUE_MIRROR_REMOVE, task);
-    if (!requestId) return;
-    channels.send(BrokerNames.EVENT_BROKER_COMMAND_RESULT, {
-        requestId,
-        ok: false,
-        reason: "This version can't send requests to the network yet.",
-        action: task.action,
-        timeStamp: new Date().toISOString(),
-    } satisfies CommandResult);
+// Nothing brings this process back: a stray fault must not take the connection and all waiting requests with it.
+process.on('uncaughtException', error => logger.error(`Uncaught exception: ${stackOf(error)}`));
+
+/** The modules are loaded in here, so that a fault in loading them is reported too. */
+async function start() {
+    const [{ QRVBACnetStack }, { CreateClient }] = await Promise.all([
+        import('../Platform/BACnetStack'),
+        import('./runtime/CreateClient'),
+    ]);
+    const client = CreateClient({ stack: QRVBACnetStack, link });
+    await client.StartClient();
+    return client;
 }
 
-channels.on(BrokerNames.EVENT_BACNET_CLIENT_BACNET_QUEUE_PUSH, refuseTask);
-channels.on(BrokerNames.EVENT_BACNET_CLIENT_APP_CLOSING, () => channels.send(BrokerNames.EVENT_BACNET_CLIENT_APP_CLOSED));
+const started = start().catch((error: unknown) => {
+    const fault = { message: messageOf(error), stack: stackOf(error), error: String(error), phase: 'module_loading' };
+    link.send(BrokerNames.EVENT_BACNET_CLIENT_STARTUP_ERROR, fault);
+});
 
-channels.send(BrokerNames.EVENT_BACNET_CLIENT_READY);
-logger.debug('Ready');
-channels.send(BrokerNames.EVENT_MAIN_WINDOW_READY, 'bacnet-client');
+link.on(BrokerNames.EVENT_BACNET_CLIENT_APP_CLOSING, async () => {
+    const stop = async () => (await started)?.StopClient();
+    await Attempt(stop, logger.error, 'StopClient promise rejected from EVENT_BACNET_CLIENT_APP_CLOSING: ');
+    link.send(BrokerNames.EVENT_BACNET_CLIENT_APP_CLOSED);
+});

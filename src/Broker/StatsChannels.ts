@@ -36,6 +36,7 @@ export class StatsChannels {
         channels.handle(BrokerNames.EVENT_STATS_GET_KEYS, () => this.stats.GetKeys());
         channels.handle(BrokerNames.EVENT_STATS_SET, (_, payload) => this.SetStats(readStatistic(payload)));
         channels.handle(BrokerNames.EVENT_STATS_INCREMENT, (_, payload) => this.increment(readStatistic(payload)));
+        channels.listen(BrokerNames.EVENT_STATS_UPDATE, (_, payload) => this.update(payload));
         channels.listen(BrokerNames.EVENT_STATS_CLEAR, () => this.stats.Clear());
     }
 
@@ -52,6 +53,13 @@ export class StatsChannels {
 
     close(): void {
         this.isClosed = true;
+    }
+
+    /** What the client window has gathered. */
+    private update(payload: unknown): void {
+        const { set, increment } = isRecord(payload) ? payload : {};
+        for (const each of Array.isArray(set) ? set : []) this.SetStats(readStatistic(each));
+        for (const each of Array.isArray(increment) ? increment : []) this.increment(readStatistic(each));
     }
 
     private increment({ key, value }: Statistic): number | false {

@@ -173,6 +173,10 @@ export const CHANNELS = {
     EVENT_STATS_GET_KEYS: asked('stats:GetKeys', ['bacnetClient'])<void, string[]>(),
     EVENT_STATS_SET: asked('stats:Set', ['bacnetClient'])<{ key: StatisticKey; value: unknown }, unknown>(),
     EVENT_STATS_INCREMENT: asked('stats:Increment', ['bacnetClient'])<{ key: StatisticKey; value?: number }, number | false>(),
+    EVENT_STATS_UPDATE: sent('stats:Update', ['bacnetClient'], ['main'])<{
+        set: { key: StatisticKey; value: unknown }[];
+        increment: { key: StatisticKey; value: number }[];
+    }>(),
     EVENT_STATS_CLEAR: sent('stats:Clear', ['bacnetClient'], ['main'])(),
     EVENT_FRONTEND_SET_BACNET_STATS: sent('frontend:SetBACnetStats', ['main'], ['frontend'])<{ key: string; value: unknown }>(),
 

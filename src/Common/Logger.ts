@@ -26,11 +26,16 @@ export function IsLogged(level: LogLevel, threshold: string | undefined): boolea
     return LOG_LEVELS.indexOf(level) <= LOG_LEVELS.indexOf(isLogLevel(threshold) ? threshold : 'debug');
 }
 
-export function CreateLogger(threshold: string | undefined, write: LogOutput['write']): Logger {
+export function CreateLogger(
+    threshold: string | undefined,
+    write: LogOutput['write'],
+    levelOf = (level: LogLevel) => level,
+): Logger {
     const withLabel = (label?: string): Logger => {
-        const methods = LOG_LEVELS.map((level): [LogLevel, Log] => [
-            level,
+        const methods = LOG_LEVELS.map((asked): [LogLevel, Log] => [
+            asked,
             (message, fields) => {
+                const level = levelOf(asked);
                 if (!IsLogged(level, threshold)) return;
                 try {
                     const line = buildLogLine({ level, message, label, fields });

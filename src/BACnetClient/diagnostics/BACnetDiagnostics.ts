@@ -4,8 +4,11 @@ import type { Logger } from '../../Common/Logger';
 /** A deep walk over every packet would slow the receive path: one in so many is enough for averages. */
 export const OBJECT_COUNT_SAMPLE_INTERVAL = 32;
 
+export const VERBOSE_PACKET_LOGGING = process.env.BACNET_VERBOSE_PACKET_LOGS === 'true';
+
 const BYTES_PER_MB = 1_048_576;
 const oneDecimal = (value: number) => Math.round(value * 10) / 10;
+export const ToMB = (bytes: number) => oneDecimal(bytes / BYTES_PER_MB);
 
 /** The records and lists in a value, each once however often it is reached. */
 function countObjectNodes(root: unknown): number {
@@ -45,6 +48,7 @@ export class CBACnetDiagnostics {
     private readonly decoded = new SampledCounter();
     private readonly results = new SampledCounter();
     private readonly outbound = new Map<string, { messages: number; bytes: number }>();
+    private readonly lastSizes = new Map<string, number>();
 
     constructor(private readonly logger: Pick<Logger, 'debug'> = loggerObj.child({ label: 'BACnetDiagnostics' })) {}
 
@@ -54,6 +58,13 @@ export class CBACnetDiagnostics {
 
     recordDecodeResult(result: unknown): void {
         this.record(this.results, result, 'recordDecodeResult');
+    }
+
+    /** Measuring a message costs as much as sending it: one in so many is measured, and stands for those behind it. */
+    recordOutboundMessage(channel: string, payload: unknown): void {
+        const isSample = (this.outbound.get(channel)?.messages ?? 0) % OBJECT_COUNT_SAMPLE_INTERVAL === 0;
+        if (isSample) this.lastSizes.set(channel, Buffer.byteLength(JSON.stringify(payload) ?? ''));
+        this.recordOutboundIpcPayload(channel, this.lastSizes.get(channel) ?? 0);
     }
 
     recordOutboundIpcPayload(channel: string, bytes: number): void {
@@ -82,7 +93,7 @@ export class CBACnetDiagnostics {
             resultObjectCountAverage: this.results.objectCountAverage,
             outboundIpcMessageCount: messages,
             outboundIpcBytesTotal: bytes,
-            outboundIpcMBTotal: oneDecimal(bytes / BYTES_PER_MB),
+            outboundIpcMBTotal: ToMB(bytes),
             outboundIpcTopEvent: top.event,
             outboundIpcTopEventBytes: top.bytes,
         };
@@ -97,5 +108,3 @@ export class CBACnetDiagnostics {
         }
     }
 }
-
-export const BACnetDiagnostics = new CBACnetDiagnostics();

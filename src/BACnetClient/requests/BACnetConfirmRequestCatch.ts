@@ -30,6 +30,13 @@ export interface ExpiredRequestEntry {
     expiredAt: string;
 }
 
+/** Which of the devices on a connection: the one at an address behind a router, or at a VMAC on network 0. */
+export interface StationAddress {
+    network: number;
+    /** Hexadecimal. */
+    address: string;
+}
+
 function timeoutOf(task: Task, defaultTimeoutSeconds: number): number {
     const own = Number(task.parameters?._meta?.timeoutMs);
     return Number.isFinite(own) && own > 0 ? own : defaultTimeoutSeconds * 1000;
@@ -75,8 +82,7 @@ export class CBACnetConfirmRequestCatch {
     set(networkKey: string, invokeId: NumberOrText, task: Task): boolean {
         const cacheKey = this.cacheKeyOf(networkKey, invokeId);
         if (!cacheKey) return false;
-        this.consumed.delete(cacheKey);
-        this.expired.delete(cacheKey);
+        this.forget(cacheKey);
         const earlier = this.active.get(cacheKey);
         if (earlier) {
             this.logger.error(`Key already exists, overwriting it: ${cacheKey}`);
@@ -99,6 +105,16 @@ export class CBACnetConfirmRequestCatch {
         return true;
     }
 
+    /** The invoke id is in use again, also by a hosted device: what comes under it now answers nothing that has ended. */
+    forgetEnded(networkKey: string, invokeId: NumberOrText): void {
+        this.forget(this.cacheKeyOf(networkKey, invokeId) || '');
+    }
+
+    /** The request that `get` would take out. */
+    peek(networkKey: string, invokeId: NumberOrText): Task | undefined {
+        return this.active.get(this.cacheKeyOf(networkKey, invokeId) || '')?.task;
+    }
+
     /** Takes out the request that a reply answers. */
     get(networkKey: string, invokeId: NumberOrText): Task | false {
         const cacheKey = this.cacheKeyOf(networkKey, invokeId);
@@ -106,15 +122,15 @@ export class CBACnetConfirmRequestCatch {
         return request ? this.consume(request) : false;
     }
 
-    /** The same for a frame of which only the connection is known. */
-    takeByConnection(connectionString: string, invokeId: NumberOrText): Task | false {
-        const [request] = this.onConnection(connectionString, invokeId);
+    /** The same for a frame of which only the link's addresses are known. */
+    takeByConnection(connectionString: string, invokeId: NumberOrText, station?: StationAddress): Task | false {
+        const [request] = this.onConnection(connectionString, invokeId, station);
         return request ? this.consume(request) : false;
     }
 
     /** Restarts the timeout while the segments of a long reply come in. */
-    refreshForSegment(connectionString: string, invokeId: NumberOrText): number {
-        const requests = this.onConnection(connectionString, invokeId);
+    refreshForSegment(connectionString: string, invokeId: NumberOrText, station?: StationAddress): number {
+        const requests = this.onConnection(connectionString, invokeId, station);
         for (const request of requests) {
             request.sentAt = this.now();
             request.task.timeStamp = new Date().toISOString();
@@ -258,12 +274,21 @@ export class CBACnetConfirmRequestCatch {
         return false;
     }
 
-    private onConnection(connectionString: string, invokeId: NumberOrText): ActiveRequest[] {
-        return [...this.active.values()].filter(
+    /** A frame that names no station is that of the device at the connection itself, if one is asked. */
+    private onConnection(connectionString: string, invokeId: NumberOrText, station?: StationAddress): ActiveRequest[] {
+        const requests = [...this.active.values()].filter(
             request =>
                 request.invokeId === Number(invokeId) &&
                 networkKeyDecoder.GetConnectionString(request.routerNetworkKey) === connectionString,
         );
+        const ending = `/${station?.network ?? 0}/${station?.address.toUpperCase() ?? ''}`;
+        const ofStation = requests.filter(request => request.routerNetworkKey.endsWith(ending));
+        return station || ofStation.length > 0 ? ofStation : requests;
+    }
+
+    private forget(cacheKey: string): void {
+        this.consumed.delete(cacheKey);
+        this.expired.delete(cacheKey);
     }
 
     private consume(request: ActiveRequest): Task {

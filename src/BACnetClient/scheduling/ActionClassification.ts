@@ -1,5 +1,5 @@
 import type { TaskAction } from '../../Common/BrokerNames';
-import type { TaskKind } from '../../Common/Tasks';
+import type { Task, TaskKind } from '../../Common/Tasks';
 
 export interface ActionClassification {
     kind: TaskKind;
@@ -141,3 +141,5 @@ export function GetActionClassification(action: string): ActionClassification {
 export function ConsumesConfirmedRequestSlot(action: string): boolean {
     return GetActionClassification(action).consumesConfirmedSlot;
 }
+
+export const IsScanTask = (task: Partial<Task>): boolean => Boolean(task.parameters?._meta?.discoveryRunId);

@@ -15,7 +15,7 @@ export interface DiscardListeners {
     DeliverNotSent(procedureReplyId: string, reason: string): void;
 }
 
-function tellOwner({ action, parameters }: Task, reason: string, listeners: DiscardListeners): void {
+export function TellOwner({ action, parameters }: Task, reason: string, listeners: DiscardListeners): void {
     const { requestId, procedureReplyId } = parameters._meta ?? {};
     try {
         if (requestId) listeners.CommandResult({ requestId, ok: false, reason, action, timeStamp: new Date().toISOString() });
@@ -34,7 +34,7 @@ export function CreateBACnetQueue(inFlight?: InFlightRequests, listeners?: Disca
         admission: task =>
             limiter && ConsumesConfirmedRequestSlot(task.action) ? limiter.evaluate(task) : { allowed: true, retryAfterMs: 0 },
         cleared: () => limiter?.clear(),
-        discarded: (task, reason) => listeners && tellOwner(task, reason, listeners),
+        discarded: (task, reason) => listeners && TellOwner(task, reason, listeners),
     });
     inFlight?.onSlotFreed(admissionKey => queue.slotFreed(admissionKey));
     return queue;

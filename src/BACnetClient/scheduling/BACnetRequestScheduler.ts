@@ -1,7 +1,7 @@
 import { loggerObj } from '../../Common/Host/Logger';
 import type { Logger } from '../../Common/Logger';
 import type { QueueDiagnostics, Task, TaskMeta } from '../../Common/Tasks';
-import { GetActionClassification } from './ActionClassification';
+import { GetActionClassification, IsScanTask } from './ActionClassification';
 import { Tally } from './Tally';
 import { GetTaskIdentity } from './TaskIdentity';
 import type { WaitingTask } from './WaitingTasks';
@@ -32,7 +32,7 @@ export interface SchedulerOptions {
     cleared?: () => void;
     /** Told of every task that leaves without being sent. */
     discarded?: (task: Task, reason: string) => void;
-    logger?: Pick<Logger, 'debug' | 'warn' | 'error'>;
+    logger?: Pick<Logger, 'silly' | 'debug' | 'warn' | 'error'>;
 }
 
 type CompleteMeta = TaskMeta & { priority: number; origin: string };
@@ -98,19 +98,19 @@ export class BACnetRequestScheduler {
         const identity = GetTaskIdentity(task);
         const equal = this.waiting.find(identity);
         if (equal) this.replace(equal, task, meta);
-        else this.waiting.add(task, identity, meta.priority);
+        else this.waiting.add(task, identity, meta.priority, IsScanTask(task));
         return true;
     }
 
-    /** The next task to send, or nothing when none has a free slot. */
-    pop(): Task | undefined {
-        for (let next = this.waiting.next(); next; next = this.waiting.next()) {
+    /** The next task to send, or nothing when none has a free slot. The reads that only a scan waits for can be held back. */
+    pop(isScanHeld = false): Task | undefined {
+        for (let next = this.waiting.next(isScanHeld); next; next = this.waiting.next(isScanHeld)) {
             const { task, origin, list } = next;
             const decision = this.options.admission?.(task);
             if (!decision || decision.allowed) {
                 this.waiting.remove(next);
                 this.admitted.add(origin);
-                this.logger.debug(`pop: Task may be sent: ${summarize(task)}`);
+                this.logger[IsScanTask(task) ? 'silly' : 'debug'](`pop: Task may be sent: ${summarize(task)}`);
                 return task;
             }
             if (decision.retryAfterMs > 0) {
@@ -199,12 +199,14 @@ export class BACnetRequestScheduler {
     private replace(earlier: WaitingTask, task: Task, meta: CompleteMeta): void {
         const isRead = GetActionClassification(task.action).kind === 'confirmed-read';
         // A read that is repeated after a write is there to show what the write left, so it goes behind it.
-        const writeBetween = isRead ? [...earlier.list.writes].findLast(write => write.arrival > earlier.arrival) : undefined;
+        const writeBetween = isRead
+            ? this.waiting.writesTo(earlier.list.station).findLast(write => write.arrival > earlier.arrival)
+            : undefined;
         meta.priority = Math.max(Math.min(meta.priority, earlier.priority), writeBetween?.priority ?? -Infinity);
         const arrival = isRead && !writeBetween ? earlier.arrival : undefined;
 
         this.waiting.remove(earlier);
-        const added = this.waiting.add(task, earlier.identity, meta.priority, arrival);
+        const added = this.waiting.add(task, earlier.identity, meta.priority, earlier.list.isOfScan && IsScanTask(task), arrival);
         added.isShared = earlier.isShared || earlier.discoveryRunId !== added.discoveryRunId;
         this.discard(earlier.task, DISCARD_REASONS.replaced);
     }

@@ -6,7 +6,7 @@ export interface Ranked {
     place: number;
 }
 
-const isAhead = (one: Ranked, other: Ranked) =>
+export const IsAhead = (one: Ranked, other: Ranked) =>
     one.priority < other.priority || (one.priority === other.priority && one.arrival < other.arrival);
 
 /** A binary heap whose items know their place, so that any of them can leave or change its rank without a search. */
@@ -39,14 +39,14 @@ export class RankedHeap<T extends Ranked> {
         let place = item.place;
         for (;;) {
             const above = this.items[(place - 1) >> 1];
-            if (place === 0 || !above || !isAhead(item, above)) break;
+            if (place === 0 || !above || !IsAhead(item, above)) break;
             place = this.moveTo(place, above);
         }
         for (;;) {
             const left = this.items[2 * place + 1];
             const right = this.items[2 * place + 2];
-            const below = left && right && isAhead(right, left) ? right : left;
-            if (!below || !isAhead(below, item)) break;
+            const below = left && right && IsAhead(right, left) ? right : left;
+            if (!below || !IsAhead(below, item)) break;
             place = this.moveTo(place, below);
         }
         this.items[place] = item;

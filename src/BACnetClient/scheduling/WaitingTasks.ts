@@ -1,7 +1,7 @@
 import type { Task } from '../../Common/Tasks';
 import { GetActionClassification } from './ActionClassification';
 import type { Ranked } from './RankedHeap';
-import { RankedHeap } from './RankedHeap';
+import { IsAhead, RankedHeap } from './RankedHeap';
 import { GetAdmissionKey, GetStationKey } from './Stations';
 import { Tally } from './Tally';
 
@@ -15,11 +15,12 @@ export interface WaitingTask extends Ranked {
     isShared: boolean;
 }
 
-/** The tasks for one station; its rank is that of its first task. */
+/** The tasks for one station, a scan's apart from the others; its rank is that of its first task. */
 export interface WaitingList extends Ranked {
     /** Empty for the tasks that need no slot. */
     readonly station: string;
     readonly admissionKey: string;
+    readonly isOfScan: boolean;
     readonly tasks: RankedHeap<WaitingTask>;
     readonly byOrigin: Tally;
     readonly byDiscoveryRunId: Tally;
@@ -35,7 +36,7 @@ export interface WaitingList extends Ranked {
 export class WaitingTasks {
     private readonly byIdentity = new Map<string, WaitingTask>();
     private readonly lists = new Map<string, WaitingList>();
-    private readonly unblocked = new RankedHeap<WaitingList>();
+    private readonly unblocked = { scan: new RankedHeap<WaitingList>(), others: new RankedHeap<WaitingList>() };
     /** The lists that compete for the same slots. */
     private readonly rivals = new Map<string, Set<WaitingList>>();
     private arrivals = 0;
@@ -53,10 +54,10 @@ export class WaitingTasks {
     }
 
     /** No equal task may wait; `arrival` gives the task the place of one that did. */
-    add(task: Task, identity: string, priority: number, arrival = ++this.arrivals): WaitingTask {
+    add(task: Task, identity: string, priority: number, isOfScan: boolean, arrival = ++this.arrivals): WaitingTask {
         const { networkKey, _meta } = task.parameters;
         const { kind, consumesConfirmedSlot } = GetActionClassification(task.action);
-        const list = this.listOf(consumesConfirmedSlot ? GetStationKey(networkKey) : '');
+        const list = this.listOf(consumesConfirmedSlot ? GetStationKey(networkKey) : '', isOfScan && kind === 'confirmed-read');
         const waiting: WaitingTask = {
             priority,
             arrival,
@@ -86,12 +87,19 @@ export class WaitingTasks {
     }
 
     /** The next task that may have a free slot. A write gives its turn to the oldest one to the same station. */
-    next(): WaitingTask | undefined {
-        const list = this.unblocked.first;
+    next(isScanHeld: boolean): WaitingTask | undefined {
+        const scan = isScanHeld ? undefined : this.unblocked.scan.first;
+        const other = this.unblocked.others.first;
+        const list = scan && (!other || IsAhead(scan, other)) ? scan : other;
         const first = list?.tasks.first;
         if (!first || !list.writes.has(first)) return first;
         const [oldestWrite] = list.writes;
         return oldestWrite;
+    }
+
+    /** In the order of their arrival. */
+    writesTo(station: string): WaitingTask[] {
+        return [...(this.lists.get(listKey(station, false))?.writes ?? [])];
     }
 
     /**
@@ -100,29 +108,33 @@ export class WaitingTasks {
      */
     block(list: WaitingList, isAlone = false): void {
         for (const rival of isAlone ? [list] : this.rivalsOf(list.admissionKey)) {
-            if (!rival.blocked) this.unblocked.remove(rival);
+            if (!rival.blocked) this.heapOf(rival).remove(rival);
             rival.blocked = true;
         }
     }
 
     unblock(admissionKey: string): void {
         for (const list of this.rivals.get(admissionKey) ?? []) {
-            if (list.blocked) this.unblocked.add(list);
+            if (list.blocked) this.heapOf(list).add(list);
             list.blocked = false;
         }
     }
 
-    /** One for each station that has tasks, and one for the tasks without. */
     allLists(): Iterable<WaitingList> {
         return this.lists.values();
     }
 
-    private listOf(station: string): WaitingList {
-        let list = this.lists.get(station);
+    private heapOf({ isOfScan }: WaitingList): RankedHeap<WaitingList> {
+        return isOfScan ? this.unblocked.scan : this.unblocked.others;
+    }
+
+    private listOf(station: string, isOfScan: boolean): WaitingList {
+        let list = this.lists.get(listKey(station, isOfScan));
         if (!list) {
             list = {
                 station,
                 admissionKey: GetAdmissionKey(station),
+                isOfScan,
                 tasks: new RankedHeap(),
                 byOrigin: new Tally(),
                 byDiscoveryRunId: new Tally(),
@@ -132,8 +144,8 @@ export class WaitingTasks {
                 arrival: 0,
                 place: 0,
             };
-            this.lists.set(station, list);
-            this.unblocked.add(list);
+            this.lists.set(listKey(station, isOfScan), list);
+            this.heapOf(list).add(list);
             this.rivalsOf(list.admissionKey).add(list);
         }
         return list;
@@ -145,10 +157,10 @@ export class WaitingTasks {
         if (first) {
             list.priority = first.priority;
             list.arrival = first.arrival;
-            if (!list.blocked) this.unblocked.settle(list);
+            if (!list.blocked) this.heapOf(list).settle(list);
         } else {
-            if (!list.blocked) this.unblocked.remove(list);
-            this.lists.delete(list.station);
+            if (!list.blocked) this.heapOf(list).remove(list);
+            this.lists.delete(listKey(list.station, list.isOfScan));
             const rivals = this.rivalsOf(list.admissionKey);
             rivals.delete(list);
             if (rivals.size === 0) this.rivals.delete(list.admissionKey);
@@ -161,6 +173,8 @@ export class WaitingTasks {
         return rivals;
     }
 }
+
+const listKey = (station: string, isOfScan: boolean) => (isOfScan ? `scan${station}` : station);
 
 function count({ list, origin, discoveryRunId }: WaitingTask, by: 1 | -1): void {
     list.byOrigin.add(origin, by);

@@ -16,8 +16,25 @@ let output: LogOutput = {
 
 const threshold = process.env.LOG_LEVEL;
 
+let isDebugLowered = false;
+
 /** The process's logger. Components log through `loggerObj.child({ label })`. */
-export const loggerObj = CreateLogger(threshold, record => output.write(record));
+export const loggerObj = CreateLogger(
+    threshold,
+    record => output.write(record),
+    level => (level === 'debug' && isDebugLowered ? 'silly' : level),
+);
+
+/** Whoever logs at "debug" during this work does so at "silly": for work that comes by the thousand. */
+export function WithDebugLowered<Result>(work: () => Result): Result {
+    const before = isDebugLowered;
+    isDebugLowered = true;
+    try {
+        return work();
+    } finally {
+        isDebugLowered = before;
+    }
+}
 
 /** `console` swallows the errors of a terminal that is gone; the plain streams would end the program. */
 export const ConsoleLogOutput: LogOutput = {

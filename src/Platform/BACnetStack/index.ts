@@ -12,3 +12,7 @@ export type { PackedList, ReadPropertyElement, WritePropertyElement } from './Se
 export type { Sends } from './Sends/index';
 export { rehearse } from './Sends/Rehearsal';
 export * as codec from './Encoders';
+export { readFrame, type ReceivedFrame } from './Frame/Frame';
+export { withoutPassword } from './Messages/Passwords';
+export { DecodeError } from './Codec/DecodeError';
+export { APPLICATION, CLOSING, CONTEXT, OPENING, TagReader } from './Codec/TagReader';

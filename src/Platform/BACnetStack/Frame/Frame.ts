@@ -13,6 +13,8 @@ export interface ReceivedFrame {
     bvll?: ReceivedBvll;
     sc?: ReceivedScMessage;
     npdu?: ReceivedNpduHeader;
+    /** Where the APDU begins in the frame. */
+    apduOffset?: number;
     apdu?: ApduHeader;
     /** Stands behind the last header: at the service's parameters or at the content of a network-layer message. */
     body?: Reader;
@@ -34,7 +36,10 @@ export function readFrame(networkType: NetworkType, octets: Uint8Array): Receive
         }
         if (reader) {
             frame.npdu = readNpduHeader(reader);
-            if (frame.npdu.messageType === undefined) frame.apdu = readApduHeader(reader);
+            if (frame.npdu.messageType === undefined) {
+                frame.apduOffset = reader.offset;
+                frame.apdu = readApduHeader(reader);
+            }
             frame.body = reader;
         }
     } catch (error) {

@@ -1,0 +1,43 @@
+import { loggerObj, WithDebugLowered } from '../../Common/Host/Logger';
+import type { Clock } from '../contracts';
+
+const logger = loggerObj.child({ label: 'Scan' });
+
+const SUMMARY_INTERVAL_MS = 1000;
+/** I-Ams come in for some seconds after a Who-Is. */
+const SCANNING_FOR_MS = 10_000;
+
+/**
+ * A large scan would write a hundred megabytes of debug lines and push all else out of the log files. Its lines go to "silly",
+ * and one line a second says how it is going. Warnings and errors stay as they are.
+ */
+export class ScanLog {
+    private counts = { tasks: 0, packets: 0 };
+    private lastTaskAt = -Infinity;
+    private summarizedAt = -Infinity;
+
+    constructor(private readonly clock: Clock) {}
+
+    get isScanning(): boolean {
+        return this.clock.elapsed() - this.lastTaskAt < SCANNING_FOR_MS;
+    }
+
+    /** Does the work for one task or packet. */
+    run(kind: 'tasks' | 'packets', isOfScan: boolean, work: () => void): void {
+        if (!isOfScan) return work();
+        this.counts[kind]++;
+        if (kind === 'tasks') this.lastTaskAt = this.clock.elapsed();
+        WithDebugLowered(work);
+    }
+
+    summarize(waiting: number, outstanding: number): void {
+        const { tasks, packets } = this.counts;
+        const now = this.clock.elapsed();
+        if (tasks + packets === 0 || now - this.summarizedAt < SUMMARY_INTERVAL_MS) return;
+        this.counts = { tasks: 0, packets: 0 };
+        this.summarizedAt = now;
+        logger.debug(
+            `${tasks} tasks run and ${packets} packets received; ${waiting} tasks wait, ${outstanding} requests are out.`,
+        );
+    }
+}

@@ -1,0 +1,153 @@
+import { networkKeyDecoder } from '../../Common/NetworkKey';
+import type { BACnetJSONPacket } from '../../Common/Packet';
+import type { ReceivedPacketAsJSON, RequestData } from '../../Common/Records/Replies';
+import { TimeStampOf } from '../contracts';
+import { WithMaskedPassword } from '../requests/maskPassword';
+import { dumpError } from '../requests/Refusals';
+import { IsScanTask } from '../scheduling/ActionClassification';
+import { BuildComplexAckCorrelationSummary, BuildComplexAckPayloadHash, logger, summarizePacketForLog } from './DecodeLog';
+import { FailedReplies } from './FailedReplies';
+import type { InboundContext } from './InboundContext';
+import type { PacketType } from './PacketFacts';
+import { ConnectionOf, ExtractNetworkKeyFromBACnetJSONPacket, GetOriginalInvokeId, GetPacketType, IAmOf } from './PacketFacts';
+import { ReadResults } from './ReadResults';
+
+const COV_NOTIFICATIONS = ['confirmedCovNotification', 'unconfirmedCovNotification'];
+/** What peers ask of us every day, and the stack answers. */
+const USUAL_REQUESTS = ['readProperty', 'readPropertyMultiple', 'reinitializeDevice'];
+
+/** Matches each packet that has an NPDU to its request, publishes it, and hands it to those who learn from it. */
+export class BACnetPacketDecode {
+    readonly failedReplies: FailedReplies;
+    private readonly readResults: ReadResults;
+
+    constructor(private readonly context: InboundContext) {
+        this.readResults = new ReadResults(context);
+        this.failedReplies = new FailedReplies(context, this.readResults);
+    }
+
+    IsOfScan(packet: BACnetJSONPacket): boolean {
+        const { scanLog, inFlight } = this.context;
+        const invokeId = GetOriginalInvokeId(packet);
+        if (invokeId === null) return scanLog.isScanning && IAmOf(packet) !== undefined;
+        const sender = ExtractNetworkKeyFromBACnetJSONPacket(packet);
+        return sender !== false && IsScanTask(inFlight.peek(sender, invokeId) ?? {});
+    }
+
+    Decode(packet: BACnetJSONPacket, rawBytes = ''): void {
+        const sender = ExtractNetworkKeyFromBACnetJSONPacket(packet);
+        if (!sender)
+            return logger.error(
+                `Could not extract network key from BACnet JSON packet. packet: ${summarizePacketForLog(packet)}`,
+            );
+        const request = this.requestOf(packet, sender);
+        if (!request) return;
+        const networkKey = request.parameters?.networkKey ?? sender;
+        const packetType = GetPacketType(packet);
+        this.publish(packet, networkKey, request, rawBytes);
+        this.count(packetType, networkKey);
+
+        const { procedures, covSubscriptions } = this.context;
+        const handOffs = [
+            () => procedures.DeliverPacket(request, packet),
+            () => covSubscriptions.RecordCovReply(request, packet),
+            () => this.dispatch(packet, packetType, networkKey, request),
+        ];
+        for (const handOff of handOffs) {
+            try {
+                handOff();
+            } catch (error) {
+                logger.error(
+                    `Error decoding BACnet packet. Error: ${String(error)}. packet: ${summarizePacketForLog(packet, networkKey)}`,
+                );
+                dumpError(error);
+            }
+        }
+    }
+
+    /** Undefined for the copy of a reply that has been taken already. */
+    private requestOf(packet: BACnetJSONPacket, sender: string): RequestData | undefined {
+        const { inFlight } = this.context;
+        const originalInvokeId = GetOriginalInvokeId(packet);
+        if (originalInvokeId === null) return {};
+        const request = inFlight.get(sender, originalInvokeId);
+        if (request) return request;
+
+        const which = `networkKey=${sender}${BuildComplexAckCorrelationSummary(packet, sender, originalInvokeId)}`;
+        const consumed = inFlight.getRecentlyConsumed(sender, originalInvokeId);
+        if (consumed) {
+            const when = `after request context was already consumed. ${which}, consumedAgeSeconds=${consumed.retainedAgeSeconds}`;
+            const isFirstCopy = inFlight.consumeRecentlyConsumedReplay(
+                sender,
+                originalInvokeId,
+                BuildComplexAckPayloadHash(packet),
+            );
+            if (isFirstCopy) logger.debug(`Ignoring ComplexAckPDU replay ${when}`);
+            else logger.warn(`Ignoring duplicate ComplexAckPDU replay with the same payload hash ${when}`);
+            return undefined;
+        }
+        const expired = inFlight.getRecentlyExpired(sender, originalInvokeId);
+        if (expired) {
+            logger.warn(
+                `Late ComplexAckPDU arrived after the confirmed-request record expired. ${which}, expiredAgeSeconds=${expired.retainedAgeSeconds}`,
+            );
+            return expired.requestData;
+        }
+        logger.error(`Could not find the request for the ComplexAckPDU packet. ${which}`);
+        return { action: 'unknown', parameters: { networkKey: sender, originalInvokeId } };
+    }
+
+    private publish(packet: BACnetJSONPacket, networkKey: string, request: RequestData, rawBytes: string): void {
+        const { messenger, diagnostics, clock } = this.context;
+        const requestId = request.parameters?._meta?.requestId;
+        const record: ReceivedPacketAsJSON = {
+            [networkKey as `/${string}`]: packet,
+            requestData: WithMaskedPassword(request),
+            ...(requestId && { requestId }),
+            timeStamp: TimeStampOf(clock),
+        };
+        diagnostics.recordDecodeResult(record);
+        logger.debug(`ReceivedPacketAsJSON: ${summarizePacketForLog(packet, networkKey)}`);
+        const networkType = packet.BACnetPacket._networkType as string | number;
+        messenger.ReceivedPacketAsJSON(record, { connectionString: ConnectionOf(packet), networkType, rawBytes });
+    }
+
+    private count({ type }: PacketType, networkKey: string): void {
+        if (type === 'unknown') return;
+        const path = ['BACnetService', type, 'Recv'];
+        const device = networkKeyDecoder.GetDeviceNetworkKey(networkKey);
+        this.context.messenger.StatsIncrement(path);
+        if (device) this.context.messenger.StatsIncrement([`NetworkKey:${device}`, ...path]);
+    }
+
+    private dispatch(
+        packet: BACnetJSONPacket,
+        { type, serviceChoice }: PacketType,
+        networkKey: string,
+        request: RequestData,
+    ): void {
+        const { readResults, failedReplies } = this;
+        const meta = request.parameters?._meta;
+        if (COV_NOTIFICATIONS.includes(serviceChoice)) this.context.covSubscriptions.RecordCovNotification(packet, networkKey);
+        switch (type) {
+            case 'unconfirmedRequestPDU':
+                if (serviceChoice === 'iAm') readResults.ProcessIAm(packet, networkKey);
+                return;
+            case 'complexACKPDU':
+                if (serviceChoice === 'readProperty') readResults.ProcessReadProperty(packet, networkKey, meta);
+                if (serviceChoice === 'readPropertyMultiple') readResults.ProcessReadPropertyMultiple(packet, networkKey, meta);
+                return;
+            case 'errorPDU':
+                return failedReplies.ProcessErrorPDU(packet, networkKey, request);
+            case 'abortPDU':
+                return failedReplies.ProcessAbortPDU(packet, networkKey, request);
+            case 'rejectPDU':
+                return failedReplies.ProcessRejectPDU(packet, networkKey, request);
+            case 'simpleACKPDU':
+                return;
+            default:
+                if (USUAL_REQUESTS.includes(serviceChoice)) return;
+                logger.debug(`Unknown packet type: ${type}. packet: ${summarizePacketForLog(packet, networkKey)}`);
+        }
+    }
+}

@@ -1,0 +1,141 @@
+import type { BACnetJSONPacket } from '../../Common/Packet';
+import { ErrorOf } from '../../Common/Packet';
+import type { RequestData } from '../../Common/Records/Replies';
+import { TimeStampOf } from '../contracts';
+import { TaskForLog, WithMaskedPassword } from '../requests/maskPassword';
+import { logger, truncateForLog } from './DecodeLog';
+import type { InboundContext } from './InboundContext';
+import { ConnectionOf, DestinationOf, IsServerAbort } from './PacketFacts';
+import type { ReadResults } from './ReadResults';
+import { BuildWritePropertyMultipleFailureBreakdown, ExtractFirstFailedWriteAttempt, UsesArrayIndex } from './WriteFailures';
+
+const OWN_ABORT_EXPLANATION =
+    "This Brindor couldn't decode the device's reply, so its BACnet stack aborted it. The device may have sent a vendor-proprietary property the stack can't read yet.";
+
+/** With these reasons a device may be saying that the answer is too large for it. */
+const refusals = {
+    ProcessAbortPDU: { field: 'abortReason', tooLarge: ['segmentationNotSupported'] },
+    ProcessRejectPDU: { field: 'rejectReason', tooLarge: ['bufferOverflow', 'other'] },
+};
+
+/** The request with the fate of each of its elements, where the Error tells it. */
+function withWriteResults(packet: BACnetJSONPacket, networkKey: string, request: RequestData): RequestData {
+    const { parameters } = request;
+    if (!parameters?._meta?.writePropertyMultiple) return request;
+    const pointer = ExtractFirstFailedWriteAttempt(packet);
+    const writeResults = pointer && BuildWritePropertyMultipleFailureBreakdown(parameters.properties, pointer);
+    if (!writeResults) {
+        logger.warn(
+            `ProcessErrorPDU: WritePropertyMultiple Error could not be attributed to a specific property (firstFailedWriteAttempt missing or did not match the batch) -- surfacing as an opaque batch failure. networkKey=${networkKey}`,
+        );
+        return request;
+    }
+    const breakdown = JSON.stringify(writeResults, ['index', 'status']);
+    logger.error(`ProcessErrorPDU: WritePropertyMultiple partial failure. networkKey=${networkKey}, breakdown=${breakdown}`);
+    return { ...request, parameters: { ...parameters, _meta: { ...parameters._meta, writeResults } } };
+}
+
+/** The user is told of an Error, an Abort or a Reject, unless smaller reads can take the place of the refused one. */
+export class FailedReplies {
+    constructor(
+        private readonly context: InboundContext,
+        private readonly readResults: ReadResults,
+    ) {}
+
+    ProcessErrorPDU(packet: BACnetJSONPacket, networkKey: string, request: RequestData): void {
+        const service = packet.BACnetPacket.ErrorPDU?._errorChoice;
+        const shown = service === 'writePropertyMultiple' ? withWriteResults(packet, networkKey, request) : request;
+        this.EmitConfirmedRequestErrorNotification(packet, networkKey, shown);
+
+        const read = service === 'readProperty' && request.parameters?.properties?.[0];
+        if (!read || UsesArrayIndex(read)) return;
+        const object = { type: Number(read.objectType), instance: Number(read.objectInstance) };
+        this.readResults.MarkDiscoveryPropertyUnavailable(
+            networkKey,
+            object,
+            Number(read.propertyIdentifier),
+            ErrorOf(packet.BACnetPacket),
+        );
+    }
+
+    ProcessAbortPDU(packet: BACnetJSONPacket, networkKey: string, request: RequestData): void {
+        this.takeRefusal('ProcessAbortPDU', packet.BACnetPacket.AbortPDU?._abortReason, packet, networkKey, request);
+    }
+
+    ProcessRejectPDU(packet: BACnetJSONPacket, networkKey: string, request: RequestData): void {
+        this.takeRefusal('ProcessRejectPDU', packet.BACnetPacket.RejectPDU?._rejectReason, packet, networkKey, request);
+    }
+
+    /** Our own stack has given up on a reply: its request ends now, not at its timeout. Answers how many reads replace it. */
+    ProcessOwnAbort(packet: BACnetJSONPacket): number {
+        const { inFlight, messenger, procedures, covSubscriptions, clock } = this.context;
+        const abort = packet.BACnetPacket.AbortPDU;
+        const invokeId = abort?._originalInvokeId;
+        const connection = ConnectionOf(packet);
+        if (IsServerAbort(abort) || invokeId === undefined || !connection) return 0;
+        const request = inFlight.takeByConnection(connection, invokeId, DestinationOf(packet.BACnetPacket));
+        if (!request) {
+            logger.debug(`ProcessOwnAbort: no pending request for invoke ID ${invokeId} at ${connection}; not ours.`);
+            return 0;
+        }
+        const { networkKey, _meta } = request.parameters;
+        logger.warn(
+            `This Brindor's BACnet stack aborted the reply to its request (invoke ID ${invokeId}, ${networkKey}, reason ${abort?._abortReason ?? ''}): the reply couldn't be decoded. Request: ${truncateForLog(TaskForLog(request))}`,
+        );
+        const queued = this.readInParts(request);
+        if (queued > 0) logger.info(`ProcessOwnAbort: read again one property at a time (${queued} fallback read(s) queued).`);
+        else this.EmitConfirmedRequestErrorNotification(packet, networkKey, request, OWN_ABORT_EXPLANATION);
+
+        // Neither a reply nor a timeout will end their wait.
+        if (_meta?.requestId) {
+            const { action } = request;
+            messenger.CommandResult({
+                requestId: _meta.requestId,
+                ok: false,
+                reason: OWN_ABORT_EXPLANATION,
+                action,
+                timeStamp: TimeStampOf(clock),
+            });
+        }
+        procedures.DeliverPacket(request, packet);
+        covSubscriptions.RecordCovReply(request, packet);
+        return queued;
+    }
+
+    private takeRefusal(
+        operation: keyof typeof refusals,
+        reason: string | undefined,
+        packet: BACnetJSONPacket,
+        networkKey: string,
+        request: RequestData,
+    ): void {
+        const { field, tooLarge } = refusals[operation];
+        if (tooLarge.includes(reason ?? '')) {
+            const queued = this.readInParts(request);
+            if (queued > 0)
+                return logger.debug(`${operation}: Segmentation fallback queued (${queued}) - suppressing user notification.`);
+            logger.debug(`${operation}: No segmentation fallback queued. requestData=${TaskForLog(request)}`);
+        } else logger.debug(`${operation}: No fallback for ${field}=${reason}`);
+        this.EmitConfirmedRequestErrorNotification(packet, networkKey, request);
+    }
+
+    private readInParts(request: RequestData): number {
+        return this.context.discovery.handleSegmentationNotSupportedAbort(request, request.parameters?._meta);
+    }
+
+    private EmitConfirmedRequestErrorNotification(
+        payload: BACnetJSONPacket,
+        networkKey: string,
+        request: RequestData,
+        explanation?: string,
+    ): void {
+        const { messenger, clock } = this.context;
+        messenger.SendBACnetError({
+            payload,
+            requestData: WithMaskedPassword(request),
+            networkKey,
+            explanation,
+            timeStamp: TimeStampOf(clock),
+        });
+    }
+}

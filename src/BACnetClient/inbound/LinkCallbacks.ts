@@ -1,0 +1,219 @@
+import { loggerObj } from '../../Common/Host/Logger';
+import type { NetworkTypeNumber } from '../../Common/NetworkKey';
+import type { BACnetJSONPacket } from '../../Common/Packet';
+import { messageOf } from '../../Common/Unknown';
+import { BACnetConstants, TimeStampOf } from '../contracts';
+import {
+    BACNET_IP_NETWORK_PORT_INSTANCE,
+    NetworkTypeToPortInstance,
+    PortInstanceToNetworkType,
+} from '../networking/core/NetworkPortInstances';
+import { ConnectionBufferToConnectionString } from '../requests/Connections';
+import { BufferToString } from '../requests/Octets';
+import { BACnetPacketDecode } from './BACnetPacketDecode';
+import { FrameDecoder, RawBytesOf } from './FrameDecoder';
+import type { InboundContext } from './InboundContext';
+import { MessageProcessor } from './MessageProcessor';
+import { ConnectionOf, DestinationNetworkKeyOf, GetPacketType, StampNetworkTypeOnPacket } from './PacketFacts';
+
+const logger = loggerObj.child({ label: 'BACnetCallbacks' });
+
+const { NETWORK_TYPE_BACNET_MSTP, NETWORK_TYPE_BACNET_SC, BACNET_DEBUG_LOG_TYPE_ERROR } = BACnetConstants;
+const SHORTEST_FRAME = 4;
+
+/** Nothing that is thrown may reach the stack. */
+function guarded<Result>(work: () => Result, failure: string): Result | undefined {
+    try {
+        return work();
+    } catch (error) {
+        logger.error(`${failure}: ${String(error)}`);
+        return undefined;
+    }
+}
+
+/** Where the stack meets the links: every frame in either direction passes here, and is recorded on its way. */
+class LinkCallbacks {
+    private readonly frames: FrameDecoder;
+    private readonly packets: BACnetPacketDecode;
+    private readonly processor: MessageProcessor;
+    private readonly unknownPorts = new Set<number>();
+
+    constructor(private readonly context: InboundContext) {
+        this.frames = new FrameDecoder(context.stack);
+        this.packets = new BACnetPacketDecode(context);
+        this.processor = new MessageProcessor(context, this.frames, this.packets);
+    }
+
+    /** Answers the octets sent. */
+    CallbackSendMessage(
+        message: Uint8Array,
+        length: number,
+        connection: Uint8Array,
+        connectionLength: number,
+        port: number,
+        broadcast: boolean,
+    ): number {
+        const { registry, loopback, messenger } = this.context;
+        const frame = message.subarray(0, length);
+        const destination = connection.subarray(0, connectionLength);
+        const networkType = this.networkTypeOf(port, destination);
+        const adapter = networkType !== undefined && registry.getNetworkAdapterByType(networkType);
+        if (!adapter) return 0;
+
+        const decoded = this.RecordOutboundActivityLogMessage(frame, destination, networkType, broadcast);
+        const decision = guarded(
+            () => loopback.OnSend(frame, destination, networkType, broadcast, decoded),
+            'CallbackSendMessage: LocalLoopback.OnSend threw',
+        );
+        const send = () => adapter.SendMessage(message, length, connection, connectionLength, networkType, broadcast);
+        const sent =
+            decision === 'loopback'
+                ? length
+                : guarded(send, `CallbackSendMessage: adapter SendMessage threw for networkType=${networkType}`);
+        if (!sent || !decoded) return sent ?? 0;
+
+        const { type } = GetPacketType(decoded);
+        if (type !== 'unknown') messenger.StatsIncrement(['BACnetService', type, 'Sent']);
+        this.forgetEarlierUse(decoded);
+        return sent;
+    }
+
+    /** Answers the octets of one frame, or 0. It is decoded before the stack gets it: replies are matched by then. */
+    CallbackRecvMessage(
+        message: Uint8Array,
+        maxMessageLength: number,
+        source: Uint8Array,
+        sourceLength: Uint8Array,
+        destination: Uint8Array,
+        destinationLength: Uint8Array,
+        maxConnectionLength: number,
+        port: Uint8Array,
+    ): number {
+        const { loopback, registry } = this.context;
+        const deliver = (length: number, networkType: NetworkTypeNumber, failure: string) => {
+            new DataView(port.buffer, port.byteOffset).setUint32(0, NetworkTypeToPortInstance(networkType), true);
+            guarded(
+                () =>
+                    this.processor.DecodeRecvMessage(
+                        message.subarray(0, length),
+                        source.subarray(0, sourceLength[0]),
+                        networkType,
+                    ),
+                failure,
+            );
+            return length;
+        };
+
+        const looped = loopback.Dequeue();
+        if (looped && (looped.frame.length > maxMessageLength || looped.source.length > maxConnectionLength)) {
+            logger.error(
+                `CallbackRecvMessage: dropped a looped frame of ${looped.frame.length} octets that does not fit the stack's areas.`,
+            );
+        } else if (looped) {
+            const to = looped.networkType === NETWORK_TYPE_BACNET_MSTP ? looped.destination : [];
+            message.set(looped.frame);
+            source.set(looped.source);
+            destination.set(to);
+            sourceLength[0] = looped.source.length;
+            destinationLength[0] = to.length;
+            return deliver(
+                looped.frame.length,
+                looped.networkType,
+                'CallbackRecvMessage: DecodeRecvMessage threw for a looped frame',
+            );
+        }
+
+        for (const [networkType, adapter] of registry.networkTypeCallbacks) {
+            const length = guarded(
+                () =>
+                    adapter.RecvMessage(
+                        message,
+                        maxMessageLength,
+                        source,
+                        sourceLength,
+                        destination,
+                        destinationLength,
+                        maxConnectionLength,
+                        Uint8Array.of(networkType),
+                    ),
+                `CallbackRecvMessage: adapter RecvMessage threw for networkType=${networkType}`,
+            );
+            if (length && length > 0) return deliver(length, networkType, 'CallbackRecvMessage: DecodeRecvMessage threw');
+        }
+        return 0;
+    }
+
+    private networkTypeOf(port: number, destination: Uint8Array): NetworkTypeNumber | undefined {
+        const text = port === BACNET_IP_NETWORK_PORT_INSTANCE && BufferToString(destination);
+        if (text && /^\s*wss?:\/\//.test(text) && this.isKnownBacnetScConnectionString(text.trim()))
+            return NETWORK_TYPE_BACNET_SC;
+        const networkType = PortInstanceToNetworkType(port);
+        if (networkType === undefined && !this.unknownPorts.has(port)) {
+            this.unknownPorts.add(port);
+            logger.error(`CallbackSendMessage: no data link has the Network Port instance ${port}; its frames are dropped.`);
+        }
+        return networkType;
+    }
+
+    private isKnownBacnetScConnectionString(text: string): boolean {
+        return this.context.registry.getNetworkAdapter('BACnetSC')?.IsKnownConnectionStringAlias?.(text) === true;
+    }
+
+    /** Answers the decoded frame, which all others on its way share. One that can't be decoded is not recorded. */
+    private RecordOutboundActivityLogMessage(
+        frame: Uint8Array,
+        destination: Uint8Array,
+        networkType: NetworkTypeNumber,
+        broadcast: boolean,
+    ): BACnetJSONPacket | undefined {
+        const { messenger, clock } = this.context;
+        try {
+            const payload = frame.length >= SHORTEST_FRAME && this.frames.DecodeMessageToJson(frame, networkType).packet;
+            if (!payload) return undefined;
+            payload.BACnetPacket.ConnectionString = ConnectionBufferToConnectionString(networkType, destination);
+            StampNetworkTypeOnPacket(payload, networkType);
+            if (payload.BACnetPacket.AbortPDU) setImmediate(() => this.recoverFromOwnAbort(payload));
+            messenger.ActivityLogMessage({
+                direction: 'outbound',
+                payload,
+                connectionString: ConnectionOf(payload),
+                networkType,
+                rawBytes: RawBytesOf(frame, networkType),
+                broadcast,
+                timeStamp: TimeStampOf(clock),
+            });
+            return payload;
+        } catch (error) {
+            logger.debug(`Activity log outbound decode failed: ${String(error)}`);
+            return undefined;
+        }
+    }
+
+    private recoverFromOwnAbort(packet: BACnetJSONPacket): void {
+        try {
+            this.packets.failedReplies.ProcessOwnAbort(packet);
+        } catch (error) {
+            logger.warn(`Own-abort recovery failed: ${messageOf(error)}`);
+        }
+    }
+
+    /** The notifications of our hosted devices take invoke ids too: their ACK must not pass for a late or repeated reply. */
+    private forgetEarlierUse(packet: BACnetJSONPacket): void {
+        const invokeId = packet.BACnetPacket.ConfirmedRequestPDU?._invokeId;
+        if (invokeId === undefined) return;
+        const networkKey = DestinationNetworkKeyOf(packet);
+        if (networkKey) this.context.inFlight.forgetEnded(networkKey, invokeId);
+    }
+}
+
+/** Once, before any device is added to the stack. */
+export function setupBACnetCallbacks(context: InboundContext): void {
+    const { stack, clock } = context;
+    const callbacks = new LinkCallbacks(context);
+    stack.RegisterCallbackSendMessage(callbacks.CallbackSendMessage.bind(callbacks));
+    stack.RegisterCallbackRecvMessage(callbacks.CallbackRecvMessage.bind(callbacks));
+    stack.RegisterCallbackSystemTime(() => clock.now() / 1000);
+    stack.RegisterCallbackDebugLog((text: string, _length: number, type: number) =>
+        logger[type === BACNET_DEBUG_LOG_TYPE_ERROR ? 'error' : 'info'](text),
+    );
+}

@@ -1,0 +1,198 @@
+import { BrokerNames } from '../../Common/BrokerNames';
+import type { QueuedMessage } from '../../Common/Channels';
+import { loggerObj } from '../../Common/Host/Logger';
+import type { Hears } from '../../Common/Link';
+import type { ActivityLogMessage, BACnetErrorNotice, PublishedReply, ReceivedPacketAsJSON } from '../../Common/Records/Replies';
+import { SanitizeSettingsForLogging } from '../../Common/Settings';
+import type { CommandResult, ConfirmedRequestsUpdate, Task, TaskMeta } from '../../Common/Tasks';
+import type { ClientLink, Clock, Collaborators, Hook, Messenger, ReadTarget, StatsPath } from '../contracts';
+import type { CBACnetDiagnostics } from '../diagnostics/BACnetDiagnostics';
+import { VERBOSE_PACKET_LOGGING } from '../diagnostics/BACnetDiagnostics';
+import type { CBACnetConfirmRequestCatch } from '../requests/BACnetConfirmRequestCatch';
+import { MASKED_PASSWORD } from '../requests/maskPassword';
+import { IsScanTask } from '../scheduling/ActionClassification';
+import type { DiscardListeners } from '../scheduling/BACnetQueue';
+import { CreateBACnetQueue, TellOwner } from '../scheduling/BACnetQueue';
+import type { BACnetRequestScheduler } from '../scheduling/BACnetRequestScheduler';
+import { Attempt } from './Attempt';
+import { GatheredStats } from './GatheredStats';
+import { ReadRequests } from './ReadRequests';
+import { Resends } from './Resends';
+import { ScanBrake } from './ScanBrake';
+
+const logger = loggerObj.child({ label: 'BACnetWindowMessenger' });
+
+/** This sentence reaches the user. */
+const NO_DESTINATION = 'The request names no destination, so it was not sent.';
+const NOT_SERIALIZABLE = { error: 'Data not serializable', originalType: 'object' };
+
+type HookOf<Name extends keyof Messenger> = Parameters<Messenger[Name]>[0];
+
+interface MessengerParts {
+    link: ClientLink;
+    clock: Clock;
+    inFlight: CBACnetConfirmRequestCatch;
+    diagnostics: CBACnetDiagnostics;
+    /** They are made after the messenger, which they need. */
+    collaborators(): Pick<Collaborators, 'discovery' | 'procedures'>;
+    /** A task may be ready to leave. */
+    wake(): void;
+}
+
+/** The client window's door to the main process. It keeps the task queue, and the broker's mirror in step with it. */
+export class BACnetWindowMessenger implements Messenger {
+    readonly BACnetQueue: BACnetRequestScheduler;
+    readonly resends = new Resends();
+    private readonly brake = new ScanBrake();
+    private readonly reads: ReadRequests;
+    private readonly stats = new GatheredStats(update => this.Send(BrokerNames.EVENT_STATS_UPDATE, update));
+    private readonly owners: DiscardListeners = {
+        CommandResult: result => this.CommandResult(result),
+        DeliverNotSent: (replyId, reason) => this.parts.collaborators().procedures.DeliverNotSent(replyId, reason),
+    };
+
+    constructor(private readonly parts: MessengerParts) {
+        this.BACnetQueue = CreateBACnetQueue(parts.inFlight, this.owners);
+        this.reads = new ReadRequests(parts.clock);
+        this.On(BrokerNames.EVENT_BACNET_CLIENT_BACNET_QUEUE_PUSH, task => this.enqueue(task));
+        this.On(BrokerNames.EVENT_BACNET_CLIENT_BACNET_QUEUE_CLEAR, clear =>
+            clear?.discoveryRunId ? this.cancelRun(clear.discoveryRunId) : this.BACnetQueueClear(),
+        );
+        this.On(BrokerNames.EVENT_BACNET_CLIENT_REPLIES_APPLIED, applied => {
+            this.brake.noteApplied(applied);
+            parts.wake();
+        });
+    }
+
+    readonly Send: Messenger['Send'] = (channel, ...payload) => {
+        const { link, diagnostics } = this.parts;
+        try {
+            diagnostics.recordOutboundMessage(channel, payload[0]);
+            return link.send(channel, ...payload);
+        } catch {
+            logger.error(`IPC Send: Data not serializable event=${channel}`);
+            return link.send(channel, ...([NOT_SERIALIZABLE] as unknown as typeof payload));
+        }
+    };
+
+    readonly On: Messenger['On'] = (channel, listener) =>
+        this.parts.link.on(channel, payload =>
+            Attempt(() => listener(payload), logger.error, `The listener of ${channel} failed: `),
+        );
+
+    SendBACnetError(error: BACnetErrorNotice | string): void {
+        this.Send(BrokerNames.EVENT_BROKER_SEND_BACNET_ERROR, error);
+    }
+
+    SendConfirmedRequestsUpdate(update: ConfirmedRequestsUpdate): void {
+        this.Send(BrokerNames.EVENT_BROKER_CONFIRMED_REQUESTS_UPDATE, update);
+    }
+
+    SendBACnetMessageQueue(message: QueuedMessage): void {
+        this.Send(BrokerNames.EVENT_BROKER_MESSAGE_QUEUE_PUSH, message);
+    }
+
+    ReceivedPacketAsJSON(record: ReceivedPacketAsJSON, frame: Omit<PublishedReply['frame'], 'sequence'>): void {
+        const shown = VERBOSE_PACKET_LOGGING ? `: ${JSON.stringify(record)}` : ` keys=${Object.keys(record).length}`;
+        logger.debug(`BACnetWindowMessenger.ReceivedPacketAsJSON${shown}`);
+        const sequence = this.brake.notePublished();
+        this.Send(BrokerNames.EVENT_BROKER_RECEIVED_PACKET_AS_JSON, { ...record, frame: { ...frame, sequence } });
+    }
+
+    ActivityLogMessage(message: ActivityLogMessage): void {
+        this.Send(BrokerNames.EVENT_BROKER_ACTIVITY_LOG_MESSAGE, message);
+    }
+
+    CommandResult(result: CommandResult): void {
+        this.Send(BrokerNames.EVENT_BROKER_COMMAND_RESULT, result);
+    }
+
+    SendReadyEventToMain(): void {
+        this.Send(BrokerNames.EVENT_MAIN_WINDOW_READY, 'bacnet-client');
+    }
+
+    StatsSet(key: StatsPath, value: unknown): void {
+        this.stats.set(key, value);
+    }
+
+    StatsIncrement(key: StatsPath, amount = 1): void {
+        this.stats.increment(key, amount);
+    }
+
+    BACnetQueuePush(task: Task): void {
+        if (this.enqueue(task)) this.Send(BrokerNames.EVENT_BROKER_BACNET_QUEUE_MIRROR_PUSH, task);
+    }
+
+    BACnetQueuePop(): Task | undefined {
+        const task = this.BACnetQueue.pop(this.brake.isHeld(this.parts.inFlight.size()));
+        if (task) this.Send(BrokerNames.EVENT_BROKER_BACNET_QUEUE_MIRROR_REMOVE, task);
+        return task;
+    }
+
+    BACnetQueueClear(): void {
+        this.BACnetQueue.empty();
+        this.Send(BrokerNames.EVENT_BROKER_BACNET_QUEUE_MIRROR_CLEAR, {});
+    }
+
+    SendReadProperty(networkKey: string, properties: readonly ReadTarget[], meta?: TaskMeta): boolean {
+        const task = this.reads.taskFor(networkKey, properties, meta);
+        if (task) this.BACnetQueuePush(task);
+        return task !== undefined;
+    }
+
+    RegisterNetworkConnectCallback(hook: HookOf<'RegisterNetworkConnectCallback'>): void {
+        this.hook(
+            BrokerNames.EVENT_BACNET_CLIENT_NETWORK_CONNECT,
+            hook,
+            request => `callback ${JSON.stringify(SanitizeSettingsForLogging(request))}`,
+        );
+    }
+
+    RegisterNetworkDisconnectCallback(hook: HookOf<'RegisterNetworkDisconnectCallback'>): void {
+        this.hook(BrokerNames.EVENT_BACNET_CLIENT_NETWORK_DISCONNECT, hook, request => `callback ${JSON.stringify(request)}`);
+    }
+
+    RegisterBacnetScTestConnectionCallback(hook: HookOf<'RegisterBacnetScTestConnectionCallback'>): void {
+        this.hook(BrokerNames.EVENT_BACNET_CLIENT_BACNET_SC_TEST_CONNECTION, hook);
+    }
+
+    RegisterBrindorConfigCallbacks(
+        ...[get, setIdentity, virtualDevice]: Parameters<Messenger['RegisterBrindorConfigCallbacks']>
+    ): void {
+        const masked = (request: unknown) =>
+            JSON.stringify(request, (name, value) => (name === 'password' ? MASKED_PASSWORD : value));
+        this.hook(BrokerNames.EVENT_BACNET_CLIENT_BRINDOR_CONFIG_GET, () => get());
+        this.hook(BrokerNames.EVENT_BACNET_CLIENT_BRINDOR_CONFIG_SET_IDENTITY, setIdentity, masked);
+        if (virtualDevice) this.hook(BrokerNames.EVENT_BACNET_CLIENT_BRINDOR_VIRTUAL_DEVICE, virtualDevice, masked);
+    }
+
+    private hook<Channel extends keyof Hears<'bacnetClient'>>(
+        channel: Channel,
+        hook: Hook<Channel>,
+        forLog?: (payload: unknown) => string,
+    ): void {
+        logger.debug(`registering ${channel}`);
+        this.On(channel, payload => {
+            if (forLog) logger.debug(`${channel} ${forLog(payload)}`);
+            return hook(payload);
+        });
+    }
+
+    private enqueue(task: Task): boolean {
+        if (IsScanTask(task)) this.parts.collaborators().discovery.observeRun(task.parameters._meta);
+        if (!this.BACnetQueue.push(task)) {
+            if (task.parameters) TellOwner(task, NO_DESTINATION, this.owners);
+            return false;
+        }
+        this.resends.noteQueued(task);
+        this.parts.wake();
+        return true;
+    }
+
+    /** The broker has cleared its mirror already, but pushes of ours may have been on their way to it. */
+    private cancelRun(discoveryRunId: string): void {
+        this.BACnetQueue.removeRun(discoveryRunId);
+        this.parts.collaborators().discovery.clear();
+        this.Send(BrokerNames.EVENT_BROKER_BACNET_QUEUE_MIRROR_CLEAR, { discoveryRunId });
+    }
+}

@@ -1,0 +1,68 @@
+import { BrokerNames } from '../../Common/BrokerNames';
+import { loggerObj } from '../../Common/Host/Logger';
+import { networkKeyDecoder } from '../../Common/NetworkKey';
+import { IsTaskAction } from '../../Common/TaskActions';
+import type { SendOutcome, Task } from '../../Common/Tasks';
+import { messageOf } from '../../Common/Unknown';
+import type { ActionTable } from '../contracts';
+import { TimeStampOf } from '../contracts';
+import { TaskForLog } from '../requests/maskPassword';
+import { IsScanTask } from '../scheduling/ActionClassification';
+import { Attempt, stackOf } from './Attempt';
+import type { Runtime } from './Runtime';
+
+const logger = loggerObj.child({ label: 'DoActions' });
+
+const TASKS_PER_PASS = 10;
+
+const ownActions: ActionTable = {
+    [BrokerNames.EVENT_BACNET_CLIENT_CLEAR_DISCOVERY_CACHE]: ({ parameters }, { networkCatch, discovery }) => {
+        networkCatch.clear(parameters.networkKey);
+        discovery.startOrResetRun(parameters._meta);
+        return { ok: true };
+    },
+};
+
+function runAction(task: Task, runtime: Runtime): SendOutcome {
+    const { action, parameters } = task;
+    try {
+        // Replies come under the key in its one written form, and under the hub's own name.
+        const networkKey = runtime.helpers.ResolveScNetworkKey(parameters.networkKey);
+        parameters.networkKey = networkKeyDecoder.UpdateNetworkKey(networkKey) || networkKey;
+        logger.debug(`Task: ${TaskForLog(task)}`);
+        const run = IsTaskAction(action) && (ownActions[action] ?? runtime.actions[action]);
+        return run ? run(task, runtime) : { ok: false, reason: 'Unknown action' };
+    } catch (error) {
+        logger.error(
+            `DoActions: action handler threw and was contained. action: ${action}, reference: ${parameters._meta?.reference ?? ''}, error: ${stackOf(error)}`,
+        );
+        return { ok: false, reason: messageOf(error) || String(error) };
+    }
+}
+
+function EmitCommandResult(
+    { action, parameters }: Task,
+    { ok, invokeId, reason }: SendOutcome,
+    { messenger, clock }: Runtime,
+): void {
+    const requestId = parameters._meta?.requestId;
+    if (requestId) messenger.CommandResult({ requestId, ok, invokeId, reason, action, timeStamp: TimeStampOf(clock) });
+}
+
+/** One pass over the tasks that the queue releases. True: it was full, and more may be ready. */
+export function DoActions(runtime: Runtime): boolean {
+    for (let taken = 0; taken < TASKS_PER_PASS; taken++) {
+        const task = runtime.messenger.BACnetQueuePop();
+        if (!task) return false;
+        runtime.scanLog.run('tasks', IsScanTask(task), () => {
+            const outcome = runAction(task, runtime);
+            EmitCommandResult(task, outcome, runtime);
+            Attempt(
+                () => runtime.covSubscriptions.RecordCovTaskOutcome(task, outcome),
+                logger.error,
+                'RecordCovTaskOutcome failed: ',
+            );
+        });
+    }
+    return true;
+}

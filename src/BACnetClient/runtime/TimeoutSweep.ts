@@ -1,0 +1,90 @@
+import { loggerObj } from '../../Common/Host/Logger';
+import { BACnetConstants } from '../contracts';
+import type { ExpiredRequestEntry } from '../requests/BACnetConfirmRequestCatch';
+import { WithMaskedPassword } from '../requests/maskPassword';
+import { Attempt } from './Attempt';
+import type { Runtime } from './Runtime';
+
+const logger = loggerObj.child({ label: 'BACnetLoops' });
+
+const TIMEOUT_FALLBACK_SECONDS = BACnetConstants.CONFIRMED_REQUESTS_TIMEOUT_SECONDS;
+const APDU_TIMEOUT_RELOAD_INTERVAL_MS = 5000;
+
+/** Turns unanswered requests into resends or timeout notices. */
+export class TimeoutSweep {
+    private configured = { seconds: TIMEOUT_FALLBACK_SECONDS as number, readAt: -Infinity };
+
+    constructor(private readonly runtime: Runtime) {}
+
+    SweepTimedOutConfirmedRequests(): void {
+        // They are out of the table by now: each must reach its waiters, whatever becomes of the others.
+        for (const entry of this.runtime.inFlight.removeOldEntries('', this.GetConfiguredApduTimeoutSeconds())) {
+            const failure = `Could not handle the expired confirmed request, invokeId=${entry.invokeId}: `;
+            Attempt(() => this.HandleExpiredConfirmedRequest(entry), logger.error, failure);
+        }
+    }
+
+    /** Another process writes the settings, so the file is read again every few seconds. */
+    private GetConfiguredApduTimeoutSeconds(): number {
+        const { clock, settings } = this.runtime;
+        if (clock.elapsed() - this.configured.readAt >= APDU_TIMEOUT_RELOAD_INTERVAL_MS) {
+            settings.load();
+            const seconds = Number(settings.settings.apduTimeout);
+            this.configured = {
+                seconds: Number.isFinite(seconds) && seconds > 0 ? seconds : TIMEOUT_FALLBACK_SECONDS,
+                readAt: clock.elapsed(),
+            };
+        }
+        return this.configured.seconds;
+    }
+
+    private HandleExpiredConfirmedRequest(entry: ExpiredRequestEntry): void {
+        const { procedures, covSubscriptions } = this.runtime;
+        const { invokeId, requestData } = entry;
+        const notResent = `Could not resend the expired confirmed request, invokeId=${invokeId}; reporting it as timed out: `;
+        if (Attempt(() => this.resend(entry), logger.error, notResent)) return;
+        const notTold = `Could not tell a waiter that confirmed request invokeId=${invokeId} timed out: `;
+        Attempt(() => procedures.DeliverTimeout(requestData), logger.error, notTold);
+        Attempt(() => covSubscriptions.RecordCovTimeout(requestData), logger.error, notTold);
+        this.EmitConfirmedRequestTimeoutNotification(entry);
+    }
+
+    private resend({ requestData: task, invokeId, ageSeconds }: ExpiredRequestEntry): boolean {
+        const { messenger } = this.runtime;
+        const { action, parameters } = task;
+        const left = Number(parameters._meta?.retryCount);
+        if (!(Number.isFinite(left) && left > 0)) return false;
+        const which = `action=${action}, previousInvokeId=${invokeId}, ageSeconds=${ageSeconds.toFixed(1)}`;
+        const objection = messenger.resends.objectionTo(task);
+        if (objection) {
+            logger.info(`Not retrying confirmed request after timeout, since ${objection}: ${which}`);
+            return false;
+        }
+        const retryCount = left - 1;
+        logger.info(`Retrying confirmed request after timeout: ${which}, retriesRemaining=${retryCount}`);
+        messenger.BACnetQueuePush({ ...task, parameters: { ...parameters, _meta: { ...parameters._meta, retryCount } } });
+        return true;
+    }
+
+    private EmitConfirmedRequestTimeoutNotification({ requestData, invokeId, ageSeconds, expiredAt }: ExpiredRequestEntry): void {
+        const { messenger } = this.runtime;
+        const { networkKey, _meta } = requestData.parameters;
+        messenger.SendBACnetError({
+            _synthetic: 'timeout',
+            _timeoutAgeSeconds: ageSeconds,
+            _timeoutInvokeId: invokeId,
+            networkKey,
+            requestData: WithMaskedPassword(requestData),
+            timeStamp: expiredAt,
+        });
+        if (!_meta?.requestId) return;
+        const reason = `Timed out waiting for a reply after ${ageSeconds.toFixed(1)}s.`;
+        messenger.CommandResult({
+            requestId: _meta.requestId,
+            ok: false,
+            reason,
+            action: requestData.action,
+            timeStamp: expiredAt,
+        });
+    }
+}

@@ -1,0 +1,57 @@
+import type { LoggedNotification, LoggedReal, LogValue } from './Records/LogRecords';
+
+/** A REAL has seven digits. */
+function FormatNumber(value: LoggedReal): string {
+    return String(typeof value !== 'number' || Number.isInteger(value) ? value : Number(value.toPrecision(7)));
+}
+
+const joined = (parts: (string | false)[]) => parts.filter(Boolean).join(', ');
+
+function notificationText(value: LoggedNotification): string {
+    const { initiatingDevice, eventObjectType, eventObjectInstance, eventType, fromState, toState } = value;
+    return `Event notification ${joined([
+        initiatingDevice !== undefined && `from device ${initiatingDevice}`,
+        eventObjectType !== undefined && `object ${eventObjectType}:${eventObjectInstance}`,
+        eventType !== undefined && `event type ${eventType}`,
+        toState !== undefined && (fromState === undefined ? `to state ${toState}` : `state ${fromState} to ${toState}`),
+    ])}`.trimEnd();
+}
+
+/** One logged value, for a table cell. */
+export function LogValueText(value: LogValue): string {
+    switch (value.kind) {
+        case 'log-status': {
+            const { logDisabled, bufferPurged, logInterrupted } = value;
+            const flags = joined([
+                logDisabled && 'log disabled',
+                bufferPurged && 'buffer purged',
+                logInterrupted && 'log interrupted',
+            ]);
+            return `Log status: ${flags || 'running'}`;
+        }
+        case 'boolean':
+        case 'unsigned':
+        case 'integer':
+            return String(value.value);
+        case 'real':
+            return FormatNumber(value.value);
+        case 'enumerated':
+            return `${value.value} (enumerated)`;
+        case 'bitstring':
+            return value.bits.map(Number).join('') || '(empty)';
+        case 'null':
+            return 'Null';
+        case 'failure':
+            return `Failure: error class ${value.errorClass}, error code ${value.errorCode}`;
+        case 'time-change':
+            return `Clock changed by ${FormatNumber(value.value)} s`;
+        case 'any':
+            return `Value (${value.hex.length / 2} octets): ${value.hex}`;
+        case 'values':
+            return value.values.map(LogValueText).join(', ');
+        case 'notification':
+            return notificationText(value);
+        default:
+            return '';
+    }
+}
