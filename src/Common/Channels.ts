@@ -33,6 +33,7 @@ export const QUEUED_CHANNELS = {
     }>(),
     EVENT_FRONTEND_DISCOVERY_PROGRESS: sent('frontend:DiscoveryProgress', ['main'], ['frontend'])<{
         progress: DiscoveryProgress;
+        asked?: number;
     }>(),
     EVENT_FRONTEND_NOTIFICATION: sent('frontend:Notification', ['main'], ['frontend'])<{
         name: string;
@@ -87,7 +88,7 @@ export const CHANNELS = {
         'bacnetClient:DiscoveryProgressGet',
         ['frontend'],
         ['bacnetClient'],
-    )<unknown>(),
+    )<{ asked?: number } | undefined>(),
     EVENT_BROKER_REPLIES_APPLIED: sent('broker:RepliesApplied', ['frontend'], ['bacnetClient'], {
         EVENT_BACNET_CLIENT_REPLIES_APPLIED: 'bacnetClient:RepliesApplied',
     })<RepliesApplied>(),

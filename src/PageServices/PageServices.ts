@@ -1,4 +1,5 @@
 import { LoadBACnetEnumerations } from '../Common/Host/BACnetEnumerations';
+import { ListAdapters } from '../Common/Host/GetAdapters';
 import { LoadPropertyOrdering } from '../Common/Host/PropertyOrdering';
 import type { Settings } from '../Common/Host/Settings';
 import { MergeSettings } from '../Common/Settings';
@@ -24,7 +25,7 @@ export function RegisterPageServices(shell: Pick<DesktopShell, 'handle'>, store:
             store.settings = MergeSettings(sent);
             return store.save();
         },
-        ListAdapters: () => Promise.reject(new Error("This version can't list the network adapters.")),
+        ListAdapters: () => ListAdapters(),
         ...CreateFileServices(places),
     };
     for (const [name, handler] of Object.entries(handlers))

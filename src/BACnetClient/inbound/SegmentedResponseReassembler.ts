@@ -71,7 +71,7 @@ export class SegmentedResponseReassembler {
         if (this.completed.has(key)) return { kind: 'repeated', invokeId, sequenceNumber };
 
         const data = Buffer.from(body.rest());
-        const reply = this.takeOut(key, sequenceNumber, data) ?? {
+        const reply: PendingReply = this.takeOut(key, sequenceNumber, data) ?? {
             header: Buffer.concat([frame.subarray(0, apduOffset), Uint8Array.of(UNSEGMENTED_COMPLEX_ACK, invokeId, service)]),
             segments: new Map(),
             octets: 0,

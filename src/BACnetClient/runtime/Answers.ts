@@ -83,7 +83,7 @@ function SendFrontendBACnetQueueDiagnostics(runtime: Runtime): void {
     });
 }
 
-function SendFrontendDiscoveryProgress(runtime: Runtime): void {
+function SendFrontendDiscoveryProgress(runtime: Runtime, asked?: number): void {
     const progress = BACnetDiscoveryProgress(BACnetQueueDiagnostics(runtime));
     const summary = {
         discoveryRunId: progress.discoveryRunId,
@@ -95,7 +95,7 @@ function SendFrontendDiscoveryProgress(runtime: Runtime): void {
         blockedConnectionCount: Object.keys(progress.blockedByConnection).length,
     };
     logger.debug(`${PROGRESS_MARKER} ${JSON.stringify(summary)}`);
-    runtime.messenger.SendBACnetMessageQueue({ action: BrokerNames.EVENT_FRONTEND_DISCOVERY_PROGRESS, parameters: { progress } });
+    runtime.messenger.SendBACnetMessageQueue({ action: BrokerNames.EVENT_FRONTEND_DISCOVERY_PROGRESS, parameters: { progress, asked } });
 }
 
 /** The answer goes out whichever of its sources fails: the main window waits for it. */
@@ -131,7 +131,7 @@ function resetObservedMacs({ registry }: Runtime): { success: boolean; message?:
 export function RegisterAnswers(runtime: Runtime): void {
     const { On, Send } = runtime.messenger;
     On(BrokerNames.EVENT_BACNET_CLIENT_BACNET_QUEUE_GET_DIAGNOSTICS, () => SendFrontendBACnetQueueDiagnostics(runtime));
-    On(BrokerNames.EVENT_BACNET_CLIENT_DISCOVERY_PROGRESS_GET, () => SendFrontendDiscoveryProgress(runtime));
+    On(BrokerNames.EVENT_BACNET_CLIENT_DISCOVERY_PROGRESS_GET, request => SendFrontendDiscoveryProgress(runtime, request?.asked));
     On(BrokerNames.EVENT_BACNET_CLIENT_GET_BACNET_INFO, () => sendInformation(runtime));
     On(BrokerNames.EVENT_BACNET_CLIENT_MSTP_RESET_OBSERVED_MACS, () =>
         Send(BrokerNames.EVENT_BROKER_MSTP_RESET_OBSERVED_MACS_RESULT, resetObservedMacs(runtime)),

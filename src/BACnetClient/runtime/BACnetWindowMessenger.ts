@@ -192,7 +192,7 @@ export class BACnetWindowMessenger implements Messenger {
     /** The broker has cleared its mirror already, but pushes of ours may have been on their way to it. */
     private cancelRun(discoveryRunId: string): void {
         this.BACnetQueue.removeRun(discoveryRunId);
-        this.parts.collaborators().discovery.clear();
+        this.parts.collaborators().discovery.clear(discoveryRunId);
         this.Send(BrokerNames.EVENT_BROKER_BACNET_QUEUE_MIRROR_CLEAR, { discoveryRunId });
     }
 }

@@ -1,11 +1,18 @@
+import { GetAdapterByName } from '../../Common/Host/GetAdapters';
 import { ApplicationSettings } from '../../Common/Host/Settings';
+import { actions } from '../actions';
 import type { ActionTable, BACnetStack, ClientLink, Clock, Collaborators } from '../contracts';
 import { systemClock } from '../contracts';
 import { CBACnetDiagnostics } from '../diagnostics/BACnetDiagnostics';
 import { ScanLog } from '../diagnostics/ScanLog';
+import { DiscoveryScheduler } from '../discovery/DiscoveryScheduler';
+import type { OwnDeviceOptions } from '../hosted/control/CreateOwnDevice';
+import { CreateOwnDevice } from '../hosted/control/CreateOwnDevice';
 import { LocalLoopback } from '../networking/core/LocalLoopback';
+import { NetworkConnectionManager } from '../networking/core/NetworkConnectionManager';
 import type { NetworkAdapters } from '../networking/core/NetworkRegistry';
 import { NetworkRegistry } from '../networking/core/NetworkRegistry';
+import { CBACnetIP } from '../networking/ip/BACnetIP';
 import { CBACnetConfirmRequestCatch } from '../requests/BACnetConfirmRequestCatch';
 import { CreateBACnetHelpers } from '../requests/BACnetHelpers';
 import { CBACnetNetworkCatch } from '../requests/BACnetNetworkCatch';
@@ -22,6 +29,8 @@ export interface ClientOptions {
     clock?: Clock;
     /** Each of these takes the place of the program's own. */
     settings?: Runtime['settings'];
+    configuration?: OwnDeviceOptions['configuration'];
+    getAdapter?: OwnDeviceOptions['getAdapter'];
     adapters?: NetworkAdapters;
     actions?: ActionTable;
     collaborators?: (runtime: Runtime) => Partial<Collaborators>;
@@ -47,18 +56,35 @@ export function CreateClient({
     const loopback = new LocalLoopback();
     const wake = () => loops.wake();
     const messenger = new BACnetWindowMessenger({ link, clock, inFlight, diagnostics, wake, collaborators: () => runtime });
-    const registry = new NetworkRegistry(given.adapters);
-    const core = { stack, clock, messenger, inFlight, networkCatch, helpers: CreateBACnetHelpers(registry) };
 
+    // The device's Network Ports and the links need each other; the device first asks when it registers.
+    const ownDevice = CreateOwnDevice({
+        stack, clock, messenger,
+        configuration: given.configuration,
+        getAdapter: given.getAdapter ?? GetAdapterByName,
+        connections: {
+            GetConnectionState: () => connections.GetConnectionState(),
+            OnConnectionStateChanged: listener => connections.OnConnectionStateChanged(listener),
+        },
+    });
+    const { ports } = ownDevice;
+    const registry = new NetworkRegistry(given.adapters ?? { BACnetIP: new CBACnetIP({ messenger, ports }) });
+    const connections: NetworkConnectionManager = new NetworkConnectionManager({ messenger, registry, ports, loopback, inFlight });
+
+    const core = { stack, clock, messenger, inFlight, networkCatch, helpers: CreateBACnetHelpers(registry) };
     const runtime: Runtime = {
         ...core,
         ...absentCollaborators,
+        ownDevice,
+        connections,
+        discovery: new DiscoveryScheduler(core),
+        actions: { ...actions, ...given.actions },
+        ipLink: registry.getNetworkAdapter('BACnetIP'),
         registry,
         loopback,
         diagnostics,
         settings,
         scanLog: new ScanLog(clock),
-        actions: { ...given.actions },
     };
     const loops = new BACnetLoops(runtime);
     Object.assign(runtime, given.collaborators?.(runtime));

@@ -46,6 +46,7 @@ function EmitCommandResult(
     { messenger, clock }: Runtime,
 ): void {
     const requestId = parameters._meta?.requestId;
+    if (ok && parameters._meta?.isContinuation) return;
     if (requestId) messenger.CommandResult({ requestId, ok, invokeId, reason, action, timeStamp: TimeStampOf(clock) });
 }
 

@@ -142,4 +142,4 @@ export function ConsumesConfirmedRequestSlot(action: string): boolean {
     return GetActionClassification(action).consumesConfirmedSlot;
 }
 
-export const IsScanTask = (task: Partial<Task>): boolean => Boolean(task.parameters?._meta?.discoveryRunId);
+export const IsScanTask = (task: Partial<Pick<Task, 'parameters'>>): boolean => Boolean(task.parameters?._meta?.discoveryRunId);

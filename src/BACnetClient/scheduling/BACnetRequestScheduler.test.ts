@@ -11,7 +11,7 @@ const presentValue = { objectType: 2, objectInstance: 1, propertyIdentifier: 85 
 
 function setUp() {
     const discarded = vi.fn<(task: Task, reason: string) => void>();
-    const logger = { debug: vi.fn(), warn: vi.fn(), error: vi.fn() };
+    const logger = { silly: vi.fn(), debug: vi.fn(), warn: vi.fn(), error: vi.fn() };
     return { discarded, logger, queue: new BACnetRequestScheduler({ discarded, logger }) };
 }
 

@@ -5,7 +5,7 @@ import type { PropertyElement, Task } from '../Tasks';
  * The request that a packet answers, its password masked. A reply that matched none has the action "unknown" with the
  * sender's `networkKey` and the `originalInvokeId`; a packet that is no reply has the empty record.
  */
-export type RequestData = Partial<Task>;
+export type RequestData = Partial<Omit<Task, 'action'> & { action: Task['action'] | 'unknown' }>;
 
 /** A decoded packet under its network key: the request's for a matched reply, else the sender's. */
 export interface ReceivedPacketAsJSON {

@@ -1,0 +1,56 @@
+import type { AdapterReports, NetworkAdapterContract } from '../../src/BACnetClient/networking/types/NetworkAdapterContract';
+import { ConnectionBufferToConnectionString, GetConnectionBuffer } from '../../src/BACnetClient/requests/Connections';
+import type { MemoryWire, Outlet } from '../site';
+
+/** BACnet/IP on the wire in memory. */
+export class MemoryAdapter implements NetworkAdapterContract {
+    /** Every frame that the client has sent. */
+    readonly sent: { frame: Uint8Array; to: string }[] = [];
+    reports?: AdapterReports;
+    private readonly waiting: { frame: Uint8Array; from: string }[] = [];
+    private outlet?: Outlet;
+
+    constructor(
+        private readonly wire: MemoryWire,
+        private readonly address: string,
+    ) {}
+
+    ReportTo = (reports: AdapterReports) => void (this.reports = reports);
+    IsConnected = () => this.outlet !== undefined;
+    DescribeConnectionString = (octets: Uint8Array) => ConnectionBufferToConnectionString(0, octets);
+
+    async Connect(): Promise<boolean> {
+        this.outlet ??= this.wire.join((frame, from) => from !== this.address && this.receive(frame, from), this.address);
+        return true;
+    }
+
+    async Disconnect(): Promise<void> {
+        this.outlet?.close();
+        this.outlet = undefined;
+    }
+
+    /** A datagram from "ip:port", where nobody needs to be. */
+    receive(frame: Uint8Array, from: string): void {
+        this.waiting.push({ frame, from });
+        this.reports?.frameWaiting();
+    }
+
+    SendMessage: NetworkAdapterContract['SendMessage'] = (message, length, connection, connectionLength, _type, broadcast) => {
+        const to = broadcast ? this.wire.broadcast : this.DescribeConnectionString(connection.subarray(0, connectionLength));
+        if (!this.outlet || !to) return 0;
+        const frame = Uint8Array.from(message.subarray(0, length));
+        this.sent.push({ frame, to });
+        this.outlet.send(frame, to);
+        return length;
+    };
+
+    RecvMessage: NetworkAdapterContract['RecvMessage'] = (message, _size, source, sourceLength) => {
+        const next = this.waiting.shift();
+        const from = next && GetConnectionBuffer(0, next.from);
+        if (!from) return 0;
+        message.set(next.frame);
+        source.set(from);
+        sourceLength[0] = from.length;
+        return next.frame.length;
+    };
+}

@@ -1,0 +1,262 @@
+import { describe, expect, it, vi } from 'vitest';
+import { BrokerNames as N } from '../../src/Common/BrokerNames';
+import { BodyOf, ErrorOf, NumberOf, PropertyResultsOf, TextOf } from '../../src/Common/Packet';
+import type { TaskMeta } from '../../src/Common/Tasks';
+import { Frames } from '../Packets';
+import type { DeviceDescription } from '../site';
+import { Breakdown } from '../site';
+import type { TestClient } from '.';
+import { OWN_INSTANCE, StartTestClient } from '.';
+
+const READ = N.EVENT_BACNET_CLIENT_SEND_READ_PROPERTY;
+const WRITE = N.EVENT_BACNET_CLIENT_SEND_WRITE_PROPERTY;
+const device = (more: Partial<DeviceDescription> = {}): DeviceDescription => ({
+    instance: 7,
+    objects: [{ type: 'analog-value', instance: 1, properties: { 'present-value': 21.5 } }],
+    ...more,
+});
+const element = (propertyIdentifier: number, more = {}) => ({ objectType: 2, objectInstance: 1, propertyIdentifier, ...more });
+const read = (client: TestClient, _meta: TaskMeta = {}, ms?: number, property = element(85)) =>
+    client.ask(READ, { networkKey: client.keyOf(7), properties: [property], _meta }, ms);
+
+describe('a read', () => {
+    it.each([{}, { network: 5 }])('is answered, under the key of its request: %o', async where => {
+        const client = await StartTestClient([device(where)]);
+        // as a user might type it
+        const networkKey = `${client.keyOf(7).replace(':47808', '').toLowerCase().replace('ip', 'IP')}/2/01`;
+        const { results, replies, notices } = await client.ask(READ, { networkKey, properties: [element(85)] }, 1000);
+        expect(results).toMatchObject([{ ok: true, invokeId: 0, action: READ }]);
+        expect(replies.map(reply => NumberOf(PropertyResultsOf(reply)[0]?.value, 'Real'))).toEqual([21.5]);
+        expect(Object.keys(client.page.replies[0]!)).toEqual([`${client.keyOf(7)}/2/1`, 'requestData', 'requestId', 'timeStamp']);
+        expect(client.page.activity.map(({ direction }) => direction)).toEqual(['outbound', 'inbound']);
+        expect(client.sent(N.EVENT_STATS_UPDATE).flatMap(({ increment }) => increment.map(({ key }) => String(key)))).toEqual(
+            expect.arrayContaining(['BACnetService,confirmedRequestPDU,Sent', `NetworkKey:${client.keyOf(7)},BACnetService,complexACKPDU,Recv`]),
+        );
+        expect([notices, client.logged()]).toEqual([[], []]);
+    });
+
+    it('is refused, which marks a property as unavailable but not for one of its elements', async () => {
+        const client = await StartTestClient([device()]);
+        const isMarked = (property: number) => client.runtime.networkCatch.has(`${client.keyOf(7)}/2/1`, property);
+        const { notices, replies } = await read(client, {}, 50, element(600));
+        expect(TextOf(ErrorOf(replies[0]), 'ErrorCode')).toBe('unknownProperty');
+        expect(notices).toMatchObject([{ networkKey: client.keyOf(7), payload: { BACnetPacket: replies[0] } }]);
+        expect((await read(client, {}, 50, element(85, { usePropertyArrayIndex: true, propertyArrayIndex: 17 }))).notices).toHaveLength(1);
+        expect([isMarked(600), isMarked(85)]).toEqual([true, false]);
+    });
+
+    it('is aborted', async () => {
+        const client = await StartTestClient([device({ before() { throw new Breakdown('abort', 'out-of-resources'); } })]);
+        const { notices, results } = await read(client, {}, 10_000);
+        expect(notices).toMatchObject([{ payload: { BACnetPacket: { AbortPDU: { _abortReason: 'outOfResources' } } } }]);
+        expect(results).toHaveLength(1);
+    });
+
+    it('is lost, sent again as often as it says, and reported once', async () => {
+        const client = await StartTestClient([device({ silent: true })]);
+        const { results, notices } = await read(client, { retryCount: '2' }, 12_000);
+        expect(results.map(({ invokeId, reason }) => invokeId ?? reason)).toEqual([0, 1, 2, expect.stringMatching(/^Timed out waiting for a reply after 3\.\ds\.$/)]);
+        expect(notices).toMatchObject([{ _synthetic: 'timeout', _timeoutInvokeId: 2, networkKey: client.keyOf(7) }]);
+        const busy = client.sent(N.EVENT_BROKER_CONFIRMED_REQUESTS_UPDATE).map(update => update.byDeviceNetworkKey[client.keyOf(7)]);
+        expect([busy[0], busy.at(-2), busy.at(-1)]).toEqual([1, 1, undefined]);
+    });
+
+    it('is answered at its second try, by the timeout that the settings have by then', async () => {
+        const client = await StartTestClient([device({ silent: true })]);
+        client.settings.apduTimeout = 10;
+        await client.run(5000);
+        expect((await read(client, { requestId: 'r', retryCount: 1 }, 9000)).results).toHaveLength(1);
+        client.site.device(7).traits.silent = false;
+        await client.run(2000);
+        expect(client.outcomeOf('r')).toMatchObject({ results: [{ ok: true }, { ok: true }], replies: [{}], notices: [] });
+    });
+
+    it('takes a late reply once, and drops the copies of a timely one', async () => {
+        const client = await StartTestClient([device({ silent: true })]);
+        const answer = async (invokeId: number) => {
+            for (const _copy of [1, 2]) client.adapter.receive(Frames.ReadPropertyAck([2, 1], 85, 1, { invokeId }), client.site.device(7).station.address);
+            await client.run();
+            return client.page.replies.splice(0).map(({ requestId, requestData }) => requestId ?? requestData.action);
+        };
+        await read(client, { requestId: 'late' }, 4000);
+        expect(await answer(0)).toEqual(['late', 'unknown']);
+        await read(client, { requestId: 'timely' });
+        expect(await answer(1)).toEqual(['timely']);
+    });
+
+    it('comes in segments that take longer than its timeout', async () => {
+        const objects = Array.from({ length: 200 }, (_, instance) => ({ type: 'analog-value', instance }));
+        const client = await StartTestClient([device({ objects, maxApdu: 206, segmentation: 'segmented-both', delayMs: 1800, network: 5 })]);
+        const { replies, notices } = await read(client, {}, 30_000, { objectType: 8, objectInstance: 7, propertyIdentifier: 76 });
+        expect([replies.map(reply => PropertyResultsOf(reply)[0]?.value?.ObjectIdentifier), notices]).toMatchObject([[{ length: 201 }], []]);
+    });
+});
+
+describe('a resend', () => {
+    const write = (client: TestClient, requestId: string, value: number, objectInstance = 1) =>
+        client.ask(WRITE, {
+            networkKey: client.keyOf(7),
+            properties: [element(85, { objectInstance, dataType: 4, value: String(value) })],
+            _meta: { requestId, retryCount: 1 },
+        });
+
+    it('never undoes a later write to the same property', async () => {
+        const client = await StartTestClient([device({ silent: true })]);
+        await write(client, 'earlier', 1);
+        await write(client, 'later', 2);
+        await write(client, 'other', 3, 2);
+        await client.run(8000);
+        const sends = (requestId: string) => client.outcomeOf(requestId).results.map(({ ok }) => ok);
+        expect(['earlier', 'later', 'other'].map(sends)).toEqual([[true, false], [true, true, false], [true, true, false]]);
+    });
+
+    it.each([
+        [N.EVENT_BACNET_CLIENT_SEND_REINITIALIZE_DEVICE, {}, 1],
+        [N.EVENT_BACNET_CLIENT_SEND_CREATE_OBJECT_BY_TYPE, {}, 1],
+        [N.EVENT_BACNET_CLIENT_SEND_ATOMIC_WRITE_FILE, { fileStart: '-1' }, 1],
+        [N.EVENT_BACNET_CLIENT_SEND_ATOMIC_WRITE_FILE, { fileStartRecord: -1 }, 1],
+        [N.EVENT_BACNET_CLIENT_SEND_ATOMIC_WRITE_FILE, { fileStart: 0 }, 2],
+    ])('of %s %o makes %i sends, each with the password that nobody else sees', async (action, fields, sends) => {
+        const passwords: unknown[] = [];
+        const client = await StartTestClient([device()]);
+        client.runtime.actions[action] = (task, { inFlight }) => ({ ok: inFlight.set(task.parameters.networkKey, passwords.push(task.parameters.password), task) });
+        const { notices } = await client.ask(action, { networkKey: client.keyOf(7), password: 'sesame', ...fields, _meta: { retryCount: 1 } }, 8000);
+        expect(passwords).toEqual(new Array(sends).fill('sesame'));
+        expect(notices).toMatchObject([{ requestData: { parameters: { password: '********' } } }]);
+    });
+});
+
+it('tells which write of a batch has failed', async () => {
+    const client = await StartTestClient([device()]);
+    const properties = [1, 2, 3].map(propertyArrayIndex => element(123, { usePropertyArrayIndex: true, propertyArrayIndex }));
+    const fail = async (propertyArrayIndex?: number) => {
+        client.runtime.inFlight.set(client.keyOf(7), 7, { action: WRITE, parameters: { networkKey: client.keyOf(7), properties, _meta: { writePropertyMultiple: true } } });
+        const firstFailedWriteAttempt = { objectIdentifier: { type: 2, instance: 1 }, propertyIdentifier: 123, propertyArrayIndex };
+        client.adapter.receive(Frames.Error('writePropertyMultiple', { error: { errorClass: 2, errorCode: 40 }, firstFailedWriteAttempt }), client.site.device(7).station.address);
+        await client.run();
+        return client.notices().at(-1)?.requestData.parameters?._meta?.writeResults;
+    };
+    expect(await fail(2)).toMatchObject([{ status: 'success' }, { status: 'failed', index: 1 }, { status: 'not-attempted' }]);
+    expect([await fail(), client.notices().length]).toEqual([undefined, 2]);
+});
+
+it("ends the request that our own stack has aborted, not its neighbour's with the same invoke id", async () => {
+    const objects = Array.from({ length: 400 }, (_, instance) => ({ type: 'analog-value', instance }));
+    const client = await StartTestClient([device({ network: 5, delayMs: 500 }), device({ instance: 8, network: 5, silent: true, objects })]);
+    const name = (instance: number) => ({ networkKey: client.keyOf(instance), properties: [element(77)], _meta: { requestId: `to ${instance}` } });
+    await client.ask(READ, name(7));
+    await client.ask(READ, name(8));
+    // a first segment that proposes a window of 0
+    client.adapter.receive(Buffer.from('810a00100108000501023c0000000c00', 'hex'), client.site.device(8).station.address);
+    await client.run(5000);
+    expect(client.outcomeOf('to 7')).toMatchObject({ replies: [{}], notices: [] });
+    expect(client.outcomeOf('to 8')).toMatchObject({ results: [{ ok: true }, { ok: false }], notices: [{ explanation: expect.stringContaining('aborted it') }] });
+});
+
+it("does not take a peer's ACK of our notification for the late reply to a request", async () => {
+    const client = await StartTestClient([device({ silent: true })]);
+    const networkKey = client.keyOf(7);
+    client.runtime.inFlight.set(networkKey, 0, { action: N.EVENT_BACNET_CLIENT_SEND_SUBSCRIBE_COV, parameters: { networkKey } });
+    await client.run(4000);
+    // sent by the stack, and in no table
+    const { connectionStringBuffer: to } = client.runtime.helpers.NetworkKeyToBACnetStackParams(networkKey) || expect.fail();
+    client.runtime.stack.SendConfirmedRequestRaw(new Uint8Array(1), 1, new Uint8Array(), 0, to, 6, 56, 0, new Uint8Array(), 0);
+    client.adapter.receive(Frames.SimpleAck('confirmedCovNotification', { invokeId: 0 }), client.site.device(7).station.address);
+    await client.run();
+    expect(client.page.replies).toMatchObject([{ requestData: { action: 'unknown' } }]);
+});
+
+describe('the activity log', () => {
+    it('names the device of a forwarded frame, not the BBMD', async () => {
+        const client = await StartTestClient();
+        const iAm = Frames.Request('iAm', { iAmDeviceIdentifier: { type: 8, instance: 1201 }, maxApduLengthAccepted: 480, segmentationSupported: 3, vendorId: 1 });
+        client.adapter.receive(Uint8Array.of(0x81, 4, 0, iAm.length + 6, 192, 0, 2, 77, 0xba, 0xc0, ...iAm.subarray(4)), '10.47.0.9:47808');
+        await client.run();
+        const networkKey = '/IP/192.0.2.77:47808/0//1201';
+        expect(client.page.activity[0]).toMatchObject({ networkKey, connectionString: '192.0.2.77:47808', requestData: {} });
+        expect(client.runtime.networkCatch.get(networkKey, 62)).toBe('480');
+        expect(client.adapter.sent.map(({ to }) => to)).toEqual(['192.0.2.77:47808', '192.0.2.77:47808']);
+    });
+
+    it("shows a BBMD's tables", async () => {
+        const client = await StartTestClient();
+        for (const hex of ['8103000ec0a8010abac0ffffff00', '8107000ec0a8010bbac0003c005a', '8107000dc0a8010bbac0003c00']) {
+            client.adapter.receive(Buffer.from(hex, 'hex'), '10.47.0.9:47808');
+        }
+        await client.run();
+        const [bdt, fdt, cut] = client.page.activity.map(({ payload }) => payload.BACnetPacket.BVLL);
+        expect(bdt?.BroadcastDistributionTable).toMatchObject({ _count: '1', Entry: [{ Address: { _text: '192.168.1.10:47808' }, Mask: { _text: '255.255.255.0' } }] });
+        expect(fdt?.ForeignDeviceTable).toMatchObject({ Entry: [{ TimeToLive: { _value: '60' }, TimeRemaining: { _value: '90' } }] });
+        expect([cut?.ForeignDeviceTable, client.page.replies]).toEqual([undefined, []]);
+    });
+
+    it.each([
+        ['ReinitializeDevice', '14' + '0900' + '1d0700'],
+        ['DeviceCommunicationControl', '11' + '0905' + '1901' + '2d0700'],
+        ['a request that is cut off', '14' + '0900' + '1d2000'],
+    ])('holds no password of %s, received or sent', async (_, start) => {
+        const client = await StartTestClient();
+        const secret = Buffer.from('sesame').toString('hex');
+        const service = Buffer.from(start + secret, 'hex');
+        client.adapter.receive(Uint8Array.of(0x81, 10, 0, 9 + service.length, 1, 4, 0, 5, 1, ...service), '10.47.0.9:47808');
+        const to = Uint8Array.of(10, 47, 0, 9, 0xba, 0xc0);
+        client.runtime.stack.SendConfirmedRequestRaw(new Uint8Array(1), service[0]!, service.subarray(1), service.length - 1, to, 6, 56, 0, new Uint8Array(), 0);
+        await client.run();
+        expect(client.page.activity.filter(({ rawBytes }) => rawBytes.endsWith('2a'.repeat(6)))).toHaveLength(2);
+        expect(JSON.stringify([client.messages, client.logged()])).not.toMatch(new RegExp(`sesame|${secret}`, 'i'));
+        expect(Buffer.from(client.adapter.sent[0]!.frame).toString()).toContain('sesame');
+    });
+
+    it("shows a peer's read of our own device, and our answer", async () => {
+        const client = await StartTestClient();
+        client.adapter.receive(Frames.Request('readProperty', { objectIdentifier: { type: 8, instance: OWN_INSTANCE }, propertyIdentifier: 75 }), '10.47.0.9:47808');
+        await client.run();
+        expect(client.page.activity.map(({ payload }) => BodyOf(payload.BACnetPacket)?.name)).toEqual(['ReadPropertyRequest', 'ReadPropertyAck']);
+    });
+});
+
+describe('a fault', () => {
+    const broken = () => {
+        throw new Error('broken');
+    };
+
+    it('of an action costs its task alone', async () => {
+        const client = await StartTestClient([device()], { actions: { [N.EVENT_BACNET_CLIENT_SEND_I_HAVE]: broken } });
+        const networkKey = client.keyOf(7);
+        client.push(N.EVENT_BACNET_CLIENT_SEND_I_HAVE, { networkKey, _meta: { requestId: 'throws' } });
+        client.push(N.EVENT_BACNET_CLIENT_NETWORK_CONNECT as never, { networkKey, _meta: { requestId: 'unknown' } });
+        client.runtime.messenger.BACnetQueuePush({ action: READ, parameters: { _meta: { requestId: 'nowhere' } } as never });
+        expect((await read(client)).replies).toHaveLength(1);
+        expect(['throws', 'unknown', 'nowhere'].map(id => client.outcomeOf(id).results)).toMatchObject([
+            [{ ok: false, reason: 'broken' }],
+            [{ ok: false, reason: 'Unknown action' }],
+            [{ ok: false, reason: expect.stringContaining('not sent') }],
+        ]);
+    });
+
+    it('of every listener still leaves the user his replies, refusals and timeouts', async () => {
+        const client = await StartTestClient([device()], {
+            collaborators: ({ procedures, covSubscriptions }) => ({
+                procedures: { ...procedures, DeliverPacket: broken, DeliverTimeout: broken },
+                covSubscriptions: { ...covSubscriptions, RecordCovReply: broken, RecordCovTimeout: broken, RecordCovTaskOutcome: broken },
+            }),
+        });
+        expect((await read(client, {}, 50, element(600))).notices).toHaveLength(1);
+        client.site.device(7).traits.silent = true;
+        expect((await read(client, {}, 4000)).notices).toMatchObject([{ _synthetic: 'timeout' }]);
+    });
+
+    it('of the adapter, the stack or a timer pass stops nothing', async () => {
+        const client = await StartTestClient([device()]);
+        const { stack, inFlight, messenger } = client.runtime;
+        vi.spyOn(client.adapter, 'SendMessage').mockImplementationOnce(broken);
+        expect((await read(client)).results).toMatchObject([{ ok: false }]);
+        vi.spyOn(client.adapter, 'RecvMessage').mockImplementationOnce(broken);
+        vi.spyOn(stack, 'Tick').mockImplementationOnce(broken);
+        vi.spyOn(inFlight, 'removeOldEntries').mockImplementationOnce(broken);
+        vi.spyOn(messenger, 'BACnetQueuePop').mockImplementationOnce(broken);
+        for (const junk of ['', '81', '810a000601ff', '00112233']) client.adapter.receive(Buffer.from(junk, 'hex'), '10.47.0.9:47808');
+        expect((await read(client, {}, 1000)).replies).toHaveLength(1);
+        expect(client.logged().filter(line => /broken/.test(line)).length).toBeGreaterThanOrEqual(5);
+    });
+});
