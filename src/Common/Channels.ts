@@ -84,11 +84,9 @@ export const CHANNELS = {
     EVENT_BROKER_COV_SUBSCRIPTIONS_CONTROL: sent('broker:CovSubscriptionsControl', ['frontend'], ['bacnetClient'], {
         EVENT_BACNET_CLIENT_COV_SUBSCRIPTIONS_CONTROL: 'bacnetClient:CovSubscriptionsControl',
     })<unknown>(),
-    EVENT_BACNET_CLIENT_DISCOVERY_PROGRESS_GET: sent(
-        'bacnetClient:DiscoveryProgressGet',
-        ['frontend'],
-        ['bacnetClient'],
-    )<{ asked?: number } | undefined>(),
+    EVENT_BACNET_CLIENT_DISCOVERY_PROGRESS_GET: sent('bacnetClient:DiscoveryProgressGet', ['frontend'], ['bacnetClient'])<
+        { asked?: number } | undefined
+    >(),
     EVENT_BROKER_REPLIES_APPLIED: sent('broker:RepliesApplied', ['frontend'], ['bacnetClient'], {
         EVENT_BACNET_CLIENT_REPLIES_APPLIED: 'bacnetClient:RepliesApplied',
     })<RepliesApplied>(),

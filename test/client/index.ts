@@ -16,7 +16,12 @@ import { GetAdapterByName } from '../../src/Common/Host/GetAdapters';
 import { ConsoleLogOutput, SetUpLogger } from '../../src/Common/Host/Logger';
 import type { Given, Hears, Sends } from '../../src/Common/Link';
 import type { LogRecord } from '../../src/Common/Logger';
-import type { ActivityLogMessage, BACnetErrorNotice, PublishedReply, ReceivedPacketAsJSON } from '../../src/Common/Records/Replies';
+import type {
+    ActivityLogMessage,
+    BACnetErrorNotice,
+    PublishedReply,
+    ReceivedPacketAsJSON,
+} from '../../src/Common/Records/Replies';
 import { CreateReplyReceipts, UnpackReply } from '../../src/Common/Records/Replies';
 import { MergeSettings } from '../../src/Common/Settings';
 import type { Task, TaskParameters } from '../../src/Common/Tasks';
@@ -40,7 +45,18 @@ export interface TestClientOptions extends Partial<Omit<ClientOptions, 'link' | 
 
 /** Made, but not started: for tests of the start itself. Everything ends with the test. */
 export async function CreateTestClient(devices: DeviceDescription[] = [], options: TestClientOptions = {}) {
-    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'setImmediate', 'clearImmediate', 'Date', 'performance'] });
+    vi.useFakeTimers({
+        toFake: [
+            'setTimeout',
+            'clearTimeout',
+            'setInterval',
+            'clearInterval',
+            'setImmediate',
+            'clearImmediate',
+            'Date',
+            'performance',
+        ],
+    });
     const log: LogRecord[] = [];
     SetUpLogger({ write: record => void log.push(record), close: () => Promise.resolve() });
     const wire = new MemoryWire();
@@ -68,9 +84,11 @@ export async function CreateTestClient(devices: DeviceDescription[] = [], option
         },
     });
     /** A message as the broker hands it to the client. */
-    const tell = <C extends keyof Heard>(channel: C, ...[payload]: Given<Heard[C]>) => link.take(JSON.stringify({ c: channel, p: payload }));
+    const tell = <C extends keyof Heard>(channel: C, ...[payload]: Given<Heard[C]>) =>
+        link.take(JSON.stringify({ c: channel, p: payload }));
     /** All that the client has sent on a channel, oldest first. */
-    const sent = <C extends keyof Sent>(channel: C) => messages.filter(each => each.channel === channel).map(({ payload }) => payload as Sent[C]);
+    const sent = <C extends keyof Sent>(channel: C) =>
+        messages.filter(each => each.channel === channel).map(({ payload }) => payload as Sent[C]);
     const run = (ms = 50) => vi.advanceTimersByTimeAsync(ms);
 
     const settings = MergeSettings({ apduTimeout: APDU_TIMEOUT_SECONDS });
@@ -92,7 +110,8 @@ export async function CreateTestClient(devices: DeviceDescription[] = [], option
         SetUpLogger(ConsoleLogOutput);
     });
 
-    const push = (action: Task['action'], parameters: TaskParameters) => tell(BrokerNames.EVENT_BACNET_CLIENT_BACNET_QUEUE_PUSH, { action, parameters });
+    const push = (action: Task['action'], parameters: TaskParameters) =>
+        tell(BrokerNames.EVENT_BACNET_CLIENT_BACNET_QUEUE_PUSH, { action, parameters });
     const notices = () => sent(BrokerNames.EVENT_BROKER_SEND_BACNET_ERROR) as BACnetErrorNotice[];
     /** What the page has heard of one request so far. */
     const outcomeOf = (requestId: string) => ({
@@ -104,7 +123,17 @@ export async function CreateTestClient(devices: DeviceDescription[] = [], option
 
     return {
         ...client,
-        site, wire, adapter, page, settings, messages, tell, sent, push, notices, outcomeOf,
+        site,
+        wire,
+        adapter,
+        page,
+        settings,
+        messages,
+        tell,
+        sent,
+        push,
+        notices,
+        outcomeOf,
         /** Lets virtual time pass. */
         run,
         /** Pushes a task with a request id, and answers what has come of it after so long. */
@@ -117,7 +146,9 @@ export async function CreateTestClient(devices: DeviceDescription[] = [], option
         /** The network key of a played device. */
         keyOf(instance: number): string {
             const { station, behind } = site.device(instance);
-            const address = Buffer.from(behind?.address ?? []).toString('hex').toUpperCase();
+            const address = Buffer.from(behind?.address ?? [])
+                .toString('hex')
+                .toUpperCase();
             return `/IP/${station.address}/${behind?.network ?? 0}/${address}/${instance}`;
         },
         /** The lines logged so far; under test only errors are, unless LOG_LEVEL says otherwise. */
@@ -134,7 +165,10 @@ export async function StartTestClient(devices?: DeviceDescription[], options?: T
         action: BrokerNames.EVENT_BACNET_CLIENT_NETWORK_CONNECT,
         parameters: { BACnetIP: { enabled: true, adapter: 'unbound', udp_port: 47808 } },
     });
-    await vi.waitUntil(() => client.sent(BrokerNames.EVENT_BROKER_BACNET_CLIENT_NETWORK_CONNECTED).length > 0, { timeout: 20_000, interval: 5 });
+    await vi.waitUntil(() => client.sent(BrokerNames.EVENT_BROKER_BACNET_CLIENT_NETWORK_CONNECTED).length > 0, {
+        timeout: 20_000,
+        interval: 5,
+    });
     // its own I-Am
     await client.run(3000);
     for (const list of [client.messages, client.page.activity, client.page.replies, client.adapter.sent]) list.length = 0;

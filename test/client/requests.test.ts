@@ -12,7 +12,7 @@ const READ = N.EVENT_BACNET_CLIENT_SEND_READ_PROPERTY;
 const WRITE = N.EVENT_BACNET_CLIENT_SEND_WRITE_PROPERTY;
 const device = (more: Partial<DeviceDescription> = {}): DeviceDescription => ({
     instance: 7,
-    objects: [{ type: 'analog-value', instance: 1, properties: { 'present-value': 21.5 } }],
+    objects: [{ id: 'analog-value 1', properties: { 'present-value': 21.5 } }],
     ...more,
 });
 const element = (propertyIdentifier: number, more = {}) => ({ objectType: 2, objectInstance: 1, propertyIdentifier, ...more });
@@ -30,7 +30,10 @@ describe('a read', () => {
         expect(Object.keys(client.page.replies[0]!)).toEqual([`${client.keyOf(7)}/2/1`, 'requestData', 'requestId', 'timeStamp']);
         expect(client.page.activity.map(({ direction }) => direction)).toEqual(['outbound', 'inbound']);
         expect(client.sent(N.EVENT_STATS_UPDATE).flatMap(({ increment }) => increment.map(({ key }) => String(key)))).toEqual(
-            expect.arrayContaining(['BACnetService,confirmedRequestPDU,Sent', `NetworkKey:${client.keyOf(7)},BACnetService,complexACKPDU,Recv`]),
+            expect.arrayContaining([
+                'BACnetService,confirmedRequestPDU,Sent',
+                `NetworkKey:${client.keyOf(7)},BACnetService,complexACKPDU,Recv`,
+            ]),
         );
         expect([notices, client.logged()]).toEqual([[], []]);
     });
@@ -41,12 +44,20 @@ describe('a read', () => {
         const { notices, replies } = await read(client, {}, 50, element(600));
         expect(TextOf(ErrorOf(replies[0]), 'ErrorCode')).toBe('unknownProperty');
         expect(notices).toMatchObject([{ networkKey: client.keyOf(7), payload: { BACnetPacket: replies[0] } }]);
-        expect((await read(client, {}, 50, element(85, { usePropertyArrayIndex: true, propertyArrayIndex: 17 }))).notices).toHaveLength(1);
+        expect(
+            (await read(client, {}, 50, element(85, { usePropertyArrayIndex: true, propertyArrayIndex: 17 }))).notices,
+        ).toHaveLength(1);
         expect([isMarked(600), isMarked(85)]).toEqual([true, false]);
     });
 
     it('is aborted', async () => {
-        const client = await StartTestClient([device({ before() { throw new Breakdown('abort', 'out-of-resources'); } })]);
+        const client = await StartTestClient([
+            device({
+                before() {
+                    throw Breakdown.abort('out-of-resources');
+                },
+            }),
+        ]);
         const { notices, results } = await read(client, {}, 10_000);
         expect(notices).toMatchObject([{ payload: { BACnetPacket: { AbortPDU: { _abortReason: 'outOfResources' } } } }]);
         expect(results).toHaveLength(1);
@@ -55,9 +66,16 @@ describe('a read', () => {
     it('is lost, sent again as often as it says, and reported once', async () => {
         const client = await StartTestClient([device({ silent: true })]);
         const { results, notices } = await read(client, { retryCount: '2' }, 12_000);
-        expect(results.map(({ invokeId, reason }) => invokeId ?? reason)).toEqual([0, 1, 2, expect.stringMatching(/^Timed out waiting for a reply after 3\.\ds\.$/)]);
+        expect(results.map(({ invokeId, reason }) => invokeId ?? reason)).toEqual([
+            0,
+            1,
+            2,
+            expect.stringMatching(/^Timed out waiting for a reply after 3\.\ds\.$/),
+        ]);
         expect(notices).toMatchObject([{ _synthetic: 'timeout', _timeoutInvokeId: 2, networkKey: client.keyOf(7) }]);
-        const busy = client.sent(N.EVENT_BROKER_CONFIRMED_REQUESTS_UPDATE).map(update => update.byDeviceNetworkKey[client.keyOf(7)]);
+        const busy = client
+            .sent(N.EVENT_BROKER_CONFIRMED_REQUESTS_UPDATE)
+            .map(update => update.byDeviceNetworkKey[client.keyOf(7)]);
         expect([busy[0], busy.at(-2), busy.at(-1)]).toEqual([1, 1, undefined]);
     });
 
@@ -74,7 +92,11 @@ describe('a read', () => {
     it('takes a late reply once, and drops the copies of a timely one', async () => {
         const client = await StartTestClient([device({ silent: true })]);
         const answer = async (invokeId: number) => {
-            for (const _copy of [1, 2]) client.adapter.receive(Frames.ReadPropertyAck([2, 1], 85, 1, { invokeId }), client.site.device(7).station.address);
+            for (const _copy of [1, 2])
+                client.adapter.receive(
+                    Frames.ReadPropertyAck([2, 1], 85, 1, { invokeId }),
+                    client.site.device(7).station.address,
+                );
             await client.run();
             return client.page.replies.splice(0).map(({ requestId, requestData }) => requestId ?? requestData.action);
         };
@@ -85,10 +107,15 @@ describe('a read', () => {
     });
 
     it('comes in segments that take longer than its timeout', async () => {
-        const objects = Array.from({ length: 200 }, (_, instance) => ({ type: 'analog-value', instance }));
-        const client = await StartTestClient([device({ objects, maxApdu: 206, segmentation: 'segmented-both', delayMs: 1800, network: 5 })]);
+        const objects = Array.from({ length: 200 }, (_, instance) => ({ id: `analog-value ${instance}` }));
+        const client = await StartTestClient([
+            device({ objects, maxApdu: 206, segmentation: 'segmented-both', delayMs: 1800, network: 5 }),
+        ]);
         const { replies, notices } = await read(client, {}, 30_000, { objectType: 8, objectInstance: 7, propertyIdentifier: 76 });
-        expect([replies.map(reply => PropertyResultsOf(reply)[0]?.value?.ObjectIdentifier), notices]).toMatchObject([[{ length: 201 }], []]);
+        expect([replies.map(reply => PropertyResultsOf(reply)[0]?.value?.ObjectIdentifier), notices]).toMatchObject([
+            [{ length: 201 }],
+            [],
+        ]);
     });
 });
 
@@ -107,7 +134,11 @@ describe('a resend', () => {
         await write(client, 'other', 3, 2);
         await client.run(8000);
         const sends = (requestId: string) => client.outcomeOf(requestId).results.map(({ ok }) => ok);
-        expect(['earlier', 'later', 'other'].map(sends)).toEqual([[true, false], [true, true, false], [true, true, false]]);
+        expect(['earlier', 'later', 'other'].map(sends)).toEqual([
+            [true, false],
+            [true, true, false],
+            [true, true, false],
+        ]);
     });
 
     it.each([
@@ -119,8 +150,14 @@ describe('a resend', () => {
     ])('of %s %o makes %i sends, each with the password that nobody else sees', async (action, fields, sends) => {
         const passwords: unknown[] = [];
         const client = await StartTestClient([device()]);
-        client.runtime.actions[action] = (task, { inFlight }) => ({ ok: inFlight.set(task.parameters.networkKey, passwords.push(task.parameters.password), task) });
-        const { notices } = await client.ask(action, { networkKey: client.keyOf(7), password: 'sesame', ...fields, _meta: { retryCount: 1 } }, 8000);
+        client.runtime.actions[action] = (task, { inFlight }) => ({
+            ok: inFlight.set(task.parameters.networkKey, passwords.push(task.parameters.password), task),
+        });
+        const { notices } = await client.ask(
+            action,
+            { networkKey: client.keyOf(7), password: 'sesame', ...fields, _meta: { retryCount: 1 } },
+            8000,
+        );
         expect(passwords).toEqual(new Array(sends).fill('sesame'));
         expect(notices).toMatchObject([{ requestData: { parameters: { password: '********' } } }]);
     });
@@ -130,9 +167,19 @@ it('tells which write of a batch has failed', async () => {
     const client = await StartTestClient([device()]);
     const properties = [1, 2, 3].map(propertyArrayIndex => element(123, { usePropertyArrayIndex: true, propertyArrayIndex }));
     const fail = async (propertyArrayIndex?: number) => {
-        client.runtime.inFlight.set(client.keyOf(7), 7, { action: WRITE, parameters: { networkKey: client.keyOf(7), properties, _meta: { writePropertyMultiple: true } } });
-        const firstFailedWriteAttempt = { objectIdentifier: { type: 2, instance: 1 }, propertyIdentifier: 123, propertyArrayIndex };
-        client.adapter.receive(Frames.Error('writePropertyMultiple', { error: { errorClass: 2, errorCode: 40 }, firstFailedWriteAttempt }), client.site.device(7).station.address);
+        client.runtime.inFlight.set(client.keyOf(7), 7, {
+            action: WRITE,
+            parameters: { networkKey: client.keyOf(7), properties, _meta: { writePropertyMultiple: true } },
+        });
+        const firstFailedWriteAttempt = {
+            objectIdentifier: { type: 2, instance: 1 },
+            propertyIdentifier: 123,
+            propertyArrayIndex,
+        };
+        client.adapter.receive(
+            Frames.Error('writePropertyMultiple', { error: { errorClass: 2, errorCode: 40 }, firstFailedWriteAttempt }),
+            client.site.device(7).station.address,
+        );
         await client.run();
         return client.notices().at(-1)?.requestData.parameters?._meta?.writeResults;
     };
@@ -141,16 +188,25 @@ it('tells which write of a batch has failed', async () => {
 });
 
 it("ends the request that our own stack has aborted, not its neighbour's with the same invoke id", async () => {
-    const objects = Array.from({ length: 400 }, (_, instance) => ({ type: 'analog-value', instance }));
-    const client = await StartTestClient([device({ network: 5, delayMs: 500 }), device({ instance: 8, network: 5, silent: true, objects })]);
-    const name = (instance: number) => ({ networkKey: client.keyOf(instance), properties: [element(77)], _meta: { requestId: `to ${instance}` } });
+    const client = await StartTestClient([
+        device({ network: 5, delayMs: 500 }),
+        device({ instance: 8, network: 5, silent: true }),
+    ]);
+    const name = (instance: number) => ({
+        networkKey: client.keyOf(instance),
+        properties: [element(77)],
+        _meta: { requestId: `to ${instance}` },
+    });
     await client.ask(READ, name(7));
     await client.ask(READ, name(8));
     // a first segment that proposes a window of 0
     client.adapter.receive(Buffer.from('810a00100108000501023c0000000c00', 'hex'), client.site.device(8).station.address);
     await client.run(5000);
     expect(client.outcomeOf('to 7')).toMatchObject({ replies: [{}], notices: [] });
-    expect(client.outcomeOf('to 8')).toMatchObject({ results: [{ ok: true }, { ok: false }], notices: [{ explanation: expect.stringContaining('aborted it') }] });
+    expect(client.outcomeOf('to 8')).toMatchObject({
+        results: [{ ok: true }, { ok: false }],
+        notices: [{ explanation: expect.stringContaining('aborted it') }],
+    });
 });
 
 it("does not take a peer's ACK of our notification for the late reply to a request", async () => {
@@ -169,8 +225,16 @@ it("does not take a peer's ACK of our notification for the late reply to a reque
 describe('the activity log', () => {
     it('names the device of a forwarded frame, not the BBMD', async () => {
         const client = await StartTestClient();
-        const iAm = Frames.Request('iAm', { iAmDeviceIdentifier: { type: 8, instance: 1201 }, maxApduLengthAccepted: 480, segmentationSupported: 3, vendorId: 1 });
-        client.adapter.receive(Uint8Array.of(0x81, 4, 0, iAm.length + 6, 192, 0, 2, 77, 0xba, 0xc0, ...iAm.subarray(4)), '10.47.0.9:47808');
+        const iAm = Frames.Request('iAm', {
+            iAmDeviceIdentifier: { type: 8, instance: 1201 },
+            maxApduLengthAccepted: 480,
+            segmentationSupported: 3,
+            vendorId: 1,
+        });
+        client.adapter.receive(
+            Uint8Array.of(0x81, 4, 0, iAm.length + 6, 192, 0, 2, 77, 0xba, 0xc0, ...iAm.subarray(4)),
+            '10.47.0.9:47808',
+        );
         await client.run();
         const networkKey = '/IP/192.0.2.77:47808/0//1201';
         expect(client.page.activity[0]).toMatchObject({ networkKey, connectionString: '192.0.2.77:47808', requestData: {} });
@@ -185,8 +249,13 @@ describe('the activity log', () => {
         }
         await client.run();
         const [bdt, fdt, cut] = client.page.activity.map(({ payload }) => payload.BACnetPacket.BVLL);
-        expect(bdt?.BroadcastDistributionTable).toMatchObject({ _count: '1', Entry: [{ Address: { _text: '192.168.1.10:47808' }, Mask: { _text: '255.255.255.0' } }] });
-        expect(fdt?.ForeignDeviceTable).toMatchObject({ Entry: [{ TimeToLive: { _value: '60' }, TimeRemaining: { _value: '90' } }] });
+        expect(bdt?.BroadcastDistributionTable).toMatchObject({
+            _count: '1',
+            Entry: [{ Address: { _text: '192.168.1.10:47808' }, Mask: { _text: '255.255.255.0' } }],
+        });
+        expect(fdt?.ForeignDeviceTable).toMatchObject({
+            Entry: [{ TimeToLive: { _value: '60' }, TimeRemaining: { _value: '90' } }],
+        });
         expect([cut?.ForeignDeviceTable, client.page.replies]).toEqual([undefined, []]);
     });
 
@@ -200,7 +269,18 @@ describe('the activity log', () => {
         const service = Buffer.from(start + secret, 'hex');
         client.adapter.receive(Uint8Array.of(0x81, 10, 0, 9 + service.length, 1, 4, 0, 5, 1, ...service), '10.47.0.9:47808');
         const to = Uint8Array.of(10, 47, 0, 9, 0xba, 0xc0);
-        client.runtime.stack.SendConfirmedRequestRaw(new Uint8Array(1), service[0]!, service.subarray(1), service.length - 1, to, 6, 56, 0, new Uint8Array(), 0);
+        client.runtime.stack.SendConfirmedRequestRaw(
+            new Uint8Array(1),
+            service[0]!,
+            service.subarray(1),
+            service.length - 1,
+            to,
+            6,
+            56,
+            0,
+            new Uint8Array(),
+            0,
+        );
         await client.run();
         expect(client.page.activity.filter(({ rawBytes }) => rawBytes.endsWith('2a'.repeat(6)))).toHaveLength(2);
         expect(JSON.stringify([client.messages, client.logged()])).not.toMatch(new RegExp(`sesame|${secret}`, 'i'));
@@ -209,9 +289,15 @@ describe('the activity log', () => {
 
     it("shows a peer's read of our own device, and our answer", async () => {
         const client = await StartTestClient();
-        client.adapter.receive(Frames.Request('readProperty', { objectIdentifier: { type: 8, instance: OWN_INSTANCE }, propertyIdentifier: 75 }), '10.47.0.9:47808');
+        client.adapter.receive(
+            Frames.Request('readProperty', { objectIdentifier: { type: 8, instance: OWN_INSTANCE }, propertyIdentifier: 75 }),
+            '10.47.0.9:47808',
+        );
         await client.run();
-        expect(client.page.activity.map(({ payload }) => BodyOf(payload.BACnetPacket)?.name)).toEqual(['ReadPropertyRequest', 'ReadPropertyAck']);
+        expect(client.page.activity.map(({ payload }) => BodyOf(payload.BACnetPacket)?.name)).toEqual([
+            'ReadPropertyRequest',
+            'ReadPropertyAck',
+        ]);
     });
 });
 
@@ -238,7 +324,12 @@ describe('a fault', () => {
         const client = await StartTestClient([device()], {
             collaborators: ({ procedures, covSubscriptions }) => ({
                 procedures: { ...procedures, DeliverPacket: broken, DeliverTimeout: broken },
-                covSubscriptions: { ...covSubscriptions, RecordCovReply: broken, RecordCovTimeout: broken, RecordCovTaskOutcome: broken },
+                covSubscriptions: {
+                    ...covSubscriptions,
+                    RecordCovReply: broken,
+                    RecordCovTimeout: broken,
+                    RecordCovTaskOutcome: broken,
+                },
             }),
         });
         expect((await read(client, {}, 50, element(600))).notices).toHaveLength(1);
@@ -255,7 +346,8 @@ describe('a fault', () => {
         vi.spyOn(stack, 'Tick').mockImplementationOnce(broken);
         vi.spyOn(inFlight, 'removeOldEntries').mockImplementationOnce(broken);
         vi.spyOn(messenger, 'BACnetQueuePop').mockImplementationOnce(broken);
-        for (const junk of ['', '81', '810a000601ff', '00112233']) client.adapter.receive(Buffer.from(junk, 'hex'), '10.47.0.9:47808');
+        for (const junk of ['', '81', '810a000601ff', '00112233'])
+            client.adapter.receive(Buffer.from(junk, 'hex'), '10.47.0.9:47808');
         expect((await read(client, {}, 1000)).replies).toHaveLength(1);
         expect(client.logged().filter(line => /broken/.test(line)).length).toBeGreaterThanOrEqual(5);
     });

@@ -1,5 +1,5 @@
 import type { BACnetJSONPacket } from '../../Common/Packet';
-import { BodyOf, Member, NumberOf, ObjectIdOf } from '../../Common/Packet';
+import { Member, NumberOf, ObjectIdOf } from '../../Common/Packet';
 import type { WriteResult } from '../../Common/Records/Replies';
 import type { PropertyElement } from '../../Common/Tasks';
 
@@ -17,7 +17,7 @@ export function UsesArrayIndex({ usePropertyArrayIndex }: PropertyElement): bool
 }
 
 export function ExtractFirstFailedWriteAttempt({ BACnetPacket }: BACnetJSONPacket): WritePropertyMultipleFailurePointer | null {
-    const reference = Member(BodyOf(BACnetPacket)?.node, 'ObjectPropertyReference');
+    const reference = Member(BACnetPacket.ErrorPDU, 'FirstFailedWriteAttempt');
     const object = ObjectIdOf(reference, 'ObjectIdentifier');
     const propertyIdentifier = NumberOf(reference, 'PropertyIdentifier');
     if (!object || propertyIdentifier === undefined) return null;

@@ -95,7 +95,10 @@ function SendFrontendDiscoveryProgress(runtime: Runtime, asked?: number): void {
         blockedConnectionCount: Object.keys(progress.blockedByConnection).length,
     };
     logger.debug(`${PROGRESS_MARKER} ${JSON.stringify(summary)}`);
-    runtime.messenger.SendBACnetMessageQueue({ action: BrokerNames.EVENT_FRONTEND_DISCOVERY_PROGRESS, parameters: { progress, asked } });
+    runtime.messenger.SendBACnetMessageQueue({
+        action: BrokerNames.EVENT_FRONTEND_DISCOVERY_PROGRESS,
+        parameters: { progress, asked },
+    });
 }
 
 /** The answer goes out whichever of its sources fails: the main window waits for it. */

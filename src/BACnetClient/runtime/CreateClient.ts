@@ -59,7 +59,9 @@ export function CreateClient({
 
     // The device's Network Ports and the links need each other; the device first asks when it registers.
     const ownDevice = CreateOwnDevice({
-        stack, clock, messenger,
+        stack,
+        clock,
+        messenger,
         configuration: given.configuration,
         getAdapter: given.getAdapter ?? GetAdapterByName,
         connections: {
@@ -69,7 +71,13 @@ export function CreateClient({
     });
     const { ports } = ownDevice;
     const registry = new NetworkRegistry(given.adapters ?? { BACnetIP: new CBACnetIP({ messenger, ports }) });
-    const connections: NetworkConnectionManager = new NetworkConnectionManager({ messenger, registry, ports, loopback, inFlight });
+    const connections: NetworkConnectionManager = new NetworkConnectionManager({
+        messenger,
+        registry,
+        ports,
+        loopback,
+        inFlight,
+    });
 
     const core = { stack, clock, messenger, inFlight, networkCatch, helpers: CreateBACnetHelpers(registry) };
     const runtime: Runtime = {
