@@ -17,7 +17,7 @@ let client: NodeWindow;
 
 afterEach(() => client.destroy());
 
-// It sends nothing to a network yet. Once it does, it must run in one of its own here too, as in RunningProgram.
+// Nobody asks it to connect, so it opens no socket and needs no network of its own.
 it('reports ready, leaves no request without an answer, and says when it has stopped', async () => {
     const ready = Promise.all([next(BrokerNames.EVENT_BACNET_CLIENT_READY), next(BrokerNames.EVENT_MAIN_WINDOW_READY)]);
     client = new NodeWindow(hub, 'bacnetClient', join('dist', 'BACnetClient.js'));
@@ -28,7 +28,7 @@ it('reports ready, leaves no request without an answer, and says when it has sto
         next(BrokerNames.EVENT_BROKER_BACNET_QUEUE_MIRROR_REMOVE),
     ]);
     const action = BrokerNames.EVENT_BACNET_CLIENT_SEND_WHO_IS;
-    const task = { action, parameters: { networkKey: '/IP/10.0.0.1:47808', _meta: { requestId: 'r1' } } };
+    const task = { action, parameters: { networkKey: '/IP/127.0.0.1:47808/0', _meta: { requestId: 'r1' } } };
     client.send(BrokerNames.EVENT_BACNET_CLIENT_BACNET_QUEUE_PUSH, task);
     expect(await answered).toMatchObject([{ requestId: 'r1', ok: false, action }, task]);
 

@@ -34,7 +34,10 @@ export function ObjectsOf(objects: ObjectDatabase): { objectType: string; instan
     );
 }
 
-export const PropertyNamesOf = (entry: ObjectEntry): string[] => Object.keys(entry).filter(name => name !== 'BrindorOptions');
+/** The BACnet/IP port keeps its broadcast address for the link: it is no property. */
+const NO_PROPERTIES = ['BrindorOptions', 'broadcast-ip-address'];
+
+export const PropertyNamesOf = (entry: ObjectEntry): string[] => Object.keys(entry).filter(name => !NO_PROPERTIES.includes(name));
 
 export function WritablePropertiesOf(entry: ObjectEntry): string[] {
     const names = entry.BrindorOptions?.WritableProperties;
