@@ -1,10 +1,12 @@
 import { asked, sent, type RowsOf } from './ChannelRow';
 import { LOG_FORWARD_CHANNEL } from './LogLine';
+import type { MapPart } from './PropertyMapParts';
 import type {
     CloudPushOutcome,
     CloudPushState,
     FeedbackOutcome,
     FileQuestion,
+    GenerateReportsResult,
     ReferenceTopic,
     UpdateCheckResult,
 } from './Records/MainProcess';
@@ -218,7 +220,7 @@ export const CHANNELS = {
     )<unknown>(),
     EVENT_FRONTEND_CLEAR_NETWORK_TREE: sent('frontend:ClearNetworkTree', ['main'], ['frontend'])(),
     EVENT_FRONTEND_EXPORT: sent('frontend:Export', ['main'], ['frontend'])<string>(),
-    EVENT_FRONTEND_GENERATE_REPORTS: sent('frontend:generateReports', ['main'], ['frontend'])<unknown>(),
+    EVENT_FRONTEND_GENERATE_REPORTS: sent('frontend:generateReports', ['main'], ['frontend'])<GenerateReportsResult>(),
 
     // What the windows ask of the main process
     LOG_FORWARD_CHANNEL: sent(LOG_FORWARD_CHANNEL, ['frontend', 'bacnetClient', 'monitorListWindow'], ['main'])<unknown>(),
@@ -229,8 +231,8 @@ export const CHANNELS = {
     EVENT_MAIN_SELECT_FILE: asked('main:SelectFile', ['frontend'])<FileQuestion & { folder?: boolean }, string>(),
     EVENT_MAIN_SAVE_FILE: asked('main:SaveFile', ['frontend'])<FileQuestion, string>(),
     EVENT_MAIN_REVEAL_SAVED_FILE: asked('main:RevealSavedFile', ['frontend'])<string, void>(),
-    EVENT_MAIN_GENERATE_REPORTS: sent('main:generateReports', ['frontend'], ['main'])<unknown>(),
-    EVENT_MAIN_EXPORT: sent('main:Export', ['frontend'], ['main'])<unknown>(),
+    EVENT_MAIN_GENERATE_REPORTS: asked('main:generateReports', ['frontend'])<MapPart, void>(),
+    EVENT_MAIN_EXPORT: asked('main:Export', ['frontend'])<MapPart & { path: string }, void>(),
     EVENT_MAIN_SUBMIT_FEEDBACK: asked('main:SubmitFeedback', ['frontend'])<unknown, FeedbackOutcome>(),
     EVENT_MAIN_CHECK_FOR_UPDATES: asked('main:CheckForUpdates', ['frontend'])<void, UpdateCheckResult | { error: string }>(),
 

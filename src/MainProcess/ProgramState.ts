@@ -20,7 +20,7 @@ export interface ProgramState {
     isShowingErrorDialog: boolean;
     /** Something has failed for good: however the program ends, it ends with exit code 1. */
     hasFailed: boolean;
-    /** Files that the user has chosen for an export: these are written wherever they lie. */
+    /** Files that the user has chosen for an export: no other is written. */
     exportDialogPaths: Set<string>;
     /** Files and folders that the user has chosen in the pages' dialogs: pages may read and write them. */
     chosenPaths: Set<string>;

@@ -1,4 +1,5 @@
 import type { CloudPushState, FeedbackOutcome, ReferenceTopic, UpdateCheckResult } from '../Common/Records/MainProcess';
+import type { PropertyMapRecord } from '../Common/Records/Properties';
 import type { AppWindow } from '../Platform/Shell';
 
 /** What the main process calls of the program's larger parts. A part that is missing here is answered for by its sentence below. */
@@ -41,7 +42,7 @@ export interface SessionTelemetry {
 
 export interface ReportWriter {
     /** Tells the window how it went. */
-    GenerateReports(properties: Record<string, unknown>, target: AppWindow): Promise<void>;
+    GenerateReports(properties: PropertyMapRecord, target: AppWindow): Promise<void>;
 }
 
 export interface PushToCloud {

@@ -49,3 +49,13 @@ export interface ReferenceTopic {
 }
 
 export type CloudPushOutcome = { ok: true; state: CloudPushState } | { ok: false; error: string };
+
+export interface GenerateReportsResult {
+    /** "loading" asks the main window for its property map. */
+    state: 'loading' | 'success' | 'error';
+    /** What stopped the run or, with `partial`, some of its devices. */
+    message?: string;
+    partial?: boolean;
+    reportsFolderName?: string;
+    reportsFolderPath?: string;
+}

@@ -15,6 +15,7 @@ export interface Topics {
     'notifications:push': [{ name: string; parameters?: NotificationRecord }];
     'notifications:remove': [{ name: string }];
     'footer:openAboutDialog': [tab?: string, dialogName?: string, subTab?: string];
+    'reports:generate': [];
     /** The program ends: whoever holds a draft of settings puts it into the settings now. They are saved afterwards. */
     'app:closing': [];
 }

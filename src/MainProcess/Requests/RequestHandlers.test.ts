@@ -26,8 +26,7 @@ it('says in one sentence what this version has not got', async () => {
     expect(await invoke(BrokerNames.EVENT_MAIN_CHECK_FOR_UPDATES)).toEqual({ error: updates });
     expect(await invoke(BrokerNames.EVENT_MAIN_SUBMIT_FEEDBACK, {})).toMatchObject({ ok: false, error: feedback });
 
-    send(BrokerNames.EVENT_MAIN_GENERATE_REPORTS, {});
-    expect(await answer()).toEqual({ state: 'error', message: reports });
+    await expect(invoke(BrokerNames.EVENT_MAIN_GENERATE_REPORTS, { index: 0 })).rejects.toThrow(reports);
     const sent: [string, unknown, string][] = [
         [BrokerNames.EVENT_REFERENCE_GUIDE_OPEN, null, referenceGuide],
         [BrokerNames.EVENT_MAIN_OPEN_WINDOW, 'monitorList', monitorList],
@@ -71,21 +70,6 @@ it('hands the cloud push what it can use, and answers with its state or its fail
     const monitorList = (program.state.windows.monitorList = new FakeWindow('monitorList'));
     publish(state);
     expect([await answer(), monitorList.sent[0]?.payload]).toEqual([state, state]);
-});
-
-it('takes the property map for a report as it is, and as text', async () => {
-    const GenerateReports = vi.fn(async () => undefined);
-    const { send, answer, frontend } = setUp({ reports: { GenerateReports } });
-    const map = { '/IP/a': {} };
-    for (const payload of [map, JSON.stringify(map)]) send(BrokerNames.EVENT_MAIN_GENERATE_REPORTS, payload);
-    expect(GenerateReports.mock.calls).toEqual([
-        [map, frontend],
-        [map, frontend],
-    ]);
-    for (const payload of ['{"/IP/a":', [], null]) {
-        send(BrokerNames.EVENT_MAIN_GENERATE_REPORTS, payload);
-        expect(await answer()).toMatchObject({ state: 'error' });
-    }
 });
 
 it('listens to the guide itself for what only the guide may say', async () => {

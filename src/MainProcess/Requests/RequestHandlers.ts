@@ -5,14 +5,15 @@ import type { Program } from '../Program';
 import { RegisterClientStartupErrorHandler } from './RequestHandlersClientStartupError';
 import { RegisterCloudPushHandlers } from './RequestHandlersCloudPush';
 import { RegisterFileHandlers } from './RequestHandlersFiles';
+import { RegisterMapHandlers } from './RequestHandlersMap';
 import { RegisterReferenceGuideHandlers } from './RequestHandlersReferenceGuide';
-import { BringMainWindowForward, fieldsOf, ListenOrTell, logger, ServiceOf } from './RequestHandlersShared';
+import { BringMainWindowForward, fieldsOf, ListenOrTell, ServiceOf } from './RequestHandlersShared';
 
 /** What the windows may ask of the main process itself; no payload is trusted. Messages between windows are the broker's. */
 export function RegisterRequestHandlers(program: Program): void {
     RegisterFileHandlers(program);
     RegisterWindowHandlers(program);
-    RegisterReportHandler(program);
+    RegisterMapHandlers(program);
     RegisterCloudPushHandlers(program);
     RegisterReferenceGuideHandlers(program);
     RegisterClientStartupErrorHandler(program);
@@ -51,27 +52,5 @@ function RegisterWindowHandlers(program: Program): void {
     ListenOrTell(program, BrokerNames.EVENT_MONITOR_LIST_OPEN_WINDOW, 'Failed to open the monitor list', payload => {
         const background = fieldsOf(payload).background === true;
         return ServiceOf(program, 'monitorList').RequestOpenMonitorListWindow({ background });
-    });
-}
-
-/** The map comes as it is, or as its JSON text. */
-function readPropertyMap(payload: unknown): Record<string, unknown> {
-    let map = payload;
-    if (typeof payload === 'string') {
-        try {
-            map = JSON.parse(payload);
-        } catch {} // reported below
-    }
-    if (typeof map === 'object' && map !== null && !Array.isArray(map)) return map as Record<string, unknown>;
-    throw new Error("The window's data for the report could not be read.");
-}
-
-function RegisterReportHandler(program: Program): void {
-    program.shell.listen(BrokerNames.EVENT_MAIN_GENERATE_REPORTS, (from, payload) => {
-        const generate = async () => ServiceOf(program, 'reports').GenerateReports(readPropertyMap(payload), from);
-        generate().catch(error => {
-            logger.error(`Failed to generate the reports: ${messageOf(error)}`);
-            from.send(BrokerNames.EVENT_FRONTEND_GENERATE_REPORTS, { state: 'error', message: messageOf(error) });
-        });
     });
 }

@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { mkdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { FakeProgram } from '../../../test/fakes/Program';
@@ -19,50 +19,13 @@ function setUp() {
         reveal,
         send: (channel: string, payload?: unknown) => program.shell.deliver(frontend, channel, payload),
         invoke: (channel: string, payload?: unknown) => program.shell.ask(frontend, channel, payload),
-        /** The text of the next notice in the main window. */
-        notice: () =>
-            vi.waitFor(() => {
-                const { payload } = frontend.sent.shift() ?? expect.fail('no notice yet');
-                return (payload as { parameters: { message: string } }).parameters.message;
-            }),
     };
 }
 
 beforeEach(() => {
-    for (const name of ['downloads', 'elsewhere']) mkdirSync(at(name), { recursive: true });
+    mkdirSync(at('downloads'), { recursive: true });
 });
 afterEach(() => rmSync(base, { recursive: true }));
-
-it('exports into the allowed folders, and wherever the user has chosen in the dialog', async () => {
-    const { program, send } = setUp();
-    program.state.exportDialogPaths.add(at('elsewhere', 'chosen.json'));
-    writeFileSync(at('downloads', 'DATA.JSON'), 'an earlier, longer export');
-    for (const path of [at('downloads', 'DATA.JSON'), at('elsewhere', 'chosen.json')]) {
-        send(BrokerNames.EVENT_MAIN_EXPORT, { path, database: '{"a": 1}' });
-        await vi.waitFor(() => expect(readFileSync(path, 'utf8')).toBe('{"a": 1}'));
-    }
-    await vi.waitFor(() => expect(readdirSync(at('downloads'))).toEqual(['DATA.JSON']));
-});
-
-it('exports nothing anywhere else, and says so', async () => {
-    const { send, notice } = setUp();
-    symlinkSync(at('elsewhere'), at('downloads', 'link'));
-    mkdirSync(at('downloads', 'folder.json'));
-    const cases: [unknown, unknown, string][] = [
-        [at('elsewhere', 'a.json'), '{}', "a.json isn't a place the Brindor may write. Choose File → Export Database again"],
-        [at('downloads', 'link', 'a.json'), '{}', "isn't a place the Brindor may write"],
-        [at('downloads', 'start.bat'), '{}', "start.bat isn't a .json file."],
-        [at('downloads', 'a.json'), { not: 'text' }, 'Unable to export database: '],
-        [at('downloads', 'folder.json'), '{}', 'Unable to export database: '],
-        [['a.json'], '{}', "isn't a place the Brindor may write"],
-    ];
-    for (const [path, database, message] of cases) {
-        send(BrokerNames.EVENT_MAIN_EXPORT, { path, database });
-        expect(await notice()).toContain(message);
-    }
-    expect(readdirSync(at('elsewhere'))).toEqual([]);
-    expect(readdirSync(at('downloads')).sort()).toEqual(['folder.json', 'link']);
-});
 
 it('shows folders of the program in the file manager, and no others', async () => {
     const { send, reveal } = setUp();

@@ -1,13 +1,11 @@
-import { rename, rm, writeFile } from 'node:fs/promises';
-import { extname, resolve } from 'node:path';
+import { resolve } from 'node:path';
 import { BrokerNames } from '../../Common/BrokerNames';
-import { ResolveOpenDocumentsTarget, ResolvePathWithinAllowedRoots } from '../../Common/Host/ExternalOpenGuards';
+import { ResolveOpenDocumentsTarget } from '../../Common/Host/ExternalOpenGuards';
 import { appPaths } from '../../Common/Host/Paths';
 import { ResolveDialogDefaultPath } from '../../Common/Host/ResolveDialogDefaultPath';
 import { FindSystemFolders } from '../../Common/Host/SystemFolders';
 import { messageOf } from '../../Common/Unknown';
 import { askFile, revealFile, type FileDialogOptions, type FileFilter } from '../../Platform/Shell';
-import { NotifyUser } from '../Notify';
 import type { Program } from '../Program';
 import { fieldsOf, logger, textOf } from './RequestHandlersShared';
 
@@ -22,43 +20,11 @@ const isFilter = (value: unknown): value is FileFilter => {
     return typeof name === 'string' && Array.isArray(extensions) && extensions.every(one => typeof one === 'string');
 };
 
-/** An earlier export stays whole until the new one is written; that may take long, and nobody waits for it. */
-async function replaceFile(path: string, text: string): Promise<void> {
-    const temporary = `${path}.${process.pid}.tmp`;
-    try {
-        await writeFile(temporary, text);
-        await rename(temporary, path).catch(() => writeFile(path, text)); // Windows, while another program has it open
-    } finally {
-        await rm(temporary, { force: true });
-    }
-}
-
 export function RegisterFileHandlers(program: Program, options: FileHandlerOptions = {}): void {
     const { shell, state, dialogs } = program;
     const { findFolders = FindSystemFolders, reveal = revealFile } = options;
     /** Chosen in save dialogs: only these are shown in the file manager by their path. */
     const savedFiles = new Set<string>();
-
-    const tellExportFailed = (message: string) => NotifyUser(state, 'file-output-error', { type: 'danger', message });
-
-    async function exportDatabase(path: string, database: unknown): Promise<void> {
-        logger.debug(`writing export to path: ${path}`);
-        const chosen = resolve(path);
-        const target = state.exportDialogPaths.has(chosen) ? chosen : ResolvePathWithinAllowedRoots(path, await findFolders());
-        if (target === '') {
-            logger.warn(`Refusing EVENT_MAIN_EXPORT outside the allowed folders: ${path}`);
-            return tellExportFailed(
-                `The database wasn't exported: ${path} isn't a place the Brindor may write. ` +
-                    'Choose File → Export Database again and pick the file there.',
-            );
-        }
-        if (extname(target).toLowerCase() !== '.json') {
-            logger.warn(`Refusing EVENT_MAIN_EXPORT to a non-.json file: ${target}`);
-            return tellExportFailed(`The database wasn't exported: ${target} isn't a .json file.`);
-        }
-        if (typeof database !== 'string') throw new Error('The window sent no text');
-        await replaceFile(target, database);
-    }
 
     async function openDocuments(payload: unknown): Promise<void> {
         const { PATH_DOCUMENTS_DIR: documents } = appPaths;
@@ -90,14 +56,6 @@ export function RegisterFileHandlers(program: Program, options: FileHandlerOptio
         };
     }
 
-    shell.listen(BrokerNames.EVENT_MAIN_EXPORT, (_, payload) => {
-        const { path, database } = fieldsOf(payload);
-        exportDatabase(textOf(path), database).catch(error => {
-            const text = `Unable to export database: ${messageOf(error)}. path: ${textOf(path)}`;
-            logger.error(text);
-            tellExportFailed(text);
-        });
-    });
     shell.listen(BrokerNames.EVENT_MAIN_OPEN_DOCUMENTS, (_, payload) => {
         openDocuments(payload).catch(error => logger.error(`EVENT_MAIN_OPEN_DOCUMENTS failed: ${messageOf(error)}`));
     });

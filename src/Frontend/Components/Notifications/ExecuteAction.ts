@@ -7,7 +7,9 @@ export function ExecuteAction(action: NotificationAction): void {
     const untyped = MessageChannels as { send(channel: string, payload?: unknown): boolean };
     switch (action.type) {
         case 'event':
-            untyped.send(action.event, action.data === undefined ? undefined : JSON.parse(JSON.stringify(action.data)));
+            // Reports are made of the property map as it stands now, which the controller sends in parts.
+            if (action.event === EventNames.EVENT_MAIN_GENERATE_REPORTS) emitter.emit('reports:generate');
+            else untyped.send(action.event, action.data === undefined ? undefined : JSON.parse(JSON.stringify(action.data)));
             break;
         case 'url':
             MessageChannels.send(EventNames.EVENT_MAIN_OPEN_WEB, action.href);

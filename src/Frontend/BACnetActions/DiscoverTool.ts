@@ -1,0 +1,58 @@
+import type { DiscoveryProgress } from '../../Common/Records/Discovery';
+import type { RequestData } from '../../Common/Records/Replies';
+import type { CommandResult } from '../../Common/Tasks';
+import { EventNames, MessageChannels } from '../bridge';
+import { DeviceNetworkKey } from '../Common/Values/KeyParts';
+import type { PropertyMap } from '../stores/PropertyMap';
+import { RunOf, type Queue } from '../stores/Queue';
+import { ScanRun } from './Scan/ScanRun';
+import { WhoIsRequestPrefix, type ScanOptions } from './Scan/ScanTasks';
+
+export type { ScanOptions, ScanRun };
+
+/** Starts scans, and hands each running one what the client says about it. A device can be read again while a site is scanned. */
+export class DiscoverTool {
+    private readonly runs = new Map<string | undefined, ScanRun>();
+    private asked = 0;
+
+    constructor(
+        private readonly properties: PropertyMap,
+        private readonly queue: Queue,
+    ) {}
+
+    HandleDiscovery(options: ScanOptions): ScanRun {
+        const run = new ScanRun(options, {
+            properties: this.properties,
+            queue: this.queue,
+            RequestBackendDiscoveryProgress: () => {
+                MessageChannels.send(EventNames.EVENT_BACNET_CLIENT_DISCOVERY_PROGRESS_GET, { asked: ++this.asked });
+                return this.asked;
+            },
+        });
+        this.runs.set(run.id, run);
+        void run.ended.then(() => this.runs.delete(run.id));
+        return run;
+    }
+
+    /** Answers the ids of the runs that it stopped. */
+    CancelAll(reason?: string): string[] {
+        for (const run of this.runs.values()) run.Cancel(reason);
+        return [...this.runs.values()].map(({ id }) => id);
+    }
+
+    TakeProgress(progress: DiscoveryProgress, asked: number | undefined): void {
+        for (const run of this.runs.values()) run.TakeProgress(progress, asked);
+    }
+
+    TakeCommandResult({ requestId, ok, reason }: CommandResult): void {
+        for (const run of ok ? [] : this.runs.values()) {
+            const prefix = WhoIsRequestPrefix(run.id);
+            if (requestId.startsWith(prefix)) run.AddSendFailure(requestId.slice(prefix.length), reason);
+        }
+    }
+
+    /** What became of a request, so that its run can say which devices were silent. */
+    TakeOutcome(request: RequestData | undefined, outcome: 'answered' | 'timedOut'): void {
+        this.runs.get(RunOf(request))?.[outcome].add(DeviceNetworkKey(request?.parameters?.networkKey ?? ''));
+    }
+}

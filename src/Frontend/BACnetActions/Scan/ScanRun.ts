@@ -1,0 +1,220 @@
+import type { DiscoveryProgress } from '../../../Common/Records/Discovery';
+import { logger, NetworkKeyDecoder } from '../../bridge';
+import { NetworkDisplayName, type ScanOutcome, type SendFailure } from '../../Common/Wording/ScanNotifications';
+import type { PropertyMap } from '../../stores/PropertyMap';
+import type { Queue } from '../../stores/Queue';
+import { SettingSeconds } from '../../stores/SettingSeconds';
+import { messageOf } from '../../../Common/Unknown';
+import { ClearDiscoveryCache, ClearQueue, SendDiscoverDevices, SendDiscoverObjects } from '../Senders';
+import * as Tasks from './ScanTasks';
+
+const FEED_TASKS = 50;
+const FEED_INTERVAL_MS = 10;
+/** No more are fed while so many wait in the client: a slow bus would have the whole site stand in its queue. */
+const MAX_WAITING_TASKS = 20_000;
+const RUN_TICK_MS = 500;
+const DISCOVERY_RUN_IDLE_TICKS_REQUIRED = 2;
+/** Counted in ticks, not in time, so that a page that stood still doesn't blame the client. */
+const MAX_UNANSWERED_TICKS = 120;
+/** The client forgets a read that follows an I-Am after 15 s; devices that keep announcing themselves hold up no longer. */
+const MAX_BOOTSTRAP_TICKS = 32;
+const QUEUE_TICK_MS = 250;
+const MAX_QUEUE_TICKS = 20;
+/** Devices whose I-Am comes late are read in a further round. */
+const MAX_DEVICE_ROUNDS = 3;
+
+export interface ScanParts {
+    properties: PropertyMap;
+    queue: Queue;
+    /** Asks the client how far it has got. Answers the number that the client's answer will carry. */
+    RequestBackendDiscoveryProgress(): number;
+}
+
+/** One scan, from the Who-Is to the last property. It only sends tasks and watches how much of its work is left. */
+export class ScanRun {
+    readonly id: string;
+    message = '';
+    /** 1 devices, 2 objects, 3 properties. */
+    step = 0;
+    /** Requests still to be sent, answered or applied; -1 while it waits for I-Am replies. */
+    tasksCount = -1;
+    readonly sendFailures: SendFailure[] = [];
+    /** Device keys: of those that answered a read of this run, and of those that let one time out. */
+    readonly answered = new Set<string>();
+    readonly timedOut = new Set<string>();
+    /** Never rejects. */
+    readonly ended: Promise<ScanOutcome>;
+
+    private readonly options: Tasks.ScanOptions;
+    private stopped?: { reason?: string };
+    private wake?: () => void;
+    private fed = 0;
+    /** For each question still open, how many tasks had been fed when it was asked. */
+    private readonly questions = new Map<number, number>();
+    /** The client's latest answer, which covers the first `fed` tasks. */
+    private report = { fed: 0, work: 0, awaitsBootstrap: false, isNew: false };
+
+    constructor(
+        options: Tasks.ScanOptions,
+        private readonly parts: ScanParts,
+    ) {
+        this.id = options.discoveryRunId ?? Tasks.CreateDiscoveryRunId();
+        this.options = { ...options, discoveryRunId: this.id };
+        logger.debug(`Handling Discovery ${JSON.stringify({ ...this.options, networks: undefined })}`);
+        this.ended = this.run();
+    }
+
+    /** No further phase starts, and this run's waiting tasks leave the client's queue. With a reason it counts as failed. */
+    Cancel(reason?: string): void {
+        if (this.stopped) return;
+        this.stopped = { reason };
+        ClearQueue(this.id);
+        this.wake?.();
+    }
+
+    /** Messages keep their order: an answer counts every task that was sent before its question. */
+    TakeProgress(progress: DiscoveryProgress, asked: number | undefined): void {
+        const fed = this.questions.get(asked ?? -1);
+        if (fed === undefined) return;
+        this.questions.delete(asked ?? -1);
+        const work =
+            (progress.totalPendingByDiscoveryRunId[this.id] ?? 0) + (progress.activeConfirmedByDiscoveryRunId[this.id] ?? 0);
+        const awaitsBootstrap = progress.discoveryRunId === this.id && progress.pendingIAmBootstrapCount > 0;
+        this.report = { fed, work, awaitsBootstrap, isNew: true };
+    }
+
+    AddSendFailure(network: string, reason = ''): void {
+        this.sendFailures.push({ network, reason });
+        logger.warn(`Discovery: the Who-Is on ${NetworkDisplayName(network)} wasn't sent: ${reason || 'no reason given'}`);
+    }
+
+    private async run(): Promise<ScanOutcome> {
+        try {
+            this.clearCache();
+            await this.discoverDevices();
+            if (this.options.devicesObjectsAndProperties) await this.discoverObjectsAndProperties();
+            // For the I-Am replies of a scan for devices alone, and for stragglers.
+            await this.pause(SettingSeconds('discoveryTimeout') * 1000);
+        } catch (error) {
+            this.Cancel(messageOf(error));
+        }
+        const { reason: error } = this.stopped ?? {};
+        if (error) logger.error(`Discovery ${this.id} failed: ${error}`);
+        const cancelled = this.stopped !== undefined && !error;
+        this.stopped ??= {};
+        const timedOut = [...this.timedOut];
+        return {
+            cancelled,
+            error,
+            sendFailures: this.sendFailures,
+            silent: timedOut.filter(key => !this.answered.has(key)),
+            incomplete: timedOut.filter(key => this.answered.has(key)),
+        };
+    }
+
+    private clearCache(): void {
+        const { networkKey } = this.options;
+        const reference = networkKey ? `clear-discovery-cache-${networkKey}` : 'clear-discovery-cache';
+        ClearDiscoveryCache({
+            networkKey,
+            _meta: { ...Tasks.ConfigureMeta(this.options, 'clear-cache'), priority: 0, reference },
+        });
+    }
+
+    private async discoverDevices(): Promise<void> {
+        const { devices, devicesObjectsAndProperties, networks, networkConnectionStates, properties } = this.options;
+        if (!devices) return logger.debug('Discover Devices Not Enabled');
+        const names = Tasks.GetEnabledNetworks(networks, networkConnectionStates);
+        logger.debug(`Enabled Networks ${JSON.stringify(names)}`);
+        this.step = 1;
+        if (properties?.addressRequested && !properties.targetAddress) {
+            logger.warn("Discovery: one address was chosen but it isn't a valid IPv4 address; nothing was sent.");
+            this.message = 'Enter a valid IP address to scan one address.';
+            this.sendFailures.push({ network: 'IP', reason: this.message });
+            return;
+        }
+        for (const name of names) {
+            if (properties?.addressRequested && name !== 'IP')
+                logger.debug(`Discovery: one address was chosen, so ${name} is not scanned.`);
+            else SendDiscoverDevices(Tasks.ConfigureDiscoverDevices(this.options, name));
+        }
+
+        const seconds = SettingSeconds('discoveryTimeout');
+        this.message = `Step 1 of 3: finding devices. Waiting ${seconds} seconds for I-Am replies ...`;
+        if (!devicesObjectsAndProperties) return;
+        await this.pause(seconds * 1000);
+        this.message = 'Step 1 of 3 done: devices found ...';
+        await this.WaitForQueue();
+    }
+
+    private async discoverObjectsAndProperties(): Promise<void> {
+        const { properties } = this.parts;
+        const { networkKey = '' } = this.options;
+
+        this.step = 2;
+        this.message = "Step 2 of 3: reading each device's objects ...";
+        const namesDevice = NetworkKeyDecoder.GetDeviceInstance(networkKey) !== false;
+        const read = new Set<string>();
+        for (let round = 0; round < MAX_DEVICE_ROUNDS; round++) {
+            const found = namesDevice ? [networkKey] : Tasks.GetDeviceNetworkKeysFromPropertiesList(properties, networkKey);
+            const keys = found.filter(key => !read.has(key));
+            for (const key of keys) read.add(key);
+            await this.SendDiscoverObjectsByConnection(keys, 'objects');
+        }
+        if (read.size === 0) logger.debug('No Network Keys Found in Properties List');
+
+        this.step = 3;
+        this.message = 'Step 3 of 3: reading the properties of each object ...';
+        await this.SendDiscoverObjectsByConnection(
+            Tasks.GetObjectPropertiesFromPropertiesList(properties, networkKey),
+            'properties',
+        );
+    }
+
+    /** Feeds one task for each key, a few at a time, and ends when the client has done them and their replies are applied. */
+    private async SendDiscoverObjectsByConnection(keys: readonly string[], phase: string): Promise<void> {
+        if (keys.length === 0) return;
+        const start = this.fed;
+        const end = start + keys.length;
+        let [sinceTick, idleTicks, bootstrapTicks] = [0, 0, 0];
+        this.tasksCount = keys.length;
+
+        while (idleTicks < DISCOVERY_RUN_IDLE_TICKS_REQUIRED) {
+            const hasRoom = this.report.work + this.fed - this.report.fed < MAX_WAITING_TASKS;
+            for (const key of hasRoom ? keys.slice(this.fed - start, this.fed - start + FEED_TASKS) : []) {
+                SendDiscoverObjects(Tasks.ConfigureObjectsOrProperties(this.options, key, phase));
+                this.fed++;
+            }
+            const wait = hasRoom && this.fed < end ? FEED_INTERVAL_MS : RUN_TICK_MS - sinceTick;
+            if (sinceTick === 0) this.questions.set(this.parts.RequestBackendDiscoveryProgress(), this.fed);
+            await this.pause(wait);
+            sinceTick = (sinceTick + wait) % RUN_TICK_MS;
+            if (this.questions.size > MAX_UNANSWERED_TICKS) throw new Error("The BACnet client doesn't answer.");
+            if (!this.report.isNew) continue;
+
+            this.report.isNew = false;
+            this.tasksCount = end - this.report.fed + this.report.work + this.parts.queue.LengthForDiscoveryRun(this.id);
+            const isHeldUp = this.tasksCount === 0 && this.report.awaitsBootstrap && ++bootstrapTicks < MAX_BOOTSTRAP_TICKS;
+            idleTicks = this.tasksCount === 0 && !isHeldUp ? idleTicks + 1 : 0;
+        }
+    }
+
+    /** Until the I-Am replies are applied; other traffic may never let the queue run empty. */
+    private async WaitForQueue(): Promise<void> {
+        for (let tick = 0; tick < MAX_QUEUE_TICKS && this.parts.queue.Length() > 0; tick++) await this.pause(QUEUE_TICK_MS);
+    }
+
+    /** Throws when the run has been stopped. */
+    private async pause(ms: number): Promise<void> {
+        if (!this.stopped) {
+            await new Promise<void>(resolve => {
+                const timer = setTimeout(resolve, ms);
+                this.wake = () => {
+                    clearTimeout(timer);
+                    resolve();
+                };
+            });
+        }
+        if (this.stopped) throw new Error('The scan was stopped.');
+    }
+}

@@ -1,0 +1,99 @@
+import { BACNET_OBJECT_TYPE_DEVICE } from '../../Common/NetworkKey';
+import { ListOf, Member, MembersOf, NumberOf, ObjectIdOf, TextOf, ValueMember } from '../../Common/Packet';
+import type { BACnetJSONPacket, PacketNode } from '../../Common/Packet';
+import { DeviceHealthPoller } from '../BACnetActions/DeviceHealthPoller';
+import { logger } from '../bridge';
+import type { DeviceTreeDatabase } from '../stores/DeviceTreeDatabase';
+import type { PropertyMap } from '../stores/PropertyMap';
+import { DeviceKeyOf, FileObject, type FiledObject } from './Filing';
+import { OBJECT_LIST, ProcessObjectList } from './ObjectList';
+import { CreatePropertyNode } from './PropertyNode';
+
+const OBJECT_NAME = 77;
+const SYSTEM_STATUS = 112;
+
+/** The held array with one element replaced; none when the value is no array of that kind of element. */
+function withElement(held: PacketNode, index: number, read: PacketNode): PacketNode | undefined {
+    const [array, ...others] = MembersOf(held);
+    const element = ValueMember(read);
+    if (!array || !element || others.length > 0) return undefined;
+    if (array.name === 'PriorityArray') {
+        const slots = withElement(array.node, index, read);
+        return slots && { ...held, PriorityArray: slots };
+    }
+    if (!array.isList || element.isList || array.name !== element.name || index > array.nodes.length + 1) return undefined;
+    return { ...held, [array.name]: array.nodes.toSpliced(index - 1, 1, element.node) };
+}
+
+interface Destination {
+    properties: PropertyMap;
+    tree: DeviceTreeDatabase;
+    lastUpdated: string;
+}
+
+/** One property's value or refusal, from either service. */
+function ProcessProperty(object: FiledObject, result: PacketNode, { properties, tree, lastUpdated }: Destination): void {
+    const identifier = Member(result, 'PropertyIdentifier');
+    const property = NumberOf(identifier);
+    if (property === undefined) return;
+    const index = NumberOf(result, 'PropertyArrayIndex');
+    const value = Member(result, 'PropertyValue');
+    const error = Member(result, 'PropertyAccessError');
+    const node = CreatePropertyNode(property, Member(result, 'ObjectIdentifier'), identifier, value, error, lastUpdated);
+
+    if (property === OBJECT_LIST && object.type === BACNET_OBJECT_TYPE_DEVICE) {
+        ProcessObjectList(object, node, index, properties, tree);
+    } else if (index === undefined) {
+        object.entry[property] = node;
+        const name = property === OBJECT_NAME ? TextOf(value, 'CharacterString') : undefined;
+        if (name !== undefined) tree.UpdateName(object.deviceKey, object.type, object.instance, name);
+    } else {
+        // An element, a size or the refusal of an index must never pass for the whole property. The array keeps its age.
+        const held = object.entry[property];
+        const PropertyValue = index > 0 && value && held?.PropertyValue && withElement(held.PropertyValue, index, value);
+        if (PropertyValue) object.entry[property] = { ...held, PropertyValue };
+    }
+}
+
+/** Files the results under the object that the reply itself names, whatever object the request's key names. */
+function ProcessReadAccessResult(
+    replyKey: string,
+    holder: PacketNode,
+    results: PacketNode[],
+    into: Destination,
+): FiledObject | undefined {
+    const id = ObjectIdOf(holder, 'ObjectIdentifier');
+    const object = id && FileObject(replyKey, DeviceKeyOf(replyKey), id, into.properties, into.tree);
+    if (object) for (const result of results) ProcessProperty(object, result, into);
+    return object;
+}
+
+export function ReadPropertyACK(
+    networkKey: string,
+    packet: BACnetJSONPacket,
+    properties: PropertyMap,
+    tree: DeviceTreeDatabase,
+): void {
+    const ack = Member(packet.BACnetPacket.ComplexAckPDU, 'ReadPropertyAck');
+    const property = NumberOf(ack, 'PropertyIdentifier');
+    if (!ack || property === undefined) return logger.warn(`ReadPropertyAck missing from packet. networkKey=${networkKey}`);
+    const object = ProcessReadAccessResult(networkKey, ack, [ack], { properties, tree, lastUpdated: new Date().toISOString() });
+    if (property === SYSTEM_STATUS && object?.type === BACNET_OBJECT_TYPE_DEVICE)
+        DeviceHealthPoller.HandleSystemStatusResponse(
+            object.deviceKey,
+            NumberOf(ValueMember(Member(ack, 'PropertyValue'))?.node),
+        );
+}
+
+export function ReadPropertyMultipleACK(
+    networkKey: string,
+    packet: BACnetJSONPacket,
+    properties: PropertyMap,
+    tree: DeviceTreeDatabase,
+): void {
+    const list = Member(packet.BACnetPacket.ComplexAckPDU, 'ReadPropertyMultipleAck', 'ListOfReadAccessResults');
+    if (!list) return logger.warn(`Invalid Read Multiple Property ACK packet. networkKey=${networkKey}`);
+    const into = { properties, tree, lastUpdated: new Date().toISOString() };
+    for (const access of ListOf(list, 'ReadAccessResult'))
+        ProcessReadAccessResult(networkKey, access, ListOf(access, 'ListOfResults', 'ReadResult'), into);
+}

@@ -1,0 +1,69 @@
+import { Member, MembersOf, ObjectIdOf, type BACnetJSONPacket, type PacketNode } from '../../Common/Packet';
+import type { NumberOrText } from '../../Common/Tasks';
+import { BACnetEnumerations, NetworkKeyDecoder } from '../bridge';
+import { EscapeHtml } from '../Common/Wording/EscapeHtml';
+import type { DeviceTreeDatabase } from '../stores/DeviceTreeDatabase';
+import { NotificationsInstance } from '../stores/Notifications';
+import type { PropertyMap } from '../stores/PropertyMap';
+import { CreatePropertyNode } from './PropertyNode';
+
+/** The members that stand for a property of the Device object; the others go under their own name. */
+const IAmKeyMapLookup = new Map([
+    ['MaxApduLengthAccepted', 62],
+    ['SegmentationSupported', 107],
+    ['VendorId', 120],
+]);
+
+const CreatePropertyIdentifier = (key: NumberOrText): PacketNode => ({
+    _text: BACnetEnumerations.GetNameByValue(key, 'BACnetPropertyIdentifier') || String(key),
+    _datatype: '9',
+    _value: String(key),
+});
+
+const CreatePropertyValue = ({ _text, _datatype = '', _value }: PacketNode): PacketNode => ({
+    [BACnetEnumerations.GetNameByValue(_datatype, 'BACnetDataTypes') || 'Unknown']: { _text, _datatype, _value },
+});
+
+/** Such as "IP 192.168.1.1:47808 (Network 1000, MAC 0A)". */
+export function BuildSourceLabel(networkKey: string): string {
+    const { physicalLayer, connectionString, destinationNetwork, destinationAddress } =
+        NetworkKeyDecoder.GetNetworkObject(networkKey);
+    const route =
+        destinationNetwork !== 0 && destinationAddress ? ` (Network ${destinationNetwork}, MAC ${destinationAddress})` : '';
+    return `${physicalLayer || '?'} ${connectionString || '?'}${route}`;
+}
+
+function CheckForDuplicateDeviceId(networkKey: string, instance: number, tree: DeviceTreeDatabase): void {
+    const sources = [...tree.RegisterDeviceSource(instance, BuildSourceLabel(networkKey))];
+    if (sources.length < 2) return;
+    NotificationsInstance.push(`duplicate-device-id-${instance}`, {
+        heading: `Duplicate device ID ${instance} detected`,
+        type: 'error',
+        isDismissable: true,
+        message:
+            `Device ID ${instance} is being advertised by ${sources.length} different addresses on the network. ` +
+            'BACnet device instance numbers must be unique across the internetwork.',
+        htmlDescription: true,
+        fullDescription:
+            `Device instance <strong>${instance}</strong> responded to discovery from ${sources.length} distinct source addresses:` +
+            `<ul>${sources.map(source => `<li>${EscapeHtml(source)}</li>`).join('')}</ul>` +
+            'BACnet device instance numbers must be unique across the entire internetwork. ' +
+            'Two or more devices sharing the same ID will cause unreliable reads, writes, and routing. ' +
+            'Reconfigure the duplicate device(s) to use unique device instance numbers.',
+    });
+}
+
+/** Puts the announced device into the tree and what it says of itself into the map. */
+export function IAmACK(networkKey: string, packet: BACnetJSONPacket, properties: PropertyMap, tree: DeviceTreeDatabase): void {
+    const request = Member(packet.BACnetPacket.UnconfirmedRequestPDU, 'IAmRequest');
+    const identifier = Member(request, 'IAmDeviceIdentifier');
+    const instance = ObjectIdOf(identifier)?.instance;
+    if (instance === undefined || !tree.InsertDevice(networkKey, instance)) return;
+
+    const entry = properties.Ensure(`${NetworkKeyDecoder.GetRouterNetworkKey(networkKey)}/${instance}`);
+    for (const { name, node } of MembersOf(request)) {
+        const key = IAmKeyMapLookup.get(name) ?? name;
+        entry[key] = CreatePropertyNode(key, identifier, CreatePropertyIdentifier(key), CreatePropertyValue(node));
+    }
+    CheckForDuplicateDeviceId(networkKey, instance, tree);
+}

@@ -1,0 +1,33 @@
+import type { BACnetErrorNotice } from '../../../Common/Records/Replies';
+import { DeviceNetworkKey } from '../Values/KeyParts';
+import { Plural } from './Words';
+
+/** Reads that repeat by themselves fail again and again: their failures share one notification for each device. */
+
+type Notice = Partial<BACnetErrorNotice>;
+
+export const REMOTE_FOLLOW_SOURCE_ORIGIN = 'remoteFollowSource';
+const BACKGROUND_ORIGINS = ['monitor', 'deviceHealthPoller', 'auto-refresh', REMOTE_FOLLOW_SOURCE_ORIGIN];
+const BACKGROUND_FAILURE_PREFIX = 'background-failure:';
+
+export const RequestOrigin = ({ requestData }: Notice): string =>
+    requestData?.parameters?._meta?.origin || requestData?._meta?.origin || '';
+
+export const RequestNetworkKey = ({ requestData, networkKey }: Notice): string =>
+    requestData?.parameters?.networkKey || networkKey || '';
+
+/** Null when the failure gets a notification of its own. */
+export function BackgroundTimeoutNotificationName(notice: Notice, subType: string): string | null {
+    const origin = RequestOrigin(notice);
+    const deviceKey = DeviceNetworkKey(RequestNetworkKey(notice));
+    if (deviceKey === '') return null;
+    if (subType === 'bacnetTimeout') return BACKGROUND_ORIGINS.includes(origin) ? `background-timeout:${deviceKey}` : null;
+    return origin === REMOTE_FOLLOW_SOURCE_ORIGIN ? BACKGROUND_FAILURE_PREFIX + deviceKey : null;
+}
+
+export function BackgroundTimeoutHeading(deviceLabel: string, count: number, name = ''): string {
+    const device = deviceLabel || 'A device';
+    return name.startsWith(BACKGROUND_FAILURE_PREFIX)
+        ? `${device} refused ${Plural(count, 'read')} of an object a virtual object follows (Settings, Virtual devices shows why)`
+        : `${device} isn't answering: ${Plural(count, 'background read')} timed out (Monitor List, health polls, auto-refresh or followed objects)`;
+}

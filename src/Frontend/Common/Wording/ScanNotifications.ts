@@ -1,0 +1,100 @@
+import type { NotificationRecord } from '../../../Common/Records/Notifications';
+import { NetworkKeyDecoder } from '../../bridge';
+import { GetLocalization } from '../../lang/Localization';
+import { FormatNetworkKeyDisplay } from './BACnetFailureHeading';
+import { EscapeHtml } from './EscapeHtml';
+import { Plural, Preview } from './Words';
+
+/** A Who-Is that never left. */
+export interface SendFailure {
+    /** "IP", "MSTP" or "SC". */
+    network: string;
+    reason: string;
+}
+
+export interface ScanOutcome {
+    cancelled: boolean;
+    /** Why the scan could not go on. */
+    error?: string;
+    sendFailures: readonly SendFailure[];
+    /** Device keys: of those that answered none of the scan's reads, and of those that answered only some. */
+    silent: readonly string[];
+    incomplete: readonly string[];
+}
+
+export const BACNET_SC_EMPTY_HUB_HINT =
+    'A hub only passes messages between devices connected to it. If Scan finds nothing, no other device is connected to this hub yet.';
+
+const NETWORK_DISPLAY_NAMES = new Map([
+    ['IP', 'BACnet/IP'],
+    ['MSTP', 'BACnet MS/TP'],
+    ['SC', 'BACnet/SC'],
+]);
+
+export const NetworkDisplayName = (network: string): string => NETWORK_DISPLAY_NAMES.get(network) ?? network;
+
+const notification = (type: string, heading: string, message = heading): NotificationRecord => ({
+    type,
+    heading,
+    message,
+    fullDescription: message,
+    isDismissable: true,
+});
+
+const instanceOf = (deviceKey: string) => Number(NetworkKeyDecoder.GetDeviceInstance(deviceKey));
+
+function BuildUnansweredNotification({ silent, incomplete }: ScanOutcome, finished: string): NotificationRecord {
+    const groups = [
+        { words: "didn't answer", keys: silent },
+        { words: "didn't answer every read", keys: incomplete },
+    ]
+        .filter(({ keys }) => keys.length > 0)
+        .map(({ words, keys }) => ({
+            title: `${Plural(keys.length, 'device')} ${words}`,
+            keys: keys.toSorted((a, b) => instanceOf(a) - instanceOf(b)),
+        }));
+    const item = (key: string) => `<li>${EscapeHtml(FormatNetworkKeyDisplay(key))}</li>`;
+    return {
+        ...notification(
+            'warning',
+            `${finished}: ${groups.map(({ title }) => title).join(', ')}`,
+            groups.map(({ title, keys }) => `${title}: ${Preview(keys.map(key => String(instanceOf(key))))}.`).join(' '),
+        ),
+        htmlDescription: true,
+        fullDescription: groups.map(({ title, keys }) => `<p>${title}:</p><ul>${keys.map(item).join('')}</ul>`).join(''),
+    };
+}
+
+/** A success only when every Who-Is went out and every read was answered. */
+export function BuildDiscoveryFinishedNotification(outcome: ScanOutcome): NotificationRecord {
+    const { error, sendFailures, silent, incomplete } = outcome;
+    if (error)
+        return notification('warning', 'Scan stopped before its end', `${error} Devices, objects or values may be missing.`);
+    if (sendFailures.length > 0) {
+        const heading = GetLocalization('discover.Messages.Notifications.SendFailed');
+        const parts = sendFailures.map(
+            ({ network, reason }) => `${NetworkDisplayName(network)}: ${reason || 'the stack refused the request.'}`,
+        );
+        const advice = 'Nothing was asked, so devices may be missing. See the Activity Log.';
+        return notification('warning', heading, `${heading} on ${parts.join('; ')} ${advice}`);
+    }
+    const finished = GetLocalization('discover.Messages.Notifications.Completed');
+    return silent.length + incomplete.length > 0
+        ? BuildUnansweredNotification(outcome, finished)
+        : notification('success', finished);
+}
+
+export const BuildEmptyHubNotification = (): NotificationRecord =>
+    notification('info', 'No other device on the hub', `Scan found no other device on the hub. ${BACNET_SC_EMPTY_HUB_HINT}`);
+
+export function ShouldShowEmptyHubHint(
+    activeTransport: string | null,
+    networkKeys: Iterable<string>,
+    ownInstances: readonly number[],
+): boolean {
+    if (activeTransport !== 'BACnetSC') return false;
+    return ![...networkKeys].some(key => {
+        const instance = key.startsWith('/SC/') && NetworkKeyDecoder.GetDeviceInstance(key);
+        return instance !== false && !ownInstances.includes(instance);
+    });
+}

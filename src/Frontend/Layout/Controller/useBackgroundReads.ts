@@ -1,0 +1,65 @@
+import { onScopeDispose, ref, toValue, type MaybeRefOrGetter } from 'vue';
+import { useChannel } from '../../../PageCommon/useChannel';
+import { DeviceHealthPoller } from '../../BACnetActions/DeviceHealthPoller';
+import { SendDiscoverObjects } from '../../BACnetActions/Senders';
+import { EventNames, MessageChannels, NetworkKeyDecoder } from '../../bridge';
+import { useBrindorStore } from '../../stores/Brindor';
+import { useDeviceHealthStore } from '../../stores/DeviceHealth';
+import type { DeviceTreeDatabase } from '../../stores/DeviceTreeDatabase';
+import { SettingSeconds } from '../../stores/SettingSeconds';
+
+const HEALTH_REGISTRATION_MS = 4000;
+
+const NOT_POLLED = {
+    running: null,
+    stopped: 'Virtual device stopped (Settings, Virtual devices). Not polled.',
+    'restart-required': 'Virtual device stopped: it starts again after the Brindor restarts. Not polled.',
+};
+
+/** Keeps every device of the tree polled for its health, while the window has the focus. */
+export function useDeviceHealthPolling(deviceTree: DeviceTreeDatabase): void {
+    const brindor = useBrindorStore();
+    DeviceHealthPoller.SetHealthStore(useDeviceHealthStore());
+    DeviceHealthPoller.SetSkipCheck(
+        polled => NOT_POLLED[brindor.virtualDevices.find(({ instance }) => instance === polled)?.status ?? 'running'],
+    );
+    useChannel(MessageChannels, EventNames.EVENT_FRONTEND_COMMAND_RESULT, DeviceHealthPoller.HandleCommandResult);
+
+    const register = () => deviceTree.Devices().forEach(({ _meta }) => DeviceHealthPoller.RegisterDevice(_meta.path));
+    register();
+    const timer = setInterval(register, HEALTH_REGISTRATION_MS);
+    window.addEventListener('blur', DeviceHealthPoller.Pause);
+    window.addEventListener('focus', DeviceHealthPoller.Resume);
+    if (!document.hasFocus()) DeviceHealthPoller.Pause();
+
+    onScopeDispose(() => {
+        clearInterval(timer);
+        window.removeEventListener('blur', DeviceHealthPoller.Pause);
+        window.removeEventListener('focus', DeviceHealthPoller.Resume);
+        DeviceHealthPoller.ClearAll();
+    });
+}
+
+/** While it is on, reads whatever device or object is selected again and again. */
+export function useAutoRefresh(selectedKey: MaybeRefOrGetter<string>) {
+    const autoRefresh = ref(false);
+    let timer: ReturnType<typeof setInterval> | undefined;
+
+    function refresh(): void {
+        const networkKey = toValue(selectedKey);
+        if (NetworkKeyDecoder.GetDeviceInstance(networkKey) === false) return;
+        SendDiscoverObjects({
+            networkKey,
+            _meta: { reference: `auto-refresh-${networkKey}`, priority: 150, origin: 'auto-refresh' },
+        });
+    }
+
+    function UpdateAutoRefresh(on: boolean): void {
+        clearInterval(timer);
+        autoRefresh.value = on;
+        if (on) timer = setInterval(refresh, SettingSeconds('pollingRate') * 1000);
+    }
+
+    onScopeDispose(() => clearInterval(timer));
+    return { autoRefresh, UpdateAutoRefresh };
+}

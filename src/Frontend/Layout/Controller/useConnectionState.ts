@@ -1,0 +1,46 @@
+import { useChannel } from '../../../PageCommon/useChannel';
+import { ApplicationSettings, EventNames, logger, MessageChannels } from '../../bridge';
+import { useBrindorStore } from '../../stores/Brindor';
+import { useConfirmedRequestStore } from '../../stores/ConfirmedRequests';
+import { useNetworkStateStore } from '../../stores/NetworkState';
+import { NotificationsInstance } from '../../stores/Notifications';
+
+export interface ConnectionOptions {
+    /** Once, after the first connect, when the user wants a scan at launch. */
+    onLaunchScan(): void;
+    /** The network in use has gone down or been joined anew: what was asked on it is void. */
+    onLinkChanged(): void;
+}
+
+/** Feeds the stores with what the client reports of itself and of its networks. */
+export function useConnectionState({ onLaunchScan, onLinkChanged }: ConnectionOptions): void {
+    const networkState = useNetworkStateStore();
+    const brindor = useBrindorStore();
+    let isLaunchScanPending = ApplicationSettings.settings.discoverAtLaunch === true;
+
+    useChannel(MessageChannels, EventNames.EVENT_BACNET_CLIENT_NETWORK_CONNECTED, payload => {
+        logger.debug(`BACnet network connected: ${JSON.stringify(payload)}`);
+        for (const { networkName, enabled, success, state } of payload.summary.results)
+            networkState.setNetworkConnectionState(networkName, enabled && success && state === 'connected');
+        if (!payload.activeTransport || !isLaunchScanPending) return;
+        isLaunchScanPending = false;
+        onLaunchScan();
+    });
+
+    useChannel(MessageChannels, EventNames.EVENT_BACNET_CLIENT_NETWORK_STATE_CHANGED, payload => {
+        const { networkName, enabled, state, error } = payload;
+        if (networkState.getNetworkConnectionState(networkName)) onLinkChanged();
+        networkState.applyStateChange(payload);
+        logger.debug(`BACnet network state changed: ${JSON.stringify(payload)}`);
+        if (enabled && state === 'connected') NotificationsInstance.ResolveNetworkConnected();
+        if (enabled && state === 'failed' && !brindor.connectOpen)
+            brindor.openConnect(
+                'failed',
+                `Could not connect through ${networkName}${error?.message ? `: ${error.message}` : '.'}`,
+            );
+    });
+
+    useChannel(MessageChannels, EventNames.EVENT_FRONTEND_CONFIRMED_REQUESTS_UPDATE, useConfirmedRequestStore().applySnapshot);
+    useChannel(MessageChannels, EventNames.EVENT_BRINDOR_CONFIG_STATE, brindor.applyState);
+    MessageChannels.send(EventNames.EVENT_BROKER_BRINDOR_CONFIG_GET);
+}

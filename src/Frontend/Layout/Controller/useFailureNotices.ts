@@ -1,0 +1,59 @@
+import type { NotificationRecord } from '../../../Common/Records/Notifications';
+import { useChannel } from '../../../PageCommon/useChannel';
+import { ApplicationSettings, EventNames, MessageChannels } from '../../bridge';
+import { emitter } from '../../Common/EventBus';
+import {
+    BackgroundTimeoutHeading,
+    BackgroundTimeoutNotificationName,
+    RequestNetworkKey,
+} from '../../Common/Wording/BackgroundTimeouts';
+import { FormatBACnetErrorDescription, FormatBACnetErrorMarkdown } from '../../Common/Wording/BACnetFailureDetails';
+import {
+    FormatBACnetErrorHeading,
+    FormatNetworkKeyDisplay,
+    KindOfFailure,
+    type FailureNotice,
+} from '../../Common/Wording/BACnetFailureHeading';
+import { GetBACnetNotificationSeverity, GetDrawerFilterForSeverity } from '../../Common/Wording/BACnetNotificationSeverity';
+import { NotificationsInstance } from '../../stores/Notifications';
+import { IsSilenced } from '../../stores/NotificationSilencer';
+import { RunOf } from '../../stores/Queue';
+
+const detailsOf = (notice: FailureNotice): NotificationRecord => ({
+    fullDescription: FormatBACnetErrorDescription(notice),
+    htmlDescription: true,
+    fullDescriptionMarkdown: FormatBACnetErrorMarkdown(notice),
+    rawJson: JSON.stringify(notice, null, 2),
+    timestamp: notice.timeStamp || notice.requestData?.timeStamp,
+});
+
+/** Files every failed request as a notification, unless the user has silenced its kind. */
+export function useFailureNotices(): void {
+    let drawerOpenedForRun: string | undefined;
+
+    useChannel(MessageChannels, EventNames.EVENT_FRONTEND_SEND_BACNET_ERROR, ({ id, error }) => {
+        const notice: FailureNotice = typeof error === 'string' ? {} : (error ?? {});
+        const subType = KindOfFailure(notice);
+        if (IsSilenced(subType)) return;
+        const type = GetBACnetNotificationSeverity(subType);
+        const record = { type, subType, isDismissable: true, ...(typeof error === 'string' ? {} : detailsOf(notice)) };
+
+        const group = BackgroundTimeoutNotificationName(notice, subType);
+        if (group) {
+            // The count lives in the notification: it starts again when the user has dismissed that.
+            const count = Number(NotificationsInstance.list.get(group)?.count ?? 0) + 1;
+            const heading = BackgroundTimeoutHeading(FormatNetworkKeyDisplay(RequestNetworkKey(notice)), count, group);
+            return NotificationsInstance.push(group, { ...record, heading, message: heading, count });
+        }
+
+        const name = id || `bacnet-error-${Date.now()}-${Math.round(Math.random() * 100_000)}`;
+        const heading = typeof error === 'string' ? error : FormatBACnetErrorHeading(notice);
+        NotificationsInstance.push(name, { ...record, heading, message: heading });
+
+        // A scan's failures come for minutes: a drawer that each of them opened could not be closed.
+        const run = RunOf(notice.requestData);
+        if (ApplicationSettings.settings.showNotificationWindowOnError === false || (run && run === drawerOpenedForRun)) return;
+        drawerOpenedForRun = run ?? drawerOpenedForRun;
+        emitter.emit('notifications:openDrawer', { filterType: GetDrawerFilterForSeverity(type), highlightName: name });
+    });
+}

@@ -1,0 +1,96 @@
+import { watch, type MaybeRefOrGetter } from 'vue';
+import { useChannel } from '../../../PageCommon/useChannel';
+import { DeviceHealthPoller } from '../../BACnetActions/DeviceHealthPoller';
+import { ClearDiscoveryCache, ClearQueue } from '../../BACnetActions/Senders';
+import { ApplicationSettings, EventNames, logger, MessageChannels } from '../../bridge';
+import { emitter } from '../../Common/EventBus';
+import { useTopic } from '../../composables/useTopic';
+import { useDeviceHealthStore } from '../../stores/DeviceHealth';
+import { deviceTree, MAX_TREE_DEVICES, MAX_TREE_OBJECTS } from '../../stores/DeviceTreeDatabase';
+import { NotificationsInstance } from '../../stores/Notifications';
+import { propertyMap as properties } from '../../stores/PropertyMap';
+import { Queue } from '../../stores/Queue';
+import { useAutoRefresh, useDeviceHealthPolling } from './useBackgroundReads';
+import { useConnectionState } from './useConnectionState';
+import { useFailureNotices } from './useFailureNotices';
+import { useMapTransfers } from './useMapTransfers';
+import { useQueueLengths } from './useQueueLengths';
+import { useReplies } from './useReplies';
+import { useScan } from './useScan';
+
+const TREE_FULL_NOTIFICATION = 'tree-full';
+
+function useNotificationSources(): void {
+    useChannel(MessageChannels, EventNames.EVENT_FRONTEND_NOTIFICATION, ({ name, parameters }) =>
+        NotificationsInstance.push(name, parameters),
+    );
+    useTopic('notifications:push', ({ name, parameters = {} }) => name && NotificationsInstance.push(name, parameters));
+    useTopic('notifications:remove', ({ name }) => NotificationsInstance.remove(name));
+    watch(deviceTree.isFull, isFull => {
+        if (!isFull) return NotificationsInstance.remove(TREE_FULL_NOTIFICATION);
+        NotificationsInstance.push(TREE_FULL_NOTIFICATION, {
+            type: 'warning',
+            heading: 'The network tree is full',
+            message: `It holds ${MAX_TREE_DEVICES} devices and ${MAX_TREE_OBJECTS} objects at most; further ones are left out. Clear the tree and scan a part of the network.`,
+            isDismissable: true,
+        });
+    });
+}
+
+/** A dialog that is still open must not lose what the user has changed in it. */
+function answerClosing(): void {
+    try {
+        emitter.emit('app:closing');
+    } finally {
+        ApplicationSettings.saveIfChanged();
+        logger.debug('frontend:AppClosing called, calling frontend:AppClosed');
+        MessageChannels.send(EventNames.EVENT_FRONTEND_APP_CLOSED);
+    }
+}
+
+/** The main window's data and all that feeds it, put together. It listens from now on, until the calling scope ends. */
+export function useMainData({ selectedKey }: { selectedKey: MaybeRefOrGetter<string> }) {
+    const queue = new Queue();
+    const health = useDeviceHealthStore();
+    const { tool, discovery, SendDiscover, CancelActions, HandleDiscoverDevice } = useScan({ properties, deviceTree, queue });
+    const { DropReplies } = useReplies({
+        properties,
+        deviceTree,
+        queue,
+        onApplied: items => items.forEach(({ requestData }) => tool.TakeOutcome(requestData, 'answered')),
+    });
+    useChannel(MessageChannels, EventNames.EVENT_FRONTEND_APP_CLOSING, answerClosing);
+    useNotificationSources();
+    useFailureNotices();
+    useDeviceHealthPolling(deviceTree);
+    useConnectionState({
+        onLaunchScan: () => SendDiscover({ devices: true, networks: ApplicationSettings.settings.network }),
+        onLinkChanged: () => tool.CancelAll('The network connection ended.'),
+    });
+
+    /** Forgets all that has been found, and the requests that wait. */
+    function ClearData(): void {
+        CancelActions();
+        DropReplies(tool.CancelAll());
+        ClearQueue();
+        ClearDiscoveryCache({ _meta: { priority: 0, reference: 'clear-discovery-cache', origin: 'system' } });
+        DeviceHealthPoller.ClearAll();
+        health.clear();
+        properties.Clear();
+        deviceTree.Clear();
+    }
+
+    return {
+        properties,
+        deviceTree,
+        queue,
+        discovery,
+        queueLengths: useQueueLengths(queue, progress => (discovery.backendProgress = progress)),
+        SendDiscover,
+        CancelActions,
+        HandleDiscoverDevice,
+        ClearData,
+        ...useAutoRefresh(selectedKey),
+        ...useMapTransfers(properties),
+    };
+}
