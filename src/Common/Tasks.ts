@@ -37,10 +37,11 @@ export interface TaskMeta {
     backendNotes?: unknown;
     /** The rest of a task whose first request has gone out and was reported: only a failure is news to its owner. */
     isContinuation?: boolean;
-    /** A read of the Property_List that is there to get at all properties of the object. */
-    standsForAll?: boolean;
-    /** A read of a property that the object may well not have: the Error that says so is no news. */
-    isGuess?: boolean;
+    /**
+     * Which step this is of reading a whole object. Smaller reads take the place of a refused one; a standard property is only
+     * a guess, and the Error that the object lacks it is no news.
+     */
+    objectRead?: 'all' | 'object-list' | 'property-list' | 'standard-property';
     writePropertyMultiple?: unknown;
     writeResults?: unknown;
 }

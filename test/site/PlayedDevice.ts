@@ -19,8 +19,8 @@ export interface DeviceTraits {
     segmentation: 'segmented-both' | 'segmented-transmit' | 'segmented-receive' | 'no-segmentation';
     /** Services that it rejects as unrecognised, or overhears. */
     without: ServiceName[];
-    /** Has ReadPropertyMultiple, but not ALL, REQUIRED and OPTIONAL. */
-    refusesAll?: boolean;
+    /** Has ReadPropertyMultiple, but not ALL, REQUIRED and OPTIONAL: it answers an Error, or takes them for unknown properties. */
+    refusesAll?: boolean | 'as a property';
     /** Sends its I-Am to the one who asked. */
     unicastIAm?: boolean;
     /** Switched off: hears nothing and says nothing. */

@@ -109,9 +109,9 @@ describe('follow-ups', () => {
         const { scheduler, networkCatch, taken } = setUp();
         networkCatch.set(INPUT, 85, unsigned(1));
         const list = listOf(28, 85, 76, 371, 8, 0);
-        scheduler.handlePropertyListResponse(INPUT, list, { ...run, standsForAll: true });
+        scheduler.handlePropertyListResponse(INPUT, list, { ...run, objectRead: 'property-list' });
         expect(taken()).toEqual(['77', '28', '0']);
-        scheduler.handlePropertyListResponse(INPUT, list, { standsForAll: true });
+        scheduler.handlePropertyListResponse(INPUT, list, { objectRead: 'property-list' });
         expect(taken()).toEqual(['77', '28', '85', '0']);
     });
 

@@ -168,15 +168,16 @@ export class DiscoveryScheduler implements Contract {
 
     handlePropertyListResponse(objectNetworkKey: string, value: PacketNode, answered?: TaskMeta): number {
         const listed = ListOf(value, 'PropertyIdentifier').flatMap(entry => NumberOf(entry) ?? []);
-        // One element is the answer to a read with an array index.
-        const isList = answered?.standsForAll || listed.length > 1;
-        if (!isList || this.runs.isCancelled(answered?.discoveryRunId)) return 0;
+        const isAskedFor = answered?.objectRead === 'property-list';
+        // One entry is the answer to a read with an array index; inside an answer to ALL the list tells nothing new.
+        const leadsOn = isAskedFor || (listed.length > 1 && answered?.objectRead !== 'all');
+        if (!leadsOn || this.runs.isCancelled(answered?.discoveryRunId)) return 0;
         const object = ObjectOfKey(objectNetworkKey);
         if (!object) {
             logger.error(`Invalid object type for PropertyList follow-up. networkKey: ${objectNetworkKey}`);
             return 0;
         }
-        const isRefresh = answered?.standsForAll && !answered.discoveryRunId;
+        const isRefresh = isAskedFor && !answered.discoveryRunId;
         const isWanted = (property: number) => isRefresh || !this.core.networkCatch.has(objectNetworkKey, property);
         const meta = this.buildFollowUpMeta('property-list-follow-up', answered);
         const queued = ReadEach(object, listed.slice(0, MAX_PROPERTY_LIST_FOLLOW_UP_READS), isWanted, meta, this.core);
@@ -238,7 +239,7 @@ export class DiscoveryScheduler implements Contract {
             case BACNET_PROPERTY_IDENTIFIER_OBJECT_LIST:
                 return [() => this.readObjectList(object, 0, meta('object-list-to-index-zero'))];
             case BACNET_PROPERTY_IDENTIFIER_PROPERTY_LIST:
-                if (!refused?.standsForAll) return [];
+                if (refused?.objectRead !== 'property-list') return [];
                 return [() => ReadStandardProperties(object, meta('property-list-to-standard-properties'), this.core)];
             default:
                 return [];

@@ -60,7 +60,13 @@ export function ReadEach(
 /** Whatever the standard allows the object's type, less what the device has already denied having. */
 export function ReadStandardProperties(object: NetworkObject, meta: TaskMeta, reader: Reader): void {
     const isWanted = (property: number) => !reader.networkCatch.isUnavailable(object.networkKey, property);
-    ReadEach(object, objectProperties(object.objectType)?.keys() ?? [], isWanted, { ...meta, isGuess: true }, reader);
+    ReadEach(
+        object,
+        objectProperties(object.objectType)?.keys() ?? [],
+        isWanted,
+        { ...meta, objectRead: 'standard-property' },
+        reader,
+    );
 }
 
 /** By way of the Property_List, where the device may have one. */
@@ -71,6 +77,6 @@ export function ReadOneByOne(object: NetworkObject, meta: TaskMeta, reader: Read
         ReadStandardProperties(object, meta, reader);
     } else {
         const propertyList = object.target(BACNET_PROPERTY_IDENTIFIER_PROPERTY_LIST);
-        messenger.SendReadProperty(object.networkKey, [propertyList], { ...meta, standsForAll: true });
+        messenger.SendReadProperty(object.networkKey, [propertyList], { ...meta, objectRead: 'property-list' });
     }
 }

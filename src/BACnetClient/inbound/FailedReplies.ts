@@ -1,5 +1,5 @@
 import type { BACnetJSONPacket } from '../../Common/Packet';
-import { ErrorOf } from '../../Common/Packet';
+import { ErrorOf, TextOf } from '../../Common/Packet';
 import type { RequestData } from '../../Common/Records/Replies';
 import { TimeStampOf } from '../contracts';
 import { TaskForLog, WithMaskedPassword } from '../requests/maskPassword';
@@ -14,7 +14,7 @@ const OWN_ABORT_EXPLANATION =
 
 /** With these reasons a device may be saying that the answer is too large for it. */
 const refusals = {
-    ProcessAbortPDU: { field: 'abortReason', tooLarge: ['segmentationNotSupported'] },
+    ProcessAbortPDU: { field: 'abortReason', tooLarge: ['segmentationNotSupported', 'bufferOverflow', 'apduTooLong'] },
     ProcessRejectPDU: { field: 'rejectReason', tooLarge: ['bufferOverflow', 'other'] },
 };
 
@@ -45,7 +45,7 @@ export class FailedReplies {
     ProcessErrorPDU(packet: BACnetJSONPacket, networkKey: string, request: RequestData): void {
         const service = packet.BACnetPacket.ErrorPDU?._errorChoice;
         const shown = service === 'writePropertyMultiple' ? withWriteResults(packet, networkKey, request) : request;
-        this.EmitConfirmedRequestErrorNotification(packet, networkKey, shown);
+        if (!this.isReadAnotherWay(packet, request)) this.EmitConfirmedRequestErrorNotification(packet, networkKey, shown);
 
         const read = service === 'readProperty' && request.parameters?.properties?.[0];
         if (!read || UsesArrayIndex(read)) return;
@@ -110,13 +110,22 @@ export class FailedReplies {
         request: RequestData,
     ): void {
         const { field, tooLarge } = refusals[operation];
-        if (tooLarge.includes(reason ?? '')) {
+        // However a device refuses a step of reading a whole object, it may still answer the smaller ones.
+        if (tooLarge.includes(reason ?? '') || request.parameters?._meta?.objectRead) {
             const queued = this.readInParts(request);
             if (queued > 0)
                 return logger.debug(`${operation}: Segmentation fallback queued (${queued}) - suppressing user notification.`);
             logger.debug(`${operation}: No segmentation fallback queued. requestData=${TaskForLog(request)}`);
         } else logger.debug(`${operation}: No fallback for ${field}=${reason}`);
         this.EmitConfirmedRequestErrorNotification(packet, networkKey, request);
+    }
+
+    /** Whether the reading of a whole object goes on regardless of this Error. */
+    private isReadAnotherWay(packet: BACnetJSONPacket, request: RequestData): boolean {
+        const step = request.parameters?._meta?.objectRead;
+        const code = TextOf(ErrorOf(packet.BACnetPacket), 'ErrorCode');
+        if (!step || code === 'unknownObject') return false;
+        return step === 'standard-property' ? code === 'unknownProperty' : this.readInParts(request) > 0;
     }
 
     private readInParts(request: RequestData): number {

@@ -1,16 +1,20 @@
 import { BACNET_OBJECT_TYPE_DEVICE, networkKeyDecoder } from '../../Common/NetworkKey';
 import type { BACnetJSONPacket, ObjectId, PacketNode } from '../../Common/Packet';
 import { ListOf, Member, NumberOf, ObjectIdOf, TextOf } from '../../Common/Packet';
+import { TASK_ACTIONS } from '../../Common/TaskActions';
 import type { TaskMeta } from '../../Common/Tasks';
+import {
+    BACNET_PROPERTY_IDENTIFIER_ALL,
+    BACNET_PROPERTY_IDENTIFIER_OBJECT_LIST,
+    BACNET_PROPERTY_IDENTIFIER_PROPERTY_LIST,
+    BACNET_PROPERTY_IDENTIFIER_PROTOCOL_REVISION,
+    BACNET_PROPERTY_IDENTIFIER_PROTOCOL_SERVICES_SUPPORTED,
+} from '../discovery/DiscoveryCapabilities';
 import { logger, summarizePacketForLog, truncateForLog } from './DecodeLog';
 import type { InboundContext } from './InboundContext';
 import { IAmOf } from './PacketFacts';
 
 const BACNET_PROPERTY_IDENTIFIER_MAX_APDU_LENGTH_ACCEPTED = 62;
-const BACNET_PROPERTY_IDENTIFIER_OBJECT_LIST = 76;
-const BACNET_PROPERTY_IDENTIFIER_PROTOCOL_SERVICES_SUPPORTED = 97;
-const BACNET_PROPERTY_IDENTIFIER_PROTOCOL_REVISION = 139;
-const BACNET_PROPERTY_IDENTIFIER_PROPERTY_LIST = 371;
 const bootstrapProperties = [
     BACNET_PROPERTY_IDENTIFIER_PROTOCOL_SERVICES_SUPPORTED,
     BACNET_PROPERTY_IDENTIFIER_PROTOCOL_REVISION,
@@ -112,10 +116,20 @@ export class ReadResults {
                 missing(`PropertyIdentifier or PropertyValue. offset=[${offset}], ${named()},`);
             } else if (value) {
                 this._ProcessPropertyValue(objectKey, object, property, value, answered);
+            } else if (property === BACNET_PROPERTY_IDENTIFIER_ALL && answered?.objectRead === 'all') {
+                this.takeRefusalOfAll(objectKey, object, result, answered);
             } else if (!result.PropertyArrayIndex) {
                 this.MarkDiscoveryPropertyUnavailable(networkKey, object, property, Member(result, 'PropertyAccessError'));
             }
         }
+    }
+
+    /** Some devices refuse ALL inside an acknowledgement, as if it were a property that they lack. */
+    private takeRefusalOfAll(networkKey: string, { type, instance }: ObjectId, result: PacketNode, answered: TaskMeta): void {
+        if (TextOf(result, 'PropertyAccessError', 'ErrorCode') === 'unknownObject') return;
+        const properties = [{ objectType: type, objectInstance: instance, propertyIdentifier: BACNET_PROPERTY_IDENTIFIER_ALL }];
+        const refused = { action: TASK_ACTIONS.EVENT_BACNET_CLIENT_SEND_READ_PROPERTY, parameters: { networkKey, properties } };
+        this.context.discovery.handleSegmentationNotSupportedAbort(refused, answered);
     }
 
     private _ProcessPropertyValue(

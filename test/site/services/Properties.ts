@@ -31,7 +31,7 @@ function readResults(device: PlayedDevice, id: ObjectIdentifier, reference: Refe
         }
     };
     const takes = groups.get(reference.propertyIdentifier);
-    if (!takes) return [read(reference)];
+    if (!takes || device.traits.refusesAll === 'as a property') return [read(reference)];
     if (device.traits.refusesAll) throw new Refusal('property', 'unknown-property');
     const records = objectProperties(id.type);
     return device

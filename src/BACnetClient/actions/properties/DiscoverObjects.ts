@@ -1,4 +1,5 @@
 import { BACNET_OBJECT_TYPE_DEVICE, networkKeyDecoder } from '../../../Common/NetworkKey';
+import type { TaskMeta } from '../../../Common/Tasks';
 import { BACNET_PROPERTY_IDENTIFIER_ALL, BACNET_PROPERTY_IDENTIFIER_OBJECT_LIST } from '../../discovery/DiscoveryCapabilities';
 import { BACNET_PROPERTY_IDENTIFIER_PROTOCOL_SERVICES_SUPPORTED } from '../../discovery/DiscoveryCapabilities';
 import { GetReadPropertyMultipleSupport, ParseReadMode } from '../../discovery/DiscoveryCapabilities';
@@ -15,17 +16,17 @@ export const DiscoverObjects = DefineAction('DiscoverObjects', ({ fields, task, 
     const object = (networkKey && ObjectOfKey(networkKey)) || Refuse(`Invalid Network Key. networkKey: ${String(givenKey)}`);
     const { discoveryRunId, discoveryPhase, priority, origin, reference } = task.parameters._meta ?? {};
     const meta = { discoveryRunId, discoveryPhase, priority, origin, reference };
-    const read = (propertyIdentifier: number) =>
-        context.messenger.SendReadProperty(object.networkKey, [object.target(propertyIdentifier)], meta);
+    const read = (propertyIdentifier: number, objectRead: TaskMeta['objectRead']) =>
+        context.messenger.SendReadProperty(object.networkKey, [object.target(propertyIdentifier)], { ...meta, objectRead });
 
     // A device that hasn't told yet is asked the quick way: its Reject leads to the slow one.
     const services = KnownDeviceProperty(object.networkKey, BACNET_PROPERTY_IDENTIFIER_PROTOCOL_SERVICES_SUPPORTED, context);
     if (ParseReadMode(fields.given.readMode) === 'auto' && GetReadPropertyMultipleSupport(services) !== 'unsupported') {
-        read(BACNET_PROPERTY_IDENTIFIER_ALL);
+        read(BACNET_PROPERTY_IDENTIFIER_ALL, 'all');
     } else {
         ReadOneByOne(object, meta, context);
     }
     // Asked for by itself: a device may leave a long one out of ALL.
-    if (object.objectType === BACNET_OBJECT_TYPE_DEVICE) read(BACNET_PROPERTY_IDENTIFIER_OBJECT_LIST);
+    if (object.objectType === BACNET_OBJECT_TYPE_DEVICE) read(BACNET_PROPERTY_IDENTIFIER_OBJECT_LIST, 'object-list');
     return { ok: true };
 });

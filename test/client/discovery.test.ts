@@ -1,0 +1,146 @@
+import { describe, expect, it } from 'vitest';
+import { BrokerNames as N } from '../../src/Common/BrokerNames';
+import { networkKeyDecoder } from '../../src/Common/NetworkKey';
+import type { PropertyResult } from '../../src/Common/Packet';
+import { ListOf, NumberOf, ObjectIdOf, PropertyResultsOf, TextOf } from '../../src/Common/Packet';
+import type { TaskMeta } from '../../src/Common/Tasks';
+import type { DeviceDescription } from '../site';
+import { Analog, Breakdown, SmallBuilding } from '../site';
+import type { TestClient } from '.';
+import { OWN_INSTANCE, StartTestClient } from '.';
+
+const [OBJECT_LIST, OBJECT_NAME, PRESENT_VALUE] = [76, 77, 85];
+const EVERYONE = '/IP/255.255.255.255:47808/65535';
+
+const replies = (client: TestClient) =>
+    client.page.activity.filter(({ direction, networkKey }) => direction === 'inbound' && networkKey);
+
+function devicesHeard(client: TestClient): string[] {
+    const keys = replies(client).flatMap(({ networkKey, payload }) =>
+        payload.BACnetPacket.UnconfirmedRequestPDU ? networkKey! : [],
+    );
+    return [...new Set(keys)].filter(key => networkKeyDecoder.GetDeviceInstance(key) !== OWN_INSTANCE);
+}
+
+/** Every value of one property that has reached the page, with the key of its device. */
+function valuesOf(client: TestClient, property: number): (PropertyResult & { device: string })[] {
+    return replies(client).flatMap(({ networkKey, payload }) =>
+        PropertyResultsOf(payload.BACnetPacket)
+            .filter(result => result.property === property && result.value)
+            .map(result => ({ ...result, device: networkKeyDecoder.GetDeviceNetworkKey(networkKey) || '' })),
+    );
+}
+
+/** The steps of a scan as the main window takes them. With a device key: "Discover Device", which sends no Who-Is. */
+async function scan(client: TestClient, { deviceKey = '', readMode = 'auto', discoveryRunId = 'run' } = {}) {
+    const _meta: TaskMeta = { discoveryRunId, priority: 200 };
+    const step = async (action: Parameters<TestClient['push']>[0], keys: Iterable<string>) => {
+        for (const networkKey of keys) client.push(action, { networkKey, readMode, _meta });
+        await client.run(2500);
+    };
+    await step(N.EVENT_BACNET_CLIENT_CLEAR_DISCOVERY_CACHE, [deviceKey]);
+    if (!deviceKey) await step(N.EVENT_BACNET_CLIENT_DISCOVER_DEVICES, [EVERYONE]);
+    await step(N.EVENT_BACNET_CLIENT_DISCOVER_OBJECTS, deviceKey ? [deviceKey] : devicesHeard(client));
+    const objects = valuesOf(client, OBJECT_LIST).flatMap(({ device, value }) =>
+        ListOf(value, 'ObjectIdentifier')
+            .map(node => ObjectIdOf(node)!)
+            .flatMap(({ type, instance }) => (type === 8 ? [] : `${device}/${type}/${instance}`)),
+    );
+    await step(N.EVENT_BACNET_CLIENT_DISCOVER_OBJECTS, new Set(objects));
+}
+
+function expectEveryObjectNamed(client: TestClient): void {
+    const found = valuesOf(client, OBJECT_NAME).map(
+        ({ device, object, value }) => `${device} ${object.type}:${object.instance} ${TextOf(value, 'CharacterString')}`,
+    );
+    const played = client.site.devices.flatMap(({ instance, objects }) =>
+        objects.map(
+            object => `${client.keyOf(instance)} ${object.id.type}:${object.id.instance} ${String(object.get('object-name'))}`,
+        ),
+    );
+    expect(found.sort()).toEqual(played.sort());
+}
+
+const points = (count: number, more = {}) =>
+    Array.from({ length: count }, (_, at) => Analog(`analog-value ${at + 1}`, `Point ${at + 1}`, at, 'percent', more));
+const withoutPropertyList = { 'property-list': undefined };
+const old = { properties: { 'protocol-revision': 4, ...withoutPropertyList }, objects: points(2, withoutPropertyList) };
+
+const awkward: [string, Partial<DeviceDescription>][] = [
+    ['has no ReadPropertyMultiple', { without: ['readPropertyMultiple'] }],
+    ['refuses ALL', { refusesAll: true }],
+    ['takes ALL for a property that it lacks', { refusesAll: 'as a property' }],
+    ['has too many objects for one message', { segmentation: 'no-segmentation', maxApdu: 128, objects: points(40), network: 5 }],
+    ['is older than the Property_List', { ...old, without: ['readPropertyMultiple'] }],
+    ['is that old and refuses ALL', { ...old, refusesAll: true }],
+    [
+        'aborts for a reason of its own',
+        {
+            before({ service }) {
+                if (service === 'readPropertyMultiple') throw Breakdown.abort('out-of-resources');
+            },
+        },
+    ],
+];
+
+describe('discovery', () => {
+    it('finds every object and name of a building, reads none twice, and troubles the user with nothing', async () => {
+        const client = await StartTestClient(SmallBuilding());
+        await scan(client);
+        expectEveryObjectNamed(client);
+        expect([client.notices(), client.logged()]).toEqual([[], []]);
+        expect(client.site.asked('readPropertyMultiple', 1002)).toEqual([]);
+        // services, revision and Object_List
+        expect(client.site.asked('readProperty', 1001)).toHaveLength(3);
+    });
+
+    describe.each(awkward)('of a device that %s', (_how, traits) => {
+        const start = () => StartTestClient([{ instance: 7, objects: points(2), ...traits }]);
+
+        it.each(['in a scan', 'by itself'])('finds every object and name %s', async how => {
+            const client = await start();
+            await scan(client, { deviceKey: how === 'by itself' ? client.keyOf(7) : '' });
+            expectEveryObjectNamed(client);
+            expect(client.notices()).toEqual([]);
+        });
+
+        it('brings the new value at each refresh, while the run of the scan is still active', async () => {
+            const client = await start();
+            await scan(client);
+            for (const value of [11, 12]) {
+                client.site.device(7).object('analog-value 1').set('present-value', value);
+                await client.ask(N.EVENT_BACNET_CLIENT_DISCOVER_OBJECTS, { networkKey: `${client.keyOf(7)}/2/1` }, 1000);
+                expect(NumberOf(valuesOf(client, PRESENT_VALUE).at(-1)?.value, 'Real')).toBe(value);
+            }
+            expect(client.notices()).toEqual([]);
+        });
+    });
+
+    it('sends no ReadPropertyMultiple to a device that the user has set to ReadProperty', async () => {
+        const client = await StartTestClient([{ instance: 7, objects: points(2) }]);
+        await scan(client, { readMode: 'readProperty' });
+        expectEveryObjectNamed(client);
+        expect(client.site.asked('readPropertyMultiple')).toEqual([]);
+    });
+
+    it('tells the user of an object that is gone, and asks no further', async () => {
+        const client = await StartTestClient([{ instance: 7 }]);
+        await client.ask(N.EVENT_BACNET_CLIENT_DISCOVER_OBJECTS, { networkKey: `${client.keyOf(7)}/2/9` }, 1000);
+        expect([client.notices().length, client.site.asked().length]).toEqual([1, 1]);
+    });
+
+    it('hears from one network alone when the Who-Is is for that network', async () => {
+        const client = await StartTestClient([{ instance: 1 }, { instance: 5, network: 5 }, { instance: 6, network: 6 }]);
+        await client.ask(N.EVENT_BACNET_CLIENT_DISCOVER_DEVICES, { networkKey: EVERYONE, remoteNetwork: 5 }, 1000);
+        expect(devicesHeard(client)).toEqual([client.keyOf(5)]);
+    });
+
+    it('is not held up by a device without Protocol_Revision that keeps announcing itself', async () => {
+        const client = await StartTestClient([{ instance: 7, properties: { 'protocol-revision': undefined } }]);
+        await scan(client);
+        await client.run(15_000);
+        client.site.device(7).announce();
+        await client.run();
+        expect(client.runtime.discovery.diagnostics().pendingIAmBootstrapCount).toBe(0);
+    });
+});
