@@ -1,0 +1,166 @@
+import type { Socket } from 'node:dgram';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { CreateLogger } from '../../../Common/Logger';
+import type { AdapterInfo } from '../../../Common/Records/Adapters';
+import type { NetworkParameters } from '../../../Common/Tasks';
+import { resolveBroadcastReceiveAddresses } from './AdapterResolver';
+import { CBACnetIP } from './BACnetIP';
+import { ReceiveReport } from './ReceiveReport';
+import { BindSocket, CloseSocket } from './Sockets';
+
+const OWN = '127.47.0.2';
+const BROADCAST = '127.255.255.255';
+let peer: Socket;
+let port: number;
+let link: CBACnetIP | undefined;
+
+beforeEach(async () => {
+    peer = await BindSocket(0, '127.47.0.3', { reuseAddr: false });
+    peer.setBroadcast(true);
+    port = peer.address().port;
+});
+afterEach(async () => {
+    vi.useRealTimers();
+    vi.unstubAllEnvs();
+    await Promise.all([link?.Disconnect(), CloseSocket(peer)]);
+});
+
+function setUp() {
+    const adapter = { address: OWN, broadcastIpAddress: BROADCAST } as AdapterInfo;
+    const addresses = new Map([['eth0', [OWN]]]);
+    const sockets = new Map<string | null, Socket>();
+    const reports = { frameWaiting: vi.fn(), linkLost: vi.fn(), connectRefused: vi.fn() };
+    const ip = (link = new CBACnetIP({
+        messenger: { StatsSet: vi.fn(), StatsIncrement: vi.fn(), SendBACnetMessageQueue: vi.fn() },
+        ports: { IpPort: () => ({ address: OWN, broadcastAddress: BROADCAST, udpPort: port }) },
+        host: { getAdapter: async name => name === 'eth0' && adapter, addresses: () => addresses },
+        async bind(...[, address]) {
+            if (!address?.startsWith('127.')) throw new Error('Tests stay on the loopback.');
+            return sockets.set(address, await BindSocket(port, address)).get(address)!;
+        },
+    }));
+    ip.ReportTo(reports);
+    const take = () => {
+        const [message, source] = [Buffer.alloc(1497), Buffer.alloc(6)];
+        const octet = () => new Uint8Array(1);
+        const length = ip.RecvMessage(message, message.length, source, octet(), Buffer.alloc(6), octet(), 6, octet());
+        return length > 0 && `${message.toString('utf8', 0, length)} from ${ip.DescribeConnectionString(source)}`;
+    };
+    const arrive = async (text: string, address: string) => {
+        const before = reports.frameWaiting.mock.calls.length;
+        peer.send(text, port, address);
+        await vi.waitUntil(() => reports.frameWaiting.mock.calls.length > before, { timeout: 20_000, interval: 2 });
+    };
+    const connect = (block?: NetworkParameters) => ip.Connect({ adapter: ' eth0 ', udp_port: port, ...block });
+    return { ip, adapter, addresses, sockets, reports, take, arrive, connect };
+}
+
+it('sends and receives unicasts and broadcasts, and passes over what does not fit', async () => {
+    const { ip, connect, take, arrive, reports } = setUp();
+    const toPeer = Uint8Array.of(127, 47, 0, 3, port >> 8, port & 255);
+    const send = (text: string, to: Uint8Array, broadcast = false) => {
+        const area = Buffer.from(`${text} and more`);
+        const sent = ip.SendMessage(area, text.length, to, to.length, 0, broadcast);
+        area.fill(0);
+        return sent;
+    };
+    expect(send('early', toPeer)).toBe(0);
+    await connect();
+    expect([send('short', toPeer.subarray(1)), send('port 0', Uint8Array.of(127, 47, 0, 3, 0, 0))]).toEqual([0, 0]);
+    const heard = new Promise(resolve => peer.once('message', (octets, from) => resolve(`${String(octets)} from ${from.address}`)));
+    expect(send('hello', toPeer)).toBe(5);
+    expect(await heard).toBe(`hello from ${OWN}`);
+
+    send('echo', new Uint8Array(), true);
+    await vi.waitUntil(() => reports.frameWaiting.mock.calls.length > 0, 20_000);
+    for (const text of ['x'.repeat(1500), '', 'one']) await arrive(text, OWN);
+    await arrive('all', BROADCAST);
+    expect([take(), take(), take(), take()]).toEqual([`echo from ${OWN}:${port}`, `one from 127.47.0.3:${port}`, `all from 127.47.0.3:${port}`, false]);
+});
+
+it('drops the oldest datagrams when the stack falls behind, and counts them', async () => {
+    vi.stubEnv('BACNET_IP_MAX_RECV_BUFFER_MESSAGES', '2.9');
+    const { ip, connect, take, arrive } = setUp();
+    await connect();
+    for (const text of ['one', 'two', 'three']) await arrive(text, OWN);
+    expect(ip.getReceiveBufferStats()).toMatchObject({ queueLength: 2, queueBytes: 8, droppedMessages: 1, droppedBytes: 3 });
+    expect(take()).toMatch(/^two/);
+    await ip.Disconnect();
+    expect(ip.getReceiveBufferStats()).toMatchObject({ queueLength: 0, droppedMessages: 0 });
+});
+
+it.each<[NetworkParameters, string]>([
+    [{ udp_port: '47808' }, 'udp_port must be an integer'],
+    [{ udp_port: 65536 }, 'udp_port must be an integer'],
+    [{ adapter: '  ' }, 'Network Adapter is missing.'],
+    [{ adapter: 'eth9' }, 'The adapter does not exist on this system. adapter: eth9'],
+])('refuses %j', async (block, message) => {
+    await expect(setUp().connect(block)).rejects.toThrow(message);
+});
+
+it('does not share its port with another program, even one that would', async () => {
+    const { ip, connect } = setUp();
+    const other = await BindSocket(port, OWN);
+    await expect(connect()).rejects.toThrow(`[eth0] an error occurred. Please try again.\nBACnet IP port conflict detected: ${OWN}:${port} is`);
+    expect(ip.IsConnected()).toBe(false);
+    await CloseSocket(other);
+    expect(await connect()).toBe(true);
+});
+
+it('keeps its socket and its queue on a second connect, and mends the broadcast receivers', async () => {
+    const { connect, sockets, arrive, take } = setUp();
+    await connect();
+    const main = sockets.get(OWN);
+    await arrive('kept', OWN);
+    sockets.get(BROADCAST)?.emit('error', new Error('gone'));
+    await connect();
+    await arrive('heard again', BROADCAST);
+    expect(sockets.get(OWN)).toBe(main);
+    expect([take(), take()]).toEqual([expect.stringMatching(/^kept/), expect.stringMatching(/^heard again/)]);
+});
+
+type Parts = ReturnType<typeof setUp>;
+it.each<[string, (parts: Parts) => unknown, string]>([
+    ['its socket fails', ({ sockets }) => sockets.get(OWN)?.emit('error', new Error('EIO')), 'socket has failed (EIO)'],
+    ['its adapter vanishes', ({ addresses }) => addresses.clear(), 'eth0 has lost its connection'],
+    ['its address changes', ({ addresses }) => addresses.set('eth0', ['10.0.0.9']), `from ${OWN} to 10.0.0.9`],
+])('says once that the link is lost when %s, and can connect again', async (_, happen, reason) => {
+    vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+    const parts = setUp();
+    await parts.connect();
+    parts.addresses.clear();
+    vi.advanceTimersByTime(2000);
+    parts.addresses.set('eth0', [OWN]);
+    vi.advanceTimersByTime(2000);
+    expect(parts.ip.IsConnected(), 'after a blink').toBe(true);
+    happen(parts);
+    vi.advanceTimersByTime(60_000);
+    expect(parts.reports.linkLost).toHaveBeenCalledExactlyOnceWith(expect.stringContaining(reason));
+    expect(parts.ip.IsConnected()).toBe(false);
+    expect(await parts.connect()).toBe(true);
+});
+
+it.each<[NodeJS.Platform, string | null, string, string[]]>([
+    ['linux', '10.0.0.2', '10.0.0.255', ['10.0.0.255', '255.255.255.255']],
+    ['darwin', '10.0.0.2', '10.0.0.2', ['255.255.255.255']],
+    ['linux', null, '255.255.255.255', []],
+    ['win32', '10.0.0.2', '10.0.0.255', []],
+])('listens on %s, bound to %s, for the broadcasts that need a socket', (platform, bindAddress, broadcastIpAddress, expected) => {
+    const adapterInfo = { broadcastIpAddress } as AdapterInfo;
+    expect(resolveBroadcastReceiveAddresses({ adapterName: 'a', bindAddress, adapterInfo }, platform)).toEqual(expected);
+});
+
+it.each([
+    [[], 'Not even this computer'],
+    [['127.0.0.1'], "Only this computer's own packets"],
+    [['127.0.0.1', '192.0.2.7'], '"fromOtherDevices":["192.0.2.7"]'],
+])('reports what came back from %j after a Who-Is, and not what came before it', (sources, expected) => {
+    vi.useFakeTimers();
+    const lines: string[] = [];
+    const report = new ReceiveReport(CreateLogger('info', ({ line }) => lines.push(line)));
+    report.RecordSocketReceive('own', 'unicast', '192.0.2.1', 10);
+    report.LogReceiveReportAfter('Who-Is', 4000);
+    for (const source of sources) report.RecordSocketReceive('own', 'unicast', source, 10);
+    vi.advanceTimersByTime(4000);
+    expect(lines.at(-1)).toContain(expected);
+});

@@ -1,0 +1,73 @@
+import { execFileSync } from 'node:child_process';
+import { statSync, writeFileSync } from 'node:fs';
+import { open } from 'node:fs/promises';
+import { join } from 'node:path';
+import { expect, it, vi } from 'vitest';
+import { appPaths } from '../../../Common/Host/Paths';
+import { PcapSessionRecorder } from './PcapSessionRecorder';
+
+const filePath = join(appPaths.PATH_DOCUMENTS_DIR, 'session.pcap');
+const on = { enabled: true, filePath };
+const us = { address: '192.168.1.10', port: 47808 };
+const all = { address: '192.168.1.255', port: 47808 };
+const whoIs = Buffer.from('810b000c0120ffff00ff1008', 'hex');
+const [HEADER, RECORD] = [24, 44 + whoIs.length];
+
+/** A line for each packet; tshark fails on a file that is cut or holds a second header. */
+function judged(): string[] {
+    const fields = ['ip.src', 'ip.dst', 'bacapp.unconfirmed_service', '_ws.expert'].flatMap(field => ['-e', field]);
+    const options = ['-r', filePath, '-o', 'ip.check_checksum:TRUE', '-T', 'fields', ...fields];
+    return execFileSync('tshark', options, { encoding: 'utf8', stdio: 'pipe' }).trimEnd().split('\n').map(line => line.trim());
+}
+
+it('empties the file of an earlier run, and appends within a run', async () => {
+    writeFileSync(filePath, 'of an earlier run');
+    const recorder = new PcapSessionRecorder();
+    recorder.configure(on);
+    recorder.recordPacket(us, all, whoIs);
+    recorder.recordPacket({ address: '1.2.3', port: 1 }, all, whoIs);
+    recorder.configure({ enabled: false });
+    recorder.recordPacket(us, us, whoIs);
+    recorder.configure(on);
+    recorder.recordPacket(all, us, whoIs);
+    await recorder.close();
+    expect(judged()).toEqual(['192.168.1.10\t192.168.1.255\t8', '192.168.1.255\t192.168.1.10\t8']);
+});
+
+it('ends once on a full disk, and goes on behind the last whole record at the next connect', async () => {
+    let isFull = false;
+    const onFailure = vi.fn();
+    const recorder = new PcapSessionRecorder({
+        onFailure,
+        async open(path, flags) {
+            const file = await open(path, flags);
+            const write = file.writeFile.bind(file);
+            return Object.assign(file, {
+                writeFile: (octets: Buffer) => (isFull ? write(octets.subarray(0, 9)).then(() => Promise.reject(new Error('ENOSPC'))) : write(octets)),
+            });
+        },
+    });
+    recorder.configure(on);
+    recorder.recordPacket(us, all, whoIs);
+    await recorder.close();
+    isFull = true;
+    recorder.configure(on);
+    await vi.waitUntil(() => (recorder.recordPacket(us, all, whoIs), !recorder.enabled), 20_000);
+    isFull = false;
+    recorder.configure(on);
+    recorder.recordPacket(us, all, whoIs);
+    await recorder.close();
+    expect(onFailure).toHaveBeenCalledOnce();
+    expect(judged()).toHaveLength(2);
+});
+
+it.each([
+    ['the cap of the file', HEADER + 2 * RECORD + 5, whoIs, HEADER + 2 * RECORD],
+    ['what a slow disk may be behind', undefined, Buffer.alloc(32_724), HEADER + 257 * 32_768],
+])('drops whole records beyond %s', async (_, maxFileBytes, payload, size) => {
+    const recorder = new PcapSessionRecorder({ maxFileBytes });
+    recorder.configure(on);
+    for (let count = 0; count < 300; count++) recorder.recordPacket(us, all, payload);
+    await recorder.close();
+    expect(statSync(filePath).size).toBe(size);
+});
