@@ -5,6 +5,7 @@ import { dirname, join } from 'node:path';
 import { chromium, type Browser, type Page } from 'playwright-core';
 import { startDisplay } from '../../scripts/display.mjs';
 import { APP_VERSION, FULL_VERSION } from '../../src/Common/BuildSettings';
+import type { Hears, Sends } from '../../src/Common/Link';
 import { until } from '../shell/Parts';
 import { Site, SmallBuilding, type DeviceDescription } from '../site';
 import { Dialogs } from './Dialogs';
@@ -36,6 +37,11 @@ export interface Look {
     page?: Page;
 }
 
+interface PageGlobals {
+    MessageChannels: { send(channel: string, payload: unknown): void; on(channel: string, listener: (payload: unknown) => void): void };
+    [listener: `heard${number}`]: (payload: unknown) => void;
+}
+
 type WindowName = 'Frontend' | 'MonitorList' | 'ReferenceGuide' | 'Splashscreen';
 
 /** The real program on a computer of its own, cabled to a played site, with the page of each of its windows. */
@@ -52,6 +58,7 @@ export class Driver {
     readonly consoleProblems: string[] = [];
     private network!: TestNetwork;
     private browser?: Browser;
+    private listeners = 0;
     private environment: NodeJS.ProcessEnv = {};
     private readonly cleanUps: (() => void)[] = [() => this.home.remove(), () => this.dialogs.close()];
 
@@ -91,6 +98,24 @@ export class Driver {
                 ?.pages()
                 .find(page => page.url().includes(`/${name}/`));
         return until(`the window ${name} is there`, find, START_LIMIT_MS);
+    }
+
+    /** As the main window does, for what no control offers. */
+    async send<Channel extends keyof Sends<'frontend'>>(channel: Channel, payload: Sends<'frontend'>[Channel]): Promise<void> {
+        const sent: [string, unknown] = [channel, payload];
+        await this.main.evaluate(([name, record]) => (globalThis as unknown as PageGlobals).MessageChannels.send(name, record), sent);
+    }
+
+    /** A list that fills with what the main window hears on the channel from now on. */
+    async listen<Channel extends keyof Hears<'frontend'>>(channel: Channel): Promise<Hears<'frontend'>[Channel][]> {
+        const heard: Hears<'frontend'>[Channel][] = [];
+        const names: [string, `heard${number}`] = [channel, `heard${++this.listeners}`];
+        await this.main.exposeFunction(names[1], (payload: Hears<'frontend'>[Channel]) => void heard.push(payload));
+        await this.main.evaluate(([name, listener]) => {
+            const page = globalThis as unknown as PageGlobals;
+            page.MessageChannels.on(name, payload => page[listener]?.(payload));
+        }, names);
+        return heard;
     }
 
     /** A path that the program may read and write, outside its documents folder; with content, the file is made. */

@@ -38,6 +38,7 @@ export function WithOriginatingVmac(frame: Uint8Array, vmac: Uint8Array | null):
     return delivered;
 }
 
+const echoKey = (frame: Uint8Array, source: Uint8Array) => `${BufferToHexString(source)}|${BufferToHexString(frame)}`;
 const addressKey = (networkType: number, address: Uint8Array) => `${networkType}|${BufferToHexString(address)}`;
 
 /**
@@ -47,6 +48,8 @@ const addressKey = (networkType: number, address: Uint8Array) => `${networkType}
 export class LocalLoopback {
     private providers: LoopbackProviders = { virtualNetwork: () => null, ownAddress: () => null, ownScVmac: () => null };
     private queue: LoopedFrame[] = [];
+    /** Looped broadcasts that have not come back yet. */
+    private echoes: string[] = [];
     /** None of BACnet/SC, where every frame goes to the hub's connection, whichever node it is for. */
     private readonly ownAddresses = new Set<string>();
 
@@ -81,8 +84,19 @@ export class LocalLoopback {
         // The flag does not tell: on MS/TP a global broadcast comes as a frame to 255.
         if (network !== GLOBAL_BROADCAST_NETWORK) return 'send';
         const source = isSc ? destination : this.providers.ownAddress(networkType);
-        if (source?.length) loop(source);
+        if (source?.length && loop(source) && networkType === BACnetConstants.NETWORK_TYPE_BACNET_IP)
+            this.echoes = [...this.echoes, echoKey(frame, source)].slice(-MAX_QUEUED_FRAMES);
         return 'loopback-and-send';
+    }
+
+    /**
+     * A broadcast comes back off the wire. When its copy was looped, that is one time too many; the echo of any other is how
+     * our own device is found.
+     */
+    TakeEcho(frame: Uint8Array, source: Uint8Array): boolean {
+        const at = this.echoes.length === 0 ? -1 : this.echoes.indexOf(echoKey(frame, source));
+        if (at >= 0) this.echoes.splice(at, 1);
+        return at >= 0;
     }
 
     Dequeue(): LoopedFrame | undefined {
@@ -96,6 +110,7 @@ export class LocalLoopback {
     /** On another connection our addresses may differ. */
     Reset(): void {
         this.queue = [];
+        this.echoes = [];
         this.ownAddresses.clear();
     }
 
