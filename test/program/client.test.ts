@@ -1,8 +1,11 @@
+import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterEach, expect, it } from 'vitest';
+import { expect, it, onTestFinished } from 'vitest';
 import { BrokerNames } from '../../src/Common/BrokerNames';
+import { appPaths } from '../../src/Common/Host/Paths';
 import { ChannelHub } from '../../src/Platform/Shell/ChannelHub';
 import { NodeWindow } from '../../src/Platform/Shell/NodeWindow';
+import { canIsolate, Namespace } from './Namespace';
 
 const hub = new ChannelHub();
 const next = (channel: string) =>
@@ -13,14 +16,23 @@ const next = (channel: string) =>
         };
         hub.listen(channel, listener);
     });
-let client: NodeWindow;
 
-afterEach(() => client.destroy());
+/** The client process alone, in a network of its own: its Node is a script that enters the namespace first. */
+async function startClient(): Promise<NodeWindow> {
+    const namespace = await Namespace.open();
+    const { execPath } = process;
+    const script = join(appPaths.PATH_DOCUMENTS_DIR, 'node');
+    writeFileSync(script, `#!/bin/sh\nexec ${namespace.command(JSON.stringify(execPath)).join(' ')} "$@"\n`, { mode: 0o755 });
+    process.execPath = script;
+    const client = new NodeWindow(hub, 'bacnetClient', join('dist', 'BACnetClient.js'));
+    process.execPath = execPath;
+    onTestFinished(() => client.destroy().finally(() => namespace.close()));
+    return client;
+}
 
-// Nobody asks it to connect, so it opens no socket and needs no network of its own.
-it('reports ready, leaves no request without an answer, and says when it has stopped', async () => {
+it.runIf(canIsolate)('reports ready, leaves no request without an answer, and says when it has stopped', async () => {
     const ready = Promise.all([next(BrokerNames.EVENT_BACNET_CLIENT_READY), next(BrokerNames.EVENT_MAIN_WINDOW_READY)]);
-    client = new NodeWindow(hub, 'bacnetClient', join('dist', 'BACnetClient.js'));
+    const client = await startClient();
     expect(await ready).toEqual([undefined, 'bacnet-client']);
 
     const answered = Promise.all([

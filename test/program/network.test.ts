@@ -6,9 +6,8 @@ import { BrokerNames } from '../../src/Common/BrokerNames';
 import type { BACnetIPSettings } from '../../src/Common/Settings';
 import { ADAPTER, canIsolate, StartProgram, until, type Driver } from '.';
 
-/** A program that is connected, and what a test asks of it. */
+/** Connects the program; answers what a test asks of it. */
 async function connected(program: Driver) {
-    await program.logged(']: Done');
     const [states, packets, notices] = await Promise.all([
         program.listen(BrokerNames.EVENT_BACNET_CLIENT_NETWORK_STATE_CHANGED),
         program.listen(BrokerNames.EVENT_FRONTEND_RECEIVED_PACKET_AS_JSON),
@@ -19,7 +18,7 @@ async function connected(program: Driver) {
         states.length = 0;
         return state.error?.message ?? state.state;
     };
-    return {
+    const asks = {
         notices,
         outcome,
         async connect(block?: Partial<BACnetIPSettings>) {
@@ -31,25 +30,31 @@ async function connected(program: Driver) {
         async finds(instance: number, address?: string) {
             packets.length = 0;
             const parameters = { networkKey: `/IP/${address ?? '255.255.255.255:47808'}/0`, broadcast: !address };
-            await program.send(BrokerNames.EVENT_BROKER_BACNET_QUEUE_PUSH, { action: BrokerNames.EVENT_BACNET_CLIENT_SEND_WHO_IS, parameters });
+            await program.send(BrokerNames.EVENT_BROKER_BACNET_QUEUE_PUSH, { action: BrokerNames.EVENT_BACNET_CLIENT_DISCOVER_DEVICES, parameters });
             const isFound = (text: string) => text.includes('IAmRequest') && text.includes(`"device, ${instance}"`);
             await until(`device ${instance} answers`, () => packets.some(packet => isFound(JSON.stringify(packet))));
         },
     };
+    expect(await asks.connect()).toBe('connected');
+    return asks;
 }
+
+/** The main window leaves the connecting to the test. */
+const settings = { network: { BACnetIP: { enabled: false } } };
 
 describe.runIf(canIsolate)('on BACnet/IP', () => {
     it("two programs get each other's unicasts and broadcasts, on one adapter and on all", async () => {
-        const first = await StartProgram({ devices: [], instance: 1 });
-        const second = await StartProgram({ beside: first, instance: 2 });
+        const first = await StartProgram({ settings, devices: [], instance: 1 });
+        const second = await StartProgram({ settings, beside: first, instance: 2 });
         const [one, two] = await Promise.all([connected(first), connected(second)]);
         expect(await two.connect({ adapter: 'unbound' })).toBe('connected');
+        await second.logged('Broadcasts leave from 10.47.0.3');
         for (const address of [undefined, `${second.computer.address}:47808`]) await one.finds(2, address);
         for (const address of [undefined, `${first.computer.address}:47808`]) await two.finds(1, address);
     });
 
     it('says what is wrong with a taken port, a pulled cable and a changed address, and connects again', async () => {
-        const program = await StartProgram();
+        const program = await StartProgram({ settings });
         const { connect, outcome, finds } = await connected(program);
         const other = await program.computer.namespace.bind('0.0.0.0', 47809);
         expect(await connect({ udp_port: 47809 })).toContain('10.47.0.2:47809 is already in use by another application');
@@ -70,7 +75,7 @@ describe.runIf(canIsolate)('on BACnet/IP', () => {
     });
 
     it('tells once of a full disk under the capture, and then records a session that tshark reads', async () => {
-        const program = await StartProgram();
+        const program = await StartProgram({ settings });
         const { connect, finds, notices } = await connected(program);
         const file = join(program.documents, 'sessions', 'session.pcap');
         mkdirSync(join(file, '..'), { recursive: true });

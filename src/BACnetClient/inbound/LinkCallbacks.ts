@@ -124,7 +124,7 @@ class LinkCallbacks {
         }
 
         for (const [networkType, adapter] of registry.networkTypeCallbacks) {
-            const length = guarded(
+            const poll = () => guarded(
                 () =>
                     adapter.RecvMessage(
                         message,
@@ -138,6 +138,8 @@ class LinkCallbacks {
                     ),
                 `CallbackRecvMessage: adapter RecvMessage threw for networkType=${networkType}`,
             );
+            let length = poll();
+            while (length && loopback.TakeEcho(message.subarray(0, length), source.subarray(0, sourceLength[0]))) length = poll();
             if (length && length > 0) return deliver(length, networkType, 'CallbackRecvMessage: DecodeRecvMessage threw');
         }
         return 0;

@@ -71,6 +71,7 @@ export function CreateClient({
     });
     const { ports } = ownDevice;
     const registry = new NetworkRegistry(given.adapters ?? { BACnetIP: new CBACnetIP({ messenger, ports }) });
+    loopback.Configure({ ownAddress: type => registry.getNetworkAdapterByType(type)?.GetOwnConnectionString?.() ?? null });
     const connections: NetworkConnectionManager = new NetworkConnectionManager({
         messenger,
         registry,
