@@ -38,7 +38,10 @@ export interface Look {
 }
 
 interface PageGlobals {
-    MessageChannels: { send(channel: string, payload: unknown): void; on(channel: string, listener: (payload: unknown) => void): void };
+    MessageChannels: {
+        send(channel: string, payload: unknown): void;
+        on(channel: string, listener: (payload: unknown) => void): void;
+    };
     [listener: `heard${number}`]: (payload: unknown) => void;
 }
 
@@ -103,7 +106,10 @@ export class Driver {
     /** As the main window does, for what no control offers. */
     async send<Channel extends keyof Sends<'frontend'>>(channel: Channel, payload: Sends<'frontend'>[Channel]): Promise<void> {
         const sent: [string, unknown] = [channel, payload];
-        await this.main.evaluate(([name, record]) => (globalThis as unknown as PageGlobals).MessageChannels.send(name, record), sent);
+        await this.main.evaluate(
+            ([name, record]) => (globalThis as unknown as PageGlobals).MessageChannels.send(name, record),
+            sent,
+        );
     }
 
     /** A list that fills with what the main window hears on the channel from now on. */

@@ -29,8 +29,14 @@ async function connected(program: Driver) {
         /** Sends a Who-Is, to all or to one address, and waits for that device's I-Am. */
         async finds(instance: number, address?: string) {
             packets.length = 0;
-            const parameters = { networkKey: `/IP/${address ?? '255.255.255.255:47808'}/0`, broadcast: !address };
-            await program.send(BrokerNames.EVENT_BROKER_BACNET_QUEUE_PUSH, { action: BrokerNames.EVENT_BACNET_CLIENT_DISCOVER_DEVICES, parameters });
+            const parameters = {
+                networkKey: address ? `/IP/${address}/0` : '/IP/255.255.255.255:47808/65535',
+                broadcast: !address,
+            };
+            await program.send(BrokerNames.EVENT_BROKER_BACNET_QUEUE_PUSH, {
+                action: BrokerNames.EVENT_BACNET_CLIENT_DISCOVER_DEVICES,
+                parameters,
+            });
             const isFound = (text: string) => text.includes('IAmRequest') && text.includes(`"device, ${instance}"`);
             await until(`device ${instance} answers`, () => packets.some(packet => isFound(JSON.stringify(packet))));
         },

@@ -124,20 +124,21 @@ class LinkCallbacks {
         }
 
         for (const [networkType, adapter] of registry.networkTypeCallbacks) {
-            const poll = () => guarded(
-                () =>
-                    adapter.RecvMessage(
-                        message,
-                        maxMessageLength,
-                        source,
-                        sourceLength,
-                        destination,
-                        destinationLength,
-                        maxConnectionLength,
-                        Uint8Array.of(networkType),
-                    ),
-                `CallbackRecvMessage: adapter RecvMessage threw for networkType=${networkType}`,
-            );
+            const poll = () =>
+                guarded(
+                    () =>
+                        adapter.RecvMessage(
+                            message,
+                            maxMessageLength,
+                            source,
+                            sourceLength,
+                            destination,
+                            destinationLength,
+                            maxConnectionLength,
+                            Uint8Array.of(networkType),
+                        ),
+                    `CallbackRecvMessage: adapter RecvMessage threw for networkType=${networkType}`,
+                );
             let length = poll();
             while (length && loopback.TakeEcho(message.subarray(0, length), source.subarray(0, sourceLength[0]))) length = poll();
             if (length && length > 0) return deliver(length, networkType, 'CallbackRecvMessage: DecodeRecvMessage threw');

@@ -10,11 +10,19 @@ const normalize = (name: string, block: object, platform: NodeJS.Platform = 'lin
 
 it.each<[string, object, object, NodeJS.Platform?]>([
     ['BACnetIP', { udp_port: ' 47809 ', recordWiresharkLog: ' False ' }, { udp_port: 47809, recordWiresharkLog: false }],
-    ['BACnetIP', { udp_port: 'abc', recordWiresharkLog: 'yes', adapter: '' }, { udp_port: 'abc', recordWiresharkLog: 'yes', adapter: '' }],
+    [
+        'BACnetIP',
+        { udp_port: 'abc', recordWiresharkLog: 'yes', adapter: '' },
+        { udp_port: 'abc', recordWiresharkLog: 'yes', adapter: '' },
+    ],
     ['BACnetIP', { enabled: true, adapter: ' ' }, { adapter: 'unbound' }],
     ['BACnetIP', { enabled: true }, { adapter: 'Ethernet' }, 'win32'],
     ['BACnetMSTP', { baudRate: '38400', recordWiresharkLog: 'TRUE' }, { baudRate: '38400', recordWiresharkLog: true }],
-    ['BACnetSC', { enabled: true, deviceUuid: ' 6BA7B810-9DAD-41D1-80B4-00C04FD430C8 ' }, { adapter: 'Ethernet', clientPrivateKeyPassword: '' }],
+    [
+        'BACnetSC',
+        { enabled: true, deviceUuid: ' 6BA7B810-9DAD-41D1-80B4-00C04FD430C8 ' },
+        { adapter: 'Ethernet', clientPrivateKeyPassword: '' },
+    ],
     ['BACnetSC', { clientCertificateFile: 'C:\\a.PFX ', clientPrivateKeyFile: 'k' }, { clientPrivateKeyFile: '' }],
     ['BACnetSC', { clientCertificateFile: '/.p12', clientPrivateKeyFile: 'k' }, { clientPrivateKeyFile: 'k' }],
     ['BACnetSC', { clientPrivateKeyPassword: ' p ' }, { clientPrivateKeyPassword: ' p ' }],

@@ -14,7 +14,8 @@ afterEach(() => vi.useRealTimers());
 
 function setUp() {
     const steps: string[] = [];
-    const step = (name: string) => (argument?: unknown) => void steps.push(typeof argument === 'string' ? `${name} ${argument}` : name);
+    const step = (name: string) => (argument?: unknown) =>
+        void steps.push(typeof argument === 'string' ? `${name} ${argument}` : name);
     const link = (name: string) => {
         const adapter = {
             isUp: false,
@@ -40,19 +41,27 @@ function setUp() {
     const manager = new NetworkConnectionManager({
         messenger,
         registry: new NetworkRegistry({ BACnetIP: ip, BACnetSC: sc }),
-        ports: { EnableNetworkPort: async name => !step('enable port')(name), DisableNetworkPort: name => !step('disable port')(name) },
+        ports: {
+            EnableNetworkPort: async name => !step('enable port')(name),
+            DisableNetworkPort: name => !step('disable port')(name),
+        },
         loopback: { Reset: step('reset loopback') },
         inFlight: { clear: step('clear in flight') },
         beforeTakeDown,
     });
     manager.OnConnectionStateChanged(({ activeTransport }) => step('active')(String(activeTransport)));
-    const sent = (channel: string) => messenger.Send.mock.calls.filter(call => call[0] === channel).map(call => call[1] as NetworkStatePayload);
+    const sent = (channel: string) =>
+        messenger.Send.mock.calls.filter(call => call[0] === channel).map(call => call[1] as NetworkStatePayload);
     return {
         ...{ manager, messenger, ip, sc, steps, beforeTakeDown },
-        connect: (parameters: NetworkConnectParameters) => manager.NetworkConnect({ action: 'bacnetClient:NetworkConnect', parameters }),
+        connect: (parameters: NetworkConnectParameters) =>
+            manager.NetworkConnect({ action: 'bacnetClient:NetworkConnect', parameters }),
         states: () => sent(BrokerNames.EVENT_BROKER_BACNET_CLIENT_NETWORK_STATE_CHANGED),
         connected: () => sent(BrokerNames.EVENT_BROKER_BACNET_CLIENT_NETWORK_CONNECTED),
-        notices: () => messenger.SendBACnetMessageQueue.mock.calls.map(([{ parameters }]) => parameters as { parameters?: NotificationRecord }),
+        notices: () =>
+            messenger.SendBACnetMessageQueue.mock.calls.map(
+                ([{ parameters }]) => parameters as { parameters?: NotificationRecord },
+            ),
     };
 }
 
@@ -91,7 +100,9 @@ describe('a connect', () => {
         prepare?.(parts);
         await parts.connect(parameters);
         const failed = parts.states().filter(({ enabled }) => enabled);
-        expect(failed).toMatchObject(Object.keys(parameters).map(networkName => ({ networkName, state: 'failed', error: { message } })));
+        expect(failed).toMatchObject(
+            Object.keys(parameters).map(networkName => ({ networkName, state: 'failed', error: { message } })),
+        );
         expect(parts.notices()).toHaveLength(1);
         expect(JSON.stringify(parts.notices())).toContain(message);
         expect(parts.connected()).toEqual([]);
@@ -131,23 +142,31 @@ it('gives the later request the last word', async () => {
     expect(beforeTakeDown).toHaveBeenLastCalledWith(['BACnetIP']);
 });
 
-it.each(['linkLost', 'connectRefused'] as const)('fails the network on %s, unless a connect has overtaken the report', async report => {
-    const { manager, connect, ip, states, notices, messenger, steps } = setUp();
-    const settle = () => manager.NetworkDisconnect('');
-    await connect(IP);
-    void connect(IP);
-    ip.reports[report]('Old news.');
-    await settle();
-    expect(manager.GetConnectionState().activeTransport).toBe('BACnetIP');
+it.each(['linkLost', 'connectRefused'] as const)(
+    'fails the network on %s, unless a connect has overtaken the report',
+    async report => {
+        const { manager, connect, ip, states, notices, messenger, steps } = setUp();
+        const settle = () => manager.NetworkDisconnect('');
+        await connect(IP);
+        void connect(IP);
+        ip.reports[report]('Old news.');
+        await settle();
+        expect(manager.GetConnectionState().activeTransport).toBe('BACnetIP');
 
-    ip.isUp = false;
-    ip.reports[report]('Gone.');
-    await settle();
-    expect(states().at(-1)).toMatchObject({ networkName: 'BACnetIP', enabled: true, state: 'failed', error: { message: 'Gone.' } });
-    expect(notices()).toMatchObject([{ name: 'network', parameters: { fullDescription: 'Gone.' } }]);
-    expect(messenger.StatsSet).toHaveBeenLastCalledWith(['IP', 'Enabled'], false);
-    expect(steps.slice(-3)).toEqual(['clear queue', 'clear in flight', 'active null']);
-});
+        ip.isUp = false;
+        ip.reports[report]('Gone.');
+        await settle();
+        expect(states().at(-1)).toMatchObject({
+            networkName: 'BACnetIP',
+            enabled: true,
+            state: 'failed',
+            error: { message: 'Gone.' },
+        });
+        expect(notices()).toMatchObject([{ name: 'network', parameters: { fullDescription: 'Gone.' } }]);
+        expect(messenger.StatsSet).toHaveBeenLastCalledWith(['IP', 'Enabled'], false);
+        expect(steps.slice(-3)).toEqual(['clear queue', 'clear in flight', 'active null']);
+    },
+);
 
 it('does not hold the shutdown for a link that never closes', async () => {
     vi.useFakeTimers();

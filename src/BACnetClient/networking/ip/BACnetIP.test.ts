@@ -67,7 +67,9 @@ it('sends and receives unicasts and broadcasts, and passes over what does not fi
     expect(send('early', toPeer)).toBe(0);
     await connect();
     expect([send('short', toPeer.subarray(1)), send('port 0', Uint8Array.of(127, 47, 0, 3, 0, 0))]).toEqual([0, 0]);
-    const heard = new Promise(resolve => peer.once('message', (octets, from) => resolve(`${String(octets)} from ${from.address}`)));
+    const heard = new Promise(resolve =>
+        peer.once('message', (octets, from) => resolve(`${String(octets)} from ${from.address}`)),
+    );
     expect(send('hello', toPeer)).toBe(5);
     expect(await heard).toBe(`hello from ${OWN}`);
 
@@ -75,7 +77,12 @@ it('sends and receives unicasts and broadcasts, and passes over what does not fi
     await vi.waitUntil(() => reports.frameWaiting.mock.calls.length > 0, 20_000);
     for (const text of ['x'.repeat(1500), '', 'one']) await arrive(text, OWN);
     await arrive('all', BROADCAST);
-    expect([take(), take(), take(), take()]).toEqual([`echo from ${OWN}:${port}`, `one from 127.47.0.3:${port}`, `all from 127.47.0.3:${port}`, false]);
+    expect([take(), take(), take(), take()]).toEqual([
+        `echo from ${OWN}:${port}`,
+        `one from 127.47.0.3:${port}`,
+        `all from 127.47.0.3:${port}`,
+        false,
+    ]);
 });
 
 it('drops the oldest datagrams when the stack falls behind, and counts them', async () => {
@@ -101,7 +108,9 @@ it.each<[NetworkParameters, string]>([
 it('does not share its port with another program, even one that would', async () => {
     const { ip, connect } = setUp();
     const other = await BindSocket(port, OWN);
-    await expect(connect()).rejects.toThrow(`[eth0] an error occurred. Please try again.\nBACnet IP port conflict detected: ${OWN}:${port} is`);
+    await expect(connect()).rejects.toThrow(
+        `[eth0] an error occurred. Please try again.\nBACnet IP port conflict detected: ${OWN}:${port} is`,
+    );
     expect(ip.IsConnected()).toBe(false);
     await CloseSocket(other);
     expect(await connect()).toBe(true);

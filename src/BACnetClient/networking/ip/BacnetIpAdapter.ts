@@ -75,9 +75,9 @@ export class BacnetIpAdapter {
             }
         }
         this.ownAddress = bindAddress ?? (await SourceAddressTowards(LIMITED_BROADCAST_ADDRESS, port));
-        if (!bindAddress) logger.info(`Bound to all interfaces. Broadcasts leave from ${this.ownAddress ?? 'none: there is no route'}`);
-        else
-            this.endWatch = WatchAdapter(adapterName, bindAddress, reason => udp.local && udp.Lose(reason), this.host.addresses);
+        if (!bindAddress)
+            logger.info(`Bound to all interfaces. Broadcasts leave from ${this.ownAddress ?? 'none: there is no route'}`);
+        else this.endWatch = WatchAdapter(adapterName, bindAddress, reason => udp.local && udp.Lose(reason), this.host.addresses);
         return true;
     }
 

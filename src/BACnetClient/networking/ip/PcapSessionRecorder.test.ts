@@ -17,7 +17,10 @@ const [HEADER, RECORD] = [24, 44 + whoIs.length];
 function judged(): string[] {
     const fields = ['ip.src', 'ip.dst', 'bacapp.unconfirmed_service', '_ws.expert'].flatMap(field => ['-e', field]);
     const options = ['-r', filePath, '-o', 'ip.check_checksum:TRUE', '-T', 'fields', ...fields];
-    return execFileSync('tshark', options, { encoding: 'utf8', stdio: 'pipe' }).trimEnd().split('\n').map(line => line.trim());
+    return execFileSync('tshark', options, { encoding: 'utf8', stdio: 'pipe' })
+        .trimEnd()
+        .split('\n')
+        .map(line => line.trim());
 }
 
 it('empties the file of an earlier run, and appends within a run', async () => {
@@ -43,7 +46,8 @@ it('ends once on a full disk, and goes on behind the last whole record at the ne
             const file = await open(path, flags);
             const write = file.writeFile.bind(file);
             return Object.assign(file, {
-                writeFile: (octets: Buffer) => (isFull ? write(octets.subarray(0, 9)).then(() => Promise.reject(new Error('ENOSPC'))) : write(octets)),
+                writeFile: (octets: Buffer) =>
+                    isFull ? write(octets.subarray(0, 9)).then(() => Promise.reject(new Error('ENOSPC'))) : write(octets),
             });
         },
     });
