@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, rmSync, symlinkSync } from 'node:fs';
+import { chmodSync, mkdirSync, rmSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, it } from 'vitest';
 import { BrokerNames } from '../../src/Common/BrokerNames';
@@ -85,6 +85,7 @@ describe.runIf(canIsolate)('on BACnet/IP', () => {
         const { connect, finds, notices } = await connected(program);
         const file = join(program.documents, 'sessions', 'session.pcap');
         mkdirSync(join(file, '..'), { recursive: true });
+        chmodSync(join(file, '..'), 0o777); // the program may run as another user
         symlinkSync('/dev/full', file);
         expect(await connect({ recordWiresharkLog: true })).toBe('connected');
         await finds(1001);
