@@ -69,11 +69,14 @@ export async function CreateTestClient(devices: DeviceDescription[] = [], option
         activity: [] as ActivityLogMessage[],
         /** While this is set the page reports no reply as applied. */
         isStanding: false,
+        /** Hears every message, where a real page stands behind the test. */
+        onMessage: undefined as ((channel: string, payload: unknown) => void) | undefined,
     };
     const link = new Endpoint({
         post(text) {
             const { c: channel, p: payload } = JSON.parse(text) as { c: string; p: unknown };
             messages.push({ channel, payload });
+            page.onMessage?.(channel, payload);
             if (channel === BrokerNames.EVENT_BROKER_ACTIVITY_LOG_MESSAGE) page.activity.push(payload as ActivityLogMessage);
             if (channel !== BrokerNames.EVENT_BROKER_RECEIVED_PACKET_AS_JSON) return true;
             const { activity, received, sequence } = UnpackReply(payload as PublishedReply);

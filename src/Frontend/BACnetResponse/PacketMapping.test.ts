@@ -1,0 +1,147 @@
+import { beforeEach, expect, test } from 'vitest';
+import { watchEffect } from 'vue';
+import { any, Decode, Frames, Refused, type TestObject } from '../../../test/Packets';
+import { ListOf, NumberOf, TextOf } from '../../Common/Packet';
+import { DeviceTreeDatabase } from '../stores/DeviceTreeDatabase';
+import { GetDiscoveredDevices } from '../stores/Discovered';
+import { NotificationsInstance } from '../stores/Notifications';
+import { PropertyMap } from '../stores/PropertyMap';
+import { MAX_OBJECT_LIST_PLACES } from './ObjectList';
+import { ExtractNetworkKeysFromPacket, MapPacketDataToPropertiesList } from './PacketMapping';
+
+const ADDRESS = '/IP/10.0.0.5:47808/0/';
+const DEVICE = `${ADDRESS}/7`;
+let map: PropertyMap;
+let tree: DeviceTreeDatabase;
+
+beforeEach(() => {
+    [map, tree] = [new PropertyMap(), new DeviceTreeDatabase()];
+    NotificationsInstance.clear();
+});
+
+const itemOf = (networkKey: string, frame: Uint8Array) => ({
+    networkKey,
+    payload: { BACnetPacket: Decode(frame) },
+    requestData: {},
+    timeStamp: '',
+});
+const apply = (networkKey: string, frame: Uint8Array) => MapPacketDataToPropertiesList(itemOf(networkKey, frame), map, tree);
+const read = (object: TestObject, property: string, value: unknown, arrayIndex?: number) =>
+    apply(DEVICE, Frames.ReadPropertyAck(object, property, value, { arrayIndex }));
+const valueOf = (key: string, property: number) => map.get(key)?.[property]?.PropertyValue;
+
+test('values are filed under the object that the reply names, whatever the request was keyed by', () => {
+    const frame = Frames.ReadPropertyMultipleAck([
+        [['analog-input', 1], { 'present-value': 1, 'object-name': 'Supply' }],
+        [['analog-input', 2], { 'present-value': 2, 'object-name': new Refused() }],
+        [['device', 7], { 'object-name': 'AHU-1' }],
+    ]);
+    apply(`${DEVICE}/0/1`, frame);
+    expect([1, 2].map(n => NumberOf(valueOf(`${DEVICE}/0/${n}`, 85), 'Real'))).toEqual([1, 2]);
+    expect(map.get(`${DEVICE}/0/2`)?.[77]).toMatchObject({ PropertyAccessError: { ErrorCode: { _text: 'unknownProperty' } } });
+    expect(Object.values(tree.GetDeviceObjects(DEVICE)!).map(({ _meta }) => `${_meta.objectType} ${_meta.name}`)).toEqual([
+        'AI 1 - Supply',
+        'AI 2',
+        'D 7 - AHU-1',
+    ]);
+    expect(tree.GetDevice(DEVICE)?._meta.name).toBe('7 - AHU-1');
+    expect(ExtractNetworkKeysFromPacket(itemOf(`${DEVICE}/0/1`, frame))).toEqual(
+        ['0/1', '0/2', '8/7'].map(id => `${DEVICE}/${id}`),
+    );
+});
+
+test('a Device object has one entry, by whichever key and instance it was read', () => {
+    apply(`${DEVICE}/8/7`, Frames.ReadPropertyMultipleAck([[['device', 7], { location: 'old' }]]));
+    apply(`${ADDRESS}/4194303`, Frames.ReadPropertyAck(['device', 7], 'description', 'any'));
+    read(['device', 4194303], 'location', 'new');
+    apply(ADDRESS, Frames.ReadPropertyAck(['analog-input', 1], 'present-value', 1));
+    expect([...map.keys()]).toEqual([DEVICE]);
+    expect(TextOf(valueOf(`${DEVICE}/8/7`, 58), 'CharacterString')).toBe('new');
+    expect(tree.CountContents()).toEqual({ devices: 1, objects: 1 });
+});
+
+test('an element, a size or a refused index never passes for the whole array', () => {
+    const states: TestObject = ['multi-state-value', 1];
+    const texts = () => ListOf(valueOf(`${DEVICE}/19/1`, 110), 'CharacterString').map(({ _text }) => _text);
+    read(states, 'state-text', 'High', 3);
+    expect(map.get(`${DEVICE}/19/1`)).toEqual({});
+    read(states, 'state-text', ['Off', 'Low', 'Mid']);
+    read(states, 'state-text', 'High', 3);
+    read(states, 'state-text', 3, 0);
+    read(states, 'state-text', 'Far', 9);
+    expect(texts()).toEqual(['Off', 'Low', 'High']);
+
+    read(['analog-output', 1], 'priority-array', new Uint8Array(16));
+    read(['analog-output', 1], 'priority-array', any(4, 55), 8);
+    const slots = ListOf(valueOf(`${DEVICE}/1/1`, 87), 'PriorityArray', 'PriorityValue');
+    expect([slots.length, NumberOf(slots[7], 'Real')]).toEqual([16, 55]);
+});
+
+test('an Object_List is put together from its size and elements, in any order and whatever size is claimed', () => {
+    const places = () =>
+        (valueOf(DEVICE, 76)?.ObjectIdentifier as ({ _objectInstance: string } | null)[]).map(
+            place => place?._objectInstance ?? '-',
+        );
+    const element = (index: number) => read(['device', 7], 'object-list', { type: 0, instance: index }, index);
+    const size = (count: number) => read(['device', 7], 'object-list', count, 0);
+    element(3);
+    size(5);
+    [5, 1].forEach(element);
+    size(5);
+    expect(places().join('')).toBe('1-3-5');
+    size(3);
+    expect(places().join('')).toBe('1-3');
+
+    size(4294967295);
+    element(4_000_000);
+    expect([places().length, valueOf(DEVICE, 76)?._size]).toEqual([MAX_OBJECT_LIST_PLACES, 4294967295]);
+    read(['device', 7], 'object-list', [{ type: 8, instance: 7 }]);
+    expect(places()).toEqual(['7']);
+    expect([...map.keys()].map(key => key.slice(DEVICE.length))).toEqual(['', '/0/3', '/0/5', '/0/1', '/0/4000000']);
+});
+
+test('one instance announced from two addresses is reported, and each device keeps its own address', () => {
+    const announce = (address: string, instance: number) =>
+        apply(
+            `${address}/${instance}`,
+            Frames.Request('iAm', {
+                iAmDeviceIdentifier: { type: 8, instance },
+                maxApduLengthAccepted: 480,
+                segmentationSupported: 3,
+                vendorId: 9,
+            }),
+        );
+    announce(ADDRESS, 7);
+    announce(ADDRESS, 7);
+    expect(NotificationsInstance.length()).toBe(0);
+    expect(Object.keys(map.get(DEVICE)!)).toEqual(['62', '107', '120', 'IAmDeviceIdentifier']);
+    expect(NumberOf(valueOf(DEVICE, 62), 'UnsignedInteger')).toBe(480);
+
+    announce('/IP/10.0.0.1:47808/5/0A', 7);
+    announce('/IP/10.0.0.1:47808/5/0B', 100);
+    expect(NotificationsInstance.list.get('duplicate-device-id-7')?.fullDescription).toContain(
+        '<li>IP 10.0.0.5:47808</li><li>IP 10.0.0.1:47808 (Network 5, MAC 0A)</li>',
+    );
+    expect(GetDiscoveredDevices(tree).map(({ instance, destinationAddress }) => `${instance}@${destinationAddress}`)).toEqual([
+        '7@',
+        '7@0A',
+        '100@0B',
+    ]);
+    expect(tree.RemoveDevice(7, 5)).toEqual(['/IP/10.0.0.1:47808/5/0A/7']);
+    expect([tree.HasDevice(7), tree.CountContents().devices, tree.GetDuplicateDeviceInstances()]).toEqual([true, 2, []]);
+});
+
+test('a changed value reaches what shows it, and nothing else', () => {
+    const draws = { value: 0, name: 0, other: 0, tree: 0 };
+    read(['analog-input', 1], 'object-name', 'Supply');
+    const views = {
+        value: () => valueOf(`${DEVICE}/0/1`, 85),
+        name: () => valueOf(`${DEVICE}/0/1`, 77),
+        other: () => valueOf(`${DEVICE}/0/2`, 85),
+        tree: () => tree.revision.value,
+    };
+    for (const name of Object.keys(views) as (keyof typeof views)[])
+        watchEffect(() => void [views[name](), draws[name]++], { flush: 'sync' });
+    for (const value of [1, 2]) read(['analog-input', 1], 'present-value', value);
+    expect(draws).toEqual({ value: 3, name: 1, other: 1, tree: 1 });
+});

@@ -1,0 +1,59 @@
+import { createPinia, setActivePinia } from 'pinia';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { BrindorState } from '../../Common/Records/BrindorState';
+import { EventNames } from '../bridge';
+import { FakeBridge } from '../bridge/testing';
+import { ActiveNetworkType, useBrindorStore } from './Brindor';
+import { useConfirmedRequestStore } from './ConfirmedRequests';
+import { useNetworkStateStore } from './NetworkState';
+
+beforeEach(() => {
+    setActivePinia(createPinia());
+    vi.useFakeTimers();
+});
+afterEach(() => void vi.useRealTimers());
+
+const state = (fields: Partial<BrindorState>) => ({ brindor: { instance: 1, name: '' }, ...fields }) as BrindorState;
+
+test('each configuration request gets its own answer, or one sentence after five seconds', async () => {
+    const host = FakeBridge();
+    const store = useBrindorStore();
+    const channel = EventNames.EVENT_BROKER_BRINDOR_VIRTUAL_DEVICE;
+    const answers = Promise.all(['a', 'b', 'c'].map(action => store.request(channel, { action })));
+    for (const { requestId, action } of host.sent(channel).slice(0, 2).reverse())
+        store.applyState(state({ lastResult: { requestId, ok: false, error: action } }));
+    vi.advanceTimersByTime(5000);
+    expect((await answers).map(({ error }) => error)).toEqual(['a', 'b', "The Brindor didn't answer. Try again."]);
+});
+
+test('the last transport outlasts a disconnect', () => {
+    const store = useBrindorStore();
+    for (const activeTransport of ['BACnetSC', null] as const) store.applyState(state({ activeTransport }));
+    expect([store.activeTransportLabel, store.lastActiveTransport, ActiveNetworkType.value]).toEqual(['', 'BACnetSC', 'SC']);
+});
+
+test('what states and replies say of a network', () => {
+    const store = useNetworkStateStore();
+    const seen = () => [store.getNetworkConnectionState('ip'), store.hasRecentTransportActivity('BACnetIP')];
+    store.observeNetworkKey('/IP/255.255.255.255:47808/0/');
+    expect(seen()).toEqual([false, true]);
+    for (const device of [1, 2]) store.observeNetworkKey(`/IP/10.0.0.5:47808/0//${device}`);
+    store.applyStateChange({ networkName: 'BACnet/IP', state: 'connecting' });
+    expect([...seen(), store.getObservedIpTargets]).toEqual([true, true, ['10.0.0.5']]);
+    store.applyStateChange({ networkName: 'BACnetIP' });
+    expect(seen()).toEqual([false, false]);
+
+    store.setConnectionDiscovering('/IP/10.0.0.10:47808/1', true);
+    expect(['/IP', '/IP/10.0.0.10:47808/1/0A', '/IP/10.0.0.10:47808/12'].map(store.isDiscoveringConnection)).toEqual([
+        true,
+        true,
+        false,
+    ]);
+});
+
+test('a snapshot of busy counts replaces the side that it carries', () => {
+    const store = useConfirmedRequestStore();
+    store.applySnapshot({ byDeviceNetworkKey: { a: 2 }, byObjectNetworkKey: { b: 1 } });
+    store.applySnapshot({ byObjectNetworkKey: {} });
+    expect([store.getDeviceCount('a'), store.isObjectPending('b')]).toEqual([2, false]);
+});

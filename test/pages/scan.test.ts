@@ -1,0 +1,179 @@
+import { expect, test } from 'vitest';
+import { NumberOf, TextOf } from '../../src/Common/Packet';
+import { DeviceHealthPoller } from '../../src/Frontend/BACnetActions/DeviceHealthPoller';
+import { SendReadProperty } from '../../src/Frontend/BACnetActions/Senders';
+import { ApplicationSettings, EventNames } from '../../src/Frontend/bridge';
+import { emitter } from '../../src/Frontend/Common/EventBus';
+import { useDeviceHealthStore } from '../../src/Frontend/stores/DeviceHealth';
+import { NotificationsInstance } from '../../src/Frontend/stores/Notifications';
+import { Campus, SmallBuilding } from '../site';
+import { StartMainData } from './MainData';
+
+type Window = Awaited<ReturnType<typeof StartMainData>>;
+
+const instances = ({ deviceTree }: Window) =>
+    deviceTree
+        .Devices()
+        .map(({ _meta }) => _meta.deviceInstance)
+        .sort();
+const unread = ({ properties }: Window) =>
+    [...properties.keys()].filter(key => !TextOf(properties.get(key)?.[77]?.PropertyValue, 'CharacterString'));
+const tasks = ({ host }: Window) => host.sent(EventNames.EVENT_BROKER_BACNET_QUEUE_PUSH).map(({ parameters }) => parameters);
+const headings = () => [...NotificationsInstance.list.values()].map(({ heading }) => heading);
+
+test('a scan reads every object of a building with old and routed devices, and reports nothing but its end', async () => {
+    const window = await StartMainData(SmallBuilding());
+    expect(await window.scan()).toMatchObject({ type: 'success' });
+    expect(instances(window)).toEqual(expect.arrayContaining([1001, 1002, 1003, 2000, 2101, 2102, 2103]));
+    for (const { instance, objects = [] } of SmallBuilding())
+        expect(window.deviceTree.GetDevice(window.client.keyOf(instance))?.objectCount).toBeGreaterThanOrEqual(
+            objects.length + 1,
+        );
+    expect(unread(window)).toEqual([]);
+    expect(headings()).toEqual(['Scan finished']);
+});
+
+test('a scan counts down truly and ends only when all is read, however late its tasks reach the client', async () => {
+    const window = await StartMainData(Campus({ devices: 6, objects: 60, delayMs: 400 }));
+    window.road.delayMs = 1400;
+    window.SendDiscover(window.everything);
+    await window.until(() => window.discovery.progress === 3);
+    await window.until(() => {
+        expect(window.discovery.tasksCount).toBeGreaterThanOrEqual(unread(window).length);
+        return window.discovery.tasksCount === 0;
+    });
+    expect(NumberOf(window.properties.get(`${window.client.keyOf(100_005)}/0/60`)?.[85]?.PropertyValue, 'Real')).toBe(
+        5 + 60 / 64,
+    );
+    const asked = tasks(window).filter(({ _meta }) => _meta?.discoveryPhase === 'properties');
+    expect(new Set(asked.slice(0, 6).map(({ networkKey }) => networkKey.split('/')[5])).size).toBe(6);
+});
+
+test('a scan of a site with 30 silent devices ends and names them; the drawer opens once', async () => {
+    const window = await StartMainData(Campus({ devices: 40, objects: 2 }));
+    let opened = 0;
+    const stop = emitter.on('notifications:openDrawer', () => opened++);
+    await window.scan({ devicesObjectsAndProperties: false });
+    for (let n = 10; n < 40; n++) window.client.site.device(100_000 + n).traits.silent = true;
+
+    const told = await window.scan();
+    stop();
+    expect(told).toMatchObject({ type: 'warning', heading: "Scan finished: 30 devices didn't answer" });
+    expect(told?.fullDescription?.match(/\d{6}(?=<)/g)).toEqual(Array.from({ length: 30 }, (_, n) => `${100_010 + n}`));
+    expect(opened).toBe(1);
+});
+
+test.each([
+    [{ lowLimit: 1002, highLimit: '1003' }, [1002, 1003]],
+    [{ lowLimit: 0, highLimit: 0 }, []],
+    [{ remote: true }, [2101, 2102, 2103]],
+    [{ address: 1001 }, [1001]],
+    [{ address: 2000, remote: true }, [2101, 2102, 2103]],
+])(
+    'the Who-Is of %j finds %j',
+    async ({ remote, address, ...range }: { remote?: boolean; address?: number; lowLimit?: number }, found) => {
+        const window = await StartMainData(SmallBuilding());
+        const { site } = window.client;
+        const properties = {
+            ...range,
+            destinationNetwork: remote ? site.device(2101).behind?.network : 65535,
+            ...(address && { addressRequested: true, targetAddress: site.device(address).station.address }),
+        };
+        await window.scan({ devicesObjectsAndProperties: false, properties });
+        expect(instances(window).filter(instance => instance < 4000)).toEqual(found);
+    },
+);
+
+test("cancelling takes the scan's tasks out of the queue and leaves the user's", async () => {
+    const window = await StartMainData(Campus({ devices: 1, objects: 200, delayMs: 1000 }));
+    const { site } = window.client;
+    window.SendDiscover(window.everything);
+    await window.until(() => window.discovery.progress === 3 && unread(window).length < 190);
+    const networkKey = window.client.keyOf(100_000);
+    SendReadProperty({ networkKey, properties: [{ objectType: 0, objectInstance: 200, propertyIdentifier: 85 }] });
+    window.CancelActions();
+    const askedBefore = site.asked().length;
+
+    await window.client.run(60_000);
+    expect(site.asked().length).toBe(askedBefore + 1);
+    expect(Object.keys(window.properties.get(`${networkKey}/0/200`)!)).toEqual(['85']);
+    expect(window.discovery.loading).toBe(false);
+    expect(headings()).toEqual([]);
+});
+
+test('clearing the tree in the middle of a scan leaves it empty', async () => {
+    const window = await StartMainData(Campus({ devices: 3, objects: 100, delayMs: 1000 }));
+    window.SendDiscover(window.everything);
+    await window.until(() => window.discovery.progress === 3);
+    window.ClearData();
+    await window.client.run(30_000);
+    expect([window.properties.size, instances(window)]).toEqual([0, []]);
+    expect(await window.scan()).toMatchObject({ type: 'success' });
+    expect(unread(window)).toEqual([]);
+});
+
+test("neither an earlier scan's end nor one device read again ends the scan on screen", async () => {
+    const window = await StartMainData(Campus({ devices: 2, objects: 80, delayMs: 1000 }));
+    window.SendDiscover({ ...window.everything, devicesObjectsAndProperties: false });
+    await window.client.run(2000);
+    window.SendDiscover(window.everything);
+    await window.until(() => window.discovery.progress === 3);
+    window.HandleDiscoverDevice(window.client.keyOf(100_000));
+    await window.until(() => !window.discovery.loading);
+    expect(unread(window).filter(key => key.includes('/100001'))).toEqual([]);
+    await window.client.run(30_000);
+    expect(unread(window)).toEqual([]);
+});
+
+test.each<[string, (window: Window) => void, RegExp]>([
+    [
+        'the network is left',
+        ({ client }) => client.tell(EventNames.EVENT_BACNET_CLIENT_NETWORK_DISCONNECT, 'BACnetIP'),
+        /connection ended/,
+    ],
+    ['the client says no more', ({ road }) => (road.delayMs = undefined), /client doesn't answer/],
+])('a scan is no success when %s', async (_, spoil, reason) => {
+    const window = await StartMainData(Campus({ devices: 1, objects: 100, delayMs: 1000 }));
+    const told = window.scan();
+    const timer = setInterval(() => {
+        if (window.discovery.progress < 3) return;
+        clearInterval(timer);
+        spoil(window);
+    }, 100);
+    expect(await told).toMatchObject({ type: 'warning', message: expect.stringMatching(reason) });
+});
+
+test("a Who-Is that the client can't send is told, also when a device is read again meanwhile", async () => {
+    const window = await StartMainData(SmallBuilding());
+    setTimeout(window.HandleDiscoverDevice, 1000, window.client.keyOf(1001));
+    const told = await window.scan({ networks: { BACnetMSTP: { enabled: true } } });
+    expect(told?.message).toMatch(/^Scan couldn't send its Who-Is on BACnet MS\/TP: .+ Nothing was asked/);
+});
+
+test('a health poll that waits behind a scan is not late; a silent device is, under one notification', async () => {
+    const window = await StartMainData(Campus({ devices: 1, objects: 150, delayMs: 1000 }), { deviceHealthPollIntervalSec: 10 });
+    const health = () => useDeviceHealthStore().getRecord(window.client.keyOf(100_000));
+    window.SendDiscover(window.everything);
+    await window.until(() => window.discovery.progress === 3);
+    DeviceHealthPoller.Resume();
+    await window.until(() => health().state !== 'unknown');
+    expect(health().lastResultText).toMatch(/^Operational · last polled \d\d:\d\d:\d\d$/);
+
+    await window.until(() => !window.discovery.loading);
+    window.client.site.device(100_000).traits.silent = true;
+    await window.until(() => headings().some(heading => heading.includes("Device: 100000 isn't answering: 3 background reads")));
+    expect(health()).toMatchObject({ state: 'bad', lastResultText: expect.stringMatching(/^Timed out at/) });
+    expect(headings()).toHaveLength(2);
+});
+
+test('a bare error text is shown as it is, and changed settings are saved before the window says that it has closed', async () => {
+    const { host } = await StartMainData([]);
+    host.deliver(EventNames.EVENT_FRONTEND_SEND_BACNET_ERROR, { id: 'one', error: 'The port is in use.' });
+    expect(headings()).toEqual(['The port is in use.']);
+
+    let savedAtClose: unknown;
+    host.onSend = () => (savedAtClose = host.savedSettings.pollingRate);
+    ApplicationSettings.settings.pollingRate = 9;
+    host.deliver(EventNames.EVENT_FRONTEND_APP_CLOSING);
+    expect(savedAtClose).toBe(9);
+});
