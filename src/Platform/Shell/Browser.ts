@@ -35,6 +35,7 @@ const fixedFlags = [
     '--disable-breakpad',
     '--disable-domain-reliability',
     '--no-pings',
+    '--js-flags=--no-compilation-cache', // each batch of messages arrives as a script, and the cache would keep them all
     '--disable-extensions',
     '--password-store=basic',
     '--hide-crash-restore-bubble',

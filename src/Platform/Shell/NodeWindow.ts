@@ -4,7 +4,7 @@ import type { ChannelHub } from './ChannelHub';
 import { Endpoint } from './Endpoint';
 import { shellChannel } from './Page/Setup';
 import { memoryOf } from './ProcessMemory';
-import { processTransport } from './ProcessTransport';
+import { processTransport, takeBatch } from './ProcessTransport';
 import { ShellError } from './ShellError';
 import type { AppWindow, ProcessMemory, Rectangle, WindowBounds, WindowEvents } from './Types';
 
@@ -29,14 +29,15 @@ export class NodeWindow extends EventEmitter<WindowEvents> implements AppWindow 
         readonly address: string,
     ) {
         super();
-        this.child = fork(address, [], { stdio: ['ignore', 'inherit', 'inherit', 'ipc'] });
+        // The messages are JSON already: the usual serialization would escape every quote in them.
+        this.child = fork(address, [], { stdio: ['ignore', 'inherit', 'inherit', 'ipc'], serialization: 'advanced' });
         this.endpoint = new Endpoint(processTransport(this.child), (channel, payload, invoked) => {
             if (invoked) return hub.answer(this, channel, payload);
             if (channel === `${shellChannel}loaded`) this.finishLoading();
             else hub.deliver(this, channel, payload);
             return undefined;
         });
-        this.child.on('message', text => this.endpoint.take(text as string));
+        this.child.on('message', batch => takeBatch(this.endpoint, batch));
         this.child.on('error', error => {
             if (this.child.pid === undefined) this.end('failed', -1, error.message); // it could not be started
         });

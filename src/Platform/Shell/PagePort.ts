@@ -5,6 +5,8 @@ import type { Transport } from './Endpoint';
 const BATCH_CHARACTERS = 64 * 1024;
 const BATCH_MESSAGES = 500;
 const CALLS_UNDER_WAY = 8;
+/** A message after a pause leaves at once; in a stream they are gathered for so long. */
+const GATHER_MS = 4;
 /** What may wait for a page that is loading or does not answer. */
 const WAITING_CHARACTERS = 128 * 1024 * 1024;
 
@@ -15,6 +17,7 @@ export class PagePort implements Transport {
     private underWay = 0;
     private scheduled = false;
     private open = false;
+    private transmittedAt = -Infinity;
 
     constructor(
         private readonly session: BrowserSession,
@@ -49,10 +52,14 @@ export class PagePort implements Transport {
     private schedule(): void {
         if (this.scheduled || !this.open || this.waiting.length === 0 || this.underWay >= CALLS_UNDER_WAY) return;
         this.scheduled = true;
-        queueMicrotask(() => {
+        const transmitAll = () => {
             this.scheduled = false;
+            this.transmittedAt = performance.now();
             while (this.open && this.waiting.length > 0 && this.underWay < CALLS_UNDER_WAY) this.transmit(this.takeBatch());
-        });
+        };
+        const isStream = performance.now() - this.transmittedAt < GATHER_MS && this.waitingCharacters < BATCH_CHARACTERS;
+        if (isStream) setTimeout(transmitAll, GATHER_MS);
+        else queueMicrotask(transmitAll);
     }
 
     private takeBatch(): string[] {
