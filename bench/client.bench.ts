@@ -14,11 +14,22 @@ import { MemoryWire } from '../test/site/Wire';
 import type { BenchmarkLoad, BenchmarkResult } from './Benchmark';
 
 const DEVICES = 250;
+const OUTSTANDING = 256;
 
 /** Thirty values, as a read of all of an object's properties brings them. */
 function replyOf(index: number, invokeId: number): Uint8Array {
-    const values = { 'object-name': 'Zone Temp', 'present-value': 21.5, 'status-flags': [false, false, false, false], units: 62, 'out-of-service': false, 'cov-increment': 0.5 };
-    return Frames.ReadPropertyMultipleAck([0, 1, 2, 3, 4].map(object => [[0, index * 5 + object], values]), { invokeId });
+    const values = {
+        'object-name': 'Zone Temp',
+        'present-value': 21.5,
+        'status-flags': [false, false, false, false],
+        units: 62,
+        'out-of-service': false,
+        'cov-increment': 0.5,
+    };
+    return Frames.ReadPropertyMultipleAck(
+        [0, 1, 2, 3, 4].map(object => [[0, index * 5 + object], values]),
+        { invokeId },
+    );
 }
 
 /** Replies that all wait at the link when the client wakes. */
@@ -42,18 +53,21 @@ export default async function measureBurst(load: BenchmarkLoad): Promise<Benchma
     for (const frame of frames) Decode(frame);
     const decoding = performance.now() - start;
 
-    const queueAll = () =>
-        frames.forEach((frame, index) => {
-            const from = `10.47.1.${index % DEVICES}:47808`;
-            const parameters = { networkKey: `/IP/${from}/0//${index % DEVICES}`, _meta: { discoveryRunId: 'run' } };
-            inFlight.set(parameters.networkKey, Math.floor(index / DEVICES), { action: BrokerNames.EVENT_BACNET_CLIENT_SEND_READ_PROPERTY, parameters });
-            adapter.receive(frame, from);
-        });
-    scanLog.run('tasks', true, queueAll);
+    const senderOf = (index: number) => `10.47.1.${index % DEVICES}:47808`;
+    let asked = 0;
+    /** No more requests are out at a time than a scan has. */
+    const askMore = () => {
+        for (; asked < count && inFlight.size() < OUTSTANDING; asked++) {
+            const parameters = { networkKey: `/IP/${senderOf(asked)}/0//${asked % DEVICES}`, _meta: { discoveryRunId: 'run' } };
+            inFlight.set(parameters.networkKey, Math.floor(asked / DEVICES), { action: BrokerNames.EVENT_BACNET_CLIENT_SEND_READ_PROPERTY, parameters });
+        }
+    };
+    frames.forEach((frame, index) => adapter.receive(frame, senderOf(index)));
     messages = 0;
     start = performance.now();
     let longestTurn = 0;
-    while (inFlight.size() > 0) {
+    while (asked < count || inFlight.size() > 0) {
+        scanLog.run('tasks', true, askMore);
         const before = performance.now();
         await nextTurn();
         longestTurn = Math.max(longestTurn, performance.now() - before);

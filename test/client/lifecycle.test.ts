@@ -20,13 +20,20 @@ it('is ready only when the requests of the main window have their handlers', asy
     expect(client.messages).toEqual([]);
     loaded();
     await starting;
-    expect(client.messages.map(({ channel }) => channel).slice(-2)).toEqual([N.EVENT_BACNET_CLIENT_READY, N.EVENT_MAIN_WINDOW_READY]);
+    expect(client.messages.map(({ channel }) => channel).slice(-2)).toEqual([
+        N.EVENT_BACNET_CLIENT_READY,
+        N.EVENT_MAIN_WINDOW_READY,
+    ]);
     client.tell(N.EVENT_BACNET_CLIENT_BRINDOR_CONFIG_GET);
     expect(client.sent(N.EVENT_BROKER_BRINDOR_CONFIG_STATE).at(-1)).toMatchObject({ firstRun: true });
 });
 
 it("does not start when the stack can't be loaded", async () => {
-    const stack = { ...CreateBACnetStack(), LoadBACnetFunctions: () => false, QRVBACnetStackAdapter_LastError: () => 'no memory' };
+    const stack = {
+        ...CreateBACnetStack(),
+        LoadBACnetFunctions: () => false,
+        QRVBACnetStackAdapter_LastError: () => 'no memory',
+    };
     const client = await CreateTestClient([], { stack });
     await expect(client.StartClient()).rejects.toThrow('LoadBACnetFunctions() failed: no memory');
     expect([client.messages, vi.getTimerCount()]).toEqual([[], 0]);
@@ -55,7 +62,9 @@ it('says what it is, and leaves out what it cannot tell', async () => {
     expect(info).not.toHaveProperty('isTestToolBuild');
 
     client.tell(N.EVENT_BACNET_CLIENT_MSTP_RESET_OBSERVED_MACS);
-    expect(client.sent(N.EVENT_BROKER_MSTP_RESET_OBSERVED_MACS_RESULT)).toEqual([{ success: false, message: expect.any(String) }]);
+    expect(client.sent(N.EVENT_BROKER_MSTP_RESET_OBSERVED_MACS_RESULT)).toEqual([
+        { success: false, message: expect.any(String) },
+    ]);
 });
 
 it('stops step by step, ticks while it says goodbye, and waits for no link that is stuck', async () => {
@@ -71,8 +80,17 @@ it('stops step by step, ticks while it says goodbye, and waits for no link that 
             };
             vi.spyOn(ownDevice, 'Flush').mockImplementation(() => (void slow('save')().catch(() => {}), broken()));
             return {
-                covSubscriptions: { ...covSubscriptions, HasLiveCovSubscriptions: () => true, CancelCovSubscriptionsForShutdown: slow('subscriptions') },
-                procedures: { ...procedures, IsFileDownloadRunning: broken, IsBackupRestoreRunning: () => true, CancelBackupRestoreForShutdown: slow('restore') },
+                covSubscriptions: {
+                    ...covSubscriptions,
+                    HasLiveCovSubscriptions: () => true,
+                    CancelCovSubscriptionsForShutdown: slow('subscriptions'),
+                },
+                procedures: {
+                    ...procedures,
+                    IsFileDownloadRunning: broken,
+                    IsBackupRestoreRunning: () => true,
+                    CancelBackupRestoreForShutdown: slow('restore'),
+                },
             };
         },
     });

@@ -16,7 +16,11 @@ const of = (objectInstance: number, propertyIdentifier = 85) => [{ objectType: 0
 function scan(client: TestClient, objects: number, priority = 200): void {
     for (let object = 1; object <= objects; object++) {
         for (const { instance } of client.site.devices) {
-            client.push(READ, { networkKey: client.keyOf(instance), properties: of(object), _meta: { discoveryRunId: 'run', priority } });
+            client.push(READ, {
+                networkKey: client.keyOf(instance),
+                properties: of(object),
+                _meta: { discoveryRunId: 'run', priority },
+            });
         }
     }
 }
@@ -33,7 +37,11 @@ it("waits for a page that stands, lets the user's requests by, and goes on when 
     await client.run(12_000);
     const published = client.page.replies.length;
     expect([published >= 256, published < 512]).toEqual([true, true]);
-    expect(progressOf(client)).toMatchObject({ discoveryRunId: 'run', discoveryCompletionBlockers: ['pending-scheduler-work'], discoveryRunPendingCount: 1000 - published });
+    expect(progressOf(client)).toMatchObject({
+        discoveryRunId: 'run',
+        discoveryCompletionBlockers: ['pending-scheduler-work'],
+        discoveryRunPendingCount: 1000 - published,
+    });
 
     // the second takes the place of one that the scan has queued
     for (const properties of [of(1, 77), of(50)]) {
@@ -61,7 +69,12 @@ it('has at most 256 requests out, is faster than the timers, and writes a few li
     expect(client.sent(N.EVENT_STATS_UPDATE).length).toBeLessThan(5);
 
     await client.ask(READ, { networkKey: client.keyOf(FIRST), properties: of(1) }, 100);
-    expect(client.logged().slice(before + lines.length).join()).toMatch(/Task: .*ReceivedPacketAsJSON: /s);
+    expect(
+        client
+            .logged()
+            .slice(before + lines.length)
+            .join(),
+    ).toMatch(/Task: .*ReceivedPacketAsJSON: /s);
 });
 
 it("is cancelled without the user's requests, in the broker's mirror too", async () => {
@@ -72,15 +85,28 @@ it("is cancelled without the user's requests, in the broker's mirror too", async
     await client.run();
     expect(client.page.replies).toMatchObject([{ requestId: 'mine' }]);
     expect(client.sent(N.EVENT_BROKER_BACNET_QUEUE_MIRROR_CLEAR)).toEqual([{ discoveryRunId: 'run' }]);
-    expect(progressOf(client)).toMatchObject({ discoveryRunId: null, hasActiveDiscoveryRun: false, isBackendDiscoveryCompleteCandidate: false });
+    expect(progressOf(client)).toMatchObject({
+        discoveryRunId: null,
+        hasActiveDiscoveryRun: false,
+        isBackendDiscoveryCompleteCandidate: false,
+    });
 });
 
 it('asks for a property once in a run, until ten minutes after it last queued one', async () => {
     const client = await StartTestClient();
     const { messenger } = client.runtime;
     const read = (discoveryRunId?: string) =>
-        messenger.SendReadProperty('/IP/10.47.0.9:47808/0//9', [{ propertyIdentifier: 139 }, { propertyIdentifier: 139 }], { discoveryRunId });
-    expect([read('a'), read('a'), read('b'), read(), read(), messenger.SendReadProperty('/IP/10.47.0.9:47808/0', [{ propertyIdentifier: 77 }])]).toEqual([true, false, true, true, true, false]);
+        messenger.SendReadProperty('/IP/10.47.0.9:47808/0//9', [{ propertyIdentifier: 139 }, { propertyIdentifier: 139 }], {
+            discoveryRunId,
+        });
+    expect([
+        read('a'),
+        read('a'),
+        read('b'),
+        read(),
+        read(),
+        messenger.SendReadProperty('/IP/10.47.0.9:47808/0', [{ propertyIdentifier: 77 }]),
+    ]).toEqual([true, false, true, true, true, false]);
     expect(client.sent(N.EVENT_BROKER_BACNET_QUEUE_MIRROR_PUSH)[0]?.parameters).toMatchObject({
         properties: [{ objectType: 8, objectInstance: 9, propertyIdentifier: 139 }],
         _meta: { priority: 100, origin: 'discovery' },
@@ -98,7 +124,10 @@ it('matches each of 10,000 replies that come at once, in passes that let other w
     for (let index = 0; index < 10_000; index++) {
         const [from, invokeId] = [`10.47.1.${index % 50}:47808`, Math.floor(index / 50)];
         const networkKey = `/IP/${from}/0//${index % 50}`;
-        inFlight.set(networkKey, invokeId, { action: READ, parameters: { networkKey, _meta: { requestId: `r${index}`, discoveryRunId: 'run' } } });
+        inFlight.set(networkKey, invokeId, {
+            action: READ,
+            parameters: { networkKey, _meta: { requestId: `r${index}`, discoveryRunId: 'run' } },
+        });
         client.adapter.receive(Frames.ReadPropertyAck([0, index], 85, index, { invokeId }), from);
     }
     const ticks = vi.spyOn(stack, 'Tick');
@@ -106,5 +135,9 @@ it('matches each of 10,000 replies that come at once, in passes that let other w
     expect(ticks.mock.calls.length).toBeLessThanOrEqual(2 * 51);
     ticks.mockRestore();
     await client.run(1000);
-    expect([new Set(client.page.replies.map(({ requestId }) => requestId)).size, inFlight.size(), client.notices()]).toEqual([10_000, 0, []]);
+    expect([new Set(client.page.replies.map(({ requestId }) => requestId)).size, inFlight.size(), client.notices()]).toEqual([
+        10_000,
+        0,
+        [],
+    ]);
 });

@@ -5,7 +5,7 @@ import { LogValueText } from '../../Common/LogValueText';
 import { Member } from '../../Common/Packet';
 import type { ReadRangeRecords } from '../../Common/Records/LogRecords';
 import { AttachReadRangeRecords } from './MessageProcessor';
-import { DecodeReadRangeRecords, ReadRangeRecordsAsDecodeTree } from './ReadRangeRecords';
+import { DecodeReadRangeRecords } from './ReadRangeRecords';
 
 const [TREND, EVENT, MULTIPLE, AUDIT] = ['05000001', '06400001', '06c00001', '0f400001'];
 const record = (datum: string, flags = '') => `0e a47c030502 b40e0709ff 0f 1e ${datum} 1f ${flags}`;
@@ -36,10 +36,9 @@ it('gives the flags and numbers around the records, in the packet and as a tree'
     const packet = { BACnetPacket: Decode(frame) };
     AttachReadRangeRecords(packet, frame, 0);
     const attached = Member(packet.BACnetPacket.ComplexAckPDU, 'ReadRangeAck');
-    expect(attached?.LogRecords).toBeUndefined();
     expect(attached?.DecodedLogRecords).toMatchObject({ recordType: 'log', objectInstance: 1, itemCount: 2, firstSequenceNumber: 17, resultFlags: { firstItem: true, lastItem: true, moreItems: false } });
     const Timestamp = { _text: '2024-03-05 14:07:09.*' };
-    expect(ReadRangeRecordsAsDecodeTree(DecodeReadRangeRecords(apdu)!).Record).toEqual([
+    expect(Member(attached, 'LogRecords')?.Record).toEqual([
         { Timestamp, Value: { _text: '5' }, StatusFlags: { _text: 'inAlarm, outOfService' } },
         { Timestamp, Value: { _text: '6' } },
     ]);
