@@ -59,7 +59,10 @@ export default async function measureBurst(load: BenchmarkLoad): Promise<Benchma
     const askMore = () => {
         for (; asked < count && inFlight.size() < OUTSTANDING; asked++) {
             const parameters = { networkKey: `/IP/${senderOf(asked)}/0//${asked % DEVICES}`, _meta: { discoveryRunId: 'run' } };
-            inFlight.set(parameters.networkKey, Math.floor(asked / DEVICES), { action: BrokerNames.EVENT_BACNET_CLIENT_SEND_READ_PROPERTY, parameters });
+            inFlight.set(parameters.networkKey, Math.floor(asked / DEVICES), {
+                action: BrokerNames.EVENT_BACNET_CLIENT_SEND_READ_PROPERTY,
+                parameters,
+            });
         }
     };
     frames.forEach((frame, index) => adapter.receive(frame, senderOf(index)));

@@ -24,7 +24,11 @@ it.each([
     [TREND, 'ae 220b0c af', 'Value (3 octets): 220b0c'],
     [MULTIPLE, '0a0520', 'Log status: log interrupted'],
     [MULTIPLE, '1e 1c41ac0000 0901 2903 1f', '21.5, true, 3 (enumerated)'],
-    [EVENT, '1e 0901 1c020004d2 2c00000001 3e 1901 3f 6905 a900 b903 ce 5e 5f cf 1f', 'Event notification from device 1234, object 0:1, event type 5, state 0 to 3'],
+    [
+        EVENT,
+        '1e 0901 1c020004d2 2c00000001 3e 1901 3f 6905 a900 b903 ce 5e 5f cf 1f',
+        'Event notification from device 1234, object 0:1, event type 5, state 0 to 3',
+    ],
 ])('reads from log %s the datum %s as the page words it: %s', (log, datum, text) => {
     const travelled = JSON.parse(JSON.stringify(DecodeReadRangeRecords(ack(log, record(datum))))) as ReadRangeRecords;
     expect(travelled.records.map(each => LogValueText(each.datum))).toEqual([text]);
@@ -36,7 +40,13 @@ it('gives the flags and numbers around the records, in the packet and as a tree'
     const packet = { BACnetPacket: Decode(frame) };
     AttachReadRangeRecords(packet, frame, 0);
     const attached = Member(packet.BACnetPacket.ComplexAckPDU, 'ReadRangeAck');
-    expect(attached?.DecodedLogRecords).toMatchObject({ recordType: 'log', objectInstance: 1, itemCount: 2, firstSequenceNumber: 17, resultFlags: { firstItem: true, lastItem: true, moreItems: false } });
+    expect(attached?.DecodedLogRecords).toMatchObject({
+        recordType: 'log',
+        objectInstance: 1,
+        itemCount: 2,
+        firstSequenceNumber: 17,
+        resultFlags: { firstItem: true, lastItem: true, moreItems: false },
+    });
     const Timestamp = { _text: '2024-03-05 14:07:09.*' };
     expect(Member(attached, 'LogRecords')?.Record).toEqual([
         { Timestamp, Value: { _text: '5' }, StatusFlags: { _text: 'inAlarm, outOfService' } },
@@ -47,9 +57,14 @@ it('gives the flags and numbers around the records, in the packet and as a tree'
 it('gives all records or none, and never fails', () => {
     const whole = ack(TREND, record('4905') + record('ae 2101 af'));
     const bad = [ack(AUDIT, ''), ack(EVENT, record('2e2f')), ack(TREND, record('4905') + record('2a0000'))];
-    for (const apdu of [...bad, ...Array.from(whole, (_, length) => whole.subarray(0, length))]) expect(DecodeReadRangeRecords(apdu)).toBeNull();
+    for (const apdu of [...bad, ...Array.from(whole, (_, length) => whole.subarray(0, length))])
+        expect(DecodeReadRangeRecords(apdu)).toBeNull();
     fc.assert(
-        fc.property(fc.nat(whole.length - 1), fc.nat(255), (at, octet) => void DecodeReadRangeRecords(Uint8Array.from(whole).with(at, octet))),
+        fc.property(
+            fc.nat(whole.length - 1),
+            fc.nat(255),
+            (at, octet) => void DecodeReadRangeRecords(Uint8Array.from(whole).with(at, octet)),
+        ),
         { numRuns: 2000 },
     );
 });

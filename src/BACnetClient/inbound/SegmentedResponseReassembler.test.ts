@@ -28,7 +28,13 @@ describe('segments', () => {
     });
 
     it('of a finished reply never become part of the next one with its invoke id', () => {
-        expect(feeder()('0=11 1.=22 1.=22 0=aa 1.=bb')).toEqual(['pending', '010030070c1122', 'repeated', 'pending', '010030070caabb']);
+        expect(feeder()('0=11 1.=22 1.=22 0=aa 1.=bb')).toEqual([
+            'pending',
+            '010030070c1122',
+            'repeated',
+            'pending',
+            '010030070caabb',
+        ]);
     });
 
     it.each([

@@ -14,7 +14,7 @@ const { BACNET_CLIENT_LOOP_INTERVAL, DO_ACTIONS_LOOP_INTERVAL, MAINTENANCE_LOOP_
 const CONFIRMED_REQUESTS_BROADCAST_INTERVAL_MS = 500;
 const TIMEOUT_SWEEP_INTERVAL_MS = 500;
 /** Fifty long replies would keep the thread from the user's requests. */
-const LONGEST_TICK_PASS_MS = 20;
+const LONGEST_TICK_PASS_MS = 10;
 
 const wantedMemoryInterval = Number(process.env.BACNET_MEMORY_STATS_INTERVAL_MS);
 const MEMORY_STATS_INTERVAL_MS =
