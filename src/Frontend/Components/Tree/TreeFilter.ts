@@ -1,0 +1,45 @@
+import { BACnetEnumerations } from '../../bridge';
+import type { ConnectionEntry, DeviceEntry, ObjectEntry } from '../../stores/DeviceTreeDatabase';
+
+export interface ShownDevice {
+    device: DeviceEntry;
+    /** The objects that pass the filter; undefined: all of them. */
+    objects?: readonly ObjectEntry[];
+}
+
+export interface ShownConnection {
+    connection: ConnectionEntry;
+    devices: ShownDevice[];
+}
+
+/**
+ * What the tree shows of the connections, under a filter in lower case. A connection that matches stays whole; a device that
+ * matches keeps only those objects that match too.
+ */
+export function FilterRouters(connections: Iterable<ConnectionEntry>, filter: string): ShownConnection[] {
+    const MatchesFilter = (text: string | false) => text !== false && text.toLowerCase().includes(filter);
+
+    const matchingTypes = new Map<string, boolean>();
+    function ObjectMatchesFilter({ _meta: { name, objectType, objectTypeNumeric } }: ObjectEntry): boolean {
+        let isOfType = matchingTypes.get(objectType);
+        if (isOfType === undefined) {
+            const typeName = BACnetEnumerations.GetNameByValue(objectTypeNumeric ?? '', 'BACnetObjectType');
+            matchingTypes.set(objectType, (isOfType = MatchesFilter(objectType) || MatchesFilter(typeName)));
+        }
+        return isOfType || MatchesFilter(name);
+    }
+
+    function FilterDevice(device: DeviceEntry): ShownDevice[] {
+        const objects = Object.values(device.objects).filter(ObjectMatchesFilter);
+        return objects.length > 0 || MatchesFilter(device._meta.name) ? [{ device, objects }] : [];
+    }
+
+    const shown: ShownConnection[] = [];
+    for (const connection of connections) {
+        const all = Object.values(connection.devices);
+        const isWhole = MatchesFilter(connection._meta.name);
+        const devices = isWhole ? all.map(device => ({ device })) : all.flatMap(FilterDevice);
+        if (connection._meta.name && (isWhole || devices.length > 0)) shown.push({ connection, devices });
+    }
+    return shown;
+}
