@@ -81,6 +81,8 @@ export interface SettingsRecord {
     network: { BACnetIP: BACnetIPSettings; BACnetMSTP: BACnetMSTPSettings; BACnetSC: BACnetSCSettings };
     /** Age from which a value is shown as old; absent or 0: 300. */
     dataAgeLimit?: number;
+    /** Of the device tree's pane, in pixels; absent until the user has moved the divider. */
+    treeWidth?: number;
 }
 
 /** The order of the keys is that of a new file. */

@@ -1,17 +1,15 @@
 import { createPinia } from 'pinia';
 import { createApp } from 'vue';
-import '../Common/DesignTokens.css';
+import { StartTooltips } from '../PageCommon/Kit';
+import '../PageCommon/Kit/Kit.css';
 import App from './App.vue';
-import { EventNames, logger, MessageChannels } from './bridge';
+import type { Services } from './Layout/Services';
+import { ReportApplicationError } from './Layout/ViewErrors';
 
-MessageChannels.on(EventNames.EVENT_FRONTEND_SHOW_CLOSE_FEEDBACK, () =>
-    MessageChannels.send(EventNames.EVENT_MAIN_CLOSE_FEEDBACK_RESULT, { action: 'exit', reason: 'no-feedback-page' }),
-);
-MessageChannels.on(EventNames.EVENT_FRONTEND_APP_CLOSING, () => {
-    logger.debug('frontend:AppClosing called, calling frontend:AppClosed');
-    MessageChannels.send(EventNames.EVENT_FRONTEND_APP_CLOSED);
-});
+// Areas declare their dialogs and hand in their services here, before the window is drawn.
+const services: Services = {};
 
-const app = createApp(App);
-app.config.errorHandler = (error, _, info) => logger.error(error, { info });
+const app = createApp(App, { services });
+app.config.errorHandler = (error, _, info) => ReportApplicationError(error, info);
+StartTooltips();
 app.use(createPinia()).mount('#app');

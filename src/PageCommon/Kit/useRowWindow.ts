@@ -50,7 +50,12 @@ export function useRowWindow({ body, count, rowHeight, extras = () => [] }: RowW
         measure();
         const above = offsetOf(index) - covered - top.value;
         const below = offsetOf(index) + rowHeight() - top.value - height.value;
-        const distance = above < 0 ? above : Math.max(0, below);
+        scrollBy(above < 0 ? above : Math.max(0, below));
+    }
+
+    /** The rows at the new place are drawn in the same frame, without waiting for the scroll event. */
+    function scrollBy(distance: number): void {
+        if (!scroller || distance === 0) return;
         scroller.scrollTop += distance;
         top.value += distance;
         measure();
@@ -76,5 +81,6 @@ export function useRowWindow({ body, count, rowHeight, extras = () => [] }: RowW
         topRow: computed(() => indexAt(top.value)),
         rowsInView,
         scrollToRow,
+        scrollBy,
     };
 }

@@ -1,0 +1,131 @@
+import { computed, onScopeDispose, ref, shallowRef, watch } from 'vue';
+import { FULL_VERSION } from '../../../Common/BuildSettings';
+import type { DialogRequest } from '../../../Common/Records/Dialogs';
+import { useChannel } from '../../../PageCommon/useChannel';
+import { ApplicationSettings, EventNames, logger, MessageChannels } from '../../bridge';
+import type { FrameContent } from '../../Components/Dialogs/FrameContent';
+import { useTopic } from '../../composables/useTopic';
+import { GetLocalization } from '../../lang/Localization';
+import { useBrindorStore } from '../../stores/Brindor';
+import { DIALOG_REGISTRY } from '../../stores/DialogRegistry';
+import { DialogState } from '../../stores/DialogState';
+import { emitter } from '../../Common/EventBus';
+import { NotificationsInstance } from '../../stores/Notifications';
+import type { Services } from '../Services';
+import { BuildCommandCatalogContext } from './CommandContext';
+
+export type ToolbarPage = 'connect' | 'scan' | 'commands' | 'settings' | 'activityLog' | 'alarms' | 'networks';
+
+export const CHANGELOG_POPUP_DELAY = 1500;
+const COMMANDS = 'BACnetCommandCatalog';
+
+/** The dialogs that a request may name, each with the toolbar page that it counts as. */
+const DIALOG_PAGES = new Map([
+    [COMMANDS, 'commands'],
+    ['ActivityLog', 'activityLog'],
+    ['EventNotifications', 'alarms'],
+    ['LogViewer', 'logViewer'],
+    ['EventInformation', 'eventInformation'],
+    ['NetworkMap', 'networks'],
+    ['MonitorListEditSettings', ''],
+]);
+
+/** The pages of the General dialog by their address; any other address leads to About. */
+const GENERAL_PAGES = new Map([
+    ['#contact-us', 'Contact Us'],
+    ['#eula', 'EULA'],
+    ['#settings', 'Settings'],
+    ['#virtual-devices', 'Virtual devices'],
+    ['#push-to-cloud', 'Push to Cloud'],
+    ['#changelog', 'Changelog'],
+]);
+
+function tellUnavailable(): void {
+    NotificationsInstance.push('unavailable', { type: 'info', message: GetLocalization('Frontend.Layout.Body.PageUnavailable') });
+    emitter.emit('notifications:openDrawer');
+}
+
+/** Which dialogs and pages are open, and every way to ask for one. */
+export function usePages({ selectedKey, services }: { selectedKey: () => string; services: Services }) {
+    const brindor = useBrindorStore();
+    const dialogState = new DialogState(logger);
+    const general = shallowRef<FrameContent['context']>();
+    /** Apart from the General dialog: only the user's answer takes it away. */
+    const hardError = shallowRef<FrameContent['context']>();
+    const showScan = ref(false);
+
+    const activeToolbarPage = computed(() => {
+        if (brindor.connectOpen) return 'connect';
+        if (showScan.value) return 'scan';
+        return (dialogState.IsOpen() && DIALOG_PAGES.get(dialogState.context.component ?? '')) || (general.value ? 'settings' : '');
+    });
+
+    function OpenDialog(name: string, key: string, options: object = {}): void {
+        if (!DIALOG_REGISTRY.has(name)) return tellUnavailable();
+        const commands = name === COMMANDS && { contextPath: key, context: BuildCommandCatalogContext(key) };
+        dialogState.SetupAndOpenDialog(key, name, { ...options, ...commands });
+    }
+
+    const OpenCommands = (key: string, options?: object) => OpenDialog(COMMANDS, key, options);
+    const OpenConnect = () => brindor.openConnect('user');
+
+    function OpenGeneral(tab?: string, dialogName?: string, subtab?: string): void {
+        if (services.generalDialog) general.value = { name: 'general', tab, dialogName, subtab };
+        else tellUnavailable();
+    }
+
+    function OpenDiscover(): void {
+        if (brindor.activeTransport) return void (showScan.value = true);
+        logger.info('Scan was asked for with no network connected. Opening the Connect page.');
+        brindor.openConnect('no-network');
+    }
+
+    const isChangelogSeen = () => ApplicationSettings.settings.acknowledgementsDismissed.includes(FULL_VERSION);
+
+    /** On whichever page it is closed, this version's changelog counts as seen. */
+    function CloseDialog(): void {
+        general.value = undefined;
+        if (isChangelogSeen()) return;
+        ApplicationSettings.settings.acknowledgementsDismissed.push(FULL_VERSION);
+        ApplicationSettings.save();
+    }
+
+    function HandleDialogEvent(request: DialogRequest | null | undefined): void {
+        general.value = undefined;
+        const record = typeof request === 'string' ? { name: request } : (request ?? {});
+        if (record.type === 'hardError') return void (hardError.value = { name: 'hardError', context: record });
+
+        const name = record.name || record.dialogName || record.component || '';
+        if (name === 'WriteProperty') OpenCommands(selectedKey(), { ...record.options, commandName: 'SendWriteProperty' });
+        else if (DIALOG_PAGES.has(name) || DIALOG_REGISTRY.has(name)) OpenDialog(name, selectedKey(), record.options);
+        else if (name === '#network' || name === '#connect') OpenConnect();
+        else if (GENERAL_PAGES.has(name)) OpenGeneral(`${name}-tab`, GENERAL_PAGES.get(name));
+        else OpenGeneral('#about-tab', 'About');
+    }
+
+    function ClosePage(page: ToolbarPage): void {
+        logger.info(`Closing the ${page} page from the toolbar`);
+        if (page === 'connect') brindor.closeConnect();
+        else if (page === 'scan') showScan.value = false;
+        else if (page === 'settings') CloseDialog();
+        else dialogState.Close();
+    }
+
+    useChannel(MessageChannels, EventNames.EVENT_FRONTEND_OPEN_DIALOG, HandleDialogEvent);
+    useTopic('footer:openAboutDialog', OpenGeneral);
+
+    if (services.generalDialog && !isChangelogSeen()) {
+        const isDue = ref(false);
+        const timer = setTimeout(() => (isDue.value = true), CHANGELOG_POPUP_DELAY);
+        onScopeDispose(() => clearTimeout(timer));
+        watch(
+            () => isDue.value && !brindor.connectOpen && !hardError.value && !general.value,
+            () => isChangelogSeen() || OpenGeneral('#changelog-tab', GetLocalization('dialogs.Changelog.title', 'en', 'Changelog')),
+            { once: true },
+        );
+    }
+
+    return { dialogState, general, hardError, showScan, activeToolbarPage, OpenDialog, OpenCommands, OpenConnect, OpenDiscover, HandleDialogEvent, CloseDialog, ClosePage };
+}
+
+export type Pages = ReturnType<typeof usePages>;

@@ -1,0 +1,61 @@
+import { onMounted } from 'vue';
+import { NETWORK_ADAPTER_UNBOUND } from '../../../Common/Records/Adapters';
+import type { BACnetInfo } from '../../../Common/Records/BACnetInfo';
+import { useChannel } from '../../../PageCommon/useChannel';
+import { ConnectToNetwork, CreateNetworkConnectPayload } from '../../BACnetActions/ConnectNetwork';
+import { ApplicationSettings, EventNames, logger, MessageChannels } from '../../bridge';
+import { NormalizeToOneTransport } from '../../Common/NetworkSelection';
+import { useBrindorStore } from '../../stores/Brindor';
+import { ApplyBACnetInfo, SetStatValue } from '../../stores/ProgramInfo';
+
+/** Connects through the saved network, or opens the Connect page with the reason why not. */
+function ConnectNetwork({ brindorState, networkInterface }: BACnetInfo): void {
+    const brindor = useBrindorStore();
+    brindor.applyState(brindorState);
+
+    const { network } = ApplicationSettings.settings;
+    const { changed, selected } = NormalizeToOneTransport(network);
+    if (changed) {
+        logger.warn(`More than one network was enabled. Keeping ${selected} only: the Brindor connects through one network at a time.`);
+        ApplicationSettings.save();
+    }
+
+    if (brindor.isFirstRun) {
+        logger.info('First run: the Brindor device has no instance yet. Opening the Connect page.');
+        brindor.openConnect('first-run');
+    } else if (!selected) {
+        logger.warn('No network is selected. Opening the Connect page.');
+        brindor.openConnect('no-network');
+    } else if (selected === 'BACnetIP' && Object.keys(networkInterface).every(name => name === NETWORK_ADAPTER_UNBOUND)) {
+        logger.error('No OS Networks detected');
+        brindor.openConnect('failed', "No network adapters were found on this computer. Check the computer's network connection.");
+    } else {
+        logger.info(`Startup: connecting through the saved network, ${selected}.`);
+        ConnectToNetwork(CreateNetworkConnectPayload(network));
+    }
+}
+
+/** The window's first steps, and its answer when the user closes it. */
+export function useStartUp(): void {
+    logger.info('Created Frontend Window');
+
+    let isInformed = false;
+    useChannel(MessageChannels, EventNames.EVENT_FRONTEND_SET_BACNET_INFO, ({ info }) => {
+        if (isInformed) return;
+        isInformed = true;
+        ApplyBACnetInfo(info);
+        ConnectNetwork(info);
+    });
+    useChannel(MessageChannels, EventNames.EVENT_FRONTEND_SET_BACNET_STATS, ({ key, value }) =>
+        SetStatValue(key.split('->').filter(Boolean), value),
+    );
+    useChannel(MessageChannels, EventNames.EVENT_FRONTEND_SHOW_CLOSE_FEEDBACK, () =>
+        MessageChannels.send(EventNames.EVENT_MAIN_CLOSE_FEEDBACK_RESULT, { action: 'exit', reason: 'no-feedback-page' }),
+    );
+
+    // Only now does every part of the window listen: nothing that follows from these two can come too early.
+    onMounted(() => {
+        MessageChannels.send(EventNames.EVENT_MAIN_WINDOW_READY, 'frontend-window');
+        MessageChannels.send(EventNames.EVENT_BROKER_GET_BACNET_INFO);
+    });
+}
