@@ -10,6 +10,7 @@ import type {
     ReferenceTopic,
     UpdateCheckResult,
 } from './Records/MainProcess';
+import type { DialogRequest } from './Records/Dialogs';
 import type { BrindorState, SetIdentityRequest, VirtualDeviceRequest } from './Records/BrindorState';
 import type {
     NetworkConnectedPayload,
@@ -41,7 +42,7 @@ export const QUEUED_CHANNELS = {
         name: string;
         parameters: NotificationRecord;
     }>(),
-    EVENT_FRONTEND_OPEN_DIALOG: sent('frontend:OpenDialog', ['main'], ['frontend'])<unknown>(),
+    EVENT_FRONTEND_OPEN_DIALOG: sent('frontend:OpenDialog', ['main'], ['frontend'])<DialogRequest>(),
 };
 
 type Queued<Row> = Row extends { name: infer Name; payload?: (payload: infer Payload) => void }

@@ -8,6 +8,7 @@ export interface PageStart {
     /** Lines below this level are not worth sending. */
     logLevel?: string;
     isDev?: string;
+    platform?: { name: string; architecture: string };
     /** The installed tables with what the user's files add. */
     enumerations: NameTables;
     propertyOrdering: PropertyOrderingTable;

@@ -16,6 +16,7 @@ export function RegisterPageServices(shell: Pick<DesktopShell, 'handle'>, store:
         Start: () => ({
             logLevel: process.env.LOG_LEVEL,
             isDev: process.env.IS_DEV,
+            platform: { name: process.platform, architecture: process.arch },
             enumerations: LoadBACnetEnumerations(),
             propertyOrdering: LoadPropertyOrdering(),
         }),

@@ -21,6 +21,4 @@ export interface Services {
     };
     /** The main process writes reports. */
     reports?: boolean;
-    /** The main process has the reference guide's window. */
-    referenceGuide?: boolean;
 }

@@ -18,6 +18,7 @@ export { globalSettings, NETWORK_INTERFACES_EVENT } from './HostLists';
 export { MessageChannels } from './MessageChannels';
 
 export const IS_DEV = pageStart?.isDev;
+export const PLATFORM = pageStart?.platform;
 export const BACnetEnumerations = CreateEnumerations(() => pageStart?.enumerations ?? defaultBACnetEnumerations);
 export const PropertyOrdering = CreatePropertyOrdering(() => pageStart?.propertyOrdering ?? defaultPropertyOrdering);
 

@@ -14,8 +14,8 @@ const rank = (entry: Listed) => (IsDeviceObjectEntry(entry) ? -1 : (entry._meta.
 
 /** The Device object first, then by type number, then by instance. */
 export function SortDeviceObjects<Entry extends Listed>(
-    objects: Readonly<Record<string, Entry>> | ReadonlyMap<string, Entry> | readonly Entry[] | undefined,
+    objects: Readonly<Record<string, Entry>> | readonly Entry[] | undefined,
 ): Entry[] {
-    const entries: Entry[] = objects instanceof Map ? [...objects.values()] : Object.values(objects ?? {});
+    const entries: Entry[] = Object.values(objects ?? {});
     return entries.sort((one, other) => rank(one) - rank(other) || one._meta.objectInstance - other._meta.objectInstance);
 }

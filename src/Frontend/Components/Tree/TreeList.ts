@@ -1,5 +1,6 @@
 import { networkKeyDecoder } from '../../../Common/NetworkKey';
 import { SortDeviceObjects } from '../../Common/Values/DeviceObjects';
+import { DeviceNetworkKey } from '../../Common/Values/KeyParts';
 import type { ConnectionEntry, DeviceEntry, ObjectEntry } from '../../stores/DeviceTreeDatabase';
 import type { ShownConnection, ShownDevice } from './TreeFilter';
 
@@ -84,10 +85,9 @@ export class TreeList {
 
     /** The key's row; where that is closed away or filtered out, the nearest row above it in the tree. */
     nearest(key: string): TreeRow | undefined {
-        const { GetDeviceNetworkKey, GetConnectionNetworkKey } = networkKeyDecoder;
-        const branch = this.branch(key) ?? this.branch(GetDeviceNetworkKey(key) || '');
+        const branch = this.branch(key) ?? this.branch(DeviceNetworkKey(key));
         if (!branch) {
-            const prefix = `${GetConnectionNetworkKey(key)}/`;
+            const prefix = `${networkKeyDecoder.GetConnectionNetworkKey(key)}/`;
             return this.branches.find(row => row.depth === 0 && row.key.startsWith(prefix));
         }
         if (branch.key === key || branch.depth === 0 || !branch.isOpen) return branch;

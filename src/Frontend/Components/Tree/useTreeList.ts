@@ -53,7 +53,7 @@ export function useTreeList({ deviceTree, filterText, isStarred, stars }: TreeLi
 
     watch(deviceTree.revision, follow, { immediate: true });
     watch(filter, (now, before) => rebuild(now !== '' && before === ''));
-    watch(stars, () => rebuild(), { deep: true });
+    watch(stars, () => rebuild());
     onScopeDispose(() => clearTimeout(pause));
 
     return {

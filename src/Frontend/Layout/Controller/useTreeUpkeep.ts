@@ -1,0 +1,61 @@
+import { shallowRef, watch } from 'vue';
+import { useChannel } from '../../../PageCommon/useChannel';
+import { DeviceHealthPoller } from '../../BACnetActions/DeviceHealthPoller';
+import { EventNames, logger, MessageChannels } from '../../bridge';
+import { IsKeyWithin } from '../../Common/Values/KeyParts';
+import { useBrindorStore } from '../../stores/Brindor';
+import { deviceTree } from '../../stores/DeviceTreeDatabase';
+import { propertyMap } from '../../stores/PropertyMap';
+import type { Services } from '../Services';
+
+interface TreeUpkeepOptions {
+    selectedKey: () => string;
+    ClearBreadcrumbs: () => void;
+    /** Ends the scans and empties queues, values and tree. */
+    ClearData: () => void;
+    services: Services;
+}
+
+/** What takes devices out of the tree: the user, a change of network, the deletion of a virtual device. */
+export function useTreeUpkeep({ selectedKey, ClearBreadcrumbs, ClearData, services }: TreeUpkeepOptions) {
+    const brindor = useBrindorStore();
+    /** While the user is asked: what the tree held at that moment. */
+    const clearTreeConfirm = shallowRef<{ devices: number; objects: number }>();
+
+    const RequestClearTree = () => void (clearTreeConfirm.value = deviceTree.CountContents());
+    const CancelClearTree = () => void (clearTreeConfirm.value = undefined);
+
+    function ClearTree(): void {
+        CancelClearTree();
+        ClearBreadcrumbs();
+        ClearData();
+    }
+
+    function ForgetVirtualDevice(instance: number): void {
+        const keys = deviceTree.RemoveDevice(instance, brindor.virtualNetworkNumber);
+        // A real device on another network may have the same instance, and keeps its alarms.
+        const alarms = !deviceTree.HasDevice(instance) && services.eventNotifications?.RemoveEventNotificationsForDevice(instance);
+        if (keys.length === 0) return;
+        if (keys.some(key => IsKeyWithin(selectedKey(), key))) ClearBreadcrumbs();
+        for (const key of keys) {
+            DeviceHealthPoller.UnregisterDevice(key);
+            propertyMap.RemoveDevice(key);
+        }
+        const watched = services.monitorList?.removeDevicePaths(keys);
+        const outcome = [
+            'removed from the tree',
+            alarms && `${alarms} of its alarm notifications were cleared`,
+            watched && `${watched} of its objects were taken off the Monitor List`,
+        ];
+        logger.info(`Virtual device ${instance} was deleted: ${outcome.filter(Boolean).join(', ')}.`);
+    }
+
+    useChannel(MessageChannels, EventNames.EVENT_FRONTEND_CLEAR_NETWORK_TREE, RequestClearTree);
+    watch(() => brindor.treeClearRequest, ClearTree);
+    watch(
+        () => brindor.virtualDevices.map(({ instance }) => Number(instance)),
+        (now, before) => before.filter(instance => !now.includes(instance)).forEach(ForgetVirtualDevice),
+    );
+
+    return { clearTreeConfirm, RequestClearTree, CancelClearTree, ConfirmClearTree: ClearTree };
+}
