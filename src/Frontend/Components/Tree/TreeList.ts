@@ -60,7 +60,16 @@ export class TreeList {
             for (const { device, objects } of devices) {
                 const key = device._meta.path;
                 const childCount = objects?.length ?? device.objectCount;
-                const row: DeviceRow = { depth: 1, key, index: this.length++, childCount, isOpen: isOpen(key), parent, device, objects };
+                const row: DeviceRow = {
+                    depth: 1,
+                    key,
+                    index: this.length++,
+                    childCount,
+                    isOpen: isOpen(key),
+                    parent,
+                    device,
+                    objects,
+                };
                 this.add(row);
                 if (row.isOpen) this.length += childCount;
             }
@@ -91,7 +100,12 @@ export class TreeList {
             return this.branches.find(row => row.depth === 0 && row.key.startsWith(prefix));
         }
         if (branch.key === key || branch.depth === 0 || !branch.isOpen) return branch;
-        return this.objectRow(branch, this.objectsOf(branch).findIndex(({ _meta }) => _meta.path === key)) ?? branch;
+        return (
+            this.objectRow(
+                branch,
+                this.objectsOf(branch).findIndex(({ _meta }) => _meta.path === key),
+            ) ?? branch
+        );
     }
 
     /** The objects that the row shows when it is open, in their order. */

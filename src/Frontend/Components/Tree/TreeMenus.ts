@@ -33,7 +33,11 @@ function deviceEntries(row: DeviceRow, { list, select }: MenuContext): MenuEntry
     const settings = useDeviceSettingsStore();
     const star = settings.isStarred(key) ? { label: 'Remove star', icon: StarOff } : { label: 'Star device', icon: Star };
     return [
-        { label: 'Refresh present values', icon: RotateCw, run: () => DeviceHealthPoller.RefreshDeviceObjects(key, list.objectsOf(row)) },
+        {
+            label: 'Refresh present values',
+            icon: RotateCw,
+            run: () => DeviceHealthPoller.RefreshDeviceObjects(key, list.objectsOf(row)),
+        },
         { label: 'Discover objects and properties', icon: Search, run: () => emitter.emit('tree:discoverDevice', { path: key }) },
         { ...star, run: () => settings.toggleStar(key) },
         { label: 'Copy Device ID', icon: Clipboard, run: () => CopyDeviceId(row) },

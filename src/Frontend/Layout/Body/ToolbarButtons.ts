@@ -22,14 +22,25 @@ export function ToolbarButtons(pages: Pages, services: Services, GenerateReport:
     const dialog = (name: string, button: Omit<ToolbarButton, 'open'>) =>
         DIALOG_REGISTRY.has(name) && { ...button, open: () => pages.HandleDialogEvent(name) };
     const count = eventNotifications?.CountAwaitingAcknowledgement() ?? 0;
-    const alarms = count > 0 ? `${count} alarm or event transition(s) awaiting acknowledgement` : 'Event and alarm notifications received';
+    const alarms =
+        count > 0 ? `${count} alarm or event transition(s) awaiting acknowledgement` : 'Event and alarm notifications received';
 
     const groups: (ToolbarButton | false | undefined)[][] = [
         [
-            { label: GetLocalization('Frontend.Components.ActionBanner.Discover'), icon: ZoomIn, page: 'scan', open: pages.OpenDiscover },
+            {
+                label: GetLocalization('Frontend.Components.ActionBanner.Discover'),
+                icon: ZoomIn,
+                page: 'scan',
+                open: pages.OpenDiscover,
+            },
             { label: 'Connect', icon: Cable, page: 'connect', open: pages.OpenConnect },
             dialog('BACnetCommandCatalog', { label: 'Commands', icon: SquareTerminal, page: 'commands' }),
-            generalDialog && { label: 'Settings', icon: Settings, page: 'settings', open: () => pages.HandleDialogEvent('#settings') },
+            generalDialog && {
+                label: 'Settings',
+                icon: Settings,
+                page: 'settings',
+                open: () => pages.HandleDialogEvent('#settings'),
+            },
         ],
         [
             reports && { label: 'Report', icon: FileText, open: GenerateReport },
@@ -38,7 +49,12 @@ export function ToolbarButtons(pages: Pages, services: Services, GenerateReport:
         [
             dialog('ActivityLog', { label: 'Activity Log', icon: Activity, page: 'activityLog' }),
             dialog('EventNotifications', { label: 'Alarms', icon: BellRing, page: 'alarms', count, tip: alarms }),
-            dialog('NetworkMap', { label: 'Networks', icon: Network, page: 'networks', tip: 'Networks: the routers on this network and the BACnet networks they reach' }),
+            dialog('NetworkMap', {
+                label: 'Networks',
+                icon: Network,
+                page: 'networks',
+                tip: 'Networks: the routers on this network and the BACnet networks they reach',
+            }),
         ],
     ];
     return groups.map(group => group.filter(button => !!button)).filter(group => group.length > 0);

@@ -55,7 +55,8 @@ export function BuildWritePrefill(objectKey: string, { property, key, priority }
     return {
         objectType: networkKeyDecoder.GetObjectType(objectKey),
         objectInstance: networkKeyDecoder.GetObjectInstance(objectKey),
-        propertyIdentifier: (typeof identifier === 'object' ? NumberOf(identifier) : ToNumber(identifier)) ?? ToNumber(key) ?? PRESENT_VALUE,
+        propertyIdentifier:
+            (typeof identifier === 'object' ? NumberOf(identifier) : ToNumber(identifier)) ?? ToNumber(key) ?? PRESENT_VALUE,
         dataType: members.map(DatatypeOf).find(datatype => datatype !== undefined),
         value: first ? typedText(first) : '',
         ...(priority !== undefined && { priority }),

@@ -57,7 +57,9 @@ export function usePages({ selectedKey, services }: { selectedKey: () => string;
     const activeToolbarPage = computed(() => {
         if (brindor.connectOpen) return 'connect';
         if (showScan.value) return 'scan';
-        return (dialogState.IsOpen() && DIALOG_PAGES.get(dialogState.context.component ?? '')) || (general.value ? 'settings' : '');
+        return (
+            (dialogState.IsOpen() && DIALOG_PAGES.get(dialogState.context.component ?? '')) || (general.value ? 'settings' : '')
+        );
     });
 
     function OpenDialog(name: string, key: string, options: object = {}): void {
@@ -120,12 +122,26 @@ export function usePages({ selectedKey, services }: { selectedKey: () => string;
         onScopeDispose(() => clearTimeout(timer));
         watch(
             () => isDue.value && !brindor.connectOpen && !hardError.value && !general.value,
-            () => isChangelogSeen() || OpenGeneral('#changelog-tab', GetLocalization('dialogs.Changelog.title', 'en', 'Changelog')),
+            () =>
+                isChangelogSeen() || OpenGeneral('#changelog-tab', GetLocalization('dialogs.Changelog.title', 'en', 'Changelog')),
             { once: true },
         );
     }
 
-    return { dialogState, general, hardError, showScan, activeToolbarPage, OpenDialog, OpenCommands, OpenConnect, OpenDiscover, HandleDialogEvent, CloseDialog, ClosePage };
+    return {
+        dialogState,
+        general,
+        hardError,
+        showScan,
+        activeToolbarPage,
+        OpenDialog,
+        OpenCommands,
+        OpenConnect,
+        OpenDiscover,
+        HandleDialogEvent,
+        CloseDialog,
+        ClosePage,
+    };
 }
 
 export type Pages = ReturnType<typeof usePages>;

@@ -16,7 +16,9 @@ function ConnectNetwork({ brindorState, networkInterface }: BACnetInfo): void {
     const { network } = ApplicationSettings.settings;
     const { changed, selected } = NormalizeToOneTransport(network);
     if (changed) {
-        logger.warn(`More than one network was enabled. Keeping ${selected} only: the Brindor connects through one network at a time.`);
+        logger.warn(
+            `More than one network was enabled. Keeping ${selected} only: the Brindor connects through one network at a time.`,
+        );
         ApplicationSettings.save();
     }
 
@@ -28,7 +30,10 @@ function ConnectNetwork({ brindorState, networkInterface }: BACnetInfo): void {
         brindor.openConnect('no-network');
     } else if (selected === 'BACnetIP' && Object.keys(networkInterface).every(name => name === NETWORK_ADAPTER_UNBOUND)) {
         logger.error('No OS Networks detected');
-        brindor.openConnect('failed', "No network adapters were found on this computer. Check the computer's network connection.");
+        brindor.openConnect(
+            'failed',
+            "No network adapters were found on this computer. Check the computer's network connection.",
+        );
     } else {
         logger.info(`Startup: connecting through the saved network, ${selected}.`);
         ConnectToNetwork(CreateNetworkConnectPayload(network));

@@ -34,7 +34,8 @@ export function useTreeUpkeep({ selectedKey, ClearBreadcrumbs, ClearData, servic
     function ForgetVirtualDevice(instance: number): void {
         const keys = deviceTree.RemoveDevice(instance, brindor.virtualNetworkNumber);
         // A real device on another network may have the same instance, and keeps its alarms.
-        const alarms = !deviceTree.HasDevice(instance) && services.eventNotifications?.RemoveEventNotificationsForDevice(instance);
+        const alarms =
+            !deviceTree.HasDevice(instance) && services.eventNotifications?.RemoveEventNotificationsForDevice(instance);
         if (keys.length === 0) return;
         if (keys.some(key => IsKeyWithin(selectedKey(), key))) ClearBreadcrumbs();
         for (const key of keys) {

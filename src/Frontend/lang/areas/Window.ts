@@ -17,7 +17,8 @@ const Scan = {
     ModeFullBadge: 'More traffic',
     Filters: 'Filters',
     InstanceRangeLabel: 'Device instance',
-    InstanceRangeHelpText: 'Only devices whose instance lies in the range answer. Scan a large site range by range when answers get lost.',
+    InstanceRangeHelpText:
+        'Only devices whose instance lies in the range answer. Scan a large site range by range when answers get lost.',
     RangeInvalid: 'Enter whole numbers from 0 to 4194303, the lower one first.',
     AllOption: 'All',
     RangeOption: 'Range',
@@ -34,7 +35,8 @@ const Scan = {
     AddressLabel: 'Send to',
     AddressBroadcastOption: 'Broadcast',
     AddressOneOption: 'One address',
-    AddressHelpText: "Reaches a device that broadcasts don't, such as one on another IP subnet without a BBMD. Add the UDP port after a colon when it isn't 47808.",
+    AddressHelpText:
+        "Reaches a device that broadcasts don't, such as one on another IP subnet without a BBMD. Add the UDP port after a colon when it isn't 47808.",
     AddressInputLabel: 'IP address to scan',
     AddressIpOnly: 'One address can be scanned on BACnet/IP only.',
     AddressInvalid: 'Enter an IP address such as 192.168.1.10 or 192.168.1.10:47809.',
@@ -49,7 +51,9 @@ export default {
         Components: {
             ActionBanner: { Discover: 'Scan' },
             Dialog: { Scan },
-            TreeView: { TreeView: { EmptyDeviceTree: 'No devices yet', ClickDiscoverButton: 'Click here or press Scan to find them.' } },
+            TreeView: {
+                TreeView: { EmptyDeviceTree: 'No devices yet', ClickDiscoverButton: 'Click here or press Scan to find them.' },
+            },
         },
     },
     body: {
