@@ -4,7 +4,7 @@ import type { CommandResult, PropertyElement } from '../../Common/Tasks';
 import { messageOf } from '../../Common/Unknown';
 import { BACnetEnumerations, logger, NetworkKeyDecoder } from '../bridge';
 import { LocalTimeText, type DeviceHealthStore } from '../stores/DeviceHealth';
-import type { DeviceEntry } from '../stores/DeviceTreeDatabase';
+import type { DeviceEntry, ObjectEntry } from '../stores/DeviceTreeDatabase';
 import { SettingSeconds } from '../stores/SettingSeconds';
 import { SendReadProperty } from './Senders';
 
@@ -156,8 +156,8 @@ function HandleSystemStatusResponse(replyKey: string, rawValue?: number | string
 }
 
 /** Reads the Present_Value of every object of the device that can have one, a batch at a time. */
-function RefreshDeviceObjects(deviceKey: string, objects: DeviceEntry['objects'] | undefined): void {
-    const entries = Object.values(objects ?? {});
+function RefreshDeviceObjects(deviceKey: string, objects: DeviceEntry['objects'] | readonly ObjectEntry[] | undefined): void {
+    const entries: ObjectEntry[] = Object.values(objects ?? {});
     const references = entries.flatMap(({ _meta: { objectTypeNumeric: type, objectInstance } }) =>
         type !== null && ObjectTypeDefinesProperty(type, PRESENT_VALUE) ? wholeProperty(type, objectInstance, PRESENT_VALUE) : [],
     );

@@ -19,6 +19,8 @@ export interface Services {
         /** Answers how many there were. */
         RemoveEventNotificationsForDevice(instance: number): number;
     };
+    /** The General dialog has its page of virtual devices. */
+    hostsVirtualDevices?: boolean;
     /** The main process writes reports. */
     reports?: boolean;
 }

@@ -1,0 +1,155 @@
+import { DOMWrapper, enableAutoUnmount, mount } from '@vue/test-utils';
+import { createPinia } from 'pinia';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { defineComponent, h, nextTick } from 'vue';
+import { PropertyValue } from '../../test/Packets';
+import { FULL_VERSION } from '../Common/BuildSettings';
+import type { BACnetInfo } from '../Common/Records/BACnetInfo';
+import type { BrindorState } from '../Common/Records/BrindorState';
+import App from './App.vue';
+import { EventNames } from './bridge';
+import { FakeBridge } from './bridge/testing';
+import { emitter } from './Common/EventBus';
+import { BuildCommandCatalogContext, BuildWritePrefill } from './Layout/Controller/CommandContext';
+import { CHANGELOG_POPUP_DELAY } from './Layout/Controller/usePages';
+import { READ_PAUSE_MS } from './Layout/Controller/useSelection';
+import type { Services } from './Layout/Services';
+import { useBrindorStore } from './stores/Brindor';
+import { deviceTree } from './stores/DeviceTreeDatabase';
+import { DeclareDialog, DIALOG_REGISTRY } from './stores/DialogRegistry';
+import { NotificationsInstance } from './stores/Notifications';
+import { programInfo } from './stores/ProgramInfo';
+
+const DEVICE = '/IP/10.0.0.1:47808/0//12';
+const page = new DOMWrapper(document.body);
+const button = (text: string) => page.findAll('button').find(each => each.text() === text);
+const toolbar = () => page.findAll('[role=toolbar][aria-label=Main] button').map(each => each.text() + (each.attributes('aria-pressed') === 'true' ? '!' : ''));
+const showing = (text: (props: Record<string, unknown>) => string) => defineComponent({ inheritAttrs: false, setup: (_, { attrs }) => () => h('p', text(attrs)) });
+
+enableAutoUnmount(afterEach);
+beforeEach(() => {
+    vi.useFakeTimers();
+    DIALOG_REGISTRY.clear();
+    NotificationsInstance.clear();
+    deviceTree.Clear();
+    return () => vi.useRealTimers();
+});
+
+function start(settings = {}, services: Services = {}) {
+    const host = FakeBridge({ settings });
+    mount(App, { props: { services }, global: { plugins: [createPinia()] }, attachTo: document.body });
+    return host;
+}
+
+const state = (more = {}) => ({ brindor: { instance: 1, name: '' }, hostedDevices: [], ...more }) as unknown as BrindorState;
+const info = (adapters: string[], brindorState: BrindorState) =>
+    ({ QRVBACnetStackVersion: '1.2', networkInterface: Object.fromEntries(adapters.map(name => [name, {}])), brindorState }) as BACnetInfo;
+
+describe('the start', () => {
+    const off = { enabled: false };
+    it.each([
+        ['a first run', {}, ['eth0'], true, 'first-run'],
+        ['no network', { BACnetIP: off }, ['eth0'], false, 'no-network'],
+        ['no adapter', {}, ['unbound'], false, 'failed'],
+        ['no adapter, on MS/TP', { BACnetIP: off, BACnetMSTP: { enabled: true } }, ['unbound'], false, false],
+        ['a saved network', {}, ['eth0'], false, false],
+    ])('with %s connects or says why not', (_name, network, adapters, firstRun, reason) => {
+        const host = start({ network });
+        for (let times = 0; times < 2; times++) host.deliver(EventNames.EVENT_FRONTEND_SET_BACNET_INFO, { info: info(adapters, state({ firstRun })) });
+        const { connectOpen, connectReason } = useBrindorStore();
+        expect(connectOpen && connectReason).toBe(reason);
+        expect(host.sent(EventNames.EVENT_BROKER_NETWORK_CONNECT)).toHaveLength(reason ? 0 : 1);
+        expect(programInfo.version).toMatchObject({ 'QRV BACnet Stack Version': '1.2', 'BACnet Protocol Revision': '?' });
+    });
+
+    it('keeps one of several enabled networks, in the settings too', () => {
+        const host = start({ network: { BACnetSC: { enabled: true } } });
+        host.deliver(EventNames.EVENT_FRONTEND_SET_BACNET_INFO, { info: info(['eth0'], state()) });
+        expect(host.savedSettings.network).toMatchObject({ BACnetIP: { enabled: true }, BACnetSC: off });
+    });
+});
+
+it('has buttons for the pages that exist, and closes a page by its button or by a jump to a node', async () => {
+    DeclareDialog('ActivityLog', showing(({ context }) => JSON.stringify(context)), { title: 'Activity Log', fullscreen: true });
+    start();
+    expect(toolbar()).toEqual(['Scan', 'Connect', 'Activity Log']);
+    await button('Scan')?.trigger('click');
+    expect(toolbar()).toEqual(['Scan', 'Connect!', 'Activity Log']);
+    await button('Connect')?.trigger('click');
+    emitter.emit('activityLog:open', { filter: 'request:7' });
+    await nextTick();
+    expect(toolbar()).toEqual(['Scan', 'Connect', 'Activity Log!']);
+    expect(page.text()).toContain('"initialFilter":"request:7"');
+    emitter.emit('activity-log:select-network-key', { networkKey: DEVICE });
+    await nextTick();
+    expect(toolbar()).toEqual(['Scan', 'Connect', 'Activity Log']);
+    expect(page.text()).toContain('Device: 12');
+});
+
+it('holds the changelog back until the hard error is answered and the Connect page closed, and shows it once', async () => {
+    const host = start({}, { generalDialog: showing(({ content }) => JSON.stringify(content)) });
+    useBrindorStore().openConnect('failed');
+    host.deliver(EventNames.EVENT_FRONTEND_OPEN_DIALOG, { type: 'hardError', title: 'Port in use', message: 'Close the other.' });
+    await vi.advanceTimersByTimeAsync(CHANGELOG_POPUP_DELAY);
+    useBrindorStore().closeConnect();
+    await nextTick();
+    expect(page.text()).toContain('Port in use');
+    expect(page.text()).not.toContain('#changelog-tab');
+    await button('OK')?.trigger('click');
+    expect(page.text()).toContain('#changelog-tab');
+    await button('Settings')?.trigger('click');
+    expect(host.savedSettings.acknowledgementsDismissed).toEqual([FULL_VERSION]);
+});
+
+it('reads the first row and the one where a held key stops, and asks before it clears the tree', async () => {
+    for (const instance of [1, 2, 3]) deviceTree.InsertObject(DEVICE, 0, instance);
+    const host = start();
+    host.deliver(EventNames.EVENT_BRINDOR_CONFIG_STATE, state({ activeTransport: 'BACnetIP' }));
+    for (let presses = 0; presses < 5; presses++) await page.get('[role=tree]').trigger('keydown', { key: 'ArrowDown' });
+    await vi.advanceTimersByTimeAsync(READ_PAUSE_MS);
+    const reads = host.sent(EventNames.EVENT_BROKER_BACNET_QUEUE_PUSH).filter(({ action }) => action.endsWith('DiscoverObjects'));
+    expect(reads.map(({ parameters }) => parameters.networkKey)).toEqual([DEVICE, `${DEVICE}/0/3`]);
+
+    host.deliver(EventNames.EVENT_FRONTEND_CLEAR_NETWORK_TREE);
+    await nextTick();
+    expect(page.text()).toContain('This removes 1 device and 3 objects from the tree');
+    await button('Clear network tree')?.trigger('click');
+    await vi.advanceTimersByTimeAsync(500);
+    expect(page.text()).toContain('No devices yet');
+    expect(page.text()).not.toContain('Device: 12');
+    expect(host.sent(EventNames.EVENT_BROKER_BACNET_QUEUE_CLEAR)).toHaveLength(1);
+});
+
+it('takes a deleted virtual device out of the tree, but not a real one of the same instance, nor its alarms', async () => {
+    const eventNotifications = { CountAwaitingAcknowledgement: () => 0, RemoveEventNotificationsForDevice: vi.fn() };
+    const host = start({}, { eventNotifications });
+    for (const key of [DEVICE, '/IP/10.0.0.2:47808/900/01/12']) deviceTree.InsertDevice(key, 12);
+    for (const devices of [[{ instance: 12 }], []]) {
+        host.deliver(EventNames.EVENT_BRINDOR_CONFIG_STATE, state({ simulation: { networkNumber: 900, devices } }));
+        await nextTick();
+    }
+    expect(deviceTree.Devices().map(({ _meta }) => _meta.path)).toEqual([DEVICE]);
+    expect(eventNotifications.RemoveEventNotificationsForDevice).not.toHaveBeenCalled();
+});
+
+it('reports a view that fails, at once', async () => {
+    DeclareDialog('NetworkMap', showing(() => JSON.parse('{') as string), { title: 'Networks' });
+    start();
+    await button('Networks')?.trigger('click');
+    expect(NotificationsInstance.list.get('thrownError')).toMatchObject({ heading: 'Unhandled error', type: 'danger' });
+});
+
+it.each([
+    ['date-value', 'present-value', { year: 126, month: 9, day: 7, weekday: 1 }, '2026-09-07', 10],
+    ['date-value', 'present-value', { year: 255, month: 9, day: 7, weekday: 255 }, '', 10],
+    ['analog-input', 'object-identifier', { type: 0, instance: 0 }, '0,0', 12],
+    ['binary-value', 'present-value', 1, '1', 9],
+])('prefills a write of %s %s %j as the write page takes it', (type, name, held, value, dataType) => {
+    const property = { PropertyIdentifier: { _value: '75' }, PropertyValue: PropertyValue(type, name, held) };
+    expect(BuildWritePrefill(`${DEVICE}/0/4`, { property })).toEqual({ objectType: 0, objectInstance: 4, propertyIdentifier: 75, dataType, value });
+});
+
+it('opens the commands window of a device on its Device object', () => {
+    FakeBridge();
+    expect(BuildCommandCatalogContext(DEVICE)).toMatchObject({ objectType: 8, objectInstance: 12, destinationNetwork: 0 });
+});
