@@ -12,12 +12,23 @@ export interface ShownConnection {
     devices: ShownDevice[];
 }
 
+const listed = new WeakMap<DeviceEntry, ObjectEntry[]>();
+
+/** A device only ever gains objects, so their number tells whether the list still holds. */
+function objectsOf(device: DeviceEntry): ObjectEntry[] {
+    let objects = listed.get(device);
+    if (objects?.length !== device.objectCount) listed.set(device, (objects = Object.values(device.objects)));
+    return objects;
+}
+
 /**
- * What the tree shows of the connections, under a filter in lower case. A connection that matches stays whole; a device that
+ * What the tree shows of the connections, under a filter. A connection that matches stays whole; a device that
  * matches keeps only those objects that match too.
  */
 export function FilterRouters(connections: Iterable<ConnectionEntry>, filter: string): ShownConnection[] {
-    const MatchesFilter = (text: string | false) => text !== false && text.toLowerCase().includes(filter);
+    // Unlike a comparison in lower case, it makes no copy of 150,000 names at every key press.
+    const pattern = new RegExp(filter.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&'), 'i');
+    const MatchesFilter = (text: string | false) => text !== false && pattern.test(text);
 
     const matchingTypes = new Map<string, boolean>();
     function ObjectMatchesFilter({ _meta: { name, objectType, objectTypeNumeric } }: ObjectEntry): boolean {
@@ -30,7 +41,7 @@ export function FilterRouters(connections: Iterable<ConnectionEntry>, filter: st
     }
 
     function FilterDevice(device: DeviceEntry): ShownDevice[] {
-        const objects = Object.values(device.objects).filter(ObjectMatchesFilter);
+        const objects = objectsOf(device).filter(ObjectMatchesFilter);
         return objects.length > 0 || MatchesFilter(device._meta.name) ? [{ device, objects }] : [];
     }
 

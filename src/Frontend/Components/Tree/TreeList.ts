@@ -49,6 +49,8 @@ export class TreeList {
     private readonly branches: BranchRow[] = [];
     private readonly byKey = new Map<string, BranchRow>();
     private readonly sorted = new Map<DeviceRow, ObjectEntry[]>();
+    /** A row that is the same record as before is not drawn again. */
+    private readonly objectRows = new WeakMap<ObjectEntry, ObjectRow>();
 
     constructor(shown: readonly ShownConnection[], isOpen: (key: string) => boolean) {
         for (const { connection, devices } of shown) {
@@ -131,6 +133,9 @@ export class TreeList {
 
     private objectRow(parent: DeviceRow, place: number): ObjectRow | undefined {
         const object = place < parent.childCount ? this.objectsOf(parent)[place] : undefined;
-        return object && { depth: 2, key: object._meta.path, index: parent.index + 1 + place, parent, object };
+        if (object && !this.objectRows.has(object)) {
+            this.objectRows.set(object, { depth: 2, key: object._meta.path, index: parent.index + 1 + place, parent, object });
+        }
+        return object && this.objectRows.get(object);
     }
 }

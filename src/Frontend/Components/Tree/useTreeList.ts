@@ -17,7 +17,7 @@ interface TreeListOptions {
 
 /** Keeps the list of open rows in step with the database, the filter and what the user opens and closes. */
 export function useTreeList({ deviceTree, filterText, isStarred, stars }: TreeListOptions) {
-    const filter = computed(() => filterText().trim().toLowerCase());
+    const filter = computed(() => filterText().trim());
     const hasFilter = computed(() => filter.value !== '');
     let shown: ShownConnection[] = [];
     let startsOpen = true;
