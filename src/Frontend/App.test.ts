@@ -1,7 +1,7 @@
 import { DOMWrapper, enableAutoUnmount, mount } from '@vue/test-utils';
 import { createPinia } from 'pinia';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { defineComponent, h, nextTick } from 'vue';
+import { defineComponent, h, markRaw, nextTick } from 'vue';
 import { PropertyValue } from '../../test/Packets';
 import { FULL_VERSION } from '../Common/BuildSettings';
 import type { BACnetInfo } from '../Common/Records/BACnetInfo';
@@ -23,8 +23,18 @@ import { programInfo } from './stores/ProgramInfo';
 const DEVICE = '/IP/10.0.0.1:47808/0//12';
 const page = new DOMWrapper(document.body);
 const button = (text: string) => page.findAll('button').find(each => each.text() === text);
-const toolbar = () => page.findAll('[role=toolbar][aria-label=Main] button').map(each => each.text() + (each.attributes('aria-pressed') === 'true' ? '!' : ''));
-const showing = (text: (props: Record<string, unknown>) => string) => defineComponent({ inheritAttrs: false, setup: (_, { attrs }) => () => h('p', text(attrs)) });
+const toolbar = () =>
+    page
+        .findAll('[role=toolbar][aria-label=Main] button')
+        .map(each => each.text() + (each.attributes('aria-pressed') === 'true' ? '!' : ''));
+const showing = (text: (props: Record<string, unknown>) => string) =>
+    defineComponent({
+        inheritAttrs: false,
+        setup:
+            (_, { attrs }) =>
+            () =>
+                h('p', text(attrs)),
+    });
 
 enableAutoUnmount(afterEach);
 beforeEach(() => {
@@ -43,7 +53,11 @@ function start(settings = {}, services: Services = {}) {
 
 const state = (more = {}) => ({ brindor: { instance: 1, name: '' }, hostedDevices: [], ...more }) as unknown as BrindorState;
 const info = (adapters: string[], brindorState: BrindorState) =>
-    ({ QRVBACnetStackVersion: '1.2', networkInterface: Object.fromEntries(adapters.map(name => [name, {}])), brindorState }) as BACnetInfo;
+    ({
+        QRVBACnetStackVersion: '1.2',
+        networkInterface: Object.fromEntries(adapters.map(name => [name, {}])),
+        brindorState,
+    }) as BACnetInfo;
 
 describe('the start', () => {
     const off = { enabled: false };
@@ -55,7 +69,8 @@ describe('the start', () => {
         ['a saved network', {}, ['eth0'], false, false],
     ])('with %s connects or says why not', (_name, network, adapters, firstRun, reason) => {
         const host = start({ network });
-        for (let times = 0; times < 2; times++) host.deliver(EventNames.EVENT_FRONTEND_SET_BACNET_INFO, { info: info(adapters, state({ firstRun })) });
+        for (let times = 0; times < 2; times++)
+            host.deliver(EventNames.EVENT_FRONTEND_SET_BACNET_INFO, { info: info(adapters, state({ firstRun })) });
         const { connectOpen, connectReason } = useBrindorStore();
         expect(connectOpen && connectReason).toBe(reason);
         expect(host.sent(EventNames.EVENT_BROKER_NETWORK_CONNECT)).toHaveLength(reason ? 0 : 1);
@@ -70,7 +85,11 @@ describe('the start', () => {
 });
 
 it('has buttons for the pages that exist, and closes a page by its button or by a jump to a node', async () => {
-    DeclareDialog('ActivityLog', showing(({ context }) => JSON.stringify(context)), { title: 'Activity Log', fullscreen: true });
+    DeclareDialog(
+        'ActivityLog',
+        showing(({ context }) => JSON.stringify(context)),
+        { title: 'Activity Log', fullscreen: true },
+    );
     start();
     expect(toolbar()).toEqual(['Scan', 'Connect', 'Activity Log']);
     await button('Scan')?.trigger('click');
@@ -133,7 +152,11 @@ it('takes a deleted virtual device out of the tree, but not a real one of the sa
 });
 
 it('reports a view that fails, at once', async () => {
-    DeclareDialog('NetworkMap', showing(() => JSON.parse('{') as string), { title: 'Networks' });
+    DeclareDialog(
+        'NetworkMap',
+        showing(() => JSON.parse('{') as string),
+        { title: 'Networks' },
+    );
     start();
     await button('Networks')?.trigger('click');
     expect(NotificationsInstance.list.get('thrownError')).toMatchObject({ heading: 'Unhandled error', type: 'danger' });
@@ -146,7 +169,13 @@ it.each([
     ['binary-value', 'present-value', 1, '1', 9],
 ])('prefills a write of %s %s %j as the write page takes it', (type, name, held, value, dataType) => {
     const property = { PropertyIdentifier: { _value: '75' }, PropertyValue: PropertyValue(type, name, held) };
-    expect(BuildWritePrefill(`${DEVICE}/0/4`, { property })).toEqual({ objectType: 0, objectInstance: 4, propertyIdentifier: 75, dataType, value });
+    expect(BuildWritePrefill(`${DEVICE}/0/4`, { property })).toEqual({
+        objectType: 0,
+        objectInstance: 4,
+        propertyIdentifier: 75,
+        dataType,
+        value,
+    });
 });
 
 it('opens the commands window of a device on its Device object', () => {

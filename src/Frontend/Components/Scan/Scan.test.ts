@@ -20,7 +20,12 @@ describe('the scan form', () => {
         });
         expect(badge.value).toBe('AdvancedNetworkBadge');
         form.instanceFilter = form.networkFilter = 'all';
-        expect(Validate()?.properties).toMatchObject({ lowLimit: 0, highLimit: 4194303, destinationNetwork: 65535, broadcast: true });
+        expect(Validate()?.properties).toMatchObject({
+            lowLimit: 0,
+            highLimit: 4194303,
+            destinationNetwork: 65535,
+            broadcast: true,
+        });
     });
 
     it.each([

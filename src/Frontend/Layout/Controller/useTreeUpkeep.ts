@@ -1,7 +1,6 @@
 import { shallowRef, watch } from 'vue';
 import { useChannel } from '../../../PageCommon/useChannel';
 import { DeviceHealthPoller } from '../../BACnetActions/DeviceHealthPoller';
-import { ClearQueue } from '../../BACnetActions/Senders';
 import { EventNames, logger, MessageChannels } from '../../bridge';
 import { IsKeyWithin } from '../../Common/Values/KeyParts';
 import { useBrindorStore } from '../../stores/Brindor';
@@ -12,7 +11,7 @@ import type { Services } from '../Services';
 interface TreeUpkeepOptions {
     selectedKey: () => string;
     ClearBreadcrumbs: () => void;
-    /** Ends the scans and empties values and tree. */
+    /** Ends the scans and empties queues, values and tree. */
     ClearData: () => void;
     services: Services;
 }
@@ -30,7 +29,6 @@ export function useTreeUpkeep({ selectedKey, ClearBreadcrumbs, ClearData, servic
         CancelClearTree();
         ClearBreadcrumbs();
         ClearData();
-        ClearQueue();
     }
 
     function ForgetVirtualDevice(instance: number): void {
