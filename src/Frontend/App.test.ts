@@ -28,13 +28,15 @@ const toolbar = () =>
         .findAll('[role=toolbar][aria-label=Main] button')
         .map(each => each.text() + (each.attributes('aria-pressed') === 'true' ? '!' : ''));
 const showing = (text: (props: Record<string, unknown>) => string) =>
-    defineComponent({
-        inheritAttrs: false,
-        setup:
-            (_, { attrs }) =>
-            () =>
-                h('p', text(attrs)),
-    });
+    markRaw(
+        defineComponent({
+            inheritAttrs: false,
+            setup:
+                (_, { attrs }) =>
+                () =>
+                    h('p', text(attrs)),
+        }),
+    );
 
 enableAutoUnmount(afterEach);
 beforeEach(() => {
