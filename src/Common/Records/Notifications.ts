@@ -45,3 +45,5 @@ export interface StoredNotification extends NotificationRecord {
 
 /** The name of the entry for connection failures. */
 export const NETWORK_CONNECTION_NOTIFICATION = 'network';
+/** The name of the entry that says that the packet capture has ended by itself. */
+export const CAPTURE_STOPPED_NOTIFICATION = 'packet-capture';

@@ -1,8 +1,10 @@
 import { defineStore } from 'pinia';
 import { computed, ref, watch } from 'vue';
 import type { KnownNetworkName, NetworkConnectParameters } from '../../Common/Records/Network';
+import { CAPTURE_STOPPED_NOTIFICATION } from '../../Common/Records/Notifications';
 import { useBrindorStore } from './Brindor';
 import { useNetworkStateStore } from './NetworkState';
+import { NotificationsInstance } from './Notifications';
 
 /** BACnet/SC has no recorder. */
 const CAPTURE_TRANSPORTS: readonly KnownNetworkName[] = ['BACnetIP', 'BACnetMSTP'];
@@ -26,10 +28,23 @@ export const useCaptureStore = defineStore('capture', () => {
         );
     }
 
+    // The notice of a capture that can't even begin may come before the state "connected".
+    const hasStopped = ref(false);
+    watch(
+        () => NotificationsInstance.list.get(CAPTURE_STOPPED_NOTIFICATION),
+        notice => (hasStopped.value ||= notice !== undefined),
+        { flush: 'sync' },
+    );
+
     return {
-        recording: computed(() => recordedTransport.value !== undefined && recordedTransport.value === brindor.activeTransport),
+        recording: computed(
+            () =>
+                !hasStopped.value && recordedTransport.value !== undefined && recordedTransport.value === brindor.activeTransport,
+        ),
         noteConnectRequest(parameters: NetworkConnectParameters): void {
             requested = parameters;
+            hasStopped.value = false;
+            NotificationsInstance.remove(CAPTURE_STOPPED_NOTIFICATION);
         },
     };
 });

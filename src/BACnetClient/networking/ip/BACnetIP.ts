@@ -2,6 +2,7 @@ import { ListAdapters } from '../../../Common/Host/GetAdapters';
 import { loggerObj } from '../../../Common/Host/Logger';
 import { DEFAULT_IP_PORT, NETWORK_TYPE_IP_ENUMERATION as IP } from '../../../Common/NetworkKey';
 import type { AdapterMap } from '../../../Common/Records/Adapters';
+import { CAPTURE_STOPPED_NOTIFICATION } from '../../../Common/Records/Notifications';
 import type { NetworkParameters } from '../../../Common/Tasks';
 import { messageOf } from '../../../Common/Unknown';
 import type { Messenger } from '../../contracts';
@@ -165,6 +166,6 @@ export class CBACnetIP implements InterfaceBACnetNetworkLayer<AdapterMap> {
                 ? 'The packet capture has stopped because the disk is full: make room, then connect again to go on recording.'
                 : `The packet capture has stopped because its file can't be written (${messageOf(error)}): connect again to go on recording.`;
         const notification = { type: 'warning', heading: 'Packet capture stopped', message };
-        SendNotification(this.parts.messenger, notification, 'packet-capture');
+        SendNotification(this.parts.messenger, notification, CAPTURE_STOPPED_NOTIFICATION);
     }
 }
