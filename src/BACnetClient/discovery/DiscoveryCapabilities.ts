@@ -4,6 +4,7 @@ export const BACNET_PROPERTY_IDENTIFIER_ALL = 8;
 export const BACNET_PROPERTY_IDENTIFIER_OBJECT_LIST = 76;
 export const BACNET_PROPERTY_IDENTIFIER_OBJECT_NAME = 77;
 export const BACNET_PROPERTY_IDENTIFIER_PROTOCOL_SERVICES_SUPPORTED = 97;
+const BACNET_PROPERTY_IDENTIFIER_LOG_BUFFER = 131;
 export const BACNET_PROPERTY_IDENTIFIER_PROTOCOL_REVISION = 139;
 export const BACNET_PROPERTY_IDENTIFIER_PROPERTY_LIST = 371;
 /** ALL, OPTIONAL and REQUIRED: only a ReadPropertyMultiple may ask for them (clause 15.7). */
@@ -35,11 +36,16 @@ export function ParseReadMode(value: unknown): DeviceReadMode {
     return value === 'readProperty' ? value : 'auto';
 }
 
-/** The Object_List is read in its own way. The list itself, or a group in it, would lead back to the list for ever. */
+const notReadAlone = new Set([
+    // It is read in its own way.
+    BACNET_PROPERTY_IDENTIFIER_OBJECT_LIST,
+    // Only ReadRange reads it: every try would end in an Error for the user.
+    BACNET_PROPERTY_IDENTIFIER_LOG_BUFFER,
+    // These would lead back to the list for ever.
+    BACNET_PROPERTY_IDENTIFIER_PROPERTY_LIST,
+    ...PROPERTY_GROUP_IDENTIFIERS,
+]);
+
 export function ShouldSkipPropertyListAutoRead(propertyIdentifier: number): boolean {
-    return (
-        propertyIdentifier === BACNET_PROPERTY_IDENTIFIER_OBJECT_LIST ||
-        propertyIdentifier === BACNET_PROPERTY_IDENTIFIER_PROPERTY_LIST ||
-        PROPERTY_GROUP_IDENTIFIERS.includes(propertyIdentifier)
-    );
+    return notReadAlone.has(propertyIdentifier);
 }

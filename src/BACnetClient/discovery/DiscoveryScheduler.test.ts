@@ -108,7 +108,7 @@ describe('follow-ups', () => {
     it('reads the name and the listed properties: in a scan those not seen, in a refresh all, and never a group', () => {
         const { scheduler, networkCatch, taken } = setUp();
         networkCatch.set(INPUT, 85, unsigned(1));
-        const list = listOf(28, 85, 76, 371, 8, 0);
+        const list = listOf(28, 85, 76, 131, 371, 8, 0);
         scheduler.handlePropertyListResponse(INPUT, list, { ...run, objectRead: 'property-list' });
         expect(taken()).toEqual(['77', '28', '0']);
         scheduler.handlePropertyListResponse(INPUT, list, { objectRead: 'property-list' });

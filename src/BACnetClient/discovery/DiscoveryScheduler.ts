@@ -269,6 +269,7 @@ export class DiscoveryScheduler implements Contract {
     private shouldAcceptIAmBootstrap(): boolean {
         this.expireStaleRun();
         const remainingMs = this.suppressIAmBootstrapUntilMs - this.core.clock.now();
+        // The upper bound keeps a clock that was set back from prolonging it.
         const isSuppressed = remainingMs > 0 && remainingMs <= I_AM_BOOTSTRAP_SUPPRESS_AFTER_CLEAR_MS;
         return this.runs.activeId !== undefined || !isSuppressed;
     }

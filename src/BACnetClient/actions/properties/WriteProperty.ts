@@ -89,7 +89,7 @@ function valueFault({ given, element }: Write, to: StackTarget): string | null {
 
 function usesMultiple({ task, context }: ActionRun, mode: ServiceMode, count: number): boolean {
     if (mode !== 'auto' || count === 1) return mode === 'multiple';
-    // A device that takes single writes may well reject the batch, so it must have said that it doesn't.
+    // A device that takes single writes may well reject the batch, so it must have listed the service.
     const services = KnownDeviceProperty(
         task.parameters.networkKey,
         BACNET_PROPERTY_IDENTIFIER_PROTOCOL_SERVICES_SUPPORTED,
