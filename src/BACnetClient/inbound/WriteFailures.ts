@@ -1,6 +1,7 @@
 import type { BACnetJSONPacket } from '../../Common/Packet';
 import { Member, NumberOf, ObjectIdOf } from '../../Common/Packet';
 import type { WriteResult } from '../../Common/Records/Replies';
+import { IsFlagSet } from '../../Common/taskParameters';
 import type { PropertyElement } from '../../Common/Tasks';
 
 /** Which element of a WritePropertyMultiple has failed. */
@@ -13,7 +14,7 @@ export interface WritePropertyMultipleFailurePointer {
 }
 
 export function UsesArrayIndex({ usePropertyArrayIndex }: PropertyElement): boolean {
-    return /^(?:true|1)$/.test(String(usePropertyArrayIndex));
+    return IsFlagSet(usePropertyArrayIndex);
 }
 
 export function ExtractFirstFailedWriteAttempt({ BACnetPacket }: BACnetJSONPacket): WritePropertyMultipleFailurePointer | null {
