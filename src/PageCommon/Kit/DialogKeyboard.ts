@@ -38,9 +38,13 @@ function IsShown(control: HTMLElement, root: HTMLElement): boolean {
 const shownIn = (root: HTMLElement, selector: string) =>
     [...root.querySelectorAll<HTMLElement>(selector)].filter(control => IsShown(control, root));
 
-/** The controls that Tab moves between, in the order of the element tree. */
-export const FocusableIn = (root: HTMLElement): HTMLElement[] =>
-    shownIn(root, CONTROLS).filter(control => control.getAttribute('tabindex') !== '-1');
+/** The controls that Tab moves between, in the order of the element tree. Of a group of radios it stops at the chosen one. */
+export function FocusableIn(root: HTMLElement): HTMLElement[] {
+    const controls = shownIn(root, CONTROLS).filter(control => control.getAttribute('tabindex') !== '-1');
+    const radios = controls.filter(control => control instanceof HTMLInputElement).filter(input => input.type === 'radio');
+    const passed = new Set<HTMLElement>(radios.filter(radio => radios.some(other => other !== radio && other.name === radio.name && other.checked)));
+    return controls.filter(control => !passed.has(control));
+}
 
 function FirstFocus({ element, initialFocus }: Entry): HTMLElement {
     const body = element.querySelector('[data-dialog-body]') ?? element;
