@@ -108,6 +108,7 @@ export async function buildAll() {
                 emptyOutDir: false,
                 target: 'chrome120',
                 modulePreload: { polyfill: false },
+                chunkSizeWarningLimit: 2000, // the pages come from the disk, not over a network
                 rollupOptions: { input: pages.map(page => join(source, page)) },
             },
         }),

@@ -29,6 +29,6 @@ it.runIf(canIsolate)('a first run meets a port in use, reads why above everythin
     await connect.getByRole('button', { name: 'Connect', exact: true }).click();
     await connect.waitFor({ state: 'detached' });
     await page.getByRole('button', { name: 'Recording a capture' }).waitFor();
-    await page.getByRole("button", { name: "Open notifications (0)" }).waitFor();
+    await page.getByRole('button', { name: 'Open notifications (0)' }).waitFor();
     expect(program.consoleProblems).toEqual([]);
 });

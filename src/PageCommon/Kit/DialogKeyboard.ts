@@ -42,7 +42,9 @@ const shownIn = (root: HTMLElement, selector: string) =>
 export function FocusableIn(root: HTMLElement): HTMLElement[] {
     const controls = shownIn(root, CONTROLS).filter(control => control.getAttribute('tabindex') !== '-1');
     const radios = controls.filter(control => control instanceof HTMLInputElement).filter(input => input.type === 'radio');
-    const passed = new Set<HTMLElement>(radios.filter(radio => radios.some(other => other !== radio && other.name === radio.name && other.checked)));
+    const passed = new Set<HTMLElement>(
+        radios.filter(radio => radios.some(other => other !== radio && other.name === radio.name && other.checked)),
+    );
     return controls.filter(control => !passed.has(control));
 }
 

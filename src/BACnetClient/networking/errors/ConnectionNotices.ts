@@ -2,7 +2,11 @@ import { BrokerNames } from '../../../Common/BrokerNames';
 import { loggerObj } from '../../../Common/Host/Logger';
 import type { HardErrorOptions } from '../../../Common/Records/Dialogs';
 import type { NetworkErrorInfo, NetworkResult } from '../../../Common/Records/Network';
-import { NETWORK_CONNECTION_NOTIFICATION, type NotificationRecord } from '../../../Common/Records/Notifications';
+import {
+    NETWORK_CONNECTION_NOTIFICATION,
+    PORT_CONFLICT_NOTIFICATION,
+    type NotificationRecord,
+} from '../../../Common/Records/Notifications';
 import type { NetworkParameters } from '../../../Common/Tasks';
 import type { Messenger } from '../../contracts';
 import { PORT_CONFLICT } from './NetworkErrors';
@@ -50,7 +54,7 @@ export function notifyNetworkFailure(sender: Sender, result: NetworkResult, bloc
     const heading = `${message} - ${error.code}`;
     const adapter = `When trying to connect to the selected network adapter [**${block.adapter || 'Unknown'}**] an error occurred.`;
     const fullDescription = [message, adapter, formatPortConflictDetails(error), correlation].join('\n\n');
-    SendNotification(sender, { subType: 'networkError', heading, message, fullDescription }, 'bacnet-ip-port');
+    SendNotification(sender, { subType: 'networkError', heading, message, fullDescription }, PORT_CONFLICT_NOTIFICATION);
     SendHardErrorDialog(sender, {
         title: 'BACnet IP Port In Use',
         message,
