@@ -24,7 +24,8 @@ const done = spawnSync(
         `--outputFile.json=${report}`,
         ...process.argv.slice(2),
     ],
-    { cwd: root, stdio: 'inherit', env: { ...process.env, ...(display && { DISPLAY: display.name }) } },
+    // A build in this process has set NODE_ENV to "production", under which the tests of pages can't be loaded.
+    { cwd: root, stdio: 'inherit', env: { ...process.env, NODE_ENV: 'test', ...(display && { DISPLAY: display.name }) } },
 );
 display?.stop();
 
