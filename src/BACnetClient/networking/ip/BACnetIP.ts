@@ -165,7 +165,7 @@ export class CBACnetIP implements InterfaceBACnetNetworkLayer<AdapterMap> {
             (error as NodeJS.ErrnoException).code === 'ENOSPC'
                 ? 'The packet capture has stopped because the disk is full: make room, then connect again to go on recording.'
                 : `The packet capture has stopped because its file can't be written (${messageOf(error)}): connect again to go on recording.`;
-        const notification = { type: 'warning', heading: 'Packet capture stopped', message };
+        const notification = { heading: 'Packet capture stopped', message };
         SendNotification(this.parts.messenger, notification, CAPTURE_STOPPED_NOTIFICATION);
     }
 }
