@@ -1,6 +1,7 @@
 import { BrokerNames } from '../../Common/BrokerNames';
 import { ReadEnvDuration } from '../../Common/Host/EnvDuration';
 import { loggerObj } from '../../Common/Host/Logger';
+import { WaitAtMost } from '../../Common/WaitAtMost';
 import { BACnetConstants } from '../contracts';
 import { setupBACnetCallbacks } from '../inbound/LinkCallbacks';
 import { Attempt } from './Attempt';
@@ -81,12 +82,8 @@ async function disconnectInTime({ connections }: Runtime): Promise<void> {
         await connections.disconnectAllNetworks();
         logger.debug('StopClient: disconnectAllNetworks resolved');
     };
-    let timer: NodeJS.Timeout | undefined;
-    await Promise.race([
-        Attempt(disconnect, logger.error, 'StopClient: Error disconnecting from networks: '),
-        new Promise(resolve => (timer = setTimeout(() => resolve(logger.warn(lateness)), Math.min(disconnectMs, shutdownMs)))),
-    ]);
-    clearTimeout(timer);
+    const ended = Promise.resolve(Attempt(disconnect, logger.error, 'StopClient: Error disconnecting from networks: '));
+    if (await WaitAtMost(ended, Math.min(disconnectMs, shutdownMs), true)) logger.warn(lateness);
 }
 
 function saveConfiguration({ ownDevice }: Runtime): void {
