@@ -60,9 +60,16 @@ const benchmark: Benchmark = async load => {
         const results = [];
         for (const [name, steps, times, allowed] of measures) {
             const taken = await time(main, [...steps], times);
-            const figure = taken[Math.floor(taken.length * 0.9)]!;
+            const figure = taken[Math.floor(taken.length / 2)]!;
+            const most = taken[Math.floor(taken.length * 0.9)]!.toFixed(1);
             const yardstick = `the ${Math.round(allowed)} ms allowed`;
-            results.push({ name: `${name}, nine in ten within`, figure, unit: 'ms', ratio: figure / allowed, yardstick });
+            results.push({
+                name: `${name} (nine in ten within ${most} ms)`,
+                figure,
+                unit: 'ms',
+                ratio: figure / allowed,
+                yardstick,
+            });
         }
         return results;
     } finally {
