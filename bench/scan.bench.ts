@@ -1,0 +1,169 @@
+import { readdirSync, readFileSync, statSync } from 'node:fs';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { NumberOf } from '../src/Common/Packet';
+import type { PublishedReply } from '../src/Common/Records/Replies';
+import type { HostChannels } from '../src/Frontend/bridge/Host';
+import { Driver } from '../test/program/Driver';
+import { canIsolate } from '../test/program/Namespace';
+import { ExportDatabase, ExportedEntries, ScanEnded, StartFullScan } from '../test/program/Scanning';
+import { Campus } from '../test/site';
+import type { Benchmark, BenchmarkResult } from './Benchmark';
+
+const OBJECTS = 50;
+const PROPERTIES = 30;
+const OUTSTANDING_LIMIT = 256;
+const MB = 1e6;
+
+/** What the page notes of itself; times are its own, in ms. */
+interface Notes {
+    replies: number;
+    firstReply: number;
+    lastReply: number;
+    clicks: number[];
+    reads: number[];
+    /** The largest distance between the requests that the bar says are left and those that are. */
+    progressOff: number;
+    isStanding: boolean;
+}
+type Watched = { notes: Notes; MessageChannels: HostChannels; ask(): void };
+
+/** Runs in the page. */
+function watchPage(expected: number): void {
+    const page = window as unknown as Watched;
+    const notes: Notes = { replies: 0, firstReply: 0, lastReply: 0, clicks: [], reads: [], progressOff: 0, isStanding: false };
+    let asked: { at: number } | undefined;
+    let lastKey = '';
+    page.notes = notes;
+    page.MessageChannels.on('frontend:ReceivedPacketAsJSON', ({ requestData: { parameters }, requestId }: PublishedReply) => {
+        if (requestId === 'probe' && asked) {
+            if (asked.at > 0) notes.reads.push(performance.now() - asked.at);
+            asked = undefined;
+        }
+        if (parameters?._meta?.discoveryPhase !== 'properties') return;
+        notes.firstReply ||= performance.now();
+        notes.lastReply = performance.now();
+        notes.replies++;
+        lastKey = parameters.networkKey;
+    });
+    page.ask = () => {
+        if (asked && notes.isStanding) asked.at = 0;
+        if (asked || !lastKey || notes.isStanding) return;
+        asked = { at: performance.now() };
+        const properties = [{ objectType: 0, objectInstance: 1, propertyIdentifier: 85 }];
+        const parameters = { networkKey: lastKey, properties, _meta: { priority: 50, origin: 'user', requestId: 'probe' } };
+        page.MessageChannels.send('broker:BACnetQueuePush', { action: 'bacnetClient:SendReadProperty', parameters });
+        const left = /([\d,]+) requests? left/.exec(document.querySelector('section[aria-label=Scan]')?.textContent ?? '')?.[1];
+        if (left) notes.progressOff = Math.max(notes.progressOff, Math.abs(Number(left.replaceAll(',', '')) - expected + notes.replies));
+    };
+    addEventListener('click', ({ timeStamp }) => requestAnimationFrame(() => setTimeout(() => notes.clicks.push(performance.now() - timeStamp))), true);
+}
+
+/** Runs in the page: as a long collection or a hung script would. */
+function stand(ms: number): void {
+    const page = window as unknown as Watched;
+    page.notes.isStanding = true;
+    page.ask();
+    for (const end = performance.now() + ms; performance.now() < end; );
+    setTimeout(() => (page.notes.isStanding = false), 1000);
+}
+
+const bar = (name: string, figure: number, unit: string, allowed: number): BenchmarkResult => ({
+    name,
+    figure,
+    unit,
+    ratio: figure / allowed,
+    yardstick: `the ${allowed} ${unit} allowed`,
+});
+
+/** A user who goes on working until `work` ends: he clicks on rows of the tree and reads a value. Answers what the page noted. */
+async function workDuring(program: Driver, work: Promise<unknown>, each?: (notes: Notes) => Promise<void>): Promise<Notes> {
+    const { main } = program;
+    const notes = () => main.evaluate(() => (window as unknown as Watched).notes);
+    let isOver = false;
+    const over = work.finally(() => (isOver = true));
+    await main.evaluate(() => void (window as unknown as Watched).notes.clicks.splice(0));
+    const { x, y, height } = (await main.getByRole('treeitem').first().boundingBox())!;
+    for (let turn = 0; !isOver; turn++) {
+        await main.mouse.click(x + 200, y + height * (1.5 + (turn % 4)));
+        await main.evaluate(() => (window as unknown as Watched).ask());
+        await each?.(await notes());
+        await sleep(300);
+    }
+    await over;
+    return notes();
+}
+
+async function memoryOf({ main, process }: Driver): Promise<BenchmarkResult[]> {
+    const peaks = process.processes
+        .filter(({ command }) => command.includes('--type=renderer'))
+        .map(({ id }) => Number(/VmHWM:\s*(\d+)/.exec(readFileSync(`/proc/${id}/status`, 'utf8'))?.[1]) * 1024);
+    const session = await main.context().newCDPSession(main);
+    await session.send('HeapProfiler.collectGarbage');
+    const { usedSize } = await session.send('Runtime.getHeapUsage');
+    return [bar("page's heap after a collection", usedSize / MB, 'MB', 300), bar("page's peak memory", Math.max(...peaks) / MB, 'MB', 1000)];
+}
+
+/** Exports all, and throws unless every object has all its values and its own Present_Value. */
+async function checkExport(program: Driver, devices: number): Promise<BenchmarkResult[]> {
+    const start = performance.now();
+    const exporting = ExportDatabase(program);
+    await program.logged('Exporting to');
+    const { clicks } = await workDuring(program, exporting);
+    const seconds = (performance.now() - start) / 1000;
+    let whole = 0;
+    for await (const [key, entry] of ExportedEntries(await exporting)) {
+        const [, device, object] = /\/(1\d{5})\/0\/(\d+)$/.exec(key) ?? [];
+        const isOwn = Math.abs(Number(NumberOf(entry[85]?.PropertyValue, 'Real')) - (Number(device) - 100_000 + Number(object) / 64)) < 0.001;
+        if (isOwn && Object.values(entry).filter(node => node.PropertyValue).length >= PROPERTIES) whole++;
+    }
+    if (whole !== devices * OBJECTS) throw new Error(`The export holds all values of ${whole} objects, not of ${devices * OBJECTS}.`);
+    return [
+        { name: `export, ${Math.round(statSync(await exporting).size / MB)} MB with every value`, figure: seconds, unit: 's' },
+        bar('click to next frame during the export, worst', Math.max(0, ...clicks), 'ms', 100),
+    ];
+}
+
+async function scan(devices: number, delayMs: number, standMs: number): Promise<BenchmarkResult[]> {
+    const requests = devices * OBJECTS;
+    const program = await Driver.start({ devices: Campus({ devices, objects: OBJECTS, delayMs }) });
+    try {
+        await program.main.evaluate(watchPage, requests);
+        await StartFullScan(program);
+        await program.main.getByText('Step 3 of 3').waitFor({ timeout: 120_000 });
+        let hasStood = standMs === 0;
+        const notes = await workDuring(program, ScanEnded(program), async ({ replies }) => {
+            if (hasStood || replies < requests / 4) return;
+            hasStood = true;
+            await program.main.evaluate(stand, standMs);
+        });
+        if (notes.replies !== requests) throw new Error(`${notes.replies} replies of ${requests} reached the page.`);
+
+        const seconds = (notes.lastReply - notes.firstReply - standMs) / 1000;
+        const least = ((requests / OUTSTANDING_LIMIT) * delayMs) / 1000;
+        const logs = readdirSync(program.documents).filter(name => name.startsWith('application'));
+        const results = [
+            bar(`${requests} reads, none lost${standMs ? `, beside the ${standMs} ms that the page stood` : ''}`, seconds, 's', delayMs ? 60 : 40),
+            ...(delayMs ? [{ name: 'the same', figure: seconds, unit: 's', ratio: seconds / least, yardstick: 'the least that the limits allow' }] : []),
+            bar('click to next frame, worst', Math.max(0, ...notes.clicks), 'ms', 100),
+            bar("user's read, worst", Math.max(0, ...notes.reads), 'ms', 250),
+            { name: 'requests left on the bar, furthest from the truth', figure: (100 * notes.progressOff) / requests, unit: '% of all' },
+            bar('log written', logs.reduce((sum, name) => sum + statSync(join(program.documents, name)).size, 0) / MB, 'MB', 5),
+            ...(await memoryOf(program)),
+            ...(delayMs ? [] : await checkExport(program, devices)),
+        ];
+        return results.map(result => ({ ...result, name: `Scan, answers after ${delayMs} ms: ${result.name}` }));
+    } finally {
+        await program.end();
+    }
+}
+
+/** The real program scans a large played site in a network of its own, with the tree on screen and a user at work. */
+const benchmark: Benchmark = async load => {
+    if (!canIsolate) return [];
+    if (load === 'small') return scan(20, 0, 0);
+    const devices = Number(process.env.SCAN_DEVICES ?? 1000);
+    return [...(await scan(devices, 0, 0)), ...(await scan(devices, 50, 12_000))];
+};
+
+export default benchmark;
