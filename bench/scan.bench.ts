@@ -40,7 +40,8 @@ function watchPage(expected: number): void {
             if (asked.at > 0) notes.reads.push(performance.now() - asked.at);
             asked = undefined;
         }
-        if (parameters?._meta?.discoveryPhase !== 'properties') return;
+        // The program's own device answers too.
+        if (parameters?._meta?.discoveryPhase !== 'properties' || !/\/1\d{5}\//.test(parameters.networkKey)) return;
         notes.firstReply ||= performance.now();
         notes.lastReply = performance.now();
         notes.replies++;
@@ -54,9 +55,17 @@ function watchPage(expected: number): void {
         const parameters = { networkKey: lastKey, properties, _meta: { priority: 50, origin: 'user', requestId: 'probe' } };
         page.MessageChannels.send('broker:BACnetQueuePush', { action: 'bacnetClient:SendReadProperty', parameters });
         const left = /([\d,]+) requests? left/.exec(document.querySelector('section[aria-label=Scan]')?.textContent ?? '')?.[1];
-        if (left) notes.progressOff = Math.max(notes.progressOff, Math.abs(Number(left.replaceAll(',', '')) - expected + notes.replies));
+        if (left)
+            notes.progressOff = Math.max(
+                notes.progressOff,
+                Math.abs(Number(left.replaceAll(',', '')) - expected + notes.replies),
+            );
     };
-    addEventListener('click', ({ timeStamp }) => requestAnimationFrame(() => setTimeout(() => notes.clicks.push(performance.now() - timeStamp))), true);
+    addEventListener(
+        'click',
+        ({ timeStamp }) => requestAnimationFrame(() => setTimeout(() => notes.clicks.push(performance.now() - timeStamp))),
+        true,
+    );
 }
 
 /** Runs in the page: as a long collection or a hung script would. */
@@ -64,7 +73,7 @@ function stand(ms: number): void {
     const page = window as unknown as Watched;
     page.notes.isStanding = true;
     page.ask();
-    for (const end = performance.now() + ms; performance.now() < end; );
+    for (const end = performance.now() + ms; performance.now() < end;);
     setTimeout(() => (page.notes.isStanding = false), 1000);
 }
 
@@ -101,7 +110,10 @@ async function memoryOf({ main, process }: Driver): Promise<BenchmarkResult[]> {
     const session = await main.context().newCDPSession(main);
     await session.send('HeapProfiler.collectGarbage');
     const { usedSize } = await session.send('Runtime.getHeapUsage');
-    return [bar("page's heap after a collection", usedSize / MB, 'MB', 300), bar("page's peak memory", Math.max(...peaks) / MB, 'MB', 1000)];
+    return [
+        bar("page's heap after a collection", usedSize / MB, 'MB', 300),
+        bar("page's peak memory", Math.max(...peaks) / MB, 'MB', 1000),
+    ];
 }
 
 /** Exports all, and throws unless every object has all its values and its own Present_Value. */
@@ -114,10 +126,13 @@ async function checkExport(program: Driver, devices: number): Promise<BenchmarkR
     let whole = 0;
     for await (const [key, entry] of ExportedEntries(await exporting)) {
         const [, device, object] = /\/(1\d{5})\/0\/(\d+)$/.exec(key) ?? [];
-        const isOwn = Math.abs(Number(NumberOf(entry[85]?.PropertyValue, 'Real')) - (Number(device) - 100_000 + Number(object) / 64)) < 0.001;
+        const isOwn =
+            Math.abs(Number(NumberOf(entry[85]?.PropertyValue, 'Real')) - (Number(device) - 100_000 + Number(object) / 64)) <
+            0.001;
         if (isOwn && Object.values(entry).filter(node => node.PropertyValue).length >= PROPERTIES) whole++;
     }
-    if (whole !== devices * OBJECTS) throw new Error(`The export holds all values of ${whole} objects, not of ${devices * OBJECTS}.`);
+    if (whole !== devices * OBJECTS)
+        throw new Error(`The export holds all values of ${whole} objects, not of ${devices * OBJECTS}.`);
     return [
         { name: `export, ${Math.round(statSync(await exporting).size / MB)} MB with every value`, figure: seconds, unit: 's' },
         bar('click to next frame during the export, worst', Math.max(0, ...clicks), 'ms', 100),
@@ -143,11 +158,30 @@ async function scan(devices: number, delayMs: number, standMs: number): Promise<
         const least = ((requests / OUTSTANDING_LIMIT) * delayMs) / 1000;
         const logs = readdirSync(program.documents).filter(name => name.startsWith('application'));
         const results = [
-            bar(`${requests} reads, none lost${standMs ? `, beside the ${standMs} ms that the page stood` : ''}`, seconds, 's', delayMs ? 60 : 40),
-            ...(delayMs ? [{ name: 'the same', figure: seconds, unit: 's', ratio: seconds / least, yardstick: 'the least that the limits allow' }] : []),
+            bar(
+                `${requests} reads, none lost${standMs ? `, beside the ${standMs} ms that the page stood` : ''}`,
+                seconds,
+                's',
+                delayMs ? 60 : 40,
+            ),
+            ...(delayMs
+                ? [
+                      {
+                          name: 'the same',
+                          figure: seconds,
+                          unit: 's',
+                          ratio: seconds / least,
+                          yardstick: 'the least that the limits allow',
+                      },
+                  ]
+                : []),
             bar('click to next frame, worst', Math.max(0, ...notes.clicks), 'ms', 100),
             bar("user's read, worst", Math.max(0, ...notes.reads), 'ms', 250),
-            { name: 'requests left on the bar, furthest from the truth', figure: (100 * notes.progressOff) / requests, unit: '% of all' },
+            {
+                name: 'requests left on the bar, furthest from the truth',
+                figure: (100 * notes.progressOff) / requests,
+                unit: '% of all',
+            },
             bar('log written', logs.reduce((sum, name) => sum + statSync(join(program.documents, name)).size, 0) / MB, 'MB', 5),
             ...(await memoryOf(program)),
             ...(delayMs ? [] : await checkExport(program, devices)),

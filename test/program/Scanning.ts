@@ -22,8 +22,7 @@ export const ScanEnded = (program: Driver) => ScanBar(program).waitFor({ state: 
 export async function ExportDatabase(program: Driver): Promise<string> {
     const path = program.file('database.json');
     program.dialogs.answer(path);
-    await program.main.getByRole('menuitem', { name: 'File' }).click();
-    await program.main.getByRole('menuitem', { name: 'Export Database' }).click();
+    for (const key of ['F10', 'ArrowDown', 'Enter']) await program.main.keyboard.press(key);
     await until('the export is written', () => program.log().includes('"Database exported"'), LONG_MS);
     return path;
 }

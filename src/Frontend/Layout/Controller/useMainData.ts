@@ -48,11 +48,22 @@ function answerClosing(): void {
     }
 }
 
+export interface MainDataOptions {
+    selectedKey: MaybeRefOrGetter<string>;
+    /** The main process writes reports, so the end of a scan offers them. */
+    hasReports?: boolean;
+}
+
 /** The main window's data and all that feeds it, put together. It listens from now on, until the calling scope ends. */
-export function useMainData({ selectedKey }: { selectedKey: MaybeRefOrGetter<string> }) {
+export function useMainData({ selectedKey, hasReports }: MainDataOptions) {
     const queue = new Queue();
     const health = useDeviceHealthStore();
-    const { tool, discovery, SendDiscover, CancelActions, HandleDiscoverDevice } = useScan({ properties, deviceTree, queue });
+    const { tool, discovery, SendDiscover, CancelActions, HandleDiscoverDevice } = useScan({
+        properties,
+        deviceTree,
+        queue,
+        hasReports,
+    });
     const { DropReplies } = useReplies({
         properties,
         deviceTree,

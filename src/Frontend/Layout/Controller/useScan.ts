@@ -28,16 +28,15 @@ export interface ScanProgress {
 
 const PROGRESS_INTERVAL_MS = 250;
 
-/** Runs the scans: the one with a progress bar, and those that read one device again. */
-export function useScan({
-    properties,
-    deviceTree,
-    queue,
-}: {
+interface ScanParts {
     properties: PropertyMap;
     deviceTree: DeviceTreeDatabase;
     queue: Queue;
-}) {
+    hasReports?: boolean;
+}
+
+/** Runs the scans: the one with a progress bar, and those that read one device again. */
+export function useScan({ properties, deviceTree, queue, hasReports }: ScanParts) {
     const networkState = useNetworkStateStore();
     const brindor = useBrindorStore();
     const tool = new DiscoverTool(properties, queue);
@@ -66,7 +65,9 @@ export function useScan({
         const label = GetLocalization('Frontend.Components.Notifications.Reports.GenerateReportsButton');
         NotificationsInstance.push('reports', {
             ...Wording.BuildDiscoveryFinishedNotification(outcome),
-            action: { type: 'event', event: EventNames.EVENT_MAIN_GENERATE_REPORTS, label, dismissOnAction: true },
+            ...(hasReports && {
+                action: { type: 'event', event: EventNames.EVENT_MAIN_GENERATE_REPORTS, label, dismissOnAction: true },
+            }),
         });
         if (
             !outcome.error &&
