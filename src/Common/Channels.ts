@@ -10,6 +10,8 @@ import type {
     ReferenceTopic,
     UpdateCheckResult,
 } from './Records/MainProcess';
+import type { CovSubscription, CovSubscriptionsCommand } from './Records/CovSubscriptions';
+import type { AnyProgressMessage, ProcedureProgressMessage } from './Records/Procedures';
 import type { DialogRequest } from './Records/Dialogs';
 import type { BrindorState, SetIdentityRequest, VirtualDeviceRequest } from './Records/BrindorState';
 import type {
@@ -86,7 +88,7 @@ export const CHANNELS = {
     })<VirtualDeviceRequest>(),
     EVENT_BROKER_COV_SUBSCRIPTIONS_CONTROL: sent('broker:CovSubscriptionsControl', ['frontend'], ['bacnetClient'], {
         EVENT_BACNET_CLIENT_COV_SUBSCRIPTIONS_CONTROL: 'bacnetClient:CovSubscriptionsControl',
-    })<unknown>(),
+    })<CovSubscriptionsCommand>(),
     EVENT_BACNET_CLIENT_DISCOVERY_PROGRESS_GET: sent('bacnetClient:DiscoveryProgressGet', ['frontend'], ['bacnetClient'])<
         { asked?: number } | undefined
     >(),
@@ -112,13 +114,13 @@ export const CHANNELS = {
     })<BACnetErrorNotice | string, { id: string; error: BACnetErrorNotice | string }>(),
     EVENT_BROKER_PROCEDURE_PROGRESS: sent('broker:ProcedureProgress', ['bacnetClient'], ['frontend'], {
         EVENT_FRONTEND_PROCEDURE_PROGRESS: 'frontend:ProcedureProgress',
-    })<unknown>(),
+    })<AnyProgressMessage>(),
     EVENT_BROKER_SC_CERTIFICATE_PROGRESS: sent('broker:SCCertificateProgress', ['bacnetClient'], ['frontend'], {
         EVENT_FRONTEND_SC_CERTIFICATE_PROGRESS: 'frontend:SCCertificateProgress',
     })<unknown>(),
     EVENT_BROKER_COV_SUBSCRIPTIONS: sent('broker:CovSubscriptions', ['bacnetClient'], ['frontend'], {
         EVENT_FRONTEND_COV_SUBSCRIPTIONS: 'frontend:CovSubscriptions',
-    })<unknown>(),
+    })<CovSubscription[]>(),
     EVENT_BROKER_BRINDOR_CONFIG_STATE: sent('broker:BrindorConfigState', ['bacnetClient'], ['frontend'], {
         EVENT_BRINDOR_CONFIG_STATE: 'BrindorConfigState',
     })<BrindorState>(),
@@ -166,8 +168,8 @@ export const CHANNELS = {
         void,
         QueueDiagnostics & { latestDiscoveryProgress: DiscoveryProgress | null }
     >(),
-    EVENT_BROKER_GET_COV_SUBSCRIPTIONS: asked('broker:GetCovSubscriptions', ['frontend'])<void, unknown[]>(),
-    EVENT_BROKER_GET_PROCEDURE_PROGRESS: asked('broker:GetProcedureProgress', ['frontend'])<void, unknown[]>(),
+    EVENT_BROKER_GET_COV_SUBSCRIPTIONS: asked('broker:GetCovSubscriptions', ['frontend'])<void, CovSubscription[]>(),
+    EVENT_BROKER_GET_PROCEDURE_PROGRESS: asked('broker:GetProcedureProgress', ['frontend'])<void, ProcedureProgressMessage[]>(),
     EVENT_BROKER_GET_SC_CERTIFICATE_PROGRESS: asked('broker:GetSCCertificateProgress', ['frontend'])<void, unknown[]>(),
 
     // Statistics
