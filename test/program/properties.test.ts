@@ -1,0 +1,86 @@
+import { expect, it } from 'vitest';
+import { canIsolate, StartProgram, until, type Driver } from '.';
+import { EveryType, Refusal, SmallBuilding } from '../site';
+
+/** Scans the site and opens the summary of one device. */
+async function openDevice({ main }: Driver, instance: number) {
+    const pane = main.getByRole('region', { name: 'Properties', exact: true });
+    await pane.getByRole('button', { name: 'Scan for devices' }).click();
+    await main.getByRole('dialog').locator('[data-variant=primary]').click();
+    await main.getByRole('treeitem').filter({ hasText: `${instance} - ` }).first().click();
+    return {
+        pane,
+        hero: (text: string) => pane.locator('[data-hero]', { hasText: text }).waitFor(),
+        press: (name: string | RegExp) => pane.locator('.hero').getByRole('button', { name, exact: true }).click(),
+        async open(object: string): Promise<void> {
+            await pane.getByRole('link', { name: String(instance), exact: true }).click();
+            await pane.getByRole('link', { name: object, exact: true }).click();
+        },
+    };
+}
+
+it.runIf(canIsolate)('shows every property of every object type in words', async () => {
+    const program = await StartProgram({ devices: [EveryType()] });
+    const { pane, open } = await openDevice(program, 9000);
+    const links = pane.locator('tbody a');
+    await links.nth(program.site.device(9000).objects.length - 1).waitFor();
+    for (const object of await links.allInnerTexts()) {
+        await open(object.trim());
+        await pane.locator('[data-property="79"]').waitFor();
+        const values = await pane.locator('[data-hero], [data-value]').allInnerTexts();
+        expect(values.filter(text => /^\s*(View JSON)?\s*$|\[object|undefined/i.test(text)), object).toEqual([]);
+    }
+    expect(program.consoleProblems).toEqual([]);
+});
+
+it.runIf(canIsolate)('follows a value, and shows it as stale once its device is switched off', async () => {
+    const program = await StartProgram({ devices: SmallBuilding().slice(0, 1) });
+    const device = program.site.device(1001);
+    const { pane, open, hero, press } = await openDevice(program, 1001);
+    await open('AI: 2');
+    await hero('22.50');
+    device.object('analog-input 2').set('present-value', 23);
+    await press('Refresh');
+    await hero('23.00');
+    await press('Auto refresh');
+    device.object('analog-input 2').set('present-value', 24);
+    await hero('24.00');
+
+    device.traits.silent = true;
+    await pane.getByText('seconds ago').waitFor();
+    await program.main.evaluate('{ const now = Date.now; Date.now = () => now() + 180_000; }');
+    await pane.getByRole('button', { name: 'Stale (3 min): Refresh' }).waitFor();
+});
+
+it.runIf(canIsolate)('writes and releases the object that was asked about, and shows a refusal', async () => {
+    const program = await StartProgram({ devices: SmallBuilding().slice(0, 1) });
+    const device = program.site.device(1001);
+    const { pane, open, hero, press } = await openDevice(program, 1001);
+    await open('BV: 1');
+    await press('Unoccupied');
+    await open('MSV: 1');
+    await pane.getByRole('combobox').click();
+    await program.main.getByRole('option', { name: '4 - Cool' }).click();
+    await press('Write');
+    await press('Write');
+    await until(() => device.object('multi-state-value 1').get('present-value') === 4);
+    await program.main.getByText('Write sent').waitFor();
+    await press('Refresh');
+    await hero('Cool (4)');
+    expect(program.site.asked('writeProperty', 1001)).toHaveLength(1);
+
+    await open('AO: 2');
+    await pane.getByRole('button', { name: 'Release' }).first().click();
+    await pane.getByRole('alertdialog').getByRole('button', { name: 'Release' }).click();
+    await until(() => device.object('analog-output 2').get('present-value') === 62);
+
+    await open('BV: 1');
+    device.traits.before = ({ service }) => {
+        if (service === 'writeProperty') throw new Refusal('property', 'write-access-denied');
+    };
+    await press('Unoccupied');
+    await press('Write');
+    await program.main.locator('.k-toast', { hasText: 'Write failed: The device refused it: Write Access Denied (40).' }).waitFor();
+    await pane.getByText('Write failed').waitFor();
+    expect(program.consoleProblems).toEqual([]);
+});
