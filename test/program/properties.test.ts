@@ -5,6 +5,7 @@ import { EveryType, Refusal, SmallBuilding } from '../site';
 /** Scans the site and opens the summary of one device. */
 async function openDevice({ main }: Driver, instance: number) {
     const pane = main.getByRole('region', { name: 'Properties', exact: true });
+    await main.getByText('This Brindor').waitFor();
     await pane.getByRole('button', { name: 'Scan for devices' }).click();
     await main.getByRole('dialog').locator('[data-variant=primary]').click();
     await main.getByRole('treeitem').filter({ hasText: `${instance} - ` }).first().click();
@@ -82,5 +83,6 @@ it.runIf(canIsolate)('writes and releases the object that was asked about, and s
     await press('Write');
     await program.main.locator('.k-toast', { hasText: 'Write failed: The device refused it: Write Access Denied (40).' }).waitFor();
     await pane.getByText('Write failed').waitFor();
+    await program.screenshot('/tmp/pages-a.png',{size:[1366,768],theme:'dark'}); //TMP
     expect(program.consoleProblems).toEqual([]);
 });
