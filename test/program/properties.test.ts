@@ -7,8 +7,8 @@ async function openDevice({ main }: Driver, instance: number) {
     const pane = main.getByRole('region', { name: 'Properties', exact: true });
     await main.getByText('This Brindor').waitFor();
     await pane.getByRole('button', { name: 'Scan for devices' }).click();
-    await main.getByRole('dialog').locator('[data-variant=primary]').click();
-    await main.getByRole('treeitem').filter({ hasText: `${instance} - ` }).first().click();
+    await main.getByRole('button', { name: 'Start scan' }).click();
+    await main.getByRole('treeitem').filter({ hasText: String(instance) }).first().click();
     return {
         pane,
         hero: (text: string) => pane.locator('[data-hero]', { hasText: text }).waitFor(),
@@ -64,16 +64,16 @@ it.runIf(canIsolate)('writes and releases the object that was asked about, and s
     await program.main.getByRole('option', { name: '4 - Cool' }).click();
     await press('Write');
     await press('Write');
-    await until(() => device.object('multi-state-value 1').get('present-value') === 4);
+    await until('the state is written', () => device.object('multi-state-value 1').get('present-value') === 4);
     await program.main.getByText('Write sent').waitFor();
     await press('Refresh');
     await hero('Cool (4)');
     expect(program.site.asked('writeProperty', 1001)).toHaveLength(1);
 
     await open('AO: 2');
-    await pane.getByRole('button', { name: 'Release' }).first().click();
+    await pane.getByRole('button', { name: 'Release', exact: true }).first().click();
     await pane.getByRole('alertdialog').getByRole('button', { name: 'Release' }).click();
-    await until(() => device.object('analog-output 2').get('present-value') === 62);
+    await until('priority 16 applies', () => device.object('analog-output 2').get('present-value') === 62);
 
     await open('BV: 1');
     device.traits.before = ({ service }) => {
@@ -83,6 +83,5 @@ it.runIf(canIsolate)('writes and releases the object that was asked about, and s
     await press('Write');
     await program.main.locator('.k-toast', { hasText: 'Write failed: The device refused it: Write Access Denied (40).' }).waitFor();
     await pane.getByText('Write failed').waitFor();
-    await program.screenshot('/tmp/pages-a.png',{size:[1366,768],theme:'dark'}); //TMP
     expect(program.consoleProblems).toEqual([]);
 });
