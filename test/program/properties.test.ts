@@ -8,7 +8,11 @@ async function openDevice({ main }: Driver, instance: number) {
     await main.getByText('This Brindor').waitFor();
     await pane.getByRole('button', { name: 'Scan for devices' }).click();
     await main.getByRole('button', { name: 'Start scan' }).click();
-    await main.getByRole('treeitem').filter({ hasText: String(instance) }).first().click();
+    await main
+        .getByRole('treeitem')
+        .filter({ hasText: String(instance) })
+        .first()
+        .click();
     return {
         pane,
         hero: (text: string) => pane.locator('[data-hero]', { hasText: text }).waitFor(),
@@ -29,7 +33,10 @@ it.runIf(canIsolate)('shows every property of every object type in words', async
         await open(object.trim());
         await pane.locator('[data-property="79"]').waitFor();
         const values = await pane.locator('[data-hero], [data-value]').allInnerTexts();
-        expect(values.filter(text => /^\s*(View JSON)?\s*$|\[object|undefined/i.test(text)), object).toEqual([]);
+        expect(
+            values.filter(text => /^\s*(View JSON)?\s*$|\[object|undefined|Unknown BACnet/i.test(text)),
+            object,
+        ).toEqual([]);
     }
     expect(program.consoleProblems).toEqual([]);
 });
@@ -81,7 +88,9 @@ it.runIf(canIsolate)('writes and releases the object that was asked about, and s
     };
     await press('Unoccupied');
     await press('Write');
-    await program.main.locator('.k-toast', { hasText: 'Write failed: The device refused it: Write Access Denied (40).' }).waitFor();
+    await program.main
+        .locator('.k-toast', { hasText: 'Write failed: The device refused it: Write Access Denied (40).' })
+        .waitFor();
     await pane.getByText('Write failed').waitFor();
     expect(program.consoleProblems).toEqual([]);
 });

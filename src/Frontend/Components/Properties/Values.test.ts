@@ -1,5 +1,6 @@
 import { expect, it, vi } from 'vitest';
 import { any, Decode, Frames, propertyCases, Refused } from '../../../../test/Packets';
+import { IAmACK } from '../../BACnetResponse/IAm';
 import { emitter } from '../../Common/EventBus';
 import { DEVICE, OpenPane } from './testing';
 
@@ -88,4 +89,19 @@ it('draws only the visible part of a long list, with the places that are not rea
     stop();
     expect(opened).toHaveBeenCalledExactlyOnceWith({ networkKey: `${DEVICE}/2/2`, discover: true });
     expect(pane.view.find('[data-open]').exists()).toBe(false);
+});
+
+it('shows what is known of a device from its I-Am alone', async () => {
+    const pane = OpenPane();
+    const iAm = {
+        iAmDeviceIdentifier: { type: 8, instance: 1200 },
+        maxApduLengthAccepted: 480,
+        segmentationSupported: 3,
+        vendorId: 0,
+    };
+    IAmACK(DEVICE, { BACnetPacket: Decode(Frames.Request('iAm', iAm)) }, pane.properties, pane.deviceTree);
+    await pane.select(`${DEVICE}/8/1200`);
+    const values = pane.view.findAll('[data-value]').map(value => value.text());
+    expect(values.sort()).toEqual(['480', 'ASHRAE (0)', 'Device: 1200', 'No Segmentation (3)']);
+    expect(pane.buttons('Refresh')).toHaveLength(1);
 });
