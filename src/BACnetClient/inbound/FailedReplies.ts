@@ -1,11 +1,11 @@
 import type { BACnetJSONPacket } from '../../Common/Packet';
-import { ErrorOf, TextOf } from '../../Common/Packet';
+import { DestinationOf, ErrorOf, TextOf } from '../../Common/Packet';
 import type { RequestData } from '../../Common/Records/Replies';
 import { TimeStampOf } from '../contracts';
 import { TaskForLog, WithMaskedPassword } from '../requests/maskPassword';
 import { logger, truncateForLog } from './DecodeLog';
 import type { InboundContext } from './InboundContext';
-import { ConnectionOf, DestinationOf, IsServerAbort } from './PacketFacts';
+import { ConnectionOf, IsServerAbort } from './PacketFacts';
 import type { ReadResults } from './ReadResults';
 import { BuildWritePropertyMultipleFailureBreakdown, ExtractFirstFailedWriteAttempt, UsesArrayIndex } from './WriteFailures';
 

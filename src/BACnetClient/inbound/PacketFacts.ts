@@ -1,6 +1,6 @@
 import { NETWORK_TYPE_IP, NETWORK_TYPE_MSTP, NETWORK_TYPE_SC, networkKeyDecoder } from '../../Common/NetworkKey';
-import type { BACnetJSONPacket, BACnetPacket, Pdu, PduName } from '../../Common/Packet';
-import { Member, PduOf, ServiceOf } from '../../Common/Packet';
+import type { BACnetJSONPacket, Pdu, PduName } from '../../Common/Packet';
+import { DestinationOf, Member, PduOf, ServiceOf, SourceOf } from '../../Common/Packet';
 import type { StationAddress } from '../requests/BACnetConfirmRequestCatch';
 import { logger, truncateForLog } from './DecodeLog';
 
@@ -23,18 +23,6 @@ export function ConnectionOf({ BACnetPacket: { ConnectionString } }: BACnetJSONP
     return typeof ConnectionString === 'string' ? ConnectionString : '';
 }
 
-/** Behind a router the network layer names the device, else on BACnet/SC its VMAC. Undefined: the connection alone does. */
-function stationOf(network?: string, address?: string, vmac?: string): StationAddress | undefined {
-    if (Number(network) && address) return { network: Number(network), address };
-    return vmac ? { network: 0, address: vmac } : undefined;
-}
-
-const sourceOf = ({ NPDU, BACnetSCEncapsulatedNPDU: sc }: BACnetPacket) =>
-    stationOf(NPDU?.SourceNetwork, NPDU?.SourceAddress?._text, sc?.OriginatingVirtualAddress);
-
-export const DestinationOf = ({ NPDU, BACnetSCEncapsulatedNPDU: sc }: BACnetPacket) =>
-    stationOf(NPDU?.DestinationNetwork, NPDU?.DestinationAddress?._text, sc?.DestinationVirtualAddress);
-
 function networkKeyOf(packet: BACnetJSONPacket, station?: StationAddress, deviceInstance?: string): string | false {
     const { _networkType } = packet.BACnetPacket;
     const type = NormalizePacketNetworkType(_networkType);
@@ -55,7 +43,7 @@ export const IAmOf = (packet: BACnetJSONPacket) => Member(packet.BACnetPacket.Un
 
 /** The sender's key; only an I-Am names its device. */
 export function ExtractNetworkKeyFromBACnetJSONPacket(packet: BACnetJSONPacket): string | false {
-    return networkKeyOf(packet, sourceOf(packet.BACnetPacket), Member(IAmOf(packet), 'IAmDeviceIdentifier')?._objectInstance);
+    return networkKeyOf(packet, SourceOf(packet.BACnetPacket), Member(IAmOf(packet), 'IAmDeviceIdentifier')?._objectInstance);
 }
 
 /** The key of the station that a packet of ours goes to. */

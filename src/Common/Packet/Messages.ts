@@ -32,6 +32,18 @@ export function NetworkMessageOf(packet: Packet): NamedMember | undefined {
     return MembersOf(packet?.NPDU).find(({ name }) => name !== 'DestinationAddress' && name !== 'SourceAddress');
 }
 
+/** Behind a router the network layer names the device, else on BACnet/SC its VMAC. Undefined: the connection alone does. */
+function stationOf(network?: string, address?: string, vmac?: string): { network: number; address: string } | undefined {
+    if (Number(network) && address) return { network: Number(network), address };
+    return vmac ? { network: 0, address: vmac } : undefined;
+}
+
+export const SourceOf = ({ NPDU, BACnetSCEncapsulatedNPDU: sc }: BACnetPacket) =>
+    stationOf(NPDU?.SourceNetwork, NPDU?.SourceAddress?._text, sc?.OriginatingVirtualAddress);
+
+export const DestinationOf = ({ NPDU, BACnetSCEncapsulatedNPDU: sc }: BACnetPacket) =>
+    stationOf(NPDU?.DestinationNetwork, NPDU?.DestinationAddress?._text, sc?.DestinationVirtualAddress);
+
 /** The node with `ErrorClass` and `ErrorCode`; in the errors that say more it stands one member deeper. */
 export function ErrorOf(packet: Packet): PacketNode | undefined {
     return Member(packet?.ErrorPDU, 'Error') ?? Member(ValueMember(packet?.ErrorPDU)?.node, 'Error');

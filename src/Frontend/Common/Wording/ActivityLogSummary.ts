@@ -11,3 +11,5 @@ export {
 } from './BasicLabels';
 export { ValueLabel } from './ValueLabels';
 export { SentenceWords, SpacedWords } from './Words';
+export { FormatServiceName } from './ServiceNames';
+export { BuildServiceSummary } from './ServiceSummaries';

@@ -1,0 +1,20 @@
+/** The one writer of CSV, for logs, histories and reports. */
+
+export type CsvValue = string | number | boolean | null | undefined;
+
+const STARTS_A_FORMULA = /^[=+\-@\t\r]/;
+const PLAIN_NUMBER = /^[+-]?(?:\d+(?:\.\d*)?|\.\d+)(?:e[+-]?\d+)?$/i;
+const NEEDS_QUOTES = /[",\r\n]/;
+
+/** Names and texts come from the network, and a spreadsheet would run one that reads like a formula. A number stays a number. */
+export function CsvCell(value: CsvValue): string {
+    const text = String(value ?? '');
+    const safe = STARTS_A_FORMULA.test(text) && !PLAIN_NUMBER.test(text) ? `'${text}` : text;
+    return NEEDS_QUOTES.test(safe) ? `"${safe.replaceAll('"', '""')}"` : safe;
+}
+
+/** Without its line end. */
+export const CsvLine = (cells: readonly CsvValue[]): string => cells.map(CsvCell).join(',');
+
+/** A whole file: every line ends with CR LF, the last one too. */
+export const CsvText = (rows: readonly (readonly CsvValue[])[]): string => rows.map(row => `${CsvLine(row)}\r\n`).join('');

@@ -1,0 +1,132 @@
+import { NETWORK_TYPE_IP, NETWORK_TYPE_MSTP, NETWORK_TYPE_SC, networkKeyDecoder } from '../../../Common/NetworkKey';
+import { DestinationOf, ServiceOf, SourceOf, type BACnetPacket } from '../../../Common/Packet';
+import type { ActivityLogMessage } from '../../../Common/Records/Replies';
+import type { TaskParameters } from '../../../Common/Tasks';
+import { isRecord } from '../../../Common/Unknown';
+import { FormatObjectId } from '../Wording/ActivityLogSummary';
+import { textOf } from '../Wording/Words';
+import { BuildActivityLogInfo, ExtractDeviceIdFromPacket, ExtractObjectIdFromPacket, GetPduInfo, PacketOf } from './PacketInfo';
+
+/** What the commands window has queued. */
+export interface LoggedRequest {
+    action: string;
+    parameters?: Partial<TaskParameters>;
+}
+
+/** One row of the activity log. A field without a value is empty. */
+export interface ActivityLogEntry {
+    id: number;
+    timestamp: string;
+    direction: ActivityLogMessage['direction'];
+    connectionString: string;
+    deviceId: string;
+    objectId: string;
+    /** Sent frames have none. */
+    networkKey: string;
+    /** Whom the frame came from or went to, as a key that ends with the address. */
+    stationKey: string;
+    networkType: string;
+    invokeId: string;
+    /** A sent frame gets it from its reply. */
+    requestId: string;
+    rawBytes: string;
+    packetType: string;
+    service: string;
+    info: string;
+    /** Stands in for an empty `info`. */
+    summary: string;
+    raw: ActivityLogMessage | LoggedRequest;
+}
+
+/** Undefined for a request of the commands window. */
+export const MessageOf = ({ raw }: ActivityLogEntry): ActivityLogMessage | undefined => ('payload' in raw ? raw : undefined);
+
+export const InfoOf = ({ info, summary }: ActivityLogEntry): string => info || summary;
+
+export function NumericNetworkTypeToLabel(type: unknown): string {
+    const text = textOf(type);
+    return text && ([NETWORK_TYPE_IP, NETWORK_TYPE_MSTP, NETWORK_TYPE_SC][Number(text)] ?? text.toUpperCase());
+}
+
+export function ExtractNetworkKeyFields(networkKey = '') {
+    const { physicalLayer, connectionString, deviceInstance, objectType, objectInstance } =
+        networkKeyDecoder.GetNetworkObject(networkKey);
+    return {
+        networkKey,
+        networkType: physicalLayer || '',
+        connectionString: connectionString || '',
+        deviceId: deviceInstance === false ? '' : String(deviceInstance),
+        objectId: objectType === false || objectInstance === false ? '' : FormatObjectId(objectType, objectInstance),
+    };
+}
+
+function ExtractObjectIdFromParameters(parameters: Partial<TaskParameters>): string {
+    const element: unknown = parameters.properties?.[0] ?? parameters.property;
+    const field = (name: string) => textOf((isRecord(element) ? element[name] : undefined) ?? parameters[name]);
+    return field('objectType') && field('objectInstance') && FormatObjectId(field('objectType'), field('objectInstance'));
+}
+
+export const GetActionLabel = (action: string): string => /[^:]+$/.exec(action)?.[0] ?? (action || 'Unknown');
+
+function stationKeyOf(packet: BACnetPacket, isSent: boolean, networkType: string, connectionString: string): string {
+    const station = isSent ? DestinationOf(packet) : SourceOf(packet);
+    return networkKeyDecoder.UpdateNetworkKey('', networkType, connectionString, station?.network, station?.address) || '';
+}
+
+export function EntryOfMessage(id: number, message: ActivityLogMessage): ActivityLogEntry {
+    const { payload } = message;
+    const packet = PacketOf(payload);
+    const isSent = message.direction === 'outbound';
+    const key = ExtractNetworkKeyFields(message.networkKey);
+    const { apdu, invokeId } = GetPduInfo(packet);
+    const info = BuildActivityLogInfo(packet);
+    const connectionString = message.connectionString || textOf(packet.ConnectionString) || key.connectionString;
+    const networkType = key.networkType || NumericNetworkTypeToLabel(message.networkType ?? packet._networkType);
+    return {
+        id,
+        timestamp: message.timeStamp || new Date().toISOString(),
+        direction: isSent ? 'outbound' : 'inbound',
+        connectionString,
+        deviceId: key.deviceId || ExtractDeviceIdFromPacket(payload),
+        objectId: ExtractObjectIdFromPacket(payload) || key.objectId,
+        networkKey: key.networkKey,
+        stationKey: stationKeyOf(packet, isSent, networkType, connectionString),
+        networkType,
+        invokeId,
+        requestId: message.requestId ?? '',
+        rawBytes: message.rawBytes ?? '',
+        packetType: apdu,
+        service: ServiceOf(packet) ?? '',
+        info,
+        summary: info,
+        raw: message,
+    };
+}
+
+const maskPasswords = (name: string, value: unknown) => (/password/i.test(name) ? '***' : value);
+
+export function EntryOfRequest(id: number, request: LoggedRequest): ActivityLogEntry {
+    // A copy: the form that it came from goes on changing.
+    const raw = JSON.parse(JSON.stringify(request, maskPasswords)) as LoggedRequest;
+    const { parameters = {} } = raw;
+    const key = ExtractNetworkKeyFields(parameters.networkKey);
+    const label = GetActionLabel(raw.action);
+    return {
+        ...key,
+        id,
+        timestamp: new Date().toISOString(),
+        direction: 'outbound',
+        connectionString: textOf(parameters.connectionString) || key.connectionString,
+        deviceId: textOf(parameters.deviceID ?? parameters.deviceId) || key.deviceId,
+        objectId: ExtractObjectIdFromParameters(parameters) || key.objectId,
+        stationKey: '',
+        invokeId: '',
+        requestId: parameters._meta?.requestId ?? '',
+        rawBytes: '',
+        packetType: 'Request',
+        service: label,
+        info: '',
+        summary: label,
+        raw,
+    };
+}

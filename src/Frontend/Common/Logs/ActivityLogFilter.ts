@@ -1,0 +1,98 @@
+import { BACNET_OBJECT_TYPE_DEVICE, networkKeyDecoder } from '../../../Common/NetworkKey';
+import { InvokeIdOf, type BACnetJSONPacket } from '../../../Common/Packet';
+import type { RequestData } from '../../../Common/Records/Replies';
+import { FormatObjectId } from '../Wording/ActivityLogSummary';
+import { Join, textOf } from '../Wording/Words';
+import type { ActivityLogEntry } from './ActivityLogEntry';
+
+export interface ActivityLogFilters {
+    text?: string;
+    /** "inbound" or "outbound"; anything else stands for both. */
+    direction?: string;
+    errorsOnly?: boolean;
+}
+
+const FAILURE_PACKET_TYPES = ['Error', 'Reject', 'Abort'];
+/** A plain number would also match times and addresses. */
+const EXACT_TOKEN = /^(request|invoke):(.+)/;
+const SEARCHED_FIELDS = [
+    'id',
+    'timestamp',
+    'direction',
+    'connectionString',
+    'deviceId',
+    'objectId',
+    'networkKey',
+    'networkType',
+    'invokeId',
+    'packetType',
+    'service',
+    'info',
+    'summary',
+] as const;
+
+export const IsFailure = ({ packetType }: ActivityLogEntry): boolean => FAILURE_PACKET_TYPES.includes(packetType);
+
+const tokensOf = (text = '') => text.toLowerCase().split(/\s+/).filter(Boolean);
+
+export const IsSearchForOneMessage = (text: string): boolean => tokensOf(text).some(token => EXACT_TOKEN.test(token));
+
+/** Kept, since a search runs again with each letter and each new message. */
+const rowTexts = new WeakMap<ActivityLogEntry, string>();
+
+function rowTextOf(entry: ActivityLogEntry): string {
+    let text = rowTexts.get(entry);
+    if (text === undefined)
+        rowTexts.set(
+            entry,
+            (text = SEARCHED_FIELDS.map(field => entry[field])
+                .join(' ')
+                .toLowerCase()),
+        );
+    return text;
+}
+
+function testOf(token: string): (entry: ActivityLogEntry) => boolean {
+    const [, kind, id] = EXACT_TOKEN.exec(token) ?? [];
+    if (kind === 'request') return entry => entry.requestId.toLowerCase() === id;
+    if (kind === 'invoke') return entry => entry.invokeId === id;
+    // Sent frames have no key. Without this, the search for a device that doesn't answer would find nothing.
+    const station = (networkKeyDecoder.GetRouterNetworkKey(token.toUpperCase()) || '').replace(/\/$/, '').toLowerCase();
+    return entry =>
+        rowTextOf(entry).includes(token) || (!!station && !entry.networkKey && entry.stationKey.toLowerCase() === station);
+}
+
+export function FilterActivityLog(entries: readonly ActivityLogEntry[], filters: ActivityLogFilters): ActivityLogEntry[] {
+    const tests = tokensOf(filters.text).map(testOf);
+    if (filters.errorsOnly) tests.unshift(IsFailure);
+    if (filters.direction === 'inbound' || filters.direction === 'outbound')
+        tests.unshift(entry => entry.direction === filters.direction);
+    return entries.filter(entry => tests.every(test => test(entry)));
+}
+
+interface Sought {
+    requestId?: string;
+    requestData?: RequestData;
+    networkKey?: string;
+    payload?: BACnetJSONPacket;
+    _timeoutInvokeId?: number;
+}
+
+/** The search that shows one request with its reply, for a failure's notice or a request id. Empty when there is none. */
+export function ActivityLogFilterFor({ requestId, requestData, networkKey, payload, _timeoutInvokeId }: Sought): string {
+    const request = requestId || requestData?.parameters?._meta?.requestId;
+    if (request) return `request:${request}`;
+    const invokeId = _timeoutInvokeId ?? InvokeIdOf(payload?.BACnetPacket);
+    if (invokeId === undefined) return '';
+    const connection =
+        textOf(payload?.BACnetPacket.ConnectionString) ||
+        networkKeyDecoder.GetConnectionString(requestData?.parameters?.networkKey || networkKey);
+    return Join([`invoke:${invokeId}`, (connection || '').split(':')[0]], ' ');
+}
+
+/** The test for what goes to or from the program's own device. Virtual devices are hosted too, but they are what a tester looks at. */
+export function OwnTrafficTest(hosted: readonly number[], virtual: readonly number[]): (entry: ActivityLogEntry) => boolean {
+    const own = hosted.filter(instance => !virtual.includes(instance)).map(String);
+    const objects = own.map(instance => FormatObjectId(BACNET_OBJECT_TYPE_DEVICE, instance));
+    return ({ deviceId, objectId }) => (deviceId ? own.includes(deviceId) : objects.includes(objectId));
+}

@@ -1,0 +1,99 @@
+/** The most recent messages that were sent and received. Plain data: it changes thousands of times a second during a scan. */
+import type { ActivityLogMessage } from '../../Common/Records/Replies';
+import { ApplicationSettings } from '../bridge';
+import { EntryOfMessage, EntryOfRequest, type ActivityLogEntry, type LoggedRequest } from '../Common/Logs/ActivityLogEntry';
+import { PDU_NAMES } from '../Common/Logs/PacketInfo';
+
+export const DEFAULT_MAX_ENTRIES = 100;
+export const MIN_MAX_ENTRIES = 1;
+export const MAX_MAX_ENTRIES = 10_000;
+/** A frame that comes by two ways comes within this; a poll of the same value comes later. */
+const DEDUP_WINDOW_MS = 250;
+const MAX_RECENT_SIGNATURES = 500;
+
+/** Oldest first. */
+const entries: ActivityLogEntry[] = [];
+const subscribers = new Set<() => void>();
+/** When each was last recorded, oldest first. */
+const signatures = new Map<string, number>();
+let maxEntries = NormalizeMaxEntries(ApplicationSettings.settings.activityLogMaxRecordCount || DEFAULT_MAX_ENTRIES);
+let lastId = 0;
+
+function NormalizeMaxEntries(value: unknown): number {
+    const count = Number.parseInt(String(value), 10);
+    return Number.isNaN(count) ? DEFAULT_MAX_ENTRIES : Math.min(Math.max(count, MIN_MAX_ENTRIES), MAX_MAX_ENTRIES);
+}
+
+function changed(): void {
+    while (entries.length > maxEntries) entries.shift();
+    for (const subscriber of subscribers) subscriber();
+}
+
+function PushEntry(entry: ActivityLogEntry): ActivityLogEntry {
+    entries.push(entry);
+    changed();
+    return entry;
+}
+
+function isDuplicate(
+    { direction, networkKey, connectionString, rawBytes }: ActivityLogEntry,
+    message: ActivityLogMessage,
+): boolean {
+    const signature = [direction, networkKey, connectionString, rawBytes || JSON.stringify(message.payload)].join('|');
+    const now = performance.now();
+    if (now - (signatures.get(signature) ?? -Infinity) < DEDUP_WINDOW_MS) return true;
+    signatures.delete(signature);
+    signatures.set(signature, now);
+    for (const [oldest, time] of signatures) {
+        if (signatures.size <= MAX_RECENT_SIGNATURES && now - time < DEDUP_WINDOW_MS) break;
+        signatures.delete(oldest);
+    }
+    return false;
+}
+
+/** Only a reply knows the request id. Devices behind one router may use the same invoke id at once, so the station counts too. */
+function LinkRequestToReply({ requestId, invokeId, stationKey }: ActivityLogEntry): void {
+    if (!requestId || !invokeId) return;
+    const request = entries.findLast(
+        entry =>
+            entry.invokeId === invokeId &&
+            entry.stationKey === stationKey &&
+            entry.direction === 'outbound' &&
+            entry.packetType === PDU_NAMES.ConfirmedRequestPDU,
+    );
+    if (request) request.requestId ||= requestId;
+}
+
+/** Null for a duplicate, which is dropped. */
+export function RecordActivityLogMessage(message: ActivityLogMessage): ActivityLogEntry | null {
+    const entry = EntryOfMessage(++lastId, message);
+    if (entry.direction === 'inbound') LinkRequestToReply(entry);
+    return isDuplicate(entry, message) ? null : PushEntry(entry);
+}
+
+/** For what the commands window has queued. The log keeps a copy, without its passwords. */
+export const RecordOutboundRequest = (request: LoggedRequest): ActivityLogEntry => PushEntry(EntryOfRequest(++lastId, request));
+
+/** Told after every change; answers the function that ends it. */
+export function SubscribeActivityLog(subscriber: () => void): () => void {
+    subscribers.add(subscriber);
+    return () => subscribers.delete(subscriber);
+}
+
+/** Oldest first. */
+export const GetEntries = (): ActivityLogEntry[] => entries.slice();
+
+export function ClearActivityLog(): void {
+    entries.length = 0;
+    signatures.clear();
+    changed();
+}
+
+export const GetMaxEntries = (): number => maxEntries;
+
+/** Takes whatever was typed, and answers the maximum now in force. Saving it is the caller's. */
+export function SetMaxEntries(value: unknown): number {
+    maxEntries = NormalizeMaxEntries(value);
+    changed();
+    return maxEntries;
+}
