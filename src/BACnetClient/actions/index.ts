@@ -1,6 +1,17 @@
 import type { ActionTable } from '../contracts';
+import { covActions } from './cov';
+import { eventActions } from './events';
+import { managementActions } from './management';
+import { objectActions } from './objects';
 import { propertyActions } from './properties';
 import { whoActions } from './who';
 
 /** Every action of the client window, one table for each family. */
-export const actions = { ...propertyActions, ...whoActions } satisfies ActionTable;
+export const actions = {
+    ...propertyActions,
+    ...whoActions,
+    ...covActions,
+    ...eventActions,
+    ...objectActions,
+    ...managementActions,
+} satisfies ActionTable;

@@ -72,12 +72,14 @@ export interface ConfirmedRow<Values> extends Row<Values> {
 
 /** Network-layer and BVLL messages too. `send` is rehearsed as that of a confirmed row. */
 export interface UnconfirmedRow<Values> extends Row<Values> {
-    send(stack: Sends, values: Values, to: StackTarget): boolean;
+    /** `broadcast` is the task's flag of that name. */
+    send(stack: Sends, values: Values, to: StackTarget, broadcast: boolean): boolean;
 }
 
 function rowAction<Values>(
     name: string,
-    row: ConfirmedRow<Values>,
+    row: Row<Values>,
+    sendDry: (stack: Sends, values: Values, to: StackTarget) => unknown,
     sendForReal: (values: Values, to: StackTarget, run: ActionRun) => SendOutcome | undefined,
 ): Action {
     const { oversized = `The ${name.replace(/^Send/, '')} request`, testTool, failure = `${name} failed.` } = row;
@@ -86,7 +88,7 @@ function rowAction<Values>(
         const values = row.read(fields, run);
         const to = TargetOf(fields.given.networkKey, context);
         const { networkKey } = task.parameters;
-        const apduBytes = rehearse(stack => row.send(stack, values, to, new Uint8Array(1)));
+        const apduBytes = rehearse(stack => sendDry(stack, values, to));
         if (apduBytes) RefuseIf(OversizedRequestReason(networkKey, apduBytes, oversized, context));
         if (testTool) RefuseIf(TestToolUnavailableReason(testTool, context));
 
@@ -99,11 +101,21 @@ function rowAction<Values>(
 }
 
 export function ConfirmedAction<const Values>(name: string, row: ConfirmedRow<Values>): Action {
-    return rowAction(name, row, (values, to, { task, context }) =>
-        SendConfirmed(task, context, invokeId => row.send(context.stack, values, to, invokeId)),
+    return rowAction(
+        name,
+        row,
+        (stack, values, to) => row.send(stack, values, to, new Uint8Array(1)),
+        (values, to, { task, context }) =>
+            SendConfirmed(task, context, invokeId => row.send(context.stack, values, to, invokeId)),
     );
 }
 
 export function UnconfirmedAction<const Values>(name: string, row: UnconfirmedRow<Values>): Action {
-    return rowAction(name, row, (values, to, { context }) => (row.send(context.stack, values, to) ? { ok: true } : undefined));
+    return rowAction(
+        name,
+        row,
+        (stack, values, to) => row.send(stack, values, to, false),
+        (values, to, { context, fields }) =>
+            row.send(context.stack, values, to, fields.flag('broadcast')) ? { ok: true } : undefined,
+    );
 }

@@ -1,13 +1,19 @@
 import { BOUNDS, FindInvalidNumericParameter, IsFlagSet, IsPresent, ToBooleanParameter } from '../../../Common/taskParameters';
-import { ParseHexBuffer, ParseTextBuffer } from '../../../Common/taskParameters';
+import { ParseHexBuffer, ParseTextBuffer, ToBufferParameter } from '../../../Common/taskParameters';
 import type { Bounds, NumericRule } from '../../../Common/taskParameters';
 import type { ListResult } from '../../encoding/listParameters';
 import { Refuse } from './Refusal';
 
+type NumberField = readonly [field: string, rule: NumericRule];
+type NumbersFor<Fields extends readonly unknown[]> = { -readonly [At in keyof Fields]: number };
+
+/** The refusal for a missing key in the actions that name the `properties` along with it. */
+export const MISSING_KEY_OR_PROPERTIES = 'Missing required parameters: networkKey or properties.';
+
 /** The parameters of one task, each read through its guard. The first that fails refuses the task. */
 export class TaskFields {
     constructor(
-        private readonly actionName: string,
+        readonly actionName: string,
         /** As the task has them. */
         readonly given: Readonly<Record<string, unknown>>,
     ) {}
@@ -45,6 +51,21 @@ export class TaskFields {
         return [this.number(typeField, BOUNDS.objectType), this.number(instanceField, BOUNDS.instance)];
     }
 
+    /** An optional part as the stack takes it: its flag, then its numbers. While the flag is clear they are 0, and not looked at. */
+    part<const Fields extends readonly NumberField[]>(flag: string, ...fields: Fields): [isUsed: boolean, ...NumbersFor<Fields>] {
+        const numbers = fields.map(([field, rule]) => this.numberIf(flag, field, rule) ?? 0);
+        return [this.flag(flag), ...(numbers as NumbersFor<Fields>)];
+    }
+
+    objectPart(flag: string, typeField = 'objectType', instanceField = 'objectInstance') {
+        return this.part(flag, [typeField, BOUNDS.objectType], [instanceField, BOUNDS.instance]);
+    }
+
+    /** Fields of one octet each, as dates and times have them. */
+    octetNumbers<const Names extends readonly string[]>(names: Names, prefix = ''): NumbersFor<Names> {
+        return names.map(name => this.number(prefix + name, BOUNDS.uint8)) as NumbersFor<Names>;
+    }
+
     /** Set for true, 1 and their texts. */
     flag(field: string): boolean {
         return ToBooleanParameter(this.given[field]);
@@ -66,6 +87,22 @@ export class TaskFields {
         const octets = ParseHexBuffer(this.given[field], max);
         if (octets && octets.length >= min) return octets;
         return this.invalid(`${field} must be ${min > 0 ? `${min} to` : 'up to'} ${max} bytes of hex`);
+    }
+
+    /** Octets that go out unseen. None when the field is absent, unless it is required. */
+    data(field: string, maxBytes: number, absent: 'empty' | 'refused' = 'empty'): Uint8Array {
+        const octets = ParseHexBuffer(this.given[field] ?? (absent === 'empty' ? '' : undefined), maxBytes);
+        return octets ?? this.invalid(`${field} must be whole bytes of hex, at most ${maxBytes} bytes`);
+    }
+
+    /** Text or octets of any length, none when absent. The refusal doesn't quote it: it may be a password. */
+    buffer(field: string, words: string): Uint8Array {
+        return ToBufferParameter(this.given[field]) ?? Refuse(`Invalid ${this.actionName} ${words}.`);
+    }
+
+    /** What a parser has made of a field; its reason refuses the task. */
+    parsed<Fields>(result: ListResult<Fields>): Fields {
+        return result.ok ? result : this.invalid(result.reason);
     }
 
     /** `words` name the list in a refusal: "Invalid SendWriteGroup change list: …". */

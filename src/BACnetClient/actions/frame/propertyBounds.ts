@@ -1,16 +1,24 @@
-import { IsIntegerInRange, IsUnsignedIntegerInRange } from '../../../Common/taskParameters';
+import { IsIntegerInRange, IsUnsignedIntegerInRange, QuotedValue } from '../../../Common/taskParameters';
 import { MAX_BACNET_OBJECT_INSTANCE, MAX_UINT16, MAX_UINT32, MAX_WRITE_PRIORITY } from '../../../Common/taskParameters';
 
 /** The fields of a packed property element, bounded by their widths. Each test answers a reason, or null. */
 
-function outOfRange(field: string, value: number, max: number, note = ''): string | null {
-    return IsUnsignedIntegerInRange(value, max) ? null : `${field} must be an integer in range 0..${max}${note}, got ${value}`;
+function outOfRange(field: string, value: unknown, max: number, note = ''): string | null {
+    return IsUnsignedIntegerInRange(value, max)
+        ? null
+        : `${field} must be an integer in range 0..${max}${note}, got ${QuotedValue(value)}`;
+}
+
+export function validateObjectIdentity(objectType: unknown, objectInstance: unknown): string | null {
+    return (
+        outOfRange('objectType', objectType, MAX_UINT16, ' (uint16)') ??
+        outOfRange('objectInstance', objectInstance, MAX_UINT32, ' (uint32)')
+    );
 }
 
 export function validatePropertyIdentity(objectType: number, objectInstance: number, propertyIdentifier: number): string | null {
     return (
-        outOfRange('objectType', objectType, MAX_UINT16, ' (uint16)') ??
-        outOfRange('objectInstance', objectInstance, MAX_UINT32, ' (uint32)') ??
+        validateObjectIdentity(objectType, objectInstance) ??
         outOfRange('propertyIdentifier', propertyIdentifier, MAX_UINT32, ' (uint32)')
     );
 }

@@ -4,6 +4,7 @@ import { CreateBACnetStack } from '../../../Platform/BACnetStack';
 import { tsharkDecode } from '../../../Platform/BACnetStack/testing/Tshark';
 import { Wire } from '../../../Platform/BACnetStack/testing/Wire';
 import type { ActionContext, ActionTable } from '../../contracts';
+import { systemClock } from '../../contracts/Clock';
 import { CreateBACnetHelpers } from '../../requests/BACnetHelpers';
 import { CBACnetNetworkCatch } from '../../requests/BACnetNetworkCatch';
 import { actions } from '..';
@@ -29,6 +30,7 @@ export class ActionBench {
         const action = `bacnetClient:${name}` as const;
         const context = {
             stack: this.stack,
+            clock: systemClock,
             networkCatch: this.networkCatch,
             helpers: CreateBACnetHelpers(),
             inFlight: { set: (_key: string, _invokeId: number, task: Task) => this.recorded.push(task) > 0 },

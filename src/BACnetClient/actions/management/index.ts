@@ -1,0 +1,17 @@
+import type { ActionTable } from '../../contracts';
+import * as control from './Control';
+import * as messages from './Messages';
+import * as rawRequests from './RawRequests';
+
+export const managementActions = {
+    'bacnetClient:SendReinitializeDevice': control.SendReinitializeDevice,
+    'bacnetClient:SendDeviceCommunicationControl': control.SendDeviceCommunicationControl,
+    'bacnetClient:SendTimeSynchronization': control.SendTimeSynchronization,
+    'bacnetClient:SendUTCTimeSynchronization': control.SendUTCTimeSynchronization,
+    'bacnetClient:SendConfirmedTextMessage': messages.SendConfirmedTextMessage,
+    'bacnetClient:SendUnconfirmedTextMessage': messages.SendUnconfirmedTextMessage,
+    'bacnetClient:SendConfirmedPrivateTransfer': messages.SendConfirmedPrivateTransfer,
+    'bacnetClient:SendUnconfirmedPrivateTransfer': messages.SendUnconfirmedPrivateTransfer,
+    'bacnetClient:SendRawConfirmedRequest': rawRequests.SendRawConfirmedRequest,
+    'bacnetClient:SendRawUnconfirmedRequest': rawRequests.SendRawUnconfirmedRequest,
+} satisfies ActionTable;
