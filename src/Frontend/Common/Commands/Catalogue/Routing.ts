@@ -1,0 +1,273 @@
+import { BOUNDS } from '../../../../Common/taskParameters';
+import { COMMAND_CATEGORIES } from '../Definitions';
+import { DEFAULT_LOCAL_BROADCAST_PARAMETERS, Overriding } from './Blocks';
+import * as F from './Fields';
+import { bvll, Category, networkLayer, type More } from './Pages';
+
+const network = (key: string, ...traits: F.Trait[]) => F.number(key, 'Network number', F.NETWORK_NUMBER, ...traits);
+const ipAndPort = F.example('e.g. 10.20.0.5:47808');
+const bdtEntry = [
+    F.code('address', 'BBMD address', ipAndPort),
+    F.code(
+        'mask',
+        'Broadcast mask',
+        F.optional,
+        F.preset('255.255.255.255'),
+        '255.255.255.255 sends to the BBMD itself, which nearly every site wants.',
+    ),
+];
+const REJECTION_REASONS = [
+    'Other error',
+    'No route to the network',
+    'Router busy',
+    'Unknown message type',
+    'Message too long',
+    'Security error',
+    'Addressing error',
+];
+
+export const sections = F.DefineSections({
+    ROUTER_QUERY: [
+        'Network',
+        '',
+        [
+            F.flag('useNetworkNumber', 'Ask for one network', 'Off: every router lists all its networks.'),
+            network('network', F.withFlag('useNetworkNumber')),
+        ],
+    ],
+    I_COULD_BE_ROUTER: [
+        'Offer',
+        '',
+        [
+            network('networkNumber'),
+            F.number('performanceIndex', 'Performance index', BOUNDS.uint8, F.preset(0), 'The lower, the better the connection.'),
+        ],
+    ],
+    REJECT_MESSAGE: [
+        'Rejection',
+        '',
+        [
+            F.choice('rejectionReason', 'Reason', F.numbered(REJECTION_REASONS), F.orOther(BOUNDS.uint8), F.preset(0)),
+            network('dnet', BOUNDS.uint16, 'The network that could not be reached.'),
+        ],
+    ],
+    ROUTER_NETWORKS: [
+        'Networks',
+        '',
+        [
+            F.code(
+                'networks',
+                'Network numbers',
+                F.optional,
+                F.example('e.g. 5, 6, 2001'),
+                'Split by blanks or commas. Empty means all that the router serves.',
+            ),
+        ],
+    ],
+    ROUTING_TABLE_ENTRIES: [
+        'Routing table',
+        '',
+        [
+            F.list(
+                'entries',
+                'Entries',
+                [
+                    network('dnet'),
+                    F.number('portId', 'Port', BOUNDS.uint8, "The router's port to that network; 0 removes the entry."),
+                    F.hex('portInfo', 'Port information', 255, F.optional),
+                ],
+                { maxItems: 255 },
+            ),
+        ],
+    ],
+    PTP_CONNECTION: [
+        'Connection',
+        '',
+        [
+            network('dnet'),
+            F.number(
+                'terminationTime',
+                'Hang up after (s)',
+                BOUNDS.uint8,
+                F.preset(0),
+                'Seconds without traffic; 0 keeps the line until it is disconnected.',
+            ),
+        ],
+    ],
+    PTP_DISCONNECTION: ['Connection', '', [network('dnet')]],
+    NETWORK_NUMBER_IS: [
+        'Network',
+        '',
+        [
+            network('networkNumber'),
+            F.choice('networkNumberQuality', 'The number is', F.numbered(['Learned', 'Configured']), F.preset(1)),
+        ],
+    ],
+    FOREIGN_DEVICE_REGISTRATION: [
+        'Registration',
+        '',
+        [
+            F.number(
+                'timeToLive',
+                'Time to live (s)',
+                BOUNDS.uint16,
+                F.preset(300),
+                'The BBMD forgets the registration 30 seconds after this time.',
+            ),
+        ],
+    ],
+    BDT_ENTRIES: [
+        'Broadcast distribution table',
+        'Every BBMD of the network, this one included.',
+        [F.list('entries', 'Entries', bdtEntry, { maxItems: 149 })],
+    ],
+    FDT_ENTRY: ['Foreign device', '', [F.code('foreignDeviceAddress', 'Foreign device address', ipAndPort)]],
+    BDT_FDT_ENTRY: ['Table entry', '', bdtEntry],
+    LOCAL_TABLE_MAINTENANCE: ['Confirmation', '', [F.tick('confirmClear', 'Clear the table', { required: true })]],
+    TABLE_ENTRY_INDEX: ['Table entry', '', [F.number('index', 'Position', BOUNDS.uint32)]],
+    TABLE_ENTRY_LOOKUP: ['Table entry', '', [F.code('address', 'Address', ipAndPort)]],
+});
+
+/** These messages are never routed (clause 6.4.19), so no route may come in from the tree or from the page before. */
+const localOnly: More = {
+    defaultParameters: DEFAULT_LOCAL_BROADCAST_PARAMETERS,
+    fieldOverrides: {
+        ...Overriding({ ignoresContext: true }, 'connectionString', 'broadcast'),
+        ...Overriding(
+            { ignoresContext: true, readOnlyReason: 'This message stays on the local network.' },
+            ...['destinationNetwork', 'destinationAddress', 'destinationNetworkBroadcast', 'destinationNetworkAll'],
+        ),
+    },
+};
+
+const message = (name: string, serviceName: string): [string, string, string] => [name, serviceName, serviceName];
+
+export const pages = Category(COMMAND_CATEGORIES.ROUTING, [
+    networkLayer(
+        message('SendWhoIsRouterToNetwork', 'Who-Is-Router-To-Network'),
+        'Asks routers which networks lie behind them.',
+        [sections.ROUTER_QUERY],
+        {
+            reply: 'An I-Am-Router-To-Network from each router',
+        },
+    ),
+    networkLayer(
+        message('SendIAmRouterToNetwork', 'I-Am-Router-To-Network'),
+        'What a router says to announce its networks.',
+        [],
+        {
+            sendDisabledReason:
+                'The Brindor announces only networks that it routes to, and does that by itself. To play a router, use Raw Network Message with type 1.',
+        },
+    ),
+    networkLayer(
+        message('SendICouldBeRouterToNetwork', 'I-Could-Be-Router-To-Network'),
+        'Offers a dial-up connection to a network, as a half-router does.',
+        [sections.I_COULD_BE_ROUTER],
+    ),
+    networkLayer(
+        message('SendRejectMessageToNetwork', 'Reject-Message-To-Network'),
+        "Tells a device that its message couldn't be routed, as a router does.",
+        [sections.REJECT_MESSAGE],
+    ),
+    networkLayer(
+        message('SendRouterBusyToNetwork', 'Router-Busy-To-Network'),
+        'Tells devices to hold their traffic for some networks.',
+        [sections.ROUTER_NETWORKS],
+        {
+            sendWarning: 'Routers that hear this may stop sending to these networks for 30 seconds.',
+        },
+    ),
+    networkLayer(
+        message('SendRouterAvailableToNetwork', 'Router-Available-To-Network'),
+        'Tells devices that traffic for some networks may flow again.',
+        [sections.ROUTER_NETWORKS],
+    ),
+    networkLayer(
+        message('SendInitializeRoutingTable', 'Initialize-Routing-Table'),
+        "Adds, changes or removes entries of a router's table.",
+        [sections.ROUTING_TABLE_ENTRIES],
+        {
+            reply: 'Initialize-Routing-Table-Ack',
+            sendWarning: 'A wrong entry cuts off every device on that network.',
+            isDestructive: true,
+        },
+    ),
+    networkLayer(
+        ['SendInitializeRoutingTableQuery', 'Read Routing Table', 'Initialize-Routing-Table'],
+        'Asks a router for its table, and changes nothing.',
+        [],
+        {
+            reply: 'Initialize-Routing-Table-Ack with the table',
+        },
+    ),
+    networkLayer(
+        message('SendEstablishConnectionToNetwork', 'Establish-Connection-To-Network'),
+        'Tells a half-router to dial a network.',
+        [sections.PTP_CONNECTION],
+        { unicastOnly: true },
+    ),
+    networkLayer(
+        message('SendDisconnectConnectionToNetwork', 'Disconnect-Connection-To-Network'),
+        'Tells a half-router to hang up.',
+        [sections.PTP_DISCONNECTION],
+        {
+            unicastOnly: true,
+            sendWarning: "The devices on that network can't be reached until the connection is made again.",
+            isDestructive: true,
+        },
+    ),
+    networkLayer(
+        message('SendWhatIsNetworkNumber', 'What-Is-Network-Number'),
+        'Asks for the number of the network that this computer is on.',
+        [],
+        {
+            ...localOnly,
+            reply: 'A Network-Number-Is from a device that knows it',
+        },
+    ),
+    networkLayer(
+        message('SendNetworkNumberIs', 'Network-Number-Is'),
+        'Tells the devices on the local network its number.',
+        [sections.NETWORK_NUMBER_IS],
+        {
+            ...localOnly,
+            sendWarning: 'Devices without a configured network number take this one.',
+        },
+    ),
+    bvll(
+        ['SendRegisterForeignDevice', 'Register Foreign Device', 'Register-Foreign-Device'],
+        "Asks a BBMD on another subnet to pass its network's broadcasts on to this computer.",
+        [sections.FOREIGN_DEVICE_REGISTRATION],
+    ),
+    bvll(
+        ['SendReadBroadcastDistributionTable', 'Read Broadcast Distribution Table', 'Read-Broadcast-Distribution-Table'],
+        'Reads the BDT: the other BBMDs to which a BBMD passes broadcasts.',
+        [],
+        { reply: 'The table' },
+    ),
+    bvll(
+        ['SendReadForeignDeviceTable', 'Read Foreign Device Table', 'Read-Foreign-Device-Table'],
+        'Reads the FDT: the devices that are registered with a BBMD.',
+        [],
+        { reply: 'The table' },
+    ),
+    bvll(
+        ['SendWriteBroadcastDistributionTable', 'Write Broadcast Distribution Table', 'Write-Broadcast-Distribution-Table'],
+        "Replaces a BBMD's BDT. Newer BBMDs refuse this and take it through their Network Port object.",
+        [sections.BDT_ENTRIES],
+        {
+            sendWarning: 'This replaces the whole table. A subnet that is left out no longer gets broadcasts from this BBMD.',
+            isDestructive: true,
+        },
+    ),
+    bvll(
+        ['SendDeleteForeignDeviceTableEntry', 'Delete Foreign Device Table Entry', 'Delete-Foreign-Device-Table-Entry'],
+        "Takes a device out of a BBMD's FDT.",
+        [sections.FDT_ENTRY],
+        {
+            sendWarning: 'That device gets no broadcasts until it registers again.',
+            isDestructive: true,
+        },
+    ),
+]);

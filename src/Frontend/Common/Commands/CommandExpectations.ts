@@ -1,0 +1,117 @@
+/** Judges what came back for a request against what a test step expects. */
+import { ErrorOf, Member, PduOf, type BACnetPacket } from '../../../Common/Packet';
+import { isRecord } from '../../../Common/Unknown';
+
+export const EXPECTATION_KINDS = [
+    { kind: '', label: 'No expectation' },
+    { kind: 'simple-ack', label: 'Simple-ACK' },
+    { kind: 'complex-ack', label: 'Complex-ACK (a value comes back)' },
+    { kind: 'error', label: 'Error' },
+    { kind: 'reject', label: 'Reject' },
+    { kind: 'abort', label: 'Abort' },
+    { kind: 'no-reply', label: 'No reply' },
+] as const;
+
+export interface CommandExpectation {
+    /** Empty for none. */
+    kind: string;
+    errorCode?: string;
+    reason?: string;
+}
+
+/** As much of the commands window's record of one send as a verdict needs. */
+export interface JudgedEntry {
+    status: 'pending' | 'ok' | 'failed';
+    sentAt?: string;
+    resolvedAt?: string | null;
+    invokeId?: number | null;
+    reason?: string | null;
+    reply?: { decoded?: unknown; summary?: string | null; rawBytes?: string | null } | null;
+    /** What devices said to a broadcast. */
+    replies?: readonly unknown[] | null;
+    expectation?: CommandExpectation | null;
+}
+
+export interface Outcome {
+    kind: string;
+    errorClass?: string;
+    errorCode?: string;
+    reason?: string;
+    detail?: string;
+}
+
+export interface Evaluation {
+    verdict: 'none' | 'pending' | 'pass' | 'fail';
+    message: string;
+}
+
+export const KIND_WORDS = new Map([
+    ['simple-ack', 'Simple-ACK'],
+    ['complex-ack', 'Complex-ACK'],
+    ['error', 'Error'],
+    ['reject', 'Reject'],
+    ['abort', 'Abort'],
+    ['no-reply', 'no reply'],
+    ['not-sent', 'not sent'],
+    ['answered', 'an answer'],
+]);
+
+/** An unconfirmed request has no timeout: this long after it went out it counts as unanswered. */
+export const NO_REPLY_SETTLE_MS = 3000;
+const TIMED_OUT = 'Timed out waiting for a reply after ';
+
+/** So that "unknown-property" is "unknownProperty". */
+export const Normalize = (value: unknown): string =>
+    String(value ?? '')
+        .toLowerCase()
+        .replace(/[^a-z0-9]/g, '');
+
+export const TakesDetail = (kind: string | undefined): boolean => kind === 'error' || kind === 'reject' || kind === 'abort';
+
+function classifyReply(decoded: unknown): Outcome {
+    const packet = (isRecord(decoded) ? (decoded.BACnetPacket ?? decoded) : {}) as BACnetPacket;
+    const { name, pdu } = PduOf(packet) ?? {};
+    const errorPart = (part: string) => String(Member(ErrorOf(packet), part)?._text ?? '');
+    if (name === 'SimpleAckPDU') return { kind: 'simple-ack' };
+    if (name === 'ComplexAckPDU') return { kind: 'complex-ack' };
+    if (name === 'ErrorPDU') return { kind: 'error', errorClass: errorPart('ErrorClass'), errorCode: errorPart('ErrorCode') };
+    if (name === 'RejectPDU') return { kind: 'reject', reason: String(pdu?._rejectReason ?? '') };
+    if (name === 'AbortPDU') return { kind: 'abort', reason: String(pdu?._abortReason ?? '') };
+    return { kind: 'complex-ack', detail: 'a reply the Brindor could not classify' };
+}
+
+/** Null while it isn't known yet. */
+export function ClassifyOutcome(entry: JudgedEntry | null | undefined, now = Date.now()): Outcome | null {
+    if (!entry) return null;
+    const answer = entry.reply && classifyReply(entry.reply.decoded);
+    // Of several requests under one id, one that failed counts for more than another's acknowledgment.
+    if (answer && (entry.status !== 'failed' || TakesDetail(answer.kind))) return answer;
+    if (entry.status === 'failed')
+        return { kind: entry.reason?.startsWith(TIMED_OUT) ? 'no-reply' : 'not-sent', detail: entry.reason ?? '' };
+    if (entry.replies?.length) return { kind: 'answered' };
+    if (entry.status === 'pending' || entry.invokeId != null) return null;
+    return now - Date.parse(entry.resolvedAt ?? entry.sentAt ?? '') >= NO_REPLY_SETTLE_MS ? { kind: 'no-reply' } : null;
+}
+
+const wordOf = (kind: string) => KIND_WORDS.get(kind) ?? kind;
+
+function describe({ kind, errorClass, errorCode, reason }: Outcome): string {
+    const details = [errorClass, errorCode, reason].filter(Boolean).join(' / ');
+    return details ? `${wordOf(kind)} (${details})` : wordOf(kind);
+}
+
+export function EvaluateExpectation(
+    expectation: CommandExpectation | null | undefined,
+    entry: JudgedEntry | null | undefined,
+    now = Date.now(),
+): Evaluation {
+    if (!expectation?.kind) return { verdict: 'none', message: '' };
+    const outcome = ClassifyOutcome(entry, now);
+    if (!outcome) return { verdict: 'pending', message: 'Waiting for the outcome' };
+    const failed = (wanted: string): Evaluation => ({ verdict: 'fail', message: `Expected ${wanted}; got ${describe(outcome)}` });
+    if (outcome.kind !== expectation.kind) return failed(wordOf(expectation.kind));
+    const part = expectation.kind === 'error' ? 'errorCode' : 'reason';
+    const wanted = TakesDetail(expectation.kind) && expectation[part];
+    if (wanted && Normalize(wanted) !== Normalize(outcome[part])) return failed(`${wordOf(expectation.kind)} ${wanted}`);
+    return { verdict: 'pass', message: `Got ${describe(outcome)}` };
+}

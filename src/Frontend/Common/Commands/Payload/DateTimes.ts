@@ -1,0 +1,151 @@
+/** Dates and times as the wire has them (clauses 20.2.12, 20.2.13), and the payloads that carry one. */
+import { isRecord } from '../../../../Common/Unknown';
+import type { CommandForm } from '../Conditions';
+import type { ActionConstant } from '../Definitions';
+import { BuildDirectParametersPayload } from './Direct';
+import { Flags, ToNumberOrClean, Without, type Form } from './Values';
+
+export interface WireDate {
+    /** Since 1900. */
+    year: number;
+    month: number;
+    day: number;
+    /** Monday is 1. */
+    weekday: number;
+}
+
+export interface WireTime {
+    hour: number;
+    minute: number;
+    second: number;
+}
+
+export type ClockReading = WireDate & WireTime & { hundredthSecond: number };
+
+const wireDate = (year: number, month: number, day: number): WireDate => ({
+    year: year - 1900,
+    month,
+    day,
+    weekday: new Date(Date.UTC(year, month - 1, day)).getUTCDay() || 7,
+});
+
+export function GetCurrentBACnetDateTime(utc = false): ClockReading {
+    const now = new Date();
+    const clock = new Date(now.getTime() - (utc ? 0 : now.getTimezoneOffset() * 60_000));
+    return {
+        ...wireDate(clock.getUTCFullYear(), clock.getUTCMonth() + 1, clock.getUTCDate()),
+        hour: clock.getUTCHours(),
+        minute: clock.getUTCMinutes(),
+        second: clock.getUTCSeconds(),
+        hundredthSecond: Math.floor(clock.getUTCMilliseconds() / 10),
+    };
+}
+
+const textOf = (value: unknown) => String(value ?? '').trim();
+const partsOf = (value: unknown, separator: string) => textOf(value).split(separator).map(Number);
+
+export function WireTimeFromInput(text: unknown): WireTime | undefined {
+    const [, hour, minute, second = 0] = /^(\d\d):(\d\d)(?::(\d\d))?/.exec(textOf(text)) ?? [];
+    return hour ? { hour: Number(hour), minute: Number(minute), second: Number(second) } : undefined;
+}
+
+/** Taken as it is written: the device's clock may show an hour that this computer's time zone skips. */
+export function WireDateTimeFromInput(text: unknown): (WireDate & WireTime) | undefined {
+    const [, year, month, day, rest] = /^(\d{4})-(\d\d)-(\d\d)[T ](.*)/.exec(textOf(text)) ?? [];
+    const time = WireTimeFromInput(rest);
+    return time && { ...wireDate(Number(year), Number(month), Number(day)), ...time };
+}
+
+export function BuildDateTimeFromInputs(form: Form, utc: boolean): CommandForm {
+    if (form.useSystemTime) return { ...GetCurrentBACnetDateTime(utc) };
+    const [year, month, day] = partsOf(form.date, '-');
+    const [hour, minute, second] = partsOf(form.time, ':');
+    return {
+        ...wireDate(year || 1900, month || 1, day || 1),
+        ...{ hour: hour || 0, minute: minute || 0, second: second || 0 },
+        hundredthSecond: ToNumberOrClean(form.hundredths) ?? 0,
+    };
+}
+
+export function DescribeMissingTypedDateTime(form: Form): string {
+    const isTyped = /^\d{4}-\d\d?-\d\d?$/.test(textOf(form.date)) && /^\d\d?:\d\d(:\d\d)?$/.test(textOf(form.time));
+    return form.useSystemTime || isTyped ? '' : "Enter a date and a time, or tick Use this computer's clock.";
+}
+
+export const BuildTimeSynchronizationPayload = (form: Form, utc: boolean): CommandForm => ({
+    ...Flags(form, 'broadcast'),
+    ...BuildDateTimeFromInputs(form, utc),
+});
+
+const prefixed = (prefix: string, fields: object): CommandForm =>
+    Object.fromEntries(
+        Object.entries(fields).map(([key, value]) => [prefix + key.charAt(0).toUpperCase() + key.slice(1), value]),
+    );
+
+const RANGES = new Map<unknown, { action: ActionConstant; keeps: string[] }>([
+    ['By Position', { action: 'EVENT_BACNET_CLIENT_SEND_READ_RANGE_WITH_POSITION', keeps: ['count', 'referenceIndex'] }],
+    [
+        'By Sequence Number',
+        { action: 'EVENT_BACNET_CLIENT_SEND_READ_RANGE_WITH_SEQUENCE_NUMBER', keeps: ['count', 'referenceSequenceNumber'] },
+    ],
+    ['By Time', { action: 'EVENT_BACNET_CLIENT_SEND_READ_RANGE_WITH_TIME', keeps: ['count'] }],
+]);
+const RANGE_KEYS = ['rangeMode', 'count', 'referenceIndex', 'referenceSequenceNumber', 'referenceDateTime'];
+const rangeOf = (form: Form) => RANGES.get(form.rangeMode || 'By Position');
+
+export const GetReadRangeEventNameConstant = (form: Form): ActionConstant =>
+    rangeOf(form)?.action ?? 'EVENT_BACNET_CLIENT_SEND_READ_RANGE';
+
+export function BuildReadRangePayload(form: Form): CommandForm {
+    const reference = form.rangeMode === 'By Time' ? WireDateTimeFromInput(form.referenceDateTime) : undefined;
+    const hundredthSecond = Number((/\.(\d\d?)/.exec(textOf(form.referenceDateTime))?.[1] ?? '').padEnd(2, '0'));
+    return {
+        ...Without(BuildDirectParametersPayload(form), ...RANGE_KEYS.filter(key => !rangeOf(form)?.keeps.includes(key))),
+        ...(reference && prefixed('reference', { ...reference, hundredthSecond })),
+    };
+}
+
+/** An event's time stamp in the octets that the device sent, 255 where it left a part open. Without a date it is a time. */
+export type ReportedStamp = Partial<WireDate> & WireTime & { hundredths: number };
+
+/**
+ * The fields of the acknowledgment page for a reported stamp. The controls can't show an open part or a weekday, and a device may
+ * refuse any stamp but its own, so the octets travel along and are sent while the fields stay as they are.
+ */
+export function EventTimeStampFields(stamp: ReportedStamp): CommandForm {
+    const shown = (value: number | undefined, min: number, max: number) =>
+        value !== undefined && value >= min && value <= max ? value : min;
+    const two = (value: number | undefined, min: number, max: number) => String(shown(value, min, max)).padStart(2, '0');
+    const time = `${two(stamp.hour, 0, 23)}:${two(stamp.minute, 0, 59)}:${two(stamp.second, 0, 59)}`;
+    const date = `${1900 + shown(stamp.year, 0, 254)}-${two(stamp.month, 1, 12)}-${two(stamp.day, 1, 31)}`;
+    return {
+        ...(stamp.year === undefined
+            ? { eventTimeStampForm: 'time', eventTimeStampTime: time }
+            : { eventTimeStampForm: 'dateTime', eventTimeStampDateTime: `${date}T${time}` }),
+        eventTimeStampHundredths: shown(stamp.hundredths, 0, 99),
+        reportedEventTimeStamp: { ...stamp },
+    };
+}
+
+function typedStamp(form: Form): object | undefined {
+    const kind = form.eventTimeStampForm || 'dateTime';
+    if (kind !== 'dateTime' && kind !== 'time') return undefined;
+    const stamp =
+        kind === 'time' ? WireTimeFromInput(form.eventTimeStampTime) : WireDateTimeFromInput(form.eventTimeStampDateTime);
+    return stamp ? { ...stamp, hundredths: ToNumberOrClean(form.eventTimeStampHundredths) ?? 0 } : {};
+}
+
+export function BuildAcknowledgeAlarmPayload(form: Form): CommandForm {
+    const typed = typedStamp(form);
+    const reported = isRecord(form.reportedEventTimeStamp)
+        ? (form.reportedEventTimeStamp as unknown as ReportedStamp)
+        : undefined;
+    const isUnedited = reported && JSON.stringify(typed) === JSON.stringify(typedStamp(EventTimeStampFields(reported)));
+    const { hundredthSecond, ...now } = GetCurrentBACnetDateTime();
+    const unsent = ['eventTimeStampDateTime', 'eventTimeStampTime', 'eventTimeStampHundredths', 'reportedEventTimeStamp'];
+    return {
+        ...Without(BuildDirectParametersPayload(form), ...unsent, ...(typed ? ['eventTimeStampSequenceNumber'] : [])),
+        ...prefixed('eventTimeStamp', (isUnedited ? reported : typed) ?? {}),
+        ...prefixed('timeOfAcknowledgment', { ...now, hundredths: hundredthSecond }),
+    };
+}

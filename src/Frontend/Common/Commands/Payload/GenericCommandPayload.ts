@@ -1,0 +1,89 @@
+import { DescribeBroadcastDestination, GetConfirmedApduMeta, GLOBAL_BROADCAST_NETWORK } from '../../../../Common/RequestEnvelope';
+import { isRecord } from '../../../../Common/Unknown';
+import { GetBACnetCommandDefinition, GetFieldDefinitionsForCommand } from '../BACnetCommandDefinitions';
+import { MatchesVisibleWhen, type CommandForm } from '../Conditions';
+import type { ActionConstant, CommandDefinition, CommandSurroundings } from '../Definitions';
+import { ADAPTERS } from './Adapters';
+import { GetNetworkKey } from './Direct';
+import { MapValues, NormalizeParameterValue, Only, RemoveEmptyValues, type Form } from './Values';
+
+export interface CommandPayload {
+    canSend: boolean;
+    /** The one sentence that says why not. */
+    reason: string;
+    /** The name of the action's constant, not its value. */
+    eventNameConstant?: ActionConstant;
+    /** Built as far as they can be also for a refusal, for the raw preview. */
+    parameters: CommandForm;
+}
+
+export const NPDU_FIELDS_A_SEND_CAN_TAKE: readonly string[] = ['hopCount', 'npduPriority'];
+
+export function DescribeMissingNetworkKey(form: Form, isConfirmedRequest: boolean): string {
+    const network = Number(form.destinationNetwork);
+    if (network > 0 && network < GLOBAL_BROADCAST_NETWORK && String(form.destinationAddress ?? '').trim() === '') {
+        return isConfirmedRequest
+            ? `Destination Network ${network} needs a Destination Address: the MAC address of the device on that network.`
+            : `Destination Network ${network} needs a Destination Address. A broadcast on one remote network isn't supported; use 65535 to reach every network.`;
+    }
+    return "The Network Type, Connection String and destination fields don't make a destination. Check them, or pick a device.";
+}
+
+function AttachConfirmedApduMeta(parameters: CommandForm, page: CommandDefinition, form: Form): CommandForm {
+    // The envelope follows the user, so a page that awaits no answer may still hold these from the page before.
+    const meta = page.isConfirmedRequest ? GetConfirmedApduMeta(form) : {};
+    if (Object.keys(meta).length === 0) return parameters;
+    return { ...parameters, _meta: { ...(isRecord(parameters._meta) && parameters._meta), ...meta } };
+}
+
+function AttachNpduFieldsTheStackTakes(parameters: CommandForm, page: CommandDefinition, form: Form): CommandForm {
+    const editable = NPDU_FIELDS_A_SEND_CAN_TAKE.filter(key => page.fieldOverrides[key]?.readOnlyReason === null);
+    return { ...parameters, ...MapValues(Only(form, ...editable), NormalizeParameterValue) };
+}
+
+/** The tree's object is in every form; only a page that shows it means it. */
+const showsObject = (page: CommandDefinition, form: Form, stem: string) =>
+    GetFieldDefinitionsForCommand(page.name).some(
+        ({ key, visibleWhen }) => key === `${stem}Instance` && MatchesVisibleWhen(visibleWhen, form),
+    );
+
+/** Turns a filled-in page into the task that carries it, or into the reason why it can't go yet. Clocks are read now. */
+export function BuildGenericCommandPayload(
+    commandName: string,
+    form: Form,
+    surroundings: CommandSurroundings = {},
+): CommandPayload {
+    const page = GetBACnetCommandDefinition(commandName);
+    const refused = (reason: string) => ({
+        canSend: false,
+        reason,
+        eventNameConstant: page?.backendEvent ?? undefined,
+        parameters: {},
+    });
+    if (!page?.backendEvent || !page.payloadAdapter) {
+        return refused(
+            page?.sendDisabledReason || 'This BACnet command page is waiting for a backend wrapper or payload adapter.',
+        );
+    }
+    const adapter = ADAPTERS[page.payloadAdapter];
+    if (!adapter) return refused(`Unsupported payload adapter: ${page.payloadAdapter}`);
+
+    const stem = adapter.objectStem ?? 'object';
+    const networkKey = GetNetworkKey(
+        form,
+        page.isConfirmedRequest || page.unicastOnly,
+        showsObject(page, form, stem) ? stem : null,
+    );
+    const parameters = RemoveEmptyValues({ ...adapter.parameters(form, page), networkKey });
+    const eventNameConstant = adapter.action?.(form) ?? page.backendEvent;
+    const hasConnection = String(form.connectionString ?? '').trim() !== '';
+    const reason =
+        adapter.refusal?.(form) ||
+        page.sendDisabledReason ||
+        (hasConnection && !networkKey ? DescribeMissingNetworkKey(form, page.isConfirmedRequest) : '') ||
+        page.crossFieldCheck?.(form, surroundings) ||
+        (page.isConfirmedRequest ? DescribeBroadcastDestination(networkKey) : '');
+    if (reason) return { canSend: false, reason, eventNameConstant, parameters };
+    const complete = AttachNpduFieldsTheStackTakes(AttachConfirmedApduMeta(parameters, page, form), page, form);
+    return { canSend: true, reason: '', eventNameConstant, parameters: complete };
+}

@@ -1,0 +1,37 @@
+/** A Schedule's values must have the datatype of its Schedule_Default (clause 12.24.7); the pages' default rows are Real. */
+import { Datatype, DatatypeOf } from '../../../Common/Packet';
+import type { PropertyNode } from '../../../Common/Records/Properties';
+import { Leaves, type ObjectProperties } from '../Values/PropertyNodes';
+import { IsValueIn, type CommandForm } from './Conditions';
+
+export const SCHEDULE_OBJECT_TYPE = 17;
+export const SCHEDULE_DEFAULT_PROPERTY = 174;
+
+export interface ScheduleValue {
+    dataType: number;
+    value: string;
+}
+
+/** By datatype: on or the first state, and a room temperature. */
+const SUITABLE: Record<number, string> = { 1: '1', 2: '1', 3: '1', 4: '21', 5: '21', 9: '1' };
+
+export function ScheduleValueFromDefault(scheduleDefault: PropertyNode | null | undefined): ScheduleValue | null {
+    const leaf = Leaves(scheduleDefault).find(node => DatatypeOf(node) !== undefined);
+    const dataType = DatatypeOf(leaf);
+    if (!leaf || !dataType || !Number.isInteger(dataType)) return null;
+    return { dataType, value: SUITABLE[dataType] ?? String(leaf._value ?? leaf._text ?? '') };
+}
+
+/** For a page's own default rows only: rows read from a device already hold what it schedules. */
+export function ApplyScheduleValue<Rows>(rows: Rows, scheduleValue: ScheduleValue | null | undefined): Rows | CommandForm[] {
+    if (!Array.isArray(rows) || !scheduleValue) return rows;
+    return (rows as CommandForm[]).map(row => (IsValueIn(row.dataType, [Datatype.Null]) ? row : { ...row, ...scheduleValue }));
+}
+
+export function ScheduleValueForContext(
+    context: { objectType?: unknown; contextPath?: string } | null | undefined,
+    getObjectProperties?: (networkKey: string) => ObjectProperties,
+): ScheduleValue | null {
+    if (Number(context?.objectType) !== SCHEDULE_OBJECT_TYPE || !context?.contextPath) return null;
+    return ScheduleValueFromDefault(getObjectProperties?.(context.contextPath)?.[SCHEDULE_DEFAULT_PROPERTY]);
+}

@@ -1,0 +1,13 @@
+export * from './BACnetCommandDefinitions';
+export { default } from './BACnetCommandDefinitions';
+export { CALENDAR_ENTRY_DEFAULT_ROW, CHANNEL_OBJECT_TYPE, TREND_LOG_OBJECT_TYPES } from './Catalogue/Blocks';
+export * from './CommandExpectations';
+export * from './Conditions';
+export * from './Definitions';
+export * from './DestinationPicker';
+export * from './hexBytes';
+export { EventTimeStampFields, type ReportedStamp } from './Payload/DateTimes';
+export { GetNetworkKey } from './Payload/Direct';
+export * from './Payload/GenericCommandPayload';
+export { LIST_ELEMENT_KEYS } from './Payload/Lists';
+export * from './ScheduleValueDefaults';
