@@ -10,6 +10,7 @@ import { ExportDatabase, ExportedEntries, ScanEnded, StartFullScan } from '../te
 import { Campus } from '../test/site';
 import type { Benchmark, BenchmarkResult } from './Benchmark';
 
+const DEVICES = 1000;
 const OBJECTS = 50;
 const PROPERTIES = 30;
 const OUTSTANDING_LIMIT = 256;
@@ -94,7 +95,7 @@ async function workDuring(program: Driver, work: Promise<unknown>, each?: (notes
     await main.evaluate(() => void (window as unknown as Watched).notes.clicks.splice(0));
     const { x, y, height } = (await main.getByRole('treeitem').first().boundingBox())!;
     for (let turn = 0; !isOver; turn++) {
-        await main.mouse.click(x + 200, y + height * (1.5 + (turn % 4)));
+        await main.mouse.click(x + 200, y + height * (5.5 + (turn % 4)));
         await main.evaluate(() => (window as unknown as Watched).ask());
         await each?.(await notes());
         await sleep(300);
@@ -176,6 +177,7 @@ async function scan(devices: number, delayMs: number, standMs: number): Promise<
                   ]
                 : []),
             bar('click to next frame, worst', Math.max(0, ...notes.clicks), 'ms', 100),
+            bar('click to next frame, median', notes.clicks.toSorted((a, b) => a - b)[notes.clicks.length >> 1] ?? 0, 'ms', 100),
             bar("user's read, worst", Math.max(0, ...notes.reads), 'ms', 250),
             {
                 name: 'requests left on the bar, furthest from the truth',
@@ -196,8 +198,7 @@ async function scan(devices: number, delayMs: number, standMs: number): Promise<
 const benchmark: Benchmark = async load => {
     if (!canIsolate) return [];
     if (load === 'small') return scan(20, 0, 0);
-    const devices = Number(process.env.SCAN_DEVICES ?? 1000);
-    return [...(await scan(devices, 0, 0)), ...(await scan(devices, 50, 12_000))];
+    return [...(await scan(DEVICES, 0, 0)), ...(await scan(DEVICES, 50, 12_000))];
 };
 
 export default benchmark;

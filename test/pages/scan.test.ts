@@ -49,10 +49,10 @@ test('a scan counts down truly and ends only when all is read, however late its 
     expect(new Set(asked.slice(0, 6).map(({ networkKey }) => networkKey.split('/')[5])).size).toBe(6);
 });
 
-test('a scan of a site with 30 silent devices ends and names them; the drawer opens once', async () => {
+test('a scan of a site with 30 silent devices ends and names them; the drawer opens at the first failure and at the end', async () => {
     const window = await StartMainData(Campus({ devices: 40, objects: 2 }));
-    let opened = 0;
-    const stop = emitter.on('notifications:openDrawer', () => opened++);
+    const opened: unknown[] = [];
+    const stop = emitter.on('notifications:openDrawer', request => opened.push(request?.filterType));
     await window.scan({ devicesObjectsAndProperties: false });
     for (let n = 10; n < 40; n++) window.client.site.device(100_000 + n).traits.silent = true;
 
@@ -60,7 +60,7 @@ test('a scan of a site with 30 silent devices ends and names them; the drawer op
     stop();
     expect(told).toMatchObject({ type: 'warning', heading: "Scan finished: 30 devices didn't answer" });
     expect(told?.fullDescription?.match(/\d{6}(?=<)/g)).toEqual(Array.from({ length: 30 }, (_, n) => `${100_010 + n}`));
-    expect(opened).toBe(1);
+    expect(opened).toEqual(['error', 'all']);
 });
 
 test.each([

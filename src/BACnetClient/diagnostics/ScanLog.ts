@@ -22,11 +22,14 @@ export class ScanLog {
         return this.clock.elapsed() - this.lastTaskAt < SCANNING_FOR_MS;
     }
 
+    noteScanTask(): void {
+        this.lastTaskAt = this.clock.elapsed();
+    }
+
     /** Does the work for one task or packet. */
-    run(kind: 'tasks' | 'packets', isOfScan: boolean, work: () => void): void {
-        if (!isOfScan) return work();
+    run(kind: 'tasks' | 'packets', isBulk: boolean, work: () => void): void {
+        if (!isBulk) return work();
         this.counts[kind]++;
-        if (kind === 'tasks') this.lastTaskAt = this.clock.elapsed();
         WithDebugLowered(work);
     }
 

@@ -4,7 +4,7 @@ import type { ReceivedPacketAsJSON, RequestData } from '../../Common/Records/Rep
 import { TimeStampOf } from '../contracts';
 import { WithMaskedPassword } from '../requests/maskPassword';
 import { dumpError } from '../requests/Refusals';
-import { IsScanTask } from '../scheduling/ActionClassification';
+import { IsBulkTask } from '../scheduling/ActionClassification';
 import { BuildComplexAckCorrelationSummary, BuildComplexAckPayloadHash, logger, summarizePacketForLog } from './DecodeLog';
 import { FailedReplies } from './FailedReplies';
 import type { InboundContext } from './InboundContext';
@@ -31,7 +31,7 @@ export class BACnetPacketDecode {
         const invokeId = GetOriginalInvokeId(packet);
         if (invokeId === null) return scanLog.isScanning && IAmOf(packet) !== undefined;
         const sender = ExtractNetworkKeyFromBACnetJSONPacket(packet);
-        return sender !== false && IsScanTask(inFlight.peek(sender, invokeId) ?? {});
+        return sender !== false && IsBulkTask(inFlight.peek(sender, invokeId) ?? {});
     }
 
     Decode(packet: BACnetJSONPacket, rawBytes = ''): void {

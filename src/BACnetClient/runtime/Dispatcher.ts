@@ -7,7 +7,7 @@ import { messageOf } from '../../Common/Unknown';
 import type { ActionTable } from '../contracts';
 import { TimeStampOf } from '../contracts';
 import { TaskForLog } from '../requests/maskPassword';
-import { IsScanTask } from '../scheduling/ActionClassification';
+import { IsBulkTask, IsScanTask } from '../scheduling/ActionClassification';
 import { Attempt, stackOf } from './Attempt';
 import type { Runtime } from './Runtime';
 
@@ -55,7 +55,8 @@ export function DoActions(runtime: Runtime): boolean {
     for (let taken = 0; taken < TASKS_PER_PASS; taken++) {
         const task = runtime.messenger.BACnetQueuePop();
         if (!task) return false;
-        runtime.scanLog.run('tasks', IsScanTask(task), () => {
+        if (IsScanTask(task)) runtime.scanLog.noteScanTask();
+        runtime.scanLog.run('tasks', IsBulkTask(task), () => {
             const outcome = runAction(task, runtime);
             EmitCommandResult(task, outcome, runtime);
             Attempt(

@@ -143,3 +143,7 @@ export function ConsumesConfirmedRequestSlot(action: string): boolean {
 }
 
 export const IsScanTask = (task: Partial<Pick<Task, 'parameters'>>): boolean => Boolean(task.parameters?._meta?.discoveryRunId);
+
+/** What comes by the thousand: a scan's tasks, and the health polls of all that it found. Their debug lines would flood the log. */
+export const IsBulkTask = (task: Partial<Pick<Task, 'parameters'>>): boolean =>
+    IsScanTask(task) || task.parameters?._meta?.origin === 'deviceHealthPoller';

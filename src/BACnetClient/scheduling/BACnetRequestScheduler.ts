@@ -1,7 +1,7 @@
 import { loggerObj } from '../../Common/Host/Logger';
 import type { Logger } from '../../Common/Logger';
 import type { QueueDiagnostics, Task, TaskMeta } from '../../Common/Tasks';
-import { GetActionClassification, IsScanTask } from './ActionClassification';
+import { GetActionClassification, IsBulkTask, IsScanTask } from './ActionClassification';
 import { Tally } from './Tally';
 import { GetTaskIdentity } from './TaskIdentity';
 import type { WaitingTask } from './WaitingTasks';
@@ -110,7 +110,7 @@ export class BACnetRequestScheduler {
             if (!decision || decision.allowed) {
                 this.waiting.remove(next);
                 this.admitted.add(origin);
-                this.logger[IsScanTask(task) ? 'silly' : 'debug'](`pop: Task may be sent: ${summarize(task)}`);
+                this.logger[IsBulkTask(task) ? 'silly' : 'debug'](`pop: Task may be sent: ${summarize(task)}`);
                 return task;
             }
             if (decision.retryAfterMs > 0) {

@@ -27,8 +27,8 @@ export function SendBACnetAction(action: Task['action'], given: TaskParameters, 
             origin: meta.origin ?? 'user',
         },
     };
-    // A line for each of a scan's tasks would push all else out of the log files.
-    const level = meta.discoveryRunId ? 'silly' : 'debug';
+    // A line for each task of a scan and each health poll would push all else out of the log files.
+    const level = meta.discoveryRunId || meta.origin === 'deviceHealthPoller' ? 'silly' : 'debug';
     if (IsLogging(level)) logger[level](`Sending ${action}, Parameters: ${JSON.stringify(parameters)}`);
     MessageChannels.send(EventNames.EVENT_BROKER_BACNET_QUEUE_PUSH, { action, parameters });
     return reference;

@@ -44,7 +44,7 @@ export function CreatePropertyNode(
         ? (identifiers[propertyIdentifier._context ?? ''] ??= propertyIdentifier)
         : propertyId;
     if (propertyValue && !objectIdentifier && !propertyAccessError)
-        // Nearly every node of a scan; written out, it takes a third less memory.
+        // Nearly every node of a scan: records made by spreading take more memory.
         return { PropertyIdentifier, PropertyValue: Object.assign({}, propertyValue, { lastUpdated }), _meta };
     return {
         PropertyIdentifier,

@@ -4,6 +4,19 @@ import type { PropertyEntry } from '../../Common/Records/Properties';
 /** The tree's path of a device's own Device object. */
 const DEVICE_OBJECT_KEY = /^(.*\/(\d+))\/8\/\2$/;
 
+const FAR_INDEX = 2 ** 30;
+
+/**
+ * A record with numbers for keys gets a slot for every number up to its highest: 2 KB for an object's thirty properties. One
+ * that has once held a very high number stays a hash table of a third that size.
+ */
+function sparseEntry(): PropertyEntry {
+    const entry: PropertyEntry = {};
+    entry[FAR_INDEX] = { PropertyIdentifier: FAR_INDEX };
+    delete entry[FAR_INDEX];
+    return entry;
+}
+
 /**
  * Every property value that the window has received, by object key. A view follows the keys and the properties that it reads
  * and nothing deeper: nodes are replaced, never changed, and a site has more than a million of them.
@@ -37,7 +50,7 @@ export class PropertyMap {
     /** The entry to write into; made when there is none. */
     Ensure(networkKey: string): PropertyEntry {
         let entry = toRaw(this.byKey).get(networkKey);
-        if (!entry) this.byKey.set(networkKey, (entry = shallowReactive<PropertyEntry>({})));
+        if (!entry) this.byKey.set(networkKey, (entry = shallowReactive(sparseEntry())));
         return entry;
     }
 

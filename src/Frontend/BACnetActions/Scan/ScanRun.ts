@@ -1,10 +1,10 @@
 import type { DiscoveryProgress } from '../../../Common/Records/Discovery';
+import { messageOf } from '../../../Common/Unknown';
 import { logger, NetworkKeyDecoder } from '../../bridge';
 import { NetworkDisplayName, type ScanOutcome, type SendFailure } from '../../Common/Wording/ScanNotifications';
 import type { PropertyMap } from '../../stores/PropertyMap';
 import type { Queue } from '../../stores/Queue';
 import { SettingSeconds } from '../../stores/SettingSeconds';
-import { messageOf } from '../../../Common/Unknown';
 import { ClearDiscoveryCache, ClearQueue, SendDiscoverDevices, SendDiscoverObjects } from '../Senders';
 import * as Tasks from './ScanTasks';
 
@@ -48,11 +48,15 @@ export class ScanRun {
     private readonly options: Tasks.ScanOptions;
     private stopped?: { reason?: string };
     private wake?: () => void;
+    /** Read tasks: all that the phases so far are to send, and those sent. */
+    private planned = 0;
     private fed = 0;
+    private idleTicks = 0;
+    private bootstrapTicks = 0;
     /** For each question still open, how many tasks had been fed when it was asked. */
     private readonly questions = new Map<number, number>();
     /** The client's latest answer, which covers the first `fed` tasks. */
-    private report = { fed: 0, work: 0, awaitsBootstrap: false, isNew: false };
+    private report = { fed: 0, work: 0 };
 
     constructor(
         options: Tasks.ScanOptions,
@@ -79,8 +83,12 @@ export class ScanRun {
         this.questions.delete(asked ?? -1);
         const work =
             (progress.totalPendingByDiscoveryRunId[this.id] ?? 0) + (progress.activeConfirmedByDiscoveryRunId[this.id] ?? 0);
+        this.report = { fed, work };
+        this.tasksCount = this.planned - fed + work + this.parts.queue.LengthForDiscoveryRun(this.id);
+
         const awaitsBootstrap = progress.discoveryRunId === this.id && progress.pendingIAmBootstrapCount > 0;
-        this.report = { fed, work, awaitsBootstrap, isNew: true };
+        const isIdle = this.tasksCount === 0 && !(awaitsBootstrap && ++this.bootstrapTicks < MAX_BOOTSTRAP_TICKS);
+        this.idleTicks = isIdle ? this.idleTicks + 1 : 0;
     }
 
     AddSendFailure(network: string, reason = ''): void {
@@ -175,27 +183,23 @@ export class ScanRun {
     private async SendDiscoverObjectsByConnection(keys: readonly string[], phase: string): Promise<void> {
         if (keys.length === 0) return;
         const start = this.fed;
-        const end = start + keys.length;
-        let [sinceTick, idleTicks, bootstrapTicks] = [0, 0, 0];
+        this.planned += keys.length;
         this.tasksCount = keys.length;
+        this.idleTicks = this.bootstrapTicks = 0;
+        let nextTick = 0;
 
-        while (idleTicks < DISCOVERY_RUN_IDLE_TICKS_REQUIRED) {
+        while (this.idleTicks < DISCOVERY_RUN_IDLE_TICKS_REQUIRED) {
             const hasRoom = this.report.work + this.fed - this.report.fed < MAX_WAITING_TASKS;
             for (const key of hasRoom ? keys.slice(this.fed - start, this.fed - start + FEED_TASKS) : []) {
                 SendDiscoverObjects(Tasks.ConfigureObjectsOrProperties(this.options, key, phase));
                 this.fed++;
             }
-            const wait = hasRoom && this.fed < end ? FEED_INTERVAL_MS : RUN_TICK_MS - sinceTick;
-            if (sinceTick === 0) this.questions.set(this.parts.RequestBackendDiscoveryProgress(), this.fed);
-            await this.pause(wait);
-            sinceTick = (sinceTick + wait) % RUN_TICK_MS;
-            if (this.questions.size > MAX_UNANSWERED_TICKS) throw new Error("The BACnet client doesn't answer.");
-            if (!this.report.isNew) continue;
-
-            this.report.isNew = false;
-            this.tasksCount = end - this.report.fed + this.report.work + this.parts.queue.LengthForDiscoveryRun(this.id);
-            const isHeldUp = this.tasksCount === 0 && this.report.awaitsBootstrap && ++bootstrapTicks < MAX_BOOTSTRAP_TICKS;
-            idleTicks = this.tasksCount === 0 && !isHeldUp ? idleTicks + 1 : 0;
+            if (performance.now() >= nextTick) {
+                if (this.questions.size >= MAX_UNANSWERED_TICKS) throw new Error("The BACnet client doesn't answer.");
+                this.questions.set(this.parts.RequestBackendDiscoveryProgress(), this.fed);
+                nextTick = performance.now() + RUN_TICK_MS;
+            }
+            await this.pause(hasRoom && this.fed < this.planned ? FEED_INTERVAL_MS : QUEUE_TICK_MS);
         }
     }
 

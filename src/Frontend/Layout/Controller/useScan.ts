@@ -2,7 +2,8 @@ import { onScopeDispose, shallowReactive } from 'vue';
 import type { DiscoveryProgress } from '../../../Common/Records/Discovery';
 import { useChannel } from '../../../PageCommon/useChannel';
 import { DiscoverTool, type ScanOptions, type ScanRun } from '../../BACnetActions/DiscoverTool';
-import { EventNames, logger, MessageChannels, NetworkKeyDecoder } from '../../bridge';
+import { ApplicationSettings, EventNames, logger, MessageChannels, NetworkKeyDecoder } from '../../bridge';
+import { emitter } from '../../Common/EventBus';
 import * as Wording from '../../Common/Wording/ScanNotifications';
 import { useTopic } from '../../composables/useTopic';
 import { GetLocalization } from '../../lang/Localization';
@@ -63,14 +64,17 @@ export function useScan({ properties, deviceTree, queue, hasReports }: ScanParts
         closeBar(outcome.cancelled ? '' : GetLocalization('discover.Messages.Completed'));
         if (outcome.cancelled) return;
         const label = GetLocalization('Frontend.Components.Notifications.Reports.GenerateReportsButton');
+        const finished = Wording.BuildDiscoveryFinishedNotification(outcome);
         NotificationsInstance.push('reports', {
-            ...Wording.BuildDiscoveryFinishedNotification(outcome),
+            ...finished,
             ...(hasReports && {
                 action: { type: 'event', event: EventNames.EVENT_MAIN_GENERATE_REPORTS, label, dismissOnAction: true },
             }),
         });
-        if (
-            !outcome.error &&
+        // The scan's failures have opened the drawer on errors alone, which would hide what they add up to.
+        if (finished.type !== 'success' && ApplicationSettings.settings.showNotificationWindowOnError !== false)
+            emitter.emit('notifications:openDrawer', { filterType: 'all', highlightName: 'reports' });
+        if (!outcome.error &&
             Wording.ShouldShowEmptyHubHint(brindor.activeTransport, properties.keys(), LocalDeviceInstances.value)
         )
             NotificationsInstance.push('bacnetScEmptyHub', Wording.BuildEmptyHubNotification());
