@@ -84,6 +84,13 @@ export interface CommandResult {
     timeStamp: string;
 }
 
+/** Why a task left the queue unsent; these sentences reach the user. */
+export const DISCARD_REASONS = {
+    replaced: 'It was replaced in the queue by a newer identical request, which was sent instead.',
+    refused: 'The scheduler refused it and will not retry it, so it was not sent.',
+    cleared: 'The queue was cleared before it was sent.',
+} as const;
+
 /** The addressing record of one stack send; the last three are false when the network key lacks them. */
 export interface BACnetStackParams {
     networkType: 0 | 1 | 2;

@@ -156,6 +156,9 @@ test('a health poll that waits behind a scan is not late; a silent device is, un
     window.SendDiscover(window.everything);
     await window.until(() => window.discovery.progress === 3);
     DeviceHealthPoller.Resume();
+    // The user's own read of the same property takes a waiting poll's place.
+    DeviceHealthPoller.PollNow(window.client.keyOf(100_000));
+    SendReadProperty({ ...tasks(window).at(-1)!, _meta: {} });
     await window.until(() => health().state !== 'unknown');
     expect(health().lastResultText).toMatch(/^Operational · last polled \d\d:\d\d:\d\d$/);
 

@@ -17,7 +17,12 @@ it.runIf(canIsolate)(
         await StartFullScan(program);
         await ScanEnded(program);
         await program.main.getByText("Scan finished: 30 devices didn't answer").waitFor();
-        expect(await program.main.getByRole('listitem').filter({ hasText: /^IP \(.*\) Device: 1000\d\d$/ }).count()).toBe(30);
+        expect(
+            await program.main
+                .getByRole('listitem')
+                .filter({ hasText: /^IP \(.*\) Device: 1000\d\d$/ })
+                .count(),
+        ).toBe(30);
 
         const names: unknown[] = [];
         for await (const [, entry] of ExportedEntries(await ExportDatabase(program)))

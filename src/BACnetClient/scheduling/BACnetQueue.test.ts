@@ -2,7 +2,7 @@ import fc from 'fast-check';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { CommandResult, Task, TaskMeta } from '../../Common/Tasks';
 import { CBACnetConfirmRequestCatch } from '../requests/BACnetConfirmRequestCatch';
-import { DISCARD_REASONS } from './BACnetRequestScheduler';
+import { DISCARD_REASONS } from '../../Common/Tasks';
 import { CreateBACnetQueue } from './BACnetQueue';
 
 const READ = 'bacnetClient:SendReadProperty';

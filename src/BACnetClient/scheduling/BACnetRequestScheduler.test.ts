@@ -1,6 +1,7 @@
 import { describe, expect, it, vi } from 'vitest';
 import type { Task, TaskParameters } from '../../Common/Tasks';
-import { BACnetRequestScheduler, DISCARD_REASONS } from './BACnetRequestScheduler';
+import { DISCARD_REASONS } from '../../Common/Tasks';
+import { BACnetRequestScheduler } from './BACnetRequestScheduler';
 
 const networkKey = '/IP/10.0.0.1:47808/0//1';
 const task = (action: string, parameters: Omit<TaskParameters, 'networkKey'> = {}): Task => ({

@@ -1,18 +1,11 @@
 import { loggerObj } from '../../Common/Host/Logger';
 import type { Logger } from '../../Common/Logger';
-import type { QueueDiagnostics, Task, TaskMeta } from '../../Common/Tasks';
+import { DISCARD_REASONS, type QueueDiagnostics, type Task, type TaskMeta } from '../../Common/Tasks';
 import { GetActionClassification, IsBulkTask, IsScanTask } from './ActionClassification';
 import { Tally } from './Tally';
 import { GetTaskIdentity } from './TaskIdentity';
 import type { WaitingTask } from './WaitingTasks';
 import { WaitingTasks } from './WaitingTasks';
-
-/** These sentences reach the user. */
-export const DISCARD_REASONS = {
-    replaced: 'It was replaced in the queue by a newer identical request, which was sent instead.',
-    refused: 'The scheduler refused it and will not retry it, so it was not sent.',
-    cleared: 'The queue was cleared before it was sent.',
-} as const;
 
 const DEFAULT_PRIORITY = 100;
 const UNKNOWN_ORIGIN = 'unknown';

@@ -1,6 +1,6 @@
 import { BACNET_OBJECT_TYPE_DEVICE } from '../../Common/NetworkKey';
 import { ObjectTypeDefinesProperty } from '../../Common/ObjectTypeProperties';
-import type { CommandResult, PropertyElement } from '../../Common/Tasks';
+import { DISCARD_REASONS, type CommandResult, type PropertyElement } from '../../Common/Tasks';
 import { messageOf } from '../../Common/Unknown';
 import { BACnetEnumerations, logger, NetworkKeyDecoder } from '../bridge';
 import { LocalTimeText, type DeviceHealthStore } from '../stores/DeviceHealth';
@@ -86,6 +86,8 @@ function HandleCommandResult({ requestId, ok, reason }: CommandResult): void {
     if (!device) return;
     waitingPolls.delete(requestId);
     const { deviceKey } = device;
+    // A poll that was thrown away says nothing about the device.
+    if (reason === DISCARD_REASONS.cleared || reason === DISCARD_REASONS.replaced) return;
     if (!ok) return store?.recordFailure(deviceKey, `Send error: ${reason ?? 'no reason given'}`);
 
     store?.markInFlight(deviceKey);

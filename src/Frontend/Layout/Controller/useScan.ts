@@ -74,7 +74,8 @@ export function useScan({ properties, deviceTree, queue, hasReports }: ScanParts
         // The scan's failures have opened the drawer on errors alone, which would hide what they add up to.
         if (finished.type !== 'success' && ApplicationSettings.settings.showNotificationWindowOnError !== false)
             emitter.emit('notifications:openDrawer', { filterType: 'all', highlightName: 'reports' });
-        if (!outcome.error &&
+        if (
+            !outcome.error &&
             Wording.ShouldShowEmptyHubHint(brindor.activeTransport, properties.keys(), LocalDeviceInstances.value)
         )
             NotificationsInstance.push('bacnetScEmptyHub', Wording.BuildEmptyHubNotification());
