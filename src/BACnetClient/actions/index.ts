@@ -1,7 +1,9 @@
 import type { ActionTable } from '../contracts';
+import { bbmdActions } from './bbmd';
 import { covActions } from './cov';
 import { eventActions } from './events';
 import { managementActions } from './management';
+import { networkActions } from './network';
 import { objectActions } from './objects';
 import { propertyActions } from './properties';
 import { whoActions } from './who';
@@ -14,4 +16,6 @@ export const actions = {
     ...eventActions,
     ...objectActions,
     ...managementActions,
+    ...networkActions,
+    ...bbmdActions,
 } satisfies ActionTable;

@@ -24,6 +24,8 @@ export interface OwnDevice {
     /** Writes a pending save at once. */
     Flush(): { state: string; error?: string | null };
     GetLocalDeviceInstances(): number[];
+    /** Gives a hosted device another instance for this run: nothing is saved or announced. */
+    Renumber(instance: number, newInstance: number): boolean;
     GetDatabaseDiagnostics(): DatabaseDiagnostics | undefined;
 }
 

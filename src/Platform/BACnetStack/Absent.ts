@@ -1,8 +1,8 @@
 import type { Outbox } from './Engine/Contracts';
 
 /**
- * What this build doesn't do yet: the virtual network, the held objects, backup and restore, the own BBMD, and BACnet/SC with
- * its certificates.
+ * What this build doesn't do yet: the virtual network, the held objects, backup and restore, and BACnet/SC with its
+ * certificates.
  */
 const absent = [
     'AddVirtualNetwork',
@@ -57,12 +57,6 @@ const absent = [
     'RegisterCallbackCompleteBackup',
     'RegisterCallbackPrepareRestore',
     'RegisterCallbackCompleteRestore',
-    'SetBBMD',
-    'AddBDTEntry',
-    'DeleteBDTEntry',
-    'ResetBroadcastDistributionTable',
-    'DeleteFDTEntry',
-    'ResetForeignDeviceTable',
     'SetBACnetSCUuid',
     'SetBACnetSCDirectConnectConfig',
     'SetBACnetSCCertificateFileObjects',
@@ -101,7 +95,5 @@ export function absentFunctions({ log }: Pick<Outbox, 'log'>) {
         ...(Object.fromEntries(absent.map(name => [name, refusal(name, false)])) as AbsentFunctions),
         AddScheduleExceptionEventWithCalendarReference: refusal('AddScheduleExceptionEventWithCalendarReference', noException),
         AddScheduleExceptionEventWithCalendarEntry: refusal('AddScheduleExceptionEventWithCalendarEntry', noException),
-        GetBDTEntry: refusal('GetBDTEntry', 0),
-        GetFDTEntry: refusal('GetFDTEntry', 0),
     };
 }

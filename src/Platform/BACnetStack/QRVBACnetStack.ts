@@ -1,5 +1,6 @@
 import { absentFunctions } from './Absent';
 import { DecodeAs } from './DecodeAs';
+import { bbmdFunctions } from './Engine/BbmdFunctions';
 import type { Outbox } from './Engine/Contracts';
 import { Engine } from './Engine/Engine';
 import { engineFunctions } from './Engine/Functions';
@@ -14,6 +15,7 @@ export function CreateBACnetStack() {
     return {
         ...absentFunctions(engine),
         ...engineFunctions(engine),
+        ...bbmdFunctions(engine),
         ...guarded(server.functions, engine),
         ...createSends(engine),
         DecodeAs,

@@ -119,3 +119,12 @@ export function UnconfirmedAction<const Values>(name: string, row: UnconfirmedRo
             row.send(context.stack, values, to, fields.flag('broadcast')) ? { ok: true } : undefined,
     );
 }
+
+/** Changes something in our own stack and sends nothing. `change` answers whether the stack has done it. */
+export function LocalAction(name: string, change: (run: ActionRun) => boolean): Action {
+    return DefineAction(name, run => {
+        if (!change(run)) Refuse(`${name} failed.`);
+        run.logger.debug(`${name} successful`);
+        return { ok: true };
+    });
+}

@@ -1,5 +1,5 @@
 import { BOUNDS, FindInvalidNumericParameter, IsFlagSet, IsPresent, ToBooleanParameter } from '../../../Common/taskParameters';
-import { ParseHexBuffer, ParseTextBuffer, ToBufferParameter } from '../../../Common/taskParameters';
+import { IsIntegerInRange, ParseHexBuffer, ParseTextBuffer, ToBufferParameter } from '../../../Common/taskParameters';
 import type { Bounds, NumericRule } from '../../../Common/taskParameters';
 import type { ListResult } from '../../encoding/listParameters';
 import { Refuse } from './Refusal';
@@ -36,6 +36,12 @@ export class TaskFields {
     number(field: string, rule: NumericRule): number {
         const fault = FindInvalidNumericParameter(this.given, [{ field, ...rule }]);
         return fault === null ? Number(this.given[field] ?? 0) : this.invalid(fault);
+    }
+
+    /** As `number`, for the local actions, whose refusal names no field. */
+    setting(field: string, { min, max }: Bounds): number {
+        const value = this.given[field];
+        return IsIntegerInRange(value, min, max) ? Number(value) : Refuse(`Invalid ${this.actionName} parameters.`);
     }
 
     optional(field: string, rule: NumericRule): number | undefined {
@@ -98,11 +104,6 @@ export class TaskFields {
     /** Text or octets of any length, none when absent. The refusal doesn't quote it: it may be a password. */
     buffer(field: string, words: string): Uint8Array {
         return ToBufferParameter(this.given[field]) ?? Refuse(`Invalid ${this.actionName} ${words}.`);
-    }
-
-    /** What a parser has made of a field; its reason refuses the task. */
-    parsed<Fields>(result: ListResult<Fields>): Fields {
-        return result.ok ? result : this.invalid(result.reason);
     }
 
     /** `words` name the list in a refusal: "Invalid SendWriteGroup change list: …". */

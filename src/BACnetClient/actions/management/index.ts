@@ -1,5 +1,6 @@
 import type { ActionTable } from '../../contracts';
 import * as control from './Control';
+import * as hostedSettings from './HostedSettings';
 import * as messages from './Messages';
 import * as rawRequests from './RawRequests';
 
@@ -8,6 +9,11 @@ export const managementActions = {
     'bacnetClient:SendDeviceCommunicationControl': control.SendDeviceCommunicationControl,
     'bacnetClient:SendTimeSynchronization': control.SendTimeSynchronization,
     'bacnetClient:SendUTCTimeSynchronization': control.SendUTCTimeSynchronization,
+    'bacnetClient:SetMaxActiveCOVSubscriptions': hostedSettings.SetMaxActiveCOVSubscriptions,
+    'bacnetClient:SetPropertySubscribable': hostedSettings.SetPropertySubscribable,
+    'bacnetClient:SetPropertyByObjectTypeSubscribable': hostedSettings.SetPropertyByObjectTypeSubscribable,
+    'bacnetClient:SetObjectTypeSupported': hostedSettings.SetObjectTypeSupported,
+    'bacnetClient:UpdateDeviceInstance': hostedSettings.UpdateDeviceInstance,
     'bacnetClient:SendConfirmedTextMessage': messages.SendConfirmedTextMessage,
     'bacnetClient:SendUnconfirmedTextMessage': messages.SendUnconfirmedTextMessage,
     'bacnetClient:SendConfirmedPrivateTransfer': messages.SendConfirmedPrivateTransfer,

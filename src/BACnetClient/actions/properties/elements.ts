@@ -4,7 +4,7 @@ import type { PropertyElement, Task, TaskMeta } from '../../../Common/Tasks';
 import { isRecord } from '../../../Common/Unknown';
 import type { ReadPropertyElement } from '../../../Platform/BACnetStack';
 import type { ActionRun } from '../frame';
-import { Refuse, RefuseIf, validatePropertyArrayIndex, validatePropertyIdentity } from '../frame';
+import { MISSING_KEY_OR_PROPERTIES, Refuse, RefuseIf, validatePropertyArrayIndex, validatePropertyIdentity } from '../frame';
 
 /** The `properties` of a read or write task. */
 
@@ -12,7 +12,7 @@ export const NO_ARRAY_INDEX = -1;
 const IDENTITY_FIELDS = ['objectType', 'objectInstance', 'propertyIdentifier'];
 
 export function GivenElements({ task, fields }: ActionRun): PropertyElement[] {
-    if (!fields.given.networkKey) Refuse('Missing required parameters: networkKey or properties.');
+    if (!fields.given.networkKey) Refuse(MISSING_KEY_OR_PROPERTIES);
     const { properties } = task.parameters;
     if (!properties || properties.length === 0) Refuse('Missing required parameters: properties.');
     if (!Array.isArray(properties)) Refuse('task.parameters.properties is not an array.');

@@ -55,7 +55,10 @@ export class BrindorControl {
             configuration.OnSaveStatus(() => (this.isAnswering ? this.PublishState() : this.publishSoon())),
             connections.OnConnectionStateChanged(() => this.PublishState()),
             connections.OnConnectionStateChanged(
-                CreateConnectAnnouncer(task => messenger.BACnetQueuePush(task), configuration.BrindorInstance),
+                CreateConnectAnnouncer(
+                    task => messenger.BACnetQueuePush(task),
+                    () => this.runningInstance(),
+                ),
             ),
         );
     }
@@ -141,12 +144,17 @@ export class BrindorControl {
         }
     }
 
+    /** The configured one, unless the device has been renumbered for this run. */
+    private runningInstance(): number | null {
+        return this.options.server.GetHostedDevices().find(({ role }) => role === 'brindor')?.instance ?? null;
+    }
+
     /** Without a link there is nobody to tell: the next connect announces the device. */
     private announce(reference: string): void {
-        const { configuration, connections, messenger } = this.options;
+        const { connections, messenger } = this.options;
         try {
             const { activeTransport } = connections.GetConnectionState();
-            const instance = configuration.BrindorInstance();
+            const instance = this.runningInstance();
             if (activeTransport && instance !== null) messenger.BACnetQueuePush(IAmTask(activeTransport, instance, reference));
         } catch (error) {
             log.warn(`The I-Am "${reference}" could not be queued: ${messageOf(error)}`);

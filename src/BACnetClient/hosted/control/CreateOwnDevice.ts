@@ -17,6 +17,11 @@ export function CreateOwnDevice({ configuration = new BrindorConfiguration(), ..
         BuildState: () => control.BuildState(),
         GetLocalDeviceInstances: () => server.GetLocalDeviceInstances(),
         GetDatabaseDiagnostics: () => server.GetDatabaseDiagnostics(),
+        Renumber(instance, newInstance) {
+            const isDone = server.Renumber(instance, newInstance);
+            if (isDone) control.PublishState();
+            return isDone;
+        },
         Flush() {
             control.Stop();
             return configuration.Flush();

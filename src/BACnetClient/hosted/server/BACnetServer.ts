@@ -59,6 +59,15 @@ export class BACnetServer {
         return undefined;
     }
 
+    /** The store follows the stack, whose callbacks ask for the objects by the new instance. */
+    Renumber(instance: number, newInstance: number): boolean {
+        const device = this.store.Get(instance);
+        if (!device || !this.options.stack.UpdateDeviceInstance(instance, newInstance)) return false;
+        this.store.Unregister(instance);
+        this.store.Register({ ...device, instance: newInstance });
+        return true;
+    }
+
     GetHostedDevices(): HostedDeviceSummary[] {
         return this.store.List();
     }

@@ -20,6 +20,12 @@ export interface Address {
     broadcast: boolean;
 }
 
+/** A B/IP address of 6 octets, and a mask of 4. */
+export interface IpNode {
+    address: Uint8Array;
+    mask: Uint8Array;
+}
+
 /** A request that has arrived whole, segments put together. */
 export interface IncomingRequest {
     service: number;
@@ -107,6 +113,8 @@ export interface HostedValues {
     value(device: number, objectType: number, instance: number, property: number, arrayIndex?: number): Uint8Array | undefined;
     /** Connection string of the BACnet/IP link's own broadcast address, from Network Port 56; undefined while that isn't known. */
     ipBroadcast(): Uint8Array | undefined;
+    /** Our own address and subnet mask there; undefined while the port is bound to no one adapter. */
+    ipNode?(): IpNode | undefined;
     /** Networks behind the hosted devices. Absent while they route none. */
     routedNetworks?(): readonly number[];
 }

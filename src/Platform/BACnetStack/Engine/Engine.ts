@@ -1,14 +1,16 @@
 import { Reader } from '../Codec/Reader';
 import { Writer } from '../Codec/Writer';
 import type { ApduHeader } from '../Frame/Apdu';
-import { writeBvll, type BvllContent, type BvllFunction } from '../Frame/Bvll';
+import { writeBvll, type BvllContent, type BvllFunction, type ReceivedBvll } from '../Frame/Bvll';
 import { readFrame, type NetworkType, type ReceivedFrame } from '../Frame/Frame';
 import type { Layout } from '../Frame/Layout';
 import { networkMessages, type NetworkMessageContent, type NetworkMessageName } from '../Frame/NetworkMessages';
 import { GLOBAL_BROADCAST, type NpduHeader } from '../Frame/Npdu';
 import { connectionName } from './AddressGroups';
+import { Bbmd } from './Bbmd';
 import { Client } from './Client';
 import type { Address, HostedValues, LinkPort, Outbox, RequestServer, Transport, Withdraw } from './Contracts';
+import { ForeignRegistration } from './ForeignRegistration';
 import { Links, type DeliveredFrame } from './Links';
 import { Outgoing, sent } from './Outgoing';
 import { Responder } from './Responder';
@@ -33,7 +35,18 @@ export class Engine implements Outbox, Transport {
     hosted = noValues;
     private requests = noRequests;
     private readonly routes = new Routes();
-    private readonly outgoing = new Outgoing(this.links, this.routes, () => this.hosted.ipBroadcast());
+    readonly bbmd = new Bbmd(this.links, () => this.hosted.ipNode?.());
+    private readonly registration = new ForeignRegistration(
+        () => this.links.elapsed(),
+        () => this.hosted.ipNode?.()?.address ?? none,
+    );
+    private readonly outgoing = new Outgoing(
+        this.links,
+        this.routes,
+        () => this.hosted.ipBroadcast(),
+        this.registration,
+        this.bbmd,
+    );
     private readonly client = new Client(
         this.outgoing,
         () => this.requests.segmentation(),
@@ -104,13 +117,17 @@ export class Engine implements Outbox, Transport {
     }
 
     sendBvll<F extends BvllFunction>(connection: Uint8Array, name: F, content: BvllContent<F>): boolean {
-        return sent(() => this.links.send(56, writeBvll(name, content), connection, false));
+        const isSent = sent(() => this.links.send(56, writeBvll(name, content), connection, false));
+        if (isSent && name === 'registerForeignDevice')
+            this.registration.sent(connection, (content as BvllContent<'registerForeignDevice'>).timeToLive);
+        return isSent;
     }
 
     private receive(): boolean {
         const delivered = this.links.receive();
         if (!delivered) return false;
         const frame = readFrame(networkTypes[delivered.port], delivered.octets);
+        if (frame?.bvll && !this.takeBvll(delivered.source, frame.bvll)) return true;
         const sender = frame && linkSender(delivered, frame);
         if (!sender || !frame.npdu || !frame.body) return true;
         const { source, destination, messageType } = frame.npdu;
@@ -125,6 +142,13 @@ export class Engine implements Outbox, Transport {
         if (frame.apdu) this.dispatch(from, destination, frame.apdu, body, isLinkBroadcast(delivered, frame));
         else if (messageType === networkMessages.iAmRouterToNetwork.type) this.learnRoutes(sender, body);
         return true;
+    }
+
+    /** Answers whether it carries an NPDU for us. */
+    private takeBvll(from: Uint8Array, { message, npduOctets = none, cut }: ReceivedBvll): boolean {
+        if (!message || cut || from.length !== 6) return false;
+        if (message.function === 'result') this.registration.takeResult(from, message.content.result);
+        return this.bbmd.receive(from, message, npduOctets);
     }
 
     private dispatch(from: Address, to: NpduHeader['destination'], apdu: ApduHeader, body: Uint8Array, broadcast: boolean): void {
@@ -159,15 +183,13 @@ function linkSender({ port, source }: DeliveredFrame, { bvll, sc }: ReceivedFram
     const node: Address = { port, connection: source, network: 0, address: none, broadcast: false };
     if (sc) return sc.originating && { ...node, connection: connectionName(source), address: new Uint8Array(sc.originating) };
     if (!bvll) return source.length === 1 ? node : undefined;
-    // Only a BBMD distributes broadcasts for others.
-    if (bvll.cut || bvll.message?.function === 'distributeBroadcastToNetwork') return undefined;
     if (bvll.message?.function === 'forwardedNPDU') node.connection = new Uint8Array(bvll.message.content.originatingAddress);
     return node.connection.length === 6 ? node : undefined;
 }
 
 function isLinkBroadcast({ destination }: DeliveredFrame, { bvll, sc }: ReceivedFrame): boolean {
     if (sc) return sc.destination?.every(octet => octet === 255) ?? false;
-    if (bvll) return bvll.message?.function === 'originalBroadcastNPDU' || bvll.message?.function === 'forwardedNPDU';
+    if (bvll) return bvll.message?.function !== 'originalUnicastNPDU';
     return destination[0] === 255;
 }
 

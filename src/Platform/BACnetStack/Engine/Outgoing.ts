@@ -5,7 +5,10 @@ import { writeBvll } from '../Frame/Bvll';
 import { networkMessages } from '../Frame/NetworkMessages';
 import { GLOBAL_BROADCAST, writeNpduHeader, type NpduHeader } from '../Frame/Npdu';
 import { VIRTUAL_ADDRESS_LENGTH, writeScMessage } from '../Frame/SecureConnect';
+import type { Bbmd } from './Bbmd';
+import { isSameHost } from './BipAddress';
 import type { Address, LinkPort } from './Contracts';
+import type { ForeignRegistration } from './ForeignRegistration';
 import type { Links } from './Links';
 import type { Routes } from './Routes';
 
@@ -30,6 +33,8 @@ export class Outgoing {
         private readonly links: Links,
         private readonly routes: Routes,
         private readonly ipBroadcast: () => Uint8Array | undefined,
+        private readonly registration: ForeignRegistration,
+        private readonly bbmd: Bbmd,
     ) {}
 
     /** False when the message doesn't fit the link, or when the link doesn't take it. */
@@ -60,8 +65,18 @@ export class Outgoing {
         if (port === 57) return this.sendToHub(to, npdu);
         const everyone = this.ipBroadcast() ?? LIMITED_BROADCAST;
         const toAll = broadcast || [everyone, LIMITED_BROADCAST].some(address => isSameHost(address, connection));
-        const frame = writeBvll(toAll ? 'originalBroadcastNPDU' : 'originalUnicastNPDU', {}, npdu);
-        return this.links.send(port, frame, broadcast ? everyone : connection, broadcast);
+        if (!toAll) return this.links.send(port, writeBvll('originalUnicastNPDU', {}, npdu), connection, false);
+
+        const distributor = this.registration.bbmd();
+        if (distributor) return this.links.send(port, writeBvll('distributeBroadcastToNetwork', {}, npdu), distributor, false);
+        const isSent = this.links.send(
+            port,
+            writeBvll('originalBroadcastNPDU', {}, npdu),
+            broadcast ? everyone : connection,
+            broadcast,
+        );
+        if (isSent) this.bbmd.passOnOwnBroadcast(npdu);
+        return isSent;
     }
 
     /** Every frame goes through the hub; the virtual address names the node, or the router in front of a remote one. */
@@ -88,10 +103,6 @@ export class Outgoing {
         const everyone: Address = { port: 57, connection, network: 0, address: new Uint8Array(), broadcast: true };
         this.sendNpdu(everyone, { messageType: type }, content.finish());
     }
-}
-
-function isSameHost(one: Uint8Array, other: Uint8Array): boolean {
-    return one.subarray(0, 4).every((octet, at) => octet === other[at]);
 }
 
 /** What doesn't fit its field is not sent. */

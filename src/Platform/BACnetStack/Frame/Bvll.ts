@@ -18,6 +18,17 @@ const results = [
     'DistributeBroadcastToNetworkNak',
 ];
 
+/** The codes of a BVLC-Result (Annex J.2.1.1): success, and the NAK for each request. */
+export const bvllResults = {
+    success: 0x00,
+    writeBroadcastDistributionTable: 0x10,
+    readBroadcastDistributionTable: 0x20,
+    registerForeignDevice: 0x30,
+    readForeignDeviceTable: 0x40,
+    deleteForeignDeviceTableEntry: 0x50,
+    distributeBroadcastToNetwork: 0x60,
+} as const;
+
 const result: Field<number> = {
     ...unsigned(2),
     show: code =>
@@ -83,6 +94,8 @@ export interface ReceivedBvll {
     functionNumber: number;
     /** Stands at the NPDU, when there is one. */
     npdu?: Reader;
+    /** All of it, however far `npdu` has been read. */
+    npduOctets?: Uint8Array;
     /** The frame is shorter than it says. */
     cut: boolean;
 }
@@ -98,7 +111,10 @@ export function readBvll(frame: Uint8Array): ReceivedBvll {
     if (!name) return received;
     try {
         received.message = { function: name, content: (bvllMessages[name] as Layout<unknown>).read(reader) } as Bvll;
-        if (carriers.includes(name)) received.npdu = reader;
+        if (carriers.includes(name)) {
+            received.npdu = reader;
+            received.npduOctets = frame.subarray(reader.offset, length);
+        }
     } catch (error) {
         if (!(error instanceof DecodeError)) throw error;
     }

@@ -1,6 +1,8 @@
 import { boolean, characterString, enumerated, octetString, real, unsigned } from '../Codec/Primitives';
 import { textOf, utf8 } from '../Codec/CharacterSets';
 import { encode } from '../Codec/Type';
+import { broadcastOf } from '../Engine/BipAddress';
+import type { IpNode } from '../Engine/Contracts';
 import { linkLimits } from '../Engine/Outgoing';
 import { hostNPort } from '../Types/Common';
 import type { HeldProperty, HostedObject, PropertySource } from './Devices';
@@ -52,14 +54,20 @@ function ipMacAddress(port: HostedObject, { callbacks }: PropertySource): Uint8A
     return Uint8Array.of(...address, udpPort >> 8, udpPort & 0xff);
 }
 
-/** The link's own broadcast address, with the UDP port of its devices. */
-export function ipBroadcastAddress(port: HostedObject, source: PropertySource): Uint8Array | undefined {
+export function ipNodeOf(port: HostedObject, source: PropertySource): IpNode | undefined {
     const address = ipMacAddress(port, source);
     const mask = source.callbacks.get('OctetString', port, properties.ipSubnetMask);
-    if (!address || mask?.length !== 4) return undefined;
-    // A port that is bound to all adapters has the address 0.0.0.0: its broadcasts go to whatever link they leave by.
-    const hostBits = address[0] === 0 ? [255, 255, 255, 255] : mask.map(octet => ~octet);
-    return address.map((octet, at) => octet | (hostBits[at] ?? 0));
+    return address && mask?.length === 4 ? { address, mask } : undefined;
+}
+
+/** A port that is bound to all adapters has the address 0.0.0.0. */
+export const isBound = ({ address }: IpNode) => address[0] !== 0;
+
+/** The link's own broadcast address, with the UDP port of its devices. */
+export function ipBroadcastAddress(port: HostedObject, source: PropertySource): Uint8Array | undefined {
+    const node = ipNodeOf(port, source);
+    // The broadcasts of one that isn't bound go to whatever link they leave by.
+    return node && broadcastOf(node.address, isBound(node) ? node.mask : new Uint8Array(4));
 }
 
 /** The system's table holds the host's text as the first element and the UDP port as the second. */

@@ -11,7 +11,7 @@ import type {
 import { Callbacks, type Registrations } from './Callbacks';
 import { deviceFunctions } from './DeviceFunctions';
 import { enableCommunication, findObject, NETWORK_PORT, type HostedDevice } from './Devices';
-import { ipBroadcastAddress } from './PortProperties';
+import { ipBroadcastAddress, ipNodeOf, isBound } from './PortProperties';
 import { PropertyReader } from './Reading';
 import { TooLong } from './Refusal';
 import { confirmedByChoice, unconfirmedByChoice } from './Services/All';
@@ -51,6 +51,10 @@ export function createServer(transport: Transport): Server<HostedFunctions> {
 }
 
 function hostedValues(reader: PropertyReader, devices: ReadonlyMap<number, HostedDevice>): HostedValues {
+    const ipPort = () => {
+        const [device] = devices.values();
+        return device && findObject(device, { type: NETWORK_PORT, instance: BACNET_IP_PORT });
+    };
     return {
         iAm(device, port) {
             const hosted = devices.get(device);
@@ -64,9 +68,13 @@ function hostedValues(reader: PropertyReader, devices: ReadonlyMap<number, Hoste
             return object && reader.find(object, property, index);
         },
         ipBroadcast() {
-            const [device] = devices.values();
-            const port = device && findObject(device, { type: NETWORK_PORT, instance: BACNET_IP_PORT });
+            const port = ipPort();
             return port && ipBroadcastAddress(port, reader);
+        },
+        ipNode() {
+            const port = ipPort();
+            const node = port && ipNodeOf(port, reader);
+            return node && isBound(node) ? node : undefined;
         },
     };
 }
