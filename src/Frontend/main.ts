@@ -3,11 +3,13 @@ import { createApp } from 'vue';
 import { StartTooltips } from '../PageCommon/Kit';
 import '../PageCommon/Kit/Kit.css';
 import App from './App.vue';
+import { DeclareCommandsDialog } from './Components/Commands';
 import type { Services } from './Layout/Services';
 import { ReportApplicationError } from './Layout/ViewErrors';
 
 // Areas declare their dialogs and hand in their services here, before the window is drawn.
 const services: Services = {};
+DeclareCommandsDialog();
 
 const app = createApp(App, { services });
 app.config.errorHandler = (error, _, info) => ReportApplicationError(error, info);

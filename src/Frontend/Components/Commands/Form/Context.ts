@@ -1,0 +1,51 @@
+import type { CommandForm } from '../../../Common/Commands';
+import { ObjectTypeTitle } from '../../../Common/Wording/PropertyNames';
+import { textOf } from '../../../Common/Wording/Words';
+
+/** What the window was opened with. */
+export interface OpeningOptions {
+    /** What the key of the tree's node says, as the main window has taken it apart. */
+    context?: CommandForm;
+    commandName?: string;
+    /** For the named page only. */
+    parameterOverrides?: CommandForm;
+}
+
+export interface Chip {
+    label: string;
+    value: string;
+}
+
+const DEVICE = 8;
+const NETWORK_TYPE_LABELS: Partial<Record<string, string>> = { IP: 'BACnet/IP', MSTP: 'BACnet MS/TP', SC: 'BACnet/SC' };
+
+export const WithoutEmptyChips = (chips: Record<string, unknown>): Chip[] =>
+    Object.entries(chips).flatMap(([label, value]) => (textOf(value) === '' ? [] : { label, value: textOf(value) }));
+
+/** What the node puts into the form of every page. */
+export function BuildContextOverrides(context: CommandForm = {}): CommandForm {
+    const { networkType, connectionString, destinationNetwork, destinationAddress, deviceInstance } = context;
+    const { objectType, objectInstance } = context;
+    const overrides = {
+        ...{ networkType, connectionString, destinationNetwork, destinationAddress, deviceInstance, objectType, objectInstance },
+        monitoredObjectType: objectType,
+        monitoredObjectInstance: objectInstance,
+    };
+    return Object.fromEntries(Object.entries(overrides).filter(([, value]) => value != null && value !== false));
+}
+
+/** Empty for the local network. */
+export const FormatDestination = (network: unknown, address: unknown): string =>
+    Number(network ?? 0) === 0 ? '' : [network, address].map(textOf).filter(Boolean).join(' / ');
+
+export const FormatObjectContext = (type: unknown, instance: unknown): string =>
+    type == null || instance == null ? '' : `${ObjectTypeTitle(Number(type))} (${textOf(instance)})`;
+
+export const ContextChips = (context: CommandForm = {}): Chip[] =>
+    WithoutEmptyChips({
+        Network: NETWORK_TYPE_LABELS[textOf(context.networkType)],
+        Connection: context.connectionString,
+        'Routed to': FormatDestination(context.destinationNetwork, context.destinationAddress),
+        Device: context.deviceInstance,
+        Object: context.objectType === DEVICE ? '' : FormatObjectContext(context.objectType, context.objectInstance),
+    });

@@ -1,0 +1,55 @@
+import { isRecord } from '../../../../Common/Unknown';
+import {
+    ApplyScheduleValue,
+    BRINDOR_DEVICE_FIELD_KEYS,
+    BRINDOR_DEVICE_PLACEHOLDER,
+    BuildDefaultParametersForCommand,
+    GetFieldDefinitionsForCommand,
+    ScheduleValueForContext,
+    type CommandDefinition,
+    type CommandForm,
+} from '../../../Common/Commands';
+import { ActiveNetworkType, LocalDeviceInstances } from '../../../stores/Brindor';
+import { GetObjectProperties } from '../../../stores/PropertyMap';
+import { MSTP_BROADCAST, SendsToOneDevice } from './Destination';
+
+const OWN_DEVICE_KEYS = new Set<string>(BRINDOR_DEVICE_FIELD_KEYS);
+
+/** The catalogue can't know the own device's instance. */
+function ReplaceBrindorPlaceholder(value: unknown, namesOwnDevice: boolean, instance: number): unknown {
+    if (Array.isArray(value)) return value.map(element => ReplaceBrindorPlaceholder(element, false, instance));
+    if (!isRecord(value)) return namesOwnDevice && Number(value) === BRINDOR_DEVICE_PLACEHOLDER ? instance : value;
+    return Object.fromEntries(
+        Object.entries(value).map(([key, member]) => [key, ReplaceBrindorPlaceholder(member, OWN_DEVICE_KEYS.has(key), instance)]),
+    );
+}
+
+export function ReplaceBrindorPlaceholders(values: CommandForm): CommandForm {
+    const [own] = LocalDeviceInstances.value;
+    return own === undefined ? values : (ReplaceBrindorPlaceholder(values, false, own) as CommandForm);
+}
+
+/** A page's own defaults, made to fit this program, its network and the schedule that the window was opened on. */
+function fittedDefaults(page: CommandDefinition, context: CommandForm): CommandForm {
+    const form = ReplaceBrindorPlaceholders(BuildDefaultParametersForCommand(page.name));
+    if (Array.isArray(form.timeValues))
+        form.timeValues = ApplyScheduleValue(form.timeValues, ScheduleValueForContext(context, GetObjectProperties));
+    form.networkType = page.lockedNetworkType ?? ActiveNetworkType.value ?? form.networkType;
+    if (form.networkType === 'MSTP') form.connectionString = SendsToOneDevice(page) ? '' : MSTP_BROADCAST;
+    return form;
+}
+
+/** `overrides` come from the tree and from the page before. A field that the user can't change takes none of them. */
+export function BuildDefaultParameterState(page: CommandDefinition, overrides: CommandForm, context: CommandForm): CommandForm {
+    const defaults = fittedDefaults(page, context);
+    const form = { ...defaults, ...overrides };
+    const hosted = LocalDeviceInstances.value;
+    for (const { key, ignoresContext, readOnlyReason, optionsSource } of GetFieldDefinitionsForCommand(page.name)) {
+        if (ignoresContext || readOnlyReason) form[key] = defaults[key];
+        if (optionsSource !== 'localDeviceInstances' || hosted.length === 0) continue;
+        const wanted = page.sendAsFollowsTree ? (overrides[key] ?? form[key]) : form[key];
+        form[key] = hosted.find(instance => instance === Number(wanted)) ?? hosted[0];
+    }
+    if ('expectingReply' in form) form.expectingReply = page.isConfirmedRequest;
+    return form;
+}

@@ -1,0 +1,60 @@
+import type { FieldWidth, Option } from '../../../../PageCommon/Kit';
+import { BACnetEnumerations } from '../../../bridge';
+import type { CommandForm, FieldDefinition } from '../../../Common/Commands';
+import { FormatBACnetName } from '../../../Common/Wording/BACnetName';
+import { textOf } from '../../../Common/Wording/Words';
+import { LocalDeviceInstances } from '../../../stores/Brindor';
+import { GetDiscoveredObjects } from '../../../stores/Discovered';
+import { DestinationKeyOf } from '../Pages/PageDestination';
+
+const FILE_OBJECT_TYPE = 10;
+
+export const NumberedOption = (number: number | string, name: string): Option<string> => ({
+    value: String(number),
+    label: `${FormatBACnetName(name)} (${number})`,
+});
+
+/** Kept, as a list of 256 rows asks for the same 500 names in every row. */
+const enumerationOptions = new WeakMap<object, Option<string>[]>();
+
+export function GetEnumerationOptions(enumName: string): Option<string>[] {
+    const names = BACnetEnumerations.GetEnumerationObjectByName(enumName) || {};
+    const options = enumerationOptions.get(names) ?? Object.entries(names).map(([number, name]) => NumberedOption(number, name));
+    enumerationOptions.set(names, options);
+    return options;
+}
+
+export function GetFieldOptions(field: FieldDefinition, form: CommandForm): readonly Option<unknown>[] {
+    const { optionsSource, enumName, options, min, max } = field;
+    if (optionsSource === 'localDeviceInstances') {
+        return LocalDeviceInstances.value.map((value, at) => ({
+            value,
+            label: `${value} (${at === 0 ? 'this Brindor' : 'virtual device'})`,
+        }));
+    }
+    if (optionsSource === 'discoveredFileObjects') {
+        const files = GetDiscoveredObjects(DestinationKeyOf(form) ?? '', FILE_OBJECT_TYPE);
+        return files.map(({ instance, name }) => ({ value: instance, label: name }));
+    }
+    if (enumName) return GetEnumerationOptions(enumName).filter(({ value }) => +value >= (min ?? 0) && +value <= (max ?? Infinity));
+    return options.map(option => (typeof option === 'object' ? option : { value: option, label: String(option) }));
+}
+
+export function GetFieldHelpText({ helpText, min, max, defaultValue, optionsSource, inputType }: FieldDefinition): string {
+    const hasRange = min != null || max != null;
+    // The default of a field that names our own device is only a stand-in.
+    const hasDefault = textOf(defaultValue) !== '' && inputType !== 'list' && !optionsSource;
+    return [
+        helpText,
+        hasRange && `Range: ${min ?? 'unbounded'} to ${max ?? 'unbounded'}.`,
+        hasDefault && `Default: ${textOf(defaultValue)}.`,
+    ]
+        .filter(Boolean)
+        .join(' ');
+}
+
+/** A number that fits gets a short entry. None: the ordinary width. */
+export function GetFieldWidth({ key, inputType, max }: FieldDefinition): FieldWidth | undefined {
+    if (inputType === 'number') return max != null && String(max).length <= 10 ? 'short' : undefined;
+    return key !== 'connectionString' && ['text', 'select'].includes(inputType) ? 'long' : undefined;
+}

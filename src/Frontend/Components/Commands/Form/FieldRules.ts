@@ -1,0 +1,115 @@
+import { CWIDTH_BOUNDS } from '../../../../Common/taskParameters';
+import { isRecord } from '../../../../Common/Unknown';
+import {
+    DescribeHexProblem,
+    MatchesVisibleWhen,
+    type CommandDefinition,
+    type CommandForm,
+    type FieldDefinition,
+    type ParameterSection,
+} from '../../../Common/Commands';
+import { textOf } from '../../../Common/Wording/Words';
+import { FIELDS_LOCKED_BY_DEVICE_SELECTION } from './Destination';
+
+/** Whether a field is shown, can be edited, is missing or is wrong: all follows from the page and its form. */
+
+export interface PageState {
+    page: CommandDefinition;
+    form: CommandForm;
+}
+
+/** The switches that stand beside an entry, by the key of that entry. */
+export const INLINE_FIELDS: Partial<Record<string, string[]>> = {
+    connectionString: ['broadcast'],
+    destinationNetwork: ['destinationNetworkBroadcast'],
+};
+/** The network type is that of the connection; `destinationNetworkAll` is no more than both switches together. */
+const NEVER_A_ROW = new Set(['networkType', 'destinationNetworkAll', ...Object.values(INLINE_FIELDS).flat()]);
+
+const DISABLED_WHEN: Partial<Record<string, (state: PageState) => unknown>> = {
+    broadcast: ({ page }) => page.isConfirmedRequest,
+    connectionString: ({ form }) => form.networkType === 'SC' || form.broadcast,
+    propertyArrayIndex: ({ form }) => !form.usePropertyArrayIndex,
+    destinationNetwork: ({ form }) => form.destinationNetworkBroadcast,
+    destinationAddress: ({ form }) => form.destinationNetworkBroadcast,
+    destinationNetworkBroadcast: ({ page, form }) => page.isConfirmedRequest || form.destinationNetworkAll,
+};
+
+export const IsEmpty = (value: unknown): boolean => value == null || value === '';
+export const RowsOf = (value: unknown): CommandForm[] => (Array.isArray(value) ? value.filter(isRecord) : []);
+
+export const GetVisibleSectionFields = ({ fields }: ParameterSection, form: CommandForm): FieldDefinition[] =>
+    fields.filter(({ key, visibleWhen }) => !NEVER_A_ROW.has(key) && MatchesVisibleWhen(visibleWhen, form));
+
+export function IsFieldDisabled({ key, readOnlyReason }: FieldDefinition, state: PageState): boolean {
+    const isLocked = state.form.destinationDevice && FIELDS_LOCKED_BY_DEVICE_SELECTION.has(key);
+    return Boolean(readOnlyReason || isLocked || DISABLED_WHEN[key]?.(state));
+}
+
+const mayStayEmpty = ({ required, allowEmptyWhen }: FieldDefinition, state: CommandForm) =>
+    !required || (!!allowEmptyWhen && MatchesVisibleWhen(allowEmptyWhen, state));
+
+/** What the user can't edit is neither missing nor wrong: nothing could be done about it. */
+export function IsFieldMissing(field: FieldDefinition, state: PageState): boolean {
+    const value = state.form[field.key];
+    if (mayStayEmpty(field, state.form) || IsFieldDisabled(field, state)) return false;
+    if (field.inputType === 'checkbox') return value !== true;
+    return field.inputType === 'list' ? RowsOf(value).length === 0 : IsEmpty(value);
+}
+
+/** Blanks alone are no number, or they would go out as 0. */
+const numberIn = (value: unknown) => (textOf(value).trim() === '' ? NaN : Number(value));
+
+function cellProblem(column: FieldDefinition, row: CommandForm): string {
+    const { key, visibleWhen, inputType, real, min, max, hexMaxBytes } = column;
+    if (!MatchesVisibleWhen(visibleWhen, row)) return '';
+    if (IsEmpty(row[key])) return mayStayEmpty(column, row) ? '' : 'is required';
+    const hexProblem = hexMaxBytes != null && DescribeHexProblem(row[key], hexMaxBytes);
+    if (hexProblem) return `is wrong. ${hexProblem}`;
+    if (inputType !== 'number') return '';
+    const number = numberIn(row[key]);
+    if (Number.isNaN(number)) return 'must be a number';
+    if (!real && !Number.isInteger(number)) return 'must be a whole number';
+    if (min != null && number < min) return `min ${min}`;
+    return max != null && number > max ? `max ${max}` : '';
+}
+
+function GetListFieldValidationError({ itemFields }: FieldDefinition, value: unknown): string {
+    for (const [at, row] of RowsOf(value).entries()) {
+        for (const column of itemFields ?? []) {
+            const problem = cellProblem(column, row);
+            if (problem) return `Row ${at + 1}: ${column.label} ${problem}`;
+        }
+    }
+    return '';
+}
+
+export function GetFieldValidationError(field: FieldDefinition, state: PageState): string {
+    const { key, inputType, hexMaxBytes, min, max, cWidth } = field;
+    const value = state.form[key];
+    if (IsEmpty(value) || IsFieldDisabled(field, state)) return '';
+    if (inputType === 'list') return GetListFieldValidationError(field, value);
+    if (hexMaxBytes != null) return DescribeHexProblem(value, hexMaxBytes);
+    if (inputType !== 'number' && min == null && max == null) return '';
+    const number = numberIn(value);
+    if (Number.isNaN(number)) return 'Must be a number';
+    if (min != null && number < min) return `Min ${min}`;
+    if (max != null && number > max) return `Max ${max}`;
+    const width = cWidth && CWIDTH_BOUNDS[cWidth];
+    return width && (number < width.min || number > width.max) ? `Exceeds ${cWidth} range (${width.min}-${width.max})` : '';
+}
+
+export const GetSectionProblemCount = (section: ParameterSection, state: PageState): number =>
+    GetVisibleSectionFields(section, state.form).filter(
+        field => IsFieldMissing(field, state) || GetFieldValidationError(field, state),
+    ).length;
+
+/** One reason at a time why the fields aren't ready; empty when they are. */
+export function DescribeFieldProblems(sections: readonly ParameterSection[], state: PageState): string {
+    const fields = sections.flatMap(section => GetVisibleSectionFields(section, state.form));
+    const labels = (test: (field: FieldDefinition, state: PageState) => unknown) =>
+        fields.flatMap(field => (test(field, state) ? field.label : [])).join(', ');
+    const missing = labels(IsFieldMissing);
+    const invalid = labels(GetFieldValidationError);
+    return missing ? `Complete required fields: ${missing}` : invalid && `Fix invalid fields: ${invalid}`;
+}

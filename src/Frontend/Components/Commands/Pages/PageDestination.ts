@@ -1,0 +1,32 @@
+import { BACNET_OBJECT_TYPE_DEVICE, networkKeyDecoder } from '../../../../Common/NetworkKey';
+import { EnvelopeToNetworkKey, OverlayObjectIdentityOnNetworkKey, ToDeviceInstance } from '../../../../Common/RequestEnvelope';
+import type { NumberOrText } from '../../../../Common/Tasks';
+import { BuildDestinationPickerEnvelope, type CommandForm } from '../../../Common/Commands';
+import { textOf } from '../../../Common/Wording/Words';
+import { deviceTree } from '../../../stores/DeviceTreeDatabase';
+
+/**
+ * The key of the one device that the form names: the chosen one, else the tree's device at the typed address, else that address
+ * without an instance. Never the instance of the node that the window was opened on: replies are filed under this key.
+ */
+export function DestinationKeyOf(form: CommandForm): string | undefined {
+    const given = textOf(form.networkKey) || textOf(form.destinationDevice);
+    if (given) return given;
+    const address = EnvelopeToNetworkKey(BuildDestinationPickerEnvelope(form, { toOneDevice: true }));
+    if (!address) return undefined;
+    const connection = deviceTree.GetDatabase()[networkKeyDecoder.GetConnectionNetworkKey(address) || ''];
+    const routerKey = networkKeyDecoder.GetRouterNetworkKey(address);
+    const [device, ...others] = Object.values(connection?.devices ?? {}).filter(
+        ({ _meta }) => networkKeyDecoder.GetRouterNetworkKey(_meta.path) === routerKey,
+    );
+    return device && others.length === 0 ? device._meta.path : address;
+}
+
+export function BuildNetworkKey(form: CommandForm, objectType: NumberOrText, objectInstance: NumberOrText): string | undefined {
+    const device = DestinationKeyOf(form);
+    if (!device) return undefined;
+    // A Device object's instance would take the place of the device's own, be it the wildcard or a slip of the finger.
+    const isKnown = networkKeyDecoder.GetDeviceInstance(device) !== false;
+    if (Number(objectType) === BACNET_OBJECT_TYPE_DEVICE && (isKnown || ToDeviceInstance(objectInstance) === null)) return device;
+    return OverlayObjectIdentityOnNetworkKey(device, objectType, objectInstance) || undefined;
+}

@@ -1,0 +1,11 @@
+import { defineAsyncComponent, h, type AsyncComponentLoader, type Component } from 'vue';
+import { KitCallout } from '../../../../PageCommon/Kit';
+
+const LoadFailure = () => h(KitCallout, { tone: 'danger' }, () => 'This page could not be loaded. Restart the program.');
+const lazy = (loader: AsyncComponentLoader) => defineAsyncComponent({ loader, errorComponent: LoadFailure });
+
+/** The pages with a view of their own, by `customPageComponent`. Each is loaded when it is first shown. */
+export const PAGE_VIEWS: Partial<Record<string, Component>> = {
+    ReadPropertyMulti: lazy(() => import('./ReadPropertyMulti.vue')),
+    WritePropertyMulti: lazy(() => import('./WritePropertyMulti.vue')),
+};

@@ -1,0 +1,50 @@
+import { computed, ref, shallowRef } from 'vue';
+import { DescribeBroadcastDestination, GetConfirmedApduMeta } from '../../../../Common/RequestEnvelope';
+import type { Task } from '../../../../Common/Tasks';
+import type { CommandPageProps } from '../PageContract';
+import { PushTask, WithDefaultMeta } from '../Sending/CommandSending';
+import { useSendLock } from '../Sending/useSendLock';
+import { BuildNetworkKey } from './PageDestination';
+import type { Listed, PropertyTarget } from './PropertyTarget';
+
+export type ServiceMode = 'auto' | 'single' | 'multiple';
+
+const NO_ADDRESS =
+    "Couldn't build the device's address. Enter the Connection String (and the Destination Address for a remote network), or pick a device.";
+
+/** The list of a page that reads or writes properties, and the way its tasks go out. */
+export function usePropertyList<Row extends PropertyTarget>(props: CommandPageProps) {
+    const rows = shallowRef<Listed<Row>[]>([]);
+    const serviceMode = ref<ServiceMode>('auto');
+    const sendError = ref('');
+    const { locked, Run, Release } = useSendLock();
+    const chosenMode = computed(() => (serviceMode.value === 'auto' ? {} : { serviceMode: serviceMode.value }));
+    let lastId = 0;
+
+    function Append(row: Row): void {
+        rows.value = [...rows.value, { ...row, id: ++lastId }];
+    }
+
+    /** Empty when the form names no address. */
+    const keyOf = (row: PropertyTarget) => BuildNetworkKey(props.parameterState, row.objectType, row.objectInstance) ?? '';
+
+    function push({ action, parameters }: Task): void {
+        const _meta = { ...parameters._meta, ...GetConfirmedApduMeta(props.parameterState) };
+        const requestId = props.generateRequestId();
+        const sent = PushTask({ action, parameters: WithDefaultMeta({ ...parameters, _meta }, props.commandName) }, requestId);
+        props.registerSentRequest(props.commandName, requestId, action, sent);
+    }
+
+    /** All tasks go out, or none does. Answers which. */
+    function Send(tasks: readonly Task[]): boolean {
+        const hasRun = Run(() => {
+            const problems = tasks.map(({ parameters: { networkKey } }) => (networkKey ? DescribeBroadcastDestination(networkKey) : NO_ADDRESS));
+            sendError.value = problems.find(Boolean) ?? '';
+            if (sendError.value) Release();
+            else tasks.forEach(push);
+        });
+        return hasRun && !sendError.value;
+    }
+
+    return { rows, serviceMode, chosenMode, sendError, locked, Append, keyOf, Send };
+}

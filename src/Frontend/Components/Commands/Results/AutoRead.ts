@@ -1,0 +1,25 @@
+import type { PropertyElement, TaskParameters } from '../../../../Common/Tasks';
+
+const AUTO_READ_PRIORITY = 100;
+const PRIORITY_ARRAY = 87;
+
+const propertyOf = (element: PropertyElement) => `${element.objectType}/${element.objectInstance}/${element.propertyIdentifier}`;
+
+export const ElementIdentity = (element: PropertyElement): string =>
+    `${propertyOf(element)}/${element.usePropertyArrayIndex ? element.propertyArrayIndex : '-'}`;
+
+function readOf(element: PropertyElement): PropertyElement {
+    const { objectType, objectInstance, propertyIdentifier, usePropertyArrayIndex, propertyArrayIndex = 0 } = element;
+    return { objectType, objectInstance, propertyIdentifier, usePropertyArrayIndex: !!usePropertyArrayIndex, propertyArrayIndex };
+}
+
+/** The read that shows what a write has left. Of a property written at several priorities only the Priority_Array tells that. */
+export function BuildAutoReadParameters({ networkKey, properties = [] }: TaskParameters): TaskParameters | undefined {
+    if (!networkKey || properties.length === 0) return undefined;
+    const commands = properties.filter(element => element.usePriority);
+    const priorityArrays = commands
+        .filter(one => commands.some(other => propertyOf(other) === propertyOf(one) && String(other.priority) !== String(one.priority)))
+        .map(({ objectType, objectInstance }) => ({ objectType, objectInstance, propertyIdentifier: PRIORITY_ARRAY }));
+    const reads = new Map([...properties, ...priorityArrays].map(element => [ElementIdentity(element), readOf(element)]));
+    return { networkKey, properties: [...reads.values()], _meta: { priority: AUTO_READ_PRIORITY } };
+}

@@ -1,0 +1,46 @@
+import type { BACnetJSONPacket } from '../../../../Common/Packet';
+import type { TaskAction } from '../../../../Common/TaskActions';
+import type { TaskParameters } from '../../../../Common/Tasks';
+import type { CommandExpectation, CommandForm } from '../../../Common/Commands';
+
+/** "ok" says that the request went out, not that the device took it. */
+export type CommandResultStatus = 'pending' | 'ok' | 'failed';
+
+export interface ReplyDetail {
+    summary: string;
+    /** What an Error, Reject or Abort means; empty for any other reply. */
+    explanation: string;
+    decoded: BACnetJSONPacket;
+    rawBytes: string;
+    receivedAt: string;
+}
+
+/** One answer to a broadcast. */
+export interface ReplyRow {
+    key: string;
+    source: string;
+    summary: string;
+    receivedAt: string;
+}
+
+/** One send of the commands window. */
+export interface CommandResultEntry {
+    requestId: string;
+    commandName: string;
+    action: TaskAction;
+    sentAt: string;
+    status: CommandResultStatus;
+    invokeId?: number;
+    reason?: string;
+    resolvedAt?: string;
+    /** With its password, which a second send needs: mask it wherever it is shown. */
+    payload: TaskParameters;
+    formParameters?: CommandForm;
+    /** The reply that decides the send. Of several requests: a refusal, else none until all are answered. */
+    reply?: ReplyDetail;
+    /** The latest reply to each of the payload's `properties`, where it has several: they may travel one by one. */
+    elementReplies?: (ReplyDetail | undefined)[];
+    replies?: ReplyRow[];
+    listeningUntil?: number;
+    expectation?: CommandExpectation;
+}

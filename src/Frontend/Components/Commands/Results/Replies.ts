@@ -1,0 +1,71 @@
+import { ErrorOf, NetworkMessageOf, TextOf, type BACnetJSONPacket } from '../../../../Common/Packet';
+import type { ActivityLogMessage } from '../../../../Common/Records/Replies';
+import type { TaskAction } from '../../../../Common/TaskActions';
+import type { PropertyElement } from '../../../../Common/Tasks';
+import { BuildActivityLogInfo } from '../../../Common/Logs/PacketInfo';
+import { TranslateAbortReason, TranslateError, TranslateRejectReason } from '../../../Common/Wording/GetErrorTranslation';
+import { ElementIdentity } from './AutoRead';
+import type { CommandResultEntry, ReplyDetail, ReplyRow } from './CommandResultEntry';
+
+export const REPLY_WINDOW_MS = 10_000;
+export const MAX_REPLIES = 250;
+
+/** Answers to these carry nothing that ties them to the request: all of their kind count, for a while. */
+const EXPECTED_REPLIES: Partial<Record<TaskAction, string>> = {
+    'bacnetClient:SendWhoIs': 'iAm',
+    'bacnetClient:SendWhoHasWithObjectIdentifier': 'iHave',
+    'bacnetClient:SendWhoHasWithObjectName': 'iHave',
+    'bacnetClient:SendWhoIsRouterToNetwork': 'IAmRouterToNetwork',
+    'bacnetClient:SendWhatIsNetworkNumber': 'NetworkNumberIs',
+};
+
+export const CollectsReplies = (action: TaskAction): boolean => action in EXPECTED_REPLIES;
+
+export function IsExpectedReply(action: TaskAction, { payload }: ActivityLogMessage): boolean {
+    const packet = payload.BACnetPacket;
+    const kind = packet.UnconfirmedRequestPDU?._serviceChoice ?? NetworkMessageOf(packet)?.name;
+    return kind !== undefined && kind === EXPECTED_REPLIES[action];
+}
+
+export function ExplainReply({ BACnetPacket: packet }: BACnetJSONPacket): string {
+    if (packet.ErrorPDU) return TranslateError(TextOf(ErrorOf(packet), 'ErrorClass'), TextOf(ErrorOf(packet), 'ErrorCode'));
+    if (packet.RejectPDU) return TranslateRejectReason(packet.RejectPDU._rejectReason);
+    return packet.AbortPDU ? TranslateAbortReason(packet.AbortPDU._abortReason) : '';
+}
+
+export function ToReplyRow({ connectionString, networkKey, payload, timeStamp }: ActivityLogMessage): ReplyRow {
+    const source = connectionString || networkKey || '';
+    const summary = BuildActivityLogInfo(payload);
+    return { key: `${source}|${summary}`, source, summary, receivedAt: timeStamp };
+}
+
+export const ToReplyDetail = ({ payload, rawBytes, timeStamp }: ActivityLogMessage): ReplyDetail => ({
+    summary: BuildActivityLogInfo(payload),
+    explanation: ExplainReply(payload),
+    decoded: payload,
+    rawBytes,
+    receivedAt: timeStamp,
+});
+
+const sameElement = (one: PropertyElement, other: PropertyElement) =>
+    ElementIdentity(one) === ElementIdentity(other) && one.priority === other.priority && one.value === other.value;
+
+/** Files the reply under the elements that its request held, so that a later acknowledgement hides no earlier refusal. */
+export function AttachReply(entry: CommandResultEntry, message: ActivityLogMessage): void {
+    const reply = ToReplyDetail(message);
+    if (!entry.elementReplies) return void (entry.reply = reply);
+
+    const elements = entry.payload.properties ?? [];
+    const replies = [...entry.elementReplies];
+    for (const asked of message.requestData?.parameters?.properties ?? elements) {
+        const places = elements.flatMap((element, at) => (sameElement(element, asked) && replies[at] !== reply ? at : []));
+        const place = places.find(at => !replies[at]) ?? places[0];
+        if (place !== undefined) replies[place] = reply;
+    }
+    // The reads that stand in for a refused "all" name properties that the list doesn't.
+    if (!replies.includes(reply)) replies.fill(reply);
+    entry.elementReplies = replies;
+    entry.reply = replies.find(one => one?.explanation) ?? (replies.every(Boolean) ? reply : undefined);
+}
+
+export const SpacedHex = (hex = ''): string => hex.replace(/\s/g, '').toUpperCase().replace(/..(?!$)/g, '$& ');

@@ -1,0 +1,93 @@
+import { onScopeDispose, shallowReactive } from 'vue';
+import type { ActivityLogMessage } from '../../../../Common/Records/Replies';
+import type { TaskAction } from '../../../../Common/TaskActions';
+import type { CommandResult, TaskParameters } from '../../../../Common/Tasks';
+import { useChannel } from '../../../../PageCommon/useChannel';
+import { SendReadProperty } from '../../../BACnetActions/Senders';
+import { EventNames, MessageChannels } from '../../../bridge';
+import type { CommandExpectation, CommandForm } from '../../../Common/Commands';
+import { IsWriteAction } from '../../../Common/Commands/WriteActions';
+import { BuildAutoReadParameters } from './AutoRead';
+import type { CommandResultEntry } from './CommandResultEntry';
+import { AttachReply, CollectsReplies, IsExpectedReply, MAX_REPLIES, REPLY_WINDOW_MS, ToReplyRow } from './Replies';
+
+const MAX_ENTRIES_PER_COMMAND = 10;
+const AUTO_READ_DELAY_MS = 250;
+
+export const GenerateRequestId = (): string => crypto.randomUUID();
+
+/** Follows every request of the commands window, by its id, for as long as the window is open. */
+export function useCommandResults() {
+    /** Newest first. */
+    const entriesByCommand = shallowReactive(new Map<string, CommandResultEntry[]>());
+    const readBacks = new Map<string, ReturnType<typeof setTimeout>>();
+
+    const allEntries = () => [...entriesByCommand.values()].flat();
+    const GetEntriesForCommand = (commandName: string) => entriesByCommand.get(commandName) ?? [];
+    const FindEntry = (requestId: string) => allEntries().find(entry => entry.requestId === requestId);
+
+    function RegisterSentRequest(
+        commandName: string,
+        requestId: string,
+        action: TaskAction,
+        payload: TaskParameters,
+        formParameters?: CommandForm,
+        expectation?: CommandExpectation,
+    ): void {
+        const elements = payload.properties ?? [];
+        const entry = shallowReactive<CommandResultEntry>({
+            requestId,
+            commandName,
+            action,
+            payload,
+            sentAt: new Date().toISOString(),
+            status: 'pending',
+            ...(formParameters && { formParameters }),
+            ...(expectation?.kind && { expectation: { ...expectation } }),
+            ...(elements.length > 1 && { elementReplies: elements.map(() => undefined) }),
+            ...(CollectsReplies(action) && { replies: [], listeningUntil: Date.now() + REPLY_WINDOW_MS }),
+        });
+        entriesByCommand.set(commandName, [entry, ...GetEntriesForCommand(commandName)].slice(0, MAX_ENTRIES_PER_COMMAND));
+    }
+
+    function scheduleReadBack({ requestId, action, payload }: CommandResultEntry): void {
+        const read = IsWriteAction(action) && BuildAutoReadParameters(payload);
+        if (!read) return;
+        clearTimeout(readBacks.get(requestId));
+        const timer = setTimeout(() => {
+            readBacks.delete(requestId);
+            SendReadProperty(read);
+        }, AUTO_READ_DELAY_MS);
+        readBacks.set(requestId, timer);
+    }
+
+    function HandleCommandResult({ requestId, ok, invokeId, reason, timeStamp }: CommandResult): void {
+        const entry = FindEntry(requestId);
+        if (!entry) return;
+        if (ok) scheduleReadBack(entry);
+        // The resend of one element doesn't undo the failure of another.
+        if (ok && entry.elementReplies && entry.status === 'failed') return;
+        Object.assign(entry, { status: ok ? 'ok' : 'failed', invokeId, reason, resolvedAt: timeStamp });
+    }
+
+    function HandleActivityLogMessage(message: ActivityLogMessage): void {
+        if (message.direction !== 'inbound') return;
+        const asked = message.requestId && FindEntry(message.requestId);
+        if (asked) return AttachReply(asked, message);
+
+        for (const entry of allEntries()) {
+            const { replies, listeningUntil = 0 } = entry;
+            if (!replies || replies.length >= MAX_REPLIES || Date.now() > listeningUntil) continue;
+            const row = IsExpectedReply(entry.action, message) && ToReplyRow(message);
+            if (row && !replies.some(({ key }) => key === row.key)) entry.replies = [...replies, row];
+        }
+    }
+
+    useChannel(MessageChannels, EventNames.EVENT_FRONTEND_COMMAND_RESULT, HandleCommandResult);
+    useChannel(MessageChannels, EventNames.EVENT_FRONTEND_ACTIVITY_LOG_MESSAGE, HandleActivityLogMessage);
+    onScopeDispose(() => readBacks.forEach(clearTimeout));
+
+    return { GenerateRequestId, RegisterSentRequest, GetEntriesForCommand, FindEntry };
+}
+
+export type CommandResultsTracker = ReturnType<typeof useCommandResults>;

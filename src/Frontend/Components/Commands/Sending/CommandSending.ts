@@ -1,0 +1,66 @@
+import { TASK_ACTIONS, type TaskAction } from '../../../../Common/TaskActions';
+import type { Task, TaskParameters } from '../../../../Common/Tasks';
+import { EventNames, MessageChannels } from '../../../bridge';
+import { BuildGenericCommandPayload, PlainCopy, type CommandExpectation, type CommandForm } from '../../../Common/Commands';
+import { MaskPasswords } from '../../../Common/Commands/MaskPasswords';
+import { RecordOutboundRequest } from '../../../stores/ActivityLog';
+import { LocalDeviceInstances } from '../../../stores/Brindor';
+import type { CommandResultsTracker } from '../Results/useCommandResults';
+
+const USER_PRIORITY = 50;
+
+/** A request that went out before: the entry of a card, or the step of a test sequence. */
+export interface SendableStep {
+    commandName: string;
+    action: TaskAction;
+    payload: TaskParameters;
+    formParameters?: CommandForm;
+    expectation?: CommandExpectation;
+}
+
+export const BuildPayload = (commandName: string, form: CommandForm) =>
+    BuildGenericCommandPayload(commandName, form, { localDeviceInstances: LocalDeviceInstances.value });
+
+export function WithDefaultMeta(parameters: TaskParameters, commandName: string): TaskParameters {
+    const { priority = USER_PRIORITY, origin, reference, ...rest } = parameters._meta ?? {};
+    return { ...parameters, _meta: { ...rest, priority, origin: origin || 'user', reference: reference || commandName } };
+}
+
+/** Answers the parameters as they went out. */
+export function PushTask({ action, parameters }: Task, requestId: string): TaskParameters {
+    const sent = PlainCopy({ ...parameters, _meta: { ...parameters._meta, requestId } });
+    MessageChannels.send(EventNames.EVENT_BROKER_BACNET_QUEUE_PUSH, { action, parameters: sent });
+    return sent;
+}
+
+/** Built at the moment of sending, since some pages read the clock. */
+function taskOf(commandName: string, form: CommandForm): Task | undefined {
+    const { canSend, eventNameConstant, parameters } = BuildPayload(commandName, form);
+    const action = eventNameConstant && TASK_ACTIONS[eventNameConstant];
+    return canSend && action ? { action, parameters: WithDefaultMeta(parameters as TaskParameters, commandName) } : undefined;
+}
+
+export function CreateCommandSending(tracker: CommandResultsTracker) {
+    function DispatchTaskToBroker(commandName: string, task: Task, form?: CommandForm, expectation?: CommandExpectation): string {
+        const requestId = tracker.GenerateRequestId();
+        const parameters = PushTask(task, requestId);
+        tracker.RegisterSentRequest(commandName, requestId, task.action, parameters, form, expectation);
+        RecordOutboundRequest({ action: task.action, parameters: MaskPasswords(parameters) });
+        return requestId;
+    }
+
+    function SendForm(commandName: string, form: CommandForm): void {
+        const copy = PlainCopy(form);
+        const task = taskOf(commandName, copy);
+        if (task) DispatchTaskToBroker(commandName, task, copy);
+    }
+
+    function SendTestStep({ commandName, action, payload, formParameters, expectation }: SendableStep): string {
+        const task = (formParameters && taskOf(commandName, formParameters)) ?? { action, parameters: payload };
+        return DispatchTaskToBroker(commandName, task, formParameters, expectation);
+    }
+
+    const SendAgainEntry = (entry: SendableStep): void => void SendTestStep({ ...entry, expectation: undefined });
+
+    return { SendForm, SendAgainEntry, SendTestStep };
+}

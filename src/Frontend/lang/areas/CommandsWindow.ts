@@ -1,0 +1,1 @@
+export default { dialogs: { BACnetCommandCatalog: { title: 'BACnet Commands' } } };
