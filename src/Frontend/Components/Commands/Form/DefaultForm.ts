@@ -20,7 +20,10 @@ function ReplaceBrindorPlaceholder(value: unknown, namesOwnDevice: boolean, inst
     if (Array.isArray(value)) return value.map(element => ReplaceBrindorPlaceholder(element, false, instance));
     if (!isRecord(value)) return namesOwnDevice && Number(value) === BRINDOR_DEVICE_PLACEHOLDER ? instance : value;
     return Object.fromEntries(
-        Object.entries(value).map(([key, member]) => [key, ReplaceBrindorPlaceholder(member, OWN_DEVICE_KEYS.has(key), instance)]),
+        Object.entries(value).map(([key, member]) => [
+            key,
+            ReplaceBrindorPlaceholder(member, OWN_DEVICE_KEYS.has(key), instance),
+        ]),
     );
 }
 

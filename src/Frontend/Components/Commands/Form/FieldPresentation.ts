@@ -36,7 +36,8 @@ export function GetFieldOptions(field: FieldDefinition, form: CommandForm): read
         const files = GetDiscoveredObjects(DestinationKeyOf(form) ?? '', FILE_OBJECT_TYPE);
         return files.map(({ instance, name }) => ({ value: instance, label: name }));
     }
-    if (enumName) return GetEnumerationOptions(enumName).filter(({ value }) => +value >= (min ?? 0) && +value <= (max ?? Infinity));
+    if (enumName)
+        return GetEnumerationOptions(enumName).filter(({ value }) => +value >= (min ?? 0) && +value <= (max ?? Infinity));
     return options.map(option => (typeof option === 'object' ? option : { value: option, label: String(option) }));
 }
 

@@ -60,14 +60,18 @@ const VALUE_CHECKS: Partial<Record<string, (entry: WriteEntry) => string>> = {
     [DataType.Real]: checkNumber,
     [DataType.Double]: checkNumber,
     [DataType.OctetString]: entry =>
-        unless(!IsIpAddressValue(entry) || IpAddressToOctets(entry.value), 'Must be an IP address like 192.168.1.10, or hex octets'),
+        unless(
+            !IsIpAddressValue(entry) || IpAddressToOctets(entry.value),
+            'Must be an IP address like 192.168.1.10, or hex octets',
+        ),
     [DataType.Date]: entry =>
         unless(DATE_FORM.test(entry.value.trim()), NOT_A_DATE) ||
         unless(
             !NeedsBrindorEncoding(entry) || programInfo.IsTestToolBuild !== false,
             "Odd or even months and last, odd or even days need the test-tool edition: this edition's BACnet stack can't send them",
         ),
-    [DataType.Time]: ({ value }) => unless(TIME_FORM.test(value.trim()), 'Time must be HH:MM or HH:MM:SS.hh, with * for any part'),
+    [DataType.Time]: ({ value }) =>
+        unless(TIME_FORM.test(value.trim()), 'Time must be HH:MM or HH:MM:SS.hh, with * for any part'),
     [DataType.ObjectIdentifier]: entry => ValidateValueObjectInstanceText(entry.valueObjectInstance),
     [DataType.DateTime]: ({ date, time }) =>
         unless(DATE_FORM.test(date.trim()), NOT_A_DATE) ||
@@ -92,7 +96,8 @@ function valueOf(entry: WriteEntry): [sent: string, label?: string] {
     if (dataType === DataType.DateTime) return ['', `${date.trim()} ${time.trim()}`];
     if (dataType === DataType.ObjectIdentifier) return [`${type},${instance}`, `${ObjectTypeName(type)} (${instance})`];
     // The stack reads decimal numbers only.
-    if (dataType === DataType.Real || dataType === DataType.Double) return [/^\s*0[xob]/i.test(value) ? String(Number(value)) : value.trim()];
+    if (dataType === DataType.Real || dataType === DataType.Double)
+        return [/^\s*0[xob]/i.test(value) ? String(Number(value)) : value.trim()];
     const octets = IsIpAddressValue(entry) && IpAddressToOctets(value);
     return octets ? [octets, `${OctetsToIpAddress(octets)} (0x${octets})`] : [value];
 }
@@ -131,7 +136,11 @@ const targetOf = (row: WriteRow) => ({
 });
 
 /** The primitive values together in one task; then one task for each value that we encode ourselves. */
-export function BuildWriteTasks(rows: readonly WriteRow[], keyOf: (row: WriteRow) => string, more: Partial<TaskParameters>): Task[] {
+export function BuildWriteTasks(
+    rows: readonly WriteRow[],
+    keyOf: (row: WriteRow) => string,
+    more: Partial<TaskParameters>,
+): Task[] {
     const constructed = (row: WriteRow, fields: object): Task => ({
         action: EventNames.EVENT_BACNET_CLIENT_SEND_WRITE_PROPERTY_CONSTRUCTED,
         parameters: { networkKey: keyOf(row), ...targetOf(row), writeAsChannelValue: false, ...fields },
@@ -139,7 +148,12 @@ export function BuildWriteTasks(rows: readonly WriteRow[], keyOf: (row: WriteRow
     const dateTimes = rows.filter(({ dataType }) => dataType === DataType.DateTime);
     const specialDates = rows.filter(NeedsBrindorEncoding);
     const plain = rows.filter(row => !dateTimes.includes(row) && !specialDates.includes(row));
-    const properties = plain.map(row => ({ ...targetOf(row), dataType: +row.dataType, datatype: +row.dataType, value: row.value }));
+    const properties = plain.map(row => ({
+        ...targetOf(row),
+        dataType: +row.dataType,
+        datatype: +row.dataType,
+        value: row.value,
+    }));
     return [
         ...plain.slice(0, 1).map(first => ({
             action: EventNames.EVENT_BACNET_CLIENT_SEND_WRITE_PROPERTY,

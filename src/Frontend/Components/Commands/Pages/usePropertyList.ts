@@ -38,7 +38,9 @@ export function usePropertyList<Row extends PropertyTarget>(props: CommandPagePr
     /** All tasks go out, or none does. Answers which. */
     function Send(tasks: readonly Task[]): boolean {
         const hasRun = Run(() => {
-            const problems = tasks.map(({ parameters: { networkKey } }) => (networkKey ? DescribeBroadcastDestination(networkKey) : NO_ADDRESS));
+            const problems = tasks.map(({ parameters: { networkKey } }) =>
+                networkKey ? DescribeBroadcastDestination(networkKey) : NO_ADDRESS,
+            );
             sendError.value = problems.find(Boolean) ?? '';
             if (sendError.value) Release();
             else tasks.forEach(push);

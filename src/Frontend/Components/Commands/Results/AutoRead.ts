@@ -18,7 +18,9 @@ export function BuildAutoReadParameters({ networkKey, properties = [] }: TaskPar
     if (!networkKey || properties.length === 0) return undefined;
     const commands = properties.filter(element => element.usePriority);
     const priorityArrays = commands
-        .filter(one => commands.some(other => propertyOf(other) === propertyOf(one) && String(other.priority) !== String(one.priority)))
+        .filter(one =>
+            commands.some(other => propertyOf(other) === propertyOf(one) && String(other.priority) !== String(one.priority)),
+        )
         .map(({ objectType, objectInstance }) => ({ objectType, objectInstance, propertyIdentifier: PRIORITY_ARRAY }));
     const reads = new Map([...properties, ...priorityArrays].map(element => [ElementIdentity(element), readOf(element)]));
     return { networkKey, properties: [...reads.values()], _meta: { priority: AUTO_READ_PRIORITY } };

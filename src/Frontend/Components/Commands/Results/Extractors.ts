@@ -1,7 +1,17 @@
 import * as Packet from '../../../../Common/Packet';
-import { BitsOf, BooleanOf, HexOf, ListOf, Member, NumberOf, TextOf, type BACnetPacket, type PacketNode } from '../../../../Common/Packet';
+import {
+    BitsOf,
+    BooleanOf,
+    HexOf,
+    ListOf,
+    Member,
+    NumberOf,
+    TextOf,
+    type BACnetPacket,
+    type PacketNode,
+} from '../../../../Common/Packet';
 import type { ReadRangeRecords } from '../../../../Common/Records/LogRecords';
-import { PositionsFor, RowsAsCsv, RowsFor, ValueColumnTitles } from '../../../Common/Logs/LogViewerModel';
+import { LogRecordsOf, PositionsFor, RowsAsCsv, RowsFor, ValueColumnTitles } from '../../../Common/Logs/LogViewerModel';
 import { DateTimeLabel, FormatObjectId, ObjectLabel, PropertyLabel } from '../../../Common/Wording/BasicLabels';
 import { ErrorCodeText } from '../../../Common/Wording/ErrorText';
 import { GetPropertyName } from '../../../Common/Wording/PropertyNames';
@@ -23,13 +33,16 @@ export interface ReplyTable {
 
 const DEEPEST_TEXT = 4;
 
-const counted = (rows: number, noun: string, moreItems?: boolean) => Plural(rows, noun) + (moreItems ? '; the device holds more' : '');
+const counted = (rows: number, noun: string, moreItems?: boolean) =>
+    Plural(rows, noun) + (moreItems ? '; the device holds more' : '');
 
 export function ExtractReadFileData(packet: BACnetPacket): { hex: string; caption: string } | undefined {
     const ack = Member(packet.ComplexAckPDU, 'AtomicReadFileAck');
     if (!ack) return undefined;
     const stream = Member(ack, 'AccessMethod', 'StreamAccess');
-    const parts = stream ? ListOf(stream, 'FileData') : ListOf(ack, 'AccessMethod', 'RecordAccess', 'FileRecordData', 'OctetString');
+    const parts = stream
+        ? ListOf(stream, 'FileData')
+        : ListOf(ack, 'AccessMethod', 'RecordAccess', 'FileRecordData', 'OctetString');
     const hex = parts.map(part => HexOf(part) ?? '').join('');
     const access = stream ? 'by stream access' : `in ${Plural(parts.length, 'record')}`;
     const end = BooleanOf(ack, 'EndOfFile') ? 'end of file reached' : 'the file goes on';
@@ -41,11 +54,14 @@ function numberingOf({ records, firstSequenceNumber }: ReadRangeRecords, { refer
     if (firstSequenceNumber !== undefined) return { label: 'Sequence', numbers: from(firstSequenceNumber) };
     if (count == null) return { label: 'Position', numbers: from(1) };
     if (referenceIndex == null) return { label: '#', numbers: from(1) };
-    return { label: 'Position', numbers: PositionsFor({ referenceIndex: Number(referenceIndex), count: Number(count) }, records.length) };
+    return {
+        label: 'Position',
+        numbers: PositionsFor({ referenceIndex: Number(referenceIndex), count: Number(count) }, records.length),
+    };
 }
 
 export function ExtractReadRangeRecords(packet: BACnetPacket, request: Record<string, unknown>): ReplyTable | undefined {
-    const decoded = Member(packet.ComplexAckPDU, 'ReadRangeAck', 'DecodedLogRecords') as ReadRangeRecords | undefined;
+    const decoded = LogRecordsOf(packet);
     if (!decoded) return undefined;
     const { label, numbers } = numberingOf(decoded, request);
     const rows = RowsFor(decoded, numbers);
@@ -53,7 +69,12 @@ export function ExtractReadRangeRecords(packet: BACnetPacket, request: Record<st
     return {
         caption: counted(rows.length, 'record', decoded.resultFlags?.moreItems),
         headings: [label, 'Timestamp', ...titles, 'Status'],
-        rows: rows.map(row => [String(row.position), row.timestamp, ...titles.map((_title, at) => row.values[at] ?? ''), row.status]),
+        rows: rows.map(row => [
+            String(row.position),
+            row.timestamp,
+            ...titles.map((_title, at) => row.values[at] ?? ''),
+            row.status,
+        ]),
         csv: RowsAsCsv(rows, label),
     };
 }
@@ -84,7 +105,8 @@ function NodeText(node: PacketNode | undefined, depth = 0): string {
 function auditCells(record: PacketNode | undefined): string[] {
     const notification = Member(record, 'AuditNotification');
     const status = Member(record, 'LogStatus');
-    if (!notification) return [status ? 'Log status' : 'Time change', '', '', NodeText(status ?? Member(record, 'TimeChange')), ''];
+    if (!notification)
+        return [status ? 'Log status' : 'Time change', '', '', NodeText(status ?? Member(record, 'TimeChange')), ''];
     const part = (...path: string[]) => Member(notification, ...path);
     const property = PropertyLabel(part('TargetProperty', 'PropertyIdentifier'));
     return [

@@ -68,4 +68,8 @@ export function AttachReply(entry: CommandResultEntry, message: ActivityLogMessa
     entry.reply = replies.find(one => one?.explanation) ?? (replies.every(Boolean) ? reply : undefined);
 }
 
-export const SpacedHex = (hex = ''): string => hex.replace(/\s/g, '').toUpperCase().replace(/..(?!$)/g, '$& ');
+export const SpacedHex = (hex = ''): string =>
+    hex
+        .replace(/\s/g, '')
+        .toUpperCase()
+        .replace(/..(?!$)/g, '$& ');
