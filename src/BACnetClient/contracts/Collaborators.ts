@@ -48,7 +48,8 @@ export interface DiscoveryScheduler {
     handlePropertyListResponse(objectNetworkKey: string, value: PacketNode, answered?: TaskMeta): number;
     /** How many smaller reads take the place of the refused one; with none the user is told of the refusal. */
     handleSegmentationNotSupportedAbort(requestData: RequestData, meta: TaskMeta | undefined): number;
-    diagnostics(): DiscoverySchedulerDiagnostics;
+    /** `hasRequests` says whether a run still has some waiting or outstanding; a scan asks twice a second. */
+    diagnostics(hasRequests?: (runId: string) => boolean): DiscoverySchedulerDiagnostics;
 }
 
 /** Backup, restore, file transfers and certificates: their steps wait for replies by `_meta.procedureReplyId`. */

@@ -6,7 +6,7 @@ const CANCELLED_DISCOVERY_RUN_ID_HISTORY = 16;
 
 /** Which discovery run is active, and which are over: a late task of theirs must not start them again. */
 export class DiscoveryRuns {
-    private active: { id: string; startedAt: number } | undefined;
+    private active: { id: string; busyAt: number } | undefined;
     private readonly over = new Map<string, 'ended' | 'cancelled'>();
 
     constructor(
@@ -19,7 +19,12 @@ export class DiscoveryRuns {
     }
 
     get isStale(): boolean {
-        return this.active !== undefined && this.clock.elapsed() - this.active.startedAt >= DISCOVERY_RUN_MAX_DURATION_MS;
+        return this.active !== undefined && this.clock.elapsed() - this.active.busyAt >= DISCOVERY_RUN_MAX_DURATION_MS;
+    }
+
+    /** A run grows old only from its last waiting or outstanding request: a large site takes longer than any fixed limit. */
+    renew(hasRequests: (id: string) => boolean): void {
+        if (this.active && hasRequests(this.active.id)) this.active.busyAt = this.clock.elapsed();
     }
 
     isCancelled(id: string | undefined): boolean {
@@ -38,7 +43,7 @@ export class DiscoveryRuns {
 
     /** Without an id there is no active run afterwards. */
     start(id: string | undefined): void {
-        this.active = id ? { id, startedAt: this.clock.elapsed() } : undefined;
+        this.active = id ? { id, busyAt: this.clock.elapsed() } : undefined;
         if (id) this.over.delete(id);
     }
 

@@ -80,6 +80,17 @@ describe('runs', () => {
         expect(scheduler.handleObjectListCountResponse(DEVICE, unsigned(3), run)).toBe(3);
     });
 
+    it('counts the ten minutes of a run from its last request', () => {
+        const { state, scheduler } = setUp();
+        scheduler.observeRun(run);
+        state.now += 3_600_000;
+        scheduler.diagnostics(id => id === 'run');
+        state.now += 599_999;
+        expect(scheduler.diagnostics().activeDiscoveryRunId).toBe('run');
+        state.now += 1;
+        expect(scheduler.diagnostics().activeDiscoveryRunId).toBeNull();
+    });
+
     it('carries on with a scan that outlasts its ten minutes, until that is cancelled', () => {
         const { state, scheduler, reads } = setUp();
         scheduler.observeRun(run);

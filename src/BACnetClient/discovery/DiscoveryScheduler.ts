@@ -201,7 +201,8 @@ export class DiscoveryScheduler implements Contract {
         return fallbacks.length;
     }
 
-    diagnostics(): DiscoverySchedulerDiagnostics {
+    diagnostics(hasRequests: (runId: string) => boolean = () => false): DiscoverySchedulerDiagnostics {
+        this.runs.renew(hasRequests);
         this.expireStaleRun();
         this.pruneExpiredIAmBootstrapRequests();
         return {

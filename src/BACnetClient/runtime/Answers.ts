@@ -14,11 +14,11 @@ import { GetStackCapabilitiesInfo, StackVersionOf } from './StackInformation';
 const logger = loggerObj.child({ label: 'BACnetWindowMessenger' });
 
 function BACnetQueueDiagnostics({ messenger, inFlight, discovery }: Runtime): QueueDiagnosticsSnapshot {
-    return {
-        ...messenger.BACnetQueue.diagnostics(),
-        confirmedRequests: inFlight.diagnostics(),
-        discovery: discovery.diagnostics(),
-    };
+    const queue = messenger.BACnetQueue.diagnostics();
+    const confirmedRequests = inFlight.diagnostics();
+    const hasRequests = (run: string) =>
+        Boolean(queue.totalPendingByDiscoveryRunId[run] || confirmedRequests.activeByDiscoveryRunId[run]);
+    return { ...queue, confirmedRequests, discovery: discovery.diagnostics(hasRequests) };
 }
 
 function BACnetDiscoveryProgress({
