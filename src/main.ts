@@ -74,7 +74,7 @@ shell.listen(BrokerNames.EVENT_MAIN_WINDOW_READY, (_, window) => {
 
 RegisterRequestHandlers(program);
 RegisterPageServices(shell, ApplicationSettings, { chosen: program.state.chosenPaths, findFolders: FindSystemFolders });
-const broker = new Broker(shell, { stats, cloudPush: program.services.cloudPush });
+const broker = new Broker(shell, { stats, chosenPaths: program.state.chosenPaths, cloudPush: program.services.cloudPush });
 const sampling = new RendererMemorySampling(program.state);
 const shutdown = new Shutdown(program, {
     stats,

@@ -20,7 +20,7 @@ function start({ clientIsReady = true } = {}) {
     const shell = new FakeShell();
     const stats = new Stats();
     const RecordValue = vi.fn();
-    const broker = new Broker(shell, { stats, cloudPush: { RecordValue } });
+    const broker = new Broker(shell, { stats, chosenPaths: new Set(['/chosen/a.bin']), cloudPush: { RecordValue } });
     const frontend = new FakeWindow('frontend');
     const client = new FakeWindow('bacnetClient');
     const monitorList = new FakeWindow('monitorList');
@@ -338,6 +338,18 @@ describe('The message queue', () => {
     });
 });
 
+it.each([
+    [' /chosen/a.bin ', true],
+    ['/chosen/b.bin', false],
+    ['/chosen/link/../a.bin', false],
+])('a procedure for the file "%s" reaches the client: %s', (filePath, arrives) => {
+    const { push, client, results } = start();
+    const parameters = { networkKey: '/IP/10.0.0.1:47808/0//1', filePath, _meta: { requestId: 'start' } };
+    push({ action: Names.EVENT_BACNET_CLIENT_START_FILE_DOWNLOAD, parameters });
+    expect(client.sent).toHaveLength(Number(arrives));
+    expect(results()).toMatchObject(arrives ? [] : [{ requestId: 'start', ok: false }]);
+});
+
 describe('Kept progress', () => {
     it.each([
         [Names.EVENT_BROKER_PROCEDURE_PROGRESS, Names.EVENT_BROKER_GET_PROCEDURE_PROGRESS, ['a', 'b'], 500],
@@ -346,11 +358,11 @@ describe('Kept progress', () => {
         const { tell, ask, frontend } = start();
         tell(channel, { procedureId: first, sequence: 0 });
         for (let sequence = 0; sequence <= limit; sequence++) tell(channel, { procedureId: second, sequence });
-        tell(channel, { procedureId: second, mode: 'download' });
+        for (const mode of ['download', 'upload']) tell(channel, { procedureId: second, mode });
         tell(channel, { procedureId: null });
         const kept = (await ask(question)) as { sequence: number }[];
         expect([kept.length, kept[0]?.sequence, kept.at(-1)?.sequence]).toEqual([limit, 1, limit]);
-        expect(frontend.sent).toHaveLength(limit + 4);
+        expect(frontend.sent).toHaveLength(limit + 5);
     });
 });
 

@@ -10,6 +10,7 @@ import { CloseWindows } from './AppClosing';
 import { AskWindow } from './AskWindow';
 import type { QueuedMessage } from './BACnetMessageQueue';
 import { BACnetMessageQueue } from './BACnetMessageQueue';
+import { NamesUnchosenFile } from './ChosenFiles';
 import { ClientRoad } from './ClientRoad';
 import { MemoryLog, toMB } from './MemoryLog';
 import { summarizeMonitorDataForLog } from './MonitorListData';
@@ -29,7 +30,8 @@ const RESET_MACS_LIMIT_MS = 5000;
 /** These go to the main window one at a time; everything else that is sent to the message queue is of use only at once. */
 const pacedActions = new Set<string>([BrokerNames.EVENT_FRONTEND_NOTIFICATION, BrokerNames.EVENT_FRONTEND_OPEN_DIALOG]);
 
-/** This sentence reaches the user. */
+/** These sentences reach the user. */
+const NOT_CHOSEN = 'Choose the file in the file dialog first.';
 const NO_DESTINATION = 'The request names no destination, so it was not sent.';
 
 const CLIENT_STOPPED: QueuedMessage = {
@@ -49,6 +51,8 @@ type Detour = (payload: unknown, forward: (payload: unknown) => boolean) => unkn
 
 export interface BrokerServices {
     stats?: Stats;
+    /** The files that the user has chosen in dialogs. */
+    chosenPaths?: ReadonlySet<string>;
     cloudPush?: { RecordValue(networkKey: string, values: unknown): void };
 }
 
@@ -81,6 +85,7 @@ export class Broker {
     private readonly detours: Partial<Record<string, Detour>> = {
         [BrokerNames.EVENT_BROKER_BACNET_QUEUE_PUSH]: (task, forward) => {
             if (!isTask(task)) return this.clientRoad.refuse(task, NO_DESTINATION);
+            if (NamesUnchosenFile(task, this.services.chosenPaths)) return this.clientRoad.refuse(task, NOT_CHOSEN);
             this.clientRoad.openRequests.add(task);
             if (forward(task)) this.queueMirror.push(task);
         },

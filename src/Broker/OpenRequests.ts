@@ -5,7 +5,7 @@ import { isRecord } from '../Common/Unknown';
 const MAX_OPEN_REQUESTS = 10_000;
 
 /** These go on after the client window has accepted them, until a progress message tells their end. */
-const procedureStarts = new Set<string>([
+export const procedureStarts = new Set<string>([
     BrokerNames.EVENT_BACNET_CLIENT_START_BACKUP_RESTORE_PROCEDURE,
     BrokerNames.EVENT_BACNET_CLIENT_START_FILE_DOWNLOAD,
     BrokerNames.EVENT_BACNET_CLIENT_START_FILE_UPLOAD,

@@ -10,8 +10,9 @@ export class ProgressLog {
     ) {}
 
     record(message: unknown): void {
-        // a file download is followed by the control that started it alone
-        if (!isRecord(message) || typeof message.procedureId !== this.idType || message.mode === 'download') return;
+        if (!isRecord(message) || typeof message.procedureId !== this.idType) return;
+        // a file transfer is followed by the control that started it alone
+        if (message.mode === 'download' || message.mode === 'upload') return;
         if (this.messages[0]?.procedureId !== message.procedureId) this.messages.length = 0;
         this.messages.push(message);
         if (this.messages.length > this.maxMessages) this.messages.shift();

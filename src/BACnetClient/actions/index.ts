@@ -5,6 +5,7 @@ import { eventActions } from './events';
 import { managementActions } from './management';
 import { networkActions } from './network';
 import { objectActions } from './objects';
+import { procedureActions } from './procedures';
 import { propertyActions } from './properties';
 import { whoActions } from './who';
 
@@ -18,4 +19,5 @@ export const actions = {
     ...managementActions,
     ...networkActions,
     ...bbmdActions,
+    ...procedureActions,
 } satisfies ActionTable;

@@ -52,19 +52,24 @@ export interface DiscoveryScheduler {
     diagnostics(hasRequests?: (runId: string) => boolean): DiscoverySchedulerDiagnostics;
 }
 
-/** Backup, restore, file transfers and certificates: their steps wait for replies by `_meta.procedureReplyId`. */
+/** Backup, restore and file transfers: their steps wait for replies by `_meta.procedureReplyId`. */
 export interface Procedures {
     /** Every packet, with its request unmasked; also the Abort by which our own stack gave up on a reply. */
     DeliverPacket(requestData: RequestData, packet: BACnetJSONPacket): unknown;
     DeliverTimeout(task: Task): unknown;
     DeliverNotSent(procedureReplyId: string, reason: string): unknown;
+    StartFileDownload(task: Task): SendOutcome;
     IsFileDownloadRunning(): boolean;
-    CancelFileDownload(): unknown;
+    CancelFileDownload(): SendOutcome;
+    StartFileUpload(task: Task): SendOutcome;
     IsFileUploadRunning(): boolean;
-    CancelFileUpload(): unknown;
-    CancelScCertificateProceduresForShutdown(): unknown;
+    CancelFileUpload(): SendOutcome;
+    StartBackupRestore(task: Task): SendOutcome;
     IsBackupRestoreRunning(): boolean;
+    CancelBackupRestore(): SendOutcome;
     CancelBackupRestoreForShutdown(): Promise<unknown>;
+    /** Of the named networks, or of all. */
+    CancelProceduresForNetworkChange(networkNames?: string[]): Promise<unknown>;
 }
 
 /** The COV subscriptions that we have made. It hears of every task and packet, and picks its own. */
@@ -76,6 +81,7 @@ export interface CovSubscriptionList {
     RecordCovTimeout(task: Task): void;
     HasLiveCovSubscriptions(): boolean;
     CancelCovSubscriptionsForShutdown(): Promise<unknown>;
+    CancelCovSubscriptionsForNetworkChange(networkNames?: string[]): Promise<unknown>;
 }
 
 export interface Collaborators {

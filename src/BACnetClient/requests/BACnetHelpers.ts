@@ -115,3 +115,9 @@ export function CreateBACnetHelpers(registry?: ScHubRegistry): BACnetHelpers {
 
     return { GetConnectionBuffer: connectionBufferOf, NetworkKeyToBACnetStackParams, EnvelopeToStackParams, ResolveScNetworkKey };
 }
+
+/** Replies come under the key in its one written form, and under the hub's own name. */
+export function KeyForSending(networkKey: string, helpers: BACnetHelpers): string {
+    const resolved = helpers.ResolveScNetworkKey(networkKey);
+    return networkKeyDecoder.UpdateNetworkKey(resolved) || resolved;
+}

@@ -13,10 +13,10 @@ import { NetworkConnectionManager } from '../networking/core/NetworkConnectionMa
 import type { NetworkAdapters } from '../networking/core/NetworkRegistry';
 import { NetworkRegistry } from '../networking/core/NetworkRegistry';
 import { CBACnetIP } from '../networking/ip/BACnetIP';
+import { CreateCovSubscriptions, CreateProcedures } from '../procedures';
 import { CBACnetConfirmRequestCatch } from '../requests/BACnetConfirmRequestCatch';
 import { CreateBACnetHelpers } from '../requests/BACnetHelpers';
 import { CBACnetNetworkCatch } from '../requests/BACnetNetworkCatch';
-import { absentCollaborators } from './AbsentCollaborators';
 import { RegisterAnswers } from './Answers';
 import { BACnetLoops } from './BACnetLoops';
 import { BACnetWindowMessenger } from './BACnetWindowMessenger';
@@ -78,12 +78,18 @@ export function CreateClient({
         ports,
         loopback,
         inFlight,
+        beforeTakeDown: names =>
+            Promise.all([
+                runtime.procedures.CancelProceduresForNetworkChange(names),
+                runtime.covSubscriptions.CancelCovSubscriptionsForNetworkChange(names),
+            ]),
     });
 
     const core = { stack, clock, messenger, inFlight, networkCatch, helpers: CreateBACnetHelpers(registry) };
     const runtime: Runtime = {
         ...core,
-        ...absentCollaborators,
+        procedures: CreateProcedures(() => runtime),
+        covSubscriptions: CreateCovSubscriptions(core, () => runtime),
         ownDevice,
         connections,
         discovery: new DiscoveryScheduler(core),

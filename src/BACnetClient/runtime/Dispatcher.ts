@@ -1,11 +1,11 @@
 import { BrokerNames } from '../../Common/BrokerNames';
 import { loggerObj } from '../../Common/Host/Logger';
-import { networkKeyDecoder } from '../../Common/NetworkKey';
 import { IsTaskAction } from '../../Common/TaskActions';
 import type { SendOutcome, Task } from '../../Common/Tasks';
 import { messageOf } from '../../Common/Unknown';
 import type { ActionTable } from '../contracts';
 import { TimeStampOf } from '../contracts';
+import { KeyForSending } from '../requests/BACnetHelpers';
 import { TaskForLog } from '../requests/maskPassword';
 import { IsBulkTask, IsScanTask } from '../scheduling/ActionClassification';
 import { Attempt, stackOf } from './Attempt';
@@ -26,9 +26,7 @@ const ownActions: ActionTable = {
 function runAction(task: Task, runtime: Runtime): SendOutcome {
     const { action, parameters } = task;
     try {
-        // Replies come under the key in its one written form, and under the hub's own name.
-        const networkKey = runtime.helpers.ResolveScNetworkKey(parameters.networkKey);
-        parameters.networkKey = networkKeyDecoder.UpdateNetworkKey(networkKey) || networkKey;
+        parameters.networkKey = KeyForSending(parameters.networkKey, runtime.helpers);
         logger.debug(`Task: ${TaskForLog(task)}`);
         const run = IsTaskAction(action) && (ownActions[action] ?? runtime.actions[action]);
         return run ? run(task, runtime) : { ok: false, reason: 'Unknown action' };

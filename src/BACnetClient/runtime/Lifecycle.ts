@@ -99,7 +99,6 @@ export async function StopClient(runtime: Runtime, loops: BACnetLoops): Promise<
     // These say goodbye to devices and hear their answers, for which the loops still run.
     step(() => procedures.IsFileDownloadRunning() && procedures.CancelFileDownload(), 'cancelling the download failed');
     step(() => procedures.IsFileUploadRunning() && procedures.CancelFileUpload(), 'cancelling the upload failed');
-    step(() => procedures.CancelScCertificateProceduresForShutdown(), 'cancelling the certificate procedures failed');
     await step(
         () => cov.HasLiveCovSubscriptions() && cov.CancelCovSubscriptionsForShutdown(),
         'cancelling the COV subscriptions failed',

@@ -28,16 +28,16 @@ function keepMode(path: string, mode: number): void {
 }
 
 /**
- * Replaces a file in one step: a reader sees the whole earlier text or the whole new one.
- * When the text can't be written beside the target (a full disk), the target stays as it was and the error is thrown.
+ * Replaces a file in one step: a reader sees the whole earlier content or the whole new one.
+ * When the content can't be written beside the target (a full disk), the target stays as it was and the error is thrown.
  */
-export function WriteFileAtomically(path: string, text: string, rename = renameSync): void {
+export function WriteFileAtomically(path: string, content: string | Uint8Array, rename = renameSync): void {
     const temporary = `${path}.${process.pid}.tmp`;
     try {
         const mode = statSync(path, { throwIfNoEntry: false })?.mode;
-        writeFileSync(temporary, text, { flush: true, mode });
+        writeFileSync(temporary, content, { flush: true, mode });
         if (mode !== undefined) keepMode(temporary, mode);
-        if (!tryRename(temporary, path, rename)) writeFileSync(path, text, { flush: true });
+        if (!tryRename(temporary, path, rename)) writeFileSync(path, content, { flush: true });
     } finally {
         // After a rename there is none; a failure to remove one harms nobody.
         try {

@@ -87,6 +87,8 @@ export interface FileUploadProgressMessage extends Omit<FileDownloadProgressMess
     mode: 'upload';
     /** The length of the local file. */
     bytesTotal?: number;
+    /** When failed or cancelled: false if the device's file was neither truncated nor written to. */
+    deviceFileChanged?: boolean;
 }
 
 /** They share one channel, and are told apart by `mode`. */

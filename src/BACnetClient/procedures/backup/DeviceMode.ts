@@ -1,0 +1,178 @@
+import type { ProcedureStep } from '../../../Common/Records/Procedures';
+import type { ReinitializeName } from '../Identifiers';
+import { OBJECT_TYPE_DEVICE, PROPERTY } from '../Identifiers';
+import type { Procedure, ProcedureFailure } from '../Procedure';
+import { Stop } from '../Procedure';
+import type { ConfirmedReply } from '../replies/ConfirmedReplies';
+import { DescribeReply, IsError, IsUnanswered, ReadNumberValue } from '../replies/ConfirmedReplies';
+import type { DeviceIdentity } from './BackupImage';
+
+const POLL_INTERVAL_MS = 1000;
+/** Beyond the time that the device says it needs. */
+const GRACE_SECONDS = 30;
+
+/** Backup_And_Restore_State. */
+const BACKUP_STATE_NAMES = [
+    'idle',
+    'preparing-for-backup',
+    'preparing-for-restore',
+    'performing-a-backup',
+    'performing-a-restore',
+    'backup-failure',
+    'restore-failure',
+] as const;
+type StateName = (typeof BACKUP_STATE_NAMES)[number] | `in backup state ${number}`;
+
+/** A failure is over: the device shows it until the next start. */
+const RESTING: readonly StateName[] = ['idle', 'backup-failure', 'restore-failure'];
+
+const modes = {
+    backup: {
+        preparing: 'preparing-for-backup',
+        performing: 'performing-a-backup',
+        failure: 'backup-failure',
+        leave: 'end backup',
+    },
+    restore: {
+        preparing: 'preparing-for-restore',
+        performing: 'performing-a-restore',
+        failure: 'restore-failure',
+        leave: 'abort restore',
+    },
+} as const;
+
+function stateOf(reply: ConfirmedReply): StateName | undefined {
+    const value = ReadNumberValue(reply);
+    return value === null ? undefined : (BACKUP_STATE_NAMES[value] ?? `in backup state ${value}`);
+}
+
+export interface BackupRestoreFailure extends ProcedureFailure {
+    abortSent: boolean;
+    abortReply?: string;
+}
+
+/** How a wait has ended. `isStillBusy`: the last state that the device gave was one of this mode. */
+export type Waited =
+    { end: 'reached' } | { end: 'failure'; problem: string } | { end: 'late'; problem: string; isStillBusy: boolean };
+
+/** The device's backup or restore mode (clause 19.1). Once it may have entered it, every failure takes it out again. */
+export class DeviceMode {
+    mayBeEntered = false;
+    private readonly states: (typeof modes)[keyof typeof modes];
+    /** Before the start. */
+    private restingState?: StateName;
+
+    constructor(
+        private readonly run: Procedure,
+        private readonly mode: keyof typeof modes,
+        private readonly password: string,
+    ) {
+        this.states = modes[mode];
+    }
+
+    async CheckDevice(): Promise<DeviceIdentity> {
+        const { run } = this;
+        const { deviceInstance } = run.options;
+        run.Info('check', `Reading device ${deviceInstance}.`);
+        const reply = await run.ReadDeviceProperty(PROPERTY.BACKUP_AND_RESTORE_STATE);
+        if (IsError(reply, 'unknownProperty')) {
+            Stop("The device doesn't support backup and restore. Its Device object has no Backup_And_Restore_State.");
+        }
+        this.restingState = stateOf(reply) ?? Stop("Couldn't read Backup_And_Restore_State.", reply);
+        if (!RESTING.includes(this.restingState))
+            Stop(`The device is ${this.restingState}, not idle. Wait for the other backup or restore to finish.`);
+        const identity = {
+            deviceInstance,
+            vendorIdentifier: await run.ReadOptionalNumber(PROPERTY.VENDOR_IDENTIFIER),
+            modelName: await run.ReadOptionalText(PROPERTY.MODEL_NAME),
+            firmwareRevision: await run.ReadOptionalText(PROPERTY.FIRMWARE_REVISION),
+            applicationSoftwareVersion: await run.ReadOptionalText(PROPERTY.APPLICATION_SOFTWARE_VERSION),
+            objectName: await run.ReadOptionalText(PROPERTY.OBJECT_NAME),
+        };
+        await run.FitChunkToDevice();
+        return identity;
+    }
+
+    /** Returns when the device is performing. */
+    async Start(preparationSeconds: number): Promise<void> {
+        const { run } = this;
+        const name = `start ${this.mode}` as const;
+        run.CheckCancelled();
+        run.Info('start', `Sending Reinitialize Device ${name}.`);
+        this.mayBeEntered = true;
+        const reply = await run.RequestOnce(
+            () => this.Reinitialize(name),
+            async () => {
+                const state = stateOf(await run.ReadDeviceProperty(PROPERTY.BACKUP_AND_RESTORE_STATE));
+                return state === this.restingState ? false : this.isBusy(state) || undefined;
+            },
+        );
+        if (reply.kind !== 'simpleAck') {
+            this.mayBeEntered = IsUnanswered(reply);
+            if (IsError(reply, 'passwordFailure'))
+                Stop(`The device refused ${name}: the password is wrong, or the device needs one.`);
+            if (IsError(reply, 'configurationInProgress'))
+                Stop(`The device refused ${name}: it is already running a backup or restore.`);
+            Stop(`The device didn't accept ${name}.`, reply);
+        }
+        const waited = await this.WaitForState(this.states.performing, preparationSeconds, 'prepare');
+        if (waited.end !== 'reached') Stop(waited.problem);
+    }
+
+    /** A device may ignore requests meanwhile, so a poll without an answer is no failure. Stops only on a cancel. */
+    async WaitForState(target: StateName, advertisedSeconds: number, step: ProcedureStep): Promise<Waited> {
+        const { run } = this;
+        const { clock } = run.client;
+        const seconds = advertisedSeconds + GRACE_SECONDS;
+        const deadline = clock.elapsed() + seconds * 1000;
+        run.Info(step, `Waiting for the device to be ${target}. It may take up to ${advertisedSeconds} seconds.`);
+        for (let lastState: StateName | undefined; ;) {
+            run.CheckCancelled();
+            await run.client.Sleep(POLL_INTERVAL_MS);
+            run.CheckCancelled();
+            const reply = await this.readState();
+            const state = stateOf(reply);
+            lastState = state ?? lastState;
+            if (state === target) return { end: 'reached' };
+            if (state === this.states.failure) return { end: 'failure', problem: `The device reported ${state}.` };
+            if (clock.elapsed() < deadline) continue;
+            const problem = `The device wasn't ${target} after ${seconds} seconds. ${state ? `The device is ${state}.` : DescribeReply(reply)}`;
+            return { end: 'late', problem, isStillBusy: this.isBusy(lastState) };
+        }
+    }
+
+    Reinitialize(name: ReinitializeName): Promise<ConfirmedReply> {
+        return this.run.client.ReinitializeDevice(name, this.password);
+    }
+
+    /** Ends the backup or aborts the restore, cancelled or not. */
+    Leave(step: ProcedureStep): Promise<ConfirmedReply> {
+        const { run, states } = this;
+        this.mayBeEntered = false;
+        run.Info(step, `Sending Reinitialize Device ${states.leave}.`);
+        return run.RequestOnce(
+            () => this.Reinitialize(states.leave),
+            // Only a device that is still in the mode has plainly not heard us. One that isn't may never have been.
+            async () => (this.isBusy(stateOf(await run.Repeat(() => this.readState()))) ? false : undefined),
+        );
+    }
+
+    async Fail(stop: unknown): Promise<BackupRestoreFailure> {
+        const failure = this.run.Fail(stop);
+        if (!this.mayBeEntered) return { ...failure, abortSent: false };
+        const reply = await this.Leave('abort');
+        const isAcknowledged = reply.kind === 'simpleAck';
+        const abortReply = isAcknowledged ? `The device acknowledged ${this.states.leave}.` : DescribeReply(reply);
+        this.run[isAcknowledged ? 'Info' : 'Warn']('abort', abortReply);
+        return { ...failure, abortSent: true, abortReply };
+    }
+
+    private isBusy(state: StateName | undefined): boolean {
+        return state === this.states.preparing || state === this.states.performing;
+    }
+
+    private readState(): Promise<ConfirmedReply> {
+        const { client, options } = this.run;
+        return client.ReadProperty(OBJECT_TYPE_DEVICE, options.deviceInstance, PROPERTY.BACKUP_AND_RESTORE_STATE);
+    }
+}

@@ -1,0 +1,118 @@
+import { EncodedLength, FileWriter } from '../files/FileWriter';
+import { PROPERTY } from '../Identifiers';
+import type { Procedure } from '../Procedure';
+import { ProcedureStop, Stop } from '../Procedure';
+import type { BackupFile, BackupImage, DeviceIdentity } from './BackupImage';
+import type { BackupRestoreFailure } from './DeviceMode';
+import { DeviceMode } from './DeviceMode';
+
+/** An AtomicWriteFile of one record without that record: header, file, the longest start, count, and the two tags around them. */
+const RECORD_WRITE_OVERHEAD_BYTES = 18;
+
+const COMPARED = { model: 'modelName', firmware: 'firmwareRevision' } as const;
+
+function CompareIdentity(run: Procedure, saved: DeviceIdentity, device: DeviceIdentity, allowMismatch: boolean): void {
+    const differs = (field: keyof DeviceIdentity) =>
+        saved[field] !== null && device[field] !== null && saved[field] !== device[field];
+    if (differs('vendorIdentifier')) {
+        Stop(
+            `The backup is from vendor ${saved.vendorIdentifier} but the device is from vendor ${device.vendorIdentifier}. Configuration files can't move between vendors.`,
+        );
+    }
+    const differences = Object.entries(COMPARED)
+        .filter(([, field]) => differs(field))
+        .map(
+            ([name, field]) =>
+                `${name} ${JSON.stringify(saved[field])} in the backup, ${JSON.stringify(device[field])} on the device`,
+        );
+    if (differences.length > 0) {
+        const message = `The backup doesn't match the device: ${differences.join('; ')}.`;
+        if (!allowMismatch) Stop(`${message} Allow a different model or firmware to restore anyway.`);
+        run.Warn('check', message);
+    }
+    if (differs('deviceInstance')) {
+        run.Warn(
+            'check',
+            `The backup is from device ${saved.deviceInstance} and is being restored to device ${device.deviceInstance}.`,
+        );
+    }
+}
+
+/** Before the start, so that nothing is truncated for a restore that can't finish. A record can't be split. */
+function CheckRecordsFit(run: Procedure, files: BackupFile[]): void {
+    const room = run.apduBytes - RECORD_WRITE_OVERHEAD_BYTES;
+    const unavailable = run.client.RecordWriteUnavailableReason();
+    for (const { fileInstance, content } of files) {
+        if (!Array.isArray(content)) continue;
+        if (unavailable) Stop(`The backup has record-access files, which can't be restored here. ${unavailable}`);
+        for (const [position, length] of content.map(EncodedLength).entries()) {
+            if (length <= room) continue;
+            Stop(
+                `Record ${position} of File ${fileInstance} is ${length} octets encoded, more than the ${room} that fit in one request to this device.`,
+            );
+        }
+    }
+}
+
+/** A restore often restarts the device: its I-Am shows the device tree that it is back. */
+function AnnounceRestoredDevice(run: Procedure): void {
+    const { deviceInstance } = run.options;
+    if (run.client.WhoIs(deviceInstance)) {
+        run.Info('complete', `Sent Who-Is for device ${deviceInstance}, so the device tree finds it again after it restarts.`);
+    } else run.Warn('complete', `Couldn't send Who-Is for device ${deviceInstance}. Run a Scan to find it after it restarts.`);
+}
+
+async function finish(run: Procedure, mode: DeviceMode, completionSeconds: number): Promise<void> {
+    run.CheckCancelled();
+    run.Info('end', 'Sending Reinitialize Device end restore.');
+    const reply = await mode.Reinitialize('end restore');
+    const isAcknowledged = reply.kind === 'simpleAck';
+    if (isAcknowledged) mode.mayBeEntered = false;
+    else if (reply.kind === 'timeout')
+        run.Warn('end', "The device didn't acknowledge end restore. It may have restarted before it could answer.");
+    else Stop("The device didn't accept end restore.", reply);
+
+    const waited = await mode.WaitForState('idle', completionSeconds, 'complete').catch((stop: unknown) => {
+        if (!(isAcknowledged && stop instanceof ProcedureStop)) throw stop;
+    });
+    if (!waited) {
+        return run.Warn(
+            'complete',
+            'Stopped waiting for the device to report idle. The files were written and the device acknowledged end restore.',
+        );
+    }
+    if (waited.end === 'late' && waited.isStillBusy && !isAcknowledged) Stop("The device didn't accept end restore.", reply);
+    mode.mayBeEntered = false;
+    if (waited.end === 'failure')
+        Stop("The device reported restore-failure after end restore. It didn't accept the configuration.");
+    if (waited.end === 'reached') run.Info('complete', 'The device finished the restore and is idle.');
+    else
+        run.Warn(
+            'complete',
+            `The files were written, but the device didn't report idle in time. It may be restarting. ${waited.problem}`,
+        );
+    AnnounceRestoredDevice(run);
+}
+
+/** Clause 19.1.3, with us as device A. */
+export async function RunRestore(
+    run: Procedure,
+    { device, files }: BackupImage,
+    options: { password: string; allowIdentityMismatch: boolean },
+): Promise<{ status: 'succeeded' } | BackupRestoreFailure> {
+    const mode = new DeviceMode(run, 'restore', options.password);
+    try {
+        CompareIdentity(run, device, await mode.CheckDevice(), options.allowIdentityMismatch);
+        CheckRecordsFit(run, files);
+        const preparationSeconds = (await run.ReadOptionalNumber(PROPERTY.RESTORE_PREPARATION_TIME)) ?? 0;
+        const completionSeconds = (await run.ReadOptionalNumber(PROPERTY.RESTORE_COMPLETION_TIME)) ?? 0;
+        await mode.Start(preparationSeconds);
+        for (const [fileIndex, { fileInstance, objectName, content }] of files.entries()) {
+            await new FileWriter(run, { fileIndex, fileCount: files.length, fileInstance }, content).RestoreFile(objectName);
+        }
+        await finish(run, mode, completionSeconds);
+        return { status: 'succeeded' };
+    } catch (stop) {
+        return mode.Fail(stop);
+    }
+}

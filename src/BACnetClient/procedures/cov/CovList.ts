@@ -1,0 +1,157 @@
+import { loggerObj } from '../../../Common/Host/Logger';
+import { DESTINATION_ADDRESS_BROADCAST, networkKeyDecoder } from '../../../Common/NetworkKey';
+import type { BACnetJSONPacket } from '../../../Common/Packet';
+import { BodyOf, NumberOf, ObjectIdOf } from '../../../Common/Packet';
+import type { CovSubscription } from '../../../Common/Records/CovSubscriptions';
+import type { RequestData } from '../../../Common/Records/Replies';
+import type { SendOutcome, Task } from '../../../Common/Tasks';
+import type { Clock } from '../../contracts';
+import { TimeStampOf } from '../../contracts';
+import { GetStationKey } from '../../scheduling/Stations';
+import type { ConfirmedReply } from '../replies/ConfirmedReplies';
+import { DescribeReply, ToConfirmedReply } from '../replies/ConfirmedReplies';
+import type { CovRequest, CovTerms } from './CovRequests';
+import { CovRequestOf } from './CovRequests';
+
+export const logger = loggerObj.child({ label: 'CovSubscriptions' });
+
+const SENT = { status: 'sent', detail: 'Sent; waiting for the device.', renewing: false } as const;
+const UNANSWERED = {
+    acknowledgedAt: null,
+    expiresAt: null,
+    autoRenew: false,
+    renewals: 0,
+    notifications: 0,
+    lastNotificationAt: null,
+    lastTimeRemaining: null,
+};
+const NOUNS = { subscribe: 'request', renewal: 'renewal', cancel: 'cancellation' };
+
+/** What has become of each subscription that we have asked for. A device drops one without a word when its lifetime is over. */
+export class CovList {
+    /** In the order in which they were first asked for. */
+    readonly entries = new Map<string, CovSubscription>();
+    /** What the device has agreed to. That stays in force when a later subscribe fails. */
+    private readonly agreed = new WeakMap<CovSubscription, CovTerms>();
+
+    constructor(
+        private readonly clock: Clock,
+        private readonly changed: () => void,
+    ) {}
+
+    readonly RecordCovTaskOutcome = (task: Task, { ok, reason }: SendOutcome): void => {
+        const request = CovRequestOf(task);
+        if (!request) return;
+        const { purpose, terms } = request;
+        // A subscribe that never went out is never listed.
+        if (ok && purpose !== 'cancel' && !this.entries.has(terms.id))
+            this.entries.set(terms.id, { ...terms, ...SENT, ...UNANSWERED });
+        this.update(request, () => {
+            if (!ok) {
+                const detail = `The ${NOUNS[purpose]} wasn't sent: ${(reason ?? 'unknown').replace(/\.$/, '')}.`;
+                return purpose === 'cancel' ? { detail } : { detail, renewing: false };
+            }
+            if (purpose === 'cancel') return { status: 'cancelling', detail: 'Cancellation sent.', autoRenew: false };
+            return { ...terms, ...(purpose === 'renewal' ? { detail: 'Renewal sent.' } : SENT) };
+        });
+    };
+
+    readonly RecordCovReply = (requestData: RequestData, packet: BACnetJSONPacket): void => {
+        const request = CovRequestOf(requestData);
+        const reply = request && ToConfirmedReply(packet);
+        if (!reply) return;
+        this.update(request, entry => {
+            if (request.purpose === 'cancel') return this.afterCancelReply(entry, reply);
+            return reply.kind === 'simpleAck'
+                ? this.afterAcknowledgement(entry, request)
+                : this.afterRefusal(entry, request, reply);
+        });
+    };
+
+    readonly RecordCovTimeout = (task: Task): void => {
+        const request = CovRequestOf(task);
+        if (!request) return;
+        this.update(request, entry => {
+            if (request.purpose === 'renewal') return { renewing: false, detail: 'The renewal got no reply.' };
+            if (request.purpose === 'cancel')
+                return { status: entry.acknowledgedAt ? 'active' : 'sent', detail: 'The cancellation got no reply.' };
+            return { status: this.isHeld(entry) ? 'active' : 'noReply', detail: "The device didn't reply." };
+        });
+    };
+
+    /** `sender` names the station, and no device. */
+    readonly RecordCovNotification = ({ BACnetPacket: packet }: BACnetJSONPacket, sender: string): void => {
+        // With another destination it is for one of the devices that we host behind us.
+        const destination = packet.NPDU?.DestinationNetwork;
+        if (destination !== undefined && Number(destination) !== DESTINATION_ADDRESS_BROADCAST) return;
+        const notification = BodyOf(packet)?.node;
+        const process = NumberOf(notification, 'SubscriberProcessIdentifier');
+        const object = ObjectIdOf(notification, 'MonitoredObjectIdentifier');
+        const device = ObjectIdOf(notification, 'InitiatingDeviceIdentifier')?.instance;
+        const counting = [...this.entries.values()].filter(
+            ({ networkKey, subscriberProcessIdentifier, monitoredObjectType, monitoredObjectInstance }) =>
+                subscriberProcessIdentifier === process &&
+                monitoredObjectType === object?.type &&
+                monitoredObjectInstance === object.instance &&
+                (networkKeyDecoder.GetDeviceInstance(networkKey) === device ||
+                    GetStationKey(networkKey) === GetStationKey(sender)),
+        );
+        for (const entry of counting) {
+            entry.notifications++;
+            entry.lastNotificationAt = TimeStampOf(this.clock);
+            entry.lastTimeRemaining = NumberOf(notification, 'TimeRemaining') ?? null;
+        }
+        if (counting.length > 0) this.changed();
+    };
+
+    /** From now on the device is not taken to hold it. */
+    Expire(entry: CovSubscription, detail: string): void {
+        Object.assign(entry, { status: 'expired', renewing: false, detail });
+        this.agreed.delete(entry);
+    }
+
+    private update({ terms }: CovRequest, changesOf: (entry: CovSubscription) => Partial<CovSubscription>): void {
+        const entry = this.entries.get(terms.id);
+        if (!entry) return;
+        Object.assign(entry, changesOf(entry));
+        this.changed();
+    }
+
+    private isHeld(entry: CovSubscription): boolean {
+        return this.agreed.has(entry) && (entry.expiresAt ?? Infinity) > this.clock.now();
+    }
+
+    private afterAcknowledgement(entry: CovSubscription, { purpose, terms }: CovRequest): Partial<CovSubscription> {
+        const isRenewal = purpose === 'renewal';
+        this.agreed.set(entry, terms);
+        return {
+            ...terms,
+            status: 'active',
+            detail: isRenewal ? 'Renewed.' : 'Acknowledged.',
+            acknowledgedAt: TimeStampOf(this.clock),
+            expiresAt: terms.lifetime > 0 ? this.clock.now() + terms.lifetime * 1000 : null,
+            renewing: false,
+            renewals: entry.renewals + Number(isRenewal),
+        };
+    }
+
+    private afterRefusal(entry: CovSubscription, { purpose }: CovRequest, reply: ConfirmedReply): Partial<CovSubscription> {
+        const detail = `${purpose === 'renewal' ? 'The renewal was refused. ' : ''}${DescribeReply(reply)}`;
+        logger.warn(`COV subscription ${entry.id}: ${detail}`);
+        if (!this.isHeld(entry)) return { status: 'refused', detail, renewing: false };
+        return { ...this.agreed.get(entry), status: 'active', detail, renewing: false };
+    }
+
+    private afterCancelReply(entry: CovSubscription, reply: ConfirmedReply): Partial<CovSubscription> {
+        if (reply.kind === 'simpleAck') {
+            this.entries.delete(entry.id);
+            logger.info(`COV subscription cancelled: ${entry.id}`);
+            return {};
+        }
+        const unacknowledged = entry.status === 'cancelling' ? 'sent' : entry.status;
+        return {
+            status: entry.acknowledgedAt ? 'active' : unacknowledged,
+            detail: `The cancellation was refused. ${DescribeReply(reply)}`,
+        };
+    }
+}

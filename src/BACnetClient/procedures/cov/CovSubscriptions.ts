@@ -1,0 +1,162 @@
+import { BrokerNames } from '../../../Common/BrokerNames';
+import type { CovSubscription, CovSubscriptionStatus } from '../../../Common/Records/CovSubscriptions';
+import { IsLiveCovSubscription } from '../../../Common/Records/CovSubscriptions';
+import { QuotedValue, ToBooleanParameter } from '../../../Common/taskParameters';
+import type { SendOutcome } from '../../../Common/Tasks';
+import { isRecord } from '../../../Common/Unknown';
+import type { ClientCore, CovSubscriptionList } from '../../contracts';
+import { IsOnNetworks } from '../OnNetworks';
+import type { GetContext } from '../SendNow';
+import { SendNow } from '../SendNow';
+import { CovList, logger } from './CovList';
+import { COV_ACTIONS, RENEW_REFERENCE } from './CovRequests';
+
+const TICK_MS = 5000;
+const MIN_RENEW_LEAD_S = 5;
+const MAX_RENEW_LEAD_S = 60;
+const CANCEL_WAIT_MS = 1000;
+const CANCEL_LOOK_MS = 25;
+const PAGE_CANCEL_REFERENCE = 'cov-cancel';
+
+/** A device that was away gets its subscription back, however long that takes. */
+const RENEWED: readonly CovSubscriptionStatus[] = ['active', 'expired', 'noReply'];
+
+const RenewLeadMs = (lifetime: number) => Math.min(MAX_RENEW_LEAD_S, Math.max(MIN_RENEW_LEAD_S, lifetime / 4)) * 1000;
+
+function isRenewalDue({ autoRenew, renewing, status, expiresAt, lifetime }: CovSubscription, now: number): boolean {
+    if (!autoRenew || renewing || expiresAt === null || !RENEWED.includes(status)) return false;
+    return status !== 'active' || expiresAt - now <= RenewLeadMs(lifetime);
+}
+
+/** Keeps our COV subscriptions alive, carries out the page's commands, and cancels them before their link goes. */
+export function CreateCovSubscriptions(
+    { clock, messenger }: Pick<ClientCore, 'clock' | 'messenger'>,
+    context: GetContext,
+): CovSubscriptionList {
+    const list = new CovList(clock, Publish);
+    const all = () => [...list.entries.values()];
+    let timer: NodeJS.Timeout | undefined;
+    let isClosing = false;
+
+    function Publish(): void {
+        if (list.entries.size > 0 && !isClosing) timer ??= setInterval(TickCovSubscriptions, TICK_MS).unref();
+        else StopTimer();
+        messenger.Send(BrokerNames.EVENT_BROKER_COV_SUBSCRIPTIONS, all());
+    }
+
+    function StopTimer(): void {
+        clearInterval(timer);
+        timer = undefined;
+    }
+
+    function send(entry: CovSubscription, purpose: 'subscribe' | 'cancel', reference: string): SendOutcome {
+        const _meta = { origin: reference === PAGE_CANCEL_REFERENCE ? 'user' : 'system', reference };
+        const task = { action: COV_ACTIONS[entry.kind][purpose], parameters: { ...entry.parameters, _meta } };
+        const outcome = SendNow(task, context());
+        list.RecordCovTaskOutcome(task, outcome);
+        return outcome;
+    }
+
+    function SendRenewal(entry: CovSubscription): void {
+        entry.renewing = true;
+        logger.info(`Renewing COV subscription ${entry.id} (lifetime ${entry.lifetime} s)`);
+        send(entry, 'subscribe', RENEW_REFERENCE);
+    }
+
+    function SendCancel(entry: CovSubscription, reference = PAGE_CANCEL_REFERENCE): SendOutcome {
+        entry.autoRenew = false;
+        return send(entry, 'cancel', reference);
+    }
+
+    function TickCovSubscriptions(): void {
+        const now = clock.now();
+        const over = all().filter(({ status, expiresAt }) => status === 'active' && expiresAt !== null && now >= expiresAt);
+        for (const entry of over) list.Expire(entry, 'Its lifetime ran out.');
+        if (over.length > 0) Publish();
+        for (const entry of all()) if (isRenewalDue(entry, now)) SendRenewal(entry);
+    }
+
+    /** Answers why the command is refused, if it is. */
+    function CovSubscriptionsControl({ command = '', id, autoRenew }: Record<string, unknown>): string | undefined {
+        const entry = list.entries.get(String(id));
+        const unknown = `No COV subscription with id ${QuotedValue(id)}.`;
+        switch (command) {
+            case 'list':
+                break;
+            case 'cancelAll':
+                for (const live of all().filter(IsLiveCovSubscription)) SendCancel(live);
+                break;
+            case 'autoRenew': {
+                const isOn = ToBooleanParameter(autoRenew);
+                if (!entry) return unknown;
+                if (isOn && entry.lifetime === 0)
+                    return "A subscription with lifetime 0 doesn't expire, so it needs no renewing.";
+                Object.assign(entry, { autoRenew: isOn, detail: isOn ? 'Auto-renew on.' : 'Auto-renew off.' });
+                break;
+            }
+            case 'renew':
+            case 'cancel':
+            case 'forget':
+                if (!entry) return unknown;
+                ({ renew: SendRenewal, cancel: SendCancel, forget: () => list.entries.delete(entry.id) })[command](entry);
+                break;
+            default:
+                return `Unknown COV subscriptions command: ${QuotedValue(command)}.`;
+        }
+        logger.debug(`CovSubscriptionsControl ${command}${entry ? ` ${entry.id}` : ''}`);
+        Publish();
+        return undefined;
+    }
+
+    /** A device goes on sending to an address where nobody listens any more. Answers how many cancellations went out. */
+    async function CancelLive(included: () => CovSubscription[], reference: string, what: string): Promise<number> {
+        let count = 0;
+        for (const entry of included().filter(IsLiveCovSubscription)) {
+            const { ok, reason } = SendCancel(entry, reference);
+            if (ok) count++;
+            else logger.warn(`${what}: couldn't cancel COV subscription ${entry.id}: ${reason}`);
+        }
+        if (count === 0) return 0;
+        logger.info(`${what}: cancelled ${count} COV subscription(s); waiting up to ${CANCEL_WAIT_MS} ms for the replies.`);
+        const deadline = clock.elapsed() + CANCEL_WAIT_MS;
+        while (clock.elapsed() < deadline && included().some(({ status }) => status === 'cancelling')) {
+            await new Promise(resolve => setTimeout(resolve, CANCEL_LOOK_MS));
+        }
+        return count;
+    }
+
+    return {
+        RecordCovTaskOutcome: list.RecordCovTaskOutcome,
+        RecordCovReply: list.RecordCovReply,
+        RecordCovTimeout: list.RecordCovTimeout,
+        RecordCovNotification: list.RecordCovNotification,
+        HasLiveCovSubscriptions: () => all().some(IsLiveCovSubscription),
+
+        RegisterCovSubscriptionsControl() {
+            messenger.On(BrokerNames.EVENT_BACNET_CLIENT_COV_SUBSCRIPTIONS_CONTROL, (sent: unknown) => {
+                const refusal = CovSubscriptionsControl(isRecord(sent) ? sent : {});
+                if (refusal) logger.warn(`CovSubscriptionsControl: ${refusal}`);
+            });
+        },
+
+        CancelCovSubscriptionsForShutdown() {
+            isClosing = true;
+            StopTimer();
+            return CancelLive(all, 'cov-cancel-shutdown', 'Shutdown');
+        },
+
+        async CancelCovSubscriptionsForNetworkChange(networkNames) {
+            const changing = () => all().filter(({ networkKey }) => IsOnNetworks(networkKey, networkNames));
+            const count = await CancelLive(changing, 'cov-cancel-network', 'Network change');
+            // After the change neither a reply nor a timeout reaches a request that is still out.
+            const waiting = changing().filter(({ status, renewing }) => status === 'cancelling' || renewing);
+            for (const entry of waiting) {
+                entry.renewing = false;
+                if (entry.status === 'cancelling')
+                    list.Expire(entry, "Cancelled when its network was disconnected; the device hadn't answered yet.");
+            }
+            if (waiting.length > 0) Publish();
+            return count;
+        },
+    };
+}

@@ -1,0 +1,139 @@
+import { PROPERTY } from '../Identifiers';
+import type { Procedure } from '../Procedure';
+import { Stop } from '../Procedure';
+import type { ConfirmedReply } from '../replies/ConfirmedReplies';
+import {
+    DescribeReply,
+    IsAtomicWriteFileAck,
+    IsError,
+    IsUnanswered,
+    ReadNumberValue,
+    ReplyTooLarge,
+} from '../replies/ConfirmedReplies';
+import type { FileContent, FilePlace } from './FileReader';
+import { AccessOf, FileLabel, ReadFileAccess, SizeOf } from './FileReader';
+
+/** Clause 20.2.1.3.1. */
+export const OctetStringTagLength = (length: number): number => (length <= 4 ? 1 : length <= 253 ? 2 : length <= 65535 ? 4 : 6);
+export const EncodedLength = ({ length }: Buffer): number => OctetStringTagLength(length) + length;
+
+/** As many records as the chunk holds, and the first whatever its length. */
+function groupAt(records: Buffer[], start: number, chunkBytes: number): Buffer[] {
+    let end = start + 1;
+    for (let used = EncodedLength(records[start]!); end < records.length; end++) {
+        used += EncodedLength(records[end]!);
+        if (used > chunkBytes) break;
+    }
+    return records.slice(start, end);
+}
+
+/** Puts content in the place of all that a File object holds. */
+export class FileWriter {
+    /** The most that has happened to the device's file so far. */
+    harm: 'none' | 'perhaps truncated' | 'truncated' | 'written' = 'none';
+    private readonly instance: number;
+    private readonly size: number;
+    private readonly place: FilePlace;
+
+    constructor(
+        private readonly run: Procedure,
+        place: Omit<FilePlace, 'bytesTotal'>,
+        private readonly content: FileContent,
+    ) {
+        this.instance = place.fileInstance;
+        this.size = SizeOf(content);
+        this.place = { ...place, bytesTotal: this.size };
+    }
+
+    async RestoreFile(name: string | null): Promise<void> {
+        const { run, instance, content, size } = this;
+        run.CheckCancelled();
+        run.Info('files', `Writing ${FileLabel(instance, name)}, ${size} octets.`, { ...this.place, bytesDone: 0 });
+        const sizeReply = await run.ReadFileProperty(instance, PROPERTY.FILE_SIZE);
+        if (IsError(sizeReply, 'unknownObject')) await this.create();
+        else {
+            const [theirs, ours] = [await ReadFileAccess(run, instance), AccessOf(content)];
+            if (theirs !== ours) Stop(`File ${instance} is ${theirs} access on the device but ${ours} access in the backup.`);
+            // The same octets in another number of records have the same File_Size.
+            await this.truncate(ours === 'stream' ? ReadNumberValue(sizeReply) : null);
+        }
+        await this.writeAll();
+    }
+
+    private async create(): Promise<void> {
+        const { run, instance } = this;
+        run.Info('files', `File ${instance} doesn't exist. Creating it.`);
+        const reply = await run.RequestOnce(
+            () => run.client.CreateFileObject(instance, AccessOf(this.content)),
+            async () => {
+                const found = await run.ReadFileProperty(instance, PROPERTY.FILE_ACCESS_METHOD);
+                return IsError(found, 'unknownObject') ? false : found.kind === 'complexAck' || undefined;
+            },
+        );
+        if (reply.kind !== 'complexAck' && reply.kind !== 'simpleAck')
+            Stop(`File ${instance} doesn't exist and couldn't be created.`, reply);
+    }
+
+    private async truncate(currentSize: number | null): Promise<void> {
+        const { run, instance, size } = this;
+        if (currentSize === size) return;
+        const reply = await run.Request(async () => {
+            const answer = await run.client.WriteFileSize(instance, 0);
+            if (answer.kind === 'simpleAck') this.harm = 'truncated';
+            else if (IsUnanswered(answer)) this.harm = 'perhaps truncated';
+            return answer;
+        });
+        if (reply.kind === 'simpleAck') return;
+        if (currentSize === null || currentSize > size)
+            Stop(`Couldn't truncate File ${instance} before writing it, so old data would remain.`, reply);
+        run.Warn(
+            'files',
+            `Couldn't truncate File ${instance}. It is no longer than what is being written, so writing that replaces all of it. ${DescribeReply(reply)}`,
+        );
+    }
+
+    private async writeAll(): Promise<void> {
+        const { run, instance, content } = this;
+        const unit = Array.isArray(content) ? 'record' : 'octet';
+        for (let position = 0, bytesDone = 0; position < content.length;) {
+            const part = Array.isArray(content)
+                ? groupAt(content, position, run.chunkBytes)
+                : content.subarray(position, position + run.chunkBytes);
+            const reply = await this.write(position, part, `${unit} ${position}`);
+            if (IsAtomicWriteFileAck(reply)) {
+                position += part.length;
+                bytesDone += SizeOf(part);
+                run.Info('files', `Wrote ${position} of ${content.length} ${unit}s of File ${instance}.`, {
+                    ...this.place,
+                    bytesDone,
+                });
+            } else if (this.writesLess(part, reply)) {
+                run.Warn(
+                    'files',
+                    `File ${instance} didn't take the write at ${unit} ${position}. Writing ${run.chunkBytes} octets at a time. ${DescribeReply(reply)}`,
+                );
+            } else Stop(`Writing File ${instance} at ${unit} ${position} failed.`, reply);
+        }
+    }
+
+    /** A router drops what its other network can't carry, so silence may mean "too large" as well. */
+    private writesLess(part: FileContent, reply: ConfirmedReply): boolean {
+        if (part.length === 1 || !(ReplyTooLarge(reply) || reply.kind === 'timeout')) return false;
+        return this.run.HalveChunk(
+            Array.isArray(part) ? part.reduce((sum, record) => sum + EncodedLength(record), 0) : part.length,
+        );
+    }
+
+    private async write(start: number, part: FileContent, where: string): Promise<ConfirmedReply> {
+        const { run, instance } = this;
+        const send = async () => {
+            const answer = await run.client.WriteFile(instance, start, part);
+            if (answer.kind !== 'notSent') this.harm = 'written';
+            return answer;
+        };
+        const reply = await run.Request(send);
+        if (!IsError(reply, 'invalidConfigurationData')) return reply;
+        run.Warn('files', `The device called the data at ${where} of File ${instance} invalid. Sending it again.`);
+        return run.Request(send);
+    }
+}

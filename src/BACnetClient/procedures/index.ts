@@ -1,0 +1,34 @@
+import type { Procedures } from '../contracts';
+import { BackupRestoreRunner } from './backup/BackupRestoreRunner';
+import { FileDownloadRunner, FileUploadRunner } from './files/FileRunners';
+import { ProcedureReplyWaiters } from './replies/ProcedureReplyWaiters';
+import { Runner } from './Runner';
+import type { GetContext } from './SendNow';
+
+export { CreateCovSubscriptions } from './cov/CovSubscriptions';
+
+/** One backup or restore, one download and one upload can run side by side. */
+export function CreateProcedures(context: GetContext): Procedures {
+    const waiters = new ProcedureReplyWaiters();
+    const backup = new Runner(BackupRestoreRunner, waiters, context);
+    const download = new Runner(FileDownloadRunner, waiters, context);
+    const upload = new Runner(FileUploadRunner, waiters, context);
+    return {
+        DeliverPacket: waiters.DeliverPacket,
+        DeliverTimeout: waiters.DeliverTimeout,
+        DeliverNotSent: waiters.DeliverNotSent,
+
+        StartBackupRestore: backup.Start,
+        IsBackupRestoreRunning: backup.IsRunning,
+        CancelBackupRestore: backup.Cancel,
+        CancelBackupRestoreForShutdown: backup.End,
+        StartFileDownload: download.Start,
+        IsFileDownloadRunning: download.IsRunning,
+        CancelFileDownload: download.Cancel,
+        StartFileUpload: upload.Start,
+        IsFileUploadRunning: upload.IsRunning,
+        CancelFileUpload: upload.Cancel,
+
+        CancelProceduresForNetworkChange: names => Promise.all([backup, download, upload].map(runner => runner.End(names))),
+    };
+}

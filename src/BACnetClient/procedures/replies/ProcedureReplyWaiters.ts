@@ -1,0 +1,45 @@
+import type { BACnetJSONPacket } from '../../../Common/Packet';
+import type { RequestData } from '../../../Common/Records/Replies';
+import type { ConfirmedReply } from './ConfirmedReplies';
+import { ToConfirmedReply } from './ConfirmedReplies';
+
+const replyIdOf = (request: RequestData) => request.parameters?._meta?.procedureReplyId;
+
+/**
+ * Those who wait for the end of a confirmed request, by the id in its `_meta`, which every copy of the task carries. The first
+ * delivery settles a waiter and answers true. It resumes only after the delivering call, so never inside the stack.
+ */
+export class ProcedureReplyWaiters {
+    private readonly waiters = new Map<string | undefined, (reply: ConfirmedReply) => void>();
+    private counter = 1;
+
+    NewReplyId(): string {
+        return `procedure-${Date.now().toString(36)}-${(this.counter++).toString(36)}`;
+    }
+
+    /** The fallback ends the wait for a request that has left the in-flight table with neither reply nor timeout. */
+    WaitForReply(id: string, fallbackMs: number): Promise<ConfirmedReply> {
+        return new Promise(resolve => {
+            const fallback = setTimeout(() => this.settle(id, { kind: 'timeout' }), fallbackMs);
+            this.waiters.set(id, reply => {
+                clearTimeout(fallback);
+                resolve(reply);
+            });
+        });
+    }
+
+    readonly DeliverPacket = (request: RequestData, packet: BACnetJSONPacket): boolean => {
+        const id = replyIdOf(request);
+        const reply = this.waiters.has(id) && ToConfirmedReply(packet);
+        return reply ? this.settle(id, reply) : false;
+    };
+
+    readonly DeliverTimeout = (request: RequestData): boolean => this.settle(replyIdOf(request), { kind: 'timeout' });
+    readonly DeliverCancelled = (id: string): boolean => this.settle(id, { kind: 'cancelled' });
+    readonly DeliverNotSent = (id: string, reason: string): boolean => this.settle(id, { kind: 'notSent', reason });
+
+    private settle(id: string | undefined, reply: ConfirmedReply): boolean {
+        this.waiters.get(id)?.(reply);
+        return this.waiters.delete(id);
+    }
+}

@@ -1,0 +1,168 @@
+import { BrokerNames as Names } from '../../../Common/BrokerNames';
+import { Datatype } from '../../../Common/Packet';
+import type { Task } from '../../../Common/Tasks';
+import {
+    FILE_ACCESS_RECORD,
+    FILE_ACCESS_STREAM,
+    RecordWriteUnavailableReason,
+    SendAtomicWriteFileRecords,
+} from '../../actions/objects/Files';
+import { MaxRequestBytesFor } from '../../actions/frame';
+import type { Action } from '../../contracts';
+import type { ReinitializeName } from '../Identifiers';
+import { FILE_ACCESS_METHOD, OBJECT_TYPE_FILE, PROPERTY, REINITIALIZE } from '../Identifiers';
+import type { GetContext } from '../SendNow';
+import { SendNow } from '../SendNow';
+import type { ConfirmedReply, FileAccess } from './ConfirmedReplies';
+import type { ProcedureReplyWaiters } from './ProcedureReplyWaiters';
+
+const FALLBACK_MARGIN_MS = 5000;
+const SHUTDOWN_REPLY_TIMEOUT_MS = 1500;
+const SHUTDOWN_REPEAT_MS = 500;
+const RECORD_WRITE_WHAT = 'Restoring a record-access file';
+
+const WHOLE_PROPERTY = { usePropertyArrayIndex: false, propertyArrayIndex: 0 };
+const REQUEST_ACCESS = { stream: FILE_ACCESS_STREAM, record: FILE_ACCESS_RECORD };
+
+interface Sending {
+    sender?: Action;
+    /** No cancel ends the wait for its answer. */
+    isUninterruptible?: boolean;
+    /** Goes out again at this pace until it is answered or has timed out. */
+    repeatMs?: number;
+}
+
+/**
+ * What one run of a procedure needs of its device. Each request is an ordinary task for the action that the commands window
+ * uses too, and so shows in the activity log. None fails: whatever happens is a `ConfirmedReply`.
+ */
+export class StackProcedureClient {
+    private readonly interruptions = new Set<() => void>();
+    private isLinkEnding = false;
+
+    constructor(
+        readonly networkKey: string,
+        private timeoutMs: number,
+        private readonly waiters: ProcedureReplyWaiters,
+        private readonly context: GetContext,
+        private readonly origin = 'backup-restore',
+    ) {}
+
+    ReadProperty(objectType: number, objectInstance: number, propertyIdentifier: number): Promise<ConfirmedReply> {
+        const properties = [{ objectType, objectInstance, propertyIdentifier, ...WHOLE_PROPERTY }];
+        return this.send(Names.EVENT_BACNET_CLIENT_SEND_READ_PROPERTY, { properties });
+    }
+
+    /** The answer to a request that ends the device's backup or restore is always waited for. */
+    ReinitializeDevice(name: ReinitializeName, password: string): Promise<ConfirmedReply> {
+        const isHarmlessTwice = name === 'end backup' || name === 'abort restore';
+        return this.send(
+            Names.EVENT_BACNET_CLIENT_SEND_REINITIALIZE_DEVICE,
+            { reinitializedStateOfDevice: REINITIALIZE[name], password },
+            {
+                isUninterruptible: isHarmlessTwice || name === 'end restore',
+                // There is no time left to find out whether it was lost.
+                repeatMs: isHarmlessTwice && this.isLinkEnding ? SHUTDOWN_REPEAT_MS : undefined,
+            },
+        );
+    }
+
+    /** `start` and `count` are octets of a stream, else records. */
+    ReadFile(fileInstance: number, access: FileAccess, start: number, count: number): Promise<ConfirmedReply> {
+        const fields = { fileInstance, fileAccessMethod: REQUEST_ACCESS[access], fileStart: start, requestedCount: count };
+        return this.send(Names.EVENT_BACNET_CLIENT_SEND_ATOMIC_READ_FILE, fields);
+    }
+
+    /** Octets for a stream, a list of them for records. */
+    WriteFile(fileInstance: number, start: number, data: Buffer | Buffer[]): Promise<ConfirmedReply> {
+        const action = Names.EVENT_BACNET_CLIENT_SEND_ATOMIC_WRITE_FILE;
+        return Array.isArray(data)
+            ? this.send(action, { fileInstance, fileStartRecord: start, records: data }, { sender: SendAtomicWriteFileRecords })
+            : this.send(action, { fileInstance, fileStart: start, fileDataHex: data.toString('hex') });
+    }
+
+    WriteFileSize(objectInstance: number, size: number): Promise<ConfirmedReply> {
+        const property = { objectType: OBJECT_TYPE_FILE, objectInstance, propertyIdentifier: PROPERTY.FILE_SIZE };
+        const value = { dataType: Datatype.UnsignedInteger, value: String(size), usePriority: false };
+        const properties = [{ ...property, ...WHOLE_PROPERTY, ...value }];
+        return this.send(Names.EVENT_BACNET_CLIENT_SEND_WRITE_PROPERTY, { properties });
+    }
+
+    CreateFileObject(objectInstance: number, access: FileAccess): Promise<ConfirmedReply> {
+        const value = String(FILE_ACCESS_METHOD[access]);
+        return this.send(Names.EVENT_BACNET_CLIENT_SEND_CREATE_OBJECT_BY_IDENTIFIER, {
+            objectType: OBJECT_TYPE_FILE,
+            objectInstance,
+            initialValues: [{ propertyIdentifier: PROPERTY.FILE_ACCESS_METHOD, dataType: Datatype.Enumerated, value }],
+        });
+    }
+
+    /** To the device's own address. Answers whether it went out. */
+    WhoIs(instance: number): boolean {
+        const parameters = {
+            networkKey: this.networkKey,
+            broadcast: false,
+            deviceInstanceRangeLowLimit: instance,
+            deviceInstanceRangeHighLimit: instance,
+            _meta: { priority: 50, origin: this.origin, reference: 'restore-who-is' },
+        };
+        return SendNow({ action: Names.EVENT_BACNET_CLIENT_DISCOVER_DEVICES, parameters }, this.context()).ok;
+    }
+
+    /** Empty when records can be written. */
+    RecordWriteUnavailableReason(): string {
+        return RecordWriteUnavailableReason(this.context(), RECORD_WRITE_WHAT);
+    }
+
+    /** The longest APDU that the link carries, and the device as far as that is known. */
+    MaxRequestBytes(): number {
+        return MaxRequestBytesFor(this.networkKey, this.context());
+    }
+
+    get clock() {
+        return this.context().clock;
+    }
+
+    Sleep(ms: number): Promise<void> {
+        return new Promise(resolve => {
+            const wake = () => {
+                clearTimeout(timer);
+                this.interruptions.delete(wake);
+                resolve();
+            };
+            const timer = setTimeout(wake, ms);
+            this.interruptions.add(wake);
+        });
+    }
+
+    /** Ends the waits that are under way; later ones run as usual. */
+    CancelPending(): void {
+        for (const interrupt of [...this.interruptions]) interrupt();
+    }
+
+    /** The link is about to go: requests from now on must end soon. */
+    Hurry(): void {
+        this.isLinkEnding = true;
+        this.timeoutMs = SHUTDOWN_REPLY_TIMEOUT_MS;
+    }
+
+    private async send(action: Task['action'], fields: object, how: Sending = {}): Promise<ConfirmedReply> {
+        const { waiters, networkKey, timeoutMs, origin } = this;
+        const procedureReplyId = waiters.NewReplyId();
+        const interrupt = () => waiters.DeliverCancelled(procedureReplyId);
+        const transmit = () => {
+            const _meta = { procedureReplyId, retryCount: 0, timeoutMs, origin };
+            const { ok, reason } = SendNow({ action, parameters: { ...fields, networkKey, _meta } }, this.context(), how.sender);
+            if (!ok) waiters.DeliverNotSent(procedureReplyId, reason || "The request wasn't sent.");
+        };
+
+        const waiting = waiters.WaitForReply(procedureReplyId, 2 * timeoutMs + FALLBACK_MARGIN_MS);
+        if (!how.isUninterruptible) this.interruptions.add(interrupt);
+        const repeats = how.repeatMs ? setInterval(transmit, how.repeatMs) : undefined;
+        transmit();
+        const reply = await waiting;
+        clearInterval(repeats);
+        this.interruptions.delete(interrupt);
+        return reply;
+    }
+}

@@ -1,0 +1,274 @@
+import { createHash } from 'node:crypto';
+import { readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { describe, expect, it } from 'vitest';
+import { BrokerNames as Names } from '../../src/Common/BrokerNames';
+import type { Asked, DeviceDescription } from '../site';
+import { Breakdown, ContentOf, PlayedFile, Refusal, Restorable, Scrambled } from '../site';
+import type { ProcedureBench } from './Procedures';
+import { StartProcedureBench } from './Procedures';
+
+const STATE = 'backup-and-restore-state';
+const [START_BACKUP, END_BACKUP, START_RESTORE, END_RESTORE, ABORT_RESTORE] = [2, 3, 4, 5, 6];
+const IDLE = 0;
+
+const filesOf = ({ device }: ProcedureBench) =>
+    [1, 2, 3]
+        .map(instance => ContentOf(device.object(`file ${instance}`)))
+        .map(content => [Array.isArray(content), [content].flat().map(octets => octets.toString('hex'))]);
+
+/** With a backup on disk, and what that took forgotten. */
+async function backedUp(more?: Partial<DeviceDescription>) {
+    const bench = await StartProcedureBench(Restorable(7, more));
+    expect(await bench.run('backup')).toMatchObject({ status: 'succeeded' });
+    bench.client.site.forget();
+    return bench;
+}
+
+const onState = (state: number, act: () => unknown) => (asked: Asked) => {
+    if (asked.service === 'reinitializeDevice' && asked.request.reinitializedStateOfDevice === state) act();
+};
+const raise = (fault: unknown) => () => {
+    throw fault;
+};
+
+it('saves a backup in its format, and keeps the password to itself', async () => {
+    const objects = [
+        PlayedFile(4, Buffer.from('abc'), { name: 'a' }),
+        { id: 'analog-value 1' },
+        PlayedFile(5, [Buffer.from('ab'), Buffer.from('c')]),
+    ];
+    const bench = await StartProcedureBench(
+        Restorable(7, { objects, password: 'sésame', properties: { 'firmware-revision': undefined } }),
+    );
+    const backup = bench.start('backup', { password: 'sésame' });
+    expect(await backup.end()).toMatchObject({
+        procedureId: 'backup-restore-1',
+        status: 'succeeded',
+        warnings: [expect.stringContaining('skipped')],
+    });
+    expect(backup.messages.map(({ sequence }) => sequence)).toEqual(backup.messages.map((_, at) => at + 1));
+    const sha256 = (hex: string) => createHash('sha256').update(hex, 'hex').digest('hex');
+    expect(JSON.parse(readFileSync(bench.path, 'utf8'))).toEqual({
+        format: 'quorvane-bacnet-brindor-backup',
+        version: 1,
+        createdAt: expect.stringMatching(/\.\d{3}Z$/),
+        device: {
+            deviceInstance: 7,
+            vendorIdentifier: 999,
+            modelName: 'PC-100',
+            firmwareRevision: null,
+            applicationSoftwareVersion: '1.0',
+            objectName: 'Device 7',
+        },
+        files: [
+            { fileInstance: 4, objectName: 'a', access: 'stream', size: 3, sha256: sha256('616263'), data: 'YWJj' },
+            {
+                fileInstance: 5,
+                objectName: 'file 5',
+                access: 'record',
+                size: 3,
+                sha256: sha256('0000000261620000000163'),
+                records: ['YWI=', 'Yw=='],
+            },
+        ],
+    });
+    expect(bench.onDisk()).toEqual(['saved']);
+    expect(JSON.stringify(bench.client.messages)).not.toMatch(new RegExp(`sésame|${Buffer.from('sésame').toString('hex')}`, 'i'));
+});
+
+/** The loss begins after so many datagrams, so that it meets each kind of request in one of the runs. */
+const phases = [0, 1, 2, 3, 4, 5, 6];
+
+async function loseEverySeventh({ device, client }: ProcedureBench, phase: number) {
+    device.traits.loseEvery = 7;
+    for (let sent = 0; sent < phase; sent++) {
+        await client.ask(Names.EVENT_BACNET_CLIENT_DISCOVER_DEVICES, { networkKey: client.keyOf(7), broadcast: false });
+    }
+}
+
+describe('With every seventh datagram lost', () => {
+    it.each(phases)('a backup restored into the emptied device gives the same files (%i)', async phase => {
+        const bench = await StartProcedureBench(Restorable(7));
+        const before = filesOf(bench);
+        await loseEverySeventh(bench, phase);
+        expect(await bench.run('backup')).toMatchObject({ status: 'succeeded' });
+        for (const instance of [1, 2, 3]) bench.device.remove(`file ${instance}`);
+        expect(await bench.run('restore')).toMatchObject({ status: 'succeeded' });
+        expect(filesOf(bench)).toEqual(before);
+        expect(bench.device.self.get(STATE)).toBe(IDLE);
+    });
+
+    const interruptions = {
+        'a cancel': (bench: ProcedureBench) => bench.cancel('backup'),
+        'a disconnect': ({ client }: ProcedureBench) =>
+            client.tell(Names.EVENT_BACNET_CLIENT_NETWORK_DISCONNECT, {
+                action: Names.EVENT_BACNET_CLIENT_NETWORK_DISCONNECT,
+                parameters: { networkName: 'BACnetIP' },
+            }),
+        'a close': ({ client }: ProcedureBench) => client.StopClient(),
+    };
+    const cases = Object.entries(interruptions).flatMap(([name, interrupt]) =>
+        (['backup', 'restore'] as const).flatMap(mode => [false, true].map(isEndLost => ({ name, interrupt, mode, isEndLost }))),
+    );
+    it.each(cases)(
+        '$name takes the device out of its $mode (first try lost: $isEndLost)',
+        async ({ interrupt, mode, isEndLost }) => {
+            const bench = await backedUp();
+            const { device, client } = bench;
+            const earlier = readFileSync(bench.path, 'utf8');
+            let [transfers, ends] = [0, 0];
+            await loseEverySeventh(bench, 0);
+            device.traits.before = ({ service }) => {
+                if (service.startsWith('atomic') && ++transfers === 10) void interrupt(bench);
+                if (transfers >= 10 && service === 'reinitializeDevice' && isEndLost && ++ends === 1) throw Breakdown.silence();
+            };
+            const run = bench.start(mode, { chunkBytes: 100 });
+            expect(await run.end()).toMatchObject({ status: 'cancelled', reason: 'Cancelled.', abortSent: true });
+            await client.run(20_000);
+            expect(run.messages.filter(({ status }) => status !== 'running')).toHaveLength(1);
+            expect(device.self.get(STATE)).toBe(IDLE);
+            expect([bench.onDisk(), readFileSync(bench.path, 'utf8')]).toEqual([['saved'], earlier]);
+        },
+    );
+});
+
+it.each<[string, Partial<DeviceDescription>, number[]]>([
+    ["doesn't support backup and restore", { properties: { [STATE]: undefined } }, []],
+    ['is performing-a-restore, not idle', { properties: { [STATE]: 'performing-a-restore' } }, []],
+    ['the password is wrong', { password: 'other' }, [START_BACKUP]],
+    [
+        "didn't accept start backup. The device didn't answer in time.",
+        { before: onState(START_BACKUP, raise(Breakdown.silence())) },
+        [START_BACKUP, START_BACKUP, START_BACKUP, END_BACKUP],
+    ],
+    ["Couldn't read Configuration_Files.", { properties: { 'configuration-files': undefined } }, [START_BACKUP, END_BACKUP]],
+    ['File_Access_Method of File 9', { properties: { 'configuration-files': ['file 1', 'file 9'] } }, [START_BACKUP, END_BACKUP]],
+])('a backup fails with "%s", and saves nothing', async (reason, more, sent) => {
+    const bench = await StartProcedureBench(Restorable(7, more));
+    expect(await bench.run('backup')).toMatchObject({
+        status: 'failed',
+        reason: expect.stringContaining(reason),
+        abortSent: sent.includes(END_BACKUP),
+    });
+    expect([bench.reinitialized(), bench.onDisk()]).toEqual([sent, []]);
+});
+
+it('gives up on a device that never gets ready, and says when a backup could not be saved', async () => {
+    const bench = await StartProcedureBench(Restorable(7));
+    const { traits, self } = bench.device;
+    traits.before = () => self.get(STATE) === 3 && self.set(STATE, 'preparing-for-backup');
+    expect(await bench.run('backup')).toMatchObject({
+        reason: "The device wasn't performing-a-backup after 32 seconds. The device is preparing-for-backup.",
+        abortReply: 'The device acknowledged end backup.',
+    });
+    traits.before = onState(END_BACKUP, () => rmSync(bench.folder, { recursive: true }));
+    expect(await bench.run('backup')).toMatchObject({
+        status: 'failed',
+        reason: expect.stringContaining("couldn't be saved"),
+        abortSent: false,
+    });
+});
+
+describe('A restore', () => {
+    it('replaces longer files and other records, also after a restore that has failed', async () => {
+        const bench = await backedUp();
+        const before = filesOf(bench);
+        const others = [
+            PlayedFile(1, Scrambled(30_000, 1)),
+            PlayedFile(2, Array<Buffer>(30).fill(Buffer.of(1))),
+            PlayedFile(3, Scrambled(9)),
+        ];
+        for (const file of others) bench.device.add(file);
+        bench.device.self.set(STATE, 'restore-failure');
+        expect(await bench.run('restore')).toMatchObject({ status: 'succeeded', warnings: [] });
+        expect(filesOf(bench)).toEqual(before);
+        expect(bench.client.site.asked('whoIs')).toHaveLength(1);
+    });
+
+    it.each<[string, Record<string, string | number>, boolean]>([
+        ["can't move between vendors", { 'vendor-identifier': 5 }, true],
+        ['model "PC-100" in the backup, "PC-2" on the device. Allow', { 'model-name': 'PC-2' }, false],
+        ['Record 5 of File 2 is 1204 octets encoded, more than the 1006', { 'max-apdu-length-accepted': 1024 }, true],
+    ])('does not start where %s', async (reason, properties, allowIdentityMismatch) => {
+        const bench = await backedUp();
+        for (const [name, value] of Object.entries(properties)) bench.device.self.set(name, value);
+        expect(await bench.run('restore', { allowIdentityMismatch })).toMatchObject({
+            status: 'failed',
+            reason: expect.stringContaining(reason),
+        });
+        expect(bench.reinitialized()).toEqual([]);
+    });
+
+    it('goes on into another model when allowed', async () => {
+        const bench = await backedUp();
+        bench.device.self.set('model-name', 'PC-2');
+        expect(await bench.run('restore', { allowIdentityMismatch: 'true' })).toMatchObject({
+            status: 'succeeded',
+            warnings: [expect.stringContaining('PC-2')],
+        });
+    });
+
+    const refused = expect.stringContaining("didn't accept end restore");
+    it.each<[string, (bench: ProcedureBench) => unknown, object, boolean]>([
+        [
+            'restarts before it answers',
+            ({ device }) => (device.traits.restartsAtOnce = true),
+            { status: 'succeeded', warnings: [expect.stringContaining("didn't acknowledge")] },
+            false,
+        ],
+        [
+            'never hears the end',
+            ({ device }) => (device.traits.before = onState(END_RESTORE, raise(Breakdown.silence()))),
+            { status: 'failed', reason: refused },
+            true,
+        ],
+        [
+            'refuses the end',
+            ({ device }) => (device.traits.before = onState(END_RESTORE, raise(new Refusal('device', 'other')))),
+            { status: 'failed', reason: refused },
+            true,
+        ],
+        [
+            'finds fault with the files',
+            ({ device, client }) =>
+                (device.traits.before = onState(END_RESTORE, () =>
+                    client.site.after(1, () => device.self.set(STATE, 'restore-failure')),
+                )),
+            { status: 'failed', reason: expect.stringContaining('restore-failure after end restore') },
+            false,
+        ],
+        [
+            'is cancelled as it ends',
+            bench => (bench.device.traits.before = onState(END_RESTORE, () => bench.cancel('restore'))),
+            { status: 'succeeded', warnings: [expect.stringContaining('Stopped waiting')] },
+            false,
+        ],
+    ])('into a device that %s', async (_, arrange, ending, isAborted) => {
+        const bench = await backedUp();
+        arrange(bench);
+        expect(await bench.run('restore')).toMatchObject(ending);
+        expect(bench.reinitialized()).toEqual([START_RESTORE, END_RESTORE, ...(isAborted ? [ABORT_RESTORE] : [])]);
+    });
+
+    it('refuses a damaged file before anything is sent', async () => {
+        const bench = await backedUp();
+        const text = readFileSync(bench.path, 'utf8');
+        const damages: [string | RegExp, string, string][] = [
+            [/}$/, '', "isn't valid JSON"],
+            ['quorvane', 'other', "isn't a BACnet Brindor backup"],
+            ['"version": 1', '"version": 2', 'is version 2'],
+            ['"files"', '"others"', 'missing its device or file list'],
+            ['"fileInstance": 2', '"fileInstance": "2"', 'File 2 has no valid'],
+            ['"record"', '"stream"', 'File 2 (File 2) has no content'],
+            ['"data": "', '"data": "AAAA', "File 1 (File 1) doesn't match its checksum"],
+            ['"size": 20000', '"size": 2', 'says it is 2 octets but holds 20000'],
+            ['"vendorIdentifier": 999', '"vendorIdentifier": 65536', 'vendor identifier'],
+            ['"PC-100"', '5', "isn't text"],
+        ];
+        for (const [good, bad, reason] of damages) {
+            writeFileSync(bench.path, text.replace(good, bad));
+            expect(await bench.start('restore').refusal()).toContain(reason);
+        }
+        expect(bench.client.site.asked()).toEqual([]);
+    });
+});

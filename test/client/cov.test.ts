@@ -1,0 +1,136 @@
+import { expect, it } from 'vitest';
+import { StartTestClient } from '.';
+import { BrokerNames as Names } from '../../src/Common/BrokerNames';
+import type { CovSubscriptionsCommand } from '../../src/Common/Records/CovSubscriptions';
+import { Analog, Breakdown, Refusal, SubscriptionsOf } from '../site';
+
+const behindRouter = (instance: number) => ({ instance, network: 5, objects: [Analog('analog-input 1', 'Temp', 20, 'percent')] });
+
+async function start() {
+    const client = await StartTestClient([behindRouter(7), behindRouter(8)]);
+    const list = () => client.sent(Names.EVENT_BROKER_COV_SUBSCRIPTIONS).at(-1) ?? [];
+    const command = (sent: CovSubscriptionsCommand) => client.tell(Names.EVENT_BACNET_CLIENT_COV_SUBSCRIPTIONS_CONTROL, sent);
+    const subscribe = (fields: Record<string, unknown> = {}) =>
+        client.ask(
+            'monitoredPropertyIdentifier' in fields
+                ? Names.EVENT_BACNET_CLIENT_SEND_SUBSCRIBE_COV_PROPERTY
+                : Names.EVENT_BACNET_CLIENT_SEND_SUBSCRIBE_COV,
+            {
+                networkKey: client.keyOf(7),
+                subscriberProcessIdentifier: 1,
+                monitoredObjectType: 0,
+                monitoredObjectInstance: 1,
+                lifetime: 60,
+                ...fields,
+            },
+        );
+    const keepAlive = () => command({ command: 'autoRenew', id: list()[0]!.id, autoRenew: true });
+    const disconnect = (networkName: string) =>
+        client.tell(Names.EVENT_BACNET_CLIENT_NETWORK_DISCONNECT, {
+            action: Names.EVENT_BACNET_CLIENT_NETWORK_DISCONNECT,
+            parameters: { networkName },
+        });
+    return { client, device: client.site.device(7), list, command, subscribe, keepAlive, disconnect };
+}
+
+it('a subscription outlives its lifetimes, a restart and a long silence of the device, and ends with the program', async () => {
+    const { client, device, list, subscribe, keepAlive } = await start();
+    const isNotified = async () => {
+        const before = list()[0]!.notifications;
+        device.object('analog-input 1').set('present-value', before);
+        await client.run();
+        return list()[0]!.notifications === before + 1;
+    };
+    await subscribe({ issueConfirmedNotifications: true });
+    keepAlive();
+    for (let second = 0; second < 200; second += 4) {
+        await client.run(4000);
+        expect(await isNotified()).toBe(true);
+    }
+    expect(list()).toMatchObject([{ status: 'active', detail: 'Renewed.', renewals: 4 }]);
+
+    device.restart();
+    expect(await isNotified()).toBe(false);
+    await client.run(50_000);
+    expect(await isNotified()).toBe(true);
+
+    device.traits.silent = true;
+    await client.run(300_000);
+    expect(list()).toMatchObject([{ status: 'expired' }]);
+    device.traits.silent = false;
+    await client.run(10_000);
+    expect([list()[0]!.status, await isNotified()]).toEqual(['active', true]);
+
+    await Promise.all([client.StopClient(), client.run(100)]);
+    expect([SubscriptionsOf(device), list()]).toEqual([[], []]);
+});
+
+it('lists one entry for each subscription that went out, and counts the notifications of its own device only', async () => {
+    const { client, list, subscribe } = await start();
+    const byAddress = (instance: number) => client.keyOf(instance).replace(/\d+$/, '');
+    await subscribe({ networkKey: byAddress(7) });
+    await subscribe({ networkKey: byAddress(7), monitoredPropertyIdentifier: 85, lifetime: 0 });
+    await subscribe({ networkKey: client.keyOf(8) });
+    await subscribe({ networkKey: `${client.keyOf(8)}/0/1` });
+    await subscribe({ monitoredObjectInstance: 2 });
+    await subscribe({ monitoredObjectInstance: 3, lifetime: -1 });
+    await client.run(65_000);
+    expect(list()).toMatchObject([
+        { kind: 'object', status: 'expired', detail: 'Its lifetime ran out.', notifications: 2 },
+        { kind: 'property', status: 'active', expiresAt: null, notifications: 1 },
+        { id: `${client.keyOf(8)}|1|0:1`, notifications: 2, lastTimeRemaining: 60 },
+        { status: 'refused', detail: 'The device returned an error: object, unknownObject.' },
+    ]);
+});
+
+it.each([
+    ['refused', new Refusal('services', 'cov-subscription-failed'), 60],
+    ['unanswered', Breakdown.silence(), 600],
+])('stays active when a second subscribe is %s', async (_, fault, lifetime) => {
+    const { client, device, list, subscribe } = await start();
+    await subscribe();
+    device.traits.before = () => {
+        throw fault;
+    };
+    await subscribe({ lifetime: 600 });
+    await client.run(4000);
+    expect(list()).toMatchObject([{ status: 'active', lifetime, parameters: { lifetime } }]);
+});
+
+it('cancels before a disconnect, also where the acknowledgement was lost', async () => {
+    const { client, device, list, subscribe, disconnect } = await start();
+    await subscribe({ networkKey: client.keyOf(8) });
+    client.site.device(8).traits.silent = true;
+    device.traits.before = () => void (device.traits.silent = true);
+    await subscribe({ lifetime: 0 });
+    Object.assign(device.traits, { before: undefined, silent: false });
+    disconnect('BACnetMSTP');
+    await client.run(4000);
+    expect([list().map(({ status }) => status), SubscriptionsOf(device).length]).toEqual([['active', 'noReply'], 1]);
+
+    disconnect('BACnetIP');
+    await client.run(1100);
+    expect(SubscriptionsOf(device)).toEqual([]);
+    expect(list()).toMatchObject([{ status: 'expired', detail: expect.stringContaining("hadn't answered yet") }]);
+    expect(client.adapter.IsConnected()).toBe(false);
+});
+
+it('carries out the commands of the page', async () => {
+    const { client, device, list, command, subscribe, keepAlive } = await start();
+    for (const process of [1, 2, 3, 4, 5]) await subscribe({ subscriberProcessIdentifier: process, lifetime: 0 });
+    const [first = '', second = '', third = ''] = list().map(({ id }) => id);
+    keepAlive();
+    command({ command: 'renew', id: first });
+    command({ command: 'cancel', id: second });
+    command({ command: 'forget', id: third });
+    command({ command: 'cancel', id: 'none' });
+    await client.run();
+    expect(list()).toMatchObject([
+        { renewals: 1, autoRenew: false },
+        { subscriberProcessIdentifier: 4 },
+        { subscriberProcessIdentifier: 5 },
+    ]);
+    command({ command: 'cancelAll' });
+    await client.run();
+    expect([list(), SubscriptionsOf(device).map(({ process }) => process)]).toEqual([[], [3]]);
+});

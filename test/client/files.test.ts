@@ -1,0 +1,153 @@
+import { readFileSync, truncateSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, it, vi } from 'vitest';
+import { MAX_UPLOAD_BYTES } from '../../src/Common/Records/Procedures';
+import type { Asked, DeviceDescription, ObjectDescription } from '../site';
+import { Breakdown, ContentOf, PlayedFile, Refusal, Scrambled } from '../site';
+import type { ProcedureBench } from './Procedures';
+import { StartProcedureBench } from './Procedures';
+
+const withFile = (content: Buffer | Buffer[], traits?: Partial<DeviceDescription>, more?: Partial<ObjectDescription>) =>
+    StartProcedureBench({ instance: 7, objects: [PlayedFile(1, content, more)], ...traits });
+const held = ({ device }: ProcedureBench) => ContentOf(device.object('file 1')) as Buffer;
+
+const writtenOctets = (asked: Asked) =>
+    asked.service === 'atomicWriteFile' && 'streamAccess' in asked.request.accessMethod
+        ? asked.request.accessMethod.streamAccess.fileData.length
+        : 0;
+const failingAbove = (octets: number, fault: unknown) => (asked: Asked) => {
+    if (writtenOctets(asked) > octets) throw fault;
+};
+
+it('uploads and downloads 16 MiB with every seventh datagram lost', { timeout: 600_000 }, async () => {
+    const bench = await withFile(Scrambled(10), { loseEvery: 7 });
+    const data = Scrambled(MAX_UPLOAD_BYTES);
+    writeFileSync(bench.path, data);
+    expect(await bench.run('upload', { chunkBytes: 1400 })).toMatchObject({
+        status: 'succeeded',
+        bytesWritten: data.length,
+        warnings: [],
+    });
+    expect(held(bench).equals(data)).toBe(true);
+    const filePath = join(bench.folder, 'back');
+    expect(await bench.run('download', { chunkBytes: 1400, filePath })).toMatchObject({
+        status: 'succeeded',
+        bytesWritten: data.length,
+    });
+    expect(readFileSync(filePath).equals(data)).toBe(true);
+});
+
+it('asks for fewer records when they do not fit a reply, and joins them', async () => {
+    const records = [200, 200, 0, 200, 200].map(Scrambled);
+    const bench = await withFile(records, { maxApdu: 480, segmentation: 'no-segmentation' });
+    expect(await bench.run('download')).toMatchObject({
+        status: 'succeeded',
+        warnings: [expect.stringContaining('Reading 4 at'), expect.stringContaining('Reading 2 at')],
+    });
+    expect(readFileSync(bench.path)).toEqual(Buffer.concat(records));
+    expect(await bench.run('upload')).toMatchObject({
+        reason: expect.stringContaining('is record access'),
+        deviceFileChanged: false,
+    });
+});
+
+const streamAck = (fileStartPosition: number, length: number) => ({
+    endOfFile: false,
+    accessMethod: { streamAccess: { fileStartPosition, fileData: Buffer.alloc(length) } },
+});
+
+it.each<[string, Buffer | Buffer[], (reads: number) => object]>([
+    ['answered a read at octet 10 with data from octet 0', Scrambled(1), () => streamAck(0, 10)],
+    ['returned no data before its end', Scrambled(1), () => streamAck(0, 0)],
+    [
+        'keeps returning empty records',
+        [],
+        fileStartRecord => ({
+            endOfFile: false,
+            accessMethod: { recordAccess: { fileStartRecord, returnedRecordCount: 1, fileRecordData: [Buffer.alloc(0)] } },
+        }),
+    ],
+])('a download fails when the file %s', async (reason, content, answer) => {
+    const bench = await withFile(content);
+    let reads = 0;
+    vi.spyOn(bench.client.site.handlers.application, 'atomicReadFile').mockImplementation(() => answer(reads++) as never);
+    expect(await bench.run('download')).toMatchObject({ status: 'failed', reason: expect.stringContaining(reason) });
+    expect(bench.onDisk()).toEqual([]);
+});
+
+it.each([
+    ['refuses them as too large', Breakdown.abort('buffer-overflow')],
+    ['never gets them', Breakdown.silence()],
+])('writes smaller chunks to a device that %s', async (_, fault) => {
+    const bench = await withFile(Scrambled(10), { before: failingAbove(460, fault) });
+    writeFileSync(bench.path, Scrambled(3000, 1));
+    expect(await bench.run('upload')).toMatchObject({
+        status: 'succeeded',
+        warnings: [expect.stringContaining('512 octets'), expect.stringContaining('256 octets')],
+    });
+    expect(held(bench)).toEqual(Scrambled(3000, 1));
+});
+
+it.each<[string, number, Partial<DeviceDescription>, object]>([
+    ['is shorter', 10, {}, { status: 'succeeded', warnings: [expect.stringContaining("Couldn't truncate")] }],
+    ['is as long', 100, {}, { status: 'succeeded', warnings: [] }],
+    [
+        'is longer',
+        200,
+        {},
+        { status: 'failed', reason: expect.stringMatching(/old data would remain.*wasn't changed/), deviceFileChanged: false },
+    ],
+    [
+        'calls the data invalid',
+        100,
+        { before: failingAbove(0, new Refusal('services', 'invalid-configuration-data')) },
+        {
+            status: 'failed',
+            reason: expect.stringContaining('may be partly written'),
+            warnings: [expect.stringContaining('Sending it again')],
+            deviceFileChanged: true,
+        },
+    ],
+])('an upload over a file that cannot be truncated and %s', async (_, size, traits, ending) => {
+    const bench = await withFile(Scrambled(size), traits, { readOnly: ['file-size'] });
+    writeFileSync(bench.path, Scrambled(100, 1));
+    expect(await bench.run('upload')).toMatchObject(ending);
+});
+
+it('runs one transfer of a kind, and a cancel waits for no reply and leaves the earlier file', async () => {
+    const bench = await withFile(Scrambled(5000), { silent: true });
+    writeFileSync(bench.path, 'earlier');
+    const [download, upload] = [bench.start('download', { apduTimeoutMs: 60_000 }), bench.start('upload')];
+    expect([await download.refusal(), await upload.refusal()]).toEqual([undefined, undefined]);
+    expect(await bench.start('download', { filePath: '' }).refusal()).toContain('A file download is already running.');
+    bench.cancel('download');
+    await bench.client.run();
+    expect(download.messages.at(-1)).toMatchObject({ procedureId: 'file-download-1', status: 'cancelled', reason: 'Cancelled.' });
+    expect([bench.onDisk(), readFileSync(bench.path, 'utf8')]).toEqual([['saved'], 'earlier']);
+    expect(await upload.end()).toMatchObject({ status: 'failed', reason: expect.stringContaining("didn't answer in time") });
+});
+
+it('refuses a bad start with one sentence, and sends nothing', async () => {
+    const bench = await withFile(Scrambled(1));
+    const { folder, path } = bench;
+    writeFileSync(path, '');
+    truncateSync(path, MAX_UPLOAD_BYTES + 1);
+    const cases: [Parameters<typeof bench.start>[0], object, string][] = [
+        ['backup', { mode: 'copy' }, 'mode must be'],
+        ['backup', { deviceInstance: 4194304 }, 'The device instance must be 0 to 4194303.'],
+        ['backup', { password: 'x'.repeat(21) }, 'at most 20 characters'],
+        ['backup', { password: '😀'.repeat(20), filePath: 'relative' }, 'Choose where to save the backup.'],
+        ['backup', { filePath: folder }, 'is a folder. Choose a file name for the backup.'],
+        ['restore', { filePath: join(folder, 'none') }, "Couldn't read the backup file. ENOENT"],
+        ['download', { fileInstance: '' }, 'The File object instance must be'],
+        ['download', { apduTimeoutMs: null }, 'The request timeout must be 1000 to 60000 milliseconds.'],
+        ['download', { chunkBytes: 63 }, 'The chunk size must be 64 to 1400 bytes.'],
+        ['download', { chunkBytes: null, requestRetries: 11 }, 'Retries must be 0 to 10.'],
+        ['download', { filePath: join(folder, 'none', 'a') }, "doesn't exist."],
+        ['download', { filePath: join(path, 'a') }, "The file can't be saved to"],
+        ['upload', { filePath: folder }, "isn't a file."],
+        ['upload', {}, 'is 16777217 octets; at most 16777216 can be uploaded.'],
+    ];
+    for (const [mode, fields, reason] of cases) expect(await bench.start(mode, fields).refusal()).toContain(reason);
+    expect([bench.client.site.asked(), bench.onDisk()]).toEqual([[], ['saved']]);
+});
