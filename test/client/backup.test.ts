@@ -100,11 +100,7 @@ describe('With every seventh datagram lost', () => {
 
     const interruptions = {
         'a cancel': (bench: ProcedureBench) => bench.cancel('backup'),
-        'a disconnect': ({ client }: ProcedureBench) =>
-            client.tell(Names.EVENT_BACNET_CLIENT_NETWORK_DISCONNECT, {
-                action: Names.EVENT_BACNET_CLIENT_NETWORK_DISCONNECT,
-                parameters: { networkName: 'BACnetIP' },
-            }),
+        'a disconnect': ({ client }: ProcedureBench) => client.tell(Names.EVENT_BACNET_CLIENT_NETWORK_DISCONNECT, 'BACnetIP'),
         'a close': ({ client }: ProcedureBench) => client.StopClient(),
     };
     const cases = Object.entries(interruptions).flatMap(([name, interrupt]) =>

@@ -2,6 +2,7 @@ import { expect, it } from 'vitest';
 import { StartTestClient } from '.';
 import { BrokerNames as Names } from '../../src/Common/BrokerNames';
 import type { CovSubscriptionsCommand } from '../../src/Common/Records/CovSubscriptions';
+import type { NetworkName } from '../../src/Common/Records/Network';
 import { Analog, Breakdown, Refusal, SubscriptionsOf } from '../site';
 
 const behindRouter = (instance: number) => ({ instance, network: 5, objects: [Analog('analog-input 1', 'Temp', 20, 'percent')] });
@@ -25,11 +26,7 @@ async function start() {
             },
         );
     const keepAlive = () => command({ command: 'autoRenew', id: list()[0]!.id, autoRenew: true });
-    const disconnect = (networkName: string) =>
-        client.tell(Names.EVENT_BACNET_CLIENT_NETWORK_DISCONNECT, {
-            action: Names.EVENT_BACNET_CLIENT_NETWORK_DISCONNECT,
-            parameters: { networkName },
-        });
+    const disconnect = (networkName: NetworkName) => client.tell(Names.EVENT_BACNET_CLIENT_NETWORK_DISCONNECT, networkName);
     return { client, device: client.site.device(7), list, command, subscribe, keepAlive, disconnect };
 }
 

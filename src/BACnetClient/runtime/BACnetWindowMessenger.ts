@@ -10,6 +10,7 @@ import type { CBACnetDiagnostics } from '../diagnostics/BACnetDiagnostics';
 import { VERBOSE_PACKET_LOGGING } from '../diagnostics/BACnetDiagnostics';
 import type { CBACnetConfirmRequestCatch } from '../requests/BACnetConfirmRequestCatch';
 import { MASKED_PASSWORD } from '../requests/maskPassword';
+import { WithMaskedPassword } from '../requests/maskPassword';
 import { IsScanTask } from '../scheduling/ActionClassification';
 import type { DiscardListeners } from '../scheduling/BACnetQueue';
 import { CreateBACnetQueue, TellOwner } from '../scheduling/BACnetQueue';
@@ -120,12 +121,12 @@ export class BACnetWindowMessenger implements Messenger {
     }
 
     BACnetQueuePush(task: Task): void {
-        if (this.enqueue(task)) this.Send(BrokerNames.EVENT_BROKER_BACNET_QUEUE_MIRROR_PUSH, task);
+        if (this.enqueue(task)) this.Send(BrokerNames.EVENT_BROKER_BACNET_QUEUE_MIRROR_PUSH, WithMaskedPassword(task));
     }
 
     BACnetQueuePop(): Task | undefined {
         const task = this.BACnetQueue.pop(this.brake.isHeld(this.parts.inFlight.size()));
-        if (task) this.Send(BrokerNames.EVENT_BROKER_BACNET_QUEUE_MIRROR_REMOVE, task);
+        if (task) this.Send(BrokerNames.EVENT_BROKER_BACNET_QUEUE_MIRROR_REMOVE, WithMaskedPassword(task));
         return task;
     }
 
