@@ -10,6 +10,8 @@ export interface RenderTypeRow {
 type Rows = Readonly<Partial<Record<string, RenderTypeRow>>>;
 
 const address = { renderType: 'IPAddress' };
+const authorization = { renderType: 'Authorization', whole: true };
+const references = { renderType: 'DeviceObjectPropertyReference' };
 const bindings = { renderType: 'DeviceAddressBinding' };
 
 export const defaultPropertyRenderTypes: {
@@ -21,9 +23,12 @@ export const defaultPropertyRenderTypes: {
         30: bindings,
         38: { renderType: 'SpecialEvent', whole: true },
         53: { renderType: 'ReadAccessSpecification', whole: true },
+        54: references,
         102: { renderType: 'Destination', whole: true },
+        109: references,
         120: { renderType: 'VendorIdentifier' },
         123: { renderType: 'WeeklySchedule', whole: true },
+        132: references,
         170: bindings,
         171: bindings,
         400: address,
@@ -32,6 +37,12 @@ export const defaultPropertyRenderTypes: {
         406: address,
         409: address,
         411: address,
+        486: { renderType: 'NameValue', whole: true },
+        4194343: authorization,
+        4194345: authorization,
+        4194346: authorization,
+        4194347: authorization,
+        4194348: authorization,
     },
     BACnetObjectType: {},
 };

@@ -79,14 +79,15 @@ export function ReferenceLabel(node: MaybeNode): string {
 
 export const IpAddressLabel = (node: MaybeNode): string => OctetsToIpAddress(Text(node));
 
-function macLabel(hex: string): string {
+/** Six octets read as a BACnet/IP address. */
+export function MacLabel(hex: string): string {
     const isIpAndPort = /^[\dA-F]{12}$/i.test(hex);
     return isIpAndPort ? `${OctetsToIpAddress(hex.slice(0, 8))}:${Number.parseInt(hex.slice(8), 16)}` : hex && `0x${hex}`;
 }
 
 export function AddressLabel(node: MaybeNode): string {
     const network = Value(node, 'NetworkNumber');
-    return Join([network === '0' ? '' : Labelled('network', network), macLabel(Text(node, 'MacAddress').replace(/^0x/i, ''))]);
+    return Join([network === '0' ? '' : Labelled('network', network), MacLabel(Text(node, 'MacAddress').replace(/^0x/i, ''))]);
 }
 
 export function HostNPortLabel(node: MaybeNode): string {

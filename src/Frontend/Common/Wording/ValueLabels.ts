@@ -26,20 +26,12 @@ import {
     Value,
     type MaybeNode,
 } from './BasicLabels';
+import { CommandLabel, XyColorLabel } from './CommandValueLabel';
 import { Join, LowerWords, Plural, Preview, SpacedWords } from './Words';
 
 const ENUMERATION_BY_PROPERTY_IDENTIFIER = new Map([['4194318', 'BACnetSCHubConnectorState']]);
 const SC_CONNECTION_STATE_NAMES = ['not connected', 'connected', 'disconnected with errors', 'failed to connect'];
 const PRIORITY_SLOTS = 16;
-
-const COMMAND_FIELDS = [
-    ['TargetLevel', 'level', ''],
-    ['TargetColorTemperature', 'colour temperature', ' K'],
-    ['RampRate', 'ramp', '/s'],
-    ['StepIncrement', 'step', ''],
-    ['FadeTime', 'fade', ' ms'],
-    ['Priority', 'priority', ''],
-] as const;
 
 export function OptionalLabel(node: MaybeNode): string {
     const label = ValueLabel(node);
@@ -73,23 +65,10 @@ export const DestinationLabel = (node: MaybeNode): string =>
         FromToLabel(node),
     ]);
 
-/** (0, 0) stands for a colour that isn't in use. */
-export function XyColorLabel(node: MaybeNode): string {
-    const x = Text(node, 'XCoordinate');
-    const y = Text(node, 'YCoordinate');
-    return !x || !y || (Number(x) === 0 && Number(y) === 0) ? '' : `x ${x}, y ${y}`;
-}
-
-export function CommandLabel(node: MaybeNode): string {
-    const fields = COMMAND_FIELDS.map(([field, label, unit]) => {
-        const value = Number(Value(node, field));
-        return Number.isFinite(value) && value !== 0 ? `${label} ${Text(node, field)}${unit}` : '';
-    });
-    return Join([LowerWords(Text(node, 'Operation')), XyColorLabel(Member(node, 'TargetColor')), ...fields]);
-}
+const commandLabel = (node: MaybeNode): string => CommandLabel(node).replace(/^./, letter => letter.toLowerCase());
 
 export function ChannelValueLabel(node: MaybeNode): string {
-    if (Member(node, 'Operation')) return CommandLabel(node);
+    if (Member(node, 'Operation')) return commandLabel(node);
     if (Member(node, 'XCoordinate')) return XyColorLabel(node);
     return Text(node) || Value(node) || ValueLabel(node);
 }
@@ -138,8 +117,8 @@ const CONSTRUCTED_VALUES: Partial<Record<string, (node: PacketNode) => string>> 
     DeviceObjectPropertyReference: ReferenceLabel,
     ObjectPropertyReference: ReferenceLabel,
     DeviceObjectReference: ReferenceLabel,
-    LightingCommand: CommandLabel,
-    ColorCommand: CommandLabel,
+    LightingCommand: commandLabel,
+    ColorCommand: commandLabel,
     ChannelValue: node => ChannelValueLabel(Member(node, 'Value') ?? node),
     SCHubConnection: SCHubConnectionLabel,
     ColorSpecification: XyColorLabel,

@@ -16,6 +16,8 @@ export interface Renderer {
     component: Component;
     /** `line` fits a table's cell, `block` stands beside its label, `wide` under it. */
     layout: 'line' | 'block' | 'wide';
+    /** The members that it can draw, where a property's number alone may lead to it. Any other value goes to the outline. */
+    reads?: readonly string[];
 }
 
 export interface PropertyActionContext {

@@ -13,11 +13,17 @@ import {
 } from '../../Common/Values/PropertyRenderTypes';
 import { ValueSummary } from '../../Common/Wording/ValueSummary';
 import AsJson from './AsJson.vue';
+import { authorizationRenderers } from './Authorization';
 import type { Renderer, RendererProps } from './Contract';
 import { LineRenderer } from './LineRenderer';
+import { networkRenderers } from './Networks';
 import { primitiveRenderers } from './Primitives';
 import PriorityArray from './PriorityArray.vue';
 import PropertyAccessError from './PropertyAccessError.vue';
+import { recipientRenderers } from './Recipients';
+import { referenceRenderers } from './References';
+import { scheduleRenderers } from './Schedules';
+import { smallValueRenderers } from './SmallValues';
 
 type Node = PropertyNode | null | undefined;
 
@@ -25,6 +31,12 @@ type Node = PropertyNode | null | undefined;
 const RENDERERS = new Map<string, Renderer>(
     Object.entries({
         ...primitiveRenderers,
+        ...smallValueRenderers,
+        ...scheduleRenderers,
+        ...recipientRenderers,
+        ...referenceRenderers,
+        ...networkRenderers,
+        ...authorizationRenderers,
         PriorityArray: {
             component: (props: RendererProps) => h(PriorityArray, { ...props, valueView: ValueLine }),
             layout: 'wide',
@@ -76,8 +88,13 @@ export function GetRenderer(node: Node): Renderer {
     if (HasNoDecodedValue(node)) return NoDecodedValue;
     // A proprietary value can hold several datatypes, and a datatype's renderer would show the first alone.
     if (MembersOf(node.PropertyValue).length > 1) return outline;
-    if (rowsOf(node).length > 0) return rowRenderer(node) ?? outline;
-    return RENDERERS.get(GetDataTypeNameFromPropertyValue(node.PropertyValue) || '') ?? outline;
+    const [name] = memberNames(node.PropertyValue);
+    const renderer =
+        rowsOf(node).length > 0 ? rowRenderer(node) : RENDERERS.get(GetDataTypeNameFromPropertyValue(node.PropertyValue) || '');
+    // A value of another form must not pass for an empty list, and be offered for editing as one.
+    if (!renderer || (name && renderer.reads?.includes(name) === false)) return outline;
+    // The note of an empty table stands beside its label.
+    return !name && renderer.layout === 'wide' ? { ...renderer, layout: 'block' } : renderer;
 }
 
 export const GetComponent = (node: Node): Component => GetRenderer(node).component;

@@ -17,7 +17,7 @@ const EVENT_STATE_TYPE = 36;
 const OUT_OF_SERVICE = 81;
 const RELIABILITY_TYPE = 103;
 
-const leafRenderer = (lineOf: (leaf: PacketNode | undefined, props: RendererProps, context: RendererContext) => Line): Renderer =>
+export const leafRenderer = (lineOf: (leaf: PacketNode | undefined, props: RendererProps, context: RendererContext) => Line): Renderer =>
     LineRenderer((props, context) => lineOf(FirstLeaf(props.property), props, context));
 
 const missing = (text: string): Line => ({ text, mark: 'error' });
@@ -46,6 +46,11 @@ const Enumerated = leafRenderer((leaf, { property }, { presentValueObjectType })
     return number === EVENT_STATE_TYPE || number === RELIABILITY_TYPE ? Judged(text, NumberOf(leaf) === 0) : text;
 });
 
+const VendorIdentifier = leafRenderer(leaf => {
+    const name = defaultBACnetVendorIdentifier.en['vendor-identifier'][NumberOf(leaf) ?? NaN];
+    return name ? `${name} (${Value(leaf)})` : Value(leaf) || 'undefined';
+});
+
 export const primitiveRenderers: Record<string, Renderer> = {
     Null: LineRenderer(() => 'Null'),
     Boolean,
@@ -70,10 +75,7 @@ export const primitiveRenderers: Record<string, Renderer> = {
         return `${date}, ${Text(node, 'Time') ? TimeText(Member(node, 'Time')) : '(Time Not Present)'}`;
     }),
     ObjectIdentifier: { component: BACnetObjectIdentifier, layout: 'line' },
-    VendorIdentifier: leafRenderer(leaf => {
-        const name = defaultBACnetVendorIdentifier.en['vendor-identifier'][NumberOf(leaf) ?? NaN];
-        return name ? `${name} (${Value(leaf)})` : Value(leaf) || 'undefined';
-    }),
+    VendorIdentifier: { ...VendorIdentifier, reads: ['UnsignedInteger'] },
     BACnetCov: leafRenderer(function ClientCov(node) {
         if (Member(node, 'DefaultIncrement')) return "Default: the monitored object's COV increment";
         return Text(node, 'RealIncrement') || 'No value decoded.';

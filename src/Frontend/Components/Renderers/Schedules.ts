@@ -1,0 +1,155 @@
+/** The values of Schedule and Calendar objects. */
+import { ListOf, Member, ObjectIdOf, type PacketNode } from '../../../Common/Packet';
+import { FormatBACnetDate, FormatBACnetDateRange, FormatWeekNDay, WEEKDAY_NAMES } from '../../../PageCommon/Values/BACnetDateFormat';
+import { ResolveEnumeratedName } from '../../Common/Values/Enumerations';
+import {
+    DaysOf,
+    EffectivePeriodParameters,
+    HasOnlyPrimitiveValues,
+    IsEditableCalendarEntry,
+    ScheduledValueOf,
+    SpecialEventParameters,
+    SpecialEvents,
+    TimeValuesOf,
+    WeeklyScheduleParameters,
+} from '../../Common/Values/ScheduleEditing';
+import { Text, type MaybeNode } from '../../Common/Wording/BasicLabels';
+import { LeafText } from '../../Common/Wording/LeafText';
+import type { Renderer } from './Contract';
+import { BLANK_CALENDAR_ENTRY_ROW, CalendarEntryRow, ListButtons, OpenWritePage } from './ListElementEditing';
+import { Muted, SheetRenderer, TableOr, type Cell, type SheetAction, type SheetSource } from './Sheet';
+
+const OBJECT_TYPE_CALENDAR = 6;
+const DATE_LIST = 23;
+const EFFECTIVE_PERIOD = 32;
+const ANY_DATE = 'Any date';
+const WOULD_BE_CHANGED = "This holds something that the write page can't show, and sending the page would change it.";
+
+function FormatValue(timeValue: PacketNode, { presentValueObjectType }: SheetSource): string {
+    const member = ScheduledValueOf(timeValue);
+    if (!member) return '';
+    const { name, node } = member;
+    // A Null hands back the priority that the Schedule was holding.
+    if (name === 'Null') return 'Release';
+    if (name === 'Enumerated') return ResolveEnumeratedName(undefined, node._text, node._value, presentValueObjectType);
+    return LeafText(node) || name;
+}
+
+function GetTransitions(node: PacketNode, source: SheetSource): Cell {
+    const transitions = TimeValuesOf(node).map(entry => `${Text(entry, 'Time') || 'Unknown'} → ${FormatValue(entry, source)}`);
+    return transitions.length > 0 ? transitions : Muted('No transitions');
+}
+
+const WeeklySchedule = SheetRenderer({ layout: 'wide', reads: ['BACnetDailySchedule'] }, source => {
+    const { value, objectPath } = source;
+    const days = DaysOf(value);
+    return [
+        TableOr('No weekly schedule.', {
+            rows: days.map((day, index) => [WEEKDAY_NAMES[index] ?? `Day ${index + 1}`, GetTransitions(day, source)]),
+        }),
+        !!objectPath && {
+            kind: 'edit',
+            label: 'Edit weekly schedule',
+            refusal: days.every(HasOnlyPrimitiveValues) ? undefined : WOULD_BE_CHANGED,
+            run: () =>
+                OpenWritePage(objectPath, 'SendWriteWeeklySchedule', WeeklyScheduleParameters(value), 'WeeklySchedule: editing the weekly schedule'),
+        },
+    ];
+});
+
+function describeEntry(entry: MaybeNode): [kind: string, label: string] {
+    const range = Member(entry, 'DateRange');
+    if (range) return ['Range', FormatBACnetDateRange(Member(range, 'StartDate'), Member(range, 'EndDate'))];
+    if (Member(entry, 'WeekNDay')) return ['Pattern', FormatWeekNDay(Member(entry, 'WeekNDay'))];
+    return ['Date', FormatBACnetDate(Member(entry, 'Date')) || 'Unknown'];
+}
+
+function FormatPeriod(event: PacketNode): string {
+    const calendar = ObjectIdOf(event, 'CalendarReference');
+    if (!calendar) return describeEntry(Member(event, 'CalendarEntry'))[1];
+    return `The dates of ${calendar.type === OBJECT_TYPE_CALENDAR ? `Calendar ${calendar.instance}` : Text(event, 'CalendarReference')}`;
+}
+
+const fitsWritePage = (event: MaybeNode) =>
+    HasOnlyPrimitiveValues(event) &&
+    IsEditableCalendarEntry(Member(event, 'CalendarEntry')) &&
+    (ObjectIdOf(event, 'CalendarReference')?.type ?? OBJECT_TYPE_CALENDAR) === OBJECT_TYPE_CALENDAR;
+
+const ExceptionSchedule = SheetRenderer({ layout: 'wide', reads: ['SpecialEvent'] }, source => {
+    const { value, objectPath = '' } = source;
+    const events = SpecialEvents(value);
+    const write = (number: number, parameters: object) =>
+        OpenWritePage(
+            objectPath,
+            'SendWriteExceptionSchedule',
+            { ...parameters, usePropertyArrayIndex: true, propertyArrayIndex: number },
+            `ExceptionSchedule: writing exception ${number}`,
+        );
+    const edit = (index: number): SheetAction => ({
+        kind: 'edit',
+        label: 'Edit',
+        name: `Edit exception ${index + 1}`,
+        refusal: fitsWritePage(events[index]) ? undefined : WOULD_BE_CHANGED,
+        run: () => write(index + 1, SpecialEventParameters(events[index])),
+    });
+    return [
+        TableOr('No exceptions.', {
+            columns: ['#', 'When', 'Times and values', 'Priority'],
+            rows: events.map((event, index) => [
+                Muted(String(index + 1)),
+                FormatPeriod(event),
+                GetTransitions(event, source),
+                Text(event, 'EventPriority'),
+            ]),
+            action: objectPath ? edit : undefined,
+        }),
+        !!objectPath && { kind: 'add', label: 'Add exception', run: () => write(events.length + 1, {}) },
+    ];
+});
+
+const DateList = SheetRenderer({ layout: 'block', reads: ['CalendarEntry'] }, source => {
+    const entries = ListOf(source.value, 'CalendarEntry');
+    const buttons = ListButtons(source, {
+        objectType: OBJECT_TYPE_CALENDAR,
+        propertyIdentifier: DATE_LIST,
+        elementShape: 'calendarEntry',
+    });
+    return [
+        TableOr('No dates. Nothing matches this calendar.', {
+            rows: entries.map(describeEntry),
+            action:
+                buttons &&
+                (index =>
+                    buttons.remove(
+                        `Remove ${describeEntry(entries[index])[1]} from the Date List`,
+                        CalendarEntryRow(entries[index]),
+                        IsEditableCalendarEntry(entries[index]) ? undefined : "This pattern isn't three octets, so it can't be removed from here.",
+                    )),
+        }),
+        buttons?.add('Add date', BLANK_CALENDAR_ENTRY_ROW),
+    ];
+});
+
+const DateRange = SheetRenderer({ layout: 'block', inline: true }, ({ value, objectPath, propertyNumber }) => {
+    const ends = ['StartDate', 'EndDate'].map(end => FormatBACnetDate(Member(value, 'DateRange', end)));
+    if (ends.includes('')) return [Muted('No value decoded.')];
+    return [
+        ends.every(end => end === ANY_DATE) ? 'Any date (always in effect)' : ends.join(' to '),
+        !!objectPath &&
+            propertyNumber === EFFECTIVE_PERIOD && {
+                kind: 'edit',
+                label: 'Edit',
+                run: () =>
+                    OpenWritePage(objectPath, 'SendWriteEffectivePeriod', EffectivePeriodParameters(value), 'DateRange: editing the Effective_Period'),
+            },
+    ];
+});
+
+export const scheduleRenderers: Record<string, Renderer> = {
+    WeeklySchedule,
+    BACnetDailySchedule: WeeklySchedule,
+    SpecialEvent: ExceptionSchedule,
+    DateList,
+    CalendarEntry: DateList,
+    DateRange,
+};
