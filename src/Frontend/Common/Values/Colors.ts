@@ -12,7 +12,9 @@ const SRGB_FROM_XYZ = [
 
 function channelHex(linear: number): string {
     const shown = linear <= 0.0031308 ? 12.92 * linear : 1.055 * linear ** (1 / 2.4) - 0.055;
-    return Math.round(255 * shown).toString(16).padStart(2, '0');
+    return Math.round(255 * shown)
+        .toString(16)
+        .padStart(2, '0');
 }
 
 /** "#rrggbb" of a CIE 1931 chromaticity, clipped to what a screen can show; null for what is no colour. */

@@ -38,7 +38,8 @@ export function FileExtensionForType(fileType: string): string {
     const text = fileType.trim().toLowerCase();
     const mime = text.replace(/\s*;.*/s, '');
     const listed = MIME_EXTENSIONS.get(mime) ?? WORD_EXTENSIONS.get(text);
-    const [, bare] = /^[a-z]+\/[a-z\d.+-]*\+(xml|json|zip)$/.exec(mime) ?? /^\.?([a-z\d]{1,8}(?:\.[a-z\d]{1,4})?)$/.exec(text) ?? [];
+    const [, bare] =
+        /^[a-z]+\/[a-z\d.+-]*\+(xml|json|zip)$/.exec(mime) ?? /^\.?([a-z\d]{1,8}(?:\.[a-z\d]{1,4})?)$/.exec(text) ?? [];
     return listed ?? (bare ? `.${bare}` : '');
 }
 

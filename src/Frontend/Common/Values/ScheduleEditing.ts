@@ -1,5 +1,15 @@
 /** The values of Schedules and Calendars as the write pages take them, so that a change starts from what the device holds. */
-import { Datatype, DatatypeOf, HexOf, ListOf, Member, MembersOf, NumberOf, ObjectIdOf, type PacketNode } from '../../../Common/Packet';
+import {
+    Datatype,
+    DatatypeOf,
+    HexOf,
+    ListOf,
+    Member,
+    MembersOf,
+    NumberOf,
+    ObjectIdOf,
+    type PacketNode,
+} from '../../../Common/Packet';
 import { UNSPECIFIED, WILDCARD } from '../../../PageCommon/Values/BACnetDateFormat';
 import { Value, type MaybeNode } from '../Wording/BasicLabels';
 
@@ -54,7 +64,9 @@ export function TimeValueParameter(timeValue: MaybeNode) {
 export const DaysOf = (value: MaybeNode): PacketNode[] => ListOf(value, 'BACnetDailySchedule');
 
 export const WeeklyScheduleParameters = (value: MaybeNode) => ({
-    timeValues: DaysOf(value).flatMap((day, index) => TimeValuesOf(day).map(row => ({ day: index + 1, ...TimeValueParameter(row) }))),
+    timeValues: DaysOf(value).flatMap((day, index) =>
+        TimeValuesOf(day).map(row => ({ day: index + 1, ...TimeValueParameter(row) })),
+    ),
 });
 
 const rangeParameters = (range: MaybeNode) => ({
@@ -71,7 +83,9 @@ export const IsEditableCalendarEntry = (entry: MaybeNode): boolean => !Member(en
 
 function WeekNDayParameters(entry: MaybeNode) {
     const octets = weekNDayOctets(entry) ?? [];
-    const [month = 'any', weekOfMonth = 'any', dayOfWeek = 'any'] = octets.map(hex => (hex === 'FF' ? 'any' : Number.parseInt(hex, 16)));
+    const [month = 'any', weekOfMonth = 'any', dayOfWeek = 'any'] = octets.map(hex =>
+        hex === 'FF' ? 'any' : Number.parseInt(hex, 16),
+    );
     return { month, weekOfMonth, dayOfWeek };
 }
 

@@ -63,7 +63,10 @@ export const ServerRows = (server: PacketNode) => [
 function ClientLabel(event: PacketNode): string {
     const device = deviceLabel(Member(event, 'Client'), 'Device');
     if (device) return BooleanOf(event, 'Client', 'Authenticated') ? `${device} (authenticated)` : device;
-    return Join([Labelled('network', Text(event, 'Address', 'NetworkNumber')), Labelled('MAC', Text(event, 'Address', 'MacAddress'))]);
+    return Join([
+        Labelled('network', Text(event, 'Address', 'NetworkNumber')),
+        Labelled('MAC', Text(event, 'Address', 'MacAddress')),
+    ]);
 }
 
 /** Time, client, decision, details. */
@@ -80,7 +83,10 @@ export const StatusView = (status: PacketNode) => ({
     good: PostureIsGood(Member(status, 'Posture')),
     errorRows: [
         ['Error', Join([Text(status, 'Error', 'ErrorClass'), Text(status, 'Error', 'ErrorCode')])],
-        ['Error source', Join([Text(status, 'ErrorSource', 'ObjectIdentifier'), Text(status, 'ErrorSource', 'PropertyIdentifier')])],
+        [
+            'Error source',
+            Join([Text(status, 'ErrorSource', 'ObjectIdentifier'), Text(status, 'ErrorSource', 'PropertyIdentifier')]),
+        ],
         ['Details', Text(status, 'ErrorDetails')],
     ].filter(([, text]) => text),
     lists: Object.entries(EVENT_LISTS)

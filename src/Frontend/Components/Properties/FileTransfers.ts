@@ -35,7 +35,8 @@ export interface Transfer {
     deviceChanged: boolean;
 }
 
-export const IsBusy = (transfer: Transfer | undefined): boolean => transfer?.status === 'starting' || transfer?.status === 'running';
+export const IsBusy = (transfer: Transfer | undefined): boolean =>
+    transfer?.status === 'starting' || transfer?.status === 'running';
 
 export const PercentOf = ({ bytesDone, bytesTotal }: Transfer): number | undefined =>
     bytesTotal ? Math.min(100, Math.round((100 * bytesDone) / bytesTotal)) : undefined;
@@ -131,7 +132,11 @@ export function useFileTransfer(mode: TransferMode, path: string) {
         if (!file || IsBusy(transfer.value)) return;
         const requestId = `${mode}-${Date.now()}-${Math.random().toString(16).slice(2)}`;
         const Finish = follow(begin(filePath), mode, requestId);
-        const parameters = { ...file, filePath, _meta: { priority: START_PRIORITY, origin: 'user', reference, requestId } } as const;
+        const parameters = {
+            ...file,
+            filePath,
+            _meta: { priority: START_PRIORITY, origin: 'user', reference, requestId },
+        } as const;
         if (!MessageChannels.send(EventNames.EVENT_BROKER_BACNET_QUEUE_PUSH, { action: start, parameters }))
             Finish('failed', "The Brindor's backend isn't available.");
     }
@@ -139,7 +144,10 @@ export function useFileTransfer(mode: TransferMode, path: string) {
     function Cancel(): void {
         if (!file) return;
         const _meta = { priority: CANCEL_PRIORITY, origin: 'user', reference: `${reference}Cancel` } as const;
-        MessageChannels.send(EventNames.EVENT_BROKER_BACNET_QUEUE_PUSH, { action: cancel, parameters: { networkKey: file.networkKey, _meta } });
+        MessageChannels.send(EventNames.EVENT_BROKER_BACNET_QUEUE_PUSH, {
+            action: cancel,
+            parameters: { networkKey: file.networkKey, _meta },
+        });
     }
 
     return { file, transfer, choose, Start, Cancel };

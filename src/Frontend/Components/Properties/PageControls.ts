@@ -8,11 +8,15 @@ import { IsMultiStateQuickWritable, ReadUnsigned } from '../../Common/Values/Mul
 import { DIALOG_REGISTRY } from '../../stores/DialogRegistry';
 import { MarkedText } from '../Renderers/LineRenderer';
 import BinaryValueQuickWrite from './BinaryValueQuickWrite.vue';
+import ColorSwatch from './ColorSwatch.vue';
+import FileDownloadButton from './FileDownloadButton.vue';
+import FileUploadButton from './FileUploadButton.vue';
 import MultiStateQuickWrite from './MultiStateQuickWrite.vue';
 import { PropertyText, type ActionRecord, type ObjectPage } from './ObjectPage';
 
 const COMMANDS_DIALOG = 'BACnetCommandCatalog';
 const FILE_SIZE = 42;
+const PRESENT_VALUE = 85;
 const RECORD_COUNT = 141;
 
 export const HasCommandsWindow = (): boolean => DIALOG_REGISTRY.has(COMMANDS_DIALOG);
@@ -68,6 +72,26 @@ const PAGE_CONTROLS: readonly PageControl[] = [
         objectTypes: [10],
         when: ({ properties }) => ReadUnsigned(properties, FILE_SIZE) === 0,
         draw: () => h(MarkedText, { line: { text: 'Empty file', mark: 'bad' } }),
+    },
+    {
+        place: 'hero',
+        objectTypes: [63, 64],
+        draw: ({ page }) => h(ColorSwatch, { objectType: page.objectType, property: page.properties?.[PRESENT_VALUE] }),
+    },
+    {
+        place: 'objectBar',
+        objectTypes: [10],
+        draw: ({ page }) =>
+            h(FileDownloadButton, {
+                path: page.path,
+                objectName: PropertyText(page, 'object-name'),
+                fileType: PropertyText(page, 'file-type'),
+            }),
+    },
+    {
+        place: 'objectBar',
+        objectTypes: [10],
+        draw: ({ page, onRefresh }) => h(FileUploadButton, { path: page.path, onUploaded: onRefresh }),
     },
     {
         place: 'objectBar',

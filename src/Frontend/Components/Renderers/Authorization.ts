@@ -12,7 +12,13 @@ import type { Renderer } from './Contract';
 import { Judged } from './LineRenderer';
 import { Muted, SheetRenderer, type Block } from './Sheet';
 
-const DATATYPES = ['AuthorizationServer', 'AuthorizationStatus', 'AuthorizationPolicy', 'AuthorizationScopeDescription', 'AccessToken'];
+const DATATYPES = [
+    'AuthorizationServer',
+    'AuthorizationStatus',
+    'AuthorizationPolicy',
+    'AuthorizationScopeDescription',
+    'AccessToken',
+];
 
 const EMPTY_TEXT: Partial<Record<number, string>> = {
     4194343: 'No access tokens cached.',
@@ -37,7 +43,10 @@ const Authorization = SheetRenderer({ layout: 'wide', reads: [...DATATYPES, 'Unk
     if (status) return statusBlocks(status);
     const table = [
         { rows: ListOf(value, 'AuthorizationServer').flatMap(ServerRows) },
-        { columns: ['Clients', 'Scope', 'Constraint', 'Valid from', 'Valid to'], rows: PolicyRows(ListOf(value, 'AuthorizationPolicy')) },
+        {
+            columns: ['Clients', 'Scope', 'Constraint', 'Valid from', 'Valid to'],
+            rows: PolicyRows(ListOf(value, 'AuthorizationPolicy')),
+        },
         { columns: ['Scope', 'Description'], mono: [0], rows: ScopeDescriptionRows(value) },
         {
             columns: ['Issuer', 'Issued', 'Client', 'Scope', 'Constraint', 'Key ID', 'Signature'],

@@ -82,7 +82,8 @@ export function OpenListElementPage({ objectPath, commandName, rows, ...list }: 
 
 /** The buttons of a list. None where the value that is drawn isn't that list on its own object's page. */
 export function ListButtons({ objectPath, objectType, propertyNumber }: SheetSource, list: EditableList) {
-    if (!CanEditList(objectPath) || objectType !== list.objectType || propertyNumber !== list.propertyIdentifier) return undefined;
+    if (!CanEditList(objectPath) || objectType !== list.objectType || propertyNumber !== list.propertyIdentifier)
+        return undefined;
     const opens = (commandName: ListElementCommand, row?: object) => () =>
         OpenListElementPage({ ...list, objectPath, commandName, rows: [{ ...row }] });
     return {
@@ -98,7 +99,12 @@ export function ListButtons({ objectPath, objectType, propertyNumber }: SheetSou
 }
 
 /** Opens the page that writes one property of the object at `path`. */
-export function OpenWritePage(path: string, commandName: string, parameterOverrides: Record<string, unknown>, logged: string): void {
+export function OpenWritePage(
+    path: string,
+    commandName: string,
+    parameterOverrides: Record<string, unknown>,
+    logged: string,
+): void {
     logger.info(`${logged} of ${path}`);
     emitter.emit('commands:open', { path, commandName, parameterOverrides });
 }

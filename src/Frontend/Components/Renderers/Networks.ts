@@ -37,7 +37,10 @@ const DeviceAddressBinding = SheetRenderer({ layout: 'block', reads: ['AddressBi
 ]);
 
 const ipAddressText = (octets: MaybeNode) =>
-    Join((HexOf(octets)?.match(/../g) ?? []).map(octet => Number.parseInt(octet, 16)), '.') || 'Undefined';
+    Join(
+        (HexOf(octets)?.match(/../g) ?? []).map(octet => Number.parseInt(octet, 16)),
+        '.',
+    ) || 'Undefined';
 
 function hostAndPortText(node: MaybeNode): string {
     const address = Member(node, 'Host', 'IpAddress');
@@ -52,7 +55,13 @@ function connectionTable(connection: PacketNode, { objectProperties, propertyNum
     const uri = FirstLeaf(GetPropertyByName(objectProperties, HUB_URI_BY_STATUS[propertyNumber ?? NaN] ?? ''));
     const peer = Member(connection, 'PeerAddress');
     const rows: [string, Line][] = [
-        ['State', { text: ResolveEnumeratedMemberName('ConnectionState', state?._text, state?._value), mark: STATE_MARKS[NumberOf(state) ?? NaN] }],
+        [
+            'State',
+            {
+                text: ResolveEnumeratedMemberName('ConnectionState', state?._text, state?._value),
+                mark: STATE_MARKS[NumberOf(state) ?? NaN],
+            },
+        ],
         ['Hub URI', uri ? Text(uri).trim() || Muted('Not set') : ''],
         ['Peer', peer ? hostAndPortText(peer) : ''],
         ['Error', bad(ToWords(Join([Text(connection, 'Error', 'ErrorClass'), Text(connection, 'Error', 'ErrorCode')])))],
@@ -67,7 +76,8 @@ const SCHubConnection = SheetRenderer({ layout: 'block' }, source =>
 
 const Health = SheetRenderer({ layout: 'block' }, ({ value }) => {
     const health = Member(value, 'Health');
-    const label = (name: string) => `${ToWords(Text(health, 'Result', name)) || 'Unknown'} (${Value(health, 'Result', name) || '?'})`;
+    const label = (name: string) =>
+        `${ToWords(Text(health, 'Result', name)) || 'Unknown'} (${Value(health, 'Result', name) || '?'})`;
     // The code alone decides: ports report SUCCESS with more than one class.
     const isHealthy = NumberOf(health, 'Result', 'ErrorCode') === SUCCESS;
     const property = Member(health, 'Property');

@@ -17,8 +17,9 @@ const EVENT_STATE_TYPE = 36;
 const OUT_OF_SERVICE = 81;
 const RELIABILITY_TYPE = 103;
 
-export const leafRenderer = (lineOf: (leaf: PacketNode | undefined, props: RendererProps, context: RendererContext) => Line): Renderer =>
-    LineRenderer((props, context) => lineOf(FirstLeaf(props.property), props, context));
+export const leafRenderer = (
+    lineOf: (leaf: PacketNode | undefined, props: RendererProps, context: RendererContext) => Line,
+): Renderer => LineRenderer((props, context) => lineOf(FirstLeaf(props.property), props, context));
 
 const missing = (text: string): Line => ({ text, mark: 'error' });
 

@@ -84,7 +84,11 @@ const Destination = SheetRenderer({ layout: 'wide', reads: ['Destination'] }, so
             ]),
             action:
                 buttons &&
-                (index => buttons.remove(`Remove ${recipientOf(destinations[index])} from the Recipient List`, ElementRow(destinations[index]))),
+                (index =>
+                    buttons.remove(
+                        `Remove ${recipientOf(destinations[index])} from the Recipient List`,
+                        ElementRow(destinations[index]),
+                    )),
         }),
         buttons?.add('Add recipient', NEW_DESTINATION_ROW),
     ];

@@ -17,7 +17,12 @@ import { ValueSummary } from '../../Common/Wording/ValueSummary';
 import { Join } from '../../Common/Wording/Words';
 import type { Renderer } from './Contract';
 import type { Line } from './LineRenderer';
-import { BLANK_READ_ACCESS_SPECIFICATION_ROW, ListButtons, OpenWritePage, ReadAccessSpecificationRows } from './ListElementEditing';
+import {
+    BLANK_READ_ACCESS_SPECIFICATION_ROW,
+    ListButtons,
+    OpenWritePage,
+    ReadAccessSpecificationRows,
+} from './ListElementEditing';
 import { Muted, SheetRenderer, TableOr } from './Sheet';
 
 const REFERENCE_KEYS = ['DeviceObjectPropertyReference', 'ObjectPropertyReference', 'DeviceObjectReference'];
@@ -75,7 +80,9 @@ const DeviceObjectPropertyReference = SheetRenderer(
 function CannotRemoveReason(rowCount: number): string | undefined {
     if (rowCount === 1) return undefined;
     const why =
-        rowCount === 0 ? 'names no single object and property' : `reads ${rowCount} properties, and the stack sends one property per element`;
+        rowCount === 0
+            ? 'names no single object and property'
+            : `reads ${rowCount} properties, and the stack sends one property per element`;
     return `This member ${why}, so it can't be removed from here. Write the whole list instead.`;
 }
 

@@ -1,6 +1,11 @@
 /** The values of Schedule and Calendar objects. */
 import { ListOf, Member, ObjectIdOf, type PacketNode } from '../../../Common/Packet';
-import { FormatBACnetDate, FormatBACnetDateRange, FormatWeekNDay, WEEKDAY_NAMES } from '../../../PageCommon/Values/BACnetDateFormat';
+import {
+    FormatBACnetDate,
+    FormatBACnetDateRange,
+    FormatWeekNDay,
+    WEEKDAY_NAMES,
+} from '../../../PageCommon/Values/BACnetDateFormat';
 import { ResolveEnumeratedName } from '../../Common/Values/Enumerations';
 import {
     DaysOf,
@@ -52,7 +57,12 @@ const WeeklySchedule = SheetRenderer({ layout: 'wide', reads: ['BACnetDailySched
             label: 'Edit weekly schedule',
             refusal: days.every(HasOnlyPrimitiveValues) ? undefined : WOULD_BE_CHANGED,
             run: () =>
-                OpenWritePage(objectPath, 'SendWriteWeeklySchedule', WeeklyScheduleParameters(value), 'WeeklySchedule: editing the weekly schedule'),
+                OpenWritePage(
+                    objectPath,
+                    'SendWriteWeeklySchedule',
+                    WeeklyScheduleParameters(value),
+                    'WeeklySchedule: editing the weekly schedule',
+                ),
         },
     ];
 });
@@ -123,7 +133,9 @@ const DateList = SheetRenderer({ layout: 'block', reads: ['CalendarEntry'] }, so
                     buttons.remove(
                         `Remove ${describeEntry(entries[index])[1]} from the Date List`,
                         CalendarEntryRow(entries[index]),
-                        IsEditableCalendarEntry(entries[index]) ? undefined : "This pattern isn't three octets, so it can't be removed from here.",
+                        IsEditableCalendarEntry(entries[index])
+                            ? undefined
+                            : "This pattern isn't three octets, so it can't be removed from here.",
                     )),
         }),
         buttons?.add('Add date', BLANK_CALENDAR_ENTRY_ROW),
@@ -140,7 +152,12 @@ const DateRange = SheetRenderer({ layout: 'block', inline: true }, ({ value, obj
                 kind: 'edit',
                 label: 'Edit',
                 run: () =>
-                    OpenWritePage(objectPath, 'SendWriteEffectivePeriod', EffectivePeriodParameters(value), 'DateRange: editing the Effective_Period'),
+                    OpenWritePage(
+                        objectPath,
+                        'SendWriteEffectivePeriod',
+                        EffectivePeriodParameters(value),
+                        'DateRange: editing the Effective_Period',
+                    ),
             },
     ];
 });

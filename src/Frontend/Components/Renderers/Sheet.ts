@@ -47,7 +47,11 @@ export function SheetRenderer(
     blocksOf: (source: SheetSource) => (Block | false | undefined)[],
 ): Renderer {
     const component: FunctionalComponent<RendererProps> = ({ property }) => {
-        const source = { ...useRendererContext().value, value: property?.PropertyValue, propertyNumber: PropertyNumberOf(property) };
+        const source = {
+            ...useRendererContext().value,
+            value: property?.PropertyValue,
+            propertyNumber: PropertyNumberOf(property),
+        };
         return h(ValueSheet, { inline, blocks: blocksOf(source).filter((block): block is Block => !!block) });
     };
     component.props = ['property', 'type', 'textConversion'];

@@ -23,7 +23,8 @@ const Optional = leafRenderer(wrapper => {
 });
 
 const isUnspecified = (...parts: unknown[]) => parts.every(part => Number(part) === UNSPECIFIED);
-const stampDate = (date: MaybeNode) => (isUnspecified(date?._year, date?._month, date?._day) ? 'Unspecified' : FormatBACnetDate(date));
+const stampDate = (date: MaybeNode) =>
+    isUnspecified(date?._year, date?._month, date?._day) ? 'Unspecified' : FormatBACnetDate(date);
 const stampTime = (time: MaybeNode) => (isUnspecified(time?._hour, time?._minute) ? 'Unspecified' : Text(time));
 
 function stampText(stamp: PacketNode): string {
