@@ -1,5 +1,6 @@
-import { IsNode, type PacketNode } from '../../../Common/Packet';
-import { ObjectLabel } from '../../Common/Wording/BasicLabels';
+import { Datatype, DatatypeOf, IsNode, type PacketNode } from '../../../Common/Packet';
+import { IpAddressLabel, ObjectLabel } from '../../Common/Wording/BasicLabels';
+import { LeafText } from '../../Common/Wording/LeafText';
 import { SpacedWords, textOf } from '../../Common/Wording/Words';
 
 export const MAX_LINES = 200;
@@ -11,10 +12,12 @@ export interface OutlineLine {
     value: string;
 }
 
-function leafText(node: unknown): string {
+function leafText(node: unknown, label: string): string {
     if (!IsNode(node)) return textOf(node);
     if (node._objectType !== undefined && node._objectInstance !== undefined) return ObjectLabel(node);
-    return textOf(node._text ?? node._value);
+    if (label === 'Ip Address') return IpAddressLabel(node);
+    const datatype = DatatypeOf(node);
+    return datatype === Datatype.Date || datatype === Datatype.Enumerated ? LeafText(node) : textOf(node._text ?? node._value);
 }
 
 /** Any value as named lines. `isCut`: there is more than a page should hold. */
@@ -32,7 +35,7 @@ export function OutlineOf(value: PacketNode | undefined): { lines: OutlineLine[]
         if (outline.lines.length >= MAX_LINES || depth > MAX_DEPTH) outline.isCut = true;
         else if (Array.isArray(node)) node.forEach((element, index) => walk(element, `${label} ${index + 1}`, depth));
         else {
-            outline.lines.push({ depth, label, value: leafText(node) });
+            outline.lines.push({ depth, label, value: leafText(node, label) });
             walkMembers(node, depth + 1);
         }
     }

@@ -1,5 +1,15 @@
 /** Optional values, time stamps, lighting and colour values, tags and the parameters of event algorithms. */
-import { BooleanOf, Datatype, DatatypeOf, ListOf, Member, MembersOf, ValueMember, type PacketNode } from '../../../Common/Packet';
+import {
+    BooleanOf,
+    Datatype,
+    DatatypeOf,
+    ListOf,
+    Member,
+    MembersOf,
+    ValueMember,
+    type NamedMember,
+    type PacketNode,
+} from '../../../Common/Packet';
 import { FormatBACnetDate, UNSPECIFIED } from '../../../PageCommon/Values/BACnetDateFormat';
 import { DateTimeLabel, ObjectLabel, Text, Value, type MaybeNode } from '../../Common/Wording/BasicLabels';
 import { CommandLabel, XyColorLabel } from '../../Common/Wording/CommandValueLabel';
@@ -8,6 +18,7 @@ import { LeafText } from '../../Common/Wording/LeafText';
 import { FormatReference } from '../../Common/Wording/ReferenceText';
 import { Join } from '../../Common/Wording/Words';
 import type { Renderer } from './Contract';
+import type { Line } from './LineRenderer';
 import { leafRenderer } from './Primitives';
 import { Muted, SheetRenderer, TableOr } from './Sheet';
 
@@ -70,14 +81,17 @@ const NameValue = SheetRenderer({ layout: 'block', reads: ['NameValue'] }, ({ va
     }),
 ]);
 
+function fieldText({ name, node }: NamedMember): Line {
+    if (name.endsWith('Reference')) return FormatReference(node);
+    if (node._count === undefined) return DescribeValue(node);
+    return DescribeValue(MembersOf(node).flatMap(({ nodes }) => nodes)) || Muted('Empty list.');
+}
+
 const EventParameters = SheetRenderer({ layout: 'block' }, ({ value }) => {
     const parameters = ValueMember(value);
     const algorithm = ValueMember(parameters?.node);
     const kind = parameters?.name === 'FaultParameter' ? 'Fault' : 'Event';
-    const rows = MembersOf(algorithm?.node).map(({ name, node, nodes }) => [
-        Sentence(name),
-        name.endsWith('Reference') ? FormatReference(node) : DescribeValue(nodes) || Muted('Empty list.'),
-    ]);
+    const rows = MembersOf(algorithm?.node).map(field => [Sentence(field.name), fieldText(field)]);
     return [
         { heading: algorithm ? `${kind} algorithm: ${Sentence(algorithm.name)}` : 'Unknown algorithm' },
         TableOr('No parameters', { rows }),
