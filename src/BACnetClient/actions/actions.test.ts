@@ -1,100 +1,27 @@
 import { describe, expect, it, vi } from 'vitest';
-import { encodeReadPropertyArrays, encodeWritePropertyArrays } from '../../Platform/BACnetStack';
 import type { ActionContext } from '../contracts';
-import type { ActionName } from './testing/ActionBench';
-import { ActionBench, BROADCAST_KEY, DEVICE_KEY } from './testing/ActionBench';
+import type { Case } from './testing/ActionBench';
+import { ActionBench, DEVICE_KEY, FaultsOf } from './testing/ActionBench';
+import { everyone, exception, identity, limits, log, property, propertyCases, readHex, since, writeHex } from './testing/PropertyCases';
+import { serviceCases } from './testing/ServiceCases';
 
-const property = { objectType: 2, objectInstance: 5, propertyIdentifier: 85 };
-const log = { objectType: '20', objectInstance: '1', propertyIdentifier: '131' };
-const since = {
-    referenceYear: 126,
-    referenceMonth: 9,
-    referenceDay: 16,
-    referenceWeekday: 3,
-    referenceHour: 14,
-    referenceMinute: 30,
-};
-const limits = (low: unknown, high: unknown) => ({ deviceInstanceRangeLowLimit: low, deviceInstanceRangeHighLimit: high });
-const identity = { vendorId: '260', modelName: 'Zähler', serialNumber: 'S-1' };
-const element = { ...property, propertyArrayIndex: -1 };
-const readHex = (count: number) => encodeReadPropertyArrays(Array(count).fill(element)).buffer.toString('hex');
-const writeHex = (count: number) =>
-    encodeWritePropertyArrays(Array(count).fill({ ...element, priority: 8, datatype: 4, value: '2.5' })).buffer.toString('hex');
-const exception = { ...property, valueType: 'specialEvent', value: { periodKind: 'weekNDay', timeValues: [], eventPriority: 9 } };
-const everyone = { networkKey: BROADCAST_KEY };
-
-type Case = [name: ActionName, parameters: object, ...shown: string[]];
+const cases = [...propertyCases, ...serviceCases];
 
 describe('what the actions send, as another decoder reads it', () => {
-    const cases: Case[] = [
-        [
-            'DiscoverDevices',
-            { ...everyone, ...limits('0', 0) },
-            'who-Is',
-            'Low Limit: 0',
-            'High Limit: 0',
-            'Network Address: 65535',
-        ],
-        ['SendWhoIs', { ...everyone, remoteNetwork: '5' }, 'Original-Broadcast', 'Network Address: 5', 'Address Length: 0'],
-        ['SendWhoIs', { broadcast: 'false', ...limits(100, '') }, 'Original-Unicast', 'who-Is'],
-        [
-            'SendWhoHasWithObjectIdentifier',
-            { ...property, ...limits(3, 4), broadcast: 'yes' },
-            'Original-Broadcast',
-            'analog-value, 5',
-            'High Limit: (Unsigned) 4',
-        ],
-        ['SendWhoHasWithObjectName', { objectName: ' Pump', broadcast: '0' }, 'Original-Unicast', 'who-Has', ' Pump'],
-        ['SendIHave', { ...property, deviceInstance: 12, objectName: 'Pump' }, 'i-Have', 'device, 12', 'analog-value, 5', 'Pump'],
-        ['SendWhoAmI', identity, 'who-am-I', '260', 'Zähler', 'S-1'],
-        ['SendYouAre', { ...identity, useDeviceIdentifier: '1', deviceInstance: 4194303 }, 'you-are', 'device, 4194303'],
-        [
-            'SendReadProperty',
-            {
-                networkKey: '/IP/10.0.0.7/5/0A/7',
-                properties: [{ ...property, usePropertyArrayIndex: 'true', propertyArrayIndex: '0' }],
-            },
-            'Network Address: 5',
-            'Index (Unsigned) 0',
-        ],
-        ['SendReadPropertyMultiple', { properties: [property, log] }, 'readPropertyMultiple', 'analog-value, 5', 'log-buffer'],
-        [
-            'SendWriteProperty',
-            { properties: [{ ...property, dataType: '4', value: 21.5, usePriority: true, priority: '8' }] },
-            '21.5',
-            'Priority: (Unsigned) 8',
-        ],
-        ['SendWritePropertyMultiple', { properties: [{ ...property, datatype: 0 }] }, 'writePropertyMultiple', 'NULL'],
-        [
-            'SendWritePropertyConstructed',
-            { ...exception, objectType: 17, propertyIdentifier: 38, usePropertyArrayIndex: true, propertyArrayIndex: 2 },
-            'exception-schedule',
-            'Index (Unsigned) 2',
-        ],
-        ['SendReadPropertyAsync', { propertyArraysHex: `0x${readHex(1)}` }, 'readProperty (12)', 'present-value'],
-        ['SendReadPropertyMultipleAsync', { propertyArraysHex: readHex(1), propertyArraysCount: 0 }, 'readPropertyMultiple'],
-        ['SendReadPropertySingleAsync', { ...property, objectInstance: 8.9, usePropertyArrayIndex: 'false' }, 'analog-value, 8'],
-        ['SendWritePropertyAsync', { propertyArraysHex: writeHex(2), propertyArraysCount: '2' }, 'writePropertyMultiple', '2.5'],
-        ['SendReadRange', log, 'readRange', 'trend-log, 1'],
-        ['SendReadRangeWithPosition', { ...log, referenceIndex: '120', count: -50 }, 'Index: (Unsigned) 120', '(Signed) -50'],
-        ['SendReadRangeWithSequenceNumber', { ...log, referenceSequenceNumber: 70000, count: 5 }, '(Unsigned) 70000'],
-        ['SendReadRangeWithTime', { ...log, ...since, referenceSecond: 5, count: 5 }, 'September 16, 2026', '14:30:05.0'],
-    ];
-
     it('has the values that were given, and confirmed requests are recorded', () => {
         const bench = new ActionBench();
-        for (const [name, parameters] of cases) {
+        const sends = cases.map(([name, parameters]) => {
             const recordedBefore = bench.recorded.length;
             const outcome = bench.run(name, parameters);
-            const isConfirmed = /Read|Write/.test(name);
-            expect(outcome, name).toEqual({ ok: true, invokeId: isConfirmed ? expect.any(Number) : undefined });
-            expect(bench.recorded.length - recordedBefore, name).toBe(Number(isConfirmed));
-        }
+            expect(outcome, name).toMatchObject({ ok: true });
+            return { outcome, recorded: bench.recorded.length - recordedBefore };
+        });
         const judgements = bench.judged();
-        for (const [at, [name, , ...shown]] of cases.entries()) {
-            const { lines, complaints } = judgements[at]!;
-            expect.soft(complaints, name).toEqual([]);
-            for (const words of shown) expect.soft(lines.join('\n'), name).toContain(words);
+        expect(judgements).toHaveLength(cases.length);
+        for (const [at, each] of cases.entries()) {
+            expect.soft(FaultsOf(each, judgements[at]!), each[0]).toEqual([]);
+            const invokeIds = (judgements[at]!.fields['bacapp.invoke_id'] ?? []).map(Number);
+            expect.soft(sends[at], each[0]).toEqual({ outcome: { ok: true, invokeId: invokeIds[0] }, recorded: invokeIds.length });
         }
     });
 });

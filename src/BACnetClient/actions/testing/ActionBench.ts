@@ -2,6 +2,7 @@ import type { TaskAction } from '../../../Common/BrokerNames';
 import type { SendOutcome, Task } from '../../../Common/Tasks';
 import { CreateBACnetStack } from '../../../Platform/BACnetStack';
 import { tsharkDecode } from '../../../Platform/BACnetStack/testing/Tshark';
+import type { Judgement } from '../../../Platform/BACnetStack/testing/Tshark';
 import { Wire } from '../../../Platform/BACnetStack/testing/Wire';
 import type { ActionContext, ActionTable } from '../../contracts';
 import { systemClock } from '../../contracts/Clock';
@@ -13,6 +14,16 @@ export const DEVICE_KEY = '/IP/10.0.0.7:47808/0//7';
 export const BROADCAST_KEY = '/IP/255.255.255.255:47808/65535';
 
 export type ActionName = TaskAction extends `bacnetClient:${infer Name}` ? Name : never;
+
+/** A task, and words that must come of it. */
+export type Case = [name: ActionName, parameters: object, ...shown: string[]];
+
+/** What tshark complains of, and the case's words that it doesn't show. Words after a "!" must not be shown. */
+export function FaultsOf([, , ...shown]: Case, { lines, complaints }: Judgement): string[] {
+    const text = lines.join('\n');
+    const wrong = shown.filter(words => (words.startsWith('!') ? text.includes(words.slice(1)) : !text.includes(words)));
+    return [...complaints, ...wrong.map(words => `${words} in: ${lines.filter(line => !/Tag|^[\d. ]+=/.test(line)).join(' | ')}`)];
+}
 
 /** The actions on a real stack whose frames nobody answers: for what goes out, what is recorded and what is refused. */
 export class ActionBench {

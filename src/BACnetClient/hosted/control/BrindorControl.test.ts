@@ -32,6 +32,16 @@ describe('the identity', () => {
         expect(device.BuildState().firstRun).toBe(true);
     });
 
+    it('serves and announces a device that was renumbered for this run, and saves nothing of it', () => {
+        const { device, read, connect, tasks, states, reload } = OwnDeviceOnWire(7);
+        expect([device.Renumber(8, 9), device.Renumber(7, 4194303), device.Renumber(7, 9)]).toEqual([false, false, true]);
+        expect(read('device 9', 'apdu-timeout')).toBe('UnsignedInteger:10000');
+        expect(states.at(-1)?.hostedDevices).toMatchObject([{ instance: 9 }]);
+        connect('BACnetIP');
+        device.Flush();
+        expect([tasks.at(-1)?.parameters.deviceInstance, reload().brindor.instance]).toEqual([9, 7]);
+    });
+
     const refuse = (): boolean => false;
     const fail = (): boolean => JSON.parse('{');
     it.each([

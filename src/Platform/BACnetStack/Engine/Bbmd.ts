@@ -72,7 +72,7 @@ export class Bbmd {
                 if (own && !isEcho) this.forward(own, from, npdu, { toPeers: true, toSubnet: false });
                 return true;
             case 'forwardedNPDU':
-                if (own && !isEcho && this.peers.some(({ address }) => isSame(address, from))) {
+                if (own && !isEcho && this.isPeer(from)) {
                     const toSubnet = !this.hasReachedSubnet(own, from);
                     this.forward(own, message.content.originatingAddress, npdu, { toPeers: false, toSubnet });
                 }
@@ -87,6 +87,10 @@ export class Bbmd {
         const answer = (own && this.carryOut(from, message)) ?? refusal(message);
         if (answer) this.links.send(56, answer, from, false);
         return false;
+    }
+
+    private isPeer(node: Uint8Array): boolean {
+        return this.peers.some(({ address }) => isSame(address, node));
     }
 
     private own(): IpNode | undefined {
@@ -145,10 +149,9 @@ export class Bbmd {
         const others = ({ address }: { address: Uint8Array }) =>
             !isSame(address, own.address) && !isSame(address, originatingAddress);
         const peers = ways.toPeers ? this.peers.filter(others).map(({ address, mask }) => broadcastOf(address, mask)) : [];
-        const foreign = this.foreignDevices()
-            .filter(others)
-            .map(({ address }) => address);
-        for (const address of [...peers, ...foreign]) this.links.send(56, frame, address, false);
+        // One that is a peer too would hand it back.
+        const foreign = this.foreignDevices().filter(device => others(device) && !this.isPeer(device.address));
+        for (const address of [...peers, ...foreign.map(device => device.address)]) this.links.send(56, frame, address, false);
     }
 }
 
