@@ -114,8 +114,8 @@ describe.runIf(canIsolate)('in the running program', { timeout: 180_000 }, () =>
 
         await second.main.getByRole('button', { name: 'Scan', exact: true }).click();
         await second.main.keyboard.press('Enter');
-        for (const instance of [7, OWN]) {
-            await second.main.getByRole('treeitem').filter({ hasText: new RegExp(`^\\s*${instance} - `) }).first().waitFor();
+        for (const address of [first.site.device(7).station.address, `${first.computer.address}:47808`]) {
+            await second.main.getByRole('treeitem').filter({ hasText: address }).waitFor();
         }
     });
 });

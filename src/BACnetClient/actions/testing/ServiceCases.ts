@@ -95,11 +95,11 @@ export const serviceCases: Case[] = [
     [
         'SendConfirmedEventNotification',
         { ...event, messageText: 'Too warm' },
-        ...['device, 12', 'analog-value, 5', ...STAMP_SHOWN, ') 44', ') 99', 'Too warm', 'TRUE', 'from State: normal', 'to State: high-limit'],
+        ...['device, 12', 'analog-value, 5', ...STAMP_SHOWN, ') 44', ') 99', 'Too warm', 'TRUE', 'From State: normal', 'To State: high-limit'],
     ],
     ['SendConfirmedEventNotification', { ...event, ...changeOfState, statusFlagFault: true }, 'active (1)', 'fault = TRUE'],
     ['SendConfirmedEventNotification', { ...event, ...outOfRange }, ...STAMP_SHOWN, 'exceeding-value: 81.5', 'deadband: 2', 'limit: 80'],
-    ['SendUnconfirmedEventNotification', { ...event, ...outOfRange, notifyType: 2, fromState: '' }, '!from State', '!81.5', '!TRUE'],
+    ['SendUnconfirmedEventNotification', { ...event, ...outOfRange, notifyType: 2, fromState: '' }, '!From State', '!81.5', '!TRUE'],
     ['SendUnconfirmedEventNotification', { ...event, ...changeOfState, ...toAll }, 'Original-Broadcast', 'active (1)'],
     ['SendUnconfirmedEventNotification', { ...event, ...outOfRange, statusFlagInAlarm: 1 }, 'deadband: 2', 'in-alarm = TRUE'],
     ['SendConfirmedAuditNotification', { ...audit, useSourceObject: true }, 'device, 12', 'analog-value, 5', ...STAMP_SHOWN, 'write'],
@@ -147,7 +147,7 @@ export const serviceCases: Case[] = [
     ['SendAtomicWriteFile', { ...file, fileAccessMethod: 1, recordsHex: '4869\r\n\n0a 0b\n' }, 'record access', ') 2', '4869', '0a0b'],
 
     ['SendReinitializeDevice', { reinitializedStateOfDevice: '1', password: 'Käse' }, 'warmstart', 'Käse'],
-    ['SendDeviceCommunicationControl', { enableDisable: 2, useTimeDuration: true, timeDuration: '45' }, 'disable-initiation', ') 45'],
+    ['SendDeviceCommunicationControl', { enableDisable: 2, useTimeDuration: true, timeDuration: '45' }, 'disable-initiation', 'Duration: (Unsigned) 45'],
     ['SendDeviceCommunicationControl', { enableDisable: 1, useTimeDuration: true, timeDuration: '' }, 'disable (1)', '!Duration'],
     ['SendTimeSynchronization', { ...stamp, ...toAll }, 'Original-Broadcast', 'timeSynchronization', ...STAMP_SHOWN],
     ['SendUTCTimeSynchronization', { ...stamp, broadcast: '0' }, 'Original-Unicast', 'utcTimeSynchronization', ...STAMP_SHOWN],
