@@ -2,7 +2,18 @@ import { describe, expect, it, vi } from 'vitest';
 import type { ActionContext } from '../contracts';
 import type { Case } from './testing/ActionBench';
 import { ActionBench, DEVICE_KEY, FaultsOf } from './testing/ActionBench';
-import { everyone, exception, identity, limits, log, property, propertyCases, readHex, since, writeHex } from './testing/PropertyCases';
+import {
+    everyone,
+    exception,
+    identity,
+    limits,
+    log,
+    property,
+    propertyCases,
+    readHex,
+    since,
+    writeHex,
+} from './testing/PropertyCases';
 import { serviceCases } from './testing/ServiceCases';
 
 const cases = [...propertyCases, ...serviceCases];
@@ -21,7 +32,9 @@ describe('what the actions send, as another decoder reads it', () => {
         for (const [at, each] of cases.entries()) {
             expect.soft(FaultsOf(each, judgements[at]!), each[0]).toEqual([]);
             const invokeIds = (judgements[at]!.fields['bacapp.invoke_id'] ?? []).map(Number);
-            expect.soft(sends[at], each[0]).toEqual({ outcome: { ok: true, invokeId: invokeIds[0] }, recorded: invokeIds.length });
+            expect
+                .soft(sends[at], each[0])
+                .toEqual({ outcome: { ok: true, invokeId: invokeIds[0] }, recorded: invokeIds.length });
         }
     });
 });

@@ -1,4 +1,5 @@
-import type { ActionTable } from '../contracts';
+import type { TaskAction } from '../../Common/TaskActions';
+import type { Action } from '../contracts';
 import { bbmdActions } from './bbmd';
 import { covActions } from './cov';
 import { eventActions } from './events';
@@ -20,4 +21,4 @@ export const actions = {
     ...networkActions,
     ...bbmdActions,
     ...procedureActions,
-} satisfies ActionTable;
+} satisfies Record<TaskAction, Action>;

@@ -20,8 +20,16 @@ it.each<Case>([
     ['SendCreateObjectByIdentifier', { ...property, objectInstance: '' }, 'objectInstance must be an integer in range'],
     ['SendAtomicWriteFile', file, 'fileDataHex must be whole bytes of hex, at most 1400 bytes.'],
     ['SendInitializeRoutingTable', { entries: [{ dnet: 5, portId: ' ' }] }, 'entries row 1 port ID: " " is not 0 to 255.'],
-    ['AddBroadcastDistributionTableEntry', { ...peer, ipAddress: '192.168.1.' }, 'Invalid AddBDTEntry IP address or broadcast mask.'],
-    ['SetMaxActiveCOVSubscriptions', { deviceInstance: 1, maxNumberOfSubscriptions: '' }, 'Invalid SetMaxActiveCOVSubscriptions param'],
+    [
+        'AddBroadcastDistributionTableEntry',
+        { ...peer, ipAddress: '192.168.1.' },
+        'Invalid AddBDTEntry IP address or broadcast mask.',
+    ],
+    [
+        'SetMaxActiveCOVSubscriptions',
+        { deviceInstance: 1, maxNumberOfSubscriptions: '' },
+        'Invalid SetMaxActiveCOVSubscriptions param',
+    ],
 
     // What doesn't fit one message.
     ['SendConfirmedTextMessage', { message: 'a'.repeat(1470) }, 'The ConfirmedTextMessage request would be 1486 octets'],
@@ -31,7 +39,11 @@ it.each<Case>([
     ['SendRawNetworkMessage', { messageType: 128, messageDataHex: hex(1497) }, 'The raw network layer message would be 1497'],
     ['SendRouterBusyToNetwork', { ...mstp, networks: Array(300).fill(5) }, 'would be 600 octets, more than the 480'],
 
-    ['SendSubscribeCOVPropertyMultiple', { ...references, lifetime: 60, maxNotificationDelay: 60 }, 'must be less than lifetime.'],
+    [
+        'SendSubscribeCOVPropertyMultiple',
+        { ...references, lifetime: 60, maxNotificationDelay: 60 },
+        'must be less than lifetime.',
+    ],
     ['SendUnconfirmedCOVNotification', { ...cov, broadcast: true }, 'must have subscriber process identifier 0 (135-2024 13.1).'],
     ['SendConfirmedCOVNotificationMultiple', { ...cov, notifications: [valueRow('1'), null] }, 'row 2: not a row object.'],
     [
@@ -41,7 +53,11 @@ it.each<Case>([
     ],
     ['SendUnsubscribedUnconfirmedCOVNotification', { ...cov, ...property }, "comes from the Brindor's own simulated device"],
     ['SendConfirmedEventNotification', { ...event, fromState: undefined }, 'parameter: fromState=undefined.'],
-    ['SendConfirmedEventNotification', { ...event, eventValuesKind: 'ChangeOfState' }, 'must be none, changeOfState or outOfRange.'],
+    [
+        'SendConfirmedEventNotification',
+        { ...event, eventValuesKind: 'ChangeOfState' },
+        'must be none, changeOfState or outOfRange.',
+    ],
     ['SendUnconfirmedEventNotification', { ...event, ...outOfRange, deadband: ' ' }, 'parameter: deadband must be a number.'],
     ['SendAuditLogQuery', { ...query, queryBy: 'device' }, 'queryBy=device (expected target or source).'],
     ['SendAcknowledgeAlarm', { ...acknowledgment, eventTimeStampForm: 'Time' }, 'parameter: eventTimeStampForm=Time.'],
@@ -55,18 +71,38 @@ it.each<Case>([
     ['SendLifeSafetyOperation', { ...lifeSafety, requestingSource: '' }, 'requestingSource must be 1 to 255 bytes of text.'],
     ['SendAddListElement', { ...property, elementShape: 'real' }, 'Invalid SendAddListElement parameter: elementShape=real.'],
     ['SendRemoveListElement', { ...property, elements: [] }, 'Invalid SendRemoveListElement elements: Elements must have'],
-    ['SendAtomicWriteFile', { ...file, fileAccessMethod: 2, fileDataHex: '' }, 'fileAccessMethod must be 0 (stream) or 1 (record).'],
-    ['SendAtomicWriteFile', { ...file, fileAccessMethod: 1, recordsHex: '00\n\n0' }, "recordsHex line 2 isn't whole bytes of hex."],
-    ['SendReinitializeDevice', { reinitializedStateOfDevice: 1, password: 1234 }, 'Invalid SendReinitializeDevice password parameter.'],
+    [
+        'SendAtomicWriteFile',
+        { ...file, fileAccessMethod: 2, fileDataHex: '' },
+        'fileAccessMethod must be 0 (stream) or 1 (record).',
+    ],
+    [
+        'SendAtomicWriteFile',
+        { ...file, fileAccessMethod: 1, recordsHex: '00\n\n0' },
+        "recordsHex line 2 isn't whole bytes of hex.",
+    ],
+    [
+        'SendReinitializeDevice',
+        { reinitializedStateOfDevice: 1, password: 1234 },
+        'Invalid SendReinitializeDevice password parameter.',
+    ],
     ['SendRawUnconfirmedRequest', { serviceChoice: 8, npduPriority: 'Urgent' }, 'npduPriority=Urgent (expected normal'],
     ['SendRouterAvailableToNetwork', { networks: '5 65535' }, 'networks: "65535" is not a network number (1 to 65534).'],
     ['SendInitializeRoutingTable', { entries: [] }, 'with none the message is a query'],
     ['SendEstablishConnectionToNetwork', { dnet: 0, terminationTime: 0 }, 'dnet must be 1 to 65534.'],
     ['SendWhatIsNetworkNumber', everyone, 'What-Is-Network-Number is never routed'],
     ['SendNetworkNumberIs', { networkNumber: 5, networkNumberQuality: 1 }, 'only while the Brindor acts as a router'],
-    ['SendWriteBroadcastDistributionTable', { entries: [{ address: '10.0.0.1' }, { address: '10.0.0.2:0' }] }, 'row 2 address: "10.0.0.2:0"'],
+    [
+        'SendWriteBroadcastDistributionTable',
+        { entries: [{ address: '10.0.0.1' }, { address: '10.0.0.2:0' }] },
+        'row 2 address: "10.0.0.2:0"',
+    ],
     ['SendDeleteForeignDeviceTableEntry', { ...mstp, foreignDeviceAddress: '10.0.0.1' }, "goes to a BBMD's IP address"],
-    ['DeleteBroadcastDistributionTableEntry', { entryIndex: 0, confirmDelete: 'true' }, 'DeleteBDTEntry requires confirmDelete=true.'],
+    [
+        'DeleteBroadcastDistributionTableEntry',
+        { entryIndex: 0, confirmDelete: 'true' },
+        'DeleteBDTEntry requires confirmDelete=true.',
+    ],
     ['GetForeignDeviceTableEntry', { entryIndex: ' 7 ' }, 'GetFDTEntry failed for entryIndex=7.'],
 ])('%s refuses case %# and sends nothing', (name, parameters, words = '') => {
     const bench = new ActionBench();

@@ -33,5 +33,5 @@ export interface ActionContext extends ClientCore, Collaborators {
  */
 export type Action = (task: Task, context: ActionContext) => SendOutcome;
 
-/** A task whose action has no row is answered with "Unknown action". */
+/** The rows of one family of actions. */
 export type ActionTable = Partial<Record<TaskAction, Action>>;

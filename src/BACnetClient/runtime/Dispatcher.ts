@@ -1,9 +1,7 @@
-import { BrokerNames } from '../../Common/BrokerNames';
 import { loggerObj } from '../../Common/Host/Logger';
 import { IsTaskAction } from '../../Common/TaskActions';
 import type { SendOutcome, Task } from '../../Common/Tasks';
 import { messageOf } from '../../Common/Unknown';
-import type { ActionTable } from '../contracts';
 import { TimeStampOf } from '../contracts';
 import { KeyForSending } from '../requests/BACnetHelpers';
 import { TaskForLog } from '../requests/maskPassword';
@@ -15,20 +13,12 @@ const logger = loggerObj.child({ label: 'DoActions' });
 
 const TASKS_PER_PASS = 10;
 
-const ownActions: ActionTable = {
-    [BrokerNames.EVENT_BACNET_CLIENT_CLEAR_DISCOVERY_CACHE]: ({ parameters }, { networkCatch, discovery }) => {
-        networkCatch.clear(parameters.networkKey);
-        discovery.startOrResetRun(parameters._meta);
-        return { ok: true };
-    },
-};
-
 function runAction(task: Task, runtime: Runtime): SendOutcome {
     const { action, parameters } = task;
     try {
         parameters.networkKey = KeyForSending(parameters.networkKey, runtime.helpers);
         logger.debug(`Task: ${TaskForLog(task)}`);
-        const run = IsTaskAction(action) && (ownActions[action] ?? runtime.actions[action]);
+        const run = IsTaskAction(action) && runtime.actions[action];
         return run ? run(task, runtime) : { ok: false, reason: 'Unknown action' };
     } catch (error) {
         logger.error(

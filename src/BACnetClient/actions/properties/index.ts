@@ -1,4 +1,5 @@
 import type { ActionTable } from '../../contracts';
+import { ClearDiscoveryCache } from './ClearDiscoveryCache';
 import { DiscoverObjects } from './DiscoverObjects';
 import * as packed from './PackedElements';
 import { ReadProperty } from './ReadProperty';
@@ -7,6 +8,7 @@ import { SendWritePropertyConstructed } from './SendWritePropertyConstructed';
 import { WriteProperty, WritePropertyMultiple } from './WriteProperty';
 
 export const propertyActions = {
+    'bacnetClient:ClearDiscoveryCache': ClearDiscoveryCache,
     'bacnetClient:DiscoverObjects': DiscoverObjects,
     'bacnetClient:SendReadProperty': ReadProperty,
     'bacnetClient:SendReadPropertyMultiple': ReadProperty,

@@ -4,7 +4,7 @@ import { CreateBACnetStack } from '../../../Platform/BACnetStack';
 import { tsharkDecode } from '../../../Platform/BACnetStack/testing/Tshark';
 import type { Judgement } from '../../../Platform/BACnetStack/testing/Tshark';
 import { Wire } from '../../../Platform/BACnetStack/testing/Wire';
-import type { ActionContext, ActionTable } from '../../contracts';
+import type { ActionContext } from '../../contracts';
 import { systemClock } from '../../contracts/Clock';
 import { CreateBACnetHelpers } from '../../requests/BACnetHelpers';
 import { CBACnetNetworkCatch } from '../../requests/BACnetNetworkCatch';
@@ -22,7 +22,10 @@ export type Case = [name: ActionName, parameters: object, ...shown: string[]];
 export function FaultsOf([, , ...shown]: Case, { lines, complaints }: Judgement): string[] {
     const text = lines.join('\n');
     const wrong = shown.filter(words => (words.startsWith('!') ? text.includes(words.slice(1)) : !text.includes(words)));
-    return [...complaints, ...wrong.map(words => `${words} in: ${lines.filter(line => !/Tag|^[\d. ]+=/.test(line)).join(' | ')}`)];
+    return [
+        ...complaints,
+        ...wrong.map(words => `${words} in: ${lines.filter(line => !/Tag|^[\d. ]+=/.test(line)).join(' | ')}`),
+    ];
 }
 
 /** The actions on a real stack whose frames nobody answers: for what goes out, what is recorded and what is refused. */
@@ -48,7 +51,7 @@ export class ActionBench {
             messenger: { StatsIncrement() {}, BACnetQueuePush: (task: Task) => this.queued.push(task) },
             ...this.collaborators,
         } as ActionContext;
-        return (actions as ActionTable)[action]!({ action, parameters: { networkKey: DEVICE_KEY, ...parameters } }, context);
+        return actions[action]({ action, parameters: { networkKey: DEVICE_KEY, ...parameters } }, context);
     }
 
     /** What the device at `DEVICE_KEY` has told of itself. */

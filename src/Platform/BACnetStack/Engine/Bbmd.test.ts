@@ -7,7 +7,14 @@ import { Wire } from '../testing/Wire';
 
 const at = (host: string) => Buffer.from([...host.split('.').map(Number), 0xba, 0xc0]);
 const hostOf = (address: Uint8Array) => address.subarray(0, 4).join('.');
-const [OWN, NEIGHBOUR, SUBNET, PEER, FAR_PEER, FOREIGN] = ['10.1.0.2', '10.1.0.7', '10.1.0.255', '10.2.0.2', '10.3.0.2', '10.9.0.9'];
+const [OWN, NEIGHBOUR, SUBNET, PEER, FAR_PEER, FOREIGN] = [
+    '10.1.0.2',
+    '10.1.0.7',
+    '10.1.0.255',
+    '10.2.0.2',
+    '10.3.0.2',
+    '10.9.0.9',
+];
 const DEVICE = 12;
 const NONE = new Uint8Array();
 /** A Who-Is that our device doesn't answer, and one that it does. */
@@ -18,7 +25,15 @@ const result = (code: number) => writeBvll('result', { result: code });
 const distribute = (npdu = WHO_IS_OTHER) => writeBvll('distributeBroadcastToNetwork', {}, npdu);
 const forwarded = (origin: string, npdu = WHO_IS_OTHER) => writeBvll('forwardedNPDU', { originatingAddress: at(origin) }, npdu);
 
-const FUNCTIONS: Record<number, string> = { 0: 'result', 3: 'BDT', 4: 'forwarded', 7: 'FDT', 9: 'distribute', 10: 'unicast', 11: 'broadcast' };
+const FUNCTIONS: Record<number, string> = {
+    0: 'result',
+    3: 'BDT',
+    4: 'forwarded',
+    7: 'FDT',
+    9: 'distribute',
+    10: 'unicast',
+    11: 'broadcast',
+};
 
 function node() {
     const stack = CreateBACnetStack();
@@ -77,7 +92,9 @@ describe('a node that is no BBMD', () => {
             distribute(WHO_IS),
         ];
         expect(requests.map(frame => hears(frame, PEER))).toEqual(requests.map((_, row) => [`result 00${row + 1}0 to ${PEER}`]));
-        expect([result(0x30), writeBvll('readForeignDeviceTableAck', { entries: NONE })].flatMap(frame => hears(frame, PEER))).toEqual([]);
+        expect(
+            [result(0x30), writeBvll('readForeignDeviceTableAck', { entries: NONE })].flatMap(frame => hears(frame, PEER)),
+        ).toEqual([]);
     });
 
     it('becomes none for a device or port that it lacks, or without an address of its own', () => {
@@ -130,7 +147,10 @@ describe('a BBMD', () => {
         expect([0, 1].map(index => stack.GetFDTEntry(56, index, address, 6, timeToLive, remaining))).toEqual([6, 0]);
         expect([hostOf(address), timeToLive.readUInt16LE(), remaining.readUInt16LE()]).toEqual([FOREIGN, 300, 330]);
         const deletion = writeBvll('deleteForeignDeviceTableEntry', { foreignDeviceAddress: at(FOREIGN) });
-        expect([...hears(deletion, PEER), ...hears(deletion, PEER)]).toEqual([`result 0000 to ${PEER}`, `result 0050 to ${PEER}`]);
+        expect([...hears(deletion, PEER), ...hears(deletion, PEER)]).toEqual([
+            `result 0000 to ${PEER}`,
+            `result 0050 to ${PEER}`,
+        ]);
     });
 
     it('takes no more foreign devices than fit one answer', () => {
