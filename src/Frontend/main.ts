@@ -4,11 +4,12 @@ import { StartTooltips } from '../PageCommon/Kit';
 import '../PageCommon/Kit/Kit.css';
 import App from './App.vue';
 import { DeclareCommandsDialog } from './Components/Commands';
+import { StartLogs } from './Components/Logs/StartLogs';
 import type { Services } from './Layout/Services';
 import { ReportApplicationError } from './Layout/ViewErrors';
 
 // Areas declare their dialogs and hand in their services here, before the window is drawn.
-const services: Services = {};
+const services: Services = { eventNotifications: StartLogs(),};
 DeclareCommandsDialog();
 
 const app = createApp(App, { services });

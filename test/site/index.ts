@@ -7,3 +7,5 @@ export { MemoryWire, UdpWire, type Outlet } from './Wire';
 export { Restorable } from './services/Backup';
 export { SubscriptionsOf } from './services/Cov';
 export { ContentOf, PlayedFile, Scrambled } from './services/Files';
+export { AwaitsAcknowledgement, RaiseEvent } from './services/Alarms';
+export { RecordValue } from './services/ReadRange';

@@ -1,4 +1,4 @@
-import { computed, onBeforeUnmount, onMounted, shallowRef, type ShallowRef } from 'vue';
+import { computed, nextTick, onBeforeUnmount, onMounted, shallowRef, type ShallowRef } from 'vue';
 
 /** Drawn beyond each edge, so that a turn of the wheel shows no blank. */
 const SPARE_ROWS = 12;
@@ -61,6 +61,17 @@ export function useRowWindow({ body, count, rowHeight, extras = () => [] }: RowW
         measure();
     }
 
+    /** Rows have come or gone above. Called before they are drawn, it keeps those in view drawn and in their place. */
+    function shiftBy(distance: number): void {
+        if (!scroller || distance === 0) return;
+        const target = scroller.scrollTop + distance;
+        top.value += distance;
+        void nextTick(() => {
+            if (scroller) scroller.scrollTop = target;
+            measure();
+        });
+    }
+
     const sizes = new ResizeObserver(measure);
     onMounted(() => {
         if (!body.value) return;
@@ -82,5 +93,7 @@ export function useRowWindow({ body, count, rowHeight, extras = () => [] }: RowW
         rowsInView,
         scrollToRow,
         scrollBy,
+        shiftBy,
+        isScrolled: () => !!scroller?.scrollTop,
     };
 }

@@ -2,6 +2,7 @@ import type { NotificationRecord } from '../../../Common/Records/Notifications';
 import { useChannel } from '../../../PageCommon/useChannel';
 import { ApplicationSettings, EventNames, MessageChannels } from '../../bridge';
 import { emitter } from '../../Common/EventBus';
+import { ActivityLogFilterFor } from '../../Common/Logs/ActivityLogFilter';
 import {
     BackgroundTimeoutHeading,
     BackgroundTimeoutNotificationName,
@@ -19,10 +20,16 @@ import { NotificationsInstance } from '../../stores/Notifications';
 import { IsSilenced } from '../../stores/NotificationSilencer';
 import { RunOf } from '../../stores/Queue';
 
+function logLinkOf(notice: FailureNotice): NotificationRecord['action'] {
+    const filter = ActivityLogFilterFor(notice);
+    return filter ? { type: 'activityLog', label: 'View in Activity Log', filter } : undefined;
+}
+
 const detailsOf = (notice: FailureNotice): NotificationRecord => ({
     fullDescription: FormatBACnetErrorDescription(notice),
     htmlDescription: true,
     fullDescriptionMarkdown: FormatBACnetErrorMarkdown(notice),
+    action: logLinkOf(notice),
     rawJson: JSON.stringify(notice, null, 2),
     timestamp: notice.timeStamp || notice.requestData?.timeStamp,
 });

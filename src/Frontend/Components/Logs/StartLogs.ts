@@ -1,0 +1,33 @@
+import { messageOf } from '../../../Common/Unknown';
+import { EventNames, logger, MessageChannels } from '../../bridge';
+import { RecordActivityLogMessage } from '../../stores/ActivityLog';
+import { DeclareDialog } from '../../stores/DialogRegistry';
+import {
+    CountAwaitingAcknowledgement,
+    RecordEventNotificationFromPacket,
+    RemoveEventNotificationsForDevice,
+} from '../../stores/EventNotificationLog';
+import ActivityLog from './ActivityLog.vue';
+import EventInformation from './EventInformation.vue';
+import EventNotifications from './EventNotifications.vue';
+import LogViewer from './LogViewer.vue';
+
+/** Declares the four dialogs and records messages for as long as the window lives. Answers what the window needs of the alarms. */
+export function StartLogs() {
+    DeclareDialog('ActivityLog', ActivityLog, { title: 'Activity Log', fullscreen: true });
+    DeclareDialog('EventNotifications', EventNotifications, { title: 'Alarms and Events', fullscreen: true });
+    DeclareDialog('EventInformation', EventInformation, { title: 'Active events', fullscreen: true });
+    DeclareDialog('LogViewer', LogViewer, { title: 'Log Viewer', fullscreen: true });
+
+    MessageChannels.on(EventNames.EVENT_FRONTEND_ACTIVITY_LOG_MESSAGE, message => {
+        // A message that one of them can't read must cost neither the other its row nor the window its reply.
+        for (const record of [RecordEventNotificationFromPacket, RecordActivityLogMessage]) {
+            try {
+                record(message);
+            } catch (error) {
+                logger.error(`Could not record a message of ${message.connectionString}: ${messageOf(error)}`);
+            }
+        }
+    });
+    return { CountAwaitingAcknowledgement, RemoveEventNotificationsForDevice };
+}

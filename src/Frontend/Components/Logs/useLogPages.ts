@@ -1,0 +1,136 @@
+import { computed, ref, shallowRef } from 'vue';
+import { NumberOf, PropertyResultsOf, ValueMember, type BACnetJSONPacket, type ObjectId } from '../../../Common/Packet';
+import type { ReadRangeRecords } from '../../../Common/Records/LogRecords';
+import type { Task, TaskMeta } from '../../../Common/Tasks';
+import { EventNames, logger } from '../../bridge';
+import {
+    FindReadRangeAck,
+    FirstRange,
+    LOG_BUFFER_PROPERTY,
+    LogRecordsOf,
+    NewerRange,
+    OlderRange,
+    PositionsFor,
+    RowsFor,
+    type LogRange,
+    type LogRow,
+} from '../../Common/Logs/LogViewerModel';
+import { ReadFailure, useDeviceRequests } from './useDeviceRequests';
+
+const RECORD_COUNT = 141;
+const TOTAL_RECORD_COUNT = 145;
+
+/** More-items says only that the reply could not hold all that was asked for; a full page leaves last-item clear. */
+const hasNewerRecords = ({ resultFlags, records }: ReadRangeRecords, count: number) =>
+    resultFlags?.moreItems || (records.length === count && !resultFlags?.lastItem);
+
+interface LogPagesOptions {
+    networkKey: string;
+    object: ObjectId;
+    /** As the opener knows it. It is shown until the log has been asked. */
+    knownCount?: number;
+}
+
+/**
+ * Reads a log page by page. In a full log every new record moves all positions down by one, so each page begins with the
+ * question how many records have dropped out: Total_Record_Count less Record_Count.
+ */
+export function useLogPages({ networkKey, object, knownCount }: LogPagesOptions) {
+    const { busy, message, Ask, Run } = useDeviceRequests('LogViewer');
+    /** Highest position first. */
+    const rows = shallowRef<LogRow[]>([]);
+    const replies = shallowRef<{ range: LogRange; reply: BACnetJSONPacket }[]>([]);
+    const recordCount = ref(knownCount);
+    const finished = ref(false);
+    /** Where the next page lies, while there is one. */
+    const direction = ref<LogRange['direction']>();
+    /** By the positions of the rows. */
+    let dropped: number | undefined;
+
+    const target = {
+        objectType: object.type,
+        objectInstance: object.instance,
+        usePropertyArrayIndex: false,
+        propertyArrayIndex: 0,
+    };
+
+    async function readCount(propertyIdentifier: number): Promise<number | undefined> {
+        // Logs of early revisions lack the total, which is no news to the user.
+        const _meta: TaskMeta = { objectRead: 'standard-property' };
+        const properties = [{ ...target, propertyIdentifier }];
+        const reply = await Ask(EventNames.EVENT_BACNET_CLIENT_SEND_READ_PROPERTY, { networkKey, properties, _meta });
+        return NumberOf(ValueMember(PropertyResultsOf(reply.BACnetPacket)[0]?.value)?.node);
+    }
+
+    async function ReadRange(range: LogRange, action: Task['action'], reference: object): Promise<ReadRangeRecords> {
+        const reply = await Ask(action, {
+            networkKey,
+            ...target,
+            propertyIdentifier: LOG_BUFFER_PROPERTY,
+            ...reference,
+            count: range.count,
+        });
+        replies.value = [...replies.value, { range, reply }];
+        const records = LogRecordsOf(reply.BACnetPacket);
+        if (records) return records;
+        const reason = FindReadRangeAck(reply.BACnetPacket)
+            ? "the Brindor couldn't read the records in the reply"
+            : 'the device answered with an error or reject (see View raw or the Activity Log)';
+        throw new ReadFailure(`The log couldn't be read: ${reason}.`);
+    }
+
+    /** Answers the total, where the log tells it. That is read first, so a record that comes in between never counts as dropped. */
+    async function catchUp(): Promise<number | undefined> {
+        const total = await readCount(TOTAL_RECORD_COUNT);
+        recordCount.value = await readCount(RECORD_COUNT);
+        if (total === undefined || recordCount.value === undefined) return undefined;
+        const droppedNow = total - recordCount.value;
+        const moved = droppedNow - (dropped ?? droppedNow);
+        rows.value = rows.value.map(row => ({ ...row, position: row.position - moved }));
+        dropped = droppedNow;
+        return total;
+    }
+
+    function nextRange(): LogRange | undefined {
+        const [highest, lowest] = [rows.value[0], rows.value.at(-1)];
+        if (!highest || !lowest) return FirstRange(recordCount.value);
+        return direction.value === 'older' ? OlderRange(lowest.position) : NewerRange(highest.position);
+    }
+
+    async function readPage(): Promise<void> {
+        const total = await catchUp();
+        const range = nextRange();
+        if (!range) return void (direction.value = undefined);
+
+        const { referenceIndex, count } = range;
+        logger.info(`LogViewer: reading ${networkKey} Log_Buffer from position ${referenceIndex}, count ${count}`);
+        let page = await ReadRange(range, EventNames.EVENT_BACNET_CLIENT_SEND_READ_RANGE_WITH_POSITION, { referenceIndex });
+        // A record came while the page was asked for: nobody can tell whether the positions had moved yet. Sequence numbers never do.
+        if (total !== undefined && (await readCount(TOTAL_RECORD_COUNT)) !== total) {
+            const referenceSequenceNumber = referenceIndex + (dropped ?? 0);
+            page = await ReadRange(range, EventNames.EVENT_BACNET_CLIENT_SEND_READ_RANGE_WITH_SEQUENCE_NUMBER, {
+                referenceSequenceNumber,
+            });
+        }
+
+        const { length } = page.records;
+        const read = RowsFor(page, PositionsFor(range, length)).reverse();
+        rows.value = count < 0 ? [...rows.value, ...read] : [...read, ...rows.value];
+        const hasMore = count < 0 ? !!OlderRange(rows.value.at(-1)?.position ?? 0) : hasNewerRecords(page, count);
+        direction.value = hasMore && rows.value.length > 0 ? range.direction : undefined;
+        finished.value = true;
+        if (length === 0) message.value = { text: 'The device returned no records for that range.', tone: 'info' };
+    }
+
+    const ReadFirstPage = () =>
+        Run(() => {
+            rows.value = [];
+            replies.value = [];
+            finished.value = false;
+            direction.value = undefined;
+            return readPage();
+        });
+
+    const isEmpty = computed(() => finished.value && !busy.value && rows.value.length === 0);
+    return { rows, replies, recordCount, direction, isEmpty, busy, message, ReadFirstPage, ReadNextPage: () => Run(readPage) };
+}

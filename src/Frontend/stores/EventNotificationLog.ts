@@ -1,0 +1,103 @@
+/** The notifications that devices have sent. They are kept apart from the activity log: an alarm must still be there when someone looks. */
+import { shallowRef } from 'vue';
+import { networkKeyDecoder } from '../../Common/NetworkKey';
+import type { ActivityLogMessage } from '../../Common/Records/Replies';
+import type { NumberOrText } from '../../Common/Tasks';
+import {
+    IsAcknowledgedBy,
+    NOTIFY_TYPE_ACK_NOTIFICATION,
+    ParseEventNotification,
+    type EventNotification,
+} from '../Common/Logs/EventNotification';
+
+export const MAX_ENTRIES = 500;
+/** Sequence numbers start again when a device restarts: later than this, an equal notification is a new one. */
+const REPEAT_WINDOW_MS = 60_000;
+
+export interface EventNotificationEntry extends EventNotification {
+    id: number;
+    /** Equal for a notification and its repeats. */
+    key: string;
+    receivedAt: string;
+    /** On the window's steady clock. */
+    lastArrival: number;
+    /** The address that it came from. */
+    networkKey: string;
+    acknowledged: boolean;
+    repeats: number;
+}
+type Entry = EventNotificationEntry;
+
+/** Newest first. A change replaces the list and the entries that it touches, so views follow it. */
+const entries = shallowRef<readonly Entry[]>([]);
+let lastId = 0;
+
+export const GetEventNotifications = (): readonly Entry[] => entries.value;
+
+export const IsAwaitingAcknowledgement = ({ ackRequired, acknowledged, notifyType }: Entry): boolean =>
+    ackRequired && !acknowledged && notifyType !== NOTIFY_TYPE_ACK_NOTIFICATION;
+
+export const CountAwaitingAcknowledgement = (): number => entries.value.filter(IsAwaitingAcknowledgement).length;
+
+function MarkAcknowledged(isMeant: (entry: Entry) => boolean): void {
+    entries.value = entries.value.map(entry => (entry.ackRequired && isMeant(entry) ? { ...entry, acknowledged: true } : entry));
+}
+
+const SameTransition = (a: EventNotification, b: EventNotification) =>
+    (['deviceInstance', 'objectType', 'objectInstance', 'toStateValue'] as const).every(field => a[field] === b[field]);
+
+/** An alarm goes on waiting until the device has accepted the acknowledgement. */
+function takeAcceptedAcknowledgement({ payload, requestData }: ActivityLogMessage): void {
+    const task = requestData?.parameters;
+    if (!task || payload.BACnetPacket.SimpleAckPDU?._serviceAckChoice !== 'acknowledgeAlarm') return;
+    const { GetRouterNetworkKey, GetDeviceInstance } = networkKeyDecoder;
+    const isOfDevice = ({ networkKey, deviceInstance }: Entry) =>
+        GetRouterNetworkKey(networkKey) === GetRouterNetworkKey(task.networkKey) ||
+        deviceInstance === GetDeviceInstance(task.networkKey);
+    MarkAcknowledged(entry => isOfDevice(entry) && IsAcknowledgedBy(entry, task));
+}
+
+/** A flood of events must not push out an alarm that still waits. */
+function withinLimit(list: Entry[]): Entry[] {
+    if (list.length <= MAX_ENTRIES) return list;
+    const spare = list.findLastIndex(entry => !IsAwaitingAcknowledgement(entry));
+    return list.toSpliced(spare < 0 ? MAX_ENTRIES : spare, 1);
+}
+
+/** Takes every message. Answers the new entry; null for a repeat and for what is no notification. */
+export function RecordEventNotificationFromPacket(message: ActivityLogMessage): Entry | null {
+    if (message.direction === 'outbound') return null;
+    takeAcceptedAcknowledgement(message);
+    const event = ParseEventNotification(message.payload);
+    if (!event) return null;
+
+    const { deviceInstance, objectType, objectInstance, toStateValue, notifyType, timeStamp, processIdentifier } = event;
+    const key = [deviceInstance, objectType, objectInstance, toStateValue, notifyType, timeStamp.text, processIdentifier].join(
+        '|',
+    );
+    const lastArrival = performance.now();
+    const first = entries.value.find(entry => entry.key === key && lastArrival - entry.lastArrival <= REPEAT_WINDOW_MS);
+    if (first) {
+        entries.value = entries.value.map(entry =>
+            entry === first ? { ...first, repeats: first.repeats + 1, lastArrival } : entry,
+        );
+        return null;
+    }
+
+    if (notifyType === NOTIFY_TYPE_ACK_NOTIFICATION) MarkAcknowledged(entry => SameTransition(entry, event));
+    const { networkKey = '', timeStamp: receivedAt } = message;
+    const entry = { ...event, id: ++lastId, key, receivedAt, lastArrival, networkKey, acknowledged: false, repeats: 0 };
+    entries.value = withinLimit([entry, ...entries.value]);
+    return entry;
+}
+
+export function ClearEventNotifications(): void {
+    entries.value = [];
+}
+
+/** Answers how many there were. */
+export function RemoveEventNotificationsForDevice(instance: NumberOrText): number {
+    const before = entries.value.length;
+    entries.value = entries.value.filter(({ deviceInstance }) => deviceInstance !== Number(instance));
+    return before - entries.value.length;
+}
