@@ -9,7 +9,7 @@ import type { Services } from './Layout/Services';
 import { ReportApplicationError } from './Layout/ViewErrors';
 
 // Areas declare their dialogs and hand in their services here, before the window is drawn.
-const services: Services = { eventNotifications: StartLogs(),};
+const services: Services = { eventNotifications: StartLogs() };
 DeclareCommandsDialog();
 
 const app = createApp(App, { services });
