@@ -1,0 +1,82 @@
+import { flushPromises, mount } from '@vue/test-utils';
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import { EventNames } from '../../bridge';
+import { FakeBridge } from '../../bridge/testing';
+import { GetBACnetCommandDefinitions, type CommandForm } from '../../Common/Commands';
+import { BuildCommandCatalogContext } from '../../Layout/Controller/CommandContext';
+import { LocalDeviceInstances } from '../../stores/Brindor';
+import CommandCatalog from './CommandCatalog.vue';
+import { BestMatch, FilterCommands } from './CommandSearch';
+
+const DEVICE = '/IP/10.0.0.11:47808/0//1200';
+
+beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] }));
+afterEach(() => void vi.useRealTimers());
+
+function Open(commandName: string, parameterOverrides: CommandForm = {}, more = {}) {
+    const host = FakeBridge();
+    LocalDeviceInstances.value = [4001];
+    const context = { options: { context: BuildCommandCatalogContext(DEVICE), commandName, parameterOverrides, ...more } };
+    const window = mount(CommandCatalog, { props: { context, actions: { close() {}, send: () => true } } });
+    onTestFinished(() => window.unmount());
+    const button = (text: string) => window.findAll('button').find(one => one.text().startsWith(text))!;
+    return { host, window, button, press: (text: string) => button(text).trigger('click'), tasks: () => host.sent(EventNames.EVENT_BROKER_BACNET_QUEUE_PUSH) };
+}
+
+it('opens every page by its title', () => {
+    const pages = GetBACnetCommandDefinitions();
+    const found = (wanted: string) => BestMatch(FilterCommands(wanted), wanted)?.name;
+    expect(pages.map(({ title }) => found(title.toLowerCase()))).toEqual(pages.map(({ name }) => name));
+});
+
+it('sends once for a double click, again on request, and shows the password nowhere', async () => {
+    const { window, press, tasks } = Open('SendReinitializeDevice', { reinitializedStateOfDevice: 1, password: 'sesame' });
+    await press('View raw');
+    await press('Send request');
+    await press('Sending…');
+    expect(tasks()).toHaveLength(1);
+
+    await window.get('input[type=password]').setValue('changed since');
+    await press('Send again');
+    const [first, second] = tasks().map(({ parameters }) => parameters);
+    expect(second).toMatchObject({ password: 'sesame', _meta: { priority: 50, origin: 'user', reference: 'SendReinitializeDevice' } });
+    expect(second?._meta?.requestId).not.toBe(first?._meta?.requestId);
+    expect(window.findAll('[role=article]')).toHaveLength(2);
+    expect(window.text()).not.toMatch(/sesame|changed since/);
+});
+
+it('keeps a list of writes through a filter that matches nothing', async () => {
+    const prefillWriteProperty = { objectType: 1, objectInstance: 1, propertyIdentifier: 85, dataType: 4, value: '21.5' };
+    const { window, press, tasks } = Open('SendWriteProperty', {}, { prefillWriteProperty });
+    await vi.dynamicImportSettled();
+    await flushPromises();
+    await window.get('form').trigger('submit');
+    await window.get('[type=search]').setValue('wrtie');
+    expect(window.text()).toContain('No matching BACnet commands');
+    await window.get('[type=search]').setValue('');
+    await press('Send request');
+    expect(tasks()).toMatchObject([{ parameters: { properties: [{ value: '21.5' }], _meta: { timeoutMs: 3000 } } }]);
+});
+
+it('edits the rows of a list, and adds our own device once', async () => {
+    const { window, press, button, tasks } = Open('SendAddListElement', { propertyIdentifier: 102, elementShape: 'destination' });
+    expect(button('Add this Brindor').attributes('data-tip')).toBe('This Brindor is already in the list.');
+    await window.get('[data-cell=recipientDeviceInstance] input').setValue('77');
+    await press('Add this Brindor');
+    await press('Add row');
+    await window.get('[aria-label="Remove row 2"]').trigger('click');
+    await press('Send request');
+    expect(tasks()[0]?.parameters.elements).toMatchObject([{ recipientDeviceInstance: 77 }, { recipientDeviceInstance: 4001 }]);
+});
+
+it('fills a hex field from a file, and leaves it alone when the file is too large', async () => {
+    const { host, window, press } = Open('SendAtomicWriteFile');
+    host.answer(EventNames.EVENT_MAIN_SELECT_FILE, () => '/a.bin');
+    for (const file of [{ ok: true, hex: '0a1b2c', size: 3 }, { ok: false, reason: 'Too large.', size: 9000 }] as const) {
+        host.serve('ReadFileAsHex', async () => file);
+        await press('Open file');
+        await flushPromises();
+        expect(window.get('textarea').element.value).toBe('0A 1B 2C');
+    }
+    expect(window.text()).toContain('Too large. Use Upload file');
+});

@@ -1,0 +1,163 @@
+import { beforeEach, describe, expect, it, onTestFinished } from 'vitest';
+import { effectScope, nextTick, shallowRef } from 'vue';
+import { PropertyValue, any } from '../../../../../test/Packets';
+import { networkKeyDecoder } from '../../../../Common/NetworkKey';
+import { FakeBridge } from '../../../bridge/testing';
+import { GetParameterSectionsForCommand, type CommandForm } from '../../../Common/Commands';
+import { BuildCommandCatalogContext } from '../../../Layout/Controller/CommandContext';
+import { ActiveNetworkType, LocalDeviceInstances } from '../../../stores/Brindor';
+import { deviceTree } from '../../../stores/DeviceTreeDatabase';
+import { propertyMap } from '../../../stores/PropertyMap';
+import { BuildNetworkKey } from '../Pages/PageDestination';
+import { BuildPayload } from '../Sending/CommandSending';
+import type { OpeningOptions } from './Context';
+import { DescribeFieldProblems } from './FieldRules';
+import { GetCommandFacts, GetSectionSummaryChips } from './Summaries';
+import { useCommandForm } from './useCommandForm';
+
+const A = '/IP/10.0.0.11:47808/0//1200';
+const B = '/IP/10.0.0.12:47808/0//1201';
+const ROUTED = '/IP/10.0.0.1:47808/5/0A/2101';
+const ON_MSTP = '/MSTP/12/0//3001';
+const EVERYWHERE = '/IP/255.255.255.255:47808/65535';
+
+beforeEach(() => {
+    FakeBridge();
+    ActiveNetworkType.value = 'IP';
+    LocalDeviceInstances.value = [4001, 4002];
+    deviceTree.Clear();
+    for (const key of [A, B, ROUTED, ON_MSTP]) deviceTree.InsertDevice(key, Number(networkKeyDecoder.GetDeviceInstance(key)));
+});
+
+function Open(node: string, commandName?: string, parameterOverrides?: CommandForm) {
+    const opening = shallowRef<OpeningOptions>({ context: BuildCommandCatalogContext(node), commandName, parameterOverrides });
+    const scope = effectScope();
+    onTestFinished(() => scope.stop());
+    const window = scope.run(() => useCommandForm(() => opening.value))!;
+    const state = () => ({ page: window.selectedCommand.value, form: window.parameterState.value });
+    const problem = () => DescribeFieldProblems(GetParameterSectionsForCommand(state().page.name), state());
+    /** The pages with a list of their own are asked for Analog Input 1. */
+    function key(): unknown {
+        const { page, form } = state();
+        const built = page.customPageComponent ? BuildNetworkKey(form, 0, 1) : BuildPayload(page.name, form).parameters.networkKey;
+        return typeof built === 'string' ? built.replace(/\/$/, '') : built;
+    }
+    return { ...window, opening, state, problem, key };
+}
+
+describe('where a request goes', () => {
+    /** A page's name without "Send", the fields that the user changes there, or something that happens meanwhile. */
+    type Step = string | CommandForm | (() => void);
+    const typed = (connectionString: string) => ({ connectionString });
+    const chosen = (destinationDevice: string) => ({ destinationDevice });
+    const onNetwork = (type: 'MSTP' | 'SC') => () => (ActiveNetworkType.value = type);
+
+    // prettier-ignore
+    const sequences: [what: string, node: string, steps: Step[], key: string | undefined][] = [
+        ['Who-Is is for everyone, whatever is selected', ROUTED, ['WhoIs'], EVERYWHERE],
+        ['a confirmed page after it returns to the node', ROUTED, ['WhoIs', 'ReadProperty'], `${ROUTED}/0/1`],
+        ['or asks for an address when there is no node', '', ['WhoIs', 'ReadProperty'], undefined],
+        ['a chosen device has its own instance', A, ['ReadProperty', chosen(B)], `${B}/0/1`],
+        ['also on a generic page', A, ['ReadProperty', chosen(B), 'ReinitializeDevice'], B],
+        ['a typed address takes the instance of the device there', A, ['ReadProperty', typed('10.0.0.12:47808')], `${B}/0/1`],
+        ['and none where the tree knows none', A, ['ReadProperty', typed('10.0.0.50:47808')], '/IP/10.0.0.50:47808/0'],
+        ['a broadcast sets the choice aside', A, ['ReadProperty', chosen(B), 'WhoIs'], EVERYWHERE],
+        ['it comes back after several', A, ['ReadProperty', chosen(ROUTED), 'WhoIs', 'IAm', 'WriteProperty'], `${ROUTED}/0/1`],
+        ['and after the tree was cleared', A, ['ReadProperty', chosen(B), 'WhoIs', () => deviceTree.Clear(), 'WriteProperty'], `${B}/0/1`],
+        ['an address without a network is local', '', ['ReadProperty', typed('10.0.0.50:47808'), 'WriteGroup'], '/IP/10.0.0.50:47808/0'],
+        ['a broadcast that is switched off reaches one address', '', ['TimeSynchronization', { broadcast: false }, typed('10.0.0.1:47808')], '/IP/10.0.0.1:47808/0'],
+        ["the node's route is not put behind another address", ROUTED, ['WhoIs', { broadcast: false }, { destinationNetworkBroadcast: true }, typed('10.0.0.12:47808'), 'ReadProperty'], `${B}/0/1`],
+        ["the network's number is asked locally", ROUTED, ['ReadProperty', 'WhatIsNetworkNumber'], '/IP/255.255.255.255:47808/0'],
+        ['even of a routed device', '', ['WhatIsNetworkNumber', chosen(ROUTED)], '/IP/10.0.0.1:47808/0'],
+        ['the BBMD pages share their address', A, ['ReadForeignDeviceTable', typed('10.0.0.9:47808'), 'ReadBroadcastDistributionTable'], '/IP/10.0.0.9:47808/0'],
+        ['and keep it to themselves', A, ['ReadProperty', 'ReadForeignDeviceTable', typed('10.0.0.9:47808'), 'ReadProperty'], `${A}/0/1`],
+        ['MS/TP broadcasts to 255', '', [onNetwork('MSTP'), 'WhoIs'], '/MSTP/255/65535'],
+        ['and comes back to the node', ON_MSTP, [onNetwork('MSTP'), 'WhoIs', 'ReadProperty'], `${ON_MSTP}/0/1`],
+        ['a BBMD page takes no MS/TP address', ON_MSTP, [onNetwork('MSTP'), 'ReadProperty', 'ReadForeignDeviceTable'], undefined],
+        ['and leaves the MS/TP device as it was', '', [onNetwork('MSTP'), 'ReadProperty', chosen(ON_MSTP), 'WhoIs', 'RegisterForeignDevice', 'WriteProperty'], `${ON_MSTP}/0/1`],
+        ['BACnet/SC stays on its hub', '', [onNetwork('SC'), 'RegisterForeignDevice', 'WhoIs'], '/SC/(existing SC connection)/65535'],
+    ];
+
+    it.each(sequences)('%s', (_what, node, steps, key) => {
+        let window: ReturnType<typeof Open> | undefined;
+        for (const step of steps) {
+            if (typeof step === 'function') step();
+            else if (typeof step === 'string') (window ??= Open(node, `Send${step}`)).SelectCommand(`Send${step}`);
+            else for (const [field, value] of Object.entries(step)) window?.SetField(field, value);
+        }
+        expect(typeof key === 'string' ? decodeURIComponent(String(window?.key())) : window?.key()).toBe(key);
+    });
+
+    it.each([
+        [{ connectionString: '10.0.0.50:47808' }, 'One device', 'Local network'],
+        [{ connectionString: '10.0.0.50:47808', destinationNetwork: '65535' }, 'Every network', 'All networks (65535)'],
+        [{ broadcast: true }, 'Every network', 'All networks (65535)'],
+        [{ broadcast: true, destinationNetwork: '0' }, 'Broadcast', 'Local network'],
+        [{ connectionString: '10.0.0.1:47808', destinationNetwork: '5', destinationAddress: 'FF' }, 'Broadcast', '5 / FF'],
+    ])('says of %j what the request does', (fields, to, chip) => {
+        const window = Open('', 'SendReadProperty');
+        window.SelectCommand('SendUnconfirmedTextMessage');
+        for (const [field, value] of Object.entries(fields)) window.SetField(field, value);
+        expect(GetCommandFacts(window.state())).toContainEqual({ label: 'To', value: to });
+        expect(GetSectionSummaryChips('npduRouting', window.state())[0]?.value).toBe(chip);
+    });
+});
+
+describe('what a page starts with', () => {
+    it("keeps a page's own fields for the user's return, and the opener's values to their page", () => {
+        const window = Open(`${A}/0/1`, 'SendReinitializeDevice', { reinitializedStateOfDevice: 7, propertyIdentifier: 102 });
+        expect(window.state().form.reinitializedStateOfDevice).toBe(7);
+        window.SetField('reinitializedStateOfDevice', 1);
+        window.SetField('timeoutMs', '9000');
+        window.SelectCommand('SendSubscribeCOVProperty');
+        expect(window.state().form).toMatchObject({ propertyIdentifier: 85, monitoredObjectInstance: 1, timeoutMs: '9000' });
+        window.SelectCommand('SendReinitializeDevice');
+        expect(window.state().form.reinitializedStateOfDevice).toBe(1);
+        window.SelectCommand('RunBackupRestore');
+        expect(window.state().form.timeoutMs).toBeNull();
+    });
+
+    it('takes the page, the values and the destination of a second opening', async () => {
+        const window = Open(A, 'SendReinitializeDevice');
+        window.SetField('destinationDevice', ROUTED);
+        window.SetField('reinitializedStateOfDevice', 0);
+        const parameterOverrides = { reinitializedStateOfDevice: 7 };
+        window.opening.value = { context: BuildCommandCatalogContext(B), commandName: 'SendReinitializeDevice', parameterOverrides };
+        await nextTick();
+        expect(window.state().form).toMatchObject({ ...parameterOverrides, connectionString: '10.0.0.12:47808', destinationDevice: '' });
+    });
+
+    it("fits its own rows to the schedule's datatype, but never the device's rows or the locked target", () => {
+        const schedule = `${A}/17/1`;
+        const value = PropertyValue('schedule', 'schedule-default', any(9, 0));
+        propertyMap.Ensure(schedule)[174] = { PropertyValue: value } as never;
+        const timeValues = [{ day: 1, time: '18:00', dataType: 9, value: '0' }];
+        expect(Open(schedule, 'SendWriteWeeklySchedule', { timeValues }).state().form.timeValues).toEqual(timeValues);
+        expect(Open(schedule, 'SendWriteWeeklySchedule').state().form.timeValues).toContainEqual(
+            expect.objectContaining({ dataType: 9, value: '1' }),
+        );
+        expect(Open(A, 'SendWriteWeeklySchedule').state().form.objectType).toBe(17);
+    });
+
+    it.each([
+        [A, 'SendIAm', 4001],
+        ['/IP/10.0.0.2:47808/9/01/4002', 'SendUnsubscribedUnconfirmedCOVNotification', 4002],
+    ])('opened on %s, %s is sent as one of our own devices', (node, page, instance) => {
+        expect(Open(node, page).state().form.deviceInstance).toBe(instance);
+    });
+});
+
+it.each([
+    ['SendSubscribeCOV', { lifetime: '' }, /^Complete required fields: Lifetime/],
+    ['SendSubscribeCOV', { lifetime: 0 }, /^$/],
+    ['SendSubscribeCOV', { lifetime: ' ' }, /^Fix invalid fields: Lifetime/],
+    ['SendSubscribeCOV', { lifetime: '21,5', subscriberProcessIdentifier: '' }, /^Complete required fields: [^,]*$/],
+    ['SendSubscribeCOV', { lifetime: '4294967296' }, /^Fix invalid/],
+    ['SendRawConfirmedRequest', { serviceChoice: 12, serviceBytesHex: 'ABC' }, /^Fix invalid/],
+    ['SendWriteGroup', { changeList: [] }, /^Complete required/],
+    ['SendWriteGroup', { changeList: [{ channel: '2.5', dataType: 4, value: '1' }] }, /^Fix invalid/],
+    ['SendWriteGroup', { changeList: [{ channel: 2, dataType: 4, value: '' }] }, /^Fix invalid/],
+    ['SendWriteGroup', { changeList: [{ channel: 2, dataType: '7', value: '' }] }, /^$/],
+])('%s with %j says %s', (page, fields, reason) => {
+    expect(Open(`${A}/0/1`, page, fields).problem()).toMatch(reason);
+});

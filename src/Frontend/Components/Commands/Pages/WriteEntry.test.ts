@@ -1,0 +1,47 @@
+import { beforeEach, expect, it } from 'vitest';
+import { FakeBridge } from '../../../bridge/testing';
+import { BuildWriteTasks, IsEntryReady, PrefilledEntry, ToggleBit, ToRow, ValidateValue } from './WriteEntry';
+
+beforeEach(() => void FakeBridge());
+
+const entry = (dataType: number | string, value: string, more = {}) =>
+    PrefilledEntry({ objectType: 1, objectInstance: 1, propertyIdentifier: 85, dataType, value, ...more });
+const IP_ADDRESS = { objectType: 56, propertyIdentifier: 400 };
+
+it.each([
+    [entry(4, '0x10'), '16'],
+    [entry(4, ' 21.5 '), '21.5'],
+    [entry(7, ' 007 '), ' 007 '],
+    [entry(0, ''), 'null'],
+    [entry(12, '8:4194303'), '8,4194303'],
+    [entry(6, '192.168.1.10', IP_ADDRESS), 'C0A8010A'],
+])('sends %# as it was meant', (typed, sent) => {
+    expect(IsEntryReady(typed)).toBe(true);
+    expect(ToRow(typed).value).toBe(sent);
+});
+
+it.each([
+    [entry(4, '21,5'), 'Must be a number'],
+    [entry(4, ' '), 'Must be a number'],
+    [entry(2, '-5'), 'Must be a non-negative integer'],
+    [entry(6, '300.1.1.1', IP_ADDRESS), 'Must be an IP address like 192.168.1.10, or hex octets'],
+    [entry(10, '16.9.2026'), 'Date must be YYYY-MM-DD, with * for any part'],
+    [entry(4, '1', { priority: 17 }), ''],
+    [entry(4, '1', { objectType: 8, objectInstance: 4194303 }), ''],
+    [{ ...entry(4, '1'), usePropertyArrayIndex: true }, ''],
+])('holds %# back', (typed, message) => {
+    expect([IsEntryReady(typed), ValidateValue(typed)]).toEqual([false, message]);
+});
+
+it('sends primitive values together, and each value that the stack has no text for by itself', () => {
+    const rows = [entry(10, '*-*-32'), entry('dateTime', '2026-09-16 10:20'), entry(4, '1', { priority: 8 }), entry(10, '2026-12-*')];
+    expect(BuildWriteTasks(rows.map(ToRow), () => '/key', {}).map(({ parameters }) => parameters)).toMatchObject([
+        { properties: [{ dataType: 4, usePriority: true, priority: 8 }, { value: '2026-12-*', usePriority: false }] },
+        { valueType: 'dateTime', value: { date: '2026-09-16', time: '10:20' } },
+        { valueType: 'applicationPrimitive', value: { dataType: 10, value: '*-*-32' } },
+    ]);
+});
+
+it('sets one bit and keeps the others', () => {
+    expect([ToggleBit('', 4, 3, true), ToggleBit('b110011', 4, 0, false)]).toEqual(['b0001', 'b010011']);
+});

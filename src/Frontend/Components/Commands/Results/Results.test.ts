@@ -1,0 +1,194 @@
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
+import { effectScope } from 'vue';
+import { Decode, Frames, messageCases } from '../../../../../test/Packets';
+import type { BACnetPacket } from '../../../../Common/Packet';
+import type { TaskAction } from '../../../../Common/TaskActions';
+import type { PropertyElement } from '../../../../Common/Tasks';
+import { EventNames } from '../../../bridge';
+import { FakeBridge } from '../../../bridge/testing';
+import { ClassifyOutcome } from '../../../Common/Commands';
+import { ExtractReadFileData, ExtractReplyTable } from './Extractors';
+import { useCommandResults } from './useCommandResults';
+
+const networkKey = '/IP/10.0.0.11:47808/0//1200';
+const WRITE = 'bacnetClient:SendWriteProperty';
+const TIMED_OUT = 'Timed out waiting for a reply after 3.0s.';
+const ACK = Frames.SimpleAck('writeProperty');
+const DENIED = Frames.Error('writeProperty', { errorClass: 2, errorCode: 40 });
+
+const write = (objectInstance: number, priority = 8): PropertyElement => ({
+    ...{ objectType: 1, objectInstance, propertyIdentifier: 85, usePropertyArrayIndex: false, propertyArrayIndex: 0 },
+    ...{ usePriority: true, priority, value: '1' },
+});
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+function Sent(action: TaskAction, properties?: PropertyElement[]) {
+    const host = FakeBridge();
+    const scope = effectScope();
+    onTestFinished(() => scope.stop());
+    const tracker = scope.run(useCommandResults)!;
+    tracker.RegisterSentRequest('Page', 'one', action, { networkKey, properties });
+    const timeStamp = new Date().toISOString();
+    return {
+        scope,
+        entry: tracker.FindEntry('one')!,
+        result: (reason?: string) =>
+            host.deliver(EventNames.EVENT_FRONTEND_COMMAND_RESULT, { requestId: 'one', ok: !reason, invokeId: 1, reason, action, timeStamp }),
+        reply: (frame: Uint8Array, asked?: PropertyElement[]) =>
+            host.deliver(EventNames.EVENT_FRONTEND_ACTIVITY_LOG_MESSAGE, {
+                ...{ direction: 'inbound', connectionString: '10.0.0.11:47808', networkType: 'IP', rawBytes: '', timeStamp },
+                payload: { BACnetPacket: Decode(frame) },
+                ...(asked && { requestId: 'one', requestData: { parameters: { networkKey, properties: asked } } }),
+            }),
+        reads: () =>
+            host
+                .sent(EventNames.EVENT_BROKER_BACNET_QUEUE_PUSH)
+                .map(({ parameters }) => parameters.properties?.map(read => `${read.objectInstance}/${read.propertyIdentifier}`)),
+    };
+}
+
+describe('writes that go out one by one', () => {
+    it.each([
+        ['different', [write(1), write(2)]],
+        ['equal', [write(1), write(1)]],
+    ])('keeps the refusal of the first of two %s writes', (_kind, writes) => {
+        const { entry, result, reply } = Sent(WRITE, writes);
+        result();
+        reply(DENIED, writes.slice(0, 1));
+        reply(ACK, writes.slice(1));
+        expect(entry.reply?.explanation).toMatch(/read-only/);
+        expect(ClassifyOutcome(entry)?.kind).toBe('error');
+    });
+
+    it('decides nothing until all are answered, and keeps a timeout', () => {
+        const { entry, result, reply } = Sent(WRITE, [write(1), write(2), write(3)]);
+        result();
+        reply(ACK, [write(3)]);
+        expect(ClassifyOutcome(entry)).toBeNull();
+        result(TIMED_OUT);
+        result();
+        reply(ACK, [write(2)]);
+        expect(ClassifyOutcome(entry)?.kind).toBe('no-reply');
+    });
+
+    it('takes one acknowledgement for all that travelled together', () => {
+        const { entry, result, reply } = Sent(WRITE, [write(1), write(2)]);
+        result();
+        reply(ACK, [write(1), write(2)]);
+        expect(ClassifyOutcome(entry)?.kind).toBe('simple-ack');
+    });
+});
+
+describe('the read after a write', () => {
+    it.each([
+        [[write(1), write(1)], ['1/85']],
+        [[write(1), write(2), write(1, 10)], ['1/85', '2/85', '1/87']],
+    ])('asks for each property once', (writes, read) => {
+        const { result, reads } = Sent(WRITE, writes);
+        result();
+        result();
+        vi.runAllTimers();
+        expect(reads()).toEqual([read]);
+    });
+
+    it.each(['failed', 'closed', 'read'])('is left out: %s', why => {
+        const { result, reads, scope } = Sent(why === 'read' ? 'bacnetClient:SendReadProperty' : WRITE, [write(1)]);
+        result(why === 'failed' ? 'Not connected.' : undefined);
+        if (why === 'closed') scope.stop();
+        vi.runAllTimers();
+        expect(reads()).toEqual([]);
+    });
+});
+
+it('lists each answer to a Who-Is once, for ten seconds, up to the cap', () => {
+    const iAm = (instance: number) =>
+        Frames.Request('iAm', { iAmDeviceIdentifier: { type: 8, instance }, maxApduLengthAccepted: 480, segmentationSupported: 3, vendorId: 1 });
+    const late = Sent('bacnetClient:SendWhoIs');
+    for (const frame of [iAm(1), iAm(1), Frames.Request('whoIs', {})]) late.reply(frame);
+    vi.advanceTimersByTime(10_001);
+    late.reply(iAm(2));
+    expect(late.entry.replies?.map(({ summary }) => summary)).toEqual([expect.stringContaining('device 1,')]);
+
+    const crowded = Sent('bacnetClient:SendWhoIs');
+    for (let instance = 0; instance < 300; instance++) crowded.reply(iAm(instance));
+    expect(crowded.entry.replies).toHaveLength(250);
+});
+
+describe('the data of a reply', () => {
+    beforeEach(() => void FakeBridge());
+    const acks = (service: string) =>
+        messageCases.flatMap(one =>
+            one.service === service && one.part === 'ack' ? Decode(Frames.Ack(service as 'readProperty', one.value as never)) : [],
+        );
+
+    it('reads alarms, audit records and file data as the decoder gives them', () => {
+        expect(ExtractReplyTable(acks('getAlarmSummary')[0]!, {})?.rows).toEqual([
+            ['analog value (1)', 'High Limit', 'Acknowledged', 'Not acknowledged', 'Acknowledged'],
+        ]);
+        expect(ExtractReplyTable(acks('auditLogQuery').at(-1)!, {})).toMatchInlineSnapshot(`
+          {
+            "caption": "3 records",
+            "headings": [
+              "Sequence",
+              "Time",
+              "Operation",
+              "Source",
+              "Target",
+              "Value",
+              "Result",
+            ],
+            "nextSequence": undefined,
+            "rows": [
+              [
+                "1",
+                "2026-Sep-17 (Thu) 14:30:05.00",
+                "Log status",
+                "",
+                "",
+                "b010",
+                "",
+              ],
+              [
+                "2",
+                "2026-Sep-17 (Thu) 14:30:05.00",
+                "Write",
+                "device (1001)",
+                "5, 0x0102AB / binary output (2) / Present Value",
+                "active",
+                "property, unknownProperty",
+              ],
+              [
+                "3",
+                "2026-Sep-17 (Thu) 14:30:05.00",
+                "Time change",
+                "",
+                "",
+                "-2.5",
+                "",
+              ],
+            ],
+          }
+        `);
+        expect(acks('atomicReadFile').map(ExtractReadFileData)).toMatchInlineSnapshot(`
+          [
+            {
+              "caption": "6 octets read in 2 records; end of file reached",
+              "hex": "0102AB0102AB",
+            },
+          ]
+        `);
+    });
+
+    it.each([
+        [{ referenceIndex: 100, count: -50 }, undefined, 'Position', '99'],
+        [{}, undefined, 'Position', '1'],
+        [{ count: 5 }, 1000, 'Sequence', '1000'],
+        [{ count: 5 }, undefined, '#', '1'],
+    ])('numbers the log records of %j', (request, firstSequenceNumber, label, first) => {
+        const records = [-1.5, 2].map(value => ({ timestamp: 'noon', datum: { kind: 'real', value } }));
+        const packet: unknown = { ComplexAckPDU: { ReadRangeAck: { DecodedLogRecords: { records, firstSequenceNumber } } } };
+        expect(ExtractReplyTable(packet as BACnetPacket, request)?.csv).toContain(`${label},Timestamp,Value,Status\n${first},noon,-1.5,`);
+    });
+});
