@@ -2,24 +2,11 @@ import type { Page } from 'playwright-core';
 import { Driver } from '../test/program/Driver';
 import { canIsolate } from '../test/program/Namespace';
 import type { Benchmark } from './Benchmark';
+import { FillTree } from './FillTree';
 
 const OBJECTS = 49;
 const FRAME_MS = 1000 / 60;
 const OPEN_MS = 50;
-
-/** Straight into the window's database: a scan would measure the network too. */
-const FILL = (devices: number) => `{
-    const find = node => node?.props?.deviceTree ?? node?.props?.['device-tree']
-        ?? [node?.component?.subTree, ...(Array.isArray(node?.children) ? node.children : [])].filter(Boolean).map(find).find(Boolean);
-    const tree = find(document.querySelector('#app')._vnode);
-    for (let device = 1; device <= ${devices}; device++) {
-        const key = '/IP/10.47.' + (100 + (device >> 8)) + '.' + (device & 255) + ':47808/0//' + device;
-        for (let object = 0; object < ${OBJECTS}; object++) {
-            tree.InsertObject(key, object % 6, object);
-            tree.UpdateName(key, object % 6, object, 'Point ' + object + ' of unit ' + device);
-        }
-    }
-}`;
 
 /** Milliseconds from each event until the page is laid out anew, in rising order. One step runs in each frame. */
 const time = (page: Page, steps: string[], rounds: number) =>
@@ -47,8 +34,7 @@ const benchmark: Benchmark = async load => {
     const program = await Driver.start({ devices: [], settings: { showNotificationWindowOnError: false } });
     try {
         const { main } = program;
-        await main.evaluate(FILL(load === 'full' ? 3000 : 30));
-        await main.getByRole('treeitem').first().waitFor();
+        await FillTree(main, load === 'full' ? 3000 : 30, OBJECTS);
         const rounds = load === 'full' ? 20 : 1;
         const measures = [
             ['Collapse All, Expand All', ["click('Collapse All')", "click('Expand All')"], rounds, OPEN_MS],

@@ -24,7 +24,6 @@ it.runIf(canIsolate)('finds a device, commands its output, releases it and reads
     await typeIn(main, ['Enter', 'Control+Enter']);
     await card.getByText(/device 2103/).waitFor();
     await main.getByPlaceholder('Choose a discovered device').waitFor();
-await program.screenshot('/tmp/cmd1.png',{size:[1366,768]});
 
     await filter.focus();
     await typeIn(main, 'write p', ['Enter']);
@@ -32,12 +31,10 @@ await program.screenshot('/tmp/cmd1.png',{size:[1366,768]});
     await typeIn(main, '1001', ['Enter']);
     await main.getByLabel('Object type').focus();
     await typeIn(main, 'analog out', ['Tab'], '1', ['Tab'], 'present value', ['Tab', 'Tab'], 'real', ['Tab'], '0x40', ['Tab'], '8');
-await program.screenshot('/tmp/cmd2.png',{size:[1366,768]});
-    const readsBefore = site.asked('readProperty', 1001).length;
     await typeIn(main, ['Control+Enter']);
     await card.getByText(/Simple Ack/).waitFor();
     expect(valve.get('present-value')).toBe(64);
-    await until('the value is read back', () => site.asked('readProperty', 1001).length > readsBefore);
+    await card.getByText(/Read back .*Present Value = 64/).waitFor();
 
     await typeIn(main, ['Escape']);
     await main.getByRole('treeitem').filter({ hasText: '1001' }).first().click();
@@ -48,17 +45,15 @@ await program.screenshot('/tmp/cmd2.png',{size:[1366,768]});
     await pane.locator('[data-property="85"]').first().click({ button: 'right' });
     await main.getByRole('menuitem', { name: 'Write' }).click();
     await main.getByLabel('Value', { exact: true }).fill('101');
-    await main.getByLabel('Priority').fill('8');
+    await main.getByLabel('Priority', { exact: true }).fill('8');
     await typeIn(main, ['Control+Enter']);
     expect(await card.getByRole('alert').innerText()).toMatch(/range/i);
     await card.getByText('Refused').waitFor();
-await program.screenshot('/tmp/cmd3.png',{size:[1366,768],theme:'dark'});
 
     await canSendAgain();
     await main.getByLabel('Property', { exact: true }).focus();
     await typeIn(main, 'present value', ['Tab', 'Tab'], 'null', ['Tab'], '8', ['Control+Enter']);
     await until('priority 8 is released', () => valve.get('present-value') === 35);
-for (const [i,n] of ['addlistelement','writeweeklyschedule','atomicwritefile','acknowledgealarm','readproperty'].entries()) { await filter.fill(n); await filter.press('Enter'); if(i==4){ await main.getByLabel('Object type').focus(); await typeIn(main,'analog in',['Tab'],'2',['Enter','Tab'],'object name',['Tab']); await main.getByRole('button',{name:'Add to list'}).click(); await main.getByLabel('Property', { exact: true }).focus();await typeIn(main,'weekly',['Tab']); await main.getByRole('button',{name:'Add to list'}).click();await typeIn(main,['Control+Enter']); await main.getByRole('button',{name:/Send req/}).click(); await card.getByText('Decoded').waitFor()} await program.screenshot(`/tmp/cmd${4+i}.png`,{size:[1366,900],theme:'light'}); }
     expect(program.consoleProblems).toEqual([]);
     expect(program.log()).not.toContain('Missing translation');
 });

@@ -4,8 +4,10 @@ import type { CommandForm, FieldDefinition } from '../../../Common/Commands';
 import { FormatBACnetName } from '../../../Common/Wording/BACnetName';
 import { textOf } from '../../../Common/Wording/Words';
 import { LocalDeviceInstances } from '../../../stores/Brindor';
-import { GetDiscoveredObjects } from '../../../stores/Discovered';
+import { deviceTree } from '../../../stores/DeviceTreeDatabase';
+import { GetDiscoveredDevices, GetDiscoveredObjects } from '../../../stores/Discovered';
 import { DestinationKeyOf } from '../Pages/PageDestination';
+import { FormatDestination } from './Context';
 
 const FILE_OBJECT_TYPE = 10;
 
@@ -22,6 +24,22 @@ export function GetEnumerationOptions(enumName: string): Option<string>[] {
     const options = enumerationOptions.get(names) ?? Object.entries(names).map(([number, name]) => NumberedOption(number, name));
     enumerationOptions.set(names, options);
     return options;
+}
+
+let listed: { revision: number; devices: (Option<string> & { networkType: string })[] } | undefined;
+
+/** The tree's devices as choices. Every page shows the same thousands, so they are listed again only after a change. */
+export function ListedDevices() {
+    const revision = deviceTree.revision.value;
+    if (listed?.revision === revision) return listed.devices;
+    const devices = GetDiscoveredDevices().map(device => ({
+        value: device.networkKey,
+        label: device.name,
+        note: FormatDestination(device.destinationNetwork, device.destinationAddress) || device.connectionString,
+        networkType: device.networkType,
+    }));
+    listed = { revision, devices };
+    return devices;
 }
 
 export function GetFieldOptions(field: FieldDefinition, form: CommandForm): readonly Option<unknown>[] {

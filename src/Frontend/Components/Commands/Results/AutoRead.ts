@@ -1,3 +1,5 @@
+import { networkKeyDecoder } from '../../../../Common/NetworkKey';
+import type { PropertyResult } from '../../../../Common/Packet';
 import type { PropertyElement, TaskParameters } from '../../../../Common/Tasks';
 
 const AUTO_READ_PRIORITY = 100;
@@ -7,6 +9,17 @@ const propertyOf = (element: PropertyElement) => `${element.objectType}/${elemen
 
 export const ElementIdentity = (element: PropertyElement): string =>
     `${propertyOf(element)}/${element.usePropertyArrayIndex ? element.propertyArrayIndex : '-'}`;
+
+export const ElementOf = ({ object, property, arrayIndex }: PropertyResult): PropertyElement => ({
+    objectType: object.type,
+    objectInstance: object.instance,
+    propertyIdentifier: property,
+    usePropertyArrayIndex: arrayIndex !== undefined,
+    propertyArrayIndex: arrayIndex,
+});
+
+export const IsSameStation = (one: string | undefined, other: string): boolean =>
+    networkKeyDecoder.GetRouterNetworkKey(one) === networkKeyDecoder.GetRouterNetworkKey(other);
 
 function readOf(element: PropertyElement): PropertyElement {
     const { objectType, objectInstance, propertyIdentifier, usePropertyArrayIndex, propertyArrayIndex = 0 } = element;

@@ -40,6 +40,8 @@ export interface CommandResultEntry {
     reply?: ReplyDetail;
     /** The latest reply to each of the payload's `properties`, where it has several: they may travel one by one. */
     elementReplies?: (ReplyDetail | undefined)[];
+    /** What the device held just after a write, a line for each property. */
+    readBack?: string[];
     replies?: ReplyRow[];
     listeningUntil?: number;
     expectation?: CommandExpectation;

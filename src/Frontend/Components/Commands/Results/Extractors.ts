@@ -136,6 +136,9 @@ export function ExtractAuditLogRecords(packet: BACnetPacket): ReplyTable | undef
     };
 }
 
+export const PropertyResultText = ({ value, error }: Pick<Packet.PropertyResult, 'value' | 'error'>): string =>
+    error ? `Error: ${ErrorCodeText(error)}` : ValueSummary(value);
+
 /** A ReadPropertyMultiple is acknowledged even when every property failed, and its one-line summary only counts them. */
 function ExtractPropertyResults(packet: BACnetPacket): ReplyTable | undefined {
     if (!Member(packet.ComplexAckPDU, 'ReadPropertyMultipleAck')) return undefined;
@@ -147,7 +150,7 @@ function ExtractPropertyResults(packet: BACnetPacket): ReplyTable | undefined {
         rows: results.map(({ object, property, arrayIndex, value, error }) => [
             FormatObjectId(object.type, object.instance),
             GetPropertyName(property) + (arrayIndex === undefined ? '' : ` [${arrayIndex}]`),
-            error ? `Error: ${ErrorCodeText(error)}` : ValueSummary(value),
+            PropertyResultText({ value, error }),
         ]),
     };
 }

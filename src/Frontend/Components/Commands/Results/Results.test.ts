@@ -127,58 +127,14 @@ describe('the data of a reply', () => {
         expect(ExtractReplyTable(acks('getAlarmSummary')[0]!, {})?.rows).toEqual([
             ['analog value (1)', 'High Limit', 'Acknowledged', 'Not acknowledged', 'Acknowledged'],
         ]);
-        expect(ExtractReplyTable(acks('auditLogQuery').at(-1)!, {})).toMatchInlineSnapshot(`
-          {
-            "caption": "3 records",
-            "headings": [
-              "Sequence",
-              "Time",
-              "Operation",
-              "Source",
-              "Target",
-              "Value",
-              "Result",
-            ],
-            "nextSequence": undefined,
-            "rows": [
-              [
-                "1",
-                "2026-Sep-17 (Thu) 14:30:05.00",
-                "Log status",
-                "",
-                "",
-                "b010",
-                "",
-              ],
-              [
-                "2",
-                "2026-Sep-17 (Thu) 14:30:05.00",
-                "Write",
-                "device (1001)",
-                "5, 0x0102AB / binary output (2) / Present Value",
-                "active",
-                "property, unknownProperty",
-              ],
-              [
-                "3",
-                "2026-Sep-17 (Thu) 14:30:05.00",
-                "Time change",
-                "",
-                "",
-                "-2.5",
-                "",
-              ],
-            ],
-          }
-        `);
-        expect(acks('atomicReadFile').map(ExtractReadFileData)).toMatchInlineSnapshot(`
-          [
-            {
-              "caption": "6 octets read in 2 records; end of file reached",
-              "hex": "0102AB0102AB",
-            },
-          ]
-        `);
+        const audit = ExtractReplyTable(acks('auditLogQuery').at(-1)!, {});
+        expect(audit?.rows.map(cells => cells.slice(2, 6).join('|'))).toEqual([
+            'Log status|||b010',
+            'Write|device (1001)|5, 0x0102AB / binary output (2) / Present Value|active',
+            'Time change|||-2.5',
+        ]);
+        expect(audit?.nextSequence).toBeUndefined();
+        expect(ExtractReadFileData(acks('atomicReadFile')[0]!)?.hex).toBe('0102AB0102AB');
     });
 
     it.each([

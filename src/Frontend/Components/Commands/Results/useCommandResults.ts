@@ -1,4 +1,5 @@
 import { onScopeDispose, shallowReactive } from 'vue';
+import { PropertyResultsOf } from '../../../../Common/Packet';
 import type { ActivityLogMessage } from '../../../../Common/Records/Replies';
 import type { TaskAction } from '../../../../Common/TaskActions';
 import type { CommandResult, TaskParameters } from '../../../../Common/Tasks';
@@ -7,9 +8,11 @@ import { SendReadProperty } from '../../../BACnetActions/Senders';
 import { EventNames, MessageChannels } from '../../../bridge';
 import type { CommandExpectation, CommandForm } from '../../../Common/Commands';
 import { IsWriteAction } from '../../../Common/Commands/WriteActions';
-import { BuildAutoReadParameters } from './AutoRead';
+import { BuildAutoReadParameters, ElementIdentity, ElementOf, IsSameStation } from './AutoRead';
 import type { CommandResultEntry } from './CommandResultEntry';
+import { PropertyResultText } from './Extractors';
 import { AttachReply, CollectsReplies, IsExpectedReply, MAX_REPLIES, REPLY_WINDOW_MS, ToReplyRow } from './Replies';
+import { PropertyText } from './RequestText';
 
 const MAX_ENTRIES_PER_COMMAND = 10;
 const AUTO_READ_DELAY_MS = 250;
@@ -21,6 +24,9 @@ export function useCommandResults() {
     /** Newest first. */
     const entriesByCommand = shallowReactive(new Map<string, CommandResultEntry[]>());
     const readBacks = new Map<string, ReturnType<typeof setTimeout>>();
+
+    /** The properties whose read-back is under way. It carries no request id, like any refresh. */
+    const awaited = new WeakMap<CommandResultEntry, { properties: Set<string>; until: number }>();
 
     const allEntries = () => [...entriesByCommand.values()].flat();
     const GetEntriesForCommand = (commandName: string) => entriesByCommand.get(commandName) ?? [];
@@ -50,15 +56,28 @@ export function useCommandResults() {
         entriesByCommand.set(commandName, [entry, ...GetEntriesForCommand(commandName)].slice(0, MAX_ENTRIES_PER_COMMAND));
     }
 
-    function scheduleReadBack({ requestId, action, payload }: CommandResultEntry): void {
+    function scheduleReadBack(entry: CommandResultEntry): void {
+        const { requestId, action, payload } = entry;
         const read = IsWriteAction(action) && BuildAutoReadParameters(payload);
         if (!read) return;
         clearTimeout(readBacks.get(requestId));
         const timer = setTimeout(() => {
             readBacks.delete(requestId);
+            entry.readBack = [];
+            awaited.set(entry, { properties: new Set(read.properties?.map(ElementIdentity)), until: Date.now() + REPLY_WINDOW_MS });
             SendReadProperty(read);
         }, AUTO_READ_DELAY_MS);
         readBacks.set(requestId, timer);
+    }
+
+    function takeReadBack(entry: CommandResultEntry, { networkKey, payload }: ActivityLogMessage): void {
+        const wanted = awaited.get(entry);
+        if (!wanted || Date.now() > wanted.until || !IsSameStation(networkKey, entry.payload.networkKey)) return;
+        for (const result of PropertyResultsOf(payload.BACnetPacket)) {
+            const element = ElementOf(result);
+            if (wanted.properties.delete(ElementIdentity(element)))
+                entry.readBack = [...(entry.readBack ?? []), `${PropertyText(element)} = ${PropertyResultText(result)}`];
+        }
     }
 
     function HandleCommandResult({ requestId, ok, invokeId, reason, timeStamp }: CommandResult): void {
@@ -76,6 +95,7 @@ export function useCommandResults() {
         if (asked) return AttachReply(asked, message);
 
         for (const entry of allEntries()) {
+            takeReadBack(entry, message);
             const { replies, listeningUntil = 0 } = entry;
             if (!replies || replies.length >= MAX_REPLIES || Date.now() > listeningUntil) continue;
             const row = IsExpectedReply(entry.action, message) && ToReplyRow(message);

@@ -1,0 +1,27 @@
+import { networkKeyDecoder } from '../../../../Common/NetworkKey';
+import { GLOBAL_BROADCAST_NETWORK } from '../../../../Common/RequestEnvelope';
+import type { PropertyElement, TaskParameters } from '../../../../Common/Tasks';
+import { GetFormattedPropertyName, ObjectTypeTitle } from '../../../Common/Wording/PropertyNames';
+import { Join, textOf } from '../../../Common/Wording/Words';
+import { FormatDestination } from '../Form/Context';
+
+/** What a card says of its request: the form above it may have changed since. */
+
+export function DestinationText({ networkKey }: TaskParameters): string {
+    const { connectionString, destinationNetwork, destinationAddress, deviceInstance } = networkKeyDecoder.GetNetworkObject(networkKey);
+    if (!connectionString) return '';
+    const route = FormatDestination(destinationNetwork, destinationAddress || '');
+    const network = destinationNetwork === GLOBAL_BROADCAST_NETWORK ? 'all networks' : route && `network ${route}`;
+    return Join([`to ${deviceInstance === false ? '' : `device ${deviceInstance} at `}${connectionString}`, network]);
+}
+
+export function PropertyText({ objectType, objectInstance, propertyIdentifier, ...element }: PropertyElement): string {
+    const property = GetFormattedPropertyName(propertyIdentifier) || `property ${propertyIdentifier}`;
+    const index = element.usePropertyArrayIndex ? ` [${element.propertyArrayIndex}]` : '';
+    return `${ObjectTypeTitle(Number(objectType))} ${objectInstance}, ${property}${index}`;
+}
+
+export function ElementText(element: PropertyElement): string {
+    const value = element.value === undefined ? '' : ` = ${textOf(element.value)}`;
+    return PropertyText(element) + value + (element.usePriority ? ` at priority ${textOf(element.priority)}` : '');
+}
