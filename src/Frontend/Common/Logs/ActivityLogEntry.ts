@@ -3,6 +3,7 @@ import { DestinationOf, ServiceOf, SourceOf, type BACnetPacket } from '../../../
 import type { ActivityLogMessage } from '../../../Common/Records/Replies';
 import type { TaskParameters } from '../../../Common/Tasks';
 import { isRecord } from '../../../Common/Unknown';
+import { MaskPasswords } from '../Commands/MaskPasswords';
 import { FormatObjectId } from '../Wording/ActivityLogSummary';
 import { textOf } from '../Wording/Words';
 import { BuildActivityLogInfo, ExtractDeviceIdFromPacket, ExtractObjectIdFromPacket, GetPduInfo, PacketOf } from './PacketInfo';
@@ -103,11 +104,9 @@ export function EntryOfMessage(id: number, message: ActivityLogMessage): Activit
     };
 }
 
-const maskPasswords = (name: string, value: unknown) => (/password/i.test(name) ? '***' : value);
-
 export function EntryOfRequest(id: number, request: LoggedRequest): ActivityLogEntry {
     // A copy: the form that it came from goes on changing.
-    const raw = JSON.parse(JSON.stringify(request, maskPasswords)) as LoggedRequest;
+    const raw = MaskPasswords(request);
     const { parameters = {} } = raw;
     const key = ExtractNetworkKeyFields(parameters.networkKey);
     const label = GetActionLabel(raw.action);

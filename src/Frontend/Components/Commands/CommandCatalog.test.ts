@@ -1,10 +1,13 @@
 import { flushPromises, mount } from '@vue/test-utils';
+import { createPinia, setActivePinia } from 'pinia';
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { EventNames } from '../../bridge';
 import { FakeBridge } from '../../bridge/testing';
 import { GetBACnetCommandDefinitions, type CommandForm } from '../../Common/Commands';
 import { BuildCommandCatalogContext } from '../../Layout/Controller/CommandContext';
 import { LocalDeviceInstances } from '../../stores/Brindor';
+import { useDeviceSettingsStore } from '../../stores/DeviceSettings';
+import { deviceTree } from '../../stores/DeviceTreeDatabase';
 import CommandCatalog from './CommandCatalog.vue';
 import { BestMatch, FilterCommands } from './CommandSearch';
 
@@ -20,7 +23,13 @@ function Open(commandName: string, parameterOverrides: CommandForm = {}, more = 
     const window = mount(CommandCatalog, { props: { context, actions: { close() {}, send: () => true } } });
     onTestFinished(() => window.unmount());
     const button = (text: string) => window.findAll('button').find(one => one.text().startsWith(text))!;
-    return { host, window, button, press: (text: string) => button(text).trigger('click'), tasks: () => host.sent(EventNames.EVENT_BROKER_BACNET_QUEUE_PUSH) };
+    return {
+        host,
+        window,
+        button,
+        press: (text: string) => button(text).trigger('click'),
+        tasks: () => host.sent(EventNames.EVENT_BROKER_BACNET_QUEUE_PUSH),
+    };
 }
 
 it('opens every page by its title', () => {
@@ -39,7 +48,10 @@ it('sends once for a double click, again on request, and shows the password nowh
     await window.get('input[type=password]').setValue('changed since');
     await press('Send again');
     const [first, second] = tasks().map(({ parameters }) => parameters);
-    expect(second).toMatchObject({ password: 'sesame', _meta: { priority: 50, origin: 'user', reference: 'SendReinitializeDevice' } });
+    expect(second).toMatchObject({
+        password: 'sesame',
+        _meta: { priority: 50, origin: 'user', reference: 'SendReinitializeDevice' },
+    });
     expect(second?._meta?.requestId).not.toBe(first?._meta?.requestId);
     expect(window.findAll('[role=article]')).toHaveLength(2);
     expect(window.text()).not.toMatch(/sesame|changed since/);
@@ -58,6 +70,28 @@ it('keeps a list of writes through a filter that matches nothing', async () => {
     expect(tasks()).toMatchObject([{ parameters: { properties: [{ value: '21.5' }], _meta: { timeoutMs: 3000 } } }]);
 });
 
+it('reads a device that is set to single reads singly, unless the page says otherwise', async () => {
+    const { window, press, tasks } = Open('SendReadProperty');
+    setActivePinia(createPinia());
+    useDeviceSettingsStore().setReadMode(DEVICE, 'readProperty');
+    deviceTree.InsertDevice(DEVICE, 1200);
+    await vi.dynamicImportSettled();
+    await flushPromises();
+    const [type, instance] = window.findAll('form input');
+    await type?.setValue('analog input');
+    await type?.trigger('keydown', { key: 'Enter' });
+    await instance?.setValue('3');
+    await window.get('form').trigger('submit');
+    await press('Send request');
+    vi.advanceTimersByTime(1000);
+    await window.getComponent({ name: 'ListToSend' }).setValue('multiple', 'serviceMode');
+    await press('Send request');
+    expect(tasks().map(({ parameters }) => [parameters.networkKey, parameters.readMode, parameters.serviceMode])).toEqual([
+        [`${DEVICE}/0/3`, 'readProperty', undefined],
+        [`${DEVICE}/0/3`, undefined, 'multiple'],
+    ]);
+});
+
 it('edits the rows of a list, and adds our own device once', async () => {
     const { window, press, button, tasks } = Open('SendAddListElement', { propertyIdentifier: 102, elementShape: 'destination' });
     expect(button('Add this Brindor').attributes('data-tip')).toBe('This Brindor is already in the list.');
@@ -72,7 +106,10 @@ it('edits the rows of a list, and adds our own device once', async () => {
 it('fills a hex field from a file, and leaves it alone when the file is too large', async () => {
     const { host, window, press } = Open('SendAtomicWriteFile');
     host.answer(EventNames.EVENT_MAIN_SELECT_FILE, () => '/a.bin');
-    for (const file of [{ ok: true, hex: '0a1b2c', size: 3 }, { ok: false, reason: 'Too large.', size: 9000 }] as const) {
+    for (const file of [
+        { ok: true, hex: '0a1b2c', size: 3 },
+        { ok: false, reason: 'Too large.', size: 9000 },
+    ] as const) {
         host.serve('ReadFileAsHex', async () => file);
         await press('Open file');
         await flushPromises();

@@ -53,6 +53,8 @@ export function BuildDefaultParameterState(page: CommandDefinition, overrides: C
         const wanted = page.sendAsFollowsTree ? (overrides[key] ?? form[key]) : form[key];
         form[key] = hosted.find(instance => instance === Number(wanted)) ?? hosted[0];
     }
+    // The instance of an Analog Output says nothing about which Schedule to overwrite.
+    if ('objectType' in overrides && form.objectType !== overrides.objectType) form.objectInstance = defaults.objectInstance;
     if ('expectingReply' in form) form.expectingReply = page.isConfirmedRequest;
     return form;
 }

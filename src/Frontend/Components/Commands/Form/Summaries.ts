@@ -41,7 +41,8 @@ export const GetSectionSummaryChips = (sectionKey: string, state: PageState): Ch
     WithoutEmptyChips(SECTION_SUMMARIES[sectionKey]?.(state) ?? {});
 
 function reachOf({ page, form }: PageState): string {
-    if (SendsToOneDevice(page) || !page.sections.includes('networkTarget')) return 'One device';
+    if (!page.sections.includes('networkTarget')) return '';
+    if (SendsToOneDevice(page)) return 'One device';
     const destination = EffectiveDestination(page, form);
     if (destination.dnet === GLOBAL_BROADCAST_NETWORK) return form.destinationNetworkBroadcast ? 'Broadcast' : 'Every network';
     const isRemoteBroadcast = !!destination.dnet && /^(0x)?ff$/i.test(destination.dadr ?? '');

@@ -39,7 +39,9 @@ function Open(node: string, commandName?: string, parameterOverrides?: CommandFo
     /** The pages with a list of their own are asked for Analog Input 1. */
     function key(): unknown {
         const { page, form } = state();
-        const built = page.customPageComponent ? BuildNetworkKey(form, 0, 1) : BuildPayload(page.name, form).parameters.networkKey;
+        const built = page.customPageComponent
+            ? BuildNetworkKey(form, 0, 1)
+            : BuildPayload(page.name, form).parameters.networkKey;
         return typeof built === 'string' ? built.replace(/\/$/, '') : built;
     }
     return { ...window, opening, state, problem, key };
@@ -122,9 +124,17 @@ describe('what a page starts with', () => {
         window.SetField('destinationDevice', ROUTED);
         window.SetField('reinitializedStateOfDevice', 0);
         const parameterOverrides = { reinitializedStateOfDevice: 7 };
-        window.opening.value = { context: BuildCommandCatalogContext(B), commandName: 'SendReinitializeDevice', parameterOverrides };
+        window.opening.value = {
+            context: BuildCommandCatalogContext(B),
+            commandName: 'SendReinitializeDevice',
+            parameterOverrides,
+        };
         await nextTick();
-        expect(window.state().form).toMatchObject({ ...parameterOverrides, connectionString: '10.0.0.12:47808', destinationDevice: '' });
+        expect(window.state().form).toMatchObject({
+            ...parameterOverrides,
+            connectionString: '10.0.0.12:47808',
+            destinationDevice: '',
+        });
     });
 
     it("fits its own rows to the schedule's datatype, but never the device's rows or the locked target", () => {
@@ -136,7 +146,8 @@ describe('what a page starts with', () => {
         expect(Open(schedule, 'SendWriteWeeklySchedule').state().form.timeValues).toContainEqual(
             expect.objectContaining({ dataType: 9, value: '1' }),
         );
-        expect(Open(A, 'SendWriteWeeklySchedule').state().form.objectType).toBe(17);
+        expect(Open(schedule, 'SendWriteWeeklySchedule').state().form).toMatchObject({ objectType: 17, objectInstance: 1 });
+        expect(Open(`${A}/1/1`, 'SendWriteWeeklySchedule').state().form).toMatchObject({ objectType: 17, objectInstance: null });
     });
 
     it.each([

@@ -34,9 +34,19 @@ it.each([
 });
 
 it('sends primitive values together, and each value that the stack has no text for by itself', () => {
-    const rows = [entry(10, '*-*-32'), entry('dateTime', '2026-09-16 10:20'), entry(4, '1', { priority: 8 }), entry(10, '2026-12-*')];
+    const rows = [
+        entry(10, '*-*-32'),
+        entry('dateTime', '2026-09-16 10:20'),
+        entry(4, '1', { priority: 8 }),
+        entry(10, '2026-12-*'),
+    ];
     expect(BuildWriteTasks(rows.map(ToRow), () => '/key', {}).map(({ parameters }) => parameters)).toMatchObject([
-        { properties: [{ dataType: 4, usePriority: true, priority: 8 }, { value: '2026-12-*', usePriority: false }] },
+        {
+            properties: [
+                { dataType: 4, usePriority: true, priority: 8 },
+                { value: '2026-12-*', usePriority: false },
+            ],
+        },
         { valueType: 'dateTime', value: { date: '2026-09-16', time: '10:20' } },
         { valueType: 'applicationPrimitive', value: { dataType: 10, value: '*-*-32' } },
     ]);

@@ -35,9 +35,9 @@ export function usePropertyList<Row extends PropertyTarget>(props: CommandPagePr
         props.registerSentRequest(props.commandName, requestId, action, sent);
     }
 
-    /** All tasks go out, or none does. Answers which. */
-    function Send(tasks: readonly Task[]): boolean {
-        const hasRun = Run(() => {
+    /** All tasks go out, or none does. */
+    function Send(tasks: readonly Task[]): void {
+        Run(() => {
             const problems = tasks.map(({ parameters: { networkKey } }) =>
                 networkKey ? DescribeBroadcastDestination(networkKey) : NO_ADDRESS,
             );
@@ -45,7 +45,6 @@ export function usePropertyList<Row extends PropertyTarget>(props: CommandPagePr
             if (sendError.value) Release();
             else tasks.forEach(push);
         });
-        return hasRun && !sendError.value;
     }
 
     return { rows, serviceMode, chosenMode, sendError, locked, Append, keyOf, Send };

@@ -8,7 +8,8 @@ import { FormatDestination } from '../Form/Context';
 /** What a card says of its request: the form above it may have changed since. */
 
 export function DestinationText({ networkKey }: TaskParameters): string {
-    const { connectionString, destinationNetwork, destinationAddress, deviceInstance } = networkKeyDecoder.GetNetworkObject(networkKey);
+    const { connectionString, destinationNetwork, destinationAddress, deviceInstance } =
+        networkKeyDecoder.GetNetworkObject(networkKey);
     if (!connectionString) return '';
     const route = FormatDestination(destinationNetwork, destinationAddress || '');
     const network = destinationNetwork === GLOBAL_BROADCAST_NETWORK ? 'all networks' : route && `network ${route}`;

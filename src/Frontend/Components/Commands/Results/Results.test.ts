@@ -35,7 +35,14 @@ function Sent(action: TaskAction, properties?: PropertyElement[]) {
         scope,
         entry: tracker.FindEntry('one')!,
         result: (reason?: string) =>
-            host.deliver(EventNames.EVENT_FRONTEND_COMMAND_RESULT, { requestId: 'one', ok: !reason, invokeId: 1, reason, action, timeStamp }),
+            host.deliver(EventNames.EVENT_FRONTEND_COMMAND_RESULT, {
+                requestId: 'one',
+                ok: !reason,
+                invokeId: 1,
+                reason,
+                action,
+                timeStamp,
+            }),
         reply: (frame: Uint8Array, asked?: PropertyElement[]) =>
             host.deliver(EventNames.EVENT_FRONTEND_ACTIVITY_LOG_MESSAGE, {
                 ...{ direction: 'inbound', connectionString: '10.0.0.11:47808', networkType: 'IP', rawBytes: '', timeStamp },
@@ -84,7 +91,10 @@ describe('writes that go out one by one', () => {
 describe('the read after a write', () => {
     it.each([
         [[write(1), write(1)], ['1/85']],
-        [[write(1), write(2), write(1, 10)], ['1/85', '2/85', '1/87']],
+        [
+            [write(1), write(2), write(1, 10)],
+            ['1/85', '2/85', '1/87'],
+        ],
     ])('asks for each property once', (writes, read) => {
         const { result, reads } = Sent(WRITE, writes);
         result();
@@ -104,7 +114,12 @@ describe('the read after a write', () => {
 
 it('lists each answer to a Who-Is once, for ten seconds, up to the cap', () => {
     const iAm = (instance: number) =>
-        Frames.Request('iAm', { iAmDeviceIdentifier: { type: 8, instance }, maxApduLengthAccepted: 480, segmentationSupported: 3, vendorId: 1 });
+        Frames.Request('iAm', {
+            iAmDeviceIdentifier: { type: 8, instance },
+            maxApduLengthAccepted: 480,
+            segmentationSupported: 3,
+            vendorId: 1,
+        });
     const late = Sent('bacnetClient:SendWhoIs');
     for (const frame of [iAm(1), iAm(1), Frames.Request('whoIs', {})]) late.reply(frame);
     vi.advanceTimersByTime(10_001);
@@ -119,9 +134,9 @@ it('lists each answer to a Who-Is once, for ten seconds, up to the cap', () => {
 describe('the data of a reply', () => {
     beforeEach(() => void FakeBridge());
     const acks = (service: string) =>
-        messageCases.flatMap(one =>
-            one.service === service && one.part === 'ack' ? Decode(Frames.Ack(service as 'readProperty', one.value as never)) : [],
-        );
+        messageCases
+            .filter(one => one.service === service && one.part === 'ack')
+            .map(({ value }) => Decode(Frames.Ack(service as 'readProperty', value as never)));
 
     it('reads alarms, audit records and file data as the decoder gives them', () => {
         expect(ExtractReplyTable(acks('getAlarmSummary')[0]!, {})?.rows).toEqual([
@@ -145,6 +160,8 @@ describe('the data of a reply', () => {
     ])('numbers the log records of %j', (request, firstSequenceNumber, label, first) => {
         const records = [-1.5, 2].map(value => ({ timestamp: 'noon', datum: { kind: 'real', value } }));
         const packet: unknown = { ComplexAckPDU: { ReadRangeAck: { DecodedLogRecords: { records, firstSequenceNumber } } } };
-        expect(ExtractReplyTable(packet as BACnetPacket, request)?.csv).toContain(`${label},Timestamp,Value,Status\n${first},noon,-1.5,`);
+        expect(ExtractReplyTable(packet as BACnetPacket, request)?.csv).toContain(
+            `${label},Timestamp,Value,Status\n${first},noon,-1.5,`,
+        );
     });
 });

@@ -64,7 +64,10 @@ export function useCommandResults() {
         const timer = setTimeout(() => {
             readBacks.delete(requestId);
             entry.readBack = [];
-            awaited.set(entry, { properties: new Set(read.properties?.map(ElementIdentity)), until: Date.now() + REPLY_WINDOW_MS });
+            awaited.set(entry, {
+                properties: new Set(read.properties?.map(ElementIdentity)),
+                until: Date.now() + REPLY_WINDOW_MS,
+            });
             SendReadProperty(read);
         }, AUTO_READ_DELAY_MS);
         readBacks.set(requestId, timer);

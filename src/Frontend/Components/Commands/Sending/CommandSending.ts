@@ -2,7 +2,6 @@ import { TASK_ACTIONS, type TaskAction } from '../../../../Common/TaskActions';
 import type { Task, TaskParameters } from '../../../../Common/Tasks';
 import { EventNames, MessageChannels } from '../../../bridge';
 import { BuildGenericCommandPayload, PlainCopy, type CommandExpectation, type CommandForm } from '../../../Common/Commands';
-import { MaskPasswords } from '../../../Common/Commands/MaskPasswords';
 import { RecordOutboundRequest } from '../../../stores/ActivityLog';
 import { LocalDeviceInstances } from '../../../stores/Brindor';
 import type { CommandResultsTracker } from '../Results/useCommandResults';
@@ -45,7 +44,7 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
         const requestId = tracker.GenerateRequestId();
         const parameters = PushTask(task, requestId);
         tracker.RegisterSentRequest(commandName, requestId, task.action, parameters, form, expectation);
-        RecordOutboundRequest({ action: task.action, parameters: MaskPasswords(parameters) });
+        RecordOutboundRequest({ action: task.action, parameters });
         return requestId;
     }
 
