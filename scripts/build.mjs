@@ -19,7 +19,7 @@ const pageScripts = {
     PageScript: 'Platform/Shell/PageScript.ts',
     FrontendBridge: 'Frontend/bridge/Preload.ts',
 };
-const pages = ['Frontend/index.html', 'Splashscreen/Page/index.html'];
+const pages = ['Frontend/index.html', 'MonitorList/index.html', 'Splashscreen/Page/index.html'];
 
 /** These bring binaries of their own or load modules by name. */
 const unbundled = ['koffi', 'x11', 'playwright-core'];

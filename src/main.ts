@@ -13,6 +13,7 @@ import { LOG_FORWARD_CHANNEL } from './Common/LogLine';
 import { InstallErrorHandlers, PrintSystemInfo } from './MainProcess/Diagnostics';
 import { CreateFrontendWindowMenu } from './MainProcess/Menu';
 import { RendererMemorySampling } from './MainProcess/MemorySampling';
+import { MonitorListWindow } from './MainProcess/MonitorList/MonitorListWindow';
 import { NotifyUser } from './MainProcess/Notify';
 import { DocumentsFolder } from './MainProcess/Start/DocumentsFolder';
 import { PrepareServices } from './MainProcess/Start/PrepareServices';
@@ -87,12 +88,15 @@ const shutdown = new Shutdown(program, {
 InstallTerminationHandlers(program, shutdown);
 
 const runsFromSources = existsSync(join(folder, '..', 'src', 'main.ts'));
-const startup = new Startup(program, {
+const startup: Startup = new Startup(program, {
     timing: new StartupTiming(loggerObj.child({ label: 'Startup' })),
     PrepareServices: () => PrepareServices(program, sampling),
     broker,
     menu: CreateFrontendWindowMenu(program, shutdown, runsFromSources),
     shutdown,
+    onShown: () => monitorList.ScheduleMonitorListBackgroundPreload(),
 });
+const monitorList = new MonitorListWindow(program, { create: () => startup.windows.CreateMonitorList(), broker });
+program.services.monitorList = monitorList;
 InstallErrorHandlers(program); // only now: a program that can't be put together must not go on
 await startup.Start();

@@ -78,8 +78,8 @@ describe('Routes', () => {
             ...between('monitorList:', 'monitorList:', 'RemoveItem UpdateSettings NavigateToObject NavigateToDevice'),
         ],
         monitorList: [
-            ...between('broker:MonitorList', 'monitorList:', 'UpdateData Clear'),
-            ...between('monitorList:', 'monitorList:', 'UpdateHeaders'),
+            ...between('broker:MonitorList', 'monitorList:', 'UpdateData UpdateValues Clear'),
+            ...between('monitorList:', 'monitorList:', 'UpdateHeaders UpdatePollingRate'),
         ],
     };
 

@@ -110,10 +110,8 @@ export class Broker {
             forward(message);
         },
         [BrokerNames.EVENT_BROKER_COV_SUBSCRIPTIONS]: (list, forward) => forward((this.covSubscriptions = list)),
-        [BrokerNames.EVENT_BROKER_MONITOR_LIST_UPDATE_DATA]: (data, forward) => {
-            forward(data);
-            this.takeMonitorListData(data);
-        },
+        [BrokerNames.EVENT_BROKER_MONITOR_LIST_UPDATE_DATA]: (data, forward) => this.takeMonitorListData(data, forward),
+        [BrokerNames.EVENT_BROKER_MONITOR_LIST_UPDATE_VALUES]: (data, forward) => this.takeMonitorListData(data, forward),
     };
 
     constructor(
@@ -263,8 +261,9 @@ export class Broker {
         return this.windowHandles.frontend !== undefined && this.sendToFrontend(action, parameters);
     }
 
-    private takeMonitorListData(data: unknown): void {
-        logger.debug(summarizeMonitorDataForLog(data));
+    private takeMonitorListData(data: unknown, forward: (data: unknown) => boolean): void {
+        forward(data);
+        logger.silly(summarizeMonitorDataForLog(data));
         if (!isRecord(data)) return;
         for (const [networkKey, values] of Object.entries(data)) this.services.cloudPush?.RecordValue(networkKey, values);
     }

@@ -10,6 +10,7 @@ import type {
     ReferenceTopic,
     UpdateCheckResult,
 } from './Records/MainProcess';
+import type { MonitorListData, MonitorListRecord } from './Records/MonitorList';
 import type { CovSubscription, CovSubscriptionsCommand } from './Records/CovSubscriptions';
 import type { AnyProgressMessage, ProcedureProgressMessage } from './Records/Procedures';
 import type { DialogRequest } from './Records/Dialogs';
@@ -140,23 +141,33 @@ export const CHANNELS = {
     // Between the main window and the monitor list
     EVENT_BROKER_MONITOR_LIST_UPDATE_DATA: sent('broker:MonitorListUpdateData', ['frontend'], ['monitorListWindow'], {
         EVENT_MONITOR_LIST_UPDATE_DATA: 'monitorList:UpdateData',
-    })<unknown>(),
-    EVENT_MONITOR_LIST_UPDATE_HEADERS: sent('monitorList:UpdateHeaders', ['frontend'], ['monitorListWindow'])<unknown>(),
+    })<MonitorListData>(),
+    // new values of some objects: unlike a snapshot, it says nothing of the others
+    EVENT_BROKER_MONITOR_LIST_UPDATE_VALUES: sent('broker:MonitorListUpdateValues', ['frontend'], ['monitorListWindow'], {
+        EVENT_MONITOR_LIST_UPDATE_VALUES: 'monitorList:UpdateValues',
+    })<MonitorListData>(),
+    EVENT_MONITOR_LIST_UPDATE_HEADERS: sent('monitorList:UpdateHeaders', ['frontend'], ['monitorListWindow'])<
+        readonly number[]
+    >(),
+    EVENT_MONITOR_LIST_UPDATE_POLLING_RATE: sent('monitorList:UpdatePollingRate', ['frontend'], ['monitorListWindow'])<number>(),
     EVENT_BROKER_MONITOR_LIST_CLEAR: sent('broker:MonitorListClear', ['monitorListWindow'], ['frontend', 'monitorListWindow'], {
         EVENT_MONITOR_LIST_CLEAR: 'monitorList:Clear',
     })(),
     EVENT_BROKER_MONITOR_LIST_REFRESH: sent('broker:MonitorListRefresh', ['monitorListWindow'], ['frontend'], {
         EVENT_MONITOR_LIST_REFRESH: 'monitorList:Refresh',
     })(),
-    EVENT_MONITOR_LIST_REMOVE_ITEM: sent('monitorList:RemoveItem', ['monitorListWindow'], ['frontend'])<unknown>(),
-    EVENT_MONITOR_LIST_UPDATE_SETTINGS: sent('monitorList:UpdateSettings', ['monitorListWindow'], ['frontend'])<unknown>(),
-    EVENT_MONITOR_LIST_NAVIGATE_TO_OBJECT: sent('monitorList:NavigateToObject', ['monitorListWindow'], ['frontend'])<unknown>(),
-    EVENT_MONITOR_LIST_NAVIGATE_TO_DEVICE: sent('monitorList:NavigateToDevice', ['monitorListWindow'], ['frontend'])<unknown>(),
+    EVENT_MONITOR_LIST_REMOVE_ITEM: sent('monitorList:RemoveItem', ['monitorListWindow'], ['frontend'])<string>(),
+    EVENT_MONITOR_LIST_UPDATE_SETTINGS: sent('monitorList:UpdateSettings', ['monitorListWindow'], ['frontend'])<
+        Partial<Pick<MonitorListRecord, 'pollingRate' | 'userHeadingKeys'>>
+    >(),
+    EVENT_MONITOR_LIST_NAVIGATE_TO_OBJECT: sent('monitorList:NavigateToObject', ['monitorListWindow'], ['frontend'])<string>(),
+    EVENT_MONITOR_LIST_NAVIGATE_TO_DEVICE: sent('monitorList:NavigateToDevice', ['monitorListWindow'], ['frontend'])<string>(),
     // the main window asks for it, and hears when it has been opened
     EVENT_MONITOR_LIST_OPEN_WINDOW: sent('monitorList:OpenWindow', ['frontend', 'main'], ['main', 'frontend'])<
         { background?: boolean } | undefined
     >(),
-    EVENT_MONITOR_LIST_CLOSE_WINDOW: sent('monitorList:CloseWindow', ['main'], ['frontend'])(),
+    // the monitor list asks for it, and the main window hears of it
+    EVENT_MONITOR_LIST_CLOSE_WINDOW: sent('monitorList:CloseWindow', ['monitorListWindow', 'main'], ['main', 'frontend'])(),
 
     // To the broker itself
     EVENT_BROKER_BACNET_QUEUE_MIRROR_PUSH: sent('broker:BACnetQueueMirrorPush', ['bacnetClient'], ['main'])<Task>(),
@@ -232,7 +243,7 @@ export const CHANNELS = {
     EVENT_MAIN_OPEN_DOCUMENTS: sent('main:openDocuments', ['frontend'], ['main'])<unknown>(),
     EVENT_MAIN_OPEN_DIALOG: sent('main:OpenDialog', ['frontend', 'monitorListWindow'], ['main'])<string>(),
     EVENT_MAIN_SELECT_FILE: asked('main:SelectFile', ['frontend'])<FileQuestion & { folder?: boolean }, string>(),
-    EVENT_MAIN_SAVE_FILE: asked('main:SaveFile', ['frontend'])<FileQuestion, string>(),
+    EVENT_MAIN_SAVE_FILE: asked('main:SaveFile', ['frontend', 'monitorListWindow'])<FileQuestion, string>(),
     EVENT_MAIN_REVEAL_SAVED_FILE: asked('main:RevealSavedFile', ['frontend'])<string, void>(),
     EVENT_MAIN_GENERATE_REPORTS: asked('main:generateReports', ['frontend'])<MapPart, void>(),
     EVENT_MAIN_EXPORT: asked('main:Export', ['frontend'])<MapPart & { path: string }, void>(),

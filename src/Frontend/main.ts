@@ -5,12 +5,14 @@ import '../PageCommon/Kit/Kit.css';
 import App from './App.vue';
 import { DeclareCommandsDialog } from './Components/Commands';
 import { StartLogs } from './Components/Logs/StartLogs';
+import { InstallMonitorList } from './Components/Monitor';
 import type { Services } from './Layout/Services';
 import { ReportApplicationError } from './Layout/ViewErrors';
 
 // Areas declare their dialogs and hand in their services here, before the window is drawn.
 const services: Services = { eventNotifications: StartLogs() };
 DeclareCommandsDialog();
+services.monitorList = InstallMonitorList();
 
 const app = createApp(App, { services });
 app.config.errorHandler = (error, _, info) => ReportApplicationError(error, info);

@@ -1,13 +1,14 @@
 import { join } from 'node:path';
 import { MaySend } from '../Common/Link';
 import { loggerObj } from '../Common/Host/Logger';
-import { IsPageServiceChannel } from '../PageServices/Contracts';
+import { IsPageServiceChannel, PageServiceChannel } from '../PageServices/Contracts';
 import { loadSplashTips, selectRandomSplashTip } from '../Splashscreen/SplashTips';
 import type { AppWindow, MenuItem, WindowOptions } from '../Platform/Shell';
 import { IS_DEV } from './DevelopmentMode';
-import { FRONTEND_DEV_SERVER_URL, LoadDevServerURL } from './Start/DevelopmentServer';
+import { FRONTEND_DEV_SERVER_URL, LoadDevServerURL, MONITOR_LIST_DEV_SERVER_URL } from './Start/DevelopmentServer';
 import { LogRendererConsoleProblems, ReportRendererCrash } from './Diagnostics';
 import { HardenWindow } from './HardenWindow';
+import { DEFAULT_SIZE, MINIMUM_SIZE } from './MonitorList/Placement';
 import { OpenExternalIfSafe } from './Requests/OpenElsewhere';
 import type { Program } from './Program';
 import type { Shutdown } from './Closing/Shutdown';
@@ -18,6 +19,8 @@ const logger = loggerObj.child({ label: 'Main' });
 const FALLBACK_TIP = 'Tip: You can customize startup tips in src/Splashscreen/tips.json.';
 
 const frontendMaySend = MaySend('frontend');
+const monitorListMaySend = MaySend('monitorListWindow');
+const MONITOR_LIST_SERVICES = [PageServiceChannel('Start'), PageServiceChannel('WriteTextFile')];
 
 type WindowSettings = Omit<WindowOptions, 'name'>;
 
@@ -40,6 +43,15 @@ export const frontendSettings: WindowSettings = {
     channels: channel => frontendMaySend(channel) || IsPageServiceChannel(channel),
 };
 
+export const monitorListWindowSettings: WindowSettings = {
+    page: 'MonitorList/index.html',
+    ...DEFAULT_SIZE,
+    minWidth: MINIMUM_SIZE.width,
+    minHeight: MINIMUM_SIZE.height,
+    show: false,
+    channels: channel => monitorListMaySend(channel) || MONITOR_LIST_SERVICES.includes(channel),
+};
+
 export interface WindowParts {
     timing: StartupTiming;
     menu: MenuItem[];
@@ -47,7 +59,7 @@ export interface WindowParts {
     onLoadFailure: LoadFailureListener;
 }
 
-/** Creates the windows of the start; each stands in the program's state from then on. */
+/** Creates the windows; those of the start stand in the program's state from then on. */
 export class Windows {
     constructor(
         private readonly program: Program,
@@ -79,15 +91,11 @@ export class Windows {
     }
 
     async CreateFrontend(): Promise<void> {
-        const { shell, state, folder } = this.program;
+        const { shell, state } = this.program;
         const { menu, shutdown } = this.parts;
-        const bridge = join(folder, 'scripts', 'FrontendBridge.js');
-        const settings = { ...frontendSettings, bridge, page: IS_DEV ? undefined : frontendSettings.page };
         shell.setMenu(menu);
-        const window = await this.createWorker('frontend', settings, options => shell.createWindow(options));
+        const window = await this.createPage('frontend', frontendSettings, FRONTEND_DEV_SERVER_URL);
         state.windows.frontend = window;
-        if (IS_DEV) void LoadDevServerURL('frontend', window, FRONTEND_DEV_SERVER_URL);
-        else logger.debug(`Loading frontend from ${frontendSettings.page}`);
         window.on('closeRequested', request => {
             request.refuse();
             logger.debug('Frontend window on close');
@@ -100,6 +108,21 @@ export class Windows {
             logger.debug(`frontend.will-navigate target=${address} current=${window.address}`);
             void OpenExternalIfSafe(address, 'frontend will-navigate');
         });
+    }
+
+    CreateMonitorList(): Promise<AppWindow> {
+        return this.createPage('monitorList', monitorListWindowSettings, MONITOR_LIST_DEV_SERVER_URL);
+    }
+
+    /** A window whose page talks to the program. */
+    private async createPage(name: string, given: WindowSettings, devServer: string): Promise<AppWindow> {
+        const { shell, folder } = this.program;
+        const bridge = join(folder, 'scripts', 'FrontendBridge.js');
+        const settings = { ...given, bridge, page: IS_DEV ? undefined : given.page };
+        const window = await this.createWorker(name, settings, options => shell.createWindow(options));
+        if (IS_DEV) void LoadDevServerURL(name, window, devServer);
+        else logger.debug(`Loading ${name} from ${given.page}`);
+        return window;
     }
 
     private async createWorker(

@@ -1,3 +1,4 @@
+import type { LoadedMonitorList, MonitorListRecord } from '../Common/Records/MonitorList';
 import type { PropertyOrderingTable } from '../Common/PropertyOrdering';
 import type { AdapterMap } from '../Common/Records/Adapters';
 import type { SettingsRecord } from '../Common/Settings';
@@ -22,6 +23,8 @@ export interface PageServices {
     /** `ok` false: the file could not be read, and `settings` are the defaults or those loaded before. */
     LoadSettings(): { ok: boolean; settings: SettingsRecord };
     SaveSettings(settings: SettingsRecord): boolean;
+    LoadMonitorList(): LoadedMonitorList;
+    SaveMonitorList(settings: MonitorListRecord): boolean;
     ListAdapters(): Promise<AdapterMap>;
     ReadFileAsHex(request: { path: string; maxBytes?: number }): Promise<HexFile>;
     /** Answers the number of octets. */

@@ -1,7 +1,9 @@
 import { LoadBACnetEnumerations } from '../Common/Host/BACnetEnumerations';
 import { ListAdapters } from '../Common/Host/GetAdapters';
+import { MonitorListSettings } from '../Common/Host/MonitorListSettings';
 import { LoadPropertyOrdering } from '../Common/Host/PropertyOrdering';
 import type { Settings } from '../Common/Host/Settings';
+import { MergeMonitorList } from '../Common/Records/MonitorList';
 import { MergeSettings } from '../Common/Settings';
 import { isRecord } from '../Common/Unknown';
 import type { DesktopShell } from '../Platform/Shell';
@@ -12,6 +14,7 @@ import { CreateFileServices, type FilePlaces } from './Files';
 type Handlers = { [Name in PageServiceName]: (sent: unknown) => ReturnType<PageServices[Name]> };
 
 export function RegisterPageServices(shell: Pick<DesktopShell, 'handle'>, store: Settings, places: FilePlaces): void {
+    const monitorList = new MonitorListSettings();
     const handlers: Handlers = {
         Start: () => ({
             logLevel: process.env.LOG_LEVEL,
@@ -26,6 +29,9 @@ export function RegisterPageServices(shell: Pick<DesktopShell, 'handle'>, store:
             store.settings = MergeSettings(sent);
             return store.save();
         },
+        LoadMonitorList: () => monitorList.Load(),
+        SaveMonitorList: sent =>
+            isRecord(sent) && Array.isArray(sent.monitoredNetworkKeys) && monitorList.Save(MergeMonitorList(sent)),
         ListAdapters: () => ListAdapters(),
         ...CreateFileServices(places),
     };

@@ -16,6 +16,7 @@ export { FileDialogs } from './FileDialogs';
 export { IsLogging, logger } from './Host';
 export { globalSettings, NETWORK_INTERFACES_EVENT } from './HostLists';
 export { MessageChannels } from './MessageChannels';
+export { MonitorListSettings } from './MonitorListSettings';
 
 export const IS_DEV = pageStart?.isDev;
 export const PLATFORM = pageStart?.platform;

@@ -1,6 +1,7 @@
 import { MaySend, type Answers, type Asks, type Given, type Hears, type Sends } from '../../Common/Link';
 import { LOG_FORWARD_CHANNEL } from '../../Common/LogLine';
 import type { AdapterMap } from '../../Common/Records/Adapters';
+import { BuildDefaultSettings } from '../../Common/Records/MonitorList';
 import { MergeSettings, type SettingsRecord } from '../../Common/Settings';
 import { PageServiceChannel, type PageServiceName, type PageServices } from '../../PageServices/Contracts';
 import { SetUpBridge } from '.';
@@ -23,6 +24,7 @@ export function FakeBridge({ settings = {}, adapters = {} }: { settings?: object
         log: [] as string[],
         savedSettings: MergeSettings(settings),
         saves: 0,
+        savedMonitorList: BuildDefaultSettings(),
         /** Takes the page's messages, where a test plays the other side. */
         onSend: undefined as ((channel: string, payload: unknown) => void) | undefined,
 
@@ -49,6 +51,8 @@ export function FakeBridge({ settings = {}, adapters = {} }: { settings?: object
         host.saves++;
         return true;
     });
+    host.serve('LoadMonitorList', () => ({ settings: host.savedMonitorList }));
+    host.serve('SaveMonitorList', saved => Boolean((host.savedMonitorList = saved)));
     host.serve('ListAdapters', async () => adapters);
 
     function ask(channel: string, payload: unknown): unknown {

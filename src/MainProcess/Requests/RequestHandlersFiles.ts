@@ -65,8 +65,9 @@ export function RegisterFileHandlers(program: Program, options: FileHandlerOptio
         if (path !== '') state.chosenPaths.add(resolve(path));
         return path;
     });
-    shell.handle(BrokerNames.EVENT_MAIN_SAVE_FILE, async (_, payload) => {
-        const path = await askFile(dialogs, 'save', dialogOptions(payload, { title: 'Save File', buttonLabel: 'Save' }));
+    shell.handle(BrokerNames.EVENT_MAIN_SAVE_FILE, async (from, payload) => {
+        const options = dialogOptions(payload, { title: 'Save File', buttonLabel: 'Save' });
+        const path = await askFile(dialogs, 'save', from === state.windows.monitorList ? { ...options, parent: from } : options);
         if (path !== '') for (const paths of [savedFiles, state.chosenPaths]) paths.add(resolve(path));
         return path;
     });

@@ -4,8 +4,9 @@ import type { AppWindow } from '../../Platform/Shell';
 
 const logger = loggerObj.child({ label: 'Main' });
 
-/** Where `vite src --config vitest.config.ts` serves the main window's page. */
+/** Where `vite src --config vitest.config.ts` serves the pages. */
 export const FRONTEND_DEV_SERVER_URL = 'http://localhost:5173/Frontend/index.html';
+export const MONITOR_LIST_DEV_SERVER_URL = 'http://localhost:5173/MonitorList/index.html';
 const DEV_SERVER_POLL_INTERVAL_MS = 500;
 const DEV_SERVER_WAIT_TIMEOUT_MS = 60_000;
 

@@ -49,12 +49,14 @@ export interface StartupParts {
     broker: Pick<Broker, 'SetWindows'>;
     menu: MenuItem[];
     shutdown: Shutdown;
+    /** For what can wait until the main window is there. */
+    onShown?(): void;
 }
 
 /** Brings the program up: splash, hidden client process, main window; the last is shown once both report that they are ready. */
 export class Startup {
     private readonly loadedWindows = new Set<string>();
-    private readonly windows: Windows;
+    readonly windows: Windows;
     private timer?: NodeJS.Timeout;
 
     constructor(
@@ -135,6 +137,7 @@ export class Startup {
         await frontend?.center().catch((error: Error) => logger.warn(`Could not centre the main window: ${error.message}`));
         await frontend?.show();
         timing.MarkWindowTiming('app', 'frontend-shown');
+        this.parts.onShown?.();
         timing.LogStartupTiming('Startup complete - frontend shown and splash destroyed');
         for (const name of STARTUP_REQUIRED_WINDOWS) timing.LogWindowStartupSummary(name);
     }

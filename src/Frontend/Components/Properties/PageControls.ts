@@ -1,11 +1,12 @@
 /** What the pages offer beyond their values. A new button or control is one row here. */
-import { Activity, BellRing, ScrollText, Search } from '@lucide/vue';
+import { Activity, BellRing, ChartLine, Eye, ScanEye, ScrollText, Search } from '@lucide/vue';
 import { h, type Component, type FunctionalComponent, type VNode } from 'vue';
-import { KitButton } from '../../../PageCommon/Kit';
+import { KitButton, KitIconButton } from '../../../PageCommon/Kit';
 import { NetworkKeyDecoder } from '../../bridge';
 import { emitter } from '../../Common/EventBus';
 import { IsMultiStateQuickWritable, ReadUnsigned } from '../../Common/Values/MultiStateQuickWrite';
 import { DIALOG_REGISTRY } from '../../stores/DialogRegistry';
+import { useMonitorListWatchersStore } from '../../stores/monitorStore';
 import { MarkedText } from '../Renderers/LineRenderer';
 import BinaryValueQuickWrite from './BinaryValueQuickWrite.vue';
 import ColorSwatch from './ColorSwatch.vue';
@@ -56,6 +57,17 @@ const button =
         return h(KitButton, { icon, tip, onClick }, () => label);
     };
 
+function Monitor({ path }: ObjectPage): void {
+    const store = useMonitorListWatchersStore();
+    if (NetworkKeyDecoder.IsDeviceNetworkKey(path)) store.addDevice(path);
+    else store.addPath(path);
+}
+
+function MonitorAndShow(page: ObjectPage): void {
+    Monitor(page);
+    useMonitorListWatchersStore().OpenMonitorList();
+}
+
 const PAGE_CONTROLS: readonly PageControl[] = [
     {
         place: 'hero',
@@ -92,6 +104,32 @@ const PAGE_CONTROLS: readonly PageControl[] = [
         place: 'objectBar',
         objectTypes: [10],
         draw: ({ page, onRefresh }) => h(FileUploadButton, { path: page.path, onUploaded: onRefresh }),
+    },
+    {
+        place: 'objectBar',
+        draw: host =>
+            NetworkKeyDecoder.IsDeviceNetworkKey(host.page.path)
+                ? button('Add all Devices Objects to Monitoring List', Eye, 'Start Monitoring this Device', Monitor)(host)
+                : button('Add Object to Monitoring List', Eye, 'Start Monitoring this Object', Monitor)(host),
+    },
+    {
+        place: 'deviceBar',
+        draw: button(
+            'Add all objects to monitoring list',
+            ScanEye,
+            'Add every object on this device to the monitoring list',
+            MonitorAndShow,
+        ),
+    },
+    {
+        place: 'summaryRow',
+        draw: ({ page }) =>
+            h(KitIconButton, {
+                icon: ChartLine,
+                label: 'Add this object to the monitoring list',
+                small: true,
+                onClick: () => MonitorAndShow(page),
+            }),
     },
     {
         place: 'objectBar',

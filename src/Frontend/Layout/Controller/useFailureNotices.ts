@@ -1,4 +1,5 @@
 import type { NotificationRecord } from '../../../Common/Records/Notifications';
+import type { BACnetErrorNotice } from '../../../Common/Records/Replies';
 import { useChannel } from '../../../PageCommon/useChannel';
 import { ApplicationSettings, EventNames, MessageChannels } from '../../bridge';
 import { emitter } from '../../Common/EventBus';
@@ -7,6 +8,7 @@ import {
     BackgroundTimeoutHeading,
     BackgroundTimeoutNotificationName,
     RequestNetworkKey,
+    RequestOrigin,
 } from '../../Common/Wording/BackgroundTimeouts';
 import { FormatBACnetErrorDescription, FormatBACnetErrorMarkdown } from '../../Common/Wording/BACnetFailureDetails';
 import {
@@ -34,12 +36,14 @@ const detailsOf = (notice: FailureNotice): NotificationRecord => ({
     timestamp: notice.timeStamp || notice.requestData?.timeStamp,
 });
 
-/** Files every failed request as a notification, unless the user has silenced its kind. */
-export function useFailureNotices(): void {
+/** Files every failed request as a notification, unless the user has silenced its kind or the monitor list can do without it. */
+export function useFailureNotices(takePollFailure: (notice: BACnetErrorNotice) => boolean): void {
     let drawerOpenedForRun: string | undefined;
 
     useChannel(MessageChannels, EventNames.EVENT_FRONTEND_SEND_BACNET_ERROR, ({ id, error }) => {
         const notice: FailureNotice = typeof error === 'string' ? {} : (error ?? {});
+        const isPoll = RequestOrigin(notice) === 'monitor';
+        if (isPoll && typeof error === 'object' && takePollFailure(error)) return;
         const subType = KindOfFailure(notice);
         if (IsSilenced(subType)) return;
         const type = GetBACnetNotificationSeverity(subType);
@@ -53,9 +57,13 @@ export function useFailureNotices(): void {
             return NotificationsInstance.push(group, { ...record, heading, message: heading, count });
         }
 
-        const name = id || `bacnet-error-${Date.now()}-${Math.round(Math.random() * 100_000)}`;
+        // A refused poll is refused again every few seconds: one notification for the object, and the drawer stays shut.
+        const name = isPoll
+            ? `monitor-failure:${RequestNetworkKey(notice)}`
+            : id || `bacnet-error-${Date.now()}-${Math.round(Math.random() * 100_000)}`;
         const heading = typeof error === 'string' ? error : FormatBACnetErrorHeading(notice);
         NotificationsInstance.push(name, { ...record, heading, message: heading });
+        if (isPoll) return;
 
         // A scan's failures come for minutes: a drawer that each of them opened could not be closed.
         const run = RunOf(notice.requestData);

@@ -14,6 +14,7 @@ import { useAutoRefresh, useDeviceHealthPolling } from './useBackgroundReads';
 import { useConnectionState } from './useConnectionState';
 import { useFailureNotices } from './useFailureNotices';
 import { useMapTransfers } from './useMapTransfers';
+import { useMonitorList } from './useMonitorList';
 import { useQueueLengths } from './useQueueLengths';
 import { useReplies } from './useReplies';
 import { useScan } from './useScan';
@@ -64,15 +65,19 @@ export function useMainData({ selectedKey, hasReports }: MainDataOptions) {
         queue,
         hasReports,
     });
+    const monitorList = useMonitorList(properties);
     const { DropReplies } = useReplies({
         properties,
         deviceTree,
         queue,
-        onApplied: items => items.forEach(({ requestData }) => tool.TakeOutcome(requestData, 'answered')),
+        onApplied(items) {
+            for (const { requestData } of items) tool.TakeOutcome(requestData, 'answered');
+            monitorList.TakeReplies(items);
+        },
     });
     useChannel(MessageChannels, EventNames.EVENT_FRONTEND_APP_CLOSING, answerClosing);
     useNotificationSources();
-    useFailureNotices();
+    useFailureNotices(monitorList.TakeFailure);
     useDeviceHealthPolling(deviceTree);
     useConnectionState({
         onLaunchScan: () => SendDiscover({ devices: true, networks: ApplicationSettings.settings.network }),

@@ -1,0 +1,56 @@
+import { isRecord } from '../Unknown';
+import type { PropertyNode } from './Properties';
+
+export const OBJECT_NAME = 77;
+export const PRESENT_VALUE = 85;
+export const STATUS_FLAGS_PROPERTY = 111;
+export const UNITS = 117;
+export const STATE_TEXT = 110;
+export const NUMBER_OF_STATES = 74;
+
+export const DEFAULT_POLLING_RATE = 10_000;
+export const MIN_POLLING_RATE = 1000;
+/** A day. A timer that is set for more than 24 days fires at once. */
+export const MAX_POLLING_RATE = 86_400_000;
+export const DEFAULT_USER_HEADING_KEYS: readonly number[] = [OBJECT_NAME, PRESENT_VALUE, STATUS_FLAGS_PROPERTY];
+
+/** What "monitor_list.json" holds. */
+export interface MonitorListRecord {
+    /** In milliseconds. */
+    pollingRate: number;
+    /** The properties that are read of every watched object. */
+    userHeadingKeys: readonly number[];
+    monitoredNetworkKeys: readonly string[];
+}
+
+export interface LoadedMonitorList {
+    settings: MonitorListRecord;
+    /** For the user: why these are not the file's settings. */
+    problem?: string;
+}
+
+/** One watched object by property identifier; null for a property that has not been read. */
+export type MonitorItem = Record<string, PropertyNode | null>;
+/** By object key, in the order of the list. */
+export type MonitorListData = Record<string, MonitorItem>;
+
+export const BuildDefaultSettings = (): MonitorListRecord => ({
+    pollingRate: DEFAULT_POLLING_RATE,
+    userHeadingKeys: [...DEFAULT_USER_HEADING_KEYS],
+    monitoredNetworkKeys: [],
+});
+
+const isIdentifier = (value: unknown) => /^\d{1,10}$/.test(String(value));
+
+/** Lays what a file or a window gave over a record. A field of no use keeps the record's value. */
+export function MergeMonitorList(given: unknown, base = BuildDefaultSettings()): MonitorListRecord {
+    const { pollingRate: rate, userHeadingKeys: headings, monitoredNetworkKeys: keys } = isRecord(given) ? given : {};
+    return {
+        pollingRate:
+            typeof rate === 'number' && rate > 0
+                ? Math.min(Math.max(rate, MIN_POLLING_RATE), MAX_POLLING_RATE)
+                : base.pollingRate,
+        userHeadingKeys: Array.isArray(headings) ? [...new Set(headings.filter(isIdentifier).map(Number))] : base.userHeadingKeys,
+        monitoredNetworkKeys: Array.isArray(keys) ? keys.filter(key => typeof key === 'string') : base.monitoredNetworkKeys,
+    };
+}

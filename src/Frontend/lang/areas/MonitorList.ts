@@ -1,0 +1,3 @@
+export default {
+    dialogs: { MonitorList: { EditSettings: { title: 'Monitor List Settings' } } },
+};

@@ -1,0 +1,120 @@
+import { defineStore } from 'pinia';
+import { computed, ref, shallowRef } from 'vue';
+import {
+    BuildDefaultSettings,
+    MergeMonitorList,
+    NUMBER_OF_STATES,
+    STATE_TEXT,
+    UNITS,
+    type MonitorListRecord,
+} from '../../Common/Records/MonitorList';
+import { ApplicationSettings, EventNames, logger, MessageChannels, MonitorListSettings, NetworkKeyDecoder } from '../bridge';
+import { SelectedTransport } from '../Common/NetworkSelection';
+import { IsKeyWithin } from '../Common/Values/KeyParts';
+import { TRANSPORT_NETWORK_TYPES, useBrindorStore } from './Brindor';
+import { NotificationsInstance } from './Notifications';
+import { propertyMap } from './PropertyMap';
+
+/** Read whatever the headings are: a value is shown with its units, a state by its text. */
+const MONITOR_DISPLAY_PROPERTIES = [UNITS, STATE_TEXT, NUMBER_OF_STATES];
+const NOT_SAVED_NOTIFICATION = 'monitor-list-not-saved';
+
+const withoutLastSlash = (key: string) => key.replace(/\/+$/, '');
+
+/** A device is watched as its Device object. */
+export function NormalizeMonitorPath(key: string): string {
+    const instance = NetworkKeyDecoder.IsDeviceNetworkKey(key) && NetworkKeyDecoder.GetDeviceInstance(key);
+    return instance === false ? key : `${withoutLastSlash(key)}/8/${instance}`;
+}
+
+export const NormalizeMonitorPaths = (keys: readonly string[]): string[] => [...new Set(keys.map(NormalizeMonitorPath))];
+
+export function KeysOnActiveTransport(keys: readonly string[], transport: string | null): readonly string[] {
+    const type = TRANSPORT_NETWORK_TYPES[transport ?? ''];
+    return type ? keys.filter(key => NetworkKeyDecoder.GetNetworkType(key) === type) : keys;
+}
+
+function warn(name: string, heading: string, message: string): void {
+    NotificationsInstance.push(name, { type: 'warning', heading, message, isDismissable: true });
+}
+
+/** What is watched, and how. Every change is saved at once; the window's controller polls by what stands here. */
+export const useMonitorListWatchersStore = defineStore('monitorListWatchers', () => {
+    const brindor = useBrindorStore();
+    const { settings: loaded, problem } = MonitorListSettings.Load();
+    if (problem) warn('monitor-list-unreadable', 'The monitor list starts empty', problem);
+
+    const restorePointFromAppLoad = { ...loaded, monitoredNetworkKeys: NormalizeMonitorPaths(loaded.monitoredNetworkKeys) };
+    const settings = shallowRef<MonitorListRecord>(restorePointFromAppLoad);
+    /** The monitor list window is shown. */
+    const isOpen = ref(false);
+
+    const getMonitoredPaths = computed(() => settings.value.monitoredNetworkKeys);
+    const getMonitoredHeadings = computed(() => settings.value.userHeadingKeys);
+    const watched = computed(() => new Set(getMonitoredPaths.value));
+    // The choice counts even when connecting failed: the network before it has been left all the same.
+    const ActiveTransport = computed(() => SelectedTransport(ApplicationSettings.settings.network) ?? brindor.activeTransport);
+
+    function SaveSettings(change: Partial<MonitorListRecord>): void {
+        settings.value = { ...settings.value, ...change };
+        const { monitoredNetworkKeys, ...rest } = settings.value;
+        logger.debug(`Saving settings from monitor list ${JSON.stringify({ ...rest, watched: monitoredNetworkKeys.length })}`);
+        if (!MonitorListSettings.Save(settings.value))
+            warn(NOT_SAVED_NOTIFICATION, "The monitor list couldn't be saved", 'Your changes last until the program ends.');
+        else if (NotificationsInstance.list.has(NOT_SAVED_NOTIFICATION)) NotificationsInstance.remove(NOT_SAVED_NOTIFICATION);
+    }
+
+    /** Takes the rate and the headings, as far as they are of use; the watched objects stay. */
+    function setSettings(given: Partial<MonitorListRecord> | undefined): void {
+        const { pollingRate, userHeadingKeys } = MergeMonitorList(given, settings.value);
+        SaveSettings({ pollingRate, userHeadingKeys });
+    }
+
+    function addPaths(keys: readonly string[]): void {
+        const monitoredNetworkKeys = NormalizeMonitorPaths([...getMonitoredPaths.value, ...keys]);
+        if (monitoredNetworkKeys.length > watched.value.size) SaveSettings({ monitoredNetworkKeys });
+        if (!isOpen.value) MessageChannels.send(EventNames.EVENT_MONITOR_LIST_OPEN_WINDOW, { background: true });
+    }
+
+    /** Answers how many were watched. */
+    function removeWhere(isGone: (key: string) => boolean): number {
+        const monitoredNetworkKeys = getMonitoredPaths.value.filter(key => !isGone(key));
+        const count = watched.value.size - monitoredNetworkKeys.length;
+        if (count > 0) SaveSettings({ monitoredNetworkKeys });
+        return count;
+    }
+
+    return {
+        isOpen,
+        getMonitoredPaths,
+        getMonitoredHeadings,
+        getPolledHeadings: computed(() => [...new Set([...getMonitoredHeadings.value, ...MONITOR_DISPLAY_PROPERTIES])]),
+        getPollingRate: computed(() => settings.value.pollingRate),
+        /** Those of another network stay on the list, but are neither read nor shown. */
+        activePaths: computed(() => KeysOnActiveTransport(getMonitoredPaths.value, ActiveTransport.value)),
+        isWatching: (key: string) => watched.value.has(key),
+
+        addPaths,
+        addPath: (key: string) => addPaths([key]),
+        /** With every object that the device has listed. */
+        addDevice: (deviceKey: string) =>
+            addPaths([...propertyMap.keys()].filter(key => IsKeyWithin(key, withoutLastSlash(deviceKey)))),
+        removePath(key: string): void {
+            const gone = NormalizeMonitorPath(key);
+            removeWhere(each => each === gone);
+        },
+        removeDevicePaths: (deviceKeys: readonly string[]) =>
+            removeWhere(key => deviceKeys.some(device => device !== '' && IsKeyWithin(key, device))),
+        clearMonitorList: () => void removeWhere(() => true),
+
+        setSettings,
+        setHeadings: (userHeadingKeys: readonly number[]) => setSettings({ userHeadingKeys }),
+        SetPollingRate(pollingRate: number): void {
+            if (pollingRate !== settings.value.pollingRate) setSettings({ pollingRate });
+        },
+        resetSettings: (toDefault = false) => setSettings(toDefault ? BuildDefaultSettings() : restorePointFromAppLoad),
+
+        /** Shows the window, and gives it the focus. */
+        OpenMonitorList: () => void MessageChannels.send(EventNames.EVENT_MONITOR_LIST_OPEN_WINDOW),
+    };
+});
