@@ -154,3 +154,8 @@ export interface ConfirmedRequestsUpdate {
     byDeviceNetworkKey: Counts;
     byObjectNetworkKey: Counts;
 }
+
+const BACKGROUND_ORIGINS = ['monitor', 'deviceHealthPoller', 'auto-refresh', 'remoteFollowSource'];
+
+/** Of reads that repeat by themselves, for as long as the program runs. */
+export const IsBackgroundOrigin = (origin: string | undefined): boolean => BACKGROUND_ORIGINS.includes(origin ?? '');

@@ -234,6 +234,8 @@ export class Driver {
         context.setDefaultTimeout(20_000);
         context.on('dialog', () => undefined); // the shell answers them: unheard, they would be dismissed from here
         const note = (message: { type(): string; text(): string }) => {
+            // The shell refuses features that only some browsers have, and the others remark on it.
+            if (message.text().includes('Permissions-Policy header: Unrecognized feature')) return;
             if (['error', 'warning'].includes(message.type())) this.consoleProblems.push(message.text());
         };
         const noteError = (error: Error) => this.consoleProblems.push(error.stack ?? error.message);

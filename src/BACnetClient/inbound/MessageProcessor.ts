@@ -85,7 +85,7 @@ export class MessageProcessor {
         const { clock, inFlight, scanLog } = this.context;
         const result = this.reassembler.Accept(frame, networkType, BufferToHexString(source), clock.elapsed());
         if (result.kind === 'not-segmented') return frame;
-        const log = scanLog.isScanning ? logger.silly : logger.debug;
+        const log = scanLog.isBusy ? logger.silly : logger.debug;
         if (result.kind === 'complete') {
             log(
                 `DecodeRecvMessage: segmented reply for invoke ID ${result.invokeId} complete (${result.segmentCount} segments, ${result.message.length} octets); decoding it as one ComplexACK.`,

@@ -81,7 +81,7 @@ export class BACnetLoops {
             for (let count = 1; stack.Tick(); count++) {
                 if (clock.elapsed() >= end) return true;
                 if (count <= MAX_MESSAGES_PROCESSED_PER_LOOP) continue;
-                const log = scanLog.isScanning ? logger.silly : logger.debug;
+                const log = scanLog.isBusy ? logger.silly : logger.debug;
                 log(`BACnetClientLoop: exceeded max messages per single BACnetClientLoop. count=${count}`);
                 return true;
             }

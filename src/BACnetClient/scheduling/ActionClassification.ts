@@ -1,5 +1,5 @@
 import type { TaskAction } from '../../Common/BrokerNames';
-import type { Task, TaskKind } from '../../Common/Tasks';
+import { IsBackgroundOrigin, type Task, type TaskKind } from '../../Common/Tasks';
 
 export interface ActionClassification {
     kind: TaskKind;
@@ -144,6 +144,6 @@ export function ConsumesConfirmedRequestSlot(action: string): boolean {
 
 export const IsScanTask = (task: Partial<Pick<Task, 'parameters'>>): boolean => Boolean(task.parameters?._meta?.discoveryRunId);
 
-/** What comes by the thousand: a scan's tasks, and the health polls of all that it found. Their debug lines would flood the log. */
+/** What comes by the thousand: a scan's tasks, and the background reads of all that it found. Their debug lines would flood the log. */
 export const IsBulkTask = (task: Partial<Pick<Task, 'parameters'>>): boolean =>
-    IsScanTask(task) || task.parameters?._meta?.origin === 'deviceHealthPoller';
+    IsScanTask(task) || IsBackgroundOrigin(task.parameters?._meta?.origin);

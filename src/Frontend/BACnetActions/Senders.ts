@@ -1,5 +1,5 @@
 import { ObjectTypeDefinesProperty } from '../../Common/ObjectTypeProperties';
-import type { NumberOrText, PropertyElement, Task, TaskParameters } from '../../Common/Tasks';
+import { IsBackgroundOrigin, type NumberOrText, type PropertyElement, type Task, type TaskParameters } from '../../Common/Tasks';
 import { EventNames, IsLogging, logger, MessageChannels, NetworkKeyDecoder } from '../bridge';
 import { DeviceReadMode } from '../stores/DeviceSettings';
 
@@ -27,8 +27,8 @@ export function SendBACnetAction(action: Task['action'], given: TaskParameters, 
             origin: meta.origin ?? 'user',
         },
     };
-    // A line for each task of a scan and each health poll would push all else out of the log files.
-    const level = meta.discoveryRunId || meta.origin === 'deviceHealthPoller' ? 'silly' : 'debug';
+    // A line for each task of a scan and each background read would push all else out of the log files.
+    const level = meta.discoveryRunId || IsBackgroundOrigin(meta.origin) ? 'silly' : 'debug';
     if (IsLogging(level)) logger[level](`Sending ${action}, Parameters: ${JSON.stringify(parameters)}`);
     MessageChannels.send(EventNames.EVENT_BROKER_BACNET_QUEUE_PUSH, { action, parameters });
     return reference;

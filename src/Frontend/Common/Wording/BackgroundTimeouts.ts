@@ -1,4 +1,5 @@
 import type { BACnetErrorNotice } from '../../../Common/Records/Replies';
+import { IsBackgroundOrigin } from '../../../Common/Tasks';
 import { DeviceNetworkKey } from '../Values/KeyParts';
 import { Plural } from './Words';
 
@@ -7,7 +8,6 @@ import { Plural } from './Words';
 type Notice = Partial<BACnetErrorNotice>;
 
 export const REMOTE_FOLLOW_SOURCE_ORIGIN = 'remoteFollowSource';
-const BACKGROUND_ORIGINS = ['monitor', 'deviceHealthPoller', 'auto-refresh', REMOTE_FOLLOW_SOURCE_ORIGIN];
 const BACKGROUND_FAILURE_PREFIX = 'background-failure:';
 
 export const RequestOrigin = ({ requestData }: Notice): string =>
@@ -21,7 +21,7 @@ export function BackgroundTimeoutNotificationName(notice: Notice, subType: strin
     const origin = RequestOrigin(notice);
     const deviceKey = DeviceNetworkKey(RequestNetworkKey(notice));
     if (deviceKey === '') return null;
-    if (subType === 'bacnetTimeout') return BACKGROUND_ORIGINS.includes(origin) ? `background-timeout:${deviceKey}` : null;
+    if (subType === 'bacnetTimeout') return IsBackgroundOrigin(origin) ? `background-timeout:${deviceKey}` : null;
     return origin === REMOTE_FOLLOW_SOURCE_ORIGIN ? BACKGROUND_FAILURE_PREFIX + deviceKey : null;
 }
 

@@ -1,0 +1,124 @@
+import uPlot from 'uplot';
+import 'uplot/dist/uPlot.min.css';
+import { Thinned, TimeOfDay, type Frame, type Trace } from './Traces';
+
+const MAX_TIME_LABELS = 8;
+const TIME_LABEL_WIDTH = 90;
+const LINE_WIDTH = 2;
+const POINT_RADIUS = 3;
+const POINT_OPACITY = '22';
+const VALUE_FORMAT = new Intl.NumberFormat(undefined, { maximumFractionDigits: 6 });
+
+function valueRange({ traces }: Frame): uPlot.Range.MinMax {
+    let [low, high] = [Infinity, -Infinity];
+    for (const { samples } of traces)
+        for (const { value } of samples) if (value !== null) [low, high] = [Math.min(low, value), Math.max(high, value)];
+    if (low > high) return [0, 1];
+    // Some devices say "no value" with the largest number there is, and a flat line needs room too.
+    const room = Math.max((high - low) * 0.1, Math.abs(high) * 1e-3, high === low ? 0.5 : 0);
+    return [Math.max(low - room, -1e300), Math.min(high + room, 1e300)];
+}
+
+/** Each trace has times of its own, which the library's series can't: it draws the axes, and we the traces. */
+function drawTrace(plot: uPlot, { color, samples }: Trace, { from, to }: Frame): void {
+    const { ctx, bbox } = plot;
+    const radius = POINT_RADIUS * uPlot.pxRatio;
+    const hasRoomForPoints = samples.length * radius * 2 < bbox.width;
+    const [line, points] = [new Path2D(), new Path2D()];
+    const drawn = Thinned(samples, (to - from) / bbox.width);
+    drawn.forEach(({ ts, value }, index) => {
+        if (value === null) return;
+        const [x, y] = [plot.valToPos(ts, 'x', true), plot.valToPos(value, 'y', true)];
+        const starts = drawn[index - 1]?.value == null;
+        if (starts) line.moveTo(x, y);
+        else line.lineTo(x, y);
+        if (!hasRoomForPoints && !(starts && drawn[index + 1]?.value == null)) return;
+        points.moveTo(x + radius, y);
+        points.arc(x, y, radius, 0, 2 * Math.PI);
+    });
+    ctx.save();
+    Object.assign(ctx, { strokeStyle: color, fillStyle: color + POINT_OPACITY, lineJoin: 'bevel' });
+    ctx.lineWidth = LINE_WIDTH * uPlot.pxRatio;
+    ctx.stroke(line);
+    ctx.lineWidth = uPlot.pxRatio;
+    ctx.fill(points);
+    ctx.stroke(points);
+    ctx.restore();
+}
+
+/** A chart that fills the element. `onDrawn` is told when places on it have moved. */
+export function CreateChart(element: HTMLElement, first: Frame, onDrawn: () => void) {
+    let frame = first;
+    let title = '';
+    const token = (name: string) => () => getComputedStyle(element).getPropertyValue(name);
+    const font = `12px ${token('--font-text')()}`;
+    const axis: uPlot.Axis = {
+        font,
+        labelFont: font,
+        labelSize: 16,
+        stroke: token('--text-muted'),
+        grid: { stroke: token('--border-subtle'), width: 1 },
+        ticks: { show: false },
+    };
+    const size = () => ({ width: element.clientWidth, height: element.clientHeight });
+    const ends = (): uPlot.AlignedData => [
+        [frame.from, frame.to],
+        [0, 0],
+    ];
+
+    const plot = new uPlot(
+        {
+            ...size(),
+            ms: 1,
+            padding: [8, 36, 0, 0],
+            legend: { show: false },
+            cursor: { show: false },
+            series: [{}, { paths: () => null, points: { show: false } }],
+            scales: { x: { range: () => [frame.from, frame.to] }, y: { range: () => valueRange(frame) } },
+            axes: [
+                {
+                    ...axis,
+                    label: 'Time',
+                    size: 22,
+                    space: (_, __, ___, ____, width) => Math.max(TIME_LABEL_WIDTH, width / (MAX_TIME_LABELS - 1)),
+                    values: (_, times) => times.map(TimeOfDay),
+                },
+                {
+                    ...axis,
+                    label: () => title,
+                    values: (_, values) =>
+                        values.map(value => (Math.abs(value) < 1e12 ? VALUE_FORMAT.format(value) : value.toExponential(2))),
+                    size: (_, labels) => 14 + 7 * Math.max(2, ...(labels ?? []).map(label => label.length)),
+                },
+            ],
+            hooks: {
+                draw: [drawing => frame.traces.forEach(trace => drawTrace(drawing, trace, frame)), onDrawn],
+            },
+        },
+        ends(),
+        element,
+    );
+
+    const sizes = new ResizeObserver(() => element.clientWidth > 0 && plot.setSize(size()));
+    sizes.observe(element);
+    const theme = matchMedia('(prefers-color-scheme: dark)');
+    const redraw = () => plot.setData(ends());
+    theme.addEventListener('change', redraw);
+    const inset = () => ({ x: plot.bbox.left / uPlot.pxRatio, y: plot.bbox.top / uPlot.pxRatio });
+
+    return {
+        show(next: Frame, axisTitle: string): void {
+            [frame, title] = [next, axisTitle];
+            redraw();
+        },
+        /** Places are pixels from the element's corner. */
+        timeAt: (x: number) => plot.posToVal(x - inset().x, 'x'),
+        xOf: (ts: number) => inset().x + plot.valToPos(ts, 'x'),
+        yOf: (value: number) => inset().y + plot.valToPos(value, 'y'),
+        destroy(): void {
+            theme.removeEventListener('change', redraw);
+            sizes.disconnect();
+            plot.destroy();
+        },
+    };
+}

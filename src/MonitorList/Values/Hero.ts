@@ -1,0 +1,54 @@
+import { ListOf, TextOf } from '../../Common/Packet';
+import { NUMBER_OF_STATES, PRESENT_VALUE, STATE_TEXT, type MonitorItem } from '../../Common/Records/MonitorList';
+import { FormatPropertyValueText } from '../../PageCommon/Values/PropertyValueFormatter';
+import { GetUnitsText, ObjectTypeName } from './Labels';
+import { ExtractNumeric, ValueOf } from './Readings';
+
+/** The large value of a card. */
+export interface Hero {
+    /** Absent while there is no value. */
+    text?: string;
+    /** The units, or the state's place among the states. */
+    note?: string;
+    lamp?: 'on' | 'off';
+    form: 'none' | 'number' | 'state' | 'word';
+}
+
+const NA_OBJECT_TYPES = ['device', 'network-port', 'trend-log', 'trend-log-multiple'];
+const NUMERIC_OBJECT_TYPES = [
+    'large-analog-value',
+    'integer-value',
+    'positive-integer-value',
+    'lighting-output',
+    'channel',
+    'pulse-converter',
+    'accumulator',
+];
+
+export const NUMBER_FORMAT = new Intl.NumberFormat(undefined, { maximumFractionDigits: 2, signDisplay: 'negative' });
+
+export function HeroOf(item: MonitorItem, networkKey: string): Hero {
+    const type = ObjectTypeName(networkKey);
+    if (NA_OBJECT_TYPES.includes(type)) return { form: 'none' };
+    const value = ValueOf(item, PRESENT_VALUE);
+    const number = ExtractNumeric(value);
+
+    if (type.startsWith('analog-') || NUMERIC_OBJECT_TYPES.includes(type))
+        return {
+            form: 'number',
+            text: number === undefined ? undefined : NUMBER_FORMAT.format(number),
+            note: GetUnitsText(item),
+        };
+
+    if (type.startsWith('multi-state-')) {
+        if (number === undefined) return { form: 'state' };
+        const text = TextOf(ListOf(ValueOf(item, STATE_TEXT), 'CharacterString')[number - 1]) ?? String(number);
+        const count = ExtractNumeric(ValueOf(item, NUMBER_OF_STATES));
+        return { form: 'state', text, note: count ? `state ${number} of ${count}` : undefined };
+    }
+
+    const text = FormatPropertyValueText(value, { fallback: '' });
+    if (type.startsWith('binary-') && /^(1|active|true)$/i.test(text)) return { form: 'word', text: 'Active', lamp: 'on' };
+    if (type.startsWith('binary-') && /^(0|inactive|false)$/i.test(text)) return { form: 'word', text: 'Inactive', lamp: 'off' };
+    return { form: 'word', text: text || undefined };
+}

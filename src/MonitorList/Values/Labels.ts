@@ -1,0 +1,58 @@
+import { networkKeyDecoder } from '../../Common/NetworkKey';
+import { TextOf } from '../../Common/Packet';
+import { OBJECT_NAME, UNITS, type MonitorItem } from '../../Common/Records/MonitorList';
+import { StartCase } from '../../Common/TextTransforms';
+import { BACnetEnumerations } from '../global';
+import { ExtractNumeric, ValueOf } from './Readings';
+
+const PRIMARY_ABBREVIATIONS = new Map([
+    ['analog-input', 'AI'],
+    ['analog-output', 'AO'],
+    ['analog-value', 'AV'],
+    ['binary-input', 'BI'],
+    ['binary-output', 'BO'],
+    ['binary-value', 'BV'],
+    ['multi-state-input', 'MSI'],
+    ['multi-state-output', 'MSO'],
+    ['multi-state-value', 'MSV'],
+    ['device', 'DEV'],
+    ['network-port', 'NP'],
+]);
+
+/** Empty for a type that has no name. */
+export const ObjectTypeName = (networkKey: string): string =>
+    BACnetEnumerations.GetNameByValue(String(networkKeyDecoder.GetObjectType(networkKey)), 'BACnetObjectType') || '';
+
+/** "AI:0", "Trend Log:12"; a maker's own type by its number, or two of them would read alike. */
+export function FormatObjectReference(networkKey: string): string {
+    const type = networkKeyDecoder.GetObjectType(networkKey);
+    if (type === false) return '';
+    const name = ObjectTypeName(networkKey);
+    return `${PRIMARY_ABBREVIATIONS.get(name) ?? (StartCase(name) || type)}:${networkKeyDecoder.GetObjectInstance(networkKey)}`;
+}
+
+export function FormatDeviceReference(networkKey: string): string {
+    const instance = networkKeyDecoder.GetDeviceInstance(networkKey);
+    return instance === false ? '' : `Device ${instance}`;
+}
+
+export const GetObjectName = (item: MonitorItem | undefined): string =>
+    TextOf(ValueOf(item, OBJECT_NAME), 'CharacterString') ?? '';
+
+/** Such as "degrees celsius". */
+export function GetUnitsText(item: MonitorItem | undefined): string {
+    const name = BACnetEnumerations.GetNameByValue(ExtractNumeric(ValueOf(item, UNITS)) ?? '', 'BACnetEngineeringUnits');
+    return name && name !== 'no-units' ? name.replaceAll('-', ' ') : '';
+}
+
+export function BuildGraphLabel(item: MonitorItem | undefined, networkKey: string): string {
+    const name = GetObjectName(item);
+    const place = [FormatDeviceReference(networkKey), FormatObjectReference(networkKey)].filter(Boolean).join(' · ');
+    return name && place ? `${name} (${place})` : name || place || networkKey;
+}
+
+/** Names the units only where all traces share them. */
+export function BuildAxisTitle(items: readonly (MonitorItem | undefined)[]): string {
+    const [units, ...others] = new Set(items.map(GetUnitsText));
+    return units && others.length === 0 ? units.replace(/\b[a-z]/g, letter => letter.toUpperCase()) : 'Value';
+}

@@ -1,0 +1,86 @@
+/** What one watched object's properties say. What has not been read is never taken for zero or for all clear. */
+import { networkKeyDecoder } from '../../Common/NetworkKey';
+import { ObjectTypeDefinesProperty } from '../../Common/ObjectTypeProperties';
+import { BitsOf, Datatype, DatatypeOf, NumberOf, ValueMember, type PacketNode } from '../../Common/Packet';
+import { PRESENT_VALUE, STATUS_FLAGS_PROPERTY, type MonitorItem } from '../../Common/Records/MonitorList';
+import { FormatPropertyValueText } from '../../PageCommon/Values/PropertyValueFormatter';
+import { ReadTime } from '../../PageCommon/Values/StaleValue';
+
+export const ValueOf = (item: MonitorItem | undefined, property: number) => item?.[property]?.PropertyValue;
+
+const { UnsignedInteger, SignedInteger, Real, Double, Enumerated } = Datatype;
+const NUMBER_DATATYPES: unknown[] = [UnsignedInteger, SignedInteger, Real, Double, Enumerated];
+const WORD_VALUES = new Map(Object.entries({ active: 1, true: 1, on: 1, inactive: 0, false: 0, off: 0 }));
+
+/** Of a value that is one finite number or one member of an enumeration. */
+export function ExtractNumeric(value: PacketNode | undefined): number | undefined {
+    const member = ValueMember(value);
+    const number = member && !member.isList && NUMBER_DATATYPES.includes(DatatypeOf(member.node)) ? NumberOf(member.node) : NaN;
+    return Number.isFinite(number) ? number : undefined;
+}
+
+/** The Present_Value as a graph can draw it. */
+export function extractNumericValue(item: MonitorItem): number | null {
+    const value = ValueOf(item, PRESENT_VALUE);
+    return ExtractNumeric(value) ?? WORD_VALUES.get(FormatPropertyValueText(value).toLowerCase()) ?? null;
+}
+
+/** When the device last gave the property, or refused it. */
+export function ReadAt(item: MonitorItem, property: number | string): number | null {
+    const node = item[property];
+    return ReadTime((node?.PropertyValue ?? node?.PropertyAccessError)?.lastUpdated);
+}
+
+/** The time that a card's age counts from: its value's, and for an object that has none the device's latest answer. */
+export function LastUpdatedOf(item: MonitorItem, networkKey: string): number | null {
+    if (item[PRESENT_VALUE]) return ReadAt(item, PRESENT_VALUE);
+    const type = networkKeyDecoder.GetObjectType(networkKey);
+    if (PRESENT_VALUE in item && type !== false && ObjectTypeDefinesProperty(type, PRESENT_VALUE)) return null;
+    return Math.max(0, ...Object.keys(item).map(property => ReadAt(item, property) ?? 0)) || null;
+}
+
+export function AgeText(lastUpdatedMs: number | null, now: number): string {
+    if (!lastUpdatedMs) return '—';
+    const seconds = Math.max(0, Math.floor((now - lastUpdatedMs) / 1000));
+    const minutes = Math.round(seconds / 60);
+    if (seconds < 60) return `${seconds}s ago`;
+    return minutes < 60 ? `${minutes}m ago` : `${Math.round(minutes / 60)}h ago`;
+}
+
+const SLOW_ANSWER_MS = 3000;
+
+/** Two polls have brought nothing new. */
+export const IsOverdue = (lastUpdatedMs: number | null, now: number, pollingRateMs: number): boolean =>
+    lastUpdatedMs !== null && now - lastUpdatedMs > 2 * pollingRateMs + SLOW_ANSWER_MS;
+
+/** The same for two reads of one value, and empty while there is none. */
+export function ExtractPresentValueSignature(item: MonitorItem): string {
+    const value = ValueOf(item, PRESENT_VALUE);
+    const { name, node } = ValueMember(value) ?? {};
+    return value ? JSON.stringify([name, node?._text, node?._value]) : '';
+}
+
+export interface StatusFlags {
+    inAlarm: boolean;
+    fault: boolean;
+    overridden: boolean;
+    outOfService: boolean;
+    anyActive: boolean;
+    activeCount: number;
+    /** Not read, refused or no bit string. */
+    unknown: boolean;
+}
+
+export const FLAG_NAMES = [
+    ['inAlarm', 'In alarm'],
+    ['fault', 'Fault'],
+    ['overridden', 'Overridden'],
+    ['outOfService', 'Out of service'],
+] as const;
+
+export function StatusFlagsOf(item: MonitorItem): StatusFlags {
+    const bits = BitsOf(ValueMember(ValueOf(item, STATUS_FLAGS_PROPERTY))?.node)?.slice(0, FLAG_NAMES.length) ?? [];
+    const [inAlarm = false, fault = false, overridden = false, outOfService = false] = bits;
+    const activeCount = bits.filter(Boolean).length;
+    return { inAlarm, fault, overridden, outOfService, anyActive: activeCount > 0, activeCount, unknown: bits.length === 0 };
+}

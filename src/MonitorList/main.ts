@@ -1,0 +1,12 @@
+import { createPinia } from 'pinia';
+import { createApp } from 'vue';
+import { StartTooltips } from '../PageCommon/Kit';
+import '../PageCommon/Kit/Kit.css';
+import { Logger } from './global';
+import MonitorListV2 from './MonitorListV2.vue';
+
+const app = createApp(MonitorListV2);
+app.config.errorHandler = (error, _, info) => Logger.error(`${info}: ${String(error instanceof Error ? error.stack : error)}`);
+StartTooltips();
+app.use(createPinia()).mount('#app');
+Logger.info('Monitor List Preload Script Loaded');

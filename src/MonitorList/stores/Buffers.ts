@@ -1,0 +1,37 @@
+import { defineStore } from 'pinia';
+import { ref } from 'vue';
+import { PRESENT_VALUE, type MonitorItem } from '../../Common/Records/MonitorList';
+import { extractNumericValue, ReadAt } from '../Values/Readings';
+
+export interface BufferSample {
+    /** When the value was read, in milliseconds since 1970. */
+    ts: number;
+    /** Null is a gap in the trace. */
+    value: number | null;
+}
+
+export const MAX_SAMPLES = 10_000;
+
+/** The history of the graphed objects, oldest first. Views watch `version`: nobody follows the samples themselves. */
+export const useMonitorBufferStore = defineStore('monitorBuffer', () => {
+    const buffers = new Map<string, BufferSample[]>();
+    const version = ref(0);
+
+    return {
+        version,
+        getBuffer: (key: string): readonly BufferSample[] => buffers.get(key) ?? [],
+        /** One sample for each read: a value that merely comes by again is none. */
+        pushSample(key: string, item: MonitorItem): void {
+            const samples = buffers.get(key) ?? [];
+            const ts = ReadAt(item, PRESENT_VALUE);
+            if (ts === null || ts === samples.at(-1)?.ts) return;
+            if (samples.push({ ts, value: extractNumericValue(item) }) > MAX_SAMPLES) samples.shift();
+            buffers.set(key, samples);
+            version.value++;
+        },
+        removeKey(key: string): void {
+            buffers.delete(key);
+            version.value++;
+        },
+    };
+});

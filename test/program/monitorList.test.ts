@@ -1,0 +1,93 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { describe, expect, it } from 'vitest';
+import { canIsolate, StartProgram, until } from '.';
+import { ScanEnded, StartFullScan } from './Scanning';
+
+const button = (within: Pick<Page, 'getByRole'>, name: string) => within.getByRole('button', { name, exact: true });
+const card = (page: Page, name: string) => page.getByRole('article').filter({ hasText: name });
+
+describe.runIf(canIsolate)('the monitor list', { timeout: 180_000 }, () => {
+    it('watches, graphs and saves what is added in the main window, and has it again after a restart', async () => {
+        const program = await StartProgram({ settings: { discoveryTimeout: 1, apduTimeout: 2 } });
+        const { main, site } = program;
+        await StartFullScan(program);
+        await ScanEnded(program);
+
+        async function addFromTree(name: string): Promise<void> {
+            await main.getByRole('searchbox').first().fill(name);
+            await main.getByRole('treeitem').filter({ hasText: name }).first().click({ button: 'right' });
+            await main.getByRole('menuitem', { name: 'Add Object to Monitoring List' }).click();
+        }
+        await addFromTree('Return Air Temp');
+        let list = await program.page('MonitorList');
+        await card(list, 'Return Air Temp').getByText('22.5').waitFor();
+        await addFromTree('Duct Pressure');
+        await card(list, 'Duct Pressure').getByText('In alarm').waitFor();
+        await main.getByRole('searchbox').first().fill('Boiler');
+        await main.getByRole('treeitem').filter({ hasText: 'Boiler' }).first().click();
+        await button(main, 'Add all objects to monitoring list').click();
+        await list.getByText('7 objects').waitFor();
+
+        await button(list, 'Settings').click();
+        await program.screenshot('/tmp/mon/settings.png', { page: list });
+        await button(list, 'Change rate and properties…').click();
+        await main.getByLabel('Refresh interval:').fill('1');
+        await program.screenshot('/tmp/mon/dialog.png');
+        await main.keyboard.press('Escape');
+        await card(list, 'Return Air Temp').getByText('Poll 1s').waitFor();
+
+        for (const name of ['Return Air Temp', 'Flow Temp']) await card(list, name).getByRole('switch').click();
+        await list.getByText('7 objects · 2 graphed').waitFor();
+        site.device(1001).object('analog-input 2').set('present-value', -3.25);
+        await card(list, 'Return Air Temp').getByText('-3.25').waitFor();
+
+        site.device(1002).traits.silent = true;
+        await card(list, 'Flow Temp').and(list.locator('[data-stale]')).waitFor();
+        await card(list, 'Return Air Temp')
+            .getByText(/^[01]s ago$/)
+            .waitFor();
+        await button(list, '1 min').click();
+        await list.getByRole('img', { name: 'Degrees Celsius over time' }).hover({ position: { x: 480, y: 60 } });
+        await list.getByRole('tooltip').getByText('Flow Temp (Device 1002 · AI:1)').waitFor();
+        await program.screenshot('/tmp/mon/narrow.png', { page: list });
+        site.device(1002).traits.silent = false;
+
+        const path = program.file('history.csv');
+        program.dialogs.answer(path);
+        await button(card(list, 'Return Air Temp'), 'Expand').click();
+        await button(list, 'Save history as CSV').click();
+        await expect
+            .poll(() => readFileSync(path, 'utf8'), { timeout: 20_000 })
+            .toMatch(/^timestamp,value\n\d{13},22\.5\n[^]*,-3\.25$/);
+        await program.screenshot('/tmp/mon/narrow2.png', { page: list });
+        await program.screenshot('/tmp/mon/wide.png', { page: list, size: [1280, 800], theme: 'dark' });
+        await program.screenshot('/tmp/mon/main.png');
+        await button(list, 'Remove').click();
+        await list.getByText('6 objects · 1 graphed').waitFor();
+        await button(card(list, 'Duct Pressure'), 'AI:4').click();
+        await main.getByRole('region', { name: 'Properties' }).getByText('Analog Input (4)').first().waitFor();
+
+        await button(list, 'Close').click();
+        await program.logged('monitorList:close:window');
+        await button(main, 'Connect').click();
+        await main.getByText('Reconnecting interrupts 6 monitored points.').waitFor();
+        expect(program.consoleProblems).toEqual([]);
+        expect(program.log()).not.toMatch(/DEBUG.*monitorList-refresh/);
+        const saved = JSON.parse(readFileSync(join(program.documents, 'monitor_list.json'), 'utf8')) as object;
+        expect(saved).toMatchObject({ pollingRate: 1000, monitoredNetworkKeys: { length: 6 } });
+
+        // Without a scan nothing is known of the boiler, which has no ReadPropertyMultiple.
+        await program.restart();
+        await button(program.main, 'Monitor List').click();
+        list = await program.page('MonitorList');
+        await card(list, 'Burner Stage').getByText('Low').waitFor();
+        await card(list, 'Burner Stage').getByText('state 2 of 3').waitFor();
+        await button(list, 'Settings').click();
+        await button(list, 'Clear monitoring list').click();
+        await button(list, 'Yes, clear all').click();
+        await list.getByText('No objects monitored.').waitFor();
+        await until('the list is saved', () => program.log().includes('"watched":0'));
+    });
+});
