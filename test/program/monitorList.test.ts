@@ -31,10 +31,8 @@ describe.runIf(canIsolate)('the monitor list', { timeout: 180_000 }, () => {
         await list.getByText('7 objects').waitFor();
 
         await button(list, 'Settings').click();
-        await program.screenshot('/tmp/mon/settings.png', { page: list });
         await button(list, 'Change rate and properties…').click();
         await main.getByLabel('Refresh interval:').fill('1');
-        await program.screenshot('/tmp/mon/dialog.png');
         await main.keyboard.press('Escape');
         await card(list, 'Return Air Temp').getByText('Poll 1s').waitFor();
 
@@ -51,7 +49,6 @@ describe.runIf(canIsolate)('the monitor list', { timeout: 180_000 }, () => {
         await button(list, '1 min').click();
         await list.getByRole('img', { name: 'Degrees Celsius over time' }).hover({ position: { x: 480, y: 60 } });
         await list.getByRole('tooltip').getByText('Flow Temp (Device 1002 · AI:1)').waitFor();
-        await program.screenshot('/tmp/mon/narrow.png', { page: list });
         site.device(1002).traits.silent = false;
 
         const path = program.file('history.csv');
@@ -61,9 +58,6 @@ describe.runIf(canIsolate)('the monitor list', { timeout: 180_000 }, () => {
         await expect
             .poll(() => readFileSync(path, 'utf8'), { timeout: 20_000 })
             .toMatch(/^timestamp,value\n\d{13},22\.5\n[^]*,-3\.25$/);
-        await program.screenshot('/tmp/mon/narrow2.png', { page: list });
-        await program.screenshot('/tmp/mon/wide.png', { page: list, size: [1280, 800], theme: 'dark' });
-        await program.screenshot('/tmp/mon/main.png');
         await button(list, 'Remove').click();
         await list.getByText('6 objects · 1 graphed').waitFor();
         await button(card(list, 'Duct Pressure'), 'AI:4').click();

@@ -125,7 +125,12 @@ it('offers the buttons of a dialog only while that dialog exists', async () => {
     const log = { 'object-name': 'Log', 'record-count': 0 };
     const without = OpenPane();
     await without.show(['trend-log', 1], log);
-    expect(without.view.findAll('.hero button').map(button => button.text())).toEqual(['Refresh', 'Copy', 'Auto refresh']);
+    expect(without.view.findAll('.hero button').map(button => button.text())).toEqual([
+        'Refresh',
+        'Copy',
+        'Add Object to Monitoring List',
+        'Auto refresh',
+    ]);
     const pane = OpenPane({ dialogs: ['LogViewer'] });
     await pane.show(['trend-log', 1], log);
     await pane.press('View log');
@@ -179,10 +184,10 @@ it("sums a device up, draws only the rows in view, and none behind an object's p
             .join('|'),
     );
     expect(rows.slice(0, 4)).toEqual([
-        'D: 1200|AHU|N/A',
-        'AI: 1|Zone|21.50 Degrees Celsius',
-        'AI: 3|Outside|Not Available',
-        'BV: 0|Object not yet discovered|',
+        'D: 1200|AHU|N/A|',
+        'AI: 1|Zone|21.50 Degrees Celsius|',
+        'AI: 3|Outside|Not Available|',
+        'BV: 0|Object not yet discovered||',
     ]);
     expect(rows.length).toBeLessThan(80);
 

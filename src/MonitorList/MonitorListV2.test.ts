@@ -1,0 +1,126 @@
+import { mount } from '@vue/test-utils';
+import { createPinia } from 'pinia';
+import { expect, it, onTestFinished, vi } from 'vitest';
+import type { Hears } from '../Common/Link';
+import MonitorListV2 from './MonitorListV2.vue';
+import { MAX_SAMPLES, useMonitorBufferStore } from './stores/Buffers';
+import { TRACE_PALETTE, useMonitorViewStore } from './stores/View';
+import { ItemOf, KeyOf } from './testing';
+
+const { show } = vi.hoisted(() => ({ show: vi.fn<(frame: { to: number }) => void>() }));
+vi.mock('./Graph/Chart', () => ({ CreateChart: () => ({ show, destroy: vi.fn() }) }));
+
+const [A, B] = [KeyOf(0, 1), KeyOf(0, 1, 99)];
+const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
+
+function setUp() {
+    vi.useFakeTimers();
+    const listeners = new Map<string, (payload: unknown) => void>();
+    const send = vi.fn();
+    const invoke = vi.fn<(channel: string) => Promise<unknown>>();
+    const on = (channel: string, listener: (payload: unknown) => void) => {
+        listeners.set(channel, listener);
+        return () => listeners.delete(channel);
+    };
+    vi.stubGlobal('MessageChannels', { send, invoke, on });
+    const page = mount(MonitorListV2, { global: { plugins: [createPinia()] } });
+    onTestFinished(() => {
+        page.unmount();
+        vi.unstubAllGlobals();
+        vi.useRealTimers();
+    });
+    return {
+        page,
+        send,
+        invoke,
+        view: useMonitorViewStore(),
+        values: (key: string) =>
+            useMonitorBufferStore()
+                .getBuffer(key)
+                .map(({ value }) => value),
+        cards: () => page.findAll('article'),
+        press: (name: string) =>
+            page
+                .findAll('button')
+                .find(each => (each.attributes('aria-label') ?? each.text()) === name)!
+                .trigger('click'),
+        async hear<C extends keyof Hears<'monitorListWindow'>>(channel: C, payload: Hears<'monitorListWindow'>[C]) {
+            listeners.get(channel)?.(payload);
+            await pass(0);
+        },
+    };
+}
+
+it('lets the card of a silent device age, without new samples, while the other goes on', async () => {
+    const { hear, cards, press, values } = setUp();
+    const silent = ItemOf(0, { 85: 7 });
+    await hear('monitorList:UpdatePollingRate', 2000);
+    await hear('monitorList:UpdateData', { [A]: ItemOf(0, { 85: 0 }), [B]: silent });
+    await press('Add to graph');
+    await press('Add to graph');
+    for (const value of [1, 1, 1, 2]) {
+        await pass(2000);
+        await hear('monitorList:UpdateData', { [A]: ItemOf(0, { 85: value }), [B]: silent });
+    }
+    expect([values(A), values(B)]).toEqual([[0, 1, 1, 1, 2], [7]]);
+    const looks = cards().map(card => [
+        card.get('[data-age]').text(),
+        'data-stale' in card.attributes(),
+        card.find('[data-flash]').exists(),
+    ]);
+    expect(looks).toEqual([
+        ['0s ago', false, true],
+        ['8s ago', true, false],
+    ]);
+    expect(cards()[0]!.text()).toContain('Poll 2s');
+});
+
+it('takes a removed card out for good, though values were under way', async () => {
+    const { hear, cards, press, send, view, values } = setUp();
+    const both = { [A]: ItemOf(0, { 85: 1 }), [B]: ItemOf(0, { 85: 2 }) };
+    await hear('monitorList:UpdateData', both);
+    for (const name of ['Add to graph', 'Expand', 'Remove']) await press(name);
+    expect(send).toHaveBeenLastCalledWith('monitorList:RemoveItem', A);
+    await hear('monitorList:UpdateValues', both);
+    expect([cards().length, view.graphedKeys, values(A)]).toEqual([1, [], []]);
+    await hear('monitorList:UpdateData', both);
+    await hear('monitorList:UpdateData', {});
+    expect(cards()).toEqual([]);
+});
+
+it('moves the time axis without samples, stands while paused, and keeps the newest samples', async () => {
+    const { hear, press, page, view, values } = setUp();
+    const first = ItemOf(0, { 85: 1 });
+    await hear('monitorList:UpdateData', { [A]: first });
+    for (const name of ['Add to graph', 'Remove from graph', 'Add to graph']) await press(name);
+    expect(view.colorFor(A)).toBe(TRACE_PALETTE[1]);
+    const behind = () => Date.now() - show.mock.lastCall![0].to;
+    await pass(5000);
+    expect(behind()).toBeLessThan(1000);
+    await press('Pause graph');
+    await pass(5000);
+    expect(behind()).toBe(5000);
+    await press('Resume graph');
+    expect(behind()).toBe(0);
+
+    for (const typed of ['2.5', '0', '-1', 'x']) {
+        await page.get('input').setValue(typed);
+        await page.get('form').trigger('submit');
+    }
+    expect(view.graphOptions.timeframeSec).toBe(150);
+
+    for (let step = 1; step <= MAX_SAMPLES; step++) {
+        const PropertyAccessError = { lastUpdated: new Date(Date.now() + step).toISOString() };
+        useMonitorBufferStore().pushSample(A, { 85: { PropertyIdentifier: 85, PropertyAccessError } });
+    }
+    expect(values(A)).toEqual(Array(MAX_SAMPLES).fill(null));
+});
+
+it('says so when the history could not be saved', async () => {
+    const { hear, press, page, invoke } = setUp();
+    invoke.mockResolvedValueOnce('/full/a.csv').mockRejectedValueOnce(new Error('No space left'));
+    await hear('monitorList:UpdateData', { [A]: ItemOf(0, { 85: 1 }) });
+    for (const name of ['Add to graph', 'Expand', 'Save history as CSV']) await press(name);
+    await pass(0);
+    expect(page.get('[role=alert]').text()).toBe('Could not save history CSV: No space left');
+});

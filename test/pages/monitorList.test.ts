@@ -1,0 +1,146 @@
+import { mount } from '@vue/test-utils';
+import { expect, it, vi } from 'vitest';
+import { NumberOf } from '../../src/Common/Packet';
+import { ApplicationSettings, EventNames } from '../../src/Frontend/bridge';
+import { emitter } from '../../src/Frontend/Common/EventBus';
+import EditSettings from '../../src/Frontend/Components/Monitor/EditSettings.vue';
+import { MAX_KEYS_SENT_WHOLE } from '../../src/Frontend/Layout/Controller/useMonitorList';
+import { useBrindorStore } from '../../src/Frontend/stores/Brindor';
+import { useMonitorListWatchersStore } from '../../src/Frontend/stores/monitorStore';
+import { NotificationsInstance } from '../../src/Frontend/stores/Notifications';
+import { Analog, Campus, MultiState, SmallBuilding, type DeviceDescription } from '../site';
+import { StartMainData } from './MainData';
+
+const SNAPSHOT = EventNames.EVENT_BROKER_MONITOR_LIST_UPDATE_DATA;
+const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
+
+/** The monitor list window is open, and nothing has been scanned. */
+async function start(devices: DeviceDescription[]) {
+    const data = await StartMainData(devices, { network: { BACnetIP: { enabled: true } } });
+    const { host, client } = data;
+    await data.until(
+        () => useBrindorStore().activeTransport ?? host.onSend?.(EventNames.EVENT_BROKER_BRINDOR_CONFIG_GET, undefined),
+    );
+    const store = useMonitorListWatchersStore();
+    store.SetPollingRate(1000);
+    host.deliver(EventNames.EVENT_MONITOR_LIST_OPEN_WINDOW);
+    const reads = () => host.sent(EventNames.EVENT_BROKER_BACNET_QUEUE_PUSH).map(({ parameters }) => parameters);
+    return {
+        ...data,
+        store,
+        reads,
+        readsOf: (property: number) =>
+            reads().filter(({ properties }) => properties?.some(({ propertyIdentifier }) => propertyIdentifier === property)),
+        key: (device: number, type: number, instance: number) => `${client.keyOf(device)}/${type}/${instance}`,
+        snapshot: () => host.sent(SNAPSHOT).at(-1) ?? {},
+    };
+}
+
+it('polls while the window is open, and the window learns of every change of the list or the network', async () => {
+    const { store, host, client, key, snapshot, reads } = await start(SmallBuilding());
+    const [temperature, device, elsewhere] = [key(1001, 0, 2), key(1001, 8, 1001), '/MSTP/4/0//9/0/1'];
+    store.addPaths([temperature, client.keyOf(1001), device, elsewhere]);
+    await pass(500);
+    expect(host.savedMonitorList.monitoredNetworkKeys).toEqual([temperature, device, elsewhere]);
+    expect(Object.keys(snapshot())).toEqual([temperature, device]);
+    expect(NumberOf(snapshot()[temperature]?.[85]?.PropertyValue, 'Real')).toBe(22.5);
+    expect(snapshot()[device]?.[77]?.PropertyValue).toMatchObject({ CharacterString: { _text: 'AHU-1' } });
+
+    // An object that is added blanks no other card.
+    store.addPath(key(1001, 0, 1));
+    await pass(0);
+    expect(snapshot()[temperature]?.[85]).not.toBeNull();
+
+    Object.assign(ApplicationSettings.settings.network, { BACnetIP: { enabled: false }, BACnetSC: { enabled: true } });
+    await pass(0);
+    expect(snapshot()).toEqual({});
+    ApplicationSettings.settings.network.BACnetIP.enabled = true;
+    host.deliver(EventNames.EVENT_MONITOR_LIST_REMOVE_ITEM, temperature);
+    await pass(0);
+    expect(Object.keys(snapshot())).toEqual([device, key(1001, 0, 1)]);
+
+    host.deliver(EventNames.EVENT_MONITOR_LIST_CLOSE_WINDOW);
+    const before = [reads().length, host.sent(SNAPSHOT).length];
+    await pass(5000);
+    expect([reads().length, host.sent(SNAPSHOT).length]).toEqual(before);
+    expect(store.removeDevicePaths([client.keyOf(1001).slice(0, -1), ''])).toBe(0);
+    expect(store.removeDevicePaths([`${client.keyOf(1001)}/`])).toBe(2);
+    store.addPath(temperature);
+    expect(host.sent(EventNames.EVENT_MONITOR_LIST_OPEN_WINDOW)).toEqual([{ background: true }]);
+});
+
+it('reads the last objects too when a round takes longer than the rate, and sends a long list in parts', async () => {
+    const count = 2 * MAX_KEYS_SENT_WHOLE;
+    const { store, host, key } = await start(Campus({ devices: 1, objects: count, delayMs: 400 }));
+    const keys = Array.from({ length: count }, (_, index) => key(100_000, 0, index + 1));
+    store.addPaths(keys);
+    await pass(8000);
+    const parts = host.sent(EventNames.EVENT_BROKER_MONITOR_LIST_UPDATE_VALUES).map(part => Object.keys(part));
+    expect(new Set(parts.flat())).toEqual(new Set(keys));
+    expect(Math.max(...parts.map(({ length }) => length))).toBeLessThan(MAX_KEYS_SENT_WHOLE);
+    expect(host.sent(SNAPSHOT).filter(data => keys[0]! in data)).toHaveLength(1);
+});
+
+it.each([
+    ['answered', 3],
+    ['too long for the device', 30],
+])('shows the state and asks once for state texts that are %s', async (_, count) => {
+    const states = Array.from({ length: count }, (_, index) => `The state with the number ${index + 1}`);
+    const objects = [MultiState('multi-state-input 1', 'Mode', 2, states)];
+    const { store, key, snapshot, readsOf } = await start([
+        { instance: 7, name: 'Small', maxApdu: 480, segmentation: 'no-segmentation', objects },
+    ]);
+    store.addPath(key(7, 13, 1));
+    await pass(3500);
+    expect(NumberOf(snapshot()[key(7, 13, 1)]?.[85]?.PropertyValue, 'UnsignedInteger')).toBe(2);
+    expect([readsOf(85).length, readsOf(110).length, NotificationsInstance.list.size]).toEqual([4, 1, 0]);
+});
+
+it('watches a device without ReadPropertyMultiple by single reads, and tells once of an object that is gone', async () => {
+    const objects = [Analog('analog-input 1', 'Flow', 52, 'percent')];
+    const { store, key, snapshot, readsOf } = await start([
+        { instance: 7, name: 'Old', without: ['readPropertyMultiple'], objects },
+    ]);
+    const opened = vi.fn();
+    const off = emitter.on('notifications:openDrawer', opened);
+    store.setHeadings([85, 31]);
+    store.addPaths([key(7, 0, 1), key(7, 0, 2)]);
+    await pass(500);
+    expect(NumberOf(snapshot()[key(7, 0, 1)]?.[85]?.PropertyValue, 'Real')).toBe(52);
+    const lacking = () => readsOf(31).filter(({ networkKey }) => networkKey === key(7, 0, 1)).length;
+    const before = lacking();
+    await pass(3000);
+    off();
+    expect(lacking()).toBe(before);
+    expect([[...NotificationsInstance.list.keys()], opened.mock.calls]).toEqual([[`monitor-failure:${key(7, 0, 2)}`], []]);
+});
+
+it('applies the settings dialog at once, and its resets keep the watched objects', async () => {
+    const { store, host, key } = await start(SmallBuilding());
+    store.addPath(key(1001, 0, 1));
+    const dialog = mount(EditSettings, { props: { actions: { close: vi.fn(), send: vi.fn() } } });
+    const press = (name: string) =>
+        dialog
+            .findAll('button')
+            .find(button => button.text() === name)!
+            .trigger('click');
+    const [all, monitored] = dialog.findAll('select');
+
+    for (const typed of ['5', '0', '', 'x']) await dialog.get('input').setValue(typed);
+    await all!.setValue(['28', '103']);
+    await dialog.get('[type=search]').setValue('reliab');
+    await press('Add');
+    await monitored!.setValue(['77']);
+    await press('Remove');
+    expect(host.savedMonitorList).toMatchObject({ pollingRate: 5000, userHeadingKeys: [85, 111, 103] });
+    expect(host.sent(EventNames.EVENT_MONITOR_LIST_UPDATE_POLLING_RATE).at(-1)).toBe(5000);
+
+    await press('Reset to Defaults');
+    expect(dialog.get('input').element.value).toBe('10');
+    expect(host.savedMonitorList).toEqual({
+        pollingRate: 10_000,
+        userHeadingKeys: [77, 85, 111],
+        monitoredNetworkKeys: [key(1001, 0, 1)],
+    });
+    dialog.unmount();
+});
