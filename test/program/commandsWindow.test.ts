@@ -1,6 +1,8 @@
+import { readFileSync } from 'node:fs';
 import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { canIsolate, StartProgram, until } from '.';
+import { Analog, PlayedFile, RecordValue } from '../site';
 
 /** Types each text, then presses the keys that follow it in the list. */
 async function typeIn({ keyboard }: Page, ...steps: (string | string[])[]): Promise<void> {
@@ -73,3 +75,63 @@ it.runIf(canIsolate)(
         expect(program.log()).not.toContain('Missing translation');
     },
 );
+
+it.runIf(canIsolate)('keeps the refusal among single writes, saves what was read, and leads to the Activity Log', async () => {
+    const content = Buffer.from([0x00, 0x12, 0xe2]);
+    const objects = [
+        Analog('analog-input 1', 'Flow', 20, 'percent'),
+        Analog('analog-output 1', 'Valve', 35, 'percent'),
+        PlayedFile(5, content),
+        { id: 'trend-log 3', properties: { 'buffer-size': 10 } },
+    ];
+    const program = await StartProgram({
+        devices: [{ instance: 7, name: 'Boiler', without: ['writePropertyMultiple'], objects }],
+        settings: { showNotificationWindowOnError: false },
+    });
+    const { main, site } = program;
+    const card = main.getByRole('article').first();
+    async function open(page: string): Promise<void> {
+        await main.getByLabel('Filter commands').fill(page);
+        await typeIn(main, ['Enter']);
+    }
+    async function saved(button: string, name: string): Promise<Buffer> {
+        program.dialogs.answer(program.file(name));
+        await card.getByRole('button', { name: button }).click();
+        await card.getByText(/^Saved \d+/).waitFor();
+        return readFileSync(program.file(name));
+    }
+    await program.logged('BACnet network connected');
+    await main.getByRole('button', { name: 'Commands', exact: true }).click();
+
+    await open('writeproperty');
+    await main.getByLabel('Connection String').fill(site.device(7).address);
+    for (const type of ['analog in', 'analog out']) {
+        await main.getByLabel('Object type').selectText();
+        await typeIn(main, type, ['Tab'], '1', ['Tab'], 'present value', ['Tab', 'Tab'], 'real', ['Tab'], '50', ['Enter']);
+    }
+    await typeIn(main, ['Control+Enter']);
+    await card
+        .locator('.reply', { hasText: 'Row 2' })
+        .getByText(/Simple Ack/)
+        .waitFor();
+    await card
+        .locator('.reply', { hasText: 'Row 1' })
+        .getByText(/read-only/)
+        .waitFor();
+    await card.getByText('Refused').waitFor();
+
+    await open('atomicreadfile');
+    await main.getByLabel('File, other value').fill('5');
+    await typeIn(main, ['Control+Enter']);
+    expect(await saved('Save data…', 'file.bin')).toEqual(content);
+
+    RecordValue(site.device(7).object('trend-log 3'), -1.5);
+    await open('readrange');
+    await main.getByLabel('Object instance').fill('3');
+    await typeIn(main, ['Control+Enter']);
+    expect(String(await saved('Save as CSV…', 'log.csv'))).toMatch(/^Position,Timestamp,Value,Status\n1,.*,-1\.5,Normal$/);
+
+    await card.getByRole('button', { name: 'View in Activity Log' }).click();
+    await main.getByRole('row').filter({ hasText: 'Complex Ack' }).waitFor();
+    expect(program.consoleProblems).toEqual([]);
+});
