@@ -1,5 +1,6 @@
 import { mkdtempSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
+import { vi } from 'vitest';
 import { StartTestClient } from '.';
 import { BrokerNames as Names } from '../../src/Common/BrokerNames';
 import type { AnyProgressMessage } from '../../src/Common/Records/Procedures';
@@ -19,7 +20,7 @@ const actions = {
 } as const;
 
 /** The client with one played device and an empty folder. All runs name the same `path` and File 1 unless told otherwise. */
-export async function StartProcedureBench(description: DeviceDescription) {
+export async function StartProcedureBench(description: DeviceDescription, { leaps = false } = {}) {
     const client = await StartTestClient([description]);
     const device = client.site.device(description.instance);
     const folder = mkdtempSync(join(process.env.QRV_BACNET_BRINDOR_DOCUMENTS_DIR!, 'files-'));
@@ -30,6 +31,12 @@ export async function StartProcedureBench(description: DeviceDescription) {
         const message = payload as AnyProgressMessage;
         if (channel === Names.EVENT_BROKER_PROCEDURE_PROGRESS) runs.get(message.requestId)?.push(message);
     };
+
+    /** A leap lets nothing that awaits go on before its end, and is far cheaper over hours of timeouts. */
+    async function passTime() {
+        await client.run(leaps ? 10 : 500);
+        if (leaps) vi.advanceTimersByTime(490);
+    }
 
     function start(mode: Mode, fields: object = {}) {
         const requestId = `run-${runs.size}`;
@@ -47,7 +54,7 @@ export async function StartProcedureBench(description: DeviceDescription) {
             async end() {
                 const refusal = await this.refusal();
                 if (refusal) throw new Error(refusal);
-                while ((messages.at(-1)?.status ?? 'running') === 'running') await client.run(500);
+                while ((messages.at(-1)?.status ?? 'running') === 'running') await passTime();
                 return messages.at(-1)!;
             },
         };

@@ -1,7 +1,12 @@
 import { readFileSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it, vi } from 'vitest';
+import { ReadFileContent } from '../../src/BACnetClient/procedures/files/FileReader';
+import { Procedure } from '../../src/BACnetClient/procedures/Procedure';
+import { ProcedureReplyWaiters } from '../../src/BACnetClient/procedures/replies/ProcedureReplyWaiters';
+import { StackProcedureClient } from '../../src/BACnetClient/procedures/replies/StackProcedureClient';
 import { MAX_UPLOAD_BYTES } from '../../src/Common/Records/Procedures';
+import { messageOf } from '../../src/Common/Unknown';
 import type { Asked, DeviceDescription, ObjectDescription } from '../site';
 import { Breakdown, ContentOf, PlayedFile, Refusal, Scrambled } from '../site';
 import type { ProcedureBench } from './Procedures';
@@ -10,6 +15,10 @@ import { StartProcedureBench } from './Procedures';
 const withFile = (content: Buffer | Buffer[], traits?: Partial<DeviceDescription>, more?: Partial<ObjectDescription>) =>
     StartProcedureBench({ instance: 7, objects: [PlayedFile(1, content, more)], ...traits });
 const held = ({ device }: ProcedureBench) => ContentOf(device.object('file 1')) as Buffer;
+
+const waiters = new ProcedureReplyWaiters();
+const procedureOn = (device: StackProcedureClient) =>
+    new Procedure(device, { deviceInstance: 7, chunkBytes: 1024, requestRetries: 0, onEvent() {} });
 
 const writtenOctets = (asked: Asked) =>
     asked.service === 'atomicWriteFile' && 'streamAccess' in asked.request.accessMethod
@@ -20,7 +29,10 @@ const failingAbove = (octets: number, fault: unknown) => (asked: Asked) => {
 };
 
 it('uploads and downloads 16 MiB with every seventh datagram lost', { timeout: 600_000 }, async () => {
-    const bench = await withFile(Scrambled(10), { loseEvery: 7 });
+    const bench = await StartProcedureBench(
+        { instance: 7, objects: [PlayedFile(1, Scrambled(10))], loseEvery: 7 },
+        { leaps: true },
+    );
     const data = Scrambled(MAX_UPLOAD_BYTES);
     writeFileSync(bench.path, data);
     expect(await bench.run('upload', { chunkBytes: 1400 })).toMatchObject({
@@ -35,6 +47,34 @@ it('uploads and downloads 16 MiB with every seventh datagram lost', { timeout: 6
         bytesWritten: data.length,
     });
     expect(readFileSync(filePath).equals(data)).toBe(true);
+});
+
+it('keeps its chunks within what MS/TP carries, whatever the device says', async () => {
+    const { client } = await withFile([]);
+    const device = new StackProcedureClient('/MSTP/5/0//7', 1000, waiters, () => client.runtime);
+    vi.spyOn(device, 'ReadProperty').mockResolvedValue({
+        kind: 'complexAck',
+        ack: { ReadPropertyAck: { PropertyValue: { UnsignedInteger: { _value: '1476' } } } },
+    });
+    const run = procedureOn(device);
+    await run.FitChunkToDevice();
+    expect(run.chunkBytes).toBe(448);
+});
+
+it.each([
+    [3000, 3000],
+    [2999, 'Too large.'],
+])('reading 3000 octets with room for %i gives %s', async (room, outcome) => {
+    const { client } = await withFile(Scrambled(3000));
+    const device = new StackProcedureClient(client.keyOf(7), 1000, waiters, () => client.runtime);
+    client.runtime.procedures.DeliverPacket = waiters.DeliverPacket;
+    const place = { fileIndex: 0, fileCount: 1, fileInstance: 1, bytesTotal: null };
+    const reading = ReadFileContent(procedureOn(device), place, 'stream', { room, tooLarge: 'Too large.' }).then(
+        ({ length }) => length,
+        messageOf,
+    );
+    await client.run();
+    expect(await reading).toBe(outcome);
 });
 
 it('asks for fewer records when they do not fit a reply, and joins them', async () => {

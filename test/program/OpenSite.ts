@@ -1,9 +1,9 @@
-import { Campus, EveryType, SmallBuilding } from '../site';
+import { Campus, EveryType, Restorable, SmallBuilding } from '../site';
 import { Driver } from './Driver';
 
 const asked = (option: string) => process.argv.includes(option);
 
-const devices = asked('--large') ? Campus() : [...SmallBuilding(), EveryType()];
+const devices = asked('--large') ? Campus() : [...SmallBuilding(), EveryType(), Restorable(9100, { name: 'Restorable' })];
 const program = await Driver.start({ devices, firstRun: asked('--first-run'), onDesktop: true });
 console.log(`The program is ${program.computer.address} on a played site of ${devices.length} devices.`);
 console.log(`Its documents lie in ${program.documents} until it is closed.`);

@@ -9,8 +9,7 @@ import type { ClientLink, Clock, Collaborators, Hook, Messenger, ReadTarget, Sta
 import type { CBACnetDiagnostics } from '../diagnostics/BACnetDiagnostics';
 import { VERBOSE_PACKET_LOGGING } from '../diagnostics/BACnetDiagnostics';
 import type { CBACnetConfirmRequestCatch } from '../requests/BACnetConfirmRequestCatch';
-import { MASKED_PASSWORD } from '../requests/maskPassword';
-import { WithMaskedPassword } from '../requests/maskPassword';
+import { MASKED_PASSWORD, WithMaskedPassword } from '../requests/maskPassword';
 import { IsScanTask } from '../scheduling/ActionClassification';
 import type { DiscardListeners } from '../scheduling/BACnetQueue';
 import { CreateBACnetQueue, TellOwner } from '../scheduling/BACnetQueue';

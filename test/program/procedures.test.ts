@@ -1,0 +1,65 @@
+import { existsSync } from 'node:fs';
+import { expect, it } from 'vitest';
+import { canIsolate, StartProgram, until } from '.';
+import { BrokerNames as Names } from '../../src/Common/BrokerNames';
+import type { Task } from '../../src/Common/Tasks';
+import { Analog, ContentOf, Restorable, SubscriptionsOf } from '../site';
+
+const [IDLE, PERFORMING_A_RESTORE] = [0, 4];
+
+it.runIf(canIsolate)('backs up to a chosen file, restores it, and leaves nothing on the device when closed', async () => {
+    const program = await StartProgram({ devices: [Restorable(7)] });
+    const device = program.site.device(7);
+    device.add(Analog('analog-input 1', 'Temp', 20, 'percent'));
+    const state = () => device.self.get('backup-and-restore-state');
+    const [progress, results, lists] = await Promise.all([
+        program.listen(Names.EVENT_FRONTEND_PROCEDURE_PROGRESS),
+        program.listen(Names.EVENT_FRONTEND_COMMAND_RESULT),
+        program.listen(Names.EVENT_FRONTEND_COV_SUBSCRIPTIONS),
+    ]);
+    const push = (action: Task['action'], requestId: string, fields: object) =>
+        program.send(Names.EVENT_BROKER_BACNET_QUEUE_PUSH, {
+            action,
+            parameters: { networkKey: `/IP/${device.address}/0//7`, ...fields, _meta: { requestId } },
+        });
+    const filePath = program.file('device-7.json');
+    const start = (mode: string, id: string) =>
+        push(Names.EVENT_BACNET_CLIENT_START_BACKUP_RESTORE_PROCEDURE, id, { mode, deviceInstance: 7, filePath });
+    const end = (id: string) =>
+        until(
+            `${id} has ended`,
+            () => progress.find(({ requestId, status }) => requestId === id && status !== 'running'),
+            60_000,
+        );
+    await until('the program is on the wire', () => program.site.heard.length > 0, 60_000);
+
+    await start('backup', 'unchosen');
+    expect(await until('it is answered', () => results[0])).toMatchObject({
+        ok: false,
+        reason: expect.stringContaining('file dialog'),
+    });
+    program.dialogs.answer(filePath);
+    await program.main.evaluate(`MessageChannels.invoke('${Names.EVENT_MAIN_SAVE_FILE}', {})`);
+    await start('backup', 'backup');
+    expect([(await end('backup')).status, existsSync(filePath)]).toEqual(['succeeded', true]);
+
+    const records = ContentOf(device.object('file 2'));
+    device.remove('file 2');
+    await start('restore', 'restore');
+    expect([(await end('restore')).status, ContentOf(device.object('file 2'))]).toEqual(['succeeded', records]);
+
+    await push(Names.EVENT_BACNET_CLIENT_SEND_SUBSCRIBE_COV, 'subscribe', {
+        monitoredObjectType: 0,
+        monitoredObjectInstance: 1,
+        lifetime: 0,
+    });
+    await until('a notification is counted', () => lists.at(-1)?.[0]?.notifications);
+    device.traits.before = ({ service }) => {
+        if (service === 'atomicWriteFile') device.traits.delayMs = 300;
+    };
+    await start('restore', 'interrupted');
+    await until('files are being written', () => device.traits.delayMs, 60_000);
+    expect(state()).toBe(PERFORMING_A_RESTORE);
+    expect(await program.quit()).toBe(0);
+    expect([state(), SubscriptionsOf(device)]).toEqual([IDLE, []]);
+});
