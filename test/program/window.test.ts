@@ -4,7 +4,7 @@ import { canIsolate, StartProgram, until } from '.';
 import { Campus } from '../site';
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
-const rows = (page: Page, text: string) => page.getByRole('treeitem').filter({ hasText: text });
+const rows = (page: Page, text: string | RegExp) => page.getByRole('treeitem').filter({ hasText: text });
 
 /** `choose` fills the dialog in. */
 async function scan(page: Page, choose?: () => Promise<void>): Promise<void> {
@@ -49,7 +49,8 @@ describe.runIf(canIsolate)('the main window', { timeout: 120_000 }, () => {
         await main.getByRole('menuitem', { name: 'Clear' }).click();
         await button(main, 'Clear network tree').click();
         await button(main, 'Clear Filter').click();
-        await main.getByText('No devices yet').waitFor();
+        // Not empty for sure: our own device announces itself some seconds after the start.
+        await until('the scanned devices are gone', async () => (await rows(main, / - (AHU|VAV)/).count()) === 0);
 
         await main.getByRole('separator', { name: 'Resize the device tree' }).press('ArrowRight');
         expect([...program.consoleProblems, ...program.logProblems()]).toEqual([]);

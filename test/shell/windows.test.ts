@@ -216,8 +216,10 @@ describe('mouse and keys', () => {
             keyboard.click(button, Math.round(x), Math.round(y));
         };
         const holds = (what: string) => until(what, () => window.evaluate<boolean>(`Boolean(${what})`));
-        await click(1, 'field');
-        await holds('document.activeElement === field');
+        await until('the window has found its place, and a click its field', async () => {
+            await click(1, 'field');
+            return window.evaluate<boolean>('document.activeElement === field');
+        });
         return { window, keyboard, click, holds };
     }
     const bar = "document.querySelector('shell-menu-bar').shadowRoot";
