@@ -1,4 +1,4 @@
-import { element, FONT, menuHost, MenuList, sheetOf, swallow } from './MenuList';
+import { element, menuHost, MenuList, sheetOf, swallow } from './MenuList';
 import type { PageMenu, Tell } from './Setup';
 
 const pageStyle = `:root { --shell-menu-height: 29px; } body { padding-top: var(--shell-menu-height) !important; }`;
@@ -12,15 +12,8 @@ const barStyle = `
 .list { display: none; top: 28px; left: 0; min-width: 260px; }
 .open .list { display: block; }`;
 
-/** A picture before a label goes when no font of this system has it: the user would see an empty box. */
-function withoutEmptyBox(label: string): string {
-    const [picture] = /^\p{Extended_Pictographic}\ufe0f? /u.exec(label) ?? [];
-    if (!picture) return label;
-    const canvas = document.createElement('canvas').getContext('2d')!;
-    canvas.font = FONT;
-    const widthOf = (text: string) => canvas.measureText(text).width;
-    return widthOf(picture) === widthOf('\u{10ffff} ') ? label.slice(picture.length) : label; // that code is no character
-}
+/** Systems draw such pictures unevenly, or as an empty box. */
+const withoutPicture = (label: string) => label.replace(/^\p{Extended_Pictographic}\ufe0f? /u, '');
 
 /** App windows of the browser have no menu bar of their own: this one stands above the page's body. */
 export function drawMenuBar(menus: PageMenu[], tell: Tell): void {
@@ -39,7 +32,7 @@ export function drawMenuBar(menus: PageMenu[], tell: Tell): void {
         title.onclick = () => (isOpen && current === index ? close() : turnTo(index, true));
         title.onpointerenter = () => isOpen && turnTo(index, true);
         const entries = items.map(item =>
-            item === 'separator' ? item : { ...item, label: withoutEmptyBox(item.label), choose: () => tell('menu', item.item) },
+            item === 'separator' ? item : { ...item, label: withoutPicture(item.label), choose: () => tell('menu', item.item) },
         );
         const list = new MenuList(entries, close);
         box.append(title, list.element);

@@ -11,10 +11,9 @@ export interface MenuEntry {
 }
 
 /** The page's design tokens where it has them; else the system's colours. */
-export const FONT = '13px system-ui, sans-serif';
 const listStyle = `
-:host { position: fixed; z-index: 2147483647; user-select: none; font: ${FONT};
-    font-family: var(--font-text, system-ui, sans-serif); color: var(--text, CanvasText); }
+:host { position: fixed; z-index: 2147483647; user-select: none; font: 13px var(--font-text, system-ui, sans-serif);
+    color: var(--text, CanvasText); }
 button { border: 0; background: none; font: inherit; color: inherit; outline: 0; }
 .list { position: absolute; min-width: 200px; padding: 4px; border: 1px solid var(--border, GrayText); border-radius: 6px;
     background: var(--surface-raised, Canvas); box-shadow: var(--shadow-raised, 0 4px 14px #0003); }
