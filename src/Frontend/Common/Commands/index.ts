@@ -11,3 +11,5 @@ export { GetNetworkKey } from './Payload/Direct';
 export * from './Payload/GenericCommandPayload';
 export { LIST_ELEMENT_KEYS } from './Payload/Lists';
 export * from './ScheduleValueDefaults';
+export * from './NegativeVariants';
+export * from './TestSequences';

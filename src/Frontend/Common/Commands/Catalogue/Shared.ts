@@ -13,7 +13,7 @@ const typedClock = F.when(F.isNot('useSystemTime', true));
 
 export const SHARED = F.DefineSections({
     NETWORK_TARGET: [
-        'Destination',
+        'Network Target',
         'The device or address that the request goes to.',
         [
             F.choice(
@@ -40,7 +40,7 @@ export const SHARED = F.DefineSections({
         ],
     ],
     NPDU_ROUTING: [
-        'Routing',
+        'NPDU Routing',
         'For a device behind a BACnet router.',
         [
             F.number(
@@ -84,7 +84,7 @@ export const SHARED = F.DefineSections({
         ],
     ],
     CONFIRMED_APDU: [
-        'Timeout and retries',
+        'Confirmed APDU',
         'How long to wait for the answer, and how often to ask again.',
         [
             F.number(

@@ -1,0 +1,175 @@
+/** Saved series of requests with the answers that they should get: their file, and the report of a run. */
+import { TASK_ACTIONS, type TaskAction } from '../../../Common/TaskActions';
+import { isRecord } from '../../../Common/Unknown';
+import { GetBACnetCommandDefinition } from './BACnetCommandDefinitions';
+import type { CommandExpectation } from './CommandExpectations';
+import type { CommandForm } from './Conditions';
+import { PlainCopy } from './Definitions';
+import { BuildGenericCommandPayload } from './Payload/GenericCommandPayload';
+
+export const MAX_STEPS = 500;
+const FORMAT = 'quorvane-bacnet-brindor-test-sequence';
+
+export interface TestStep {
+    commandName: string;
+    title: string;
+    action: string;
+    /** A `password` in it is empty, and says that one must be asked for before a run. */
+    payload: CommandForm;
+    /** With these the request is built anew at each send, so that its clock values are fresh. */
+    formParameters?: CommandForm;
+    expectation?: CommandExpectation;
+}
+
+export interface TestSequence {
+    id: string;
+    name: string;
+    steps: TestStep[];
+}
+
+export type StepVerdict = 'pass' | 'fail' | 'sent' | 'pending' | 'waiting';
+
+export interface StepEvidence {
+    requestId: string;
+    sentAt?: string;
+    status?: string;
+    reason?: string | null;
+    replySummary?: string | null;
+    replyHex?: string | null;
+}
+
+export interface StepResult {
+    verdict: StepVerdict;
+    message: string;
+    evidence?: StepEvidence;
+}
+
+export const VERDICT_WORDS: Record<StepVerdict, string> = {
+    pass: 'PASS',
+    fail: 'FAIL',
+    sent: 'SENT (no expectation)',
+    pending: 'NOT FINISHED',
+    waiting: 'NOT RUN',
+};
+
+export const NewSequenceId = (): string => `seq-${Date.now().toString(36)}-${Math.random().toString(16).slice(2, 8).padEnd(6, '0')}`;
+
+/** What a page can send besides its own `backendEvent`. */
+const FURTHER_ACTIONS = new Map<string, TaskAction[]>([
+    ['SendReadProperty', ['bacnetClient:SendReadProperty', 'bacnetClient:SendReadPropertyMultiple']],
+    ['SendWriteProperty', ['bacnetClient:SendWriteProperty', 'bacnetClient:SendWritePropertyMultiple', 'bacnetClient:SendWritePropertyConstructed']],
+    ['SendReadRange', ['bacnetClient:SendReadRangeWithPosition', 'bacnetClient:SendReadRangeWithSequenceNumber', 'bacnetClient:SendReadRangeWithTime']],
+    ['SendWhoHas', ['bacnetClient:SendWhoHasWithObjectIdentifier']],
+    ['SendCreateObject', ['bacnetClient:SendCreateObjectByIdentifier']],
+]);
+
+/** A sequence comes from anywhere. It may do what its pages do, and never start a procedure, which reads and writes our files. */
+export function IsStepAllowed({ commandName, action }: Pick<TestStep, 'commandName' | 'action'>): boolean {
+    const page = GetBACnetCommandDefinition(commandName);
+    if (!page || page.sendDisabledReason) return false;
+    const actions: unknown[] = [page.backendEvent && TASK_ACTIONS[page.backendEvent], ...(FURTHER_ACTIONS.get(commandName) ?? [])];
+    return actions.includes(action);
+}
+
+/** The parameters that go out for a step: those of its form, where that still makes a request. */
+export function StepParameters({ commandName, formParameters, payload }: TestStep): CommandForm {
+    const rebuilt = formParameters && BuildGenericCommandPayload(commandName, formParameters);
+    return rebuilt?.canSend ? rebuilt.parameters : payload;
+}
+
+export const NeedsPassword = (step: TestStep): boolean => 'password' in step.payload;
+
+export function WithPassword(step: TestStep, password: string): TestStep {
+    if (!NeedsPassword(step)) return step;
+    const { payload, formParameters } = step;
+    return { ...step, payload: { ...payload, password }, ...(formParameters && { formParameters: { ...formParameters, password } }) };
+}
+
+/** A copy that is fit to be kept: without the id of its send, and without its password. */
+export function CleanStep(step: TestStep): TestStep {
+    const { commandName, title, action, payload = {}, formParameters, expectation } = PlainCopy(step);
+    if (isRecord(payload._meta)) delete payload._meta.requestId;
+    if (formParameters?.password) payload.password = '';
+    const clean = { commandName, title, action, payload, ...(formParameters && { formParameters }), ...(expectation?.kind && { expectation }) };
+    return WithPassword(clean, '');
+}
+
+function readExpectation(given: unknown): CommandExpectation | undefined {
+    if (!isRecord(given) || typeof given.kind !== 'string') return undefined;
+    const { kind, errorCode, reason } = given;
+    return { kind, ...(typeof errorCode === 'string' && { errorCode }), ...(typeof reason === 'string' && { reason }) };
+}
+
+/** Undefined for what is no step. */
+export function ReadStep(given: unknown): TestStep | undefined {
+    if (!isRecord(given)) return undefined;
+    const { commandName, title, action, payload, formParameters, expectation } = given;
+    if (typeof commandName !== 'string' || typeof action !== 'string' || !isRecord(payload)) return undefined;
+    return CleanStep({
+        ...{ commandName, action, payload },
+        title: typeof title === 'string' ? title : commandName,
+        formParameters: isRecord(formParameters) ? formParameters : undefined,
+        expectation: readExpectation(expectation),
+    });
+}
+
+export type ParsedSequence = { ok: true; sequence: TestSequence } | { ok: false; error: string };
+
+export function ParseSequenceFile(text: string): ParsedSequence {
+    const refused = (error: string) => ({ ok: false, error }) as const;
+    let file: unknown;
+    try {
+        file = JSON.parse(text.replace(/^\uFEFF/, ''));
+    } catch {
+        return refused('The file is not a test sequence: it is not valid JSON.');
+    }
+    if (!isRecord(file) || file.format !== FORMAT || typeof file.name !== 'string' || !Array.isArray(file.steps)) {
+        return refused('The file is not a test sequence saved by the Brindor.');
+    }
+    if (file.steps.length > MAX_STEPS) return refused(`The sequence has more than ${MAX_STEPS} steps.`);
+    const steps: TestStep[] = [];
+    for (const step of file.steps.map(ReadStep)) {
+        if (!step) return refused(`Step ${steps.length + 1} is missing its command, action or request.`);
+        if (!IsStepAllowed(step)) return refused(`Step ${steps.length + 1} is not a request that its command page sends.`);
+        steps.push(step);
+    }
+    return { ok: true, sequence: { id: NewSequenceId(), name: file.name.trim() || 'Imported sequence', steps } };
+}
+
+export const SequenceToFile = ({ name, steps }: TestSequence): string =>
+    JSON.stringify({ format: FORMAT, version: 1, name, steps: steps.map(CleanStep) }, null, 2);
+
+const cell = (text: string) => text.replaceAll('|', '\\|').replace(/\r?\n/g, ' ');
+
+function expected({ expectation }: TestStep): string {
+    const detail = expectation?.errorCode || expectation?.reason;
+    return detail ? `${expectation.kind} (${detail})` : (expectation?.kind ?? 'none');
+}
+
+const evidenceLines = ({ requestId, sentAt, reason, replySummary, replyHex }: StepEvidence): string[] =>
+    [
+        `- Request ID: ${requestId}${sentAt ? `, sent ${sentAt}` : ''}`,
+        reason && `- Reason: ${reason}`,
+        replySummary && `- Reply: ${replySummary}`,
+        replyHex && `- Reply bytes: \`${replyHex.replace(/..(?!$)/g, '$& ')}\``,
+    ].flatMap(line => line || []);
+
+/** As Markdown. */
+export function RunReport({ name, steps }: Omit<TestSequence, 'id'>, results: readonly StepResult[], ranAt: Date | number = Date.now()): string {
+    const rows = steps.map((step, index) => ({ step, number: index + 1, ...(results[index] ?? { verdict: 'waiting' as const, message: '' }) }));
+    const count = (verdict: StepVerdict) => rows.filter(row => row.verdict === verdict).length;
+    const evidence = rows.flatMap(({ step, number, evidence }) => (evidence ? [`### ${number}. ${step.title}`, '', ...evidenceLines(evidence), ''] : []));
+    return [
+        `# Test sequence: ${name}`,
+        '',
+        `Run at ${new Date(ranAt).toISOString()} by the Quorvane BACnet Brindor.`,
+        '',
+        `**${count('pass')} passed, ${count('fail')} failed**, ${count('sent')} sent with no expectation, ${count('waiting')} not run.`,
+        '',
+        '| # | Step | Expected | Result | What came back |',
+        '|---|---|---|---|---|',
+        ...rows.map(({ step, number, verdict, message }) => `| ${[number, cell(step.title), cell(expected(step)), VERDICT_WORDS[verdict], cell(message)].join(' | ')} |`),
+        ...(evidence.length > 0 ? ['', '## Evidence', '', ...evidence] : []),
+        '',
+    ].join('\n');
+}

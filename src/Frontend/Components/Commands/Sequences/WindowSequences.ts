@@ -1,0 +1,30 @@
+import { inject, onScopeDispose, provide, ref, type InjectionKey, type Ref } from 'vue';
+import { ApplicationSettings } from '../../../bridge';
+import type { TestSequence } from '../../../Common/Commands';
+import { useTestSequences, type TestSequenceDependencies, type TestSequences } from './useTestSequences';
+
+/** With the sequence that was last shown or added to. */
+export type WindowSequences = TestSequences & { selectedId: Ref<string> };
+
+const KEY: InjectionKey<WindowSequences> = Symbol('testSequences');
+
+const storage = {
+    load: () => ApplicationSettings.settings.testSequences,
+    save(list: TestSequence[]): boolean {
+        Object.assign(ApplicationSettings.settings, { testSequences: list });
+        return ApplicationSettings.save();
+    },
+};
+
+/** The commands window holds them, so that a run goes on while other pages are looked at and ends with the window. */
+export function ProvideTestSequences(sending: Pick<TestSequenceDependencies, 'dispatch' | 'findEntry'>): void {
+    const sequences = useTestSequences({ storage, ...sending });
+    onScopeDispose(sequences.Stop);
+    provide(KEY, { ...sequences, selectedId: ref('') });
+}
+
+export function useWindowSequences(): WindowSequences {
+    const sequences = inject(KEY);
+    if (!sequences) throw new Error('Test sequences are shown inside the commands window only.');
+    return sequences;
+}

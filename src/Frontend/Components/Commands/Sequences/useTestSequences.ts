@@ -1,0 +1,133 @@
+/** The saved sequences and the one run of them. It reaches the queue and the settings only through what it is handed. */
+import { computed, reactive, ref } from 'vue';
+import { isRecord } from '../../../../Common/Unknown';
+import { CleanStep, EvaluateExpectation, IsStepAllowed, MAX_STEPS, NewSequenceId, ParseSequenceFile, PlainCopy, ReadStep, WithPassword } from '../../../Common/Commands';
+import type { CommandExpectation, JudgedEntry, ParsedSequence, StepResult, TestSequence, TestStep } from '../../../Common/Commands';
+
+export const STEP_TIMEOUT_MS = 20_000;
+export const POLL_MS = 100;
+
+export interface TestSequenceDependencies {
+    /** `save` answers false when the list could not be written. */
+    storage: { load(): readonly unknown[]; save(list: TestSequence[]): boolean | void };
+    /** Answers the new request's id, or nothing when nothing went out. */
+    dispatch(step: TestStep): string | null | undefined;
+    findEntry(requestId: string): JudgedEntry | undefined;
+    now?: () => number;
+}
+
+export type TestSequences = ReturnType<typeof useTestSequences>;
+
+/** The settings file may have been edited by hand. */
+function readSaved(saved: unknown): TestSequence[] {
+    if (!isRecord(saved) || !Array.isArray(saved.steps)) return [];
+    const steps = saved.steps.flatMap(step => ReadStep(step) ?? []);
+    return [{ id: String(saved.id ?? NewSequenceId()), name: String(saved.name ?? ''), steps }];
+}
+
+function judge(step: TestStep, entry: JudgedEntry | undefined, now: number): StepResult | undefined {
+    if (!entry) return undefined;
+    if (step.expectation) {
+        const { verdict, message } = EvaluateExpectation(entry.expectation ?? step.expectation, entry, now);
+        return verdict === 'pass' || verdict === 'fail' ? { verdict, message } : undefined;
+    }
+    if (entry.status === 'failed') return { verdict: 'sent', message: `Not sent: ${entry.reason || 'the request could not be sent'}` };
+    return entry.status === 'ok' ? { verdict: 'sent', message: 'Sent; no expectation' } : undefined;
+}
+
+export function useTestSequences({ storage, dispatch, findEntry, now = Date.now }: TestSequenceDependencies) {
+    const sequences = ref(storage.load().flatMap(readSaved));
+    const isUnsaved = ref(false);
+    /** `steps` are the run's own copy: its results belong to them, whatever is edited meanwhile. */
+    const run = reactive({ sequenceId: '', running: false, cancelled: false, ranAt: 0, steps: [] as TestStep[], results: [] as StepResult[] });
+    const summary = computed(() => {
+        const [pass = 0, fail = 0, sent = 0] = ['pass', 'fail', 'sent'].map(kind => run.results.filter(({ verdict }) => verdict === kind).length);
+        return { pass, fail, sent, other: run.results.length - pass - fail - sent };
+    });
+
+    const Find = (sequenceId: string) => sequences.value.find(({ id }) => id === sequenceId);
+    const save = () => void (isUnsaved.value = storage.save(PlainCopy(sequences.value)) === false);
+    const Stop = () => void (run.cancelled = true);
+
+    function add(sequence: TestSequence): TestSequence {
+        sequences.value.push(sequence);
+        save();
+        return sequence;
+    }
+
+    function changeStep(sequenceId: string, index: number, change: (steps: TestStep[], step: TestStep) => unknown): void {
+        const steps = Find(sequenceId)?.steps;
+        if (!steps?.[index]) return;
+        change(steps, steps[index]);
+        save();
+    }
+
+    async function WaitForOutcome(step: TestStep, requestId: string): Promise<StepResult> {
+        const deadline = now() + STEP_TIMEOUT_MS;
+        do {
+            const result = judge(step, findEntry(requestId), now());
+            if (result) return result;
+            if (now() >= deadline) return { verdict: step.expectation ? 'fail' : 'sent', message: `No outcome within ${STEP_TIMEOUT_MS / 1000} s` };
+            await new Promise(resolve => setTimeout(resolve, POLL_MS));
+        } while (!run.cancelled);
+        return { verdict: 'fail', message: 'Stopped' };
+    }
+
+    async function runStep(step: TestStep): Promise<StepResult> {
+        const requestId = IsStepAllowed(step) && dispatch(step);
+        if (!requestId) return { verdict: 'fail', message: 'The step could not be sent' };
+        const result = await WaitForOutcome(step, requestId);
+        const { sentAt, status, reason, reply } = findEntry(requestId) ?? {};
+        return { ...result, evidence: { requestId, sentAt, status, reason, replySummary: reply?.summary, replyHex: reply?.rawBytes } };
+    }
+
+    async function Run(sequenceId: string, passwordFor: (step: TestStep) => string = () => ''): Promise<StepResult[]> {
+        const steps = PlainCopy(Find(sequenceId)?.steps);
+        if (!steps || run.running) return [];
+        const results = reactive(steps.map((): StepResult => ({ verdict: 'waiting', message: '' })));
+        Object.assign(run, { sequenceId, running: true, cancelled: false, ranAt: now(), steps, results });
+        try {
+            for (const [index, step] of steps.entries()) {
+                if (run.cancelled) break;
+                results[index] = { verdict: 'pending', message: 'Sending' };
+                results[index] = await runStep(WithPassword(step, passwordFor(step)));
+            }
+        } finally {
+            run.running = false;
+        }
+        return PlainCopy(results);
+    }
+
+    return {
+        ...{ sequences, isUnsaved, run, summary, Find, Run, Stop },
+        Create: (name: string) => add({ id: NewSequenceId(), name: name.trim() || `Test sequence ${sequences.value.length + 1}`, steps: [] }),
+        Rename(sequenceId: string, name: string): void {
+            const sequence = Find(sequenceId);
+            if (!sequence || !name.trim()) return;
+            sequence.name = name.trim();
+            save();
+        },
+        Delete(sequenceId: string): void {
+            sequences.value = sequences.value.filter(({ id }) => id !== sequenceId);
+            if (run.sequenceId === sequenceId) Object.assign(run, { sequenceId: '', cancelled: true, steps: [], results: [] });
+            save();
+        },
+        AddStep(sequenceId: string, step: TestStep): boolean {
+            const steps = Find(sequenceId)?.steps;
+            if (!steps || steps.length >= MAX_STEPS || !IsStepAllowed(step)) return false;
+            steps.push(CleanStep(step));
+            save();
+            return true;
+        },
+        RemoveStep: (sequenceId: string, index: number) => changeStep(sequenceId, index, steps => steps.splice(index, 1)),
+        MoveStep: (sequenceId: string, index: number, offset: number) =>
+            changeStep(sequenceId, index, steps => steps[index + offset] && steps.splice(index + offset, 0, ...steps.splice(index, 1))),
+        SetExpectation: (sequenceId: string, index: number, expectation?: CommandExpectation) =>
+            changeStep(sequenceId, index, (steps, step) => (steps[index] = CleanStep({ ...step, expectation }))),
+        Import(text: string): ParsedSequence {
+            const parsed = ParseSequenceFile(text);
+            if (parsed.ok) add(parsed.sequence);
+            return parsed;
+        },
+    };
+}
