@@ -6,6 +6,7 @@ import App from './App.vue';
 import { DeclareCommandsDialog } from './Components/Commands';
 import { StartLogs } from './Components/Logs/StartLogs';
 import { InstallMonitorList } from './Components/Monitor';
+import { DeclareNetworkMap } from './Components/NetworkMap';
 import type { Services } from './Layout/Services';
 import { ReportApplicationError } from './Layout/ViewErrors';
 
@@ -13,6 +14,7 @@ import { ReportApplicationError } from './Layout/ViewErrors';
 const services: Services = { eventNotifications: StartLogs() };
 DeclareCommandsDialog();
 services.monitorList = InstallMonitorList();
+DeclareNetworkMap();
 
 const app = createApp(App, { services });
 app.config.errorHandler = (error, _, info) => ReportApplicationError(error, info);

@@ -1,6 +1,10 @@
 /** The client's list of our COV subscriptions, as the rows of their page. */
 import { networkKeyDecoder } from '../../../Common/NetworkKey';
-import { IsLiveCovSubscription, type CovSubscription, type CovSubscriptionStatus } from '../../../Common/Records/CovSubscriptions';
+import {
+    IsLiveCovSubscription,
+    type CovSubscription,
+    type CovSubscriptionStatus,
+} from '../../../Common/Records/CovSubscriptions';
 import { GLOBAL_BROADCAST_NETWORK } from '../../../Common/RequestEnvelope';
 
 /** In the order of the rows. */
@@ -25,9 +29,15 @@ export function FormatDuration(seconds: number): string {
 
 /** "Device 1234 at 192.168.1.10:47808", with the route where there is one. */
 export function DeviceText(networkKey: string): string {
-    const { deviceInstance, connectionString, destinationNetwork: network, destinationAddress } = networkKeyDecoder.GetNetworkObject(networkKey);
+    const {
+        deviceInstance,
+        connectionString,
+        destinationNetwork: network,
+        destinationAddress,
+    } = networkKeyDecoder.GetNetworkObject(networkKey);
     const device = deviceInstance === false ? '' : `Device ${deviceInstance} at `;
-    const route = network > 0 && network < GLOBAL_BROADCAST_NETWORK ? ` (network ${network}, address ${destinationAddress || ''})` : '';
+    const route =
+        network > 0 && network < GLOBAL_BROADCAST_NETWORK ? ` (network ${network}, address ${destinationAddress || ''})` : '';
     return `${device}${connectionString || ''}${route}`;
 }
 
@@ -37,14 +47,22 @@ function Named(value: number, enumerationName: string, lookup: NameLookup): stri
 }
 
 export function ToCovSubscriptionRow(entry: CovSubscription, now: number, lookup: NameLookup) {
-    const { status, lifetime, expiresAt, monitoredPropertyIdentifier: property, propertyArrayIndex: index, lastNotificationAt } = entry;
+    const {
+        status,
+        lifetime,
+        expiresAt,
+        monitoredPropertyIdentifier: property,
+        propertyArrayIndex: index,
+        lastNotificationAt,
+    } = entry;
     const timeLeft = expiresAt === null ? "Doesn't expire" : FormatDuration((expiresAt - now) / 1000);
     const last = lastNotificationAt ? `, last ${new Date(lastNotificationAt).toLocaleTimeString()}` : '';
     return {
         id: entry.id,
         device: DeviceText(entry.networkKey),
         object: `${Named(entry.monitoredObjectType, 'BACnetObjectType', lookup)}, ${entry.monitoredObjectInstance}`,
-        property: property === null ? '' : Named(property, 'BACnetPropertyIdentifier', lookup) + (index === null ? '' : ` [${index}]`),
+        property:
+            property === null ? '' : Named(property, 'BACnetPropertyIdentifier', lookup) + (index === null ? '' : ` [${index}]`),
         processIdentifier: entry.subscriberProcessIdentifier,
         notifications: entry.issueConfirmedNotifications ? 'Confirmed' : 'Unconfirmed',
         lifetime: lifetime > 0 ? FormatDuration(lifetime) : 'No expiry',

@@ -14,8 +14,16 @@ const WRITE: string = TASK_ACTIONS.EVENT_BACNET_CLIENT_SEND_WRITE_PROPERTY;
 
 /** The object or property might exist after all, so the title names the assumption. */
 const VARIANTS: { title: string; errorCode: string; change: CommandForm; readsOnly?: boolean }[] = [
-    { title: `object ${ABSENT_OBJECT_INSTANCE} (assumes it does not exist)`, errorCode: 'unknownObject', change: { objectInstance: ABSENT_OBJECT_INSTANCE } },
-    { title: `property ${ABSENT_PROPERTY_IDENTIFIER} (assumes it does not exist)`, errorCode: 'unknownProperty', change: { propertyIdentifier: ABSENT_PROPERTY_IDENTIFIER } },
+    {
+        title: `object ${ABSENT_OBJECT_INSTANCE} (assumes it does not exist)`,
+        errorCode: 'unknownObject',
+        change: { objectInstance: ABSENT_OBJECT_INSTANCE },
+    },
+    {
+        title: `property ${ABSENT_PROPERTY_IDENTIFIER} (assumes it does not exist)`,
+        errorCode: 'unknownProperty',
+        change: { propertyIdentifier: ABSENT_PROPERTY_IDENTIFIER },
+    },
     {
         title: 'an array index on Object_Name, which is not an array',
         errorCode: 'propertyIsNotAnArray',
@@ -37,9 +45,15 @@ export function NegativeVariants(step: TestStep): TestStep[] {
     if (!base) return [];
     const ending = (row: CommandForm) => `/${String(row.objectType)}/${String(row.objectInstance)}`;
     return VARIANTS.filter(({ readsOnly }) => !readsOnly || step.action === READ).map(({ title, errorCode, change }) => {
-        const row = { ...base, ...('usePropertyArrayIndex' in base && { usePropertyArrayIndex: false }), propertyArrayIndex: undefined, ...change };
+        const row = {
+            ...base,
+            ...('usePropertyArrayIndex' in base && { usePropertyArrayIndex: false }),
+            propertyArrayIndex: undefined,
+            ...change,
+        };
         const key = step.payload.networkKey;
-        const networkKey = typeof key === 'string' && key.endsWith(ending(base)) ? key.slice(0, -ending(base).length) + ending(row) : key;
+        const networkKey =
+            typeof key === 'string' && key.endsWith(ending(base)) ? key.slice(0, -ending(base).length) + ending(row) : key;
         return PlainCopy({
             ...step,
             title: `${step.title}: ${title}`,

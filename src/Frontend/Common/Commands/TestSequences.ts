@@ -52,13 +52,24 @@ export const VERDICT_WORDS: Record<StepVerdict, string> = {
     waiting: 'NOT RUN',
 };
 
-export const NewSequenceId = (): string => `seq-${Date.now().toString(36)}-${Math.random().toString(16).slice(2, 8).padEnd(6, '0')}`;
+export const NewSequenceId = (): string =>
+    `seq-${Date.now().toString(36)}-${Math.random().toString(16).slice(2, 8).padEnd(6, '0')}`;
 
 /** What a page can send besides its own `backendEvent`. */
 const FURTHER_ACTIONS = new Map<string, TaskAction[]>([
     ['SendReadProperty', ['bacnetClient:SendReadProperty', 'bacnetClient:SendReadPropertyMultiple']],
-    ['SendWriteProperty', ['bacnetClient:SendWriteProperty', 'bacnetClient:SendWritePropertyMultiple', 'bacnetClient:SendWritePropertyConstructed']],
-    ['SendReadRange', ['bacnetClient:SendReadRangeWithPosition', 'bacnetClient:SendReadRangeWithSequenceNumber', 'bacnetClient:SendReadRangeWithTime']],
+    [
+        'SendWriteProperty',
+        ['bacnetClient:SendWriteProperty', 'bacnetClient:SendWritePropertyMultiple', 'bacnetClient:SendWritePropertyConstructed'],
+    ],
+    [
+        'SendReadRange',
+        [
+            'bacnetClient:SendReadRangeWithPosition',
+            'bacnetClient:SendReadRangeWithSequenceNumber',
+            'bacnetClient:SendReadRangeWithTime',
+        ],
+    ],
     ['SendWhoHas', ['bacnetClient:SendWhoHasWithObjectIdentifier']],
     ['SendCreateObject', ['bacnetClient:SendCreateObjectByIdentifier']],
 ]);
@@ -67,7 +78,10 @@ const FURTHER_ACTIONS = new Map<string, TaskAction[]>([
 export function IsStepAllowed({ commandName, action }: Pick<TestStep, 'commandName' | 'action'>): boolean {
     const page = GetBACnetCommandDefinition(commandName);
     if (!page || page.sendDisabledReason) return false;
-    const actions: unknown[] = [page.backendEvent && TASK_ACTIONS[page.backendEvent], ...(FURTHER_ACTIONS.get(commandName) ?? [])];
+    const actions: unknown[] = [
+        page.backendEvent && TASK_ACTIONS[page.backendEvent],
+        ...(FURTHER_ACTIONS.get(commandName) ?? []),
+    ];
     return actions.includes(action);
 }
 
@@ -82,7 +96,11 @@ export const NeedsPassword = (step: TestStep): boolean => 'password' in step.pay
 export function WithPassword(step: TestStep, password: string): TestStep {
     if (!NeedsPassword(step)) return step;
     const { payload, formParameters } = step;
-    return { ...step, payload: { ...payload, password }, ...(formParameters && { formParameters: { ...formParameters, password } }) };
+    return {
+        ...step,
+        payload: { ...payload, password },
+        ...(formParameters && { formParameters: { ...formParameters, password } }),
+    };
 }
 
 /** A copy that is fit to be kept: without the id of its send, and without its password. */
@@ -90,7 +108,14 @@ export function CleanStep(step: TestStep): TestStep {
     const { commandName, title, action, payload = {}, formParameters, expectation } = PlainCopy(step);
     if (isRecord(payload._meta)) delete payload._meta.requestId;
     if (formParameters?.password) payload.password = '';
-    const clean = { commandName, title, action, payload, ...(formParameters && { formParameters }), ...(expectation?.kind && { expectation }) };
+    const clean = {
+        commandName,
+        title,
+        action,
+        payload,
+        ...(formParameters && { formParameters }),
+        ...(expectation?.kind && { expectation }),
+    };
     return WithPassword(clean, '');
 }
 
@@ -155,10 +180,20 @@ const evidenceLines = ({ requestId, sentAt, reason, replySummary, replyHex }: St
     ].flatMap(line => line || []);
 
 /** As Markdown. */
-export function RunReport({ name, steps }: Omit<TestSequence, 'id'>, results: readonly StepResult[], ranAt: Date | number = Date.now()): string {
-    const rows = steps.map((step, index) => ({ step, number: index + 1, ...(results[index] ?? { verdict: 'waiting' as const, message: '' }) }));
+export function RunReport(
+    { name, steps }: Omit<TestSequence, 'id'>,
+    results: readonly StepResult[],
+    ranAt: Date | number = Date.now(),
+): string {
+    const rows = steps.map((step, index) => ({
+        step,
+        number: index + 1,
+        ...(results[index] ?? { verdict: 'waiting' as const, message: '' }),
+    }));
     const count = (verdict: StepVerdict) => rows.filter(row => row.verdict === verdict).length;
-    const evidence = rows.flatMap(({ step, number, evidence }) => (evidence ? [`### ${number}. ${step.title}`, '', ...evidenceLines(evidence), ''] : []));
+    const evidence = rows.flatMap(({ step, number, evidence }) =>
+        evidence ? [`### ${number}. ${step.title}`, '', ...evidenceLines(evidence), ''] : [],
+    );
     return [
         `# Test sequence: ${name}`,
         '',
@@ -168,7 +203,10 @@ export function RunReport({ name, steps }: Omit<TestSequence, 'id'>, results: re
         '',
         '| # | Step | Expected | Result | What came back |',
         '|---|---|---|---|---|',
-        ...rows.map(({ step, number, verdict, message }) => `| ${[number, cell(step.title), cell(expected(step)), VERDICT_WORDS[verdict], cell(message)].join(' | ')} |`),
+        ...rows.map(
+            ({ step, number, verdict, message }) =>
+                `| ${[number, cell(step.title), cell(expected(step)), VERDICT_WORDS[verdict], cell(message)].join(' | ')} |`,
+        ),
         ...(evidence.length > 0 ? ['', '## Evidence', '', ...evidence] : []),
         '',
     ].join('\n');

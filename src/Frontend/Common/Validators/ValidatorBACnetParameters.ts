@@ -25,7 +25,8 @@ export function ValidateIpAddress(connectionString: unknown): Verdict {
     );
 }
 
-export const ValidateMacAddress = (mac: unknown): Verdict => check(isNumberUpTo(mac, MAX_UINT8), 'ConnectionString.MacAddress.InvalidMstpAddress');
+export const ValidateMacAddress = (mac: unknown): Verdict =>
+    check(isNumberUpTo(mac, MAX_UINT8), 'ConnectionString.MacAddress.InvalidMstpAddress');
 export const ValidateHubAddress = (): Verdict => true;
 
 const byNetworkType = new Map<unknown, (connectionString: unknown) => Verdict>([
@@ -38,10 +39,14 @@ export const IsDestinationNetworkBroadcast = (network: unknown): boolean => netw
 export const IsDestinationRangeValid = (network: unknown, inclusive = true): boolean =>
     isNumberUpTo(network, GLOBAL_BROADCAST_NETWORK) && (inclusive || !IsDestinationNetworkBroadcast(network));
 
-export const ValidateDeviceInstanceRange = (high: number, low: number): Verdict => check(!(low > high), 'DeviceInstance.OutOfRange');
+export const ValidateDeviceInstanceRange = (high: number, low: number): Verdict =>
+    check(!(low > high), 'DeviceInstance.OutOfRange');
 
 const limit = (name: string, value: number, high: number, low: number) =>
-    firstRefusal(ValidateDeviceInstanceRange(high, low), check(isNumberUpTo(value, MAX_BACNET_OBJECT_INSTANCE), `DeviceInstance.${name}.OutOfRange`));
+    firstRefusal(
+        ValidateDeviceInstanceRange(high, low),
+        check(isNumberUpTo(value, MAX_BACNET_OBJECT_INSTANCE), `DeviceInstance.${name}.OutOfRange`),
+    );
 
 function BroadcastedMessageWarning(networkType?: string, connectionString?: string, broadcasted = false): string {
     const adapter = globalSettings.networks.interfaces[ApplicationSettings.settings.network.BACnetIP.adapter];
@@ -54,7 +59,8 @@ export const ValidatorBACnetParameters = {
     ValidateNetworkType: (networkType: unknown) => check(byNetworkType.has(networkType), 'NetworkType.InvalidNetworkType'),
     ValidateBroadcast: (broadcast: unknown) => check(typeof broadcast === 'boolean', 'Broadcast.InvalidBroadcast'),
     /** No answer for an unknown network type: refusing that is the first check's work. */
-    ValidateConnectionString: (networkType: unknown, connectionString: unknown) => byNetworkType.get(networkType)?.(connectionString),
+    ValidateConnectionString: (networkType: unknown, connectionString: unknown) =>
+        byNetworkType.get(networkType)?.(connectionString),
     ValidateDestinationNetwork: (network: unknown) => check(IsDestinationRangeValid(network), 'DestinationNetwork.OutOfRange'),
     ValidateDestinationAddress(address: string | null | undefined, network: unknown): Verdict {
         if (IsDestinationNetworkBroadcast(network)) return true;

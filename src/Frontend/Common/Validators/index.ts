@@ -6,7 +6,8 @@ export interface ValidatorFactory<Checks> {
     validator: Checks;
 }
 
-export const Validator = <Checks>(validator: Checks | undefined): ValidatorFactory<Checks> | false => (validator ? { validator } : false);
+export const Validator = <Checks>(validator: Checks | undefined): ValidatorFactory<Checks> | false =>
+    validator ? { validator } : false;
 
 export function CreateValidators<Named extends Record<string, object>>(validators: Named) {
     const entries = Object.entries(validators).map(([name, validator]) => [name, Validator(validator)]);

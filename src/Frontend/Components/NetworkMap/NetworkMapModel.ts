@@ -26,7 +26,12 @@ export function BroadcastKeyFor(activeTransport: string | null): string | undefi
     return (type && networkKeyDecoder.UpdateNetworkKey('', type, BROADCAST_CONNECTION_STRINGS[type], '0')) || undefined;
 }
 
-export function ParseRouterReply({ direction, payload, connectionString, networkKey = '' }: ActivityLogMessage): RouterReply | undefined {
+export function ParseRouterReply({
+    direction,
+    payload,
+    connectionString,
+    networkKey = '',
+}: ActivityLogMessage): RouterReply | undefined {
     const npdu = payload.BACnetPacket.NPDU;
     const body = Member(npdu, 'IAmRouterToNetwork');
     if (direction !== 'inbound' || !body) return undefined;

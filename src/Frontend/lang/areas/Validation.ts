@@ -8,7 +8,10 @@ export default {
             ConnectionString: {
                 IpAddress: {
                     Empty: { message: 'Enter an IP address', example: '192.168.1.10:47808' },
-                    InvalidIp: { message: 'An IP address is four numbers from 0 to 255 with dots between', example: '192.168.1.10' },
+                    InvalidIp: {
+                        message: 'An IP address is four numbers from 0 to 255 with dots between',
+                        example: '192.168.1.10',
+                    },
                     InvalidPort: { message: 'The port must be a number from 0 to 65535', example: '192.168.1.10:47808' },
                 },
                 MacAddress: { InvalidMstpAddress: { message: 'An MS/TP MAC address is a number from 0 to 255' } },

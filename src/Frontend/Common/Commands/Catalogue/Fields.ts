@@ -1,5 +1,5 @@
 /** The shorthand in which the catalogue writes its fields. Every field but a switch is required unless it says otherwise. */
-import { BOUNDS, CWIDTH_BOUNDS, MAX_FLOAT32, type Bounds, type CWidth } from '../../../../Common/taskParameters';
+import { BOUNDS, CWIDTH_BOUNDS, MAX_FLOAT32, MAX_UINT8, type Bounds, type CWidth } from '../../../../Common/taskParameters';
 import type { CommandForm, Condition } from '../Conditions';
 import {
     BRINDOR_DEVICE_PLACEHOLDER,
@@ -85,7 +85,11 @@ export const number = (key: string, label: string, bounds: Bounds, ...traits: Tr
 export const real = (key: string, label: string, bounds: Bounds | null, ...traits: Trait[]) =>
     field('number', key, label, [{ ...bounds, real: true }, ...traits]);
 export const hex = (key: string, label: string, hexMaxBytes: number, ...traits: Trait[]) =>
-    code(key, label, { hexMaxBytes }, example('e.g. 0A 1B 2C'), ...traits);
+    field(hexMaxBytes > MAX_UINT8 ? 'textarea' : 'text', key, label, [
+        { hexMaxBytes, mono: true },
+        example('e.g. 0A 1B 2C'),
+        ...traits,
+    ]);
 export const choice = (key: string, label: string, options: FieldDefinition['options'], ...traits: Trait[]) =>
     select(key, label, { options }, ...traits);
 export const enumerated = (key: string, label: string, enumName: string, ...traits: Trait[]) =>

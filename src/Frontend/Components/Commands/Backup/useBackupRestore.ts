@@ -1,19 +1,28 @@
 import { computed, reactive, ref, watch } from 'vue';
 import { BACNET_OBJECT_TYPE_DEVICE, networkKeyDecoder } from '../../../../Common/NetworkKey';
-import { MAX_PASSWORD_CHARACTERS, TRANSFER_SETTINGS, type BackupRestoreMode, type BackupRestoreParameters } from '../../../../Common/Records/Procedures';
-import { DescribeBroadcastDestination, MAX_DEVICE_INSTANCE, OverlayObjectIdentityOnNetworkKey } from '../../../../Common/RequestEnvelope';
+import {
+    MAX_PASSWORD_CHARACTERS,
+    TRANSFER_SETTINGS,
+    type BackupRestoreMode,
+    type BackupRestoreParameters,
+} from '../../../../Common/Records/Procedures';
+import {
+    DescribeBroadcastDestination,
+    MAX_DEVICE_INSTANCE,
+    OverlayObjectIdentityOnNetworkKey,
+} from '../../../../Common/RequestEnvelope';
 import { IsIntegerInRange, IsPresent, type Bounds } from '../../../../Common/taskParameters';
 import { SendBACnetAction } from '../../../BACnetActions/Senders';
 import { EventNames, FileDialogs } from '../../../bridge';
-import { GetNetworkKey } from '../../../Common/Commands';
 import type { CommandPageProps } from '../PageContract';
-import { DeviceKeyOf } from '../Pages/PageDestination';
+import { DestinationKeyOf } from '../Pages/PageDestination';
 import { useProcedureRun } from './useProcedureRun';
 
 const START = EventNames.EVENT_BACNET_CLIENT_START_BACKUP_RESTORE_PROCEDURE;
 const filters = [{ name: 'BACnet Brindor backup', extensions: ['json'] }];
 
-const outside = (value: unknown, { min, max }: Bounds, problem: string) => (IsPresent(value) && !IsIntegerInRange(value, min, max) ? problem : '');
+const outside = (value: unknown, { min, max }: Bounds, problem: string) =>
+    IsPresent(value) && !IsIntegerInRange(value, min, max) ? problem : '';
 
 /** The settings of a backup or restore, and its start. */
 export function useBackupRestore(props: CommandPageProps) {
@@ -28,17 +37,30 @@ export function useBackupRestore(props: CommandPageProps) {
     });
     const startError = ref('');
     const run = useProcedureRun({
-        onAdopt: ({ mode, deviceInstance, filePath }) => Object.assign(form, { mode, deviceInstance: String(deviceInstance), filePath, confirmRestore: false }),
+        onAdopt: ({ mode, deviceInstance, filePath }) =>
+            Object.assign(form, { mode, deviceInstance: String(deviceInstance), filePath, confirmRestore: false }),
     });
     const restoring = computed(() => form.mode === 'restore');
 
     const errors = computed(() => ({
-        deviceInstance: outside(form.deviceInstance, { min: 0, max: MAX_DEVICE_INSTANCE }, 'Enter a device instance from 0 to 4194302.'),
+        deviceInstance: outside(
+            form.deviceInstance,
+            { min: 0, max: MAX_DEVICE_INSTANCE },
+            'Enter a device instance from 0 to 4194302.',
+        ),
         password: [...form.password].length > MAX_PASSWORD_CHARACTERS ? 'At most 20 characters.' : '',
         chunkBytes: outside(form.chunkBytes, TRANSFER_SETTINGS.chunkBytes, 'Enter 64 to 1400, or leave it empty.'),
         apdu:
-            outside(props.parameterState.timeoutMs, TRANSFER_SETTINGS.apduTimeoutMs, 'Set Timeout in the Confirmed APDU section to 1000 to 60000 ms.') ||
-            outside(props.parameterState.retryCount, TRANSFER_SETTINGS.requestRetries, 'Set Retries in the Confirmed APDU section to 0 to 10.'),
+            outside(
+                props.parameterState.timeoutMs,
+                TRANSFER_SETTINGS.apduTimeoutMs,
+                'Set Timeout in the Confirmed APDU section to 1000 to 60000 ms.',
+            ) ||
+            outside(
+                props.parameterState.retryCount,
+                TRANSFER_SETTINGS.requestRetries,
+                'Set Retries in the Confirmed APDU section to 0 to 10.',
+            ),
     }));
     const missing = computed(() =>
         [
@@ -47,7 +69,11 @@ export function useBackupRestore(props: CommandPageProps) {
             restoring.value && !form.confirmRestore && 'confirmation that the configuration will be replaced',
         ].filter(Boolean),
     );
-    const hint = computed(() => props.envelopeProblem || (missing.value.length > 0 ? `Still needed: ${missing.value.join(', ')}.` : errors.value.apdu));
+    const hint = computed(
+        () =>
+            props.envelopeProblem ||
+            (missing.value.length > 0 ? `Still needed: ${missing.value.join(', ')}.` : errors.value.apdu),
+    );
     const canStart = computed(() => !run.isBusy.value && !hint.value && !Object.values(errors.value).some(Boolean));
 
     let prefilled = '';
@@ -56,7 +82,7 @@ export function useBackupRestore(props: CommandPageProps) {
         if (run.isBusy.value || (form.deviceInstance !== '' && form.deviceInstance !== prefilled)) return;
         form.deviceInstance = prefilled = instance === false ? '' : String(instance);
     }
-    const destination = computed(() => DeviceKeyOf(props.parameterState));
+    const destination = computed(() => DestinationKeyOf(props.parameterState));
     watch(() => networkKeyDecoder.GetDeviceInstance(destination.value), Prefill, { immediate: true });
 
     // A consent is for one file on one device, and another device's backup must not land on the one just saved.
@@ -80,9 +106,11 @@ export function useBackupRestore(props: CommandPageProps) {
     function Start(): void {
         if (!canStart.value) return;
         const deviceInstance = Number(form.deviceInstance);
-        const route = GetNetworkKey(props.parameterState, true, null);
+        const route = destination.value;
         const networkKey = route && OverlayObjectIdentityOnNetworkKey(route, BACNET_OBJECT_TYPE_DEVICE, deviceInstance);
-        startError.value = networkKey ? DescribeBroadcastDestination(networkKey) : "Couldn't build the device's address. Check the network target settings above.";
+        startError.value = networkKey
+            ? DescribeBroadcastDestination(networkKey)
+            : "Couldn't build the device's address. Check the network target settings above.";
         if (!networkKey || startError.value) return;
 
         const { mode, password, filePath, chunkBytes } = form;

@@ -1,6 +1,12 @@
 /** Follows one backup or restore: the page's own, or one that was already running when the page was shown. */
 import { computed, ref, shallowRef } from 'vue';
-import type { AnyProgressMessage, FileProgress, ProcedureEvent, ProcedureProgressMessage, ProcedureStatus } from '../../../../Common/Records/Procedures';
+import type {
+    AnyProgressMessage,
+    FileProgress,
+    ProcedureEvent,
+    ProcedureProgressMessage,
+    ProcedureStatus,
+} from '../../../../Common/Records/Procedures';
 import type { CommandResult } from '../../../../Common/Tasks';
 import { useChannel } from '../../../../PageCommon/useChannel';
 import { SendBACnetAction } from '../../../BACnetActions/Senders';
@@ -13,7 +19,8 @@ export type ProcedureRun = ReturnType<typeof useProcedureRun>;
 type Outcome = Pick<ProcedureProgressMessage, 'reason' | 'warnings' | 'abortSent' | 'abortReply'>;
 
 /** Downloads and uploads report on the same channel. */
-const isOurs = (message: AnyProgressMessage): message is ProcedureProgressMessage => message.mode === 'backup' || message.mode === 'restore';
+const isOurs = (message: AnyProgressMessage): message is ProcedureProgressMessage =>
+    message.mode === 'backup' || message.mode === 'restore';
 
 export function useProcedureRun({ onAdopt }: { onAdopt: (message: ProcedureProgressMessage) => void }) {
     const status = ref<'idle' | 'starting' | ProcedureStatus>('idle');
@@ -57,7 +64,11 @@ export function useProcedureRun({ onAdopt }: { onAdopt: (message: ProcedureProgr
 
     function SendCancel(): void {
         const _meta = { priority: CANCEL_PRIORITY, reference: 'BackupRestoreCancel' };
-        SendBACnetAction(EventNames.EVENT_BACNET_CLIENT_CANCEL_BACKUP_RESTORE_PROCEDURE, { networkKey: followed.networkKey, _meta }, _meta.reference);
+        SendBACnetAction(
+            EventNames.EVENT_BACNET_CLIENT_CANCEL_BACKUP_RESTORE_PROCEDURE,
+            { networkKey: followed.networkKey, _meta },
+            _meta.reference,
+        );
         AddLog('warning', 'Cancelling. The Brindor stops waiting for the current request and ends the procedure on the device.');
     }
 
@@ -73,7 +84,12 @@ export function useProcedureRun({ onAdopt }: { onAdopt: (message: ProcedureProgr
         outcome.value = message;
         if (message.status === 'succeeded') {
             progress.value &&= { ...progress.value, fileIndex: progress.value.fileCount, bytesDone: 0 };
-            AddLog('info', message.mode === 'backup' ? `Saved the backup to ${message.filePath}.` : "The device's configuration was restored.");
+            AddLog(
+                'info',
+                message.mode === 'backup'
+                    ? `Saved the backup to ${message.filePath}.`
+                    : "The device's configuration was restored.",
+            );
         } else if (message.reason) AddLog(message.status === 'cancelled' ? 'warning' : 'error', message.reason);
     }
 
@@ -113,7 +129,12 @@ export function useProcedureRun({ onAdopt }: { onAdopt: (message: ProcedureProgr
         const held = pendingLive ?? [];
         pendingLive = undefined;
         // A run that ended while the page was away isn't shown.
-        const shown = last?.status === 'running' ? [...history, ...held] : held.filter(({ procedureId, requestId }) => procedureId !== last?.procedureId || requestId === followed.requestId);
+        const shown =
+            last?.status === 'running'
+                ? [...history, ...held]
+                : held.filter(
+                      ({ procedureId, requestId }) => procedureId !== last?.procedureId || requestId === followed.requestId,
+                  );
         shown.forEach(ShowProgress);
     }
 

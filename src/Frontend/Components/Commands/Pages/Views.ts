@@ -8,4 +8,8 @@ const lazy = (loader: AsyncComponentLoader) => defineAsyncComponent({ loader, er
 export const PAGE_VIEWS: Partial<Record<string, Component>> = {
     ReadPropertyMulti: lazy(() => import('./ReadPropertyMulti.vue')),
     WritePropertyMulti: lazy(() => import('./WritePropertyMulti.vue')),
+    BackupRestoreProcedure: lazy(() => import('./BackupRestoreProcedure.vue')),
+    SCCertificateProcedure: lazy(() => import('./SCCertificateProcedure.vue')),
+    CovSubscriptions: lazy(() => import('./CovSubscriptions.vue')),
+    TestSequences: lazy(() => import('./TestSequences.vue')),
 };

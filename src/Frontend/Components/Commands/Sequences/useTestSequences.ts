@@ -1,8 +1,25 @@
 /** The saved sequences and the one run of them. It reaches the queue and the settings only through what it is handed. */
 import { computed, reactive, ref } from 'vue';
 import { isRecord } from '../../../../Common/Unknown';
-import { CleanStep, EvaluateExpectation, IsStepAllowed, MAX_STEPS, NewSequenceId, ParseSequenceFile, PlainCopy, ReadStep, WithPassword } from '../../../Common/Commands';
-import type { CommandExpectation, JudgedEntry, ParsedSequence, StepResult, TestSequence, TestStep } from '../../../Common/Commands';
+import {
+    CleanStep,
+    EvaluateExpectation,
+    IsStepAllowed,
+    MAX_STEPS,
+    NewSequenceId,
+    ParseSequenceFile,
+    PlainCopy,
+    ReadStep,
+    WithPassword,
+} from '../../../Common/Commands';
+import type {
+    CommandExpectation,
+    JudgedEntry,
+    ParsedSequence,
+    StepResult,
+    TestSequence,
+    TestStep,
+} from '../../../Common/Commands';
 
 export const STEP_TIMEOUT_MS = 20_000;
 export const POLL_MS = 100;
@@ -31,7 +48,8 @@ function judge(step: TestStep, entry: JudgedEntry | undefined, now: number): Ste
         const { verdict, message } = EvaluateExpectation(entry.expectation ?? step.expectation, entry, now);
         return verdict === 'pass' || verdict === 'fail' ? { verdict, message } : undefined;
     }
-    if (entry.status === 'failed') return { verdict: 'sent', message: `Not sent: ${entry.reason || 'the request could not be sent'}` };
+    if (entry.status === 'failed')
+        return { verdict: 'sent', message: `Not sent: ${entry.reason || 'the request could not be sent'}` };
     return entry.status === 'ok' ? { verdict: 'sent', message: 'Sent; no expectation' } : undefined;
 }
 
@@ -39,9 +57,18 @@ export function useTestSequences({ storage, dispatch, findEntry, now = Date.now 
     const sequences = ref(storage.load().flatMap(readSaved));
     const isUnsaved = ref(false);
     /** `steps` are the run's own copy: its results belong to them, whatever is edited meanwhile. */
-    const run = reactive({ sequenceId: '', running: false, cancelled: false, ranAt: 0, steps: [] as TestStep[], results: [] as StepResult[] });
+    const run = reactive({
+        sequenceId: '',
+        running: false,
+        cancelled: false,
+        ranAt: 0,
+        steps: [] as TestStep[],
+        results: [] as StepResult[],
+    });
     const summary = computed(() => {
-        const [pass = 0, fail = 0, sent = 0] = ['pass', 'fail', 'sent'].map(kind => run.results.filter(({ verdict }) => verdict === kind).length);
+        const [pass = 0, fail = 0, sent = 0] = ['pass', 'fail', 'sent'].map(
+            kind => run.results.filter(({ verdict }) => verdict === kind).length,
+        );
         return { pass, fail, sent, other: run.results.length - pass - fail - sent };
     });
 
@@ -67,7 +94,8 @@ export function useTestSequences({ storage, dispatch, findEntry, now = Date.now 
         do {
             const result = judge(step, findEntry(requestId), now());
             if (result) return result;
-            if (now() >= deadline) return { verdict: step.expectation ? 'fail' : 'sent', message: `No outcome within ${STEP_TIMEOUT_MS / 1000} s` };
+            if (now() >= deadline)
+                return { verdict: step.expectation ? 'fail' : 'sent', message: `No outcome within ${STEP_TIMEOUT_MS / 1000} s` };
             await new Promise(resolve => setTimeout(resolve, POLL_MS));
         } while (!run.cancelled);
         return { verdict: 'fail', message: 'Stopped' };
@@ -78,7 +106,10 @@ export function useTestSequences({ storage, dispatch, findEntry, now = Date.now 
         if (!requestId) return { verdict: 'fail', message: 'The step could not be sent' };
         const result = await WaitForOutcome(step, requestId);
         const { sentAt, status, reason, reply } = findEntry(requestId) ?? {};
-        return { ...result, evidence: { requestId, sentAt, status, reason, replySummary: reply?.summary, replyHex: reply?.rawBytes } };
+        return {
+            ...result,
+            evidence: { requestId, sentAt, status, reason, replySummary: reply?.summary, replyHex: reply?.rawBytes },
+        };
     }
 
     async function Run(sequenceId: string, passwordFor: (step: TestStep) => string = () => ''): Promise<StepResult[]> {
@@ -100,7 +131,8 @@ export function useTestSequences({ storage, dispatch, findEntry, now = Date.now 
 
     return {
         ...{ sequences, isUnsaved, run, summary, Find, Run, Stop },
-        Create: (name: string) => add({ id: NewSequenceId(), name: name.trim() || `Test sequence ${sequences.value.length + 1}`, steps: [] }),
+        Create: (name: string) =>
+            add({ id: NewSequenceId(), name: name.trim() || `Test sequence ${sequences.value.length + 1}`, steps: [] }),
         Rename(sequenceId: string, name: string): void {
             const sequence = Find(sequenceId);
             if (!sequence || !name.trim()) return;
@@ -121,7 +153,11 @@ export function useTestSequences({ storage, dispatch, findEntry, now = Date.now 
         },
         RemoveStep: (sequenceId: string, index: number) => changeStep(sequenceId, index, steps => steps.splice(index, 1)),
         MoveStep: (sequenceId: string, index: number, offset: number) =>
-            changeStep(sequenceId, index, steps => steps[index + offset] && steps.splice(index + offset, 0, ...steps.splice(index, 1))),
+            changeStep(
+                sequenceId,
+                index,
+                steps => steps[index + offset] && steps.splice(index + offset, 0, ...steps.splice(index, 1)),
+            ),
         SetExpectation: (sequenceId: string, index: number, expectation?: CommandExpectation) =>
             changeStep(sequenceId, index, (steps, step) => (steps[index] = CleanStep({ ...step, expectation }))),
         Import(text: string): ParsedSequence {
