@@ -1,0 +1,136 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { Decode, Frames } from '../../../../../test/Packets';
+import { EvaluateExpectation, NegativeVariants, ParseSequenceFile, RunReport, SequenceToFile } from '../../../Common/Commands';
+import type { CommandExpectation, JudgedEntry, TestSequence, TestStep } from '../../../Common/Commands';
+import { useTestSequences } from './useTestSequences';
+
+const row = { objectType: 0, objectInstance: 1, propertyIdentifier: 87, usePropertyArrayIndex: true, propertyArrayIndex: 8 };
+const read: TestStep = {
+    commandName: 'SendReadProperty',
+    title: 'Read',
+    action: 'bacnetClient:SendReadProperty',
+    payload: { networkKey: '/IP/10.0.0.5:47808/0//12/0/1', properties: [row] },
+};
+const answered = (octets: Uint8Array): JudgedEntry => ({
+    status: 'ok',
+    invokeId: 7,
+    reply: { decoded: { BACnetPacket: Decode(octets) }, rawBytes: '0a1b2c' },
+});
+const acknowledged = answered(Frames.SimpleAck('writeProperty'));
+const unknownObject = answered(Frames.Error('readProperty', { errorClass: 1, errorCode: 31 }));
+const timedOut: JudgedEntry = { status: 'failed', reason: 'Timed out waiting for a reply after 3.0s.' };
+const sentAt = (ms: number): JudgedEntry => ({ status: 'ok', sentAt: new Date(ms).toISOString() });
+
+beforeEach(() => void vi.useFakeTimers({ now: 0 }));
+afterEach(() => void vi.useRealTimers());
+
+/** Each send gets the next of the entries. */
+function holder(steps: TestStep[], entries: JudgedEntry[] = []) {
+    const sent: TestStep[] = [];
+    const saved: TestSequence[][] = [];
+    const storage = { load: () => [], save: (list: TestSequence[]) => void saved.push(list) };
+    const state = useTestSequences({
+        storage,
+        dispatch: step => String(sent.push(step) - 1),
+        findEntry: id => entries[Number(id)],
+    });
+    const { id } = state.Create(' ');
+    for (const step of steps) state.AddStep(id, step);
+    return { ...state, id, sent, saved };
+}
+
+it.each<[CommandExpectation, JudgedEntry, string]>([
+    [{ kind: 'error', errorCode: 'unknown-object' }, unknownObject, 'Got Error (object / unknownObject)'],
+    [{ kind: 'error', errorCode: 'timeout' }, unknownObject, 'Expected Error timeout; got Error (object / unknownObject)'],
+    [{ kind: 'no-reply' }, timedOut, 'Got no reply'],
+    [{ kind: 'simple-ack' }, { ...acknowledged, ...timedOut }, 'Expected Simple-ACK; got no reply'],
+    [{ kind: 'no-reply' }, { status: 'failed', reason: 'SendTimeSynchronization failed.' }, 'Expected no reply; got not sent'],
+    [{ kind: 'no-reply' }, { ...sentAt(0), replies: [{}] }, 'Expected no reply; got an answer'],
+    [{ kind: 'no-reply' }, sentAt(1), 'Waiting for the outcome'],
+    [{ kind: 'no-reply' }, sentAt(0), 'Got no reply'],
+    [{ kind: 'no-reply' }, { ...sentAt(0), invokeId: 0 }, 'Waiting for the outcome'],
+])('judges %j, case %#', (expectation, entry, message) =>
+    expect(EvaluateExpectation(expectation, entry, 3000).message).toBe(message),
+);
+
+it('derives the requests that a device must turn down', () => {
+    const [object, property, index] = NegativeVariants({ ...read, formParameters: {} });
+    expect(object).toEqual({
+        ...read,
+        title: 'Read: object 4194302 (assumes it does not exist)',
+        payload: {
+            networkKey: '/IP/10.0.0.5:47808/0//12/0/4194302',
+            properties: [{ objectType: 0, objectInstance: 4194302, propertyIdentifier: 87, usePropertyArrayIndex: false }],
+        },
+        expectation: { kind: 'error', errorCode: 'unknownObject' },
+    });
+    expect(property?.payload).toMatchObject({
+        networkKey: read.payload.networkKey,
+        properties: [{ propertyIdentifier: 4194302 }],
+    });
+    expect(index?.payload.properties).toEqual([{ ...row, propertyIdentifier: 77, propertyArrayIndex: 1 }]);
+    expect(NegativeVariants({ ...read, action: 'bacnetClient:SendWriteProperty' })).toHaveLength(2);
+    expect(NegativeVariants({ ...read, payload: { properties: [row, row] } })).toEqual([]);
+});
+
+it('runs a copy of the steps one by one, stops when told, and reports', async () => {
+    const expecting = { ...read, title: 'a|b', expectation: { kind: 'simple-ack' } };
+    const state = holder([expecting, expecting, read, expecting, read], [acknowledged, { status: 'pending' }, timedOut]);
+    const running = state.Run(state.id);
+    state.RemoveStep(state.id, 1);
+    await vi.advanceTimersByTimeAsync(19_900);
+    expect([state.sent.length, await state.Run(state.id)]).toEqual([2, []]);
+    await vi.advanceTimersByTimeAsync(500);
+    state.Stop();
+    await vi.advanceTimersByTimeAsync(100);
+    const report = RunReport({ name: 'AHU', steps: state.run.steps }, await running, 0);
+    expect(report).toContain('**1 passed, 2 failed**, 1 sent with no expectation, 1 not run.');
+    expect(report.split('\n').slice(8, 13)).toEqual([
+        '| 1 | a\\|b | simple-ack | PASS | Got Simple-ACK |',
+        '| 2 | a\\|b | simple-ack | FAIL | No outcome within 20 s |',
+        '| 3 | Read | none | SENT (no expectation) | Not sent: Timed out waiting for a reply after 3.0s. |',
+        '| 4 | a\\|b | simple-ack | FAIL | Stopped |',
+        '| 5 | Read | none | NOT RUN |  |',
+    ]);
+    expect(report).toContain('- Reply bytes: `0a 1b 2c`');
+});
+
+it('keeps a password out of the settings and the file, and sends the one given for the run', async () => {
+    const secret = { password: 'hunter2' };
+    const restart = { commandName: 'SendReinitializeDevice', title: '', action: 'bacnetClient:SendReinitializeDevice' };
+    const state = holder(
+        [{ ...restart, payload: { ...secret, _meta: { requestId: 'old' } }, formParameters: secret }, read],
+        [acknowledged, acknowledged],
+    );
+    await state.Run(state.id, () => 'asked');
+    expect(JSON.stringify([state.saved, state.run]) + SequenceToFile(state.Find(state.id)!)).not.toMatch(/hunter2|asked|"old"/);
+    expect(state.sent).toMatchObject([{ payload: { password: 'asked' }, formParameters: { password: 'asked' } }, read]);
+    expect(state.sent[1]?.payload).not.toHaveProperty('password');
+});
+
+const fileOf = (steps: unknown[]) => JSON.stringify({ format: 'quorvane-bacnet-brindor-test-sequence', name: ' ', steps });
+
+it.each([
+    ['{', 'not valid JSON'],
+    ['{"format":"other","name":"a","steps":[]}', 'saved by the Brindor'],
+    [fileOf(Array(501).fill(read)), 'more than 500 steps'],
+    [fileOf([read, { ...read, payload: null }]), 'Step 2 is missing'],
+    [fileOf([{ ...read, action: 'bacnetClient:StartFileUpload' }]), 'Step 1 is not a request that its command page sends'],
+    [fileOf([{ ...read, action: 'bacnetClient:SendWriteProperty' }]), 'Step 1 is not a request'],
+    [
+        fileOf([{ ...read, commandName: 'RunBackupRestore', action: 'bacnetClient:StartBackupRestoreProcedure' }]),
+        'Step 1 is not a request',
+    ],
+])('refuses the file of case %#', (text, error) =>
+    expect(ParseSequenceFile(text)).toEqual({ ok: false, error: expect.stringContaining(error) as string }),
+);
+
+it('reads its own file back, and moves a step only within the list', () => {
+    const state = holder([read, { ...read, title: 'Second', expectation: { kind: 'abort' } }]);
+    state.MoveStep(state.id, 0, -1);
+    state.MoveStep(state.id, 0, 1);
+    state.Import(SequenceToFile(state.Find(state.id)!));
+    const [original, imported] = state.saved.at(-1)!;
+    expect(original?.steps.map(({ title }) => title)).toEqual(['Second', 'Read']);
+    expect({ ...imported, id: original?.id }).toEqual(original);
+});
