@@ -1,0 +1,59 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import { Driver } from '../test/program/Driver';
+import { canIsolate } from '../test/program/Namespace';
+import { ScanBar, StartFullScan } from '../test/program/Scanning';
+import { Campus } from '../test/site';
+import type { Benchmark } from './Benchmark';
+
+const ALLOWED_MS = 100;
+
+type Watched = { waits: number[] };
+
+/** Runs in the page: from each click and key to the frame that answers it. */
+function watchInput(): void {
+    const waits: number[] = ((window as unknown as Watched).waits = []);
+    const note = ({ timeStamp }: Event) =>
+        requestAnimationFrame(() => setTimeout(() => waits.push(performance.now() - timeStamp)));
+    for (const kind of ['click', 'keydown']) addEventListener(kind, note, true);
+}
+
+/** A user opens messages and searches in a full activity log while a scan runs. */
+const benchmark: Benchmark = async load => {
+    if (!canIsolate) return [];
+    const [devices, kept] = load === 'full' ? [500, 10_000] : [10, 100];
+    const program = await Driver.start({
+        devices: Campus({ devices, objects: 50 }),
+        settings: { activityLogMaxRecordCount: kept },
+    });
+    try {
+        const { main } = program;
+        await StartFullScan(program);
+        await main.getByRole('button', { name: 'Activity Log', exact: true }).click();
+        await main.getByText(`of ${kept} messages kept`).waitFor({ timeout: 300_000 });
+        const search = (await main.getByLabel('Search').boundingBox())!;
+        await main.evaluate(watchInput);
+        do {
+            await main.mouse.click(search.x + 700, search.y + 200);
+            await sleep(300);
+            await main.mouse.click(search.x + 100, search.y + 8);
+            for (const key of ['a', 'Backspace']) await main.keyboard.press(key, { delay: 150 });
+        } while (await ScanBar(program).isVisible());
+
+        const waits = (await main.evaluate(() => (window as unknown as Watched).waits)).sort((a, b) => a - b);
+        return Object.entries({ median: 0.5, '95th percentile': 0.95, worst: 1 }).map(([name, share]) => {
+            const figure = waits[Math.ceil(share * waits.length) - 1] ?? 0;
+            const yardstick = `the ${ALLOWED_MS} ms allowed`;
+            return {
+                name: `click or key to next frame, ${name} of ${waits.length}`,
+                figure,
+                unit: 'ms',
+                ratio: figure / ALLOWED_MS,
+                yardstick,
+            };
+        });
+    } finally {
+        await program.end();
+    }
+};
+
+export default benchmark;

@@ -1,0 +1,257 @@
+import { mount } from '@vue/test-utils';
+import { expect, onTestFinished, test } from 'vitest';
+import { EventNames } from '../../src/Frontend/bridge';
+import { emitter } from '../../src/Frontend/Common/EventBus';
+import { InfoOf } from '../../src/Frontend/Common/Logs/ActivityLogEntry';
+import { ActivityLogToCsv, ActivityLogToJson } from '../../src/Frontend/Common/Logs/ActivityLogExport';
+import { ActivityLogFilterFor, FilterActivityLog } from '../../src/Frontend/Common/Logs/ActivityLogFilter';
+import { StartLogs } from '../../src/Frontend/Components/Logs/StartLogs';
+import {
+    ClearActivityLog,
+    GetEntries,
+    RecordActivityLogMessage,
+    RecordOutboundRequest,
+    SetMaxEntries,
+} from '../../src/Frontend/stores/ActivityLog';
+import { GetDialogComponent } from '../../src/Frontend/stores/DialogRegistry';
+import {
+    ClearEventNotifications,
+    CountAwaitingAcknowledgement,
+    GetEventNotifications,
+} from '../../src/Frontend/stores/EventNotificationLog';
+import { OWN_ADDRESS } from '../client';
+import { Analog, RaiseEvent, RecordValue, Refusal, type DeviceDescription } from '../site';
+import { StartMainData } from './MainData';
+
+const to = { address: OWN_ADDRESS };
+const sensors = [1, 2, 3].map(n => Analog(`analog-input ${n}`, `Sensor ${n}`, 35, 'degrees-celsius'));
+
+/** Two devices behind one router. */
+async function start(traits: Partial<DeviceDescription> = {}) {
+    const objects = [...sensors, { id: 'trend-log 1', properties: { 'buffer-size': 130 } }];
+    const window = await StartMainData([7, 8].map(instance => ({ instance, network: 5, objects, ...traits })));
+    StartLogs();
+    ClearActivityLog();
+    ClearEventNotifications();
+    SetMaxEntries(100);
+    const { client } = window;
+
+    function open(name: string, networkKey = '', options = {}) {
+        const props = { networkKey, context: { options }, actions: { close() {}, send: () => true } };
+        const view = mount(GetDialogComponent(name)!, { props });
+        onTestFinished(() => view.unmount());
+        const button = (label: string) => view.findAll('button').find(each => each.text().startsWith(label));
+        const settled = () => window.until(() => !view.text().includes('Reading'));
+        const press = async (label: string) => {
+            await button(label)!.trigger('click');
+            await settled();
+        };
+        return { view, button, settled, press, rows: () => view.findAll('tbody tr[aria-rowindex]').map(row => row.text()) };
+    }
+    const read = (instance: number, requestId?: string) =>
+        client.push(EventNames.EVENT_BACNET_CLIENT_SEND_READ_PROPERTY, {
+            networkKey: client.keyOf(instance),
+            properties: [{ objectType: 0, objectInstance: 1, propertyIdentifier: 85 }],
+            _meta: { requestId },
+        });
+    const search = (text: string) => FilterActivityLog(GetEntries(), { text });
+    return { ...window, device: client.site.device(7), key: client.keyOf(7), open, read, search };
+}
+
+test('a request is found by its id with its own reply, though a neighbour has the same invoke id in use', async () => {
+    const { client, read, search } = await start({ delayMs: 200 });
+    read(7, 'First');
+    read(8, 'second');
+    await client.run(100);
+    // The stack may number each device by itself.
+    const sent = GetEntries().filter(({ direction }) => direction === 'outbound');
+    sent[1]!.invokeId = sent[0]!.invokeId;
+    await client.run(500);
+    expect(
+        search(ActivityLogFilterFor({ requestId: 'First' })).map(({ direction, stationKey }) => [
+            direction,
+            stationKey.slice(-4),
+        ]),
+    ).toEqual([
+        ['outbound', '5/01'],
+        ['inbound', '5/01'],
+    ]);
+});
+
+test("a device's key finds what was sent to it in vain, and a timeout's notice finds its request", async () => {
+    const { client, device, key, read, search } = await start();
+    device.traits.silent = true;
+    read(7);
+    read(8);
+    await client.run(5000);
+    const unanswered = search(`${key}/0/1`);
+    expect(unanswered.map(InfoOf)).toContain('Confirmed Request - Read Property: analog input (1) Present Value');
+    expect(unanswered.filter(({ stationKey }) => !key.startsWith(stationKey))).toEqual([]);
+    expect(search(ActivityLogFilterFor(client.notices()[0]!))).toContain(unanswered[0]);
+});
+
+test('the log drops a frame that comes twice and its oldest, and keeps no password of a request', async () => {
+    const { client, read } = await start();
+    read(7);
+    await client.run();
+    const reply = client.page.activity.at(-1)!;
+    expect(RecordActivityLogMessage(reply)).toBeNull();
+    await client.run(300);
+    expect(RecordActivityLogMessage(reply)).not.toBeNull();
+
+    const parameters = { networkKey: client.keyOf(7), password: 'sesame', nested: [{ keyPassword: 'sesame' }] };
+    RecordOutboundRequest({ action: 'bacnetClient:SendReinitializeDevice', parameters });
+    expect(['x', 20_000, '2 rows'].map(SetMaxEntries)).toEqual([100, 10_000, 2]);
+    expect(ActivityLogToJson(GetEntries())).not.toContain('sesame');
+    expect(ActivityLogToCsv(GetEntries()).split('\r\n').slice(1)).toEqual([
+        expect.stringMatching(/,inbound,IP,[\d.:]+,7,\d+,Complex Ack - Read Property: .* = 35.0$/),
+        expect.stringMatching(/,outbound,IP,[\d.:]+,,,SendReinitializeDevice$/),
+        '',
+    ]);
+});
+
+test('an equal alarm is a repeat only within a minute of the last, and an ack notification ends the waiting', async () => {
+    const { client, device, key } = await start();
+    for (const pauseMs of [40_000, 40_000, 61_000, 50]) {
+        RaiseEvent(device, 'analog-input 1', 'high-limit', { to, timestamp: { sequenceNumber: 1 } });
+        await client.run(pauseMs);
+    }
+    expect(GetEventNotifications().map(({ repeats }) => repeats)).toEqual([0, 2]);
+    expect(CountAwaitingAcknowledgement()).toBe(2);
+
+    const now = ['Year', 'Month', 'Day', 'Weekday', 'Hour', 'Minute', 'Second', 'Hundredths'].map(field => [
+        `timeOfAcknowledgment${field}`,
+        1,
+    ]);
+    await client.ask(EventNames.EVENT_BACNET_CLIENT_SEND_ACKNOWLEDGE_ALARM, {
+        ...(Object.fromEntries(now) as object),
+        ...{ networkKey: key, acknowledgingProcessIdentifier: 1, acknowledgmentSource: 'test' },
+        ...{ eventObjectType: 0, eventObjectInstance: 1, eventStateAcknowledged: 3 },
+        ...{ eventTimeStampForm: 'sequenceNumber', eventTimeStampSequenceNumber: 1 },
+    });
+    expect(GetEventNotifications()[0]?.notifyTypeText).toBe('Ack notification');
+    expect(CountAwaitingAcknowledgement()).toBe(0);
+});
+
+test('a flood of events pushes out no alarm that waits', async () => {
+    const { client, device } = await start();
+    for (let sequenceNumber = 0; sequenceNumber < 520; sequenceNumber++)
+        RaiseEvent(device, 'analog-input 1', 'high-limit', {
+            to,
+            unconfirmed: true,
+            timestamp: { sequenceNumber },
+            ackRequired: sequenceNumber < 3,
+        });
+    await client.run(2000);
+    expect(GetEventNotifications()).toHaveLength(500);
+    expect(
+        GetEventNotifications()
+            .slice(-4)
+            .map(({ timeStamp }) => timeStamp.sequenceNumber),
+    ).toEqual([23, 2, 1, 0]);
+});
+
+test('new alarms wait while the pointer is over the list', async () => {
+    const { client, device, open } = await start();
+    const { view, rows, button } = open('EventNotifications');
+    await view.find('table').trigger('pointerenter');
+    for (const { id } of sensors) {
+        RaiseEvent(device, id, 'high-limit', { to });
+        await client.run();
+    }
+    expect(rows()).toEqual([expect.stringContaining('analog input (1)')]);
+    expect(button('2 new notifications: show')).toBeDefined();
+    await view.find('table').trigger('pointerleave');
+    expect(rows()).toHaveLength(3);
+});
+
+test('active events are read page by page, and a refusal keeps what was read and never says that all is well', async () => {
+    const { client, device, key, open } = await start({ eventsPerPage: 2 });
+    const events = open('EventInformation', `${key}/0/1`, { deviceName: 'AHU' });
+    await events.settled();
+    expect(events.view.text()).toContain('No active events');
+
+    for (const { id } of sensors)
+        RaiseEvent(device, id, 'low-limit', { timestamp: { time: { hour: 7, minute: 5, second: 0, hundredths: 3 } } });
+    RaiseEvent(device, 'analog-input 1', 'normal');
+    await events.press('Read again');
+    expect(events.view.text()).toContain('Device 7 "AHU" - 3 objects listed, 3 transitions not acknowledged');
+    const opened: unknown[] = [];
+    onTestFinished(emitter.on('commands:open', request => opened.push(request)));
+    await events.press('Acknowledge…');
+    const stamp = { eventTimeStampForm: 'time', eventTimeStampTime: '07:05:00', eventTimeStampHundredths: 3 };
+    const parameterOverrides = { eventObjectType: 0, eventObjectInstance: 1, eventStateAcknowledged: 2, ...stamp };
+    expect(opened).toEqual([{ path: key, commandName: 'SendAcknowledgeAlarm', parameterOverrides }]);
+
+    device.traits.before = asked => {
+        if (asked.service === 'getEventInformation' && asked.request.lastReceivedObjectIdentifier)
+            throw new Refusal('device', 'other');
+    };
+    await events.press('Read again');
+    expect(events.rows()).toHaveLength(2);
+    expect(events.view.text()).toContain('The device answered with an error or reject');
+
+    device.traits.silent = true;
+    await events.press('Read again');
+    await client.run();
+    expect(events.view.text()).toMatch(/Timed out/);
+    expect(events.view.text()).not.toContain('No active events');
+});
+
+/** The values that a viewer holds, newest first, by what it copies. */
+async function copiedValues({ press }: { press(label: string): Promise<void> }): Promise<number[]> {
+    await press('Cop');
+    return (await navigator.clipboard.readText())
+        .split('\n')
+        .slice(1)
+        .map(line => -Number(line.split(',')[2]));
+}
+const countdown = (from: number, length: number) => Array.from({ length }, (_, step) => from - step);
+
+test.each([
+    ['between the pages', 1476, false],
+    ['at every request', 1476, true],
+    ['at every request, on a device whose replies are short', 480, true],
+])('a full log that records %s is paged to its end without a gap or a repeat', async (_, maxApdu, isBusy) => {
+    const { device, key, open } = await start({ maxApdu });
+    let recorded = 0;
+    const record = () => RecordValue(device.object('trend-log 1'), -++recorded);
+    while (recorded < 200) record();
+    if (isBusy) device.traits.before = record;
+
+    const viewer = open('LogViewer', `${key}/20/1`, { recordCount: 12 });
+    await viewer.settled();
+    while (viewer.button('Load older records')) {
+        for (let more = 0; more < 3; more++) record();
+        await viewer.press('Load older records');
+    }
+    const values = await copiedValues(viewer);
+    expect(values).toEqual(countdown(values[0]!, values.length));
+    expect(values[0]).toBeGreaterThanOrEqual(200);
+    expect(values.at(-1)).toBeLessThanOrEqual(recorded - 129);
+
+    device.traits.before = undefined;
+    await viewer.press('Read newest');
+    expect((await copiedValues(viewer))[0]).toBe(recorded);
+});
+
+test('a log that was cleared is read as it is now, and a page that failed is offered again', async () => {
+    const { device, key, open } = await start();
+    const log = device.object('trend-log 1');
+    for (let value = 1; value <= 70; value++) RecordValue(log, -value);
+    const viewer = open('LogViewer', `${key}/20/1`);
+    await viewer.settled();
+    device.traits.without = ['readRange'];
+    await viewer.press('Load older records');
+    expect(viewer.view.text()).toContain("The log couldn't be read");
+    device.traits.without = [];
+    await viewer.press('Load older records');
+    expect(await copiedValues(viewer)).toEqual(countdown(70, 70));
+
+    log.set('record-count', 0);
+    await viewer.press('Read newest');
+    expect(viewer.view.text()).toContain('The log holds no records.');
+    RecordValue(log, -71);
+    await viewer.press('Read newest');
+    expect(viewer.view.text()).toContain('1 record in the log, 1 shown');
+});

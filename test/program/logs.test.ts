@@ -1,0 +1,181 @@
+import { readFileSync } from 'node:fs';
+import { expect, it } from 'vitest';
+import { canIsolate, StartProgram } from '.';
+import { utf8 } from '../Packets';
+import { Analog, AwaitsAcknowledgement, RaiseEvent, RecordValue, Refusal } from '../site';
+
+const PROGRAM = { address: '10.47.0.2:47808' };
+const SENSOR = 'analog-input 1';
+const objects = [
+    Analog(SENSOR, 'Supply Temp', 35.5, 'degrees-celsius'),
+    { id: 'trend-log 1', name: 'Supply Trend', properties: { 'buffer-size': 120 } },
+];
+
+async function start(settings?: object) {
+    const program = await StartProgram({ devices: [{ instance: 7, name: 'AHU', network: 5, objects }], settings });
+    await program.logged('BACnet network connected');
+    const device = program.site.device(7);
+    device.announce();
+    await program.logged('(instance 7)');
+    const page = program.main;
+    const press = (name: string | RegExp) => page.getByRole('button', { name, exact: true }).first().click();
+    return { program, device, page, press, deviceKey: `/IP/${device.address}/5/01/7` };
+}
+
+it.runIf(canIsolate)(
+    'an alarm waits until the device has accepted its acknowledgement',
+    async () => {
+        const { program, device, page, press } = await start();
+        const alarms = page.getByRole('toolbar').getByRole('button', { name: /^Alarms/ });
+        RaiseEvent(device, SENSOR, 'high-limit', { to: PROGRAM, message: 'Supply air too warm', quietAck: true });
+        RaiseEvent(device, SENSOR, 'normal', { to: PROGRAM, unconfirmed: true });
+        await expect.poll(() => alarms.innerText()).toMatch(/1/);
+
+        device.traits.before = ({ service }) => {
+            if (service === 'acknowledgeAlarm') throw new Refusal('services', 'service-request-denied');
+        };
+        await alarms.click();
+        await page.getByRole('row', { name: /Normal → High limit.*Exceeding value: 35.5; Status flags: in alarm/ }).waitFor();
+        await press('Acknowledge…');
+        await press(/^Send/);
+        await page
+            .getByRole('complementary', { name: 'Notifications' })
+            .getByRole('button', { name: 'View in Activity Log' })
+            .click();
+        await page.getByRole('row', { name: /Error - Acknowledge Alarm: services, service request denied/ }).click();
+        await page.getByRole('row', { name: /Confirmed Request - Acknowledge Alarm: analog input \(1\), high limit/ }).waitFor();
+        expect(await alarms.innerText()).toMatch(/1/);
+
+        device.traits.before = undefined;
+        await alarms.click();
+        await press('Acknowledge…');
+        await press(/^Send/);
+        await expect.poll(() => alarms.innerText()).not.toMatch(/1/);
+        expect(AwaitsAcknowledgement(device, SENSOR)).toBe(false);
+
+        // Over before anyone looks: only its notification still tells which limit it was.
+        RaiseEvent(device, SENSOR, 'low-limit', { to: PROGRAM, timestamp: { sequenceNumber: 4 } });
+        RaiseEvent(device, SENSOR, 'normal', { to: PROGRAM });
+        await expect.poll(() => alarms.innerText()).toMatch(/1/);
+        await page.keyboard.press('Escape');
+        await page
+            .getByRole('treeitem', { name: /AHU|\b7\b/ })
+            .last()
+            .click();
+        await press('Active events');
+        await page.getByText('1 object listed, 1 transition not acknowledged').waitFor();
+        await press('Acknowledge…');
+        await press(/^Send/);
+        await expect.poll(() => alarms.innerText()).not.toMatch(/1/);
+        expect(AwaitsAcknowledgement(device, SENSOR)).toBe(false);
+        expect(program.consoleProblems).toEqual([]);
+    },
+    120_000,
+);
+
+it.runIf(canIsolate)(
+    'the activity log keeps a password out of sight, and leads from a ReadRange to the log itself',
+    async () => {
+        const { program, device, page, press, deviceKey } = await start({ showNotificationWindowOnError: false });
+        const push = (action: string, parameters: object) =>
+            program.send('broker:BACnetQueuePush', { action: `bacnetClient:${action}`, parameters } as never);
+        await press('Activity Log');
+        await push('SendDeviceCommunicationControl', {
+            networkKey: deviceKey,
+            enableDisable: 0,
+            password: 'open-sesame',
+            usePassword: true,
+        });
+        await page.getByRole('row', { name: /Confirmed Request - Device Communication Control/ }).click();
+        await press('View raw JSON and bytes');
+        const shown = await page.getByRole('grid').innerText();
+        expect(shown).toContain('2A 2A 2A');
+        await page.getByRole('row', { name: /inbound.*(Reject|Device Communication Control)/ }).waitFor({ state: 'attached' });
+        const texts = [shown];
+        await page
+            .getByRole('button', { name: /^Close/ })
+            .and(page.locator('.k-drawer *'))
+            .click({ timeout: 2000 })
+            .catch(() => {});
+        for (const format of ['CSV', 'JSON']) {
+            const file = program.file(`log.${format.toLowerCase()}`);
+            await program.dialogs.answer(file);
+            await press(`Export ${format}`);
+            await page.getByText(`messages to ${file}`).waitFor();
+            texts.push(readFileSync(file, 'utf8'));
+        }
+        for (const text of texts) {
+            expect(text).toContain('Device Communication Control');
+            expect(text).not.toMatch(/sesame|73 *65 *73 *61/i);
+        }
+
+        for (let value = 1; value <= 130; value++) RecordValue(device.object('trend-log 1'), -value);
+        await push('SendReadRangeWithPosition', {
+            networkKey: deviceKey,
+            objectType: 20,
+            objectInstance: 1,
+            propertyIdentifier: 131,
+            referenceIndex: 1,
+            count: 2,
+        });
+        await page.getByLabel('Search').fill('complex read range');
+        await page.getByRole('row', { name: /Complex Ack - Read Range/ }).click();
+        await press('Open in Log Viewer');
+        await page.getByText('120 records in the log, 50 shown').waitFor();
+        await page.getByRole('row', { name: /^120 .* -130 Normal$/ }).waitFor();
+        await press('Copy as CSV');
+        await page.getByText('Copied').waitFor();
+        expect(program.consoleProblems).toEqual([]);
+    },
+    120_000,
+);
+
+it.runIf(canIsolate)(
+    'the row that is selected or scrolled to stays in its place while messages pour in',
+    async () => {
+        const { program, device, page, press } = await start({ activityLogMaxRecordCount: 1000 });
+        let sent = 0;
+        async function pour(count: number): Promise<void> {
+            for (const end = sent + count; sent < end;)
+                device.tell(
+                    'iHave',
+                    {
+                        deviceIdentifier: device.self.id,
+                        objectIdentifier: { type: 0, instance: ++sent },
+                        objectName: utf8('Sensor'),
+                    },
+                    PROGRAM,
+                );
+            await page.getByText(new RegExp(`^Showing ${sent} of`)).waitFor();
+        }
+        const row = (instance: number) => page.getByRole('row', { name: new RegExp(`inbound.*analog input \\(${instance}\\)`) });
+        const topOf = async (instance: number) => (await row(instance).boundingBox())?.y;
+        await press('Activity Log');
+        await page.getByLabel('Search').fill('i-have');
+        await pour(60);
+
+        await row(57).click();
+        await page.getByRole('heading', { name: 'Message Details' }).waitFor();
+        const selectedAt = await topOf(57);
+        await pour(150);
+        await pour(150);
+        expect(await topOf(57)).toBe(selectedAt);
+
+        await row(57).click();
+        await page.mouse.wheel(0, -2400);
+        await row(150).waitFor();
+        await row(150).hover();
+        const scrolledTo = await topOf(150);
+        await pour(150);
+        expect(await topOf(150)).toBe(scrolledTo);
+
+        await page.keyboard.press('Home');
+        await pour(10);
+        expect(await topOf(sent)).toBeLessThan(selectedAt!);
+        await press('Clear log');
+        await page.getByRole('alertdialog').getByRole('button', { name: 'Clear log' }).click();
+        await page.getByText('No messages match the current filters.').waitFor();
+        expect(program.consoleProblems).toEqual([]);
+    },
+    120_000,
+);
