@@ -32,25 +32,33 @@ const benchmark: Benchmark = async load => {
         await main.getByText(`of ${kept} messages kept`).waitFor({ timeout: 300_000 });
         const search = (await main.getByLabel('Search').boundingBox())!;
         await main.evaluate(watchInput);
+        const taken = async () =>
+            (await main.evaluate(() => (window as unknown as Watched).waits.splice(0))).sort((a, b) => a - b);
+
+        // What the scan alone costs, on this machine at this moment.
+        await main.getByRole('button', { name: 'Pause' }).click();
+        await taken();
+        for (let turn = 0; turn < 20; turn++) await main.keyboard.press('Shift', { delay: 150 });
+        const paused = await taken();
+        await main.getByRole('button', { name: 'Resume' }).click();
         do {
             await main.mouse.click(search.x + 700, search.y + 200);
             await sleep(300);
             await main.mouse.click(search.x + 100, search.y + 8);
             for (const key of ['a', 'Backspace']) await main.keyboard.press(key, { delay: 150 });
         } while (await ScanBar(program).isVisible());
+        const working = await taken();
 
-        const waits = (await main.evaluate(() => (window as unknown as Watched).waits)).sort((a, b) => a - b);
-        return Object.entries({ median: 0.5, '95th percentile': 0.95, worst: 1 }).map(([name, share]) => {
+        const result = (name: string, waits: number[], share: number) => {
             const figure = waits[Math.ceil(share * waits.length) - 1] ?? 0;
-            const yardstick = `the ${ALLOWED_MS} ms allowed`;
-            return {
-                name: `click or key to next frame, ${name} of ${waits.length}`,
-                figure,
-                unit: 'ms',
-                ratio: figure / ALLOWED_MS,
-                yardstick,
-            };
-        });
+            return { name, figure, unit: 'ms', ratio: figure / ALLOWED_MS, yardstick: `the ${ALLOWED_MS} ms allowed` };
+        };
+        return [
+            result('idle key to next frame with the list paused, median', paused, 0.5),
+            result('idle key to next frame with the list paused, worst', paused, 1),
+            result('opening or searching to next frame, median', working, 0.5),
+            result('opening or searching to next frame, worst', working, 1),
+        ];
     } finally {
         await program.end();
     }

@@ -11,7 +11,7 @@ const objects = [
     { id: 'trend-log 1', name: 'Supply Trend', properties: { 'buffer-size': 120 } },
 ];
 
-async function start(settings?: object) {
+async function start(settings?: Record<string, unknown>) {
     const program = await StartProgram({ devices: [{ instance: 7, name: 'AHU', network: 5, objects }], settings });
     await program.logged('BACnet network connected');
     const device = program.site.device(7);

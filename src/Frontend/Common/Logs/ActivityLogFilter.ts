@@ -15,20 +15,20 @@ export interface ActivityLogFilters {
 const FAILURE_PACKET_TYPES = ['Error', 'Reject', 'Abort'];
 /** A plain number would also match times and addresses. */
 const EXACT_TOKEN = /^(request|invoke):(.+)/;
+/** The likeliest first. `summary` holds the Info line. */
 const SEARCHED_FIELDS = [
-    'id',
-    'timestamp',
-    'direction',
+    'summary',
     'connectionString',
+    'networkKey',
     'deviceId',
     'objectId',
-    'networkKey',
+    'direction',
+    'service',
+    'packetType',
     'networkType',
     'invokeId',
-    'packetType',
-    'service',
-    'info',
-    'summary',
+    'timestamp',
+    'id',
 ] as const;
 
 export const IsFailure = ({ packetType }: ActivityLogEntry): boolean => FAILURE_PACKET_TYPES.includes(packetType);
@@ -37,29 +37,16 @@ const tokensOf = (text = '') => text.toLowerCase().split(/\s+/).filter(Boolean);
 
 export const IsSearchForOneMessage = (text: string): boolean => tokensOf(text).some(token => EXACT_TOKEN.test(token));
 
-/** Kept, since a search runs again with each letter and each new message. */
-const rowTexts = new WeakMap<ActivityLogEntry, string>();
-
-function rowTextOf(entry: ActivityLogEntry): string {
-    let text = rowTexts.get(entry);
-    if (text === undefined)
-        rowTexts.set(
-            entry,
-            (text = SEARCHED_FIELDS.map(field => entry[field])
-                .join(' ')
-                .toLowerCase()),
-        );
-    return text;
-}
-
 function testOf(token: string): (entry: ActivityLogEntry) => boolean {
     const [, kind, id] = EXACT_TOKEN.exec(token) ?? [];
     if (kind === 'request') return entry => entry.requestId.toLowerCase() === id;
     if (kind === 'invoke') return entry => entry.invokeId === id;
+    const word = new RegExp(token.replace(/[^\w]/g, '\\$&'), 'i');
     // Sent frames have no key. Without this, the search for a device that doesn't answer would find nothing.
     const station = (networkKeyDecoder.GetRouterNetworkKey(token.toUpperCase()) || '').replace(/\/$/, '').toLowerCase();
     return entry =>
-        rowTextOf(entry).includes(token) || (!!station && !entry.networkKey && entry.stationKey.toLowerCase() === station);
+        SEARCHED_FIELDS.some(field => word.test(String(entry[field]))) ||
+        (!!station && !entry.networkKey && entry.stationKey.toLowerCase() === station);
 }
 
 export function FilterActivityLog(entries: readonly ActivityLogEntry[], filters: ActivityLogFilters): ActivityLogEntry[] {

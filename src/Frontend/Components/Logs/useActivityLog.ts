@@ -8,7 +8,7 @@ import { ClearActivityLog, GetEntries, GetMaxEntries, SubscribeActivityLog } fro
 import { LocalDeviceInstances, VirtualDeviceInstances } from '../../stores/Brindor';
 
 /** However fast messages come, the list takes them in only this often. */
-const REFRESH_INTERVAL_MS = 250;
+const REFRESH_INTERVAL_MS = 400;
 
 const FORMATS = { CSV: ActivityLogToCsv, JSON: ActivityLogToJson };
 
