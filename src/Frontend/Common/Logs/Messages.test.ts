@@ -4,8 +4,12 @@ import type { BACnetPacket } from '../../../Common/Packet';
 import { BuildMessageDetailSections } from './ActivityLogDetails';
 import { BuildActivityLogInfo, ExtractDeviceIdFromPacket } from './PacketInfo';
 
-const FRAME_OF = { request: Frames.Request, ack: Frames.Ack, error: Frames.Error };
-const packets = messageCases.map(({ service, part, value }) => Decode(FRAME_OF[part](service as never, value as never)));
+const FRAME_OF: Record<string, (service: never, value: never) => Uint8Array> = {
+    request: Frames.Request,
+    ack: Frames.Ack,
+    error: Frames.Error,
+};
+const packets = messageCases.map(({ service, part, value }) => Decode(FRAME_OF[part]!(service as never, value as never)));
 const hex = (text: string) => Decode(Buffer.from(text.replaceAll(' ', ''), 'hex'));
 const outline = (packet: BACnetPacket) =>
     BuildMessageDetailSections(packet).flatMap(({ title, rows }) => [
