@@ -1,3 +1,4 @@
+import { statSync } from 'node:fs';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { Driver } from '../test/program/Driver';
 import { canIsolate } from '../test/program/Namespace';
@@ -49,6 +50,13 @@ const benchmark: Benchmark = async load => {
         } while (await ScanBar(program).isVisible());
         const working = await taken();
 
+        program.dialogs.answer(program.file('log.json'));
+        await main.getByRole('button', { name: 'Export JSON' }).click();
+        const start = performance.now();
+        while (!(await main.getByText(/^Saved \d+/).isVisible())) await main.keyboard.press('Shift', { delay: 150 });
+        const seconds = (performance.now() - start) / 1000;
+        const exporting = await taken();
+
         const result = (name: string, waits: number[], share: number) => {
             const figure = waits[Math.ceil(share * waits.length) - 1] ?? 0;
             return { name, figure, unit: 'ms', ratio: figure / ALLOWED_MS, yardstick: `the ${ALLOWED_MS} ms allowed` };
@@ -58,6 +66,8 @@ const benchmark: Benchmark = async load => {
             result('idle key to next frame with the list paused, worst', paused, 1),
             result('opening or searching to next frame, median', working, 0.5),
             result('opening or searching to next frame, worst', working, 1),
+            { name: `JSON export, ${Math.round(statSync(program.file('log.json')).size / 1e6)} MB`, figure: seconds, unit: 's' },
+            result('idle key to next frame during the export, worst', exporting, 1),
         ];
     } finally {
         await program.end();

@@ -30,7 +30,8 @@ export interface PageServices {
     /** Answers the number of octets. */
     WriteFileFromHex(request: { path: string; hex: string }): Promise<number>;
     ReadTextFile(request: { path: string }): Promise<string>;
-    WriteTextFile(request: { path: string; content: string }): Promise<true>;
+    /** A long text goes in pieces, all but the first with `append`. */
+    WriteTextFile(request: { path: string; content: string; append?: boolean }): Promise<true>;
 }
 
 export type PageServiceName = keyof PageServices;

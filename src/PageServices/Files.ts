@@ -56,9 +56,9 @@ export function CreateFileServices({ chosen, findFolders }: FilePlaces) {
         },
 
         async WriteTextFile(sent: unknown): Promise<true> {
-            const { path, content } = fieldsOf(sent);
+            const { path, content, append } = fieldsOf(sent);
             if (!isPath(path)) throw new Error('A file path is required to save the BACnet/SC configuration file.');
-            await writeFile(await accepted(path), String(content ?? ''));
+            await writeFile(await accepted(path), String(content ?? ''), { flag: append === true ? 'a' : 'w' });
             return true;
         },
     };

@@ -102,8 +102,8 @@ test('the log drops a frame that comes twice and its oldest, and keeps no passwo
     const parameters = { networkKey: client.keyOf(7), password: 'sesame', nested: [{ keyPassword: 'sesame' }] };
     RecordOutboundRequest({ action: 'bacnetClient:SendReinitializeDevice', parameters });
     expect(['x', 20_000, '2 rows'].map(SetMaxEntries)).toEqual([100, 10_000, 2]);
-    expect(ActivityLogToJson(GetEntries())).not.toContain('sesame');
-    expect(ActivityLogToCsv(GetEntries()).split('\r\n').slice(1)).toEqual([
+    expect([...ActivityLogToJson(GetEntries())].join('')).not.toContain('sesame');
+    expect([...ActivityLogToCsv(GetEntries())].join('').split('\r\n').slice(1)).toEqual([
         expect.stringMatching(/,inbound,IP,[\d.:]+,7,\d+,Complex Ack - Read Property: .* = 35.0$/),
         expect.stringMatching(/,outbound,IP,[\d.:]+,,,SendReinitializeDevice$/),
         '',

@@ -99,9 +99,9 @@ it.runIf(canIsolate)(
             .catch(() => {});
         for (const format of ['CSV', 'JSON']) {
             const file = program.file(`log.${format.toLowerCase()}`);
-            await program.dialogs.answer(file);
+            program.dialogs.answer(file);
             await press(`Export ${format}`);
-            await page.getByText(`messages to ${file}`).waitFor();
+            await page.getByText(new RegExp(`^Saved \\d+ messages to ${file}`)).waitFor();
             texts.push(readFileSync(file, 'utf8'));
         }
         for (const text of texts) {
@@ -172,6 +172,12 @@ it.runIf(canIsolate)(
         await page.keyboard.press('Home');
         await pour(10);
         expect(await topOf(sent)).toBeLessThan(selectedAt!);
+        const file = program.file('log.json');
+        program.dialogs.answer(file);
+        await press('Export JSON');
+        await page.getByText(`Saved ${sent} messages`).waitFor();
+        expect(JSON.parse(readFileSync(file, 'utf8'))).toHaveLength(sent);
+
         await press('Clear log');
         await page.getByRole('alertdialog').getByRole('button', { name: 'Clear log' }).click();
         await page.getByText('No messages match the current filters.').waitFor();

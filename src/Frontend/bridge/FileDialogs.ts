@@ -12,5 +12,6 @@ export const FileDialogs = {
     readFileAsHex: (path: string, maxBytes?: number) => Ask('ReadFileAsHex', { path, maxBytes }),
     writeFileFromHex: (path: string, hex: string) => Ask('WriteFileFromHex', { path, hex }),
     readTextFile: (path: string) => Ask('ReadTextFile', { path }),
+    appendTextFile: (path: string, content: string) => Ask('WriteTextFile', { path, content, append: true }),
     writeTextFile: (path: string, content = '') => Ask('WriteTextFile', { path, content }),
 };

@@ -18,6 +18,7 @@ export function useActivityLog(initialFilter: string) {
     const filters = reactive({ text: initialFilter, direction: 'both', errorsOnly: false });
     const showLocalTraffic = ref(false);
     const paused = ref(false);
+    const exporting = ref(false);
     const exportMessage = shallowRef<{ text: string; failed?: boolean }>();
     let timer: ReturnType<typeof setTimeout> | undefined;
 
@@ -54,11 +55,16 @@ export function useActivityLog(initialFilter: string) {
                 filters: [{ name: format, extensions: [extension] }],
             });
             if (!path) return;
-            await FileDialogs.writeTextFile(path, FORMATS[format](saved));
+            exporting.value = true;
+            exportMessage.value = { text: `Saving ${Plural(saved.length, 'message')} to ${path}…` };
+            await FileDialogs.writeTextFile(path);
+            for (const piece of FORMATS[format](saved)) await FileDialogs.appendTextFile(path, piece);
             exportMessage.value = { text: `Saved ${Plural(saved.length, 'message')} to ${path}` };
         } catch (error) {
             exportMessage.value = { text: `Could not save: ${messageOf(error)}`, failed: true };
             logger.warn(`Activity Log export failed: ${String(error instanceof Error ? error.stack : error)}`);
+        } finally {
+            exporting.value = false;
         }
     }
 
@@ -67,5 +73,5 @@ export function useActivityLog(initialFilter: string) {
         refresh();
     }
 
-    return { entries, shown, summary, filters, showLocalTraffic, paused, exportMessage, ExportLog, Clear };
+    return { entries, shown, summary, filters, showLocalTraffic, paused, exporting, exportMessage, ExportLog, Clear };
 }
