@@ -96,6 +96,8 @@ describe('With every seventh datagram lost', () => {
         expect(await bench.run('restore')).toMatchObject({ status: 'succeeded' });
         expect(filesOf(bench)).toEqual(before);
         expect(bench.device.self.get(STATE)).toBe(IDLE);
+        // Neither "unknown object" nor a timeout that a resend has mended is news for the user.
+        expect(bench.client.notices()).toEqual([]);
     });
 
     const interruptions = {
@@ -147,6 +149,18 @@ it.each<[string, Partial<DeviceDescription>, number[]]>([
         abortSent: sent.includes(END_BACKUP),
     });
     expect([bench.reinitialized(), bench.onDisk()]).toEqual([sent, []]);
+});
+
+it('ends a backup whose start took effect too late to be seen, so that the repeated start was refused', async () => {
+    const bench = await StartProcedureBench(Restorable(7));
+    const { traits, self } = bench.device;
+    let starts = 0;
+    traits.before = onState(START_BACKUP, () => {
+        if (++starts === 1) throw Breakdown.silence();
+        self.set(STATE, 'performing-a-backup');
+    });
+    expect(await bench.run('backup')).toMatchObject({ status: 'failed', abortSent: true });
+    expect(self.get(STATE)).toBe(IDLE);
 });
 
 it('gives up on a device that never gets ready, and says when a backup could not be saved', async () => {
@@ -205,24 +219,44 @@ describe('A restore', () => {
     });
 
     const refused = expect.stringContaining("didn't accept end restore");
-    it.each<[string, (bench: ProcedureBench) => unknown, object, boolean]>([
+    it.each<[string, (bench: ProcedureBench) => unknown, object, number[]]>([
         [
             'restarts before it answers',
             ({ device }) => (device.traits.restartsAtOnce = true),
             { status: 'succeeded', warnings: [expect.stringContaining("didn't acknowledge")] },
-            false,
+            [],
+        ],
+        [
+            'loses its answer, goes on for a while and then restarts for long',
+            ({ device: { traits }, client }) =>
+                (traits.before = onState(END_RESTORE, () => {
+                    client.site.after(5000, () => (traits.silent = true));
+                    throw Breakdown.silence();
+                })),
+            { status: 'succeeded', warnings: [expect.any(String), expect.stringContaining('It may be restarting')] },
+            [],
+        ],
+        [
+            'misses the first end',
+            ({ device: { traits } }) =>
+                (traits.before = onState(END_RESTORE, () => {
+                    traits.before = undefined;
+                    throw Breakdown.silence();
+                })),
+            { status: 'succeeded' },
+            [END_RESTORE],
         ],
         [
             'never hears the end',
             ({ device }) => (device.traits.before = onState(END_RESTORE, raise(Breakdown.silence()))),
             { status: 'failed', reason: refused },
-            true,
+            [END_RESTORE, END_RESTORE, ABORT_RESTORE],
         ],
         [
             'refuses the end',
             ({ device }) => (device.traits.before = onState(END_RESTORE, raise(new Refusal('device', 'other')))),
             { status: 'failed', reason: refused },
-            true,
+            [ABORT_RESTORE],
         ],
         [
             'finds fault with the files',
@@ -231,19 +265,19 @@ describe('A restore', () => {
                     client.site.after(1, () => device.self.set(STATE, 'restore-failure')),
                 )),
             { status: 'failed', reason: expect.stringContaining('restore-failure after end restore') },
-            false,
+            [],
         ],
         [
             'is cancelled as it ends',
             bench => (bench.device.traits.before = onState(END_RESTORE, () => bench.cancel('restore'))),
             { status: 'succeeded', warnings: [expect.stringContaining('Stopped waiting')] },
-            false,
+            [],
         ],
-    ])('into a device that %s', async (_, arrange, ending, isAborted) => {
+    ])('into a device that %s', async (_, arrange, ending, sentAfter) => {
         const bench = await backedUp();
         arrange(bench);
         expect(await bench.run('restore')).toMatchObject(ending);
-        expect(bench.reinitialized()).toEqual([START_RESTORE, END_RESTORE, ...(isAborted ? [ABORT_RESTORE] : [])]);
+        expect(bench.reinitialized()).toEqual([START_RESTORE, END_RESTORE, ...sentAfter]);
     });
 
     it('refuses a damaged file before anything is sent', async () => {

@@ -5,6 +5,7 @@ import { ReadFileContent } from '../../src/BACnetClient/procedures/files/FileRea
 import { Procedure } from '../../src/BACnetClient/procedures/Procedure';
 import { ProcedureReplyWaiters } from '../../src/BACnetClient/procedures/replies/ProcedureReplyWaiters';
 import { StackProcedureClient } from '../../src/BACnetClient/procedures/replies/StackProcedureClient';
+import { BrokerNames as Names } from '../../src/Common/BrokerNames';
 import { MAX_UPLOAD_BYTES } from '../../src/Common/Records/Procedures';
 import { messageOf } from '../../src/Common/Unknown';
 import type { Asked, DeviceDescription, ObjectDescription } from '../site';
@@ -165,6 +166,38 @@ it('runs one transfer of a kind, and a cancel waits for no reply and leaves the 
     expect(download.messages.at(-1)).toMatchObject({ procedureId: 'file-download-1', status: 'cancelled', reason: 'Cancelled.' });
     expect([bench.onDisk(), readFileSync(bench.path, 'utf8')]).toEqual([['saved'], 'earlier']);
     expect(await upload.end()).toMatchObject({ status: 'failed', reason: expect.stringContaining("didn't answer in time") });
+});
+
+it('does not empty the file of a device that takes only the smallest APDU', async () => {
+    const bench = await withFile(Scrambled(10), { maxApdu: 50, segmentation: 'no-segmentation' });
+    writeFileSync(bench.path, Scrambled(300, 1));
+    expect(await bench.run('upload')).toMatchObject({ status: 'succeeded', warnings: [] });
+    expect(await bench.run('download')).toMatchObject({ status: 'succeeded', warnings: [] });
+    expect([held(bench), readFileSync(bench.path)]).toEqual([Scrambled(300, 1), Scrambled(300, 1)]);
+});
+
+const interruptions = {
+    'a disconnect': ({ client }: ProcedureBench) => client.tell(Names.EVENT_BACNET_CLIENT_NETWORK_DISCONNECT, 'BACnetIP'),
+    'a close': ({ client }: ProcedureBench) => client.StopClient(),
+};
+
+it.each(
+    Object.entries(interruptions).flatMap(([name, interrupt]) =>
+        (['download', 'upload'] as const).map(mode => ({ name, interrupt, mode })),
+    ),
+)('$name in the middle ends the $mode, and leaves the local file as it was', async ({ interrupt, mode }) => {
+    const bench = await withFile(Scrambled(20_000), { loseEvery: 7 });
+    writeFileSync(bench.path, Scrambled(30_000, 1));
+    let transfers = 0;
+    bench.device.traits.before = ({ service }) => {
+        if (service.startsWith('atomic') && ++transfers === 10) void interrupt(bench);
+    };
+    const run = bench.start(mode);
+    expect(await run.end()).toMatchObject({ status: 'cancelled', ...(mode === 'upload' && { deviceFileChanged: true }) });
+    await bench.client.run(20_000);
+    expect([transfers, run.messages.filter(({ status }) => status !== 'running').length]).toEqual([10, 1]);
+    expect([bench.onDisk(), readFileSync(bench.path).equals(Scrambled(30_000, 1))]).toEqual([['saved'], true]);
+    expect(bench.client.adapter.IsConnected()).toBe(false);
 });
 
 it('refuses a bad start with one sentence, and sends nothing', async () => {

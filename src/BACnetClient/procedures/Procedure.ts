@@ -132,7 +132,7 @@ export class Procedure {
     async FitChunkToDevice(): Promise<void> {
         const announced = await this.ReadOptionalNumber(PROPERTY.MAX_APDU_LENGTH_ACCEPTED);
         this.apduBytes = Math.min(this.client.MaxRequestBytes(), MaxUnsegmentedRequestBytes(undefined, announced));
-        this.chunkBytes = Math.max(MIN_CHUNK_BYTES, Math.min(this.chunkBytes, this.apduBytes - APDU_OVERHEAD_BYTES));
+        this.chunkBytes = Math.min(this.chunkBytes, this.apduBytes - APDU_OVERHEAD_BYTES);
     }
 
     /** To half of what was too much. False: it can't get smaller. */

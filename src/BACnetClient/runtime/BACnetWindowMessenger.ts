@@ -80,7 +80,9 @@ export class BACnetWindowMessenger implements Messenger {
             Attempt(() => listener(payload), logger.error, `The listener of ${channel} failed: `),
         );
 
+    /** Not for a request of a procedure, which expects some failures, mends others and reports the rest in its own words. */
     SendBACnetError(error: BACnetErrorNotice | string): void {
+        if (typeof error !== 'string' && error.requestData.parameters?._meta?.procedureReplyId) return;
         this.Send(BrokerNames.EVENT_BROKER_SEND_BACNET_ERROR, error);
     }
 

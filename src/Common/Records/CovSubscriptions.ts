@@ -2,6 +2,9 @@
 
 import type { FlagOrText, TaskParameters } from '../Tasks';
 
+/** The `_meta.reference` of a subscribe that renews. */
+export const RENEW_REFERENCE = 'cov-renew';
+
 export type CovSubscriptionStatus = 'sent' | 'active' | 'refused' | 'noReply' | 'expired' | 'cancelling';
 
 export interface CovSubscription {

@@ -10,6 +10,8 @@ import type { DeviceIdentity } from './BackupImage';
 const POLL_INTERVAL_MS = 1000;
 /** Beyond the time that the device says it needs. */
 const GRACE_SECONDS = 30;
+/** After so many polls in a row without a state, the last one that the device gave no longer counts: it may be restarting. */
+const POLLS_UNTIL_GONE = 3;
 
 /** Backup_And_Restore_State. */
 const BACKUP_STATE_NAMES = [
@@ -51,7 +53,7 @@ export interface BackupRestoreFailure extends ProcedureFailure {
     abortReply?: string;
 }
 
-/** How a wait has ended. `isStillBusy`: the last state that the device gave was one of this mode. */
+/** How a wait has ended. `isStillBusy`: to the last the device gave a state of this mode. */
 export type Waited =
     { end: 'reached' } | { end: 'failure'; problem: string } | { end: 'late'; problem: string; isStillBusy: boolean };
 
@@ -100,15 +102,18 @@ export class DeviceMode {
         run.CheckCancelled();
         run.Info('start', `Sending Reinitialize Device ${name}.`);
         this.mayBeEntered = true;
+        let wasUnanswered = false;
         const reply = await run.RequestOnce(
             () => this.Reinitialize(name),
             async () => {
+                wasUnanswered = true;
                 const state = stateOf(await run.ReadDeviceProperty(PROPERTY.BACKUP_AND_RESTORE_STATE));
                 return state === this.restingState ? false : this.isBusy(state) || undefined;
             },
         );
         if (reply.kind !== 'simpleAck') {
-            this.mayBeEntered = IsUnanswered(reply);
+            // What a repeated start runs into may be our own first one.
+            this.mayBeEntered = wasUnanswered || IsUnanswered(reply);
             if (IsError(reply, 'passwordFailure'))
                 Stop(`The device refused ${name}: the password is wrong, or the device needs one.`);
             if (IsError(reply, 'configurationInProgress'))
@@ -126,13 +131,15 @@ export class DeviceMode {
         const seconds = advertisedSeconds + GRACE_SECONDS;
         const deadline = clock.elapsed() + seconds * 1000;
         run.Info(step, `Waiting for the device to be ${target}. It may take up to ${advertisedSeconds} seconds.`);
-        for (let lastState: StateName | undefined; ;) {
+        let lastState: StateName | undefined;
+        for (let silentPolls = 0; ;) {
             run.CheckCancelled();
             await run.client.Sleep(POLL_INTERVAL_MS);
             run.CheckCancelled();
             const reply = await this.readState();
             const state = stateOf(reply);
-            lastState = state ?? lastState;
+            silentPolls = state ? 0 : silentPolls + 1;
+            if (state || silentPolls === POLLS_UNTIL_GONE) lastState = state;
             if (state === target) return { end: 'reached' };
             if (state === this.states.failure) return { end: 'failure', problem: `The device reported ${state}.` };
             if (clock.elapsed() < deadline) continue;

@@ -62,7 +62,7 @@ function AnnounceRestoredDevice(run: Procedure): void {
     } else run.Warn('complete', `Couldn't send Who-Is for device ${deviceInstance}. Run a Scan to find it after it restarts.`);
 }
 
-async function finish(run: Procedure, mode: DeviceMode, completionSeconds: number): Promise<void> {
+async function finish(run: Procedure, mode: DeviceMode, completionSeconds: number, resendsLeft: number): Promise<void> {
     run.CheckCancelled();
     run.Info('end', 'Sending Reinitialize Device end restore.');
     const reply = await mode.Reinitialize('end restore');
@@ -81,7 +81,11 @@ async function finish(run: Procedure, mode: DeviceMode, completionSeconds: numbe
             'Stopped waiting for the device to report idle. The files were written and the device acknowledged end restore.',
         );
     }
-    if (waited.end === 'late' && waited.isStillBusy && !isAcknowledged) Stop("The device didn't accept end restore.", reply);
+    if (waited.end === 'late' && waited.isStillBusy && !isAcknowledged) {
+        // Only now is it plain that the device hasn't heard us. An abort would throw away all that was written.
+        if (resendsLeft > 0) return finish(run, mode, completionSeconds, resendsLeft - 1);
+        Stop("The device didn't accept end restore.", reply);
+    }
     mode.mayBeEntered = false;
     if (waited.end === 'failure')
         Stop("The device reported restore-failure after end restore. It didn't accept the configuration.");
@@ -110,7 +114,7 @@ export async function RunRestore(
         for (const [fileIndex, { fileInstance, objectName, content }] of files.entries()) {
             await new FileWriter(run, { fileIndex, fileCount: files.length, fileInstance }, content).RestoreFile(objectName);
         }
-        await finish(run, mode, completionSeconds);
+        await finish(run, mode, completionSeconds, run.options.requestRetries);
         return { status: 'succeeded' };
     } catch (stop) {
         return mode.Fail(stop);

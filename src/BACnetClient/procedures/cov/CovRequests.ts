@@ -1,11 +1,10 @@
 import { BrokerNames as Names } from '../../../Common/BrokerNames';
 import { networkKeyDecoder } from '../../../Common/NetworkKey';
 import type { CovSubscription } from '../../../Common/Records/CovSubscriptions';
+import { RENEW_REFERENCE } from '../../../Common/Records/CovSubscriptions';
 import type { RequestData } from '../../../Common/Records/Replies';
 import { IsFiniteNumber, IsFlagSet } from '../../../Common/taskParameters';
 import type { TaskParameters } from '../../../Common/Tasks';
-
-export const RENEW_REFERENCE = 'cov-renew';
 
 export const COV_ACTIONS = {
     object: {

@@ -1,6 +1,6 @@
 import { BrokerNames } from '../../../Common/BrokerNames';
 import type { CovSubscription, CovSubscriptionStatus } from '../../../Common/Records/CovSubscriptions';
-import { IsLiveCovSubscription } from '../../../Common/Records/CovSubscriptions';
+import { IsLiveCovSubscription, RENEW_REFERENCE } from '../../../Common/Records/CovSubscriptions';
 import { QuotedValue, ToBooleanParameter } from '../../../Common/taskParameters';
 import type { SendOutcome } from '../../../Common/Tasks';
 import { isRecord } from '../../../Common/Unknown';
@@ -9,7 +9,7 @@ import { IsOnNetworks } from '../OnNetworks';
 import type { GetContext } from '../SendNow';
 import { SendNow } from '../SendNow';
 import { CovList, logger } from './CovList';
-import { COV_ACTIONS, RENEW_REFERENCE } from './CovRequests';
+import { COV_ACTIONS } from './CovRequests';
 
 const TICK_MS = 5000;
 const MIN_RENEW_LEAD_S = 5;

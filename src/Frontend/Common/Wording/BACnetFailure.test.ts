@@ -70,6 +70,12 @@ test.each([
     expect(BackgroundTimeoutNotificationName({ requestData: request(origin) }, kind)).toBe(name);
 });
 
+test('the renewals of a subscription, which go on while its device is away, share one notification', () => {
+    const parameters = { networkKey: `${DEVICE}/1/3`, _meta: { origin: 'system', reference: 'cov-renew' } };
+    const requestData: Task = { action: 'bacnetClient:SendSubscribeCOV', parameters };
+    expect(BackgroundTimeoutNotificationName({ requestData }, 'bacnetTimeout')).toBe(`renewal-timeout:${DEVICE}`);
+});
+
 test('BACnet/SC: the hub by its host, an empty hub, a failed certificate step', () => {
     expect(FormatNetworkKeyDisplay(ON_HUB)).toBe('SC (hub.example) Device: 12');
     expect([[12], []].map(own => ShouldShowEmptyHubHint('BACnetSC', [DEVICE, ON_HUB], own))).toEqual([true, false]);

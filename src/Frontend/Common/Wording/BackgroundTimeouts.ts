@@ -1,14 +1,16 @@
+import { RENEW_REFERENCE } from '../../../Common/Records/CovSubscriptions';
 import type { BACnetErrorNotice } from '../../../Common/Records/Replies';
 import { IsBackgroundOrigin } from '../../../Common/Tasks';
 import { DeviceNetworkKey } from '../Values/KeyParts';
 import { Plural } from './Words';
 
-/** Reads that repeat by themselves fail again and again: their failures share one notification for each device. */
+/** Requests that repeat by themselves fail again and again: their failures share one notification for each device. */
 
 type Notice = Partial<BACnetErrorNotice>;
 
 export const REMOTE_FOLLOW_SOURCE_ORIGIN = 'remoteFollowSource';
 const BACKGROUND_FAILURE_PREFIX = 'background-failure:';
+const RENEWAL_TIMEOUT_PREFIX = 'renewal-timeout:';
 
 export const RequestOrigin = ({ requestData }: Notice): string =>
     requestData?.parameters?._meta?.origin || requestData?._meta?.origin || '';
@@ -21,12 +23,16 @@ export function BackgroundTimeoutNotificationName(notice: Notice, subType: strin
     const origin = RequestOrigin(notice);
     const deviceKey = DeviceNetworkKey(RequestNetworkKey(notice));
     if (deviceKey === '') return null;
+    const isRenewal = notice.requestData?.parameters?._meta?.reference === RENEW_REFERENCE;
+    if (subType === 'bacnetTimeout' && isRenewal) return RENEWAL_TIMEOUT_PREFIX + deviceKey;
     if (subType === 'bacnetTimeout') return IsBackgroundOrigin(origin) ? `background-timeout:${deviceKey}` : null;
     return origin === REMOTE_FOLLOW_SOURCE_ORIGIN ? BACKGROUND_FAILURE_PREFIX + deviceKey : null;
 }
 
 export function BackgroundTimeoutHeading(deviceLabel: string, count: number, name = ''): string {
     const device = deviceLabel || 'A device';
+    if (name.startsWith(RENEWAL_TIMEOUT_PREFIX))
+        return `${device} isn't answering: ${Plural(count, 'renewal')} of a COV subscription timed out (see COV Subscriptions)`;
     return name.startsWith(BACKGROUND_FAILURE_PREFIX)
         ? `${device} refused ${Plural(count, 'read')} of an object a virtual object follows (Settings, Virtual devices shows why)`
         : `${device} isn't answering: ${Plural(count, 'background read')} timed out (Monitor List, health polls, auto-refresh or followed objects)`;
