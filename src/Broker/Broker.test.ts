@@ -97,6 +97,17 @@ describe('Routes', () => {
         expect(client.sent.at(-1)?.payload).toEqual(task(2, { reference: 'as sent' }));
     });
 
+    it("takes what stands beside a task's parameters into their own meta", () => {
+        const { push, client, received, results } = start();
+        const outer = { _meta: { priority: 7, discoveryRunId: 'run' }, reference: 'outer' };
+        push({ ...task(1, { priority: 50 }), ...outer });
+        push({ action: READ, _meta: { requestId: 'nowhere' } });
+        expect(received(client, Names.EVENT_BACNET_CLIENT_BACNET_QUEUE_PUSH)).toEqual([
+            task(1, { priority: 50, discoveryRunId: 'run', reference: 'outer' }),
+        ]);
+        expect(results()).toMatchObject([{ requestId: 'nowhere', ok: false }]);
+    });
+
     it('sends packets on with what the main window reads, and gives errors an id', () => {
         const { tell, frontend } = start();
         const kept = { '/IP/10.0.0.1:47808/0//1': { BACnetPacket: {} }, requestData: {}, timeStamp: 't', requestId: 'r' };
@@ -291,6 +302,17 @@ describe('The queue mirror', () => {
         expect([await length(), clears()]).toEqual([0, [{ discoveryRunId: 'scan' }, undefined]]);
         await vi.advanceTimersByTimeAsync(1000);
         expect(published().at(-1)).toEqual({ key: 'General->BACnetQueueLength', value: 0 });
+    });
+
+    it('lets go of a task with a password, which the client window reports masked', async () => {
+        const { push, tell, ask } = start();
+        const restart = (password: string) => ({
+            action: Names.EVENT_BACNET_CLIENT_SEND_REINITIALIZE_DEVICE,
+            parameters: { networkKey: '/IP/10.0.0.1:47808/0//1', password },
+        });
+        push(restart('sesame'));
+        tell(Names.EVENT_BROKER_BACNET_QUEUE_MIRROR_REMOVE, restart('********'));
+        expect(await ask(Names.EVENT_BROKER_ASYNC_BACNET_QUEUE_LENGTH)).toBe(0);
     });
 });
 

@@ -16,8 +16,9 @@ import { MemoryLog, toMB } from './MemoryLog';
 import { summarizeMonitorDataForLog } from './MonitorListData';
 import { PayloadStats } from './PayloadStats';
 import { ProgressLog } from './ProgressLog';
-import { isTask, QueueMirror } from './QueueMirror';
+import { QueueMirror } from './QueueMirror';
 import { ReceivedPackets } from './ReceivedPackets';
+import { isTask, WithOneMeta } from './SentTasks';
 import { StatsChannels } from './StatsChannels';
 import type { BrokerWindows, ChannelEndpoint } from './Types';
 
@@ -83,7 +84,8 @@ export class Broker {
 
     /** What the broker does with some messages on their way; all others go on as they came. */
     private readonly detours: Partial<Record<string, Detour>> = {
-        [BrokerNames.EVENT_BROKER_BACNET_QUEUE_PUSH]: (task, forward) => {
+        [BrokerNames.EVENT_BROKER_BACNET_QUEUE_PUSH]: (sent, forward) => {
+            const task = WithOneMeta(sent);
             if (!isTask(task)) return this.clientRoad.refuse(task, NO_DESTINATION);
             if (NamesUnchosenFile(task, this.services.chosenPaths)) return this.clientRoad.refuse(task, NOT_CHOSEN);
             this.clientRoad.openRequests.add(task);

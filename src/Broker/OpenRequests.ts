@@ -15,8 +15,7 @@ const ongoing = new Set<unknown>(['running', 'waiting-for-signature']);
 
 /** Of whatever a window sent; only a task has one. */
 export function requestIdOf(payload: unknown): string | undefined {
-    const { parameters, _meta } = (payload ?? {}) as Partial<Task>;
-    return (parameters?._meta ?? _meta)?.requestId;
+    return (payload as Partial<Task> | null | undefined)?.parameters?._meta?.requestId;
 }
 
 export function FailedResult(requestId: string, action: string, reason: string): CommandResult {

@@ -2,23 +2,17 @@ import { ConsumesConfirmedRequestSlot } from '../BACnetClient/scheduling/ActionC
 import { CreateBACnetQueue } from '../BACnetClient/scheduling/BACnetQueue';
 import { GetStationKey } from '../BACnetClient/scheduling/Stations';
 import type { QueueDiagnostics, Task } from '../Common/Tasks';
-import { isRecord } from '../Common/Unknown';
+import { isTask } from './SentTasks';
 
 const UPDATE_INTERVAL_MS = 1000;
-
-export function isTask(value: unknown): value is Task {
-    return (
-        isRecord(value) &&
-        typeof value.action === 'string' &&
-        isRecord(value.parameters) &&
-        typeof value.parameters.networkKey === 'string'
-    );
-}
 
 /** Such a task leaves the client window's queue without a report. */
 function isNeverSent({ action, parameters }: Task): boolean {
     return ConsumesConfirmedRequestSlot(action) && !GetStationKey(parameters.networkKey);
 }
+
+/** A copy, since the queue completes what it is given. The client window reports a password masked, so it can't count here. */
+const mirrored = (task: Task): Task => ({ ...task, parameters: { ...task.parameters, password: undefined } });
 
 /** Counts what waits in the client window's queue, by what the broker forwards and the client window reports. */
 export class QueueMirror {
@@ -34,13 +28,12 @@ export class QueueMirror {
 
     push(task: unknown): void {
         if (!isTask(task) || isNeverSent(task)) return;
-        // the queue completes the record that it is given; the sender's goes on as it came
-        this.queue.push({ ...task, parameters: { ...task.parameters } });
+        this.queue.push(mirrored(task));
         this.throttledBACnetQueueStatUpdate();
     }
 
     remove(task: unknown): void {
-        if (isTask(task) && this.queue.remove(task)) this.throttledBACnetQueueStatUpdate();
+        if (isTask(task) && this.queue.remove(mirrored(task))) this.throttledBACnetQueueStatUpdate();
     }
 
     clear(): void {

@@ -60,9 +60,6 @@ export interface Task {
     parameters: TaskParameters;
     /** When its confirmed request went out, ISO 8601. */
     timeStamp?: string;
-    /** Where some senders put these; the queue completes the parameters' own `_meta` with them. */
-    _meta?: TaskMeta;
-    reference?: string;
 }
 
 /** What every action returns. */

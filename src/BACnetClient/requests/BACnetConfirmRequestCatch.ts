@@ -231,7 +231,7 @@ export class CBACnetConfirmRequestCatch {
         const byOrigin = new Tally();
         const byDiscoveryRunId = new Tally();
         for (const { routerNetworkKey, task } of this.active.values()) {
-            const meta = task.parameters?._meta ?? task._meta;
+            const meta = task.parameters?._meta;
             byRouter.add(routerNetworkKey);
             byOrigin.add(meta?.origin || 'unknown');
             if (meta?.discoveryRunId) byDiscoveryRunId.add(meta.discoveryRunId);

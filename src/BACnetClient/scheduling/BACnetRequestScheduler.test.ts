@@ -29,12 +29,12 @@ describe('BACnetRequestScheduler', () => {
         const { queue } = setUp();
         const shared = { priority: '50', reference: 'both' };
         const read = task('SendReadProperty', { properties: [presentValue], _meta: shared });
-        const scan: Task = { ...task('DiscoverObjects'), _meta: { priority: 7, discoveryRunId: 'run' }, reference: 'outer' };
+        const scan = task('DiscoverObjects', { _meta: { priority: 7, discoveryRunId: 'run' } });
         for (const pushed of [read, scan, task('SendWhoIs', { _meta: { ...shared, priority: ' ' } })]) queue.push(pushed);
 
         const sent = [queue.pop(), queue.pop(), queue.pop()].map(next => next?.parameters._meta);
         expect(sent).toEqual([
-            { priority: 7, discoveryRunId: 'run', reference: 'outer', kind: 'planner', origin: 'discovery' },
+            { priority: 7, discoveryRunId: 'run', kind: 'planner', origin: 'discovery' },
             { priority: 50, reference: 'both', kind: 'confirmed-read', origin: 'user' },
             { priority: 100, reference: 'both', kind: 'unconfirmed', origin: 'user' },
         ]);

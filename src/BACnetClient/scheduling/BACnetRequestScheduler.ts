@@ -37,15 +37,13 @@ function readPriority(value: unknown): number | undefined {
 
 /** A record of the task's own: senders may share one among their tasks. */
 function completeMeta(task: Task): CompleteMeta {
-    const outer = task._meta;
-    const given = task.parameters._meta ?? outer;
+    const given = task.parameters._meta;
     const { kind, defaultOrigin } = GetActionClassification(task.action);
     // A spread with these behind it would make a record of four times the size.
     return Object.assign({}, given, {
-        reference: given?.reference ?? outer?.reference ?? task.reference,
-        priority: readPriority(given?.priority) ?? readPriority(outer?.priority) ?? DEFAULT_PRIORITY,
-        kind: given?.kind || outer?.kind || kind,
-        origin: given?.origin || outer?.origin || defaultOrigin,
+        priority: readPriority(given?.priority) ?? DEFAULT_PRIORITY,
+        kind: given?.kind || kind,
+        origin: given?.origin || defaultOrigin,
     });
 }
 

@@ -12,8 +12,7 @@ export const REMOTE_FOLLOW_SOURCE_ORIGIN = 'remoteFollowSource';
 const BACKGROUND_FAILURE_PREFIX = 'background-failure:';
 const RENEWAL_TIMEOUT_PREFIX = 'renewal-timeout:';
 
-export const RequestOrigin = ({ requestData }: Notice): string =>
-    requestData?.parameters?._meta?.origin || requestData?._meta?.origin || '';
+export const RequestOrigin = ({ requestData }: Notice): string => requestData?.parameters?._meta?.origin || '';
 
 export const RequestNetworkKey = ({ requestData, networkKey }: Notice): string =>
     requestData?.parameters?.networkKey || networkKey || '';

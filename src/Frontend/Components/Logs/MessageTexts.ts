@@ -50,7 +50,7 @@ function propertyLine(element: PropertyElement): string {
 /** The request that a message answers; empty for a message that is no reply. */
 export function RequestDataMarkdown({ requestData, networkKey }: ActivityLogMessage): string {
     if (!requestData?.action) return '';
-    const { properties, _meta = requestData._meta, networkKey: key = networkKey } = requestData.parameters ?? {};
+    const { properties, _meta, networkKey: key = networkKey } = requestData.parameters ?? {};
     const lines = ['## Request Data', '', field('Action', requestData.action), '', field('NetworkKey', key)];
     if (_meta?.backendNotes) lines.push(`- ${field('Note', _meta.backendNotes)}`);
     if (properties?.length) lines.push('', '### Properties', '', ...properties.map(propertyLine));
