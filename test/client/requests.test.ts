@@ -1,5 +1,5 @@
 import { describe, expect, it, vi } from 'vitest';
-import { BrokerNames as N } from '../../src/Common/BrokerNames';
+import { BrokerNames as N, type TaskAction } from '../../src/Common/BrokerNames';
 import { BodyOf, ErrorOf, NumberOf, PropertyResultsOf, TextOf } from '../../src/Common/Packet';
 import type { TaskMeta } from '../../src/Common/Tasks';
 import { Frames } from '../Packets';
@@ -139,6 +139,49 @@ describe('a resend', () => {
             [true, true, false],
             [true, true, false],
         ]);
+    });
+
+    const real = (value: string, more = {}) => element(85, { dataType: 4, value, ...more });
+    const indexed = (propertyArrayIndex: number) => real('1', { usePropertyArrayIndex: true, propertyArrayIndex });
+    const packed = { propertyArraysHex: '0200 01000000 55000000 00000000 00 00 04 0100 33' };
+    const PACKED = N.EVENT_BACNET_CLIENT_SEND_WRITE_PROPERTY_ASYNC;
+    const CONTROL = N.EVENT_BACNET_CLIENT_SEND_DEVICE_COMMUNICATION_CONTROL;
+
+    it.each<[string, [TaskAction, object][], number[]]>([
+        [
+            'a packed write',
+            [
+                [WRITE, { properties: [real('1')] }],
+                [PACKED, packed],
+            ],
+            [0, 1, 1],
+        ],
+        [
+            'a write after a packed one',
+            [
+                [PACKED, packed],
+                [WRITE, { properties: [real('1')] }],
+            ],
+            [0, 1, 1],
+        ],
+        ['a later row of its own task', [[WRITE, { properties: [real('1'), real('2')] }]], [0, 1, 1]],
+        ['rows for other elements', [[WRITE, { properties: [indexed(1), indexed(2)] }]], [0, 1, 0, 1]],
+        [
+            'a device being enabled again',
+            [
+                [CONTROL, { enableDisable: 1 }],
+                [CONTROL, { enableDisable: 0 }],
+            ],
+            [0, 1, 1],
+        ],
+    ])('does not undo %s', async (_, tasks, order) => {
+        const client = await StartTestClient([device({ silent: true })]);
+        for (const [action, fields] of tasks)
+            await client.ask(action, { networkKey: client.keyOf(7), ...fields, _meta: { retryCount: 1 } });
+        await client.run(6000);
+        // behind the invoke id
+        const requests = client.adapter.sent.map(({ frame }) => frame.subarray(9).join());
+        expect(requests.map(request => requests.indexOf(request))).toEqual(order);
     });
 
     it.each([

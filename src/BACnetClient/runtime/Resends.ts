@@ -1,6 +1,7 @@
 import { BrokerNames } from '../../Common/BrokerNames';
 import type { Task, TaskMeta, TaskParameters } from '../../Common/Tasks';
 import { isRecord } from '../../Common/Unknown';
+import { PackedWriteTargets } from '../actions/properties/PackedElements';
 import { AgedMap } from '../requests/AgedMap';
 import { GetActionClassification } from '../scheduling/ActionClassification';
 import { GetStationKey } from '../scheduling/Stations';
@@ -21,11 +22,19 @@ const doneTwice: Partial<Record<string, (parameters: TaskParameters) => boolean>
 const ORDER = Symbol('order of the write');
 type OrderedMeta = TaskMeta & { [ORDER]?: number };
 
-function writtenProperties({ action, parameters }: Task): string[] {
-    if (GetActionClassification(action).kind !== 'confirmed-write') return [];
-    const station = GetStationKey(parameters.networkKey);
-    const elements: unknown[] = Array.isArray(parameters.properties) ? parameters.properties : [parameters];
-    return elements
+function elementsOf({ action, parameters }: Task): unknown[] {
+    if (action === BrokerNames.EVENT_BACNET_CLIENT_SEND_WRITE_PROPERTY_ASYNC)
+        return PackedWriteTargets(parameters.propertyArraysHex);
+    return Array.isArray(parameters.properties) ? parameters.properties : [parameters];
+}
+
+function writtenProperties(task: Task): string[] {
+    // A Disable that came again after the Enable would leave the device silent.
+    const isControl = task.action === BrokerNames.EVENT_BACNET_CLIENT_SEND_DEVICE_COMMUNICATION_CONTROL;
+    if (!isControl && GetActionClassification(task.action).kind !== 'confirmed-write') return [];
+    const station = GetStationKey(task.parameters.networkKey);
+    if (isControl) return [`${station}|communication`];
+    return elementsOf(task)
         .filter(isRecord)
         .filter(element => element.propertyIdentifier !== undefined)
         .map(element =>

@@ -1,4 +1,5 @@
 import { HexToOctets, QuotedValue } from '../../../Common/taskParameters';
+import type { PropertyElement } from '../../../Common/Tasks';
 import { encodeReadPropertyArrays } from '../../../Platform/BACnetStack';
 import type { PackedList } from '../../../Platform/BACnetStack';
 import type { TaskFields } from '../frame';
@@ -13,11 +14,15 @@ import { SendPackedWrite } from './WriteProperty';
 
 const READ_PROPERTY_ELEMENT_SIZE = 15;
 const WRITE_PROPERTY_ELEMENT_HEADER_SIZE = 19;
+const INSTANCE_OFFSET = 2;
+const PROPERTY_OFFSET = 6;
 const VALUE_LENGTH_OFFSET = 17;
+
+const packedOctets = (hex: unknown) => HexToOctets(String(hex || '').replace(/0x|[^\da-f]/gi, ''));
 
 function givenList(fields: TaskFields): PackedList {
     fields.requireKey();
-    const octets = HexToOctets(String(fields.given.propertyArraysHex || '').replace(/0x|[^\da-f]/gi, ''));
+    const octets = packedOctets(fields.given.propertyArraysHex);
     if (!octets?.length) Refuse('Missing or invalid required parameter: propertyArraysHex.');
     return { buffer: Buffer.from(octets), count: Number(fields.given.propertyArraysCount || 1) };
 }
@@ -32,14 +37,25 @@ function readList(fields: TaskFields): PackedList {
 }
 
 /** Undefined when a header or its value runs past the end. */
-export function CountWritePropertyElements(buffer: Buffer): number | undefined {
-    let count = 0;
+function writtenElements(buffer: Buffer): PropertyElement[] | undefined {
+    const elements = [];
     let offset = 0;
-    for (; offset + WRITE_PROPERTY_ELEMENT_HEADER_SIZE <= buffer.length; count++) {
+    while (offset + WRITE_PROPERTY_ELEMENT_HEADER_SIZE <= buffer.length) {
+        elements.push({
+            objectType: buffer.readUInt16LE(offset),
+            objectInstance: buffer.readUInt32LE(offset + INSTANCE_OFFSET),
+            propertyIdentifier: buffer.readUInt32LE(offset + PROPERTY_OFFSET),
+        });
         offset += WRITE_PROPERTY_ELEMENT_HEADER_SIZE + buffer.readUInt16LE(offset + VALUE_LENGTH_OFFSET);
     }
-    return offset === buffer.length ? count : undefined;
+    return offset === buffer.length ? elements : undefined;
 }
+
+export const CountWritePropertyElements = (buffer: Buffer): number | undefined => writtenElements(buffer)?.length;
+
+/** The properties that a packed write names; none when it would be refused for its shape. */
+export const PackedWriteTargets = (hex: unknown): PropertyElement[] =>
+    writtenElements(Buffer.from(packedOctets(hex) ?? [])) ?? [];
 
 function writeList(fields: TaskFields): PackedList {
     const { buffer, count } = givenList(fields);

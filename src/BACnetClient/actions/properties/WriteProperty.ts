@@ -1,5 +1,5 @@
 import { BOUNDS, FindInvalidNumericParameter, IsDecimalNumber, IsFlagSet, QuotedValue } from '../../../Common/taskParameters';
-import type { PropertyElement, SendOutcome } from '../../../Common/Tasks';
+import type { PropertyElement, SendOutcome, TaskMeta } from '../../../Common/Tasks';
 import { enumerationName } from '../../../Enumerations/Lookup';
 import { encodeWritePropertyArrays, rehearse, WRITABLE_TAG_MAX } from '../../../Platform/BACnetStack';
 import type { PackedList, Sends, WritePropertyElement } from '../../../Platform/BACnetStack';
@@ -99,13 +99,19 @@ function usesMultiple({ task, context }: ActionRun, mode: ServiceMode, count: nu
 }
 
 /** The record of a batch lists the elements in the order in which they travel: an Error names the first that failed. */
-function sendRequest(run: ActionRun, to: StackTarget, serviceType: number, writes: readonly Write[]): SendOutcome | undefined {
+function sendRequest(
+    run: ActionRun,
+    to: StackTarget,
+    serviceType: number,
+    writes: readonly Write[],
+    meta?: TaskMeta,
+): SendOutcome | undefined {
     const { task, context } = run;
     const writePropertyMultiple = serviceType === SERVICE_TYPE_WRITE_PROPERTY_MULTIPLE || undefined;
     const record = TaskFor(
         task,
         writes.map(write => write.given),
-        { writePropertyMultiple },
+        { ...meta, writePropertyMultiple },
     );
     const list = encodeWritePropertyArrays(writes.map(write => write.element));
     const outcome = SendConfirmed(record, context, invokeId => SendPackedWrite(context.stack, invokeId, serviceType, to, list));
@@ -122,9 +128,24 @@ function writeTogether(run: ActionRun, to: StackTarget, writes: readonly Write[]
     );
 }
 
+/** Whether the two may set the same value, whatever their priorities: a property that takes no commands ignores them. */
+function overlap({ element: one }: Write, { element: other }: Write): boolean {
+    const indexes = [one.propertyArrayIndex, other.propertyArrayIndex];
+    return (
+        one.objectType === other.objectType &&
+        one.objectInstance === other.objectInstance &&
+        one.propertyIdentifier === other.propertyIdentifier &&
+        (indexes[0] === indexes[1] || indexes.includes(NO_ARRAY_INDEX))
+    );
+}
+
 /** All at once: what went back into the queue could be overtaken by a later write to the same property. */
 function writeEach(run: ActionRun, to: StackTarget, writes: readonly Write[]): SendOutcome {
-    const outcomes = writes.map(write => sendRequest(run, to, SERVICE_TYPE_WRITE_PROPERTY, [write]));
+    const outcomes = writes.map((write, at) => {
+        // Its resend would undo that later one.
+        const isOverwritten = writes.slice(at + 1).some(later => overlap(write, later));
+        return sendRequest(run, to, SERVICE_TYPE_WRITE_PROPERTY, [write], isOverwritten ? { retryCount: 0 } : undefined);
+    });
     const first = outcomes.find(Boolean) ?? Refuse('No WriteProperty went out: the stack refused every one.');
     const unsent = writes.filter((_write, at) => !outcomes[at]).map(write => write.label);
     return unsent.length === 0 ? first : Refuse(`${unsent.join(', ')} did not go out; the others were sent.`);
