@@ -4,8 +4,9 @@ import { networkKeyDecoder } from '../../src/Common/NetworkKey';
 import type { PropertyResult } from '../../src/Common/Packet';
 import { ListOf, NumberOf, ObjectIdOf, PropertyResultsOf, TextOf } from '../../src/Common/Packet';
 import type { TaskMeta } from '../../src/Common/Tasks';
+import { Frames } from '../Packets';
 import type { DeviceDescription } from '../site';
-import { Analog, Breakdown, SmallBuilding } from '../site';
+import { Analog, Breakdown, Refusal, SmallBuilding } from '../site';
 import type { TestClient } from '.';
 import { OWN_INSTANCE, StartTestClient } from '.';
 
@@ -121,6 +122,79 @@ describe('discovery', () => {
         await scan(client, { readMode: 'readProperty' });
         expectEveryObjectNamed(client);
         expect(client.site.asked('readPropertyMultiple')).toEqual([]);
+    });
+
+    it.each([
+        ["breaks off at a vendor's value of the wrong length", '1e 294d4e7200414f 2a03004e752000414f 29554e44000000004f 1f'],
+        ['is cut off', '1e 294d4e7200414f'],
+        ['holds nothing', '1e 1f'],
+    ])('reads an object one by one when its answer to ALL %s', async (_how, results) => {
+        const client = await StartTestClient([{ instance: 7, objects: points(2), silent: true }]);
+        await client.ask(N.EVENT_BACNET_CLIENT_DISCOVER_OBJECTS, { networkKey: `${client.keyOf(7)}/2/2` });
+        client.site.device(7).traits.silent = false;
+        const answer = Buffer.from(`810a0000 0100 30000e 0c00800002 ${results}`.replaceAll(' ', ''), 'hex');
+        answer.writeUInt16BE(answer.length, 2);
+        client.adapter.receive(answer, client.site.device(7).address);
+        await client.run(1000);
+        expect([NumberOf(valuesOf(client, PRESENT_VALUE).at(-1)?.value, 'Real'), client.notices()]).toEqual([1, []]);
+    });
+
+    it('reads an Object_List that breaks off element by element', async () => {
+        const client = await StartTestClient([{ instance: 7, objects: points(2), silent: true }]);
+        await client.ask(N.EVENT_BACNET_CLIENT_DISCOVER_OBJECTS, { networkKey: client.keyOf(7) });
+        client.site.device(7).traits.silent = false;
+        const answer = Frames.ReadPropertyAck([8, 7], OBJECT_LIST, Uint8Array.of(0xc4, 2, 0, 0, 7, 0xc4, 0), { invokeId: 1 });
+        client.adapter.receive(answer, client.site.device(7).address);
+        await client.run(1000);
+        expect(valuesOf(client, OBJECT_LIST).flatMap(({ arrayIndex }) => arrayIndex ?? [])).toEqual([0, 1, 2, 3]);
+    });
+
+    it('reads no list for an answer that nobody asked for, and none again for a wrong answer to its elements', async () => {
+        const client = await StartTestClient([{ instance: 7, silent: true }]);
+        const answer = async (invokeId: number) => {
+            const length = Frames.ReadPropertyAck([8, 7], OBJECT_LIST, 1, { arrayIndex: 0, invokeId });
+            client.adapter.receive(length, client.site.device(7).address);
+            await client.run();
+            return client.adapter.sent.splice(0).length;
+        };
+        expect(await answer(99)).toBe(0);
+        const length = { objectType: 8, objectInstance: 7, propertyIdentifier: OBJECT_LIST, usePropertyArrayIndex: true };
+        const properties = [{ ...length, propertyArrayIndex: 0 }];
+        await client.ask(N.EVENT_BACNET_CLIENT_SEND_READ_PROPERTY, { networkKey: client.keyOf(7), properties });
+        expect([await answer(0), await answer(1)]).toEqual([2, 0]);
+    });
+
+    it('refreshes a value of an old device that it has refused once', async () => {
+        const client = await StartTestClient([{ instance: 7, ...old, without: ['readPropertyMultiple'] }]);
+        const { traits } = client.site.device(7);
+        const refresh = () => client.ask(N.EVENT_BACNET_CLIENT_DISCOVER_OBJECTS, { networkKey: `${client.keyOf(7)}/2/2` }, 1000);
+        await scan(client);
+        traits.before = () => {
+            throw new Refusal('property', 'value-not-initialized');
+        };
+        await refresh();
+        delete traits.before;
+        client.site.device(7).object('analog-value 2').set('present-value', 12);
+        await refresh();
+        expect(NumberOf(valuesOf(client, PRESENT_VALUE).at(-1)?.value, 'Real')).toBe(12);
+    });
+
+    it('goes on with one device when the scan of the site is cancelled', async () => {
+        const client = await StartTestClient([
+            { instance: 7, objects: points(2), without: ['readPropertyMultiple'], delayMs: 100 },
+        ]);
+        for (const [discoveryRunId, object] of [
+            ['site', 1],
+            ['device', 2],
+        ] as const)
+            client.push(N.EVENT_BACNET_CLIENT_DISCOVER_OBJECTS, {
+                networkKey: `${client.keyOf(7)}/2/${object}`,
+                _meta: { discoveryRunId },
+            });
+        await client.run();
+        client.tell(N.EVENT_BACNET_CLIENT_BACNET_QUEUE_CLEAR, { discoveryRunId: 'site' });
+        await client.run(2000);
+        expect(valuesOf(client, OBJECT_NAME).map(({ object }) => object.instance)).toEqual([2]);
     });
 
     it('tells the user of an object that is gone, and asks no further', async () => {

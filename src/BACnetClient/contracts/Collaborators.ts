@@ -39,7 +39,7 @@ export interface ConnectionManager {
 export interface DiscoveryScheduler {
     observeRun(meta: TaskMeta | undefined): void;
     startOrResetRun(meta: TaskMeta | undefined): void;
-    /** Cancels the active run, and the one named if that is another. */
+    /** Cancels the run that is named, else the active one. */
     clear(discoveryRunId?: string): void;
     handleIAm(networkKey: string): void;
     resolveIAmBootstrapPropertyRequest(deviceNetworkKey: string, propertyIdentifier: number): void;

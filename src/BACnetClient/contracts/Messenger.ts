@@ -34,6 +34,7 @@ export interface Messenger {
     StatsIncrement(key: StatsPath, amount?: number): void;
 
     BACnetQueuePush(task: Task): void;
+    BACnetQueueLength(): number;
     /** Empties the queue and the broker's mirror; whoever waits for a task is told. */
     BACnetQueueClear(): void;
     /** Queues one read of those properties that this discovery run has not asked for yet. False: nothing was queued. */

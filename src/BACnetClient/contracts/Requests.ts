@@ -19,8 +19,8 @@ export interface DevicePropertyCache {
     get(networkKey: string, propertyIdentifier: NumberOrText): unknown;
     /** Whether a value or a refusal of any property has arrived. */
     has(networkKey: string, propertyIdentifier: NumberOrText): boolean;
-    /** Whether the last answer for the property was a refusal. */
-    isUnavailable(networkKey: string, propertyIdentifier: number): boolean;
+    /** Whether the last answer for the property was that the object has none such. Other refusals may pass. */
+    isUnknownProperty(networkKey: string, propertyIdentifier: number): boolean;
     /** The device of that key; all without one. */
     clear(networkKey?: string): void;
 }

@@ -10,13 +10,14 @@ const unsigned = (value: number) => ({ UnsignedInteger: { _value: String(value) 
 const listOf = (...properties: number[]) => ({ PropertyIdentifier: properties.map(property => ({ _value: String(property) })) });
 
 function setUp() {
-    const state = { now: 1_000_000, isDuplicate: false };
+    const state = { now: 1_000_000, isDuplicate: false, waiting: 0 };
     const reads: { key: string; read: string; meta?: TaskMeta }[] = [];
     const networkCatch = new CBACnetNetworkCatch();
     const scheduler = new DiscoveryScheduler({
         clock: { now: () => state.now, elapsed: () => state.now },
         networkCatch,
         messenger: {
+            BACnetQueueLength: () => state.waiting,
             SendReadProperty(key, [target], meta) {
                 const index = target?.usePropertyArrayIndex ? `[${target.propertyArrayIndex}]` : '';
                 return !state.isDuplicate && reads.push({ key, read: `${target?.propertyIdentifier}${index}`, meta }) > 0;
@@ -50,6 +51,13 @@ describe('after an I-Am', () => {
         expect(pending()).toBe(0);
         scheduler.handleIAm(DEVICE);
         expect(taken()).toEqual(['97']);
+    });
+
+    it('lets no flood of them fill the queue', () => {
+        const { state, scheduler, reads } = setUp();
+        state.waiting = 50_000;
+        scheduler.handleIAm(DEVICE);
+        expect(reads).toEqual([]);
     });
 
     it('waits for no read that the messenger has dropped', () => {

@@ -7,7 +7,7 @@ import type { RequestData } from '../../Common/Records/Replies';
 import { TASK_ACTIONS } from '../../Common/TaskActions';
 import { IsFlagSet } from '../../Common/taskParameters';
 import type { PropertyElement, TaskMeta } from '../../Common/Tasks';
-import type { Clock, DiscoveryScheduler as Contract } from '../contracts';
+import type { Clock, DiscoveryScheduler as Contract, Messenger } from '../contracts';
 import { BACNET_PROPERTY_IDENTIFIER_ALL, BACNET_PROPERTY_IDENTIFIER_OBJECT_LIST } from './DiscoveryCapabilities';
 import { BACNET_PROPERTY_IDENTIFIER_PROPERTY_LIST, BACNET_PROPERTY_IDENTIFIER_PROTOCOL_REVISION } from './DiscoveryCapabilities';
 import { BACNET_PROPERTY_IDENTIFIER_PROTOCOL_SERVICES_SUPPORTED } from './DiscoveryCapabilities';
@@ -19,6 +19,8 @@ export const I_AM_BOOTSTRAP_SUPPRESS_AFTER_CLEAR_MS = 5000;
 export const MAX_OBJECT_LIST_FOLLOW_UP_READS = 10000;
 const I_AM_BOOTSTRAP_PENDING_TTL_MS = 15000;
 const MAX_PENDING_I_AM_BOOTSTRAP_READS = 20000;
+/** The marks run out, the tasks don't. A device that is not asked at once is read all the same. */
+const MAX_QUEUE_LENGTH_FOR_I_AM_BOOTSTRAP = 50000;
 const MAX_PROPERTY_LIST_FOLLOW_UP_READS = 2000;
 const BOOTSTRAP_PRIORITY = 25;
 const FOLLOW_UP_PRIORITY = 200;
@@ -63,6 +65,11 @@ const FOLLOW_UPS = {
     ),
 };
 
+const ENTRY_PHASES: unknown[] = [
+    FOLLOW_UPS['object-list-index'].discoveryPhase,
+    FOLLOW_UPS['property-list-follow-up'].discoveryPhase,
+];
+
 const logger = loggerObj.child({ label: 'DiscoveryScheduler' });
 
 const noCounts = () => ({ segmentationFallbackCount: 0, objectListFollowUpCount: 0, propertyListFollowUpCount: 0 });
@@ -84,7 +91,7 @@ export class DiscoveryScheduler implements Contract {
     private suppressIAmBootstrapUntilMs = 0;
     private suppressedIAmBootstrapCount = 0;
 
-    constructor(private readonly core: Reader & { clock: Clock }) {
+    constructor(private readonly core: Reader & { clock: Clock; messenger: Pick<Messenger, 'BACnetQueueLength'> }) {
         this.runs = new DiscoveryRuns(core.clock, logger);
     }
 
@@ -109,9 +116,9 @@ export class DiscoveryScheduler implements Contract {
 
     /** The user has cancelled a scan. The I-Ams that its Who-Is still brings start nothing. */
     clear(discoveryRunId?: string): void {
-        // A long scan outlasts its time as the active run.
-        if (discoveryRunId) this.runs.finish('cancelled', discoveryRunId);
-        this.runs.finish('cancelled');
+        this.runs.finish('cancelled', discoveryRunId);
+        // The reading of one device may go on beside it, and is active again with its next task.
+        this.runs.start(undefined);
         this.forget();
         this.suppressUntil(this.core.clock.now() + I_AM_BOOTSTRAP_SUPPRESS_AFTER_CLEAR_MS);
         logger.debug('Discovery scheduler cleared.');
@@ -151,7 +158,7 @@ export class DiscoveryScheduler implements Contract {
     handleObjectListCountResponse(objectNetworkKey: string, value: PacketNode, answered?: TaskMeta): number {
         const count = NumberOf(value, 'UnsignedInteger') ?? 0;
         const object = count > 0 && ObjectOfKey(objectNetworkKey);
-        if (!object || this.runs.isCancelled(answered?.discoveryRunId)) return 0;
+        if (!object || !this.mayFollowUp(answered)) return 0;
         if (count > MAX_OBJECT_LIST_FOLLOW_UP_READS) {
             logger.warn(
                 `Object-list count from the device exceeds the follow-up read cap and was truncated. networkKey=${objectNetworkKey}, reportedCount=${count}, cap=${MAX_OBJECT_LIST_FOLLOW_UP_READS}`,
@@ -171,7 +178,7 @@ export class DiscoveryScheduler implements Contract {
         const isAskedFor = answered?.objectRead === 'property-list';
         // One entry is the answer to a read with an array index; inside an answer to ALL the list tells nothing new.
         const leadsOn = isAskedFor || (listed.length > 1 && answered?.objectRead !== 'all');
-        if (!leadsOn || this.runs.isCancelled(answered?.discoveryRunId)) return 0;
+        if (!leadsOn || !this.mayFollowUp(answered)) return 0;
         const object = ObjectOfKey(objectNetworkKey);
         if (!object) {
             logger.error(`Invalid object type for PropertyList follow-up. networkKey: ${objectNetworkKey}`);
@@ -213,6 +220,11 @@ export class DiscoveryScheduler implements Contract {
             suppressedIAmBootstrapCount: this.suppressedIAmBootstrapCount,
             ...this.counts,
         };
+    }
+
+    /** The read of a list's entry leads no further: a device that answers it with the list again would be asked for ever. */
+    private mayFollowUp(answered: TaskMeta | undefined): boolean {
+        return !this.runs.isCancelled(answered?.discoveryRunId) && !ENTRY_PHASES.includes(answered?.discoveryPhase);
     }
 
     private fallbacksFor(networkKey: string, element: PropertyElement, refused: TaskMeta | undefined): (() => unknown)[] {
@@ -261,7 +273,7 @@ export class DiscoveryScheduler implements Contract {
      */
     private buildFollowUpMeta(kind: keyof typeof FOLLOW_UPS, cause: TaskMeta | undefined): TaskMeta {
         return {
-            ...runMeta(cause ? cause.discoveryRunId : this.runs.activeId),
+            ...runMeta(cause?.discoveryRunId),
             priority: FOLLOW_UP_PRIORITY,
             ...FOLLOW_UPS[kind],
         };
@@ -280,7 +292,8 @@ export class DiscoveryScheduler implements Contract {
         return (
             this.core.networkCatch.get(deviceKey, propertyIdentifier) == null &&
             !pending.has(GetIAmBootstrapPendingKey(deviceKey, propertyIdentifier)) &&
-            pending.size < MAX_PENDING_I_AM_BOOTSTRAP_READS
+            pending.size < MAX_PENDING_I_AM_BOOTSTRAP_READS &&
+            this.core.messenger.BACnetQueueLength() < MAX_QUEUE_LENGTH_FOR_I_AM_BOOTSTRAP
         );
     }
 

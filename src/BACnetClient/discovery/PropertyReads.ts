@@ -59,7 +59,7 @@ export function ReadEach(
 
 /** Whatever the standard allows the object's type, less what the device has already denied having. */
 export function ReadStandardProperties(object: NetworkObject, meta: TaskMeta, reader: Reader): void {
-    const isWanted = (property: number) => !reader.networkCatch.isUnavailable(object.networkKey, property);
+    const isWanted = (property: number) => !reader.networkCatch.isUnknownProperty(object.networkKey, property);
     ReadEach(
         object,
         objectProperties(object.objectType)?.keys() ?? [],

@@ -8,6 +8,8 @@ import { IsBulkTask } from '../scheduling/ActionClassification';
 import { BuildComplexAckCorrelationSummary, BuildComplexAckPayloadHash, logger, summarizePacketForLog } from './DecodeLog';
 import { FailedReplies } from './FailedReplies';
 import type { InboundContext } from './InboundContext';
+import type { LinkFrame } from './IncompleteAnswers';
+import { IsIncompleteAnswer } from './IncompleteAnswers';
 import type { PacketType } from './PacketFacts';
 import { ConnectionOf, ExtractNetworkKeyFromBACnetJSONPacket, GetOriginalInvokeId, GetPacketType, IAmOf } from './PacketFacts';
 import { ReadResults } from './ReadResults';
@@ -34,7 +36,7 @@ export class BACnetPacketDecode {
         return sender !== false && IsBulkTask(inFlight.peek(sender, invokeId) ?? {});
     }
 
-    Decode(packet: BACnetJSONPacket, rawBytes = ''): void {
+    Decode(packet: BACnetJSONPacket, frame: LinkFrame, rawBytes: string): void {
         const sender = ExtractNetworkKeyFromBACnetJSONPacket(packet);
         if (!sender)
             return logger.error(
@@ -51,7 +53,7 @@ export class BACnetPacketDecode {
         const handOffs = [
             () => procedures.DeliverPacket(request, packet),
             () => covSubscriptions.RecordCovReply(request, packet),
-            () => this.dispatch(packet, packetType, networkKey, request),
+            () => this.dispatch(packet, packetType, networkKey, request, frame),
         ];
         for (const handOff of handOffs) {
             try {
@@ -125,6 +127,7 @@ export class BACnetPacketDecode {
         { type, serviceChoice }: PacketType,
         networkKey: string,
         request: RequestData,
+        frame: LinkFrame,
     ): void {
         const { readResults, failedReplies } = this;
         const meta = request.parameters?._meta;
@@ -136,6 +139,7 @@ export class BACnetPacketDecode {
             case 'complexACKPDU':
                 if (serviceChoice === 'readProperty') readResults.ProcessReadProperty(packet, networkKey, meta);
                 if (serviceChoice === 'readPropertyMultiple') readResults.ProcessReadPropertyMultiple(packet, networkKey, meta);
+                if (IsIncompleteAnswer(meta?.objectRead, packet, frame)) failedReplies.readInParts(request);
                 return;
             case 'errorPDU':
                 return failedReplies.ProcessErrorPDU(packet, networkKey, request);

@@ -102,6 +102,11 @@ export class FailedReplies {
         return queued;
     }
 
+    /** Answers how many smaller reads take the place of this one. */
+    readInParts(request: RequestData): number {
+        return this.context.discovery.handleSegmentationNotSupportedAbort(request, request.parameters?._meta);
+    }
+
     private takeRefusal(
         operation: keyof typeof refusals,
         reason: string | undefined,
@@ -126,10 +131,6 @@ export class FailedReplies {
         const code = TextOf(ErrorOf(packet.BACnetPacket), 'ErrorCode');
         if (!step || code === 'unknownObject') return false;
         return step === 'standard-property' ? code === 'unknownProperty' : this.readInParts(request) > 0;
-    }
-
-    private readInParts(request: RequestData): number {
-        return this.context.discovery.handleSegmentationNotSupportedAbort(request, request.parameters?._meta);
     }
 
     private EmitConfirmedRequestErrorNotification(

@@ -114,7 +114,7 @@ export class MessageProcessor {
         const { ConnectionString: _connection, _networkType, ...members } = packet.BACnetPacket;
         if (members.NPDU) {
             AttachReadRangeRecords(packet, frame, networkType);
-            this.packets.Decode(packet, rawBytes);
+            this.packets.Decode(packet, { octets: frame, networkType }, rawBytes);
         } else if (Object.keys(members).some(name => name.startsWith('BACnetSC'))) {
             logger.debug(
                 `DecodeRecvMessage received BACnet/SC control packet without NPDU. packetKeys=${Object.keys(members).join()}`,

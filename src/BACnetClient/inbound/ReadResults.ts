@@ -1,10 +1,8 @@
 import { BACNET_OBJECT_TYPE_DEVICE, networkKeyDecoder } from '../../Common/NetworkKey';
 import type { BACnetJSONPacket, ObjectId, PacketNode } from '../../Common/Packet';
 import { ListOf, Member, NumberOf, ObjectIdOf, TextOf } from '../../Common/Packet';
-import { TASK_ACTIONS } from '../../Common/TaskActions';
 import type { TaskMeta } from '../../Common/Tasks';
 import {
-    BACNET_PROPERTY_IDENTIFIER_ALL,
     BACNET_PROPERTY_IDENTIFIER_OBJECT_LIST,
     BACNET_PROPERTY_IDENTIFIER_PROPERTY_LIST,
     BACNET_PROPERTY_IDENTIFIER_PROTOCOL_REVISION,
@@ -116,20 +114,10 @@ export class ReadResults {
                 missing(`PropertyIdentifier or PropertyValue. offset=[${offset}], ${named()},`);
             } else if (value) {
                 this._ProcessPropertyValue(objectKey, object, property, value, answered);
-            } else if (property === BACNET_PROPERTY_IDENTIFIER_ALL && answered?.objectRead === 'all') {
-                this.takeRefusalOfAll(objectKey, object, result, answered);
             } else if (!result.PropertyArrayIndex) {
                 this.MarkDiscoveryPropertyUnavailable(networkKey, object, property, Member(result, 'PropertyAccessError'));
             }
         }
-    }
-
-    /** Some devices refuse ALL inside an acknowledgement, as if it were a property that they lack. */
-    private takeRefusalOfAll(networkKey: string, { type, instance }: ObjectId, result: PacketNode, answered: TaskMeta): void {
-        if (TextOf(result, 'PropertyAccessError', 'ErrorCode') === 'unknownObject') return;
-        const properties = [{ objectType: type, objectInstance: instance, propertyIdentifier: BACNET_PROPERTY_IDENTIFIER_ALL }];
-        const refused = { action: TASK_ACTIONS.EVENT_BACNET_CLIENT_SEND_READ_PROPERTY, parameters: { networkKey, properties } };
-        this.context.discovery.handleSegmentationNotSupportedAbort(refused, answered);
     }
 
     private _ProcessPropertyValue(
@@ -144,6 +132,8 @@ export class ReadResults {
         if (object.type === BACNET_OBJECT_TYPE_DEVICE && bootstrapProperties.includes(property)) {
             discovery.resolveIAmBootstrapPropertyRequest(objectKey, property);
         }
+        // One frame that answers no request of ours must not cost thousands of reads.
+        if (!answered) return;
         if (property === BACNET_PROPERTY_IDENTIFIER_OBJECT_LIST)
             discovery.handleObjectListCountResponse(objectKey, value, answered);
         if (property === BACNET_PROPERTY_IDENTIFIER_PROPERTY_LIST)

@@ -91,8 +91,8 @@ export class CBACnetNetworkCatch implements DevicePropertyCache {
         return this.reduced.has(key) || this.withoutValue.has(key);
     }
 
-    isUnavailable(networkKey: string, propertyIdentifier: number): boolean {
-        return this.withoutValue.get(this.keyOf(networkKey, propertyIdentifier)) !== undefined;
+    isUnknownProperty(networkKey: string, propertyIdentifier: number): boolean {
+        return this.withoutValue.get(this.keyOf(networkKey, propertyIdentifier)) === 'unknownproperty';
     }
 
     clear(networkKey = ''): void {

@@ -105,7 +105,7 @@ export class BACnetLoops {
         const isIdle = inFlight.size() === 0;
         if (!isIdle || !this.wasIdle) messenger.SendConfirmedRequestsUpdate(inFlight.getInFlightCounts());
         this.wasIdle = isIdle;
-        scanLog.summarize(messenger.BACnetQueue.size(), inFlight.size());
+        scanLog.summarize(messenger.BACnetQueueLength(), inFlight.size());
     }
 
     private logMemory(context: Parameters<typeof logMemoryUsage>[0]): void {

@@ -131,6 +131,10 @@ export class BACnetWindowMessenger implements Messenger {
         return task;
     }
 
+    BACnetQueueLength(): number {
+        return this.BACnetQueue.size();
+    }
+
     BACnetQueueClear(): void {
         this.BACnetQueue.empty();
         this.Send(BrokerNames.EVENT_BROKER_BACNET_QUEUE_MIRROR_CLEAR, {});

@@ -25,7 +25,7 @@ export function logMemoryUsage(context: 'startup' | 'periodic' | 'shutdown', run
         udpRecvQueueMB: udp && ToMB(udp.queueBytes),
         udpRecvDroppedMessages: udp?.droppedMessages,
         udpRecvDroppedMB: udp && ToMB(udp.droppedBytes),
-        actionQueueLength: runtime.messenger.BACnetQueue.size(),
+        actionQueueLength: runtime.messenger.BACnetQueueLength(),
         confirmedRequestCacheSize: runtime.inFlight.size(),
         reducedNetworkCatchSize: cache.dbReduced,
         networkCatchSeenPropertyCount: cache.seenProperties,
