@@ -105,6 +105,20 @@ describe('With every seventh datagram lost', () => {
         'a disconnect': ({ client }: ProcedureBench) => client.tell(Names.EVENT_BACNET_CLIENT_NETWORK_DISCONNECT, 'BACnetIP'),
         'a close': ({ client }: ProcedureBench) => client.StopClient(),
     };
+    it('a close repeats the abort of a restore that was cancelled just before', async () => {
+        const bench = await backedUp();
+        const { device, client } = bench;
+        device.traits.before = ({ service }) => {
+            if (service === 'atomicWriteFile') bench.cancel('restore');
+            if (!bench.reinitialized().includes(ABORT_RESTORE)) return;
+            device.traits.before = undefined;
+            void client.StopClient();
+            throw Breakdown.silence();
+        };
+        expect(await bench.run('restore', { apduTimeoutMs: 6000 })).toMatchObject({ status: 'cancelled' });
+        expect(device.self.get(STATE)).toBe(IDLE);
+    });
+
     const cases = Object.entries(interruptions).flatMap(([name, interrupt]) =>
         (['backup', 'restore'] as const).flatMap(mode => [false, true].map(isEndLost => ({ name, interrupt, mode, isEndLost }))),
     );

@@ -12,10 +12,11 @@ it.runIf(canIsolate)('backs up to a chosen file, restores it, and leaves nothing
     const device = program.site.device(7);
     device.add(Analog('analog-input 1', 'Temp', 20, 'percent'));
     const state = () => device.self.get('backup-and-restore-state');
-    const [progress, results, lists] = await Promise.all([
+    const [progress, results, lists, failures] = await Promise.all([
         program.listen(Names.EVENT_FRONTEND_PROCEDURE_PROGRESS),
         program.listen(Names.EVENT_FRONTEND_COMMAND_RESULT),
         program.listen(Names.EVENT_FRONTEND_COV_SUBSCRIPTIONS),
+        program.listen(Names.EVENT_FRONTEND_SEND_BACNET_ERROR),
     ]);
     const push = (action: Task['action'], requestId: string, fields: object) =>
         program.send(Names.EVENT_BROKER_BACNET_QUEUE_PUSH, {
@@ -47,6 +48,7 @@ it.runIf(canIsolate)('backs up to a chosen file, restores it, and leaves nothing
     device.remove('file 2');
     await start('restore', 'restore');
     expect([(await end('restore')).status, ContentOf(device.object('file 2'))]).toEqual(['succeeded', records]);
+    expect(failures).toEqual([]);
 
     await push(Names.EVENT_BACNET_CLIENT_SEND_SUBSCRIBE_COV, 'subscribe', {
         monitoredObjectType: 0,

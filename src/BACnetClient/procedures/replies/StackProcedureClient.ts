@@ -28,8 +28,8 @@ interface Sending {
     sender?: Action;
     /** No cancel ends the wait for its answer. */
     isUninterruptible?: boolean;
-    /** Goes out again at this pace until it is answered or has timed out. */
-    repeatMs?: number;
+    /** Once the link is about to go there is no time to find out whether it was lost: it is repeated until it is answered. */
+    isHarmlessTwice?: boolean;
 }
 
 /**
@@ -59,11 +59,7 @@ export class StackProcedureClient {
         return this.send(
             Names.EVENT_BACNET_CLIENT_SEND_REINITIALIZE_DEVICE,
             { reinitializedStateOfDevice: REINITIALIZE[name], password },
-            {
-                isUninterruptible: isHarmlessTwice || name === 'end restore',
-                // There is no time left to find out whether it was lost.
-                repeatMs: isHarmlessTwice && this.isLinkEnding ? SHUTDOWN_REPEAT_MS : undefined,
-            },
+            { isUninterruptible: isHarmlessTwice || name === 'end restore', isHarmlessTwice },
         );
     }
 
@@ -158,7 +154,7 @@ export class StackProcedureClient {
 
         const waiting = waiters.WaitForReply(procedureReplyId, 2 * timeoutMs + FALLBACK_MARGIN_MS);
         if (!how.isUninterruptible) this.interruptions.add(interrupt);
-        const repeats = how.repeatMs ? setInterval(transmit, how.repeatMs) : undefined;
+        const repeats = how.isHarmlessTwice ? setInterval(() => this.isLinkEnding && transmit(), SHUTDOWN_REPEAT_MS) : undefined;
         transmit();
         const reply = await waiting;
         clearInterval(repeats);
