@@ -1,32 +1,11 @@
 import { expect, it } from 'vitest';
-import { canIsolate, StartProgram, until, type Driver } from '.';
+import { canIsolate, StartProgram, until } from '.';
 import { EveryType, Refusal, SmallBuilding } from '../site';
-
-/** Scans the site and opens the summary of one device. */
-async function openDevice({ main }: Driver, instance: number) {
-    const pane = main.getByRole('region', { name: 'Properties', exact: true });
-    await main.getByText('This Brindor').waitFor();
-    await pane.getByRole('button', { name: 'Scan for devices' }).click();
-    await main.getByRole('button', { name: 'Start scan' }).click();
-    await main
-        .getByRole('treeitem')
-        .filter({ hasText: String(instance) })
-        .first()
-        .click();
-    return {
-        pane,
-        hero: (text: string) => pane.locator('[data-hero]', { hasText: text }).waitFor(),
-        press: (name: string | RegExp) => pane.locator('.hero').getByRole('button', { name, exact: true }).click(),
-        async open(object: string): Promise<void> {
-            await pane.getByRole('link', { name: String(instance), exact: true }).click();
-            await pane.getByRole('link', { name: object, exact: true }).click();
-        },
-    };
-}
+import { OpenDevice } from './PropertyPane';
 
 it.runIf(canIsolate)('shows every property of every object type in words', async () => {
     const program = await StartProgram({ devices: [EveryType()] });
-    const { pane, open } = await openDevice(program, 9000);
+    const { pane, open } = await OpenDevice(program, 9000);
     const links = pane.locator('tbody a');
     await links.nth(program.site.device(9000).objects.length - 1).waitFor();
     for (const object of await links.allInnerTexts()) {
@@ -44,7 +23,7 @@ it.runIf(canIsolate)('shows every property of every object type in words', async
 it.runIf(canIsolate)('follows a value, and shows it as stale once its device is switched off', async () => {
     const program = await StartProgram({ devices: SmallBuilding().slice(0, 1) });
     const device = program.site.device(1001);
-    const { pane, open, hero, press } = await openDevice(program, 1001);
+    const { pane, open, hero, press } = await OpenDevice(program, 1001);
     await open('AI: 2');
     await hero('22.50');
     device.object('analog-input 2').set('present-value', 23);
@@ -63,7 +42,7 @@ it.runIf(canIsolate)('follows a value, and shows it as stale once its device is 
 it.runIf(canIsolate)('writes and releases the object that was asked about, and shows a refusal', async () => {
     const program = await StartProgram({ devices: SmallBuilding().slice(0, 1) });
     const device = program.site.device(1001);
-    const { pane, open, hero, press } = await openDevice(program, 1001);
+    const { pane, open, hero, press } = await OpenDevice(program, 1001);
     await open('BV: 1');
     await press('Unoccupied');
     await open('MSV: 1');

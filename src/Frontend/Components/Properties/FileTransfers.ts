@@ -63,7 +63,7 @@ function follow(transfer: Transfer, mode: TransferMode, requestId: string) {
         if (progress) Object.assign(transfer, { bytesDone: progress.bytesDone, bytesTotal: progress.bytesTotal });
         if (message.mode === 'upload') {
             transfer.bytesTotal = message.bytesTotal ?? transfer.bytesTotal;
-            transfer.deviceChanged ||= ('deviceFileChanged' in message && !!message.deviceFileChanged) || transfer.bytesDone > 0;
+            transfer.deviceChanged ||= !!message.deviceFileChanged || transfer.bytesDone > 0;
         }
         transfer.bytesDone = message.bytesWritten ?? transfer.bytesDone;
         transfer.warnings = message.warnings ?? [];
