@@ -102,7 +102,8 @@ it.runIf(canIsolate)('changes nothing when a value is edited and sent as it is',
         const encoded = encodeValue(id.type, property, value);
         const elements = Array.isArray(encoded) && name !== 'weekly-schedule' ? encoded : [joined(encoded)];
         await open(new RegExp(`^(?!Dev).*: ${instance}$`, 'i'));
-        for (const [index, element] of elements.entries()) {
+        // From the last one, as a removal moves those behind it.
+        for (const [index, element] of [...elements.entries()].reverse()) {
             const label = `${type} ${instance}, ${name}, ${index + 1}`;
             site.forget();
             await pane.locator(`[data-property="${property}"]`).locator('button', { hasText: /Edit|Remove/ }).nth(index).click();
@@ -150,6 +151,20 @@ it.runIf(canIsolate)('writes a priority slot, and a property from its menu, thro
     expect([propertyIdentifier, hex(propertyValue)]).toEqual([117, hex(Enumerated(98))]);
 });
 
+it.runIf(canIsolate)('adds a date to a Calendar', async () => {
+    const program = await StartProgram({ devices: SmallBuilding().slice(0, 1) });
+    const { main } = program;
+    const { pane, open, press } = await OpenDevice(program, 1001);
+    await open('Calendar: 1');
+    await pane.getByRole('button', { name: 'Add date' }).click();
+    await main.getByRole('textbox', { name: /^Date/ }).fill('*-01-01');
+    await main.getByRole('button', { name: 'Send request' }).click();
+    await until('the request', () => program.site.asked('addListElement').length > 0);
+    await closeCommands(program);
+    await press('Refresh');
+    await pane.locator('[data-property="23"]', { hasText: /\*-Dec-25.*\*-Jan-01/ }).waitFor();
+});
+
 it.runIf(canIsolate)('downloads and uploads a File from its page, and cancels', async () => {
     const content = Scrambled(20_000);
     const program = await StartProgram({ devices: [{ instance: 1001, objects: [PlayedFile(3, content, { name: 'Settings' })] }] });
@@ -169,7 +184,6 @@ it.runIf(canIsolate)('downloads and uploads a File from its page, and cancels', 
     program.dialogs.answer(saved);
     await press('Download file');
     await line('Read 5120 of 20000 octets (26%)');
-    await program.screenshot('/tmp/values/file1.png', { size: [1366, 768] });
     await press('Cancel download');
     await line('Download cancelled. Nothing was saved.');
     expect(existsSync(saved)).toBe(false);
@@ -185,8 +199,6 @@ it.runIf(canIsolate)('downloads and uploads a File from its page, and cancels', 
     async function upload(): Promise<void> {
         program.dialogs.answer(chosen);
         await press('Upload file');
-        await pane.getByRole('alertdialog').waitFor();
-        await program.screenshot('/tmp/values/file2.png');
         await press('Replace it');
     }
     stallAfter(1);

@@ -174,7 +174,7 @@ export class PlayedObject {
         return Array.isArray(value) ? value : this.split(property, value);
     }
 
-    private split(property: number, octets: Uint8Array): Uint8Array[] {
+    split(property: number, octets: Uint8Array): Uint8Array[] {
         const record = propertyRecord(this.id.type, property);
         const type = record && datatypeOf(record);
         try {
