@@ -156,7 +156,7 @@ it.runIf(canIsolate)('adds a date to a Calendar', async () => {
     const { main } = program;
     const { pane, open, press } = await OpenDevice(program, 1001);
     await open('Calendar: 1');
-    await pane.getByRole('button', { name: 'Add date' }).click();
+    await pane.getByRole('button', { name: 'Add date', exact: true }).click();
     await main.getByRole('textbox', { name: /^Date/ }).fill('*-01-01');
     await main.getByRole('button', { name: 'Send request' }).click();
     await until('the request', () => program.site.asked('addListElement').length > 0);

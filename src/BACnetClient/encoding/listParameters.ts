@@ -195,9 +195,9 @@ export function ParseEventNotificationSubscriptionElements(value: unknown) {
     }));
 }
 
-function transitions(row: Row) {
+function transitions(row: Row, asHeld: boolean) {
     const chosen = { toOffnormal: row.flag('toOffnormal'), toFault: row.flag('toFault'), toNormal: row.flag('toNormal') };
-    return Object.values(chosen).includes(true) ? chosen : row.refuse('choose at least one transition to be notified of.');
+    return asHeld || Object.values(chosen).includes(true) ? chosen : row.refuse('choose at least one transition to be notified of.');
 }
 
 function validDays(row: Row): boolean[] | undefined {
@@ -207,23 +207,24 @@ function validDays(row: Row): boolean[] | undefined {
     return [...digits].map(digit => digit === '1');
 }
 
-function timeOfDay(row: Row, cell: string): DestinationElement['fromTime'] {
+function timeOfDay(row: Row, cell: string, asHeld: boolean): DestinationElement['fromTime'] {
     const text = row.text(cell);
     if (text === '') return undefined;
     const octets = TimeOctets(text);
-    if (typeof octets === 'string' || text.includes('*')) return row.refuse(`${cell} must be a time of day, HH:MM:SS.hh.`);
+    if (typeof octets === 'string' || (!asHeld && text.includes('*'))) return row.refuse(`${cell} must be a time of day, HH:MM:SS.hh.`);
     const [hour = 0, minute = 0, second = 0, hundredths = 0] = octets;
     return { hour, minute, second, hundredths };
 }
 
-export function ParseDestinationElements(value: unknown): ListResult<{ elements: DestinationElement[] }> {
+/** `asHeld` is for a removal, which must name an entry as the device holds it, also one that makes no sense. */
+export function ParseDestinationElements(value: unknown, asHeld = false): ListResult<{ elements: DestinationElement[] }> {
     return readRows(value, ELEMENTS, row => ({
         ...subscriber(row),
         ...recipient(row),
-        ...transitions(row),
+        ...transitions(row, asHeld),
         validDays: validDays(row),
-        fromTime: timeOfDay(row, 'fromTime'),
-        toTime: timeOfDay(row, 'toTime'),
+        fromTime: timeOfDay(row, 'fromTime', asHeld),
+        toTime: timeOfDay(row, 'toTime', asHeld),
     }));
 }
 

@@ -22,11 +22,11 @@ type Send = (stack: Sends, request: Request) => boolean;
 
 /** Reads the rows of a task, and answers the send for them. */
 function shape<Element>(
-    parse: (rows: unknown) => ListResult<{ elements: Element[] }>,
+    parse: (rows: unknown, isRemoval: boolean) => ListResult<{ elements: Element[] }>,
     send: (stack: Sends, request: Request, elements: Element[]) => boolean,
-): (fields: TaskFields) => Send {
-    return fields => {
-        const { elements } = fields.list('elements', 'elements', parse);
+): (fields: TaskFields, operation: Operation) => Send {
+    return (fields, operation) => {
+        const { elements } = fields.list('elements', 'elements', rows => parse(rows, operation === 'Remove'));
         return (stack, request) => send(stack, request, elements);
     };
 }
@@ -45,7 +45,7 @@ function SendRawListElementRequest(stack: Sends, { operation, list, to, invokeId
     );
 }
 
-const shapes: Record<ListElementShape, (fields: TaskFields) => Send> = {
+const shapes: Record<ListElementShape, (fields: TaskFields, operation: Operation) => Send> = {
     unsigned: shape(ParseUnsignedElements, (stack, request, elements) =>
         stack[`Send${request.operation}ListElement`](...around(request, elements)),
     ),
@@ -70,7 +70,7 @@ function SendListElementRequest(operation: Operation) {
                 LIST_ELEMENT_SHAPES.find(each => each === named) ?? fields.invalid(`elementShape=${QuotedValue(named)}`);
             return {
                 list: [...fields.object(), fields.number('propertyIdentifier', BOUNDS.property)],
-                send: shapes[chosen](fields),
+                send: shapes[chosen](fields, operation),
             };
         },
         testTool: name,
