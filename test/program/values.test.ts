@@ -39,9 +39,17 @@ const calendarEntries = [
 /** Object type, property and value. Of a list whose rows have buttons, each element goes its way alone. */
 const editable: [string, string, Given][] = [
     ['schedule', 'weekly-schedule', week([Enumerated(1), Enumerated(0)], [], [Null])],
-    ['schedule', 'weekly-schedule', week([], [Real(21.3), Real(0), Real(-1e-7), Real(3e30), Null], [], [], [], [], [Tagged.Double(0.1)])],
+    [
+        'schedule',
+        'weekly-schedule',
+        week([], [Real(21.3), Real(0), Real(-1e-7), Real(3e30), Null], [], [], [], [], [Tagged.Double(0.1)]),
+    ],
     ['schedule', 'weekly-schedule', week([Tagged.Boolean(false), Tagged.Boolean(true), Tagged.Unsigned(0), Tagged.Signed(-3)])],
-    ['schedule', 'weekly-schedule', week([Text('007'), Text(' Süd '), Text(''), Octets('0012'), Octets(''), Tagged.Bits('0010')])],
+    [
+        'schedule',
+        'weekly-schedule',
+        week([Text('007'), Text(' Süd '), Text(''), Octets('0012'), Octets(''), Tagged.Bits('0010')]),
+    ],
     [
         'schedule',
         'weekly-schedule',
@@ -59,7 +67,7 @@ const editable: [string, string, Given][] = [
     ],
     ['schedule', 'effective-period', { startDate: anyDate, endDate: anyDate }],
     ['schedule', 'effective-period', { startDate: day, endDate: dayWithoutWeekday }],
-    ['calendar', 'date-list', calendarEntries],
+    ['calendar', 'date-list', [...calendarEntries, { dateRange: { startDate: { ...anyDate, month: 1, day: 1 }, endDate: day } }]],
     [
         'notification-class',
         'recipient-list',
@@ -78,7 +86,12 @@ const editable: [string, string, Given][] = [
     [
         'group',
         'list-of-group-members',
-        [{ objectIdentifier: point.objectIdentifier, listOfPropertyReferences: [{ propertyIdentifier: 87, propertyArrayIndex: 0 }] }],
+        [
+            {
+                objectIdentifier: point.objectIdentifier,
+                listOfPropertyReferences: [{ propertyIdentifier: 87, propertyArrayIndex: 0 }],
+            },
+        ],
     ],
 ];
 
@@ -94,7 +107,8 @@ it.runIf(canIsolate)('changes nothing when a value is edited and sent as it is',
     const program = await StartProgram({ devices: [{ instance: 1001, objects }] });
     const { main, site } = program;
     const { pane, open } = await OpenDevice(program, 1001);
-    const changes = () => site.heard.filter(({ octets }) => [WRITE_PROPERTY, REMOVE_LIST_ELEMENT].includes(octets[SERVICE_OFFSET]!));
+    const changes = () =>
+        site.heard.filter(({ octets }) => [WRITE_PROPERTY, REMOVE_LIST_ELEMENT].includes(octets[SERVICE_OFFSET]!));
 
     for (const [instance, [type, name, value]] of editable.entries()) {
         const id = objectId(`${type} ${instance}`);
@@ -106,19 +120,23 @@ it.runIf(canIsolate)('changes nothing when a value is edited and sent as it is',
         for (const [index, element] of [...elements.entries()].reverse()) {
             const label = `${type} ${instance}, ${name}, ${index + 1}`;
             site.forget();
-            await pane.locator(`[data-property="${property}"]`).locator('button', { hasText: /Edit|Remove/ }).nth(index).click();
+            await pane
+                .locator(`[data-property="${property}"]`)
+                .locator('button', { hasText: /Edit|Remove/ })
+                .nth(index)
+                .click();
             const send = main.getByRole('button', { name: 'Send request' });
             await send.waitFor();
             const refusals = await main.locator('[data-send-reason]').allInnerTexts();
             expect.soft(refusals, label).toEqual([]);
             if (refusals.length === 0) {
                 await send.click();
-                const failure = main.getByText(/Could not encode|Invalid Send/);
-                await until('the request or its failure', async () => changes().length > 0 || (await failure.count()) > 0);
+                const failure = main.getByText('Failed', { exact: true });
+                await until(label, async () => changes().length > 0 || (await failure.count()) > 0);
                 const target = [0x0c, id.type >> 2, (id.type & 3) << 6, 0, instance, 0x19, property];
                 const place = name === 'exception-schedule' ? [0x29, index + 1] : [];
                 const sent = changes()[0]?.octets.subarray(SERVICE_OFFSET + 1);
-                expect.soft(sent ? hex(sent) : await failure.first().innerText(), label).toBe(`${hex([...target, ...place])}3e${hex(element)}3f`);
+                expect.soft(sent ? hex(sent) : 'not sent', label).toBe(`${hex([...target, ...place])}3e${hex(element)}3f`);
             }
             await closeCommands(program);
         }
@@ -157,7 +175,7 @@ it.runIf(canIsolate)('adds a date to a Calendar', async () => {
     const { pane, open, press } = await OpenDevice(program, 1001);
     await open('Calendar: 1');
     await pane.getByRole('button', { name: 'Add date', exact: true }).click();
-    await main.getByRole('textbox', { name: /^Date/ }).fill('*-01-01');
+    await main.getByRole('textbox', { name: /date/i }).fill('*-01-01');
     await main.getByRole('button', { name: 'Send request' }).click();
     await until('the request', () => program.site.asked('addListElement').length > 0);
     await closeCommands(program);
@@ -167,7 +185,9 @@ it.runIf(canIsolate)('adds a date to a Calendar', async () => {
 
 it.runIf(canIsolate)('downloads and uploads a File from its page, and cancels', async () => {
     const content = Scrambled(20_000);
-    const program = await StartProgram({ devices: [{ instance: 1001, objects: [PlayedFile(3, content, { name: 'Settings' })] }] });
+    const program = await StartProgram({
+        devices: [{ instance: 1001, objects: [PlayedFile(3, content, { name: 'Settings' })] }],
+    });
     const device = program.site.device(1001);
     const { pane, open, press } = await OpenDevice(program, 1001);
     const line = (text: string | RegExp) => pane.getByRole('status').filter({ hasText: text }).waitFor();

@@ -5,7 +5,7 @@ import { isRecord, messageOf } from '../../Common/Unknown';
 import { encodeCovPropertyMultipleReferences, encodeCreateObjectInitialValues } from '../../Platform/BACnetStack';
 import { encodeWriteGroupChangeList } from '../../Platform/BACnetStack';
 import type { PackedList } from '../../Platform/BACnetStack';
-import { TimeOctets } from './dateTimeText';
+import { ANY, TimeOctets } from './dateTimeText';
 import { EncodePrimitiveValueBinary, MAX_PRIMITIVE_DATATYPE } from './primitiveValueBinary';
 import type { DestinationElement, Recipient } from './rawRequests';
 import { EncodeCalendarEntry } from './scheduleValues';
@@ -197,7 +197,9 @@ export function ParseEventNotificationSubscriptionElements(value: unknown) {
 
 function transitions(row: Row, asHeld: boolean) {
     const chosen = { toOffnormal: row.flag('toOffnormal'), toFault: row.flag('toFault'), toNormal: row.flag('toNormal') };
-    return asHeld || Object.values(chosen).includes(true) ? chosen : row.refuse('choose at least one transition to be notified of.');
+    return asHeld || Object.values(chosen).includes(true)
+        ? chosen
+        : row.refuse('choose at least one transition to be notified of.');
 }
 
 function validDays(row: Row): boolean[] | undefined {
@@ -211,8 +213,9 @@ function timeOfDay(row: Row, cell: string, asHeld: boolean): DestinationElement[
     const text = row.text(cell);
     if (text === '') return undefined;
     const octets = TimeOctets(text);
-    if (typeof octets === 'string' || (!asHeld && text.includes('*'))) return row.refuse(`${cell} must be a time of day, HH:MM:SS.hh.`);
-    const [hour = 0, minute = 0, second = 0, hundredths = 0] = octets;
+    if (typeof octets === 'string' || (!asHeld && text.includes('*')))
+        return row.refuse(`${cell} must be a time of day, HH:MM:SS.hh.`);
+    const [hour, minute, second, hundredths] = Array.from(octets, octet => (octet === ANY ? undefined : octet));
     return { hour, minute, second, hundredths };
 }
 
@@ -229,6 +232,6 @@ export function ParseDestinationElements(value: unknown, asHeld = false): ListRe
 }
 
 /** Wildcards stay: a removal must match the entry as the device holds it. */
-export function EncodeCalendarEntryElements(value: unknown) {
-    return readRows(value, ELEMENTS, row => EncodeCalendarEntry(row.cells, row.path));
+export function EncodeCalendarEntryElements(value: unknown, asHeld = false) {
+    return readRows(value, ELEMENTS, row => EncodeCalendarEntry(row.cells, row.path, asHeld));
 }

@@ -18,8 +18,8 @@ function rangeLimit(text: unknown, path: string): codec.BACnetDate {
         : Fail(path, "must be a specific date or *-*-*; a pattern like *-01-01 can't be a range limit");
 }
 
-function dateRange({ startDate, endDate }: ValueRecord, path: string) {
-    return { startDate: rangeLimit(startDate, `${path} start date`), endDate: rangeLimit(endDate, `${path} end date`) };
+function dateRange({ startDate, endDate }: ValueRecord, path: string, limit = rangeLimit) {
+    return { startDate: limit(startDate, `${path} start date`), endDate: limit(endDate, `${path} end date`) };
 }
 
 function weekNDay({ month, weekOfMonth, dayOfWeek }: ValueRecord, path: string): Uint8Array {
@@ -28,9 +28,14 @@ function weekNDay({ month, weekOfMonth, dayOfWeek }: ValueRecord, path: string):
     return Uint8Array.of(octet(month, 'month', 14), octet(weekOfMonth, 'week of month', 9), octet(dayOfWeek, 'day of week', 7));
 }
 
-function calendarEntry(kind: unknown, value: ValueRecord, path: string): codec.ValueOf<typeof codec.calendarEntry> {
+function calendarEntry(
+    kind: unknown,
+    value: ValueRecord,
+    path: string,
+    limit = rangeLimit,
+): codec.ValueOf<typeof codec.calendarEntry> {
     if (kind === 'date') return { date: ParseDate(value.date, `${path} date`) };
-    if (kind === 'dateRange') return { dateRange: dateRange(value, path) };
+    if (kind === 'dateRange') return { dateRange: dateRange(value, path, limit) };
     if (kind === 'weekNDay') return { weekNDay: weekNDay(value, path) };
     return Fail(path, 'kind must be date, dateRange or weekNDay');
 }
@@ -53,8 +58,9 @@ export function EncodeDateRange(value: ValueRecord, path = 'Date range'): Uint8A
     return codec.encode(codec.dateRange, dateRange(value, path));
 }
 
-export function EncodeCalendarEntry(value: ValueRecord, path = 'Calendar entry'): Uint8Array {
-    return codec.encode(codec.calendarEntry, calendarEntry(value.kind, value, path));
+/** `asHeld` is for a removal: older devices hold ranges between patterns. */
+export function EncodeCalendarEntry(value: ValueRecord, path = 'Calendar entry', asHeld = false): Uint8Array {
+    return codec.encode(codec.calendarEntry, calendarEntry(value.kind, value, path, asHeld ? ParseDate : rangeLimit));
 }
 
 export function EncodeDateList(value: ValueRecord, path = 'Date list'): Uint8Array {

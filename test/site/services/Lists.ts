@@ -17,8 +17,12 @@ export default {
             const held = object.elements(propertyIdentifier);
             const removed = object.split(propertyIdentifier, listOfElements);
             const firstFailedElementNumber = removed.findIndex(element => !isIn(held, element)) + 1;
-            if (firstFailedElementNumber > 0) throw new Refusal('services', 'list-element-not-found', { firstFailedElementNumber });
-            object.set(propertyIdentifier, held.filter(element => !isIn(removed, element)));
+            if (firstFailedElementNumber > 0)
+                throw new Refusal('services', 'list-element-not-found', { firstFailedElementNumber });
+            object.set(
+                propertyIdentifier,
+                held.filter(element => !isIn(removed, element)),
+            );
         },
     },
 } satisfies SiteService;
