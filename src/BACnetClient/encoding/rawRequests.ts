@@ -103,8 +103,8 @@ export interface DestinationElement extends Recipient {
     toNormal: boolean;
     /** Monday first. Without these three: every day, all day. */
     validDays?: boolean[];
-    fromTime?: Required<BACnetTime>;
-    toTime?: Required<BACnetTime>;
+    fromTime?: BACnetTime;
+    toTime?: BACnetTime;
 }
 
 /** A device removes only the entry that matches in every field, so a removal must carry the days and times that it holds. */
