@@ -35,7 +35,8 @@ const fixedFlags = [
     '--disable-breakpad',
     '--disable-domain-reliability',
     '--no-pings',
-    '--js-flags=--no-compilation-cache', // each batch of messages arrives as a script, and the cache would keep them all
+    // Each batch of messages arrives as a script. The cache would keep them all, and the heap grow fourfold before it drops them.
+    '--js-flags=--no-compilation-cache --heap-growing-percent=50',
     '--disable-extensions',
     '--password-store=basic',
     '--hide-crash-restore-bubble',

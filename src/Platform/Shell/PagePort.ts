@@ -1,5 +1,6 @@
 import type { BrowserSession } from './BrowserConnection';
 import type { Transport } from './Endpoint';
+import { packBatch } from './Page/Batch';
 
 /** Large calls cost more per octet, small ones more per message. */
 const BATCH_CHARACTERS = 64 * 1024;
@@ -80,8 +81,6 @@ export class PagePort implements Transport {
             this.underWay--;
             this.schedule();
         };
-        this.session
-            .send('Runtime.evaluate', { expression: `${this.receive}(${JSON.stringify(batch)})`, silent: true })
-            .then(done, done);
+        this.session.send('Runtime.evaluate', { expression: `${this.receive}(${packBatch(batch)})`, silent: true }).then(done, done);
     }
 }

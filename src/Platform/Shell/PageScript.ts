@@ -1,5 +1,6 @@
 /** Runs in every page before any of its own scripts: the page's end of the channels, the guards, the menu bar. */
 import { Endpoint } from './Endpoint';
+import { unpackBatch } from './Page/Batch';
 import { channelsOf } from './Page/Channels';
 import { guardNavigation, guardPointer, reportPermissions, reportState } from './Page/Guards';
 import { guardKeys } from './Page/Keys';
@@ -17,7 +18,7 @@ function start(setup: PageSetup, post: (text: string) => void): void {
         },
     });
     const tell: Tell = (kind, payload) => void endpoint.send(shellChannel + kind, payload);
-    Object.defineProperty(window, setup.receive, { value: (texts: string[]) => texts.forEach(text => endpoint.take(text)) });
+    Object.defineProperty(window, setup.receive, { value: (batch: () => void) => unpackBatch(batch).forEach(text => endpoint.take(text)) });
     Object.defineProperty(window, 'shellChannels', { value: channelsOf(endpoint), configurable: true });
     guardNavigation(tell);
     guardPointer();
