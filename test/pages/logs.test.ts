@@ -95,9 +95,12 @@ test('the log drops a frame that comes twice and its oldest, and keeps no passwo
     read(7);
     await client.run();
     const reply = client.page.activity.at(-1)!;
-    expect(RecordActivityLogMessage(reply)).toBeNull();
+    const count = GetEntries().length;
+    RecordActivityLogMessage(reply);
+    expect(GetEntries()).toHaveLength(count);
     await client.run(300);
-    expect(RecordActivityLogMessage(reply)).not.toBeNull();
+    RecordActivityLogMessage(reply);
+    expect(GetEntries()).toHaveLength(count + 1);
 
     const parameters = { networkKey: client.keyOf(7), password: 'sesame', nested: [{ keyPassword: 'sesame' }] };
     RecordOutboundRequest({ action: 'bacnetClient:SendReinitializeDevice', parameters });

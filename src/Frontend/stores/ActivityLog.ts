@@ -1,6 +1,7 @@
 /** The most recent messages that were sent and received. Plain data: it changes thousands of times a second during a scan. */
 import type { ActivityLogMessage } from '../../Common/Records/Replies';
-import { ApplicationSettings } from '../bridge';
+import { messageOf } from '../../Common/Unknown';
+import { ApplicationSettings, logger } from '../bridge';
 import { EntryOfMessage, EntryOfRequest, type ActivityLogEntry, type LoggedRequest } from '../Common/Logs/ActivityLogEntry';
 import { PDU_NAMES } from '../Common/Logs/PacketInfo';
 
@@ -13,6 +14,8 @@ const MAX_RECENT_SIGNATURES = 500;
 
 /** Oldest first. */
 const entries: ActivityLogEntry[] = [];
+/** Those that came after the entries. Most of a scan's are dropped unseen, so they are worded only when somebody looks. */
+const unworded: ActivityLogMessage[] = [];
 const subscribers = new Set<() => void>();
 /** When each was last recorded, oldest first. */
 const signatures = new Map<string, number>();
@@ -25,21 +28,12 @@ function NormalizeMaxEntries(value: unknown): number {
 }
 
 function changed(): void {
-    while (entries.length > maxEntries) entries.shift();
+    while (entries.length + unworded.length > maxEntries) (entries.length > 0 ? entries : unworded).shift();
     for (const subscriber of subscribers) subscriber();
 }
 
-function PushEntry(entry: ActivityLogEntry): ActivityLogEntry {
-    entries.push(entry);
-    changed();
-    return entry;
-}
-
-function isDuplicate(
-    { direction, networkKey, connectionString, rawBytes }: ActivityLogEntry,
-    message: ActivityLogMessage,
-): boolean {
-    const signature = [direction, networkKey, connectionString, rawBytes || JSON.stringify(message.payload)].join('|');
+function isDuplicate({ direction, networkKey, connectionString, rawBytes, payload }: ActivityLogMessage): boolean {
+    const signature = [direction, networkKey, connectionString, rawBytes || JSON.stringify(payload)].join('|');
     const now = performance.now();
     if (now - (signatures.get(signature) ?? -Infinity) < DEDUP_WINDOW_MS) return true;
     signatures.delete(signature);
@@ -64,15 +58,33 @@ function LinkRequestToReply({ requestId, invokeId, stationKey }: ActivityLogEntr
     if (request) request.requestId ||= requestId;
 }
 
-/** Null for a duplicate, which is dropped. */
-export function RecordActivityLogMessage(message: ActivityLogMessage): ActivityLogEntry | null {
-    const entry = EntryOfMessage(++lastId, message);
-    if (entry.direction === 'inbound') LinkRequestToReply(entry);
-    return isDuplicate(entry, message) ? null : PushEntry(entry);
+function wordMessages(): void {
+    for (const message of unworded.splice(0)) {
+        try {
+            const entry = EntryOfMessage(++lastId, message);
+            if (entry.direction === 'inbound') LinkRequestToReply(entry);
+            entries.push(entry);
+        } catch (error) {
+            logger.error(`Could not record a message of ${message.connectionString}: ${messageOf(error)}`);
+        }
+    }
+}
+
+/** A duplicate is dropped. */
+export function RecordActivityLogMessage(message: ActivityLogMessage): void {
+    if (isDuplicate(message)) return;
+    unworded.push(message);
+    changed();
 }
 
 /** For what the commands window has queued. The log keeps a copy, without its passwords. */
-export const RecordOutboundRequest = (request: LoggedRequest): ActivityLogEntry => PushEntry(EntryOfRequest(++lastId, request));
+export function RecordOutboundRequest(request: LoggedRequest): ActivityLogEntry {
+    wordMessages();
+    const entry = EntryOfRequest(++lastId, request);
+    entries.push(entry);
+    changed();
+    return entry;
+}
 
 /** Told after every change; answers the function that ends it. */
 export function SubscribeActivityLog(subscriber: () => void): () => void {
@@ -81,10 +93,13 @@ export function SubscribeActivityLog(subscriber: () => void): () => void {
 }
 
 /** Oldest first. */
-export const GetEntries = (): ActivityLogEntry[] => entries.slice();
+export function GetEntries(): ActivityLogEntry[] {
+    wordMessages();
+    return entries.slice();
+}
 
 export function ClearActivityLog(): void {
-    entries.length = 0;
+    entries.length = unworded.length = 0;
     signatures.clear();
     changed();
 }
