@@ -81,6 +81,8 @@ export class PagePort implements Transport {
             this.underWay--;
             this.schedule();
         };
-        this.session.send('Runtime.evaluate', { expression: `${this.receive}(${packBatch(batch)})`, silent: true }).then(done, done);
+        this.session
+            .send('Runtime.evaluate', { expression: `${this.receive}(${packBatch(batch)})`, silent: true })
+            .then(done, done);
     }
 }

@@ -18,7 +18,9 @@ function start(setup: PageSetup, post: (text: string) => void): void {
         },
     });
     const tell: Tell = (kind, payload) => void endpoint.send(shellChannel + kind, payload);
-    Object.defineProperty(window, setup.receive, { value: (batch: () => void) => unpackBatch(batch).forEach(text => endpoint.take(text)) });
+    Object.defineProperty(window, setup.receive, {
+        value: (batch: () => void) => unpackBatch(batch).forEach(text => endpoint.take(text)),
+    });
     Object.defineProperty(window, 'shellChannels', { value: channelsOf(endpoint), configurable: true });
     guardNavigation(tell);
     guardPointer();

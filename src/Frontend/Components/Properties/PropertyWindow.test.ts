@@ -198,3 +198,13 @@ it("sums a device up, draws only the rows in view, and none behind an object's p
     await pane.view.get('nav a').trigger('click');
     expect(pane.view.emitted('select')).toEqual([[`${DEVICE}/0/1`], [DEVICE]]);
 });
+
+it('draws a long page from its top in several frames, and to its end', async () => {
+    const { view, read, select } = OpenPane();
+    for (let instance = 1; instance <= 40; instance++) read(['analog-input', instance], { 'present-value': instance });
+    await select(DEVICE);
+    const links = () => view.findAll('tbody a').map(link => link.text());
+    expect(links()[0]).toBe('AI: 1');
+    expect(links()).not.toContain('AI: 40');
+    await vi.waitFor(() => expect(links()).toHaveLength(40), 20_000);
+});
