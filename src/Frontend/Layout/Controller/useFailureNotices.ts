@@ -63,7 +63,7 @@ export function useFailureNotices(takePollFailure: (notice: BACnetErrorNotice) =
             : id || `bacnet-error-${Date.now()}-${Math.round(Math.random() * 100_000)}`;
         const heading = typeof error === 'string' ? error : FormatBACnetErrorHeading(notice);
         NotificationsInstance.push(name, { ...record, heading, message: heading });
-        if (isPoll) return;
+        if (isPoll || notice.requestData?.parameters?._meta?.isJudged) return;
 
         // A scan's failures come for minutes: a drawer that each of them opened could not be closed.
         const run = RunOf(notice.requestData);

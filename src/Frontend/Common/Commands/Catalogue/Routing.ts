@@ -1,6 +1,6 @@
 import { BOUNDS } from '../../../../Common/taskParameters';
 import { COMMAND_CATEGORIES } from '../Definitions';
-import { DEFAULT_LOCAL_BROADCAST_PARAMETERS, Overriding } from './Blocks';
+import { DEFAULT_LOCAL_BROADCAST_PARAMETERS, Hidden, Overriding } from './Blocks';
 import * as F from './Fields';
 import { bvll, Category, networkLayer, type More } from './Pages';
 
@@ -140,6 +140,16 @@ const localOnly: More = {
     },
 };
 
+/** The stack broadcasts it on the local network whatever the destination, so the page offers no other. */
+const localBroadcastOnly: More = {
+    ...localOnly,
+    fieldOverrides: {
+        ...localOnly.fieldOverrides,
+        ...Hidden('destinationDevice'),
+        ...Overriding({ ignoresContext: true, readOnlyReason: 'This message is always a local broadcast.' }, 'connectionString', 'broadcast'),
+    },
+};
+
 const message = (name: string, serviceName: string): [string, string, string] => [name, serviceName, serviceName];
 
 export const pages = Category(COMMAND_CATEGORIES.ROUTING, [
@@ -175,7 +185,8 @@ export const pages = Category(COMMAND_CATEGORIES.ROUTING, [
         'Tells devices to hold their traffic for some networks.',
         [sections.ROUTER_NETWORKS],
         {
-            sendWarning: 'Routers that hear this may stop sending to these networks for 30 seconds.',
+            ...localBroadcastOnly,
+sendWarning: 'Routers that hear this may stop sending to these networks for 30 seconds.',
         },
     ),
     networkLayer(
@@ -228,7 +239,7 @@ export const pages = Category(COMMAND_CATEGORIES.ROUTING, [
     ),
     networkLayer(
         message('SendNetworkNumberIs', 'Network-Number-Is'),
-        'Tells the devices on the local network its number.',
+        'Tells the devices on the local network its number. Only a router may, so the Brindor must be acting as one.',
         [sections.NETWORK_NUMBER_IS],
         {
             ...localOnly,

@@ -90,7 +90,9 @@ export function useProcedureRun({ onAdopt }: { onAdopt: (message: ProcedureProgr
                     ? `Saved the backup to ${message.filePath}.`
                     : "The device's configuration was restored.",
             );
-        } else if (message.reason) AddLog(message.status === 'cancelled' ? 'warning' : 'error', message.reason);
+        } else if (message.reason && message.reason !== log.value.at(-1)?.message) {
+AddLog(message.status === 'cancelled' ? 'warning' : 'error', message.reason);
+}
     }
 
     function ShowProgress(message: ProcedureProgressMessage): void {
