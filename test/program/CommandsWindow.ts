@@ -18,7 +18,11 @@ export async function OpenCommands({ main, logged }: Driver) {
             const kind = await field.evaluate(element => `${element.tagName} ${element.getAttribute('role')}`);
             if (value === true || kind.endsWith('combobox')) await field.click();
             if (value !== true && kind !== 'BUTTON combobox') await field.fill(value);
-            if (value !== true && kind.endsWith('combobox')) await main.getByRole('option', { name: new RegExp(`^${value}`) }).first().click();
+            if (value !== true && kind.endsWith('combobox'))
+                await main
+                    .getByRole('option', { name: new RegExp(`^${value}`) })
+                    .first()
+                    .click();
         }
     }
 
@@ -28,7 +32,11 @@ export async function OpenCommands({ main, logged }: Driver) {
         press: (name: string | RegExp) => page.getByRole('button', { name, exact: true }).first().click(),
         async open(title: string): Promise<void> {
             await main.getByLabel('Filter commands').fill(title);
-            await main.locator('.k-nav-item').filter({ has: main.getByText(title, { exact: true }) }).first().click();
+            await main
+                .locator('.k-nav-item')
+                .filter({ has: main.getByText(title, { exact: true }) })
+                .first()
+                .click();
             await page.getByRole('heading', { name: title, exact: true }).first().waitFor();
         },
         async chooseDevice(instance: number): Promise<void> {

@@ -1,5 +1,10 @@
 import { expect, it } from 'vitest';
-import { BACNET_COMMAND_DEFINITIONS, BuildDefaultParametersForCommand, GetFieldDefinitionsForCommand, MatchesVisibleWhen } from '../../src/Frontend/Common/Commands';
+import {
+    BACNET_COMMAND_DEFINITIONS,
+    BuildDefaultParametersForCommand,
+    GetFieldDefinitionsForCommand,
+    MatchesVisibleWhen,
+} from '../../src/Frontend/Common/Commands';
 import { tsharkDecode, type Judgement } from '../../src/Platform/BACnetStack/testing/Tshark';
 import type { HeardFrame } from '../site/Site';
 import { canIsolate, StartProgram, until } from '.';
@@ -7,74 +12,96 @@ import { COMMAND_CASES, type CommandCase } from './CommandCases';
 import { OpenCommands } from './CommandsWindow';
 
 const [LOCAL, ROUTED] = [1001, 2101];
+const BROADCAST = '10.47.255.255:47808';
 const titleOf = (name: string) => BACNET_COMMAND_DEFINITIONS.find(page => page.name === name)!.title;
 
 function firstFieldToFill(name: string): string | undefined {
     const form = BuildDefaultParametersForCommand(name);
-    return GetFieldDefinitionsForCommand(name).find(({ key, required, visibleWhen }) => required && form[key] === null && MatchesVisibleWhen(visibleWhen, form))?.label;
+    return GetFieldDefinitionsForCommand(name).find(
+        ({ key, required, visibleWhen }) => required && form[key] === null && MatchesVisibleWhen(visibleWhen, form),
+    )?.label;
 }
 
 function showsInOrder({ lines }: Judgement, shows: string): boolean {
     const text = lines.join('\n').toLowerCase();
     let at = 0;
-    return shows.toLowerCase().split(' | ').every(piece => (at = text.indexOf(piece, at)) >= 0 && (at += piece.length));
+    return shows
+        .toLowerCase()
+        .split(' | ')
+        .every(piece => (at = text.indexOf(piece, at)) >= 0 && (at += piece.length));
 }
 
-it.runIf(canIsolate)('puts what is typed on every page on the wire, to the destination that the page names', { timeout: 600_000 }, async () => {
-    const program = await StartProgram({ instance: 4001, settings: { showNotificationWindowOnError: false } });
-    const { site } = program;
-    const { page, open, type, chooseDevice, send } = await OpenCommands(program);
-    const reason = async () => (await page.locator('[data-send-reason]').allInnerTexts()).join();
+it.runIf(canIsolate)(
+    'puts what is typed on every page on the wire, to the destination that the page names',
+    { timeout: 600_000 },
+    async () => {
+        const program = await StartProgram({ instance: 4001, settings: { showNotificationWindowOnError: false } });
+        const { site } = program;
+        const { page, open, type, chooseDevice, send } = await OpenCommands(program);
+        const reason = async () => (await page.locator('[data-send-reason]').allInnerTexts()).join();
 
-    await open('Get Alarm Summary');
-    expect(await reason()).toBe('Complete required fields: Connection String');
-    await open('I-Am-Router-To-Network');
-    await type({ connectionString: '10.47.16.1' });
-    expect(await reason()).toContain('announces only networks that it routes to');
-    await open('Network-Number-Is');
-    await type({ networkNumber: '310' });
-    await send();
-    await page.locator('[data-status=failed]').getByText('only while the Brindor acts as a router').waitFor();
-    await open('BACnet/SC Certificates');
-    await page.getByText('need BACnet/SC').waitFor();
-    const others = BACNET_COMMAND_DEFINITIONS.filter(({ name, customPageComponent }) => !(name in COMMAND_CASES) && !customPageComponent);
-    expect(others.map(({ name }) => name)).toEqual(['SendIAmRouterToNetwork', 'SendNetworkNumberIs']);
-
-    const heard = new Map<string, HeardFrame[]>();
-    for (const [name, { to, type: typed }] of Object.entries(COMMAND_CASES)) {
-        await open(titleOf(name));
-        if (!to || to === 'local') await chooseDevice(to ? LOCAL : ROUTED);
-        expect.soft(await reason(), name).toContain(firstFieldToFill(name) ?? '');
-        await type(typed);
-        if (name === 'SendReadProperty') await page.getByRole('button', { name: 'Add to list' }).click();
-        expect(await reason(), name).toBe('');
-        site.forget();
+        await open('Get Alarm Summary');
+        expect(await reason()).toBe('Complete required fields: Connection String');
+        await open('I-Am-Router-To-Network');
+        await type({ connectionString: '10.47.16.1' });
+        expect(await reason()).toContain('announces only networks that it routes to');
+        await open('Network-Number-Is');
+        await type({ networkNumber: '310' });
         await send();
-        const card = page.locator('[data-status]:not([data-status=pending])');
-        await card.waitFor();
-        if ((await card.getAttribute('data-status')) === 'ok') await until(`${name} reaches the site`, () => site.heard.length > 0);
-        expect.soft(await page.innerText(), name).not.toMatch(/Missing Localization|undefined|Not sent|Failed/);
-        heard.set(name, [...site.heard]);
-    }
+        await page.locator('[data-status=failed]').getByText('only while the Brindor acts as a router').waitFor();
+        await open('BACnet/SC Certificates');
+        await page.getByText('need BACnet/SC').waitFor();
+        const others = BACNET_COMMAND_DEFINITIONS.filter(
+            ({ name, customPageComponent }) => !(name in COMMAND_CASES) && !customPageComponent,
+        );
+        expect(others.map(({ name }) => name)).toEqual(['SendIAmRouterToNetwork', 'SendNetworkNumberIs']);
 
-    const frames = [...heard.values()].flat();
-    const judgements = tsharkDecode(frames.map(({ octets }) => ({ networkType: 0, octets })));
-    const { station, behind } = site.device(ROUTED);
-    const routes: Record<NonNullable<CommandCase['to']> | 'routed', unknown[]> = {
-        routed: [station.address, String(behind!.network), String(behind!.address[0])],
-        local: [site.device(LOCAL).address, undefined, undefined],
-        broadcast: [site.wire.broadcast, undefined, undefined],
-        everyone: [site.wire.broadcast, '65535', undefined],
-    };
-    for (const [name, { to = 'routed', shows }] of Object.entries(COMMAND_CASES)) {
-        const own = heard.get(name)!.map(frame => ({ ...frame, ...judgements[frames.indexOf(frame)]! }));
-        const frame = own.find(each => showsInOrder(each, shows));
-        expect.soft(frame, `${name} shows ${shows} in: ${own.map(({ lines }) => lines.filter(line => !/^[.01]{4} |Tag/.test(line)).join('; ')).join('\n')}`).toBeDefined();
-        if (!frame) continue;
-        // Only a frame with a hop count is routed; a network-layer message names networks in its body too.
-        const isRouted = 'bacnet.hopc' in frame.fields;
-        const route = [frame.to, isRouted ? frame.fields['bacnet.dnet']?.[0] : undefined, frame.fields['bacnet.dadr_mstp']?.[0]];
-        expect.soft([route, frame.complaints], name).toEqual([routes[to], []]);
-    }
-    expect(program.consoleProblems).toEqual([]);
-});
+        const heard = new Map<string, HeardFrame[]>();
+        for (const [name, { to, type: typed }] of Object.entries(COMMAND_CASES)) {
+            await open(titleOf(name));
+            if (!to || to === 'local') await chooseDevice(to ? LOCAL : ROUTED);
+            expect.soft(await reason(), name).toContain(firstFieldToFill(name) ?? '');
+            await type(typed);
+            if (name === 'SendReadProperty') await page.getByRole('button', { name: 'Add to list' }).click();
+            expect(await reason(), name).toBe('');
+            site.forget();
+            await send();
+            const card = page.locator('[data-status]:not([data-status=pending])');
+            await card.waitFor();
+            if ((await card.getAttribute('data-status')) === 'ok')
+                await until(`${name} reaches the site`, () => site.heard.length > 0);
+            expect.soft(await page.innerText(), name).not.toMatch(/Missing Localization|undefined|Not sent|Failed/);
+            heard.set(name, [...site.heard]);
+        }
+
+        const frames = [...heard.values()].flat();
+        const judgements = tsharkDecode(frames.map(({ octets }) => ({ networkType: 0, octets })));
+        const { station, behind } = site.device(ROUTED);
+        const routes: Record<NonNullable<CommandCase['to']> | 'routed', unknown[]> = {
+            routed: [station.address, String(behind!.network), String(behind!.address[0])],
+            local: [site.device(LOCAL).address, undefined, undefined],
+            broadcast: [BROADCAST, undefined, undefined],
+            everyone: [BROADCAST, '65535', undefined],
+        };
+        for (const [name, { to = 'routed', shows }] of Object.entries(COMMAND_CASES)) {
+            const own = heard.get(name)!.map(frame => ({ ...frame, ...judgements[frames.indexOf(frame)]! }));
+            const frame = own.find(each => showsInOrder(each, shows));
+            expect
+                .soft(
+                    frame,
+                    `${name} shows ${shows} in: ${own.map(({ lines }) => lines.filter(line => !/^[.01]{4} |Tag/.test(line)).join('; ')).join('\n')}`,
+                )
+                .toBeDefined();
+            if (!frame) continue;
+            // Only a frame with a hop count is routed; a network-layer message names networks in its body too.
+            const isRouted = 'bacnet.hopc' in frame.fields;
+            const route = [
+                frame.to,
+                isRouted ? frame.fields['bacnet.dnet']?.[0] : undefined,
+                frame.fields['bacnet.dadr_mstp']?.[0],
+            ];
+            expect.soft([route, frame.complaints], name).toEqual([routes[to], []]);
+        }
+        expect(program.consoleProblems).toEqual([]);
+    },
+);

@@ -101,7 +101,11 @@ describe.runIf(canIsolate)('the pages with a view of their own', () => {
         await sees('Last run: 5 passed, 0 failed');
 
         const [report, exported] = [program.file('report.md'), program.file('sequence.json')];
-        for (const [button, path, done] of [['Save report…', report, `Saved to ${report}`], ['Export…', exported, `Saved to ${exported}`], ['Import…', exported, 'Imported 5 steps']] as const) {
+        for (const [button, path, done] of [
+            ['Save report…', report, `Saved to ${report}`],
+            ['Export…', exported, `Saved to ${exported}`],
+            ['Import…', exported, 'Imported 5 steps'],
+        ] as const) {
             dialogs.answer(path);
             await press(button);
             await sees(done);
@@ -120,5 +124,7 @@ it.runIf(canIsolate)('maps the routers, and asks for the number of the local net
     await main.getByText('1 router, 1 network reached').waitFor();
     await main.getByRole('button', { name: "What is this network's number?" }).click();
     await main.getByRole('button', { name: 'Send request' }).click();
-    await until('the question is broadcast', () => site.heard.some(({ octets }) => Buffer.from(octets).toString('hex') === '810b0007018012'));
+    await until('the question is broadcast', () =>
+        site.heard.some(({ octets }) => Buffer.from(octets).toString('hex') === '810b0007018012'),
+    );
 });

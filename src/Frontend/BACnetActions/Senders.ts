@@ -1,6 +1,7 @@
 import { ObjectTypeDefinesProperty } from '../../Common/ObjectTypeProperties';
 import { IsBackgroundOrigin, type NumberOrText, type PropertyElement, type Task, type TaskParameters } from '../../Common/Tasks';
 import { EventNames, IsLogging, logger, MessageChannels, NetworkKeyDecoder } from '../bridge';
+import { MaskPasswords } from '../Common/Commands/MaskPasswords';
 import { DeviceReadMode } from '../stores/DeviceSettings';
 
 /** The door through which the window's own modules send tasks to the client's queue. */
@@ -29,7 +30,7 @@ export function SendBACnetAction(action: Task['action'], given: TaskParameters, 
     };
     // A line for each task of a scan and each background read would push all else out of the log files.
     const level = meta.discoveryRunId || IsBackgroundOrigin(meta.origin) ? 'silly' : 'debug';
-    if (IsLogging(level)) logger[level](`Sending ${action}, Parameters: ${JSON.stringify(parameters)}`);
+    if (IsLogging(level)) logger[level](`Sending ${action}, Parameters: ${JSON.stringify(MaskPasswords(parameters))}`);
     MessageChannels.send(EventNames.EVENT_BROKER_BACNET_QUEUE_PUSH, { action, parameters });
     return reference;
 }

@@ -146,7 +146,11 @@ const localBroadcastOnly: More = {
     fieldOverrides: {
         ...localOnly.fieldOverrides,
         ...Hidden('destinationDevice'),
-        ...Overriding({ ignoresContext: true, readOnlyReason: 'This message is always a local broadcast.' }, 'connectionString', 'broadcast'),
+        ...Overriding(
+            { ignoresContext: true, readOnlyReason: 'This message is always a local broadcast.' },
+            'connectionString',
+            'broadcast',
+        ),
     },
 };
 
@@ -186,7 +190,7 @@ export const pages = Category(COMMAND_CATEGORIES.ROUTING, [
         [sections.ROUTER_NETWORKS],
         {
             ...localBroadcastOnly,
-sendWarning: 'Routers that hear this may stop sending to these networks for 30 seconds.',
+            sendWarning: 'Routers that hear this may stop sending to these networks for 30 seconds.',
         },
     ),
     networkLayer(

@@ -91,8 +91,8 @@ export function useProcedureRun({ onAdopt }: { onAdopt: (message: ProcedureProgr
                     : "The device's configuration was restored.",
             );
         } else if (message.reason && message.reason !== log.value.at(-1)?.message) {
-AddLog(message.status === 'cancelled' ? 'warning' : 'error', message.reason);
-}
+            AddLog(message.status === 'cancelled' ? 'warning' : 'error', message.reason);
+        }
     }
 
     function ShowProgress(message: ProcedureProgressMessage): void {
