@@ -182,7 +182,12 @@ test('active events are read page by page, and a refusal keeps what was read and
     const opened: unknown[] = [];
     onTestFinished(emitter.on('commands:open', request => opened.push(request)));
     await events.press('Acknowledge…');
-    const stamp = { eventTimeStampForm: 'time', eventTimeStampTime: '07:05:00', eventTimeStampHundredths: 3 };
+    const stamp = {
+        eventTimeStampForm: 'time',
+        eventTimeStampTime: '07:05:00',
+        eventTimeStampHundredths: 3,
+        reportedEventTimeStamp: { hour: 7, minute: 5, second: 0, hundredths: 3 },
+    };
     const parameterOverrides = { eventObjectType: 0, eventObjectInstance: 1, eventStateAcknowledged: 2, ...stamp };
     expect(opened).toEqual([{ path: key, commandName: 'SendAcknowledgeAlarm', parameterOverrides }]);
 

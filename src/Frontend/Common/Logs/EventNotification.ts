@@ -11,6 +11,8 @@ import {
     type PacketNode,
 } from '../../../Common/Packet';
 import type { TaskParameters } from '../../../Common/Tasks';
+import { UNSPECIFIED } from '../../../PageCommon/Values/BACnetDateFormat';
+import { EventTimeStampFields, EventTimeStampParameters, type ReportedStamp } from '../Commands/Payload/DateTimes';
 import { DateText, TimeText } from '../Wording/BACnetDateTimeText';
 import { Text, type MaybeNode } from '../Wording/BasicLabels';
 import { DescribeValue, Sentence } from '../Wording/DecodedValueText';
@@ -28,28 +30,26 @@ const STATUS_FLAG_NAMES = ['in alarm', 'fault', 'overridden', 'out of service'];
 export interface EventTimeStamp {
     form: 'dateTime' | 'time' | 'sequenceNumber' | '';
     text: string;
-    dateTimeInput?: string;
-    timeInput?: string;
-    hundredths?: number;
+    /** Of a time, or a date and time. */
+    octets?: ReportedStamp;
     sequenceNumber?: number;
 }
 
-const twoDigits = (parts: unknown[], separator: string) => parts.map(part => String(part).padStart(2, '0')).join(separator);
+const octet = (text: unknown) => ToNumber(text) ?? UNSPECIFIED;
 
 export function ParseTimeStamp(node: MaybeNode): EventTimeStamp {
     const date = Member(node, 'DateTime', 'Date');
     const time = date ? Member(node, 'DateTime', 'Time') : Member(node, 'Time');
     if (time) {
-        const timeInput = twoDigits([time._hour, time._minute, time._second], ':');
-        const hundredths = ToNumber(time._hundredthSeconds) ?? 0;
-        if (!date) return { form: 'time', text: TimeText(time), timeInput, hundredths };
-        const day = twoDigits([Number(date._year) + 1900, date._month, date._day], '-');
-        return {
-            form: 'dateTime',
-            text: `${DateText(date)} ${TimeText(time)}`,
-            dateTimeInput: `${day}T${timeInput}`,
-            hundredths,
+        const clock = {
+            hour: octet(time._hour),
+            minute: octet(time._minute),
+            second: octet(time._second),
+            hundredths: octet(time._hundredthSeconds),
         };
+        if (!date) return { form: 'time', text: TimeText(time), octets: clock };
+        const day = { year: octet(date._year), month: octet(date._month), day: octet(date._day), weekday: octet(date._weekday) };
+        return { form: 'dateTime', text: `${DateText(date)} ${TimeText(time)}`, octets: { ...day, ...clock } };
     }
     const sequenceNumber = NumberOf(node, 'SequenceNumber');
     return sequenceNumber === undefined
@@ -117,9 +117,7 @@ export function BuildAcknowledgeAlarmOverrides({
         eventObjectInstance: objectInstance,
         eventStateAcknowledged: toStateValue,
         eventTimeStampForm: timeStamp.form || 'dateTime',
-        eventTimeStampDateTime: timeStamp.dateTimeInput,
-        eventTimeStampTime: timeStamp.timeInput,
-        eventTimeStampHundredths: timeStamp.hundredths,
+        ...(timeStamp.octets && EventTimeStampFields(timeStamp.octets)),
         eventTimeStampSequenceNumber: timeStamp.sequenceNumber,
     };
     return Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined));
@@ -130,14 +128,9 @@ export function IsAcknowledgedBy(
     { objectType, objectInstance, toStateValue, timeStamp }: Transition,
     task: TaskParameters,
 ): boolean {
-    const stamp = (...fields: string[]) => fields.map(field => Number(task[`eventTimeStamp${field}`]));
-    const time = twoDigits(stamp('Hour', 'Minute', 'Second'), ':');
-    const day = twoDigits([Number(task.eventTimeStampYear) + 1900, ...stamp('Month', 'Day')], '-');
-    const isSameStamp =
-        timeStamp.form === 'sequenceNumber'
-            ? timeStamp.sequenceNumber === Number(task.eventTimeStampSequenceNumber)
-            : timeStamp.hundredths === Number(task.eventTimeStampHundredths) &&
-              (timeStamp.timeInput === time || timeStamp.dateTimeInput === `${day}T${time}`);
+    const { octets, sequenceNumber } = timeStamp;
+    const sent = EventTimeStampParameters(octets ?? { sequenceNumber });
+    const isSameStamp = Object.entries(sent).every(([key, value]) => value === Number(task[key]));
     return (
         isSameStamp &&
         timeStamp.form === (task.eventTimeStampForm ?? 'dateTime') &&

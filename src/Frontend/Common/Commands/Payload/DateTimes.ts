@@ -127,6 +127,8 @@ export function EventTimeStampFields(stamp: ReportedStamp): CommandForm {
     };
 }
 
+export const EventTimeStampParameters = (stamp: object): CommandForm => prefixed('eventTimeStamp', stamp);
+
 function typedStamp(form: Form): object | undefined {
     const kind = form.eventTimeStampForm || 'dateTime';
     if (kind !== 'dateTime' && kind !== 'time') return undefined;
@@ -145,7 +147,7 @@ export function BuildAcknowledgeAlarmPayload(form: Form): CommandForm {
     const unsent = ['eventTimeStampDateTime', 'eventTimeStampTime', 'eventTimeStampHundredths', 'reportedEventTimeStamp'];
     return {
         ...Without(BuildDirectParametersPayload(form), ...unsent, ...(typed ? ['eventTimeStampSequenceNumber'] : [])),
-        ...prefixed('eventTimeStamp', (isUnedited ? reported : typed) ?? {}),
+        ...EventTimeStampParameters((isUnedited ? reported : typed) ?? {}),
         ...prefixed('timeOfAcknowledgment', { ...now, hundredths: hundredthSecond }),
     };
 }
