@@ -27,6 +27,7 @@ import { InstallTerminationHandlers } from './MainProcess/Closing/TerminationHan
 import { WaitAtMost } from './Common/WaitAtMost';
 import { RegisterPageServices } from './PageServices/PageServices';
 import { NativeDialogs, Shell, showFatal } from './Platform/Shell';
+import { CreateReportWriter } from './Reports/Reports';
 
 /** The program is put together here; what it does and in which order stands in Startup and Shutdown. */
 
@@ -52,7 +53,7 @@ const program: Program = {
     folder,
     shell,
     state: CreateProgramState(),
-    services: {},
+    services: { reports: CreateReportWriter(), },
     dialogs: new NativeDialogs(nativeHost),
     showFatal: (title, text) => showFatal(nativeHost, title, text),
     async exit(code) {

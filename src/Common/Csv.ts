@@ -7,11 +7,21 @@ const PLAIN_NUMBER = /^[+-]?(?:\d+(?:\.\d*)?|\.\d+)(?:e[+-]?\d+)?$/i;
 const NEEDS_QUOTES = /[",\r\n]/;
 
 /** Names and texts come from the network, and a spreadsheet would run one that reads like a formula. A number stays a number. */
-export function CsvCell(value: CsvValue): string {
+export function NeutralizeSpreadsheetFormula(value: CsvValue): string {
     const text = String(value ?? '');
-    const safe = STARTS_A_FORMULA.test(text) && !PLAIN_NUMBER.test(text) ? `'${text}` : text;
-    return NEEDS_QUOTES.test(safe) ? `"${safe.replaceAll('"', '""')}"` : safe;
+    return STARTS_A_FORMULA.test(text) && !PLAIN_NUMBER.test(text) ? `'${text}` : text;
 }
+
+export const InQuotes = (text: string): string => `"${text.replaceAll('"', '""')}"`;
+
+/** In quotes only where it needs them. */
+export function CsvCell(value: CsvValue): string {
+    const safe = NeutralizeSpreadsheetFormula(value);
+    return NEEDS_QUOTES.test(safe) ? InQuotes(safe) : safe;
+}
+
+/** For files in which every cell stands in quotes. */
+export const EscapeCSVValue = (value: CsvValue): string => InQuotes(NeutralizeSpreadsheetFormula(value));
 
 /** Without its line end. */
 export const CsvLine = (cells: readonly CsvValue[]): string => cells.map(CsvCell).join(',');

@@ -56,6 +56,7 @@ export interface GenerateReportsResult {
     /** What stopped the run or, with `partial`, some of its devices. */
     message?: string;
     partial?: boolean;
+    failedDeviceCount?: number;
     reportsFolderName?: string;
     reportsFolderPath?: string;
 }

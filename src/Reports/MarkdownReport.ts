@@ -1,0 +1,72 @@
+import { BACnetEnumerations } from '../Common/Host/BACnetEnumerations';
+import type { PropertyEntry } from '../Common/Records/Properties';
+import { StartCase } from '../Common/TextTransforms';
+import { JoinLines, PRODUCT_NAME, type ReportContext, type ReportGenerator } from './ReportContext';
+import { IsDeviceObject, type ReportData, type ReportDevice } from './ReportData';
+import { extractStringValue, PROPERTY_IDS } from './ValueText';
+
+const { compare } = new Intl.Collator();
+const isNumber = (key: string) => /^\d+$/.test(key);
+
+const byRoute = (a: ReportDevice, b: ReportDevice) =>
+    compare(a.physicalLayer, b.physicalLayer) ||
+    compare(a.connectionString, b.connectionString) ||
+    a.destinationNetwork - b.destinationNetwork ||
+    a.deviceInstance - b.deviceInstance ||
+    compare(a.deviceName, b.deviceName);
+
+function nameIn(table: string, value: number | string, unnamed: string): string {
+    const name = BACnetEnumerations.GetNameByValue(value, table);
+    return name ? StartCase(name) : `${unnamed} ${value}`;
+}
+
+const buildPropertyLabel = (key: string) =>
+    `${isNumber(key) ? nameIn('BACnetPropertyIdentifier', key, 'Property') : StartCase(key)} (${key})`;
+
+/** `labels` keeps what is worked out: a site has a million values of a few hundred properties. */
+function buildPropertyLines(properties: PropertyEntry, labels: Map<string, string>): string {
+    const keys = Object.keys(properties); // numbers come in ascending order by themselves
+    const lines = [...keys.filter(isNumber), ...keys.filter(key => !isNumber(key)).sort(compare)].flatMap(key => {
+        const text = extractStringValue(properties, key);
+        if (!labels.has(key)) labels.set(key, buildPropertyLabel(key));
+        return text ? `- **${labels.get(key)}:** ${text}` : [];
+    });
+    return lines.join('\n') || '- No readable property values were found.';
+}
+
+function* deviceLines(device: ReportDevice, { deviceInfo }: ReportContext, labels: Map<string, string>): Generator<string> {
+    const { deviceName, vendorName } = deviceInfo ?? device;
+    yield `\n#### Device: ${device.deviceInstance}${deviceName && ` ${deviceName}`}${vendorName && ` (${vendorName})`}`;
+    if (device.destinationAddress) yield `- **SADR:** ${device.destinationAddress.toUpperCase()}`;
+    const deviceObject = device.objects.find(IsDeviceObject);
+    if (deviceObject) yield buildPropertyLines(deviceObject.properties, labels);
+    for (const object of device.objects) {
+        if (object === deviceObject) continue;
+        const name = extractStringValue(object.properties, PROPERTY_IDS.objectName);
+        yield `\n##### ${nameIn('BACnetObjectType', object.objectType, 'Object')} (${object.objectInstance})${name && ` - ${name}`}`;
+        yield buildPropertyLines(object.properties, labels);
+    }
+}
+
+function* generateMarkdownReport({ devices }: ReportData, context: ReportContext): Generator<string> {
+    yield `# ${PRODUCT_NAME} Reports`;
+    yield `\nReport generated on ${context.humanTime} by ${PRODUCT_NAME} v${context.version}`;
+    const labels = new Map<string, string>();
+    let last: ReportDevice | undefined;
+    for (const device of devices.toSorted(byRoute)) {
+        const isNewConnection = device.physicalLayer !== last?.physicalLayer || device.connectionString !== last.connectionString;
+        if (isNewConnection) yield `\n## ${device.physicalLayer}: ${device.connectionString}`;
+        if (isNewConnection || device.destinationNetwork !== last?.destinationNetwork) yield `\n### Network: ${device.destinationNetwork}`;
+        yield* deviceLines(device, context, labels);
+        last = device;
+    }
+    yield '\nEnd of Report';
+    if (!context.deviceInfo) context.logger.info('Markdown generation completed');
+}
+
+/** Every value that was read, by connection, network, device and object. */
+export const MarkdownReportGenerator: ReportGenerator = {
+    type: 'markdown',
+    getFileName: () => 'reports.md',
+    generate: (data, context) => JoinLines(generateMarkdownReport(data, context)),
+};
