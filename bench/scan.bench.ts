@@ -6,7 +6,9 @@ import type { PublishedReply } from '../src/Common/Records/Replies';
 import type { HostChannels } from '../src/Frontend/bridge/Host';
 import { Driver } from '../test/program/Driver';
 import { canIsolate } from '../test/program/Namespace';
+import { ReportsWritten } from '../test/program/Reporting';
 import { ExportDatabase, ExportedEntries, ScanEnded, StartFullScan } from '../test/program/Scanning';
+import { ReadCsv } from '../test/ReadCsv';
 import { Campus } from '../test/site';
 import type { Benchmark, BenchmarkResult } from './Benchmark';
 
@@ -86,13 +88,15 @@ const bar = (name: string, figure: number, unit: string, allowed: number): Bench
     yardstick: `the ${allowed} ${unit} allowed`,
 });
 
+const median = (figures: number[]) => figures.toSorted((a, b) => a - b)[figures.length >> 1] ?? 0;
+
 /** A user who goes on working until `work` ends: he clicks on rows of the tree and reads a value. Answers what the page noted. */
 async function workDuring(program: Driver, work: Promise<unknown>, each?: (notes: Notes) => Promise<void>): Promise<Notes> {
     const { main } = program;
     const notes = () => main.evaluate(() => (window as unknown as Watched).notes);
     let isOver = false;
     const over = work.finally(() => (isOver = true));
-    await main.evaluate(() => void (window as unknown as Watched).notes.clicks.splice(0));
+    await main.evaluate(() => void Object.assign((window as unknown as Watched).notes, { clicks: [], reads: [] }));
     const { x, y, height } = (await main.getByRole('treeitem').first().boundingBox())!;
     for (let turn = 0; !isOver; turn++) {
         await main.mouse.click(x + 200, y + height * (5.5 + (turn % 4)));
@@ -140,6 +144,32 @@ async function checkExport(program: Driver, devices: number): Promise<BenchmarkR
     ];
 }
 
+/** Writes the report set, and throws unless it lists every object once and has every device's folder. */
+async function checkReports(program: Driver, devices: number): Promise<BenchmarkResult[]> {
+    const start = performance.now();
+    await program.main.getByRole('button', { name: 'Report', exact: true }).click();
+    const writing = ReportsWritten(program);
+    const { clicks, reads } = await workDuring(program, writing);
+    const seconds = (performance.now() - start) / 1000;
+    const folder = await writing;
+    const listed = ReadCsv(readFileSync(join(folder, 'ede.csv'), 'utf8'), ';').filter(
+        ([, device = '', , type]) => /^1\d{5}$/.test(device) && type === '0',
+    );
+    const folders = readdirSync(folder).filter(name => /^1\d{5}-/.test(name));
+    if (listed.length !== devices * OBJECTS || folders.length !== devices)
+        throw new Error(`The reports hold ${listed.length} objects and ${folders.length} device folders.`);
+    const files = readdirSync(folder, { recursive: true, encoding: 'utf8' });
+    const size = files.reduce((sum, name) => sum + statSync(join(folder, name)).size, 0);
+    return [
+        { name: `report set, ${Math.round(size / MB)} MB`, figure: seconds, unit: 's' },
+        bar('click to next frame during the reports, worst', Math.max(0, ...clicks), 'ms', 100),
+        bar('click to next frame during the reports, median', median(clicks), 'ms', 100),
+        // A read passes the main process, which writes the reports, twice.
+        bar("user's read during the reports, worst", Math.max(0, ...reads), 'ms', 250),
+        bar("user's read during the reports, median", median(reads), 'ms', 250),
+    ];
+}
+
 async function scan(devices: number, delayMs: number, standMs: number): Promise<BenchmarkResult[]> {
     const requests = devices * OBJECTS;
     const program = await Driver.start({ devices: Campus({ devices, objects: OBJECTS, delayMs }) });
@@ -177,7 +207,7 @@ async function scan(devices: number, delayMs: number, standMs: number): Promise<
                   ]
                 : []),
             bar('click to next frame, worst', Math.max(0, ...notes.clicks), 'ms', 100),
-            bar('click to next frame, median', notes.clicks.toSorted((a, b) => a - b)[notes.clicks.length >> 1] ?? 0, 'ms', 100),
+            bar('click to next frame, median', median(notes.clicks), 'ms', 100),
             bar("user's read, worst", Math.max(0, ...notes.reads), 'ms', 250),
             {
                 name: 'requests left on the bar, furthest from the truth',
@@ -186,7 +216,7 @@ async function scan(devices: number, delayMs: number, standMs: number): Promise<
             },
             bar('log written', logs.reduce((sum, name) => sum + statSync(join(program.documents, name)).size, 0) / MB, 'MB', 5),
             ...(await memoryOf(program)),
-            ...(delayMs ? [] : await checkExport(program, devices)),
+            ...(delayMs ? [] : [...(await checkExport(program, devices)), ...(await checkReports(program, devices))]),
         ];
         return results.map(result => ({ ...result, name: `Scan, answers after ${delayMs} ms: ${result.name}` }));
     } finally {

@@ -46,7 +46,7 @@ export function isStale() {
     if (!existsSync(stamp) || readFileSync(stamp, 'utf8') !== digestSettings()) return true;
     const built = statSync(stamp).mtimeMs;
     const settings = readdirSync(root).filter(name => name.startsWith('.env') || name === 'package-lock.json');
-    return [source, join(root, 'scripts', 'build.mjs'), ...settings.map(name => join(root, name))].some(
+    return [source, join(root, 'scripts', 'build.mjs'), join(root, 'EULA.md'), ...settings.map(name => join(root, name))].some(
         path => newest(path) > built,
     );
 }
@@ -113,6 +113,7 @@ export async function buildAll() {
             },
         }),
     ]);
+    cpSync(join(source, 'Frontend', 'changelog'), join(dist, 'pages', 'Frontend', 'changelog'), { recursive: true });
     for (const name of licensed) {
         cpSync(join(root, 'node_modules', name, 'LICENSE'), join(dist, 'licences', `${name.slice(1).replace('/', '-')}.txt`));
     }

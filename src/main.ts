@@ -53,7 +53,7 @@ const program: Program = {
     folder,
     shell,
     state: CreateProgramState(),
-    services: { reports: CreateReportWriter(), },
+    services: { reports: CreateReportWriter() },
     dialogs: new NativeDialogs(nativeHost),
     showFatal: (title, text) => showFatal(nativeHost, title, text),
     async exit(code) {

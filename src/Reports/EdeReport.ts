@@ -24,7 +24,8 @@ const hasCovSupport: Cell = ({ properties }) =>
     flag([PROPERTY_IDS.covIncrement, PROPERTY_IDS.clientCovIncrement].some(id => properties[id]?.PropertyValue));
 
 const extractUnitCode: Cell = ({ properties }) =>
-    NumberOf(ValueMember(properties[PROPERTY_IDS.units]?.PropertyValue)?.node) ?? extractStringValue(properties, PROPERTY_IDS.units);
+    NumberOf(ValueMember(properties[PROPERTY_IDS.units]?.PropertyValue)?.node) ??
+    extractStringValue(properties, PROPERTY_IDS.units);
 
 const buildVendorSpecificAddress: Cell = ({ device }) =>
     `${device.physicalLayer}|${device.connectionString}|NET${device.destinationNetwork}` +
@@ -53,7 +54,10 @@ const COLUMN_HEADERS = ['# keyname', ...COLUMNS.map(([header]) => header)];
 
 /** A spreadsheet takes away the quotes that a field begins with, and would run a formula inside them. */
 function sanitizeValue(value: CsvValue): string {
-    const oneField = String(value ?? '').replace(/[\r\n]/g, ' ').replaceAll(';', ',').trim();
+    const oneField = String(value ?? '')
+        .replace(/[\r\n]/g, ' ')
+        .replaceAll(';', ',')
+        .trim();
     return oneField.startsWith('"') ? InQuotes(oneField) : NeutralizeSpreadsheetFormula(oneField);
 }
 
@@ -103,7 +107,8 @@ function* generateEdeReport({ devices }: ReportData, context: ReportContext): Ge
     const objects = devices.flatMap(device => device.objects);
     objects.sort((a, b) => a.device.deviceInstance - b.device.deviceInstance || ByTypeAndInstance(a, b));
     const taken = new Set<string>();
-    for (const object of objects) yield joinRow([buildKeyName(object, context, taken), ...COLUMNS.map(([, cell]) => cell(object))]);
+    for (const object of objects)
+        yield joinRow([buildKeyName(object, context, taken), ...COLUMNS.map(([, cell]) => cell(object))]);
 }
 
 /** Every object in the Engineering Data Exchange layout, which engineering tools import. */

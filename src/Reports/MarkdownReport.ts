@@ -56,7 +56,8 @@ function* generateMarkdownReport({ devices }: ReportData, context: ReportContext
     for (const device of devices.toSorted(byRoute)) {
         const isNewConnection = device.physicalLayer !== last?.physicalLayer || device.connectionString !== last.connectionString;
         if (isNewConnection) yield `\n## ${device.physicalLayer}: ${device.connectionString}`;
-        if (isNewConnection || device.destinationNetwork !== last?.destinationNetwork) yield `\n### Network: ${device.destinationNetwork}`;
+        if (isNewConnection || device.destinationNetwork !== last?.destinationNetwork)
+            yield `\n### Network: ${device.destinationNetwork}`;
         yield* deviceLines(device, context, labels);
         last = device;
     }

@@ -13,7 +13,9 @@ const COLUMNS: [header: string, cell: (entry: ReportEntry) => CsvValue][] = [
     ['Object Instance', entry => entry.objectInstance],
     [
         'Object Name',
-        entry => extractStringValue(entry.properties, PROPERTY_IDS.objectName) || (IsDeviceObject(entry) ? entry.device.deviceName : ''),
+        entry =>
+            extractStringValue(entry.properties, PROPERTY_IDS.objectName) ||
+            (IsDeviceObject(entry) ? entry.device.deviceName : ''),
     ],
     ['Units', entry => UnitsText(entry.properties)],
 ];

@@ -45,7 +45,10 @@ export async function MakeNewFolder(parent: string, wish: string): Promise<strin
 
 /** Devices name themselves: nothing is left that could lead out of a folder. */
 const SanitizeFolderSegment = (value: string, fallback: string) =>
-    value.normalize('NFKD').replace(/[^\w-]/g, '').slice(0, MAX_SEGMENT_LENGTH) || fallback;
+    value
+        .normalize('NFKD')
+        .replace(/[^\w-]/g, '')
+        .slice(0, MAX_SEGMENT_LENGTH) || fallback;
 
 export const BuildDeviceFolderName = ({ deviceInstance, vendorName, deviceName }: ReportDevice): string =>
     [

@@ -55,7 +55,11 @@ export function CreateReportWriter({
     }
 
     /** One device's failure doesn't stop the others; a full disk does. Answers how many failed. */
-    async function GenerateDeviceScopedReports(runFolder: string, { devices }: ReportData, context: ReportContext): Promise<number> {
+    async function GenerateDeviceScopedReports(
+        runFolder: string,
+        { devices }: ReportData,
+        context: ReportContext,
+    ): Promise<number> {
         logger.info(`Generating ${devices.length} device-scoped report set(s) in ${runFolder}`);
         let failures = 0;
         for (const device of devices) {
@@ -107,7 +111,9 @@ export function CreateReportWriter({
 
     function failure(error: unknown): GenerateReportsResult {
         logger.error(`GenerateReports error: ${messageOf(error)}`);
-        const message = isDiskFull(error) ? `The disk is full: make room for ${reportsDir} and press Report again.` : messageOf(error);
+        const message = isDiskFull(error)
+            ? `The disk is full: make room for ${reportsDir} and press Report again.`
+            : messageOf(error);
         return { state: 'error', message };
     }
 

@@ -1,9 +1,11 @@
 import MarkdownIt from 'markdown-it';
 
 /** Texts of devices and hubs end up here: no raw HTML, no guessed links, no images. */
-const markdown = new MarkdownIt({ html: false, linkify: false }).disable('image');
+const markdown = new MarkdownIt({ html: false, linkify: false });
 
-export const RenderMarkdown = (text: string, breaks = false): string => markdown.set({ breaks }).render(text);
+/** `pictures` is for the program's own documents. */
+export const RenderMarkdown = (text: string, breaks = false, pictures = false): string =>
+    markdown.set({ breaks })[pictures ? 'enable' : 'disable']('image').render(text);
 
 const KEPT_TAGS = new Set(
     'b strong i em code pre p br hr div span small ul ol li dl dt dd table thead tbody tr th td h1 h2 h3 h4'.split(' '),

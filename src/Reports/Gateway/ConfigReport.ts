@@ -1,4 +1,11 @@
-import { FileTimestamp, GenerationDate, JoinLines, PRODUCT_NAME, type ReportContext, type ReportGenerator } from '../ReportContext';
+import {
+    FileTimestamp,
+    GenerationDate,
+    JoinLines,
+    PRODUCT_NAME,
+    type ReportContext,
+    type ReportGenerator,
+} from '../ReportContext';
 import type { ReportDevice } from '../ReportData';
 import { LettersAndDigits } from '../ValueText';
 import { BuildModbusPlan, MODBUS_DEFAULTS, MODBUS_GROUP_ORDER, PointName } from './ModbusPlan';
@@ -152,7 +159,9 @@ function* serverLines({ groups }: ModbusPlan): Generator<string> {
 
 function* GenerateVelquorConfigReport(plan: ModbusPlan, context: ReportContext): Generator<string> {
     if (plan.leftOut > 0)
-        context.logger.warn(`The gateway's configuration and points map leave out ${plan.leftOut} point(s): Modbus addresses end at 65535.`);
+        context.logger.warn(
+            `The gateway's configuration and points map leave out ${plan.leftOut} point(s): Modbus addresses end at 65535.`,
+        );
     yield* openingLines(plan, context);
     yield* clientLines(plan);
     yield* serverLines(plan);

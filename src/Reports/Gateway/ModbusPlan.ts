@@ -95,7 +95,8 @@ export const PointName = ({ object, bacnetType }: ModbusPoint): string =>
 /** None when no BACnet/IP device has an object that the gateway can poll. */
 export function BuildModbusPlan(data: ReportData): ModbusPlan | undefined {
     const devices = data.devices.filter(
-        ({ physicalLayer, objects }) => physicalLayer === NETWORK_TYPE_IP && objects.some(object => SUPPORTED_TYPES.has(object.objectType)),
+        ({ physicalLayer, objects }) =>
+            physicalLayer === NETWORK_TYPE_IP && objects.some(object => SUPPORTED_TYPES.has(object.objectType)),
     );
     if (devices.length === 0) return undefined;
 

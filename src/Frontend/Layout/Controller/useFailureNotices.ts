@@ -4,6 +4,7 @@ import { useChannel } from '../../../PageCommon/useChannel';
 import { ApplicationSettings, EventNames, MessageChannels } from '../../bridge';
 import { emitter } from '../../Common/EventBus';
 import { ActivityLogFilterFor } from '../../Common/Logs/ActivityLogFilter';
+import { EstimatePayloadBytes } from '../../Common/Values/MemoryEstimates';
 import {
     BackgroundTimeoutHeading,
     BackgroundTimeoutNotificationName,
@@ -21,18 +22,21 @@ import { GetBACnetNotificationSeverity, GetDrawerFilterForSeverity } from '../..
 import { NotificationsInstance } from '../../stores/Notifications';
 import { IsSilenced } from '../../stores/NotificationSilencer';
 import { RunOf } from '../../stores/Queue';
+import { memoryCounters } from './useMemoryDiagnostics';
 
 function logLinkOf(notice: FailureNotice): NotificationRecord['action'] {
     const filter = ActivityLogFilterFor(notice);
     return filter ? { type: 'activityLog', label: 'View in Activity Log', filter } : undefined;
 }
 
+const rawJsonOf = (notice: FailureNotice) => JSON.stringify(notice, null, 2);
+
 const detailsOf = (notice: FailureNotice): NotificationRecord => ({
     fullDescription: FormatBACnetErrorDescription(notice),
     htmlDescription: true,
     fullDescriptionMarkdown: FormatBACnetErrorMarkdown(notice),
     action: logLinkOf(notice),
-    rawJson: JSON.stringify(notice, null, 2),
+    rawJson: rawJsonOf(notice),
     timestamp: notice.timeStamp || notice.requestData?.timeStamp,
 });
 
@@ -45,6 +49,8 @@ export function useFailureNotices(takePollFailure: (notice: BACnetErrorNotice) =
         const isPoll = RequestOrigin(notice) === 'monitor';
         if (isPoll && typeof error === 'object' && takePollFailure(error)) return;
         const subType = KindOfFailure(notice);
+        memoryCounters.bacnetErrorNotificationCount++;
+        memoryCounters.bacnetErrorRawJsonBytes += EstimatePayloadBytes(rawJsonOf(notice));
         if (IsSilenced(subType)) return;
         const type = GetBACnetNotificationSeverity(subType);
         const record = { type, subType, isDismissable: true, ...(typeof error === 'string' ? {} : detailsOf(notice)) };

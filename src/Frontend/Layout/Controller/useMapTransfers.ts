@@ -4,13 +4,21 @@ import type { NotificationRecord } from '../../../Common/Records/Notifications';
 import { messageOf } from '../../../Common/Unknown';
 import { useChannel } from '../../../PageCommon/useChannel';
 import { EventNames, logger, MessageChannels } from '../../bridge';
+import { emitter } from '../../Common/EventBus';
 import { useTopic } from '../../composables/useTopic';
 import { NotificationsInstance } from '../../stores/Notifications';
 import type { PropertyMap } from '../../stores/PropertyMap';
 
 const notify = (name: string, record: NotificationRecord) => NotificationsInstance.push(name, { isDismissable: true, ...record });
 
-const ShowReportNotification = (record: NotificationRecord) => notify('report-result', record);
+const REPORT_NOTIFICATION = 'report-result';
+const GENERATING: NotificationRecord = { heading: 'Generating the reports', type: 'info' };
+
+/** The drawer is the only place in which a press of Report is answered. */
+function ShowReportNotification(record: NotificationRecord): void {
+    notify(REPORT_NOTIFICATION, record);
+    emitter.emit('notifications:openDrawer', { filterType: 'all', highlightName: REPORT_NOTIFICATION });
+}
 
 function ShowReportsWritten({ partial, message, reportsFolderName, reportsFolderPath }: GenerateReportsResult): void {
     if (reportsFolderName) logger.info(`Generated report folder ${reportsFolderName}`);
@@ -32,7 +40,8 @@ function ShowReportsWritten({ partial, message, reportsFolderName, reportsFolder
 /** The two ways by which the property map leaves the window: the export and the reports. */
 export function useMapTransfers(properties: PropertyMap) {
     let last: Promise<unknown> = Promise.resolve();
-    let isSendingReport = false;
+    /** Until the writer has answered: every further press would hand it another copy of the map. */
+    let isReporting = false;
 
     /** One at a time, and a part at a time, so that the window stays alive. Clearing the tree meanwhile takes nothing away. */
     function transfer(send: (part: MapPart) => Promise<void>): Promise<void> {
@@ -57,6 +66,7 @@ export function useMapTransfers(properties: PropertyMap) {
 
     function ShowReportResult(result: GenerateReportsResult): void {
         if (result.state === 'loading') return void GenerateReport();
+        isReporting = false;
         if (result.state === 'success') {
             logger.info(`Generating Reports Success ${JSON.stringify(result)}`);
             return ShowReportsWritten(result);
@@ -66,7 +76,7 @@ export function useMapTransfers(properties: PropertyMap) {
     }
 
     async function GenerateReport(): Promise<void> {
-        if (isSendingReport) return;
+        if (isReporting) return ShowReportNotification(GENERATING);
         if (properties.size === 0) {
             logger.info('Report requested with no devices discovered');
             return ShowReportNotification({
@@ -77,14 +87,13 @@ export function useMapTransfers(properties: PropertyMap) {
             });
         }
         logger.info(`Generating Reports for ${properties.size} discovered entries`);
-        ShowReportNotification({ heading: 'Generating the reports', type: 'info' });
-        isSendingReport = true;
+        ShowReportNotification(GENERATING);
+        isReporting = true;
         try {
             await transfer(part => MessageChannels.invoke(EventNames.EVENT_MAIN_GENERATE_REPORTS, part));
         } catch (error) {
             ShowReportResult({ state: 'error', message: messageOf(error) });
         }
-        isSendingReport = false;
     }
 
     useChannel(MessageChannels, EventNames.EVENT_FRONTEND_EXPORT, Export);

@@ -50,6 +50,8 @@ export function usePages({ selectedKey, services }: { selectedKey: () => string;
     const brindor = useBrindorStore();
     const dialogState = new DialogState(logger);
     const general = shallowRef<FrameContent['context']>();
+    /** Each opening gets a fresh dialog, also while one is shown. */
+    const generalOpening = ref(0);
     /** Apart from the General dialog: only the user's answer takes it away. */
     const hardError = shallowRef<FrameContent['context']>();
     const showScan = ref(false);
@@ -57,13 +59,13 @@ export function usePages({ selectedKey, services }: { selectedKey: () => string;
     const activeToolbarPage = computed(() => {
         if (brindor.connectOpen) return 'connect';
         if (showScan.value) return 'scan';
-        return (
-            (dialogState.IsOpen() && DIALOG_PAGES.get(dialogState.context.component ?? '')) || (general.value ? 'settings' : '')
-        );
+        if (general.value) return 'settings';
+        return (dialogState.IsOpen() && DIALOG_PAGES.get(dialogState.context.component ?? '')) || '';
     });
 
     function OpenDialog(name: string, key: string, options: object = {}): void {
         if (!DIALOG_REGISTRY.has(name)) return tellUnavailable();
+        general.value = undefined;
         const commands = name === COMMANDS && { contextPath: key, context: BuildCommandCatalogContext(key) };
         dialogState.SetupAndOpenDialog(key, name, { ...options, ...commands });
     }
@@ -72,8 +74,9 @@ export function usePages({ selectedKey, services }: { selectedKey: () => string;
     const OpenConnect = () => brindor.openConnect('user');
 
     function OpenGeneral(tab?: string, dialogName?: string, subtab?: string): void {
-        if (services.generalDialog) general.value = { name: 'general', tab, dialogName, subtab };
-        else tellUnavailable();
+        if (!services.generalDialog) return tellUnavailable();
+        general.value = { name: 'general', tab, dialogName, subtab };
+        generalOpening.value++;
     }
 
     function OpenDiscover(): void {
@@ -121,7 +124,7 @@ export function usePages({ selectedKey, services }: { selectedKey: () => string;
         const timer = setTimeout(() => (isDue.value = true), CHANGELOG_POPUP_DELAY);
         onScopeDispose(() => clearTimeout(timer));
         watch(
-            () => isDue.value && !brindor.connectOpen && !hardError.value && !general.value,
+            () => isDue.value && !brindor.connectOpen && !hardError.value && !general.value && !showScan.value,
             () =>
                 isChangelogSeen() || OpenGeneral('#changelog-tab', GetLocalization('dialogs.Changelog.title', 'en', 'Changelog')),
             { once: true },
@@ -131,6 +134,7 @@ export function usePages({ selectedKey, services }: { selectedKey: () => string;
     return {
         dialogState,
         general,
+        generalOpening,
         hardError,
         showScan,
         activeToolbarPage,

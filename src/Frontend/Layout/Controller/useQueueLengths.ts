@@ -5,6 +5,7 @@ import { messageOf } from '../../../Common/Unknown';
 import { EventNames, logger, MessageChannels } from '../../bridge';
 import { NotificationsInstance } from '../../stores/Notifications';
 import { PROCESS_QUEUE_WARNING_THRESHOLD, type Queue } from '../../stores/Queue';
+import { memoryCounters } from './useMemoryDiagnostics';
 
 export interface QueueLengths {
     /** Tasks that wait in the client's queue. */
@@ -51,6 +52,7 @@ export function useQueueLengths(queue: Queue, UpdateBackendDiscoveryProgress: (p
 
     async function RefreshQueueLengths(): Promise<void> {
         update({ processQueueLength: queue.Length() });
+        memoryCounters.maxProcessQueueLength = Math.max(memoryCounters.maxProcessQueueLength, queue.Length());
         UpdateProcessQueueWarning(queue.Length());
         if (isAsking) return;
         isAsking = true;

@@ -1,0 +1,198 @@
+import { describe, expect, it } from 'vitest';
+import { ReadCsv } from '../../test/ReadCsv';
+import type { PropertyMapRecord } from '../Common/Records/Properties';
+import { EdeReportGenerator } from './EdeReport';
+import { VelquorConfigReportGenerator } from './Gateway/ConfigReport';
+import { VelquorPointsMapGenerator } from './Gateway/PointsMap';
+import { JsonReportGenerator } from './JsonReport';
+import { MarkdownReportGenerator } from './MarkdownReport';
+import { CsvReportGenerator } from './ObjectListReport';
+import { Entry, KeptLog, Named, ReportText } from './testing';
+import { normalizePropertyValue } from './ValueText';
+
+const DEVICE = '/IP/192.168.1.20:47808/0//1234';
+const refused = { PropertyIdentifier: 22, PropertyAccessError: { ErrorCode: { _text: 'unknownProperty' } } };
+const site: PropertyMapRecord = {
+    '/MSTP/5/1000/0A0B/9/600/1': { 22: refused },
+    [DEVICE]: Entry('device', { 'object-name': 'Main Plant', 'vendor-name': 'Acme', description: 'old' }),
+    [`${DEVICE}/19/1`]: Entry('multi-state-value', { 'object-name': 'Mode', 'state-text': ['Off', 'On'] }),
+    [`${DEVICE}/4/1`]: Named('Fan'),
+    [`${DEVICE}/2/2`]: Entry('analog-value', { 'object-name': 'Setpoint', 'cov-increment': 0.5 }),
+    [`${DEVICE}/0/1`]: {
+        ...Entry('analog-input', { 'object-name': 'Zone Temp', description: '', units: 62, 'low-limit': -20 }),
+        22: refused,
+    },
+    [`${DEVICE}/8/1234`]: Entry('device', { description: 'new' }),
+};
+
+const slot = (_priority: string, member: object) => ({ _priority, ...member });
+const free = { Null: { _datatype: '0' } };
+
+it.each<[string, unknown, string]>([
+    ['an empty string', { _context: '3', CharacterString: { _datatype: '7', _length: '0' }, lastUpdated: 'now' }, ''],
+    ['a list with gaps', { ObjectIdentifier: [{ _text: 'a, 1' }, null, { _text: 'b, 2' }], _size: 3 }, 'a, 1 | b, 2'],
+    ['a bare number', { Enumerated: { _datatype: '9', _value: '37' } }, '37'],
+    ['commanded slots', { PriorityValue: [slot('1', free), slot('8', { Real: { _text: '72.5' } })] }, '8: 72.5'],
+    ['a priority array that nobody commands', { PriorityValue: [slot('1', free), slot('2', free)] }, ''],
+])('words %s', (_, value, text) => expect(normalizePropertyValue(value)).toBe(text));
+
+it('writes the JSON that the whole map gives', async () => {
+    expect(await ReportText(JsonReportGenerator, site)).toBe(JSON.stringify(site, null, 2));
+});
+
+it('lists every key, and names a device by its other entry', async () => {
+    const units = { 117: { PropertyIdentifier: 117, PropertyValue: { UnsignedInteger: { _text: '62' } } } };
+    const map = { [DEVICE]: {}, [`${DEVICE}/8/1234`]: Named('=A"1'), [`${DEVICE}/0/1`]: units };
+    expect(await ReportText(CsvReportGenerator, map)).toBe(`# Quorvane BACnet Brindor Reports
+# Report Generated on,"2025-12-21 18:12:05 +01:00",by the Quorvane BACnet Brindor Version,"1.2.3"
+
+Physical Layer,Connection String,Destination Network,Destination Address,Device Instance,Object Type,Object Instance,Object Name,Units
+"IP","192.168.1.20:47808","0","","1234","8","1234","'=A""1",""
+"IP","192.168.1.20:47808","0","","1234","8","1234","'=A""1",""
+"IP","192.168.1.20:47808","0","","1234","0","1","","degrees-celsius"
+`);
+});
+
+it('writes Markdown in order, with a Device object once and two devices of one instance apart', async () => {
+    const map = { ...site, '/MSTP/5/1000/0C/9': Named('Twin') };
+    expect(await ReportText(MarkdownReportGenerator, map)).toBe(`# Quorvane BACnet Brindor Reports
+
+Report generated on 2025-12-21 18:12:05 +01:00 by Quorvane BACnet Brindor v1.2.3
+
+## IP: 192.168.1.20:47808
+
+### Network: 0
+
+#### Device: 1234 Main Plant (Acme)
+- **Description (28):** new
+- **Object Name (77):** Main Plant
+- **Vendor Name (121):** Acme
+
+##### Analog Input (1) - Zone Temp
+- **Low Limit (59):** -20.0
+- **Object Name (77):** Zone Temp
+- **Units (117):** degreesCelsius
+
+##### Analog Value (2) - Setpoint
+- **Cov Increment (22):** 0.5
+- **Object Name (77):** Setpoint
+
+##### Binary Output (1) - Fan
+- **Object Name (77):** Fan
+
+##### Multi State Value (1) - Mode
+- **Object Name (77):** Mode
+- **State Text (110):** Off | On
+
+## MSTP: 5
+
+### Network: 1000
+
+#### Device: 9
+- **SADR:** 0A0B
+
+##### Object 600 (1)
+- No readable property values were found.
+
+#### Device: 9 Twin
+- **SADR:** 0C
+- **Object Name (77):** Twin
+
+End of Report`);
+});
+
+describe('the EDE file', () => {
+    it('has numbers as numbers, a Device object once, and COV only where an increment was read', async () => {
+        const lines = (await ReportText(EdeReportGenerator, site))!.split('\n');
+        expect(lines[0]).toBe(`# Engineering-Data-Exchange - B.I.G.-EU${';'.repeat(16)}`);
+        expect(lines[7]).toBe(`#mandatory${';mandatory'.repeat(4)}${';optional'.repeat(12)}`);
+        expect(lines[8]).toMatch(/^# keyname;device obj.-instance;object-name;/);
+        const address = 'IP|192.168.1.20:47808|NET0';
+        expect(lines.slice(9)).toEqual([
+            'Device9Object6001;9;;600;1;;;;;N;N;;;;;MSTP|5|NET1000|ADDR0A0B;',
+            `Device1234ZoneTemp;1234;Zone Temp;0;1;;;;;N;N;;-20.0;;62;${address};`,
+            `Device1234Setpoint;1234;Setpoint;2;2;;;;;Y;Y;;;;;${address};`,
+            `Device1234Fan;1234;Fan;4;1;;;;;Y;N;;;;;${address};`,
+            `Device1234MainPlant;1234;Main Plant;8;1234;new;;;;N;N;;;;;${address};`,
+            `Device1234Mode;1234;Mode;19;1;;;;;Y;N;;;Off | On;;${address};`,
+        ]);
+    });
+
+    it('gives every object a key name of its own, and a spreadsheet no formula', async () => {
+        const long = 'x'.repeat(70);
+        const names = ['送风', '回风', long, long, ' "=HYPERLINK(1)"', '-1+2;\r\nb'];
+        const map = Object.fromEntries(names.map((name, index) => [`${DEVICE}/0/${index}`, Named(name)]));
+        map['/IP/192.168.1.21:47808/0//1234/0/1'] = Named('回风');
+        const deviceInfo = { deviceInstance: 1234, vendorName: 'UnknownVendor', deviceName: 'AHU-1' };
+        const rows = ReadCsv((await ReportText(EdeReportGenerator, map, { deviceInfo }))!, ';');
+        expect(rows[1]![1]).toBe('AHU-1 - Device 1234');
+        expect(rows.slice(9).map(([keyName, , name]) => [keyName, name])).toEqual([
+            ['AHU1', '送风'],
+            ['AHU1analoginput1', '回风'],
+            ['AHU1analoginput1x2', '回风'],
+            [`AHU1${'x'.repeat(60)}`, long],
+            [`AHU1${'x'.repeat(48)}analoginput3`, long],
+            ['AHU1HYPERLINK1', '"=HYPERLINK(1)"'],
+            ['AHU112b', "'-1+2,  b"],
+        ]);
+    });
+});
+
+describe("the gateway's files", () => {
+    const tablesOf = (text = '', title: string) =>
+        [...text.matchAll(new RegExp(`^${title}\n.*\n((?:.+\n)+)`, 'gm'))].map(([, rows = '']) =>
+            rows.trim().split('\n').map(row => row.split(/ *, /).join(' ').trim()),
+        );
+
+    it('agree on every point and its address', async () => {
+        const map = { ...site, '/IP/192.168.1.99:47808/0//2000/0/7': {}, '/MSTP/5/0//3/0/1': {} };
+        expect(await ReportText(VelquorPointsMapGenerator, map)).toBe(`# Generated by Quorvane Modbus Brindor v2.2.4 on 2025-12-21T18:12:05.345+01:00
+# Quorvane Modbus Map v1
+# scope: tcp|192.168.1.20:502|unit:1
+# map: Device Map
+# updatedAt: 2025-12-21T18:12:05.345+01:00
+Offset,FunctionCode,Label,DataType,Units
+0,3,Mode,uint16,
+1,3,Zone Temp,float32_abcd,degreesCelsius
+3,3,AI 7,float32_abcd,
+5,3,Setpoint,float32_abcd,
+0,1,Fan,uint16,`);
+
+        const config = await ReportText(VelquorConfigReportGenerator, map);
+        expect(config).toContain('// Devices: 2, Supported Objects: 5\n');
+        expect(config).toContain('// 1     2025 Dec 21 QRV Created by');
+        expect(config).toContain('\nData_Array_Name    , Data_Format  , Data_Array_Length\n');
+        expect(tablesOf(config, 'Data_Arrays')).toEqual([['DA_FLOATS FLOAT 8', 'DA_BOOLS BIT 2', 'DA_UINT16 UINT16 2']]);
+        expect(tablesOf(config, 'Map_Descriptors')).toEqual([
+            [
+                '1234_AI1_ZoneTemp DA_FLOATS 0 RDBC BACnetNode_1234 AI 1 Present_Value 3.000s',
+                '2000_AI7_AI7 DA_FLOATS 1 RDBC BACnetNode_2000 AI 7 Present_Value 3.000s',
+                '1234_AV2_Setpoint DA_FLOATS 2 RDBC BACnetNode_1234 AV 2 Present_Value 3.000s',
+                '1234_BO1_Fan DA_BOOLS 0 RDBC BACnetNode_1234 BO 1 Present_Value 3.000s',
+                '1234_MV1_Mode DA_UINT16 0 RDBC BACnetNode_1234 MV 1 Present_Value 3.000s',
+            ],
+            [
+                'MBMD_UINT16_RANGE DA_UINT16 0 Passive ModbusServer FC03 0 1',
+                'MBMD_FLOATS_RANGE DA_FLOATS 0 Passive ModbusServer Float_Reg 1 3',
+                'MBMD_BOOLS_RANGE DA_BOOLS 0 Passive ModbusServer FC01 0 1',
+            ],
+        ]);
+    });
+
+    it('leave out the points beyond the last address, and the log counts them', async () => {
+        const map: PropertyMapRecord = { [`${DEVICE}/19/1`]: {}, [`${DEVICE}/3/1`]: {} };
+        for (let instance = 0; instance < 32_770; instance++) map[`${DEVICE}/0/${instance}`] = {};
+        const { lines, logger } = KeptLog();
+        const points = (await ReportText(VelquorPointsMapGenerator, map))!.split('\n');
+        expect(points.slice(-2)).toEqual(['65533,3,AI 32766,float32_abcd,', '0,1,BI 1,uint16,']);
+        const [polled] = tablesOf(await ReportText(VelquorConfigReportGenerator, map, { logger }), 'Map_Descriptors');
+        expect(polled).toHaveLength(32_769);
+        expect(lines).toEqual([expect.stringContaining('leave out 3 point(s)')]);
+    }, 60_000);
+
+    it('are not written without a point on BACnet/IP', async () => {
+        const map = { [DEVICE]: {}, [`${DEVICE}/17/1`]: {}, '/MSTP/5/0//3/0/1': {} };
+        for (const generator of [VelquorConfigReportGenerator, VelquorPointsMapGenerator])
+            expect(await ReportText(generator, map)).toBeUndefined();
+    });
+});
