@@ -10,7 +10,10 @@ export const Entry = (objectType: string, values: Record<string, unknown>): Prop
     Object.fromEntries(
         Object.entries(values).map(([name, value]) => {
             const id = Number(BACnetEnumerations.GetValueByName(name, 'BACnetPropertyIdentifier'));
-            return [id, { PropertyIdentifier: id, PropertyValue: { ...PropertyValue(objectType, name, value), lastUpdated: 'now' } }];
+            return [
+                id,
+                { PropertyIdentifier: id, PropertyValue: { ...PropertyValue(objectType, name, value), lastUpdated: 'now' } },
+            ];
         }),
     );
 

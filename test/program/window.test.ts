@@ -24,7 +24,8 @@ describe.runIf(canIsolate)('the main window', { timeout: 120_000 }, () => {
 
         await button(main, 'Suggest a device instance').click();
         await main.getByRole('dialog').getByRole('button', { name: 'Connect', exact: true }).click();
-        await main.getByRole('dialog').waitFor({ state: 'detached' });
+        await main.getByText('Application changes').waitFor();
+        await main.keyboard.press('Escape');
         await rows(main, '10.47.0.2').waitFor();
         await shown('Scan for devices');
         await scan(main, () => main.getByText('Full', { exact: true }).click());

@@ -77,7 +77,11 @@ it('works out the statistics only in view, once a second, and shows them raw wit
     vi.useFakeTimers();
     onTestFinished(() => void vi.useRealTimers());
     const { dialog } = open();
-    const press = (text: string) => dialog.findAll('button').find(button => button.text().startsWith(text))!.trigger('click');
+    const press = (text: string) =>
+        dialog
+            .findAll('button')
+            .find(button => button.text().startsWith(text))!
+            .trigger('click');
     const rows = (table: string) =>
         dialog.findAll(`table[aria-label="${table}"] tbody tr`).map(row => row.findAll('td').map(cell => cell.text()));
     SetStatValue(['Telemetry', 'NetworkCatch'], 'large');
@@ -86,8 +90,15 @@ it('works out the statistics only in view, once a second, and shows them raw wit
     expect(dialog.get('#stats').text()).toBe('');
 
     await press('Stats');
-    expect(rows('Message type totals')).toEqual([['Segment Ack PDU', '0', '4'], ['Total', '0', '4']]);
-    SetStatValue(['NetworkKey:/IP/a/0//1', 'BACnetService'], { ReadProperty: { Sent: 3 }, errorPDU: { Recv: 1 }, abortPDU: { Recv: 1 } });
+    expect(rows('Message type totals')).toEqual([
+        ['Segment Ack PDU', '0', '4'],
+        ['Total', '0', '4'],
+    ]);
+    SetStatValue(['NetworkKey:/IP/a/0//1', 'BACnetService'], {
+        ReadProperty: { Sent: 3 },
+        errorPDU: { Recv: 1 },
+        abortPDU: { Recv: 1 },
+    });
     await nextTick();
     expect(rows('Device traffic')).toEqual([['No per-device traffic yet', '-', '-']]);
     await vi.advanceTimersByTimeAsync(1000);
@@ -99,6 +110,8 @@ it('works out the statistics only in view, once a second, and shows them raw wit
 
 it('copies the versions without what the stack has not said', () => {
     const table = { 'QRV BACnet Stack Version': '?', 'BACnet Protocol Revision': '?', 'Stack Macros': 'A, B' };
-    expect(BuildVersionInformationText(table)).toMatch(/^Version Information\n\nApplication\nApplication Name: Quorvane BACnet Brindor\n/);
+    expect(BuildVersionInformationText(table)).toMatch(
+        /^Version Information\n\nApplication\nApplication Name: Quorvane BACnet Brindor\n/,
+    );
     expect(BuildVersionInformationText(table)).toContain('\n\nBACnet Stack Library\nLibrary Version: ?\nMacros: A, B\n\n');
 });
