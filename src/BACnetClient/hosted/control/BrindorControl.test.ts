@@ -1,5 +1,6 @@
 import { describe, expect, it, vi } from 'vitest';
 import { SAVE_DELAY_MS } from '../../config/BrindorConfiguration';
+import { DefaultBrindorDeviceName } from '../../config/BrindorDevice';
 import { DefaultProperties } from '../objects/Defaults';
 import { OwnDeviceOnWire } from '../testing/OwnDeviceOnWire';
 import { PUBLICATION_INTERVAL_MS, STARTUP_I_AM_DELAY_MS } from './BrindorControl';
@@ -17,7 +18,8 @@ describe('the identity', () => {
             'saved',
         ]);
         expect(states.at(-1)).toMatchObject({ firstRun: false, hostedDevices: [{ instance: 12, role: 'brindor' }] });
-        expect([read('device 12', 'apdu-timeout'), reload().brindor.instance]).toEqual(['UnsignedInteger:10000', 12]);
+        expect(read('device 12', 'object-name')).toContain(DefaultBrindorDeviceName());
+        expect(reload().brindor.instance).toBe(12);
     });
 
     it.each([
@@ -35,7 +37,7 @@ describe('the identity', () => {
     it('serves and announces a device that was renumbered for this run, and saves nothing of it', () => {
         const { device, read, connect, tasks, states, reload } = OwnDeviceOnWire(7);
         expect([device.Renumber(8, 9), device.Renumber(7, 4194303), device.Renumber(7, 9)]).toEqual([false, false, true]);
-        expect(read('device 9', 'apdu-timeout')).toBe('UnsignedInteger:10000');
+        expect(read('device 9', 'object-name')).toContain(DefaultBrindorDeviceName());
         expect(states.at(-1)?.hostedDevices).toMatchObject([{ instance: 9 }]);
         connect('BACnetIP');
         device.Flush();

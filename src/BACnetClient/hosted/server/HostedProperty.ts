@@ -1,7 +1,7 @@
 /** Where the stack's callbacks meet the object tables. */
 import { SETTING_SERVER_DEBUG_MESSAGES_ENABLED } from '../../../Common/BuildSettings';
 import type { ObjectEntry } from '../../config/ObjectDatabase';
-import { ObjectTypeName, PropertyName } from '../objects/Names';
+import { DEVICE_OBJECT_TYPE, ObjectTypeName, PropertyName } from '../objects/Names';
 import type { DeviceStore } from '../store/DeviceStore';
 import { log } from './ServerLog';
 
@@ -28,13 +28,15 @@ export function FindProperty(
 ): HostedProperty {
     const [deviceInstance, type, objectInstance, identifier] = numbers;
     const objectType = ObjectTypeName(type);
+    const instances = store.Objects(deviceInstance)[objectType] ?? {};
     return {
         deviceInstance,
         objectType,
         objectInstance,
         property: PropertyName(identifier),
         index: useArrayIndex ? index : undefined,
-        entry: store.Objects(deviceInstance)[objectType]?.[objectInstance],
+        // The table of a device that is renumbered for one run keeps its Device object under the saved instance.
+        entry: type === DEVICE_OBJECT_TYPE && objectInstance === deviceInstance ? Object.values(instances)[0] : instances[objectInstance],
     };
 }
 
