@@ -17,7 +17,7 @@ import { SendNotification } from '../errors/ConnectionNotices';
 import type { AdapterReports, InterfaceBACnetNetworkLayer, ReceiveBufferStats } from '../types/NetworkAdapterContract';
 import { BacnetIpAdapter, type hostAdapters } from './BacnetIpAdapter';
 import type { UdpEnd } from './PcapFormat';
-import { PcapSessionRecorder } from './PcapSessionRecorder';
+import { CaptureIsFull, PcapSessionRecorder } from './PcapSessionRecorder';
 import { CSimpleUDP } from './SimpleUDP';
 import type { BindSocket } from './Sockets';
 
@@ -36,6 +36,12 @@ export interface BACnetIPParts {
 function nothing(reason: string): 0 {
     logger.error(reason);
     return 0;
+}
+
+function causeAndRemedy(error: unknown): string {
+    if (error instanceof CaptureIsFull) return `${error.message}: move the file away, then connect again`;
+    if ((error as NodeJS.ErrnoException).code === 'ENOSPC') return 'the disk is full: make room, then connect again';
+    return `its file can't be written (${messageOf(error)}): connect again`;
 }
 
 /** The BACnet/IP data link (Annex J): each frame is one datagram. */
@@ -161,10 +167,7 @@ export class CBACnetIP implements InterfaceBACnetNetworkLayer<AdapterMap> {
     }
 
     private tellOfEndedCapture(error: unknown): void {
-        const message =
-            (error as NodeJS.ErrnoException).code === 'ENOSPC'
-                ? 'The packet capture has stopped because the disk is full: make room, then connect again to go on recording.'
-                : `The packet capture has stopped because its file can't be written (${messageOf(error)}): connect again to go on recording.`;
+        const message = `The packet capture has stopped because ${causeAndRemedy(error)} to go on recording.`;
         const notification = { heading: 'Packet capture stopped', message };
         SendNotification(this.parts.messenger, notification, CAPTURE_STOPPED_NOTIFICATION);
     }

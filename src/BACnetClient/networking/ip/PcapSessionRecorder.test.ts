@@ -4,7 +4,7 @@ import { open } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, it, vi } from 'vitest';
 import { appPaths } from '../../../Common/Host/Paths';
-import { PcapSessionRecorder } from './PcapSessionRecorder';
+import { CaptureIsFull, PcapSessionRecorder } from './PcapSessionRecorder';
 
 const filePath = join(appPaths.PATH_DOCUMENTS_DIR, 'session.pcap');
 const on = { enabled: true, filePath };
@@ -63,6 +63,17 @@ it('ends once on a full disk, and goes on behind the last whole record at the ne
     await recorder.close();
     expect(onFailure).toHaveBeenCalledOnce();
     expect(judged()).toHaveLength(2);
+});
+
+it('ends, and says so, when the file is as large as it may get', async () => {
+    const onFailure = vi.fn();
+    const recorder = new PcapSessionRecorder({ onFailure, maxFileBytes: HEADER + RECORD });
+    recorder.configure(on);
+    for (let count = 0; count < 3; count++) recorder.recordPacket(us, all, whoIs);
+    await vi.waitUntil(() => !recorder.enabled, 20_000);
+    await recorder.close();
+    expect(onFailure).toHaveBeenCalledExactlyOnceWith(expect.any(CaptureIsFull));
+    expect(judged()).toHaveLength(1);
 });
 
 it.each([

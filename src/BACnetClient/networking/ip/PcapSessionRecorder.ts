@@ -9,6 +9,8 @@ const logger = loggerObj.child({ label: 'PcapSessionRecorder' });
 const MAX_CAPTURE_FILE_BYTES = 512 * 1024 * 1024;
 const MAX_STREAM_BACKPRESSURE_BYTES = 8 * 1024 * 1024;
 
+export class CaptureIsFull extends Error {}
+
 export interface PcapRecorderConfigureOptions {
     enabled?: boolean;
     filePath?: string;
@@ -127,6 +129,10 @@ export class PcapSessionRecorder {
         });
         await this.writeBuffer(capture, Buffer.concat(fitting));
         for (const record of records) capture.unwrittenBytes -= record.length;
+        // Left open, it would be shown as recording while it drops everything.
+        if (fitting.length === records.length || this.capture !== capture) return;
+        void this.close();
+        this.parts.onFailure?.(new CaptureIsFull(`its file has reached ${Math.round(maxFileBytes / 2 ** 20)} MB`));
     }
 
     private async writeBuffer(capture: Capture, octets: Buffer): Promise<void> {
