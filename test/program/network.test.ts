@@ -61,7 +61,7 @@ describe.runIf(canIsolate)('on BACnet/IP', () => {
 
     it('says what is wrong with a taken port, a pulled cable and a changed address, and connects again', async () => {
         const program = await StartProgram({ settings });
-        const { connect, outcome, finds } = await connected(program);
+        const { connect, outcome, finds, notices } = await connected(program);
         const other = await program.computer.namespace.bind('0.0.0.0', 47809);
         expect(await connect({ udp_port: 47809 })).toContain('10.47.0.2:47809 is already in use by another application');
         other.close();
@@ -69,12 +69,16 @@ describe.runIf(canIsolate)('on BACnet/IP', () => {
 
         await program.computer.pullCable();
         expect(await outcome()).toContain('eth0 has lost its connection');
+        const banner = program.main.locator('[data-error-banner]');
+        await banner.getByText(/^The connection was lost\.\s*The network adapter eth0 has lost/).waitFor();
         expect(await connect()).toContain('The adapter does not exist');
         await program.computer.plugCable();
         expect(await connect()).toBe('connected');
 
         program.computer.changeAddress('10.47.0.9');
         expect(await outcome()).toContain('has changed from 10.47.0.2 to 10.47.0.9');
+        await banner.getByText('has changed from').waitFor();
+        await until('the bell tells of a loss', () => JSON.stringify(notices).includes('Lost the connection to BACnetIP'));
         expect(await connect()).toBe('connected');
         await finds(1001);
         expect(program.site.asked('whoIs', 1001).at(-1)?.from).toBe('10.47.0.9:47808');

@@ -17,6 +17,8 @@ export type NetworkErrorCode =
     | 'ADAPTER_NOT_FOUND'
     | 'INVALID_CONFIGURATION'
     | 'CONNECTION_FAILED'
+    /** The network was up, and went without anybody's asking. */
+    | 'CONNECTION_LOST'
     | 'DISCONNECTION_FAILED'
     | 'INTERNAL_ERROR';
 

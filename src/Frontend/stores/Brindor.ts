@@ -7,7 +7,7 @@ import type { NetworkName } from '../../Common/Records/Network';
 import { MessageChannels, type EventNames } from '../bridge';
 
 /** Why the Connect page is open. */
-export type ConnectReason = 'user' | 'first-run' | 'no-network' | 'failed';
+export type ConnectReason = 'user' | 'first-run' | 'no-network' | 'failed' | 'lost';
 
 export const TRANSPORT_NETWORK_TYPES: Record<string, NetworkTypeName> = {
     BACnetIP: 'IP',

@@ -5,6 +5,7 @@ import type {
     ConnectionState,
     KnownNetworkName,
     NetworkConnectRequest,
+    NetworkErrorInfo,
     NetworkResult,
     NetworkState,
 } from '../../../Common/Records/Network';
@@ -81,10 +82,10 @@ export class NetworkConnectionManager implements ConnectionManager, ConnectionRe
         });
         // A report waits for the request that is running, and may have been overtaken by it.
         registry.listen({
-            linkLost: (name, reason) => this.queueLoss(name, reason, () => !registry.getNetworkAdapter(name)?.IsConnected()),
+            linkLost: (name, reason) => this.queueLoss(name, fromMessage('CONNECTION_LOST', reason), () => !registry.getNetworkAdapter(name)?.IsConnected()),
             connectRefused: (name, reason) => {
                 const { sessionId } = this;
-                this.queueLoss(name, reason, () => sessionId === this.sessionId);
+                this.queueLoss(name, fromMessage('CONNECTION_FAILED', reason), () => sessionId === this.sessionId);
             },
         });
     }
@@ -248,10 +249,10 @@ export class NetworkConnectionManager implements ConnectionManager, ConnectionRe
         }
     }
 
-    private queueLoss(name: string, reason: string, stillHolds: () => boolean): void {
+    private queueLoss(name: string, error: NetworkErrorInfo, stillHolds: () => boolean): void {
         void this.queue(() => {
             if (name !== this.activeTransport || !stillHolds()) return;
-            const result = this.orchestrator.fail(name, true, fromMessage('CONNECTION_FAILED', reason));
+            const result = this.orchestrator.fail(name, true, error);
             this.leave(name);
             this.sendState(result, this.activeRequestId);
             notifyNetworkFailure(this.parts.messenger, result, {}, this.activeRequestId);

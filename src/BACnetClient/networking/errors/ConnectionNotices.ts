@@ -44,7 +44,7 @@ const formatPortConflictDetails = ({ code, message }: NetworkErrorInfo) =>
 
 export function notifyNetworkFailure(sender: Sender, result: NetworkResult, block: NetworkParameters, requestId: string): void {
     const { networkName, error } = result;
-    const message = `Error connecting to ${networkName} network`;
+    const message = `${error?.code === 'CONNECTION_LOST' ? 'Lost the connection' : 'Error connecting'} to ${networkName} network`;
     const correlation = `Correlation ID: ${requestId}`;
     if (!error) return SendNotification(sender, { message, fullDescription: correlation });
     const reason = error.message || 'Unknown network connection error';

@@ -33,7 +33,9 @@ export function useConnectionState({ onLaunchScan, onLinkChanged }: ConnectionOp
         networkState.applyStateChange(payload);
         logger.debug(`BACnet network state changed: ${JSON.stringify(payload)}`);
         if (enabled && state === 'connected') NotificationsInstance.ResolveNetworkConnected();
-        if (enabled && state === 'failed' && !brindor.connectOpen)
+        // Also on an open page, which shows only the outcome of its own request by itself.
+        if (error?.code === 'CONNECTION_LOST') brindor.openConnect('lost', error.message);
+        else if (enabled && state === 'failed' && !brindor.connectOpen)
             brindor.openConnect(
                 'failed',
                 `Could not connect through ${networkName}${error?.message ? `: ${error.message}` : '.'}`,
