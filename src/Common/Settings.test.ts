@@ -34,7 +34,7 @@ describe('the settings record', () => {
     });
 
     it.each([null, 5, [], { BACnetIP: null, BACnetSC: 'on' }])('takes the defaults in place of the network %j', network => {
-        expect(MergeSettings({ network, devices: 1 })).toEqual(DEFAULTS);
+        expect(MergeSettings({ network, devices: 1, acknowledgementsDismissed: 5 })).toEqual(DEFAULTS);
     });
 
     it.each([

@@ -61,7 +61,7 @@ export interface BACnetSCSettings {
     recordWiresharkLog: boolean;
 }
 
-/** Times are in seconds. Users edit the file: a value of another type stays as it is, so check what you can't trust. */
+/** Times are in seconds. Users edit the file: a single value of another type stays as it is, so check what you can't trust. */
 export interface SettingsRecord {
     /** Program versions whose changelog the user has seen. */
     acknowledgementsDismissed: string[];
@@ -121,6 +121,7 @@ export const DEFAULTS: Readonly<SettingsRecord> = {
 };
 
 function fill(own: unknown, defaults: unknown): unknown {
+    if (Array.isArray(defaults) && !Array.isArray(own)) return structuredClone(defaults);
     if (!isRecord(defaults)) return own;
     if (!isRecord(own)) return structuredClone(defaults); // everybody reads into a block without asking
     return Object.fromEntries([
@@ -129,7 +130,7 @@ function fill(own: unknown, defaults: unknown): unknown {
     ]) as unknown;
 }
 
-/** The file's record with what it lacks taken from the defaults, to any depth; a block that is no record gives way to them. */
+/** The file's record with what it lacks taken from the defaults, to any depth; a block or list of another kind gives way to them. */
 export function MergeSettings(file: unknown, defaults: Readonly<SettingsRecord> = DEFAULTS): SettingsRecord {
     return fill(file, defaults) as SettingsRecord;
 }

@@ -27,9 +27,11 @@ export function ReportRendererCrash({ state, dialogs }: Program, window: AppWind
         logger.error(`Renderer process gone reason=${reason} exitCode=${exitCode} url=${window.address}`);
         // These end the windows' processes too.
         if (state.isApplicationClosing || state.quitSignalReceived || state.isShowingErrorDialog) return;
-        const text = `A renderer process has stopped (${reason}). Please check the logs for details.`;
         // The browser's own crash page takes none of the program's keys: the box is the way on.
         const hasPage = window !== state.windows.client;
+        // Windows names the two buttons "OK" and "Cancel".
+        const question = hasPage ? '\n\nReload the window? Otherwise it is closed.' : '';
+        const text = `A renderer process has stopped (${reason}). Please check the logs for details.${question}`;
         const buttons = hasPage ? ['Reload the window', 'Close the window'] : undefined;
         askMessage(dialogs, { kind: 'error', title: 'Renderer Crash', text, buttons })
             .then(choice => {

@@ -51,6 +51,13 @@ describe('the start', () => {
         expect(exit).not.toHaveBeenCalled();
     });
 
+    it("keeps the main window's page from the channels that aren't its own", async () => {
+        const { startup, shell } = setUp();
+        await startup.Start();
+        const channels = [BrokerNames.EVENT_BROKER_BACNET_QUEUE_PUSH, BrokerNames.EVENT_BROKER_COMMAND_RESULT, 'made:up'];
+        expect(channels.map(channel => shell.window('frontend').options.channels?.(channel))).toEqual([true, false, false]);
+    });
+
     it('ends with a reason when a window never gets ready', async () => {
         const { startup, report, textOfBox, exit } = setUp();
         await startup.Start();
