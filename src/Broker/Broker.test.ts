@@ -62,7 +62,7 @@ describe('Routes', () => {
             ...between(
                 'broker:',
                 'bacnetClient:',
-                'BrindorConfigGet BrindorConfigSetIdentity BrindorVirtualDevice CovSubscriptionsControl',
+                'BrindorConfigGet BrindorConfigSetIdentity BrindorConfigReset BrindorVirtualDevice CovSubscriptionsControl',
             ),
             ...between('bacnetClient:', 'bacnetClient:', 'DiscoveryProgressGet'),
         ],

@@ -84,6 +84,9 @@ export const CHANNELS = {
     EVENT_BROKER_BRINDOR_CONFIG_SET_IDENTITY: sent('broker:BrindorConfigSetIdentity', ['frontend'], ['bacnetClient'], {
         EVENT_BACNET_CLIENT_BRINDOR_CONFIG_SET_IDENTITY: 'bacnetClient:BrindorConfigSetIdentity',
     })<SetIdentityRequest>(),
+    EVENT_BROKER_BRINDOR_CONFIG_RESET: sent('broker:BrindorConfigReset', ['frontend'], ['bacnetClient'], {
+        EVENT_BACNET_CLIENT_BRINDOR_CONFIG_RESET: 'bacnetClient:BrindorConfigReset',
+    })(),
     EVENT_BROKER_BRINDOR_VIRTUAL_DEVICE: sent('broker:BrindorVirtualDevice', ['frontend'], ['bacnetClient'], {
         EVENT_BACNET_CLIENT_BRINDOR_VIRTUAL_DEVICE: 'bacnetClient:BrindorVirtualDevice',
     })<VirtualDeviceRequest>(),

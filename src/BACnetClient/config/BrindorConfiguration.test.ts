@@ -64,15 +64,25 @@ describe('reading the file', () => {
         [fileWith([virtual(4194303), { id: 'a' }]), 'between 0 and 4194302. simulation.devices[1] is incomplete.'],
         [fileWith([], { simulation: { devices: [] }, network: null }), '65534 or null. network must be an object.'],
     ])('never writes over an unusable file until it is reset: %j', (file, reason) => {
-        const { store, result, objects } = load(file);
+        const { store, result } = load(file);
         const before = fs.readFileSync(path, 'utf8');
         expect(result.status).toBe('corrupt');
         expect(store.SetBrindorIdentity({ instance: 9 }).ok).toBe(true);
         vi.advanceTimersByTime(60_000);
-        expect(store.Flush()).toEqual({ state: 'blocked', error: expect.stringContaining(reason) });
+        expect(store.Flush()).toEqual({ state: 'blocked', error: expect.stringContaining(reason), filePath: path });
         expect(fs.readFileSync(path, 'utf8')).toBe(before);
         expect(store.ResetToDefaults().state).toBe('saved');
-        expect(objects).toEqual({ device: {} });
+        const [, kept] = fs.readdirSync(folder).sort();
+        expect([saved().brindor.instance, fs.readFileSync(join(folder, kept!), 'utf8')]).toEqual([9, before]);
+    });
+
+    it("resets neither a file that is in use nor one that can't be kept", () => {
+        load(fileWith([virtual(1)])).store.ResetToDefaults();
+        expect([fs.readdirSync(folder), saved().simulation.devices.length]).toEqual([['brindor.json'], 1]);
+        const { store } = load('{');
+        vi.mocked(fs.renameSync).mockImplementationOnce(() => JSON.parse('held open'));
+        expect(store.ResetToDefaults()).toMatchObject({ state: 'blocked', error: expect.stringContaining('held open') });
+        expect(fs.readFileSync(path, 'utf8')).toBe('{');
     });
 
     it.each(['{"version":2}', '{"version":"1"}', '[]', 'null'])('moves a file of another version aside: %s', text => {
@@ -114,6 +124,13 @@ describe('reading the file', () => {
 });
 
 describe('saving', () => {
+    it.runIf(process.platform !== 'win32')('keeps the rights of the file, which holds the digests of passwords', () => {
+        const { store } = load(fileWith());
+        fs.chmodSync(path, 0o600);
+        store.SaveNow();
+        expect(fs.statSync(path).mode & 0o777).toBe(0o600);
+    });
+
     it('writes a burst once, whatever a listener throws', () => {
         const { store } = load(fileWith());
         const states: string[] = [];

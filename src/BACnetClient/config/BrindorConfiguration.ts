@@ -1,9 +1,10 @@
-import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, renameSync, rmSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { loggerObj } from '../../Common/Host/Logger';
 import { MoveAside } from '../../Common/Host/MoveAside';
 import { appPaths } from '../../Common/Host/Paths';
 import { ReadTextFile } from '../../Common/Host/ReadTextFile';
+import { WriteSuccessor } from '../../Common/Host/WriteFileAtomically';
 import { ValidateDeviceInstance, type SaveStatus } from '../../Common/Records/BrindorState';
 import { isRecord, messageOf } from '../../Common/Unknown';
 import { DefaultBrindorDeviceName } from './BrindorDevice';
@@ -57,7 +58,7 @@ function replaceFile(path: string, text: string): void {
     const temporary = `${path}.tmp`;
     try {
         mkdirSync(dirname(path), { recursive: true });
-        writeFileSync(temporary, text, { flush: true });
+        WriteSuccessor(path, temporary, text);
         renameSync(temporary, path);
     } catch (error) {
         try {
@@ -103,11 +104,20 @@ export class BrindorConfiguration {
         return { ...result, filePath: this.filePath };
     }
 
-    /** Writes over a file that blocked the store. The running devices are the caller's to bring in line. */
-    ResetToDefaults(brindorObjects = this.BrindorObjects()): SaveStatus {
+    /**
+     * Moves a file that blocks the store aside, and saves what runs in its place: the defaults, with what the user has chosen
+     * since the start. A file that is in use is left alone.
+     */
+    ResetToDefaults(): SaveStatus {
+        if (this.blockedReason === null) return this.saveStatus;
+        try {
+            const backupPath = MoveAside(this.filePath);
+            log.warn(`Resetting the configuration.${backupPath ? ` The old file is kept as ${backupPath}` : ''}`);
+        } catch (failure) {
+            log.error(`Failed to reset the configuration. File: ${this.filePath}, error: ${messageOf(failure)}`);
+            return this.block(`The configuration file couldn't be moved aside, so it hasn't been reset. ${messageOf(failure)}`);
+        }
         this.blockedReason = null;
-        this.adopt(BuildDefaults(), brindorObjects);
-        this.NotifyChanged();
         return this.SaveNow();
     }
 
@@ -139,7 +149,7 @@ export class BrindorConfiguration {
     }
 
     ScheduleSave(): void {
-        if (this.blockedReason !== null) return void this.SetSaveStatus({ state: 'blocked', error: this.blockedReason });
+        if (this.blockedReason !== null) return void this.block(this.blockedReason);
         if (this.saveTimer && this.saveStatus.state === 'pending') return;
         this.saveAfter(SAVE_DELAY_MS);
         this.SetSaveStatus({ ...this.saveStatus, state: 'pending' });
@@ -159,7 +169,7 @@ export class BrindorConfiguration {
 
     SaveNow(): SaveStatus {
         this.CancelScheduledSave();
-        if (this.blockedReason !== null) return this.SetSaveStatus({ state: 'blocked', error: this.blockedReason });
+        if (this.blockedReason !== null) return this.block(this.blockedReason);
         try {
             replaceFile(this.filePath, JSON.stringify(ToFileData(this.data), null, 2));
         } catch (failure) {
@@ -241,9 +251,9 @@ export class BrindorConfiguration {
         }
     }
 
-    private block(reason: string): void {
+    private block(reason: string): SaveStatus {
         this.blockedReason = reason;
-        this.SetSaveStatus({ state: 'blocked', error: reason });
+        return this.SetSaveStatus({ state: 'blocked', error: reason, filePath: this.filePath });
     }
 
     private SetSaveStatus(status: SaveStatus): SaveStatus {

@@ -47,5 +47,6 @@ export interface Messenger {
         get: () => unknown,
         setIdentity: Hook<Names['EVENT_BACNET_CLIENT_BRINDOR_CONFIG_SET_IDENTITY']>,
         virtualDevice?: Hook<Names['EVENT_BACNET_CLIENT_BRINDOR_VIRTUAL_DEVICE']>,
+        reset?: () => unknown,
     ): void;
 }

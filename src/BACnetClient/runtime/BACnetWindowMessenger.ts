@@ -163,13 +163,14 @@ export class BACnetWindowMessenger implements Messenger {
     }
 
     RegisterBrindorConfigCallbacks(
-        ...[get, setIdentity, virtualDevice]: Parameters<Messenger['RegisterBrindorConfigCallbacks']>
+        ...[get, setIdentity, virtualDevice, reset]: Parameters<Messenger['RegisterBrindorConfigCallbacks']>
     ): void {
         const masked = (request: unknown) =>
             JSON.stringify(request, (name, value) => (name === 'password' ? MASKED_PASSWORD : value));
         this.hook(BrokerNames.EVENT_BACNET_CLIENT_BRINDOR_CONFIG_GET, () => get());
         this.hook(BrokerNames.EVENT_BACNET_CLIENT_BRINDOR_CONFIG_SET_IDENTITY, setIdentity, masked);
         if (virtualDevice) this.hook(BrokerNames.EVENT_BACNET_CLIENT_BRINDOR_VIRTUAL_DEVICE, virtualDevice, masked);
+        if (reset) this.hook(BrokerNames.EVENT_BACNET_CLIENT_BRINDOR_CONFIG_RESET, () => reset());
     }
 
     private hook<Channel extends keyof Hears<'bacnetClient'>>(

@@ -20,10 +20,13 @@ function tryRename(from: string, to: string, rename: typeof renameSync): boolean
     return false;
 }
 
-/** The user's mask may have taken rights from the new file. A disk that knows no rights is no reason to fail. */
-function keepMode(path: string, mode: number): void {
+/** Writes, through to the disk, the file that is to take the place of `path`, with the rights of that one. */
+export function WriteSuccessor(path: string, temporary: string, content: string | Uint8Array): void {
+    const mode = statSync(path, { throwIfNoEntry: false })?.mode;
+    writeFileSync(temporary, content, { flush: true, mode });
+    // The user's mask may have taken rights from the new file. A disk that knows no rights is no reason to fail.
     try {
-        chmodSync(path, mode);
+        if (mode !== undefined) chmodSync(temporary, mode);
     } catch {}
 }
 
@@ -34,9 +37,7 @@ function keepMode(path: string, mode: number): void {
 export function WriteFileAtomically(path: string, content: string | Uint8Array, rename = renameSync): void {
     const temporary = `${path}.${process.pid}.tmp`;
     try {
-        const mode = statSync(path, { throwIfNoEntry: false })?.mode;
-        writeFileSync(temporary, content, { flush: true, mode });
-        if (mode !== undefined) keepMode(temporary, mode);
+        WriteSuccessor(path, temporary, content);
         if (!tryRename(temporary, path, rename)) writeFileSync(path, content, { flush: true });
     } finally {
         // After a rename there is none; a failure to remove one harms nobody.

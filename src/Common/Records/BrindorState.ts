@@ -18,6 +18,8 @@ export interface SaveStatus {
     savedAt?: string;
     /** Why the save failed, or why nothing is saved. */
     error?: string;
+    /** While blocked: the file that the user has to fix or reset. */
+    filePath?: string;
 }
 
 export type DeviceRole = 'brindor' | 'virtual';

@@ -50,6 +50,7 @@ export class BrindorControl {
             () => this.PublishState(),
             request => this.SetIdentity(request),
             request => this.answer(request, () => ({ ok: false, error: 'Virtual devices are not part of this version.' })),
+            () => configuration.ResetToDefaults(),
         );
         this.subscriptions.push(
             configuration.OnSaveStatus(() => (this.isAnswering ? this.PublishState() : this.publishSoon())),

@@ -36,7 +36,10 @@ export function FindProperty(
         property: PropertyName(identifier),
         index: useArrayIndex ? index : undefined,
         // The table of a device that is renumbered for one run keeps its Device object under the saved instance.
-        entry: type === DEVICE_OBJECT_TYPE && objectInstance === deviceInstance ? Object.values(instances)[0] : instances[objectInstance],
+        entry:
+            type === DEVICE_OBJECT_TYPE && objectInstance === deviceInstance
+                ? Object.values(instances)[0]
+                : instances[objectInstance],
     };
 }
 

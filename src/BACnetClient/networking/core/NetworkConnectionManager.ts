@@ -82,7 +82,12 @@ export class NetworkConnectionManager implements ConnectionManager, ConnectionRe
         });
         // A report waits for the request that is running, and may have been overtaken by it.
         registry.listen({
-            linkLost: (name, reason) => this.queueLoss(name, fromMessage('CONNECTION_LOST', reason), () => !registry.getNetworkAdapter(name)?.IsConnected()),
+            linkLost: (name, reason) =>
+                this.queueLoss(
+                    name,
+                    fromMessage('CONNECTION_LOST', reason),
+                    () => !registry.getNetworkAdapter(name)?.IsConnected(),
+                ),
             connectRefused: (name, reason) => {
                 const { sessionId } = this;
                 this.queueLoss(name, fromMessage('CONNECTION_FAILED', reason), () => sessionId === this.sessionId);

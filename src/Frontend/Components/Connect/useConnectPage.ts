@@ -50,7 +50,10 @@ export function useConnectPage() {
             : `${TransportLabel(selectedTransport.value)} is not available yet. Choose another network.`,
     );
     const error = computed((): ConnectError | undefined => {
-        const summary = brindor.connectReason === 'lost' ? 'The connection was lost.' : "The Brindor couldn't connect with the saved settings.";
+        const summary =
+            brindor.connectReason === 'lost'
+                ? 'The connection was lost.'
+                : "The Brindor couldn't connect with the saved settings.";
         return localError.value ?? (brindor.connectError ? { summary, message: brindor.connectError } : undefined);
     });
 
