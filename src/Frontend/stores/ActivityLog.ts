@@ -11,6 +11,8 @@ export const MAX_MAX_ENTRIES = 10_000;
 /** A frame that comes by two ways comes within this; a poll of the same value comes later. */
 const DEDUP_WINDOW_MS = 250;
 const MAX_RECENT_SIGNATURES = 500;
+/** Wording a long log all at once would hold up the click that opens it. */
+const MAX_UNWORDED = 200;
 
 /** Oldest first. */
 const entries: ActivityLogEntry[] = [];
@@ -28,7 +30,12 @@ function NormalizeMaxEntries(value: unknown): number {
 }
 
 function changed(): void {
-    while (entries.length + unworded.length > maxEntries) (entries.length > 0 ? entries : unworded).shift();
+    while (entries.length + unworded.length > maxEntries) {
+        if (entries.shift()) continue;
+        unworded.shift();
+        lastId++; // the numbers show that messages have gone by
+    }
+    if (unworded.length > MAX_UNWORDED) wordMessages();
     for (const subscriber of subscribers) subscriber();
 }
 
