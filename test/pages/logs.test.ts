@@ -113,6 +113,15 @@ test('the log drops a frame that comes twice and its oldest, and keeps no passwo
     ]);
 });
 
+test('the numbers of the rows count the messages that were dropped unseen', async () => {
+    const { client, read } = await start();
+    read(7);
+    await client.run();
+    const [reply, last] = [client.page.activity.at(-1)!, GetEntries().at(-1)!.id];
+    for (let count = 1; count <= 150; count++) RecordActivityLogMessage({ ...reply, rawBytes: String(count) });
+    expect(GetEntries().at(-1)!.id).toBe(last + 150);
+});
+
 test('an equal alarm is a repeat only within a minute of the last, and an ack notification ends the waiting', async () => {
     const { client, device, key } = await start();
     for (const pauseMs of [40_000, 40_000, 61_000, 50]) {
