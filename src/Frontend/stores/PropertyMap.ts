@@ -26,7 +26,7 @@ export class PropertyMap {
 
     /** A Device object has one entry, under its device key; its object key answers the same. */
     get(networkKey: string): PropertyEntry | undefined {
-        return this.byKey.get(networkKey) ?? this.byKey.get(DEVICE_OBJECT_KEY.exec(networkKey)?.[1] ?? networkKey);
+        return this.follow(networkKey) ?? this.follow(DEVICE_OBJECT_KEY.exec(networkKey)?.[1] ?? networkKey);
     }
 
     has(networkKey: string): boolean {
@@ -47,10 +47,10 @@ export class PropertyMap {
         return toRaw(toRaw(this.byKey).get(networkKey));
     }
 
-    /** The entry to write into; made when there is none. */
+    /** The entry to write into at once, not to keep; made when there is none. */
     Ensure(networkKey: string): PropertyEntry {
         let entry = toRaw(this.byKey).get(networkKey);
-        if (!entry) this.byKey.set(networkKey, (entry = shallowReactive(sparseEntry())));
+        if (!entry) this.byKey.set(networkKey, (entry = sparseEntry()));
         return entry;
     }
 
@@ -62,6 +62,15 @@ export class PropertyMap {
 
     Clear(): void {
         this.byKey.clear();
+    }
+
+    /** An entry becomes reactive when it is first asked for. Few ever are, and each one lengthens every full collection's pause. */
+    private follow(networkKey: string): PropertyEntry | undefined {
+        const entry = this.byKey.get(networkKey);
+        if (!entry) return undefined;
+        const followed = shallowReactive(entry);
+        if (followed !== entry) toRaw(this.byKey).set(networkKey, followed);
+        return followed;
     }
 }
 

@@ -36,7 +36,7 @@ const fixedFlags = [
     '--disable-domain-reliability',
     '--no-pings',
     // Each batch of messages arrives as a script. The cache would keep them all, and the heap grow fourfold before it drops them.
-    '--js-flags=--no-compilation-cache --heap-growing-percent=50',
+    '--js-flags=--no-compilation-cache --heap-growing-percent=100',
     '--disable-extensions',
     '--password-store=basic',
     '--hide-crash-restore-bubble',
