@@ -108,16 +108,21 @@ async function workDuring(program: Driver, work: Promise<unknown>, each?: (notes
     return notes();
 }
 
-async function memoryOf({ main, process }: Driver): Promise<BenchmarkResult[]> {
-    const peaks = process.processes
-        .filter(({ command }) => command.includes('--type=renderer'))
-        .map(({ id }) => Number(/VmHWM:\s*(\d+)/.exec(readFileSync(`/proc/${id}/status`, 'utf8'))?.[1]) * 1024);
+/** The browser resets the system's mark of a page's peak whenever it measures itself: it must be read again and again. */
+function watchPeakMemory({ process }: Driver): () => number {
+    const pages = process.processes.filter(({ command }) => command.includes('--type=renderer'));
+    const markOf = ({ id }: { id: number }) => Number(/VmHWM:\s*(\d+)/.exec(readFileSync(`/proc/${id}/status`, 'utf8'))?.[1]);
+    let peak = 0;
+    return () => (peak = Math.max(peak, ...pages.map(page => markOf(page) * 1024)));
+}
+
+async function memoryOf({ main }: Driver, peak: number): Promise<BenchmarkResult[]> {
     const session = await main.context().newCDPSession(main);
     await session.send('HeapProfiler.collectGarbage');
     const { usedSize } = await session.send('Runtime.getHeapUsage');
     return [
         bar("page's heap after a collection", usedSize / MB, 'MB', 300),
-        bar("page's peak memory", Math.max(...peaks) / MB, 'MB', 1000),
+        bar("page's peak memory", peak / MB, 'MB', 1000),
     ];
 }
 
@@ -178,7 +183,9 @@ async function scan(devices: number, delayMs: number, standMs: number): Promise<
         await StartFullScan(program);
         await program.main.getByText('Step 3 of 3').waitFor({ timeout: 120_000 });
         let hasStood = standMs === 0;
+        const peakMemory = watchPeakMemory(program);
         const notes = await workDuring(program, ScanEnded(program), async ({ replies }) => {
+            peakMemory();
             if (hasStood || replies < requests / 4) return;
             hasStood = true;
             await program.main.evaluate(stand, standMs);
@@ -215,7 +222,7 @@ async function scan(devices: number, delayMs: number, standMs: number): Promise<
                 unit: '% of all',
             },
             bar('log written', logs.reduce((sum, name) => sum + statSync(join(program.documents, name)).size, 0) / MB, 'MB', 5),
-            ...(await memoryOf(program)),
+            ...(await memoryOf(program, peakMemory())),
             ...(delayMs ? [] : [...(await checkExport(program, devices)), ...(await checkReports(program, devices))]),
         ];
         return results.map(result => ({ ...result, name: `Scan, answers after ${delayMs} ms: ${result.name}` }));
