@@ -33,8 +33,7 @@ export function BuildSourceLabel(networkKey: string): string {
     return `${physicalLayer || '?'} ${connectionString || '?'}${route}`;
 }
 
-function CheckForDuplicateDeviceId(networkKey: string, instance: number, tree: DeviceTreeDatabase): void {
-    const sources = [...tree.RegisterDeviceSource(instance, BuildSourceLabel(networkKey))];
+function CheckForDuplicateDeviceId(instance: number, sources: readonly string[]): void {
     if (sources.length < 2) return;
     NotificationsInstance.push(`duplicate-device-id-${instance}`, {
         heading: `Duplicate device ID ${instance} detected`,
@@ -58,12 +57,18 @@ export function IAmACK(networkKey: string, packet: BACnetJSONPacket, properties:
     const request = Member(packet.BACnetPacket.UnconfirmedRequestPDU, 'IAmRequest');
     const identifier = Member(request, 'IAmDeviceIdentifier');
     const instance = ObjectIdOf(identifier)?.instance;
-    if (instance === undefined || !tree.InsertDevice(networkKey, instance)) return;
+    const device = instance !== undefined && tree.InsertDevice(networkKey, instance);
+    if (!device) return;
+    const source = BuildSourceLabel(networkKey);
+    const sources = tree.RegisterDeviceSource(instance, source);
+    CheckForDuplicateDeviceId(instance, [...sources]);
 
-    const entry = properties.Ensure(`${NetworkKeyDecoder.GetRouterNetworkKey(networkKey)}/${instance}`);
+    // Further stations with this instance behind the same router have no entry in the tree, so its cap doesn't count them.
+    const deviceKey = `${NetworkKeyDecoder.GetRouterNetworkKey(networkKey)}/${instance}`;
+    if (deviceKey !== device._meta.path && !sources.has(source)) return;
+    const entry = properties.Ensure(deviceKey);
     for (const { name, node } of MembersOf(request)) {
         const key = IAmKeyMapLookup.get(name) ?? name;
         entry[key] = CreatePropertyNode(key, identifier, CreatePropertyIdentifier(key), CreatePropertyValue(node));
     }
-    CheckForDuplicateDeviceId(networkKey, instance, tree);
 }

@@ -2,7 +2,7 @@ import { beforeEach, expect, test } from 'vitest';
 import { watchEffect } from 'vue';
 import { any, Decode, Frames, Refused, type TestObject } from '../../../test/Packets';
 import { ListOf, NumberOf, TextOf } from '../../Common/Packet';
-import { DeviceTreeDatabase } from '../stores/DeviceTreeDatabase';
+import { DeviceTreeDatabase, MAX_SOURCES_PER_INSTANCE } from '../stores/DeviceTreeDatabase';
 import { GetDiscoveredDevices } from '../stores/Discovered';
 import { NotificationsInstance } from '../stores/Notifications';
 import { PropertyMap } from '../stores/PropertyMap';
@@ -28,6 +28,16 @@ const itemOf = (networkKey: string, frame: Uint8Array) => ({
 const apply = (networkKey: string, frame: Uint8Array) => MapPacketDataToPropertiesList(itemOf(networkKey, frame), map, tree);
 const read = (object: TestObject, property: string, value: unknown, arrayIndex?: number) =>
     apply(DEVICE, Frames.ReadPropertyAck(object, property, value, { arrayIndex }));
+const announce = (address: string, instance: number) =>
+    apply(
+        `${address}/${instance}`,
+        Frames.Request('iAm', {
+            iAmDeviceIdentifier: { type: 8, instance },
+            maxApduLengthAccepted: 480,
+            segmentationSupported: 3,
+            vendorId: 9,
+        }),
+    );
 const valueOf = (key: string, property: number) => map.get(key)?.[property]?.PropertyValue;
 
 test('values are filed under the object that the reply names, whatever the request was keyed by', () => {
@@ -101,16 +111,6 @@ test('an Object_List is put together from its size and elements, in any order an
 });
 
 test('one instance announced from two addresses is reported, and each device keeps its own address', () => {
-    const announce = (address: string, instance: number) =>
-        apply(
-            `${address}/${instance}`,
-            Frames.Request('iAm', {
-                iAmDeviceIdentifier: { type: 8, instance },
-                maxApduLengthAccepted: 480,
-                segmentationSupported: 3,
-                vendorId: 9,
-            }),
-        );
     announce(ADDRESS, 7);
     announce(ADDRESS, 7);
     expect(NotificationsInstance.length()).toBe(0);
@@ -144,4 +144,27 @@ test('a changed value reaches what shows it, and nothing else', () => {
         watchEffect(() => void [views[name](), draws[name]++], { flush: 'sync' });
     for (const value of [1, 2]) read(['analog-input', 1], 'present-value', value);
     expect(draws).toEqual({ value: 3, name: 1, other: 1, tree: 1 });
+});
+
+test('of two devices with one instance behind one router, neither names the rows that lead to the other', () => {
+    const [first, second] = ['/IP/10.0.0.1:47808/5/0A/7', '/IP/10.0.0.1:47808/5/0B/7'];
+    const name = (key: string, object: TestObject, text: string) =>
+        apply(key, Frames.ReadPropertyAck(object, 'object-name', text));
+    name(first, ['device', 7], 'VAV-1');
+    name(first, ['analog-input', 1], 'Room 1');
+    name(second, ['device', 7], 'VAV-2');
+    name(second, ['analog-input', 1], 'Room 2');
+    name(second, ['analog-input', 2], 'Duct 2');
+    const { _meta, objects } = tree.GetDevice(first)!;
+    expect([_meta, ...Object.values(objects).map(object => object._meta)].map(({ name, path }) => [name, path])).toEqual([
+        ['7 - VAV-1', first],
+        ['7 - VAV-1', `${first}/8/7`],
+        ['1 - Room 1', `${first}/0/1`],
+        ['2 - Duct 2', `${second}/0/2`],
+    ]);
+});
+
+test('one instance announced from ever new stations behind a router does not fill the map', () => {
+    for (let mac = 0x1000; mac < 0x1100; mac++) announce(`/IP/10.0.0.1:47808/5/${mac.toString(16).toUpperCase()}`, 7);
+    expect(map.size).toBe(MAX_SOURCES_PER_INSTANCE);
 });

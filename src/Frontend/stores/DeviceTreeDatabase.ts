@@ -117,13 +117,15 @@ export class DeviceTreeDatabase {
         const object = device?.objects[`${objectType}/${objectInstance}`];
         if (!device || !object) return false;
         const label = NumberedName(objectInstance, name);
-        if (label === object._meta.name) return true;
-        object._meta.name = label;
-        if (Number(objectType) === BACNET_OBJECT_TYPE_DEVICE) {
-            device._meta.name = NumberedName(device._meta.deviceInstance, name);
-            device._meta.objectName = name;
+        const isDevice = Number(objectType) === BACNET_OBJECT_TYPE_DEVICE;
+        // Two stations behind one router with the same instance share an entry: a row bears the name of what it leads to.
+        for (const { _meta } of isDevice ? [object, device] : [object]) {
+            if (DeviceNetworkKey(_meta.path) !== DeviceNetworkKey(networkKey)) continue;
+            if ('objectName' in _meta) _meta.objectName = name;
+            if (_meta.name === label) continue;
+            _meta.name = label;
+            this.changed(device._meta.deviceInstance);
         }
-        this.changed(device._meta.deviceInstance);
         return true;
     }
 
