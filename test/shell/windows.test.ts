@@ -270,6 +270,11 @@ describe('mouse and keys', () => {
         ]);
         await click(1, `${entries}[2]`);
         await holds(`field.value === 'AHUAHU' && !${textMenu}`);
+
+        await click(3, 'field');
+        await holds(textMenu);
+        keyboard.press('Alt', 'f');
+        await holds(`${bar}.querySelector('.open') && !${textMenu}`);
     });
 });
 

@@ -47,8 +47,8 @@ export function replaceContextMenu(tell: Tell): void {
     addEventListener(
         'keydown',
         event => {
-            if (!list || event.altKey) return;
-            if (event.ctrlKey) return close(); // the keys that the entries name
+            if (!list) return;
+            if (event.ctrlKey || event.altKey) return close(); // the keys that the entries name, and those of the menu bar
             swallow(event);
             if (event.key === 'Escape' || event.key === 'Tab') close();
             else list.takeKey(event.key);
