@@ -33,6 +33,7 @@ describe('a property', () => {
         [8, 371, 'BACnetARRAY[N] of BACnetPropertyIdentifier', 'R', 'BACnetPropertyIdentifier', 'Enumerated'],
         [8, 120, 'Unsigned16', 'R', 'Unsigned16', 'Unsigned'],
         [17, 88, 'Unsigned(1..16)', 'R', 'Unsigned(1..16)', 'Unsigned'],
+        [22, 158, 'BOOLEAN', 'O', 'BOOLEAN', 'BOOLEAN'],
         [33, 307, 'BACnetAccessThreatLevel', 'O', 'BACnetAccessThreatLevel', 'Unsigned'],
         [46, 25, 'Double', 'O', 'Double', 'Double'],
         [56, 4194321, 'BACnetLIST of BACnetSCHubFunctionConnection', 'O', 'BACnetSCHubFunctionConnection', 'N/A'],
