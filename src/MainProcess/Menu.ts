@@ -1,5 +1,6 @@
 import { join, resolve } from 'node:path';
 import { BrokerNames } from '../Common/BrokerNames';
+import { SendToWindow } from '../Common/Link';
 import { loggerObj } from '../Common/Host/Logger';
 import { appPaths } from '../Common/Host/Paths';
 import { askFile, type MenuItem } from '../Platform/Shell';
@@ -17,8 +18,8 @@ const logger = loggerObj.child({ label: 'Main' });
  */
 export function CreateFrontendWindowMenu(program: Program, shutdown: Shutdown, runsFromSources: boolean): MenuItem[] {
     const { state, services } = program;
-    const send = (channel: string, payload?: unknown) => void state.windows.frontend?.send(channel, payload);
-    const openPage = (address: string) => () => send(BrokerNames.EVENT_FRONTEND_OPEN_DIALOG, address);
+    const openPage = (address: string) => () =>
+        SendToWindow(state.windows.frontend, BrokerNames.EVENT_FRONTEND_OPEN_DIALOG, address);
 
     async function exportDatabase(): Promise<void> {
         logger.debug('Saving database');
@@ -31,7 +32,7 @@ export function CreateFrontendWindowMenu(program: Program, shutdown: Shutdown, r
         logger.debug(`Save file path: ${path}`);
         if (path === '') return;
         state.exportDialogPaths.add(resolve(path));
-        send(BrokerNames.EVENT_FRONTEND_EXPORT, path);
+        SendToWindow(state.windows.frontend, BrokerNames.EVENT_FRONTEND_EXPORT, path);
     }
 
     async function openReference(): Promise<void> {
@@ -52,7 +53,7 @@ export function CreateFrontendWindowMenu(program: Program, shutdown: Shutdown, r
                     label: '📖 Generate Snapshot Report',
                     click: () => {
                         logger.debug('Generating Reports');
-                        send(BrokerNames.EVENT_FRONTEND_GENERATE_REPORTS, { state: 'loading' });
+                        SendToWindow(state.windows.frontend, BrokerNames.EVENT_FRONTEND_GENERATE_REPORTS, { state: 'loading' });
                     },
                 },
                 { separator: true },
@@ -65,7 +66,7 @@ export function CreateFrontendWindowMenu(program: Program, shutdown: Shutdown, r
                     label: '🧹 Clear Network Tree',
                     click: () => {
                         logger.debug('Clearing network tree');
-                        send(BrokerNames.EVENT_FRONTEND_CLEAR_NETWORK_TREE);
+                        SendToWindow(state.windows.frontend, BrokerNames.EVENT_FRONTEND_CLEAR_NETWORK_TREE);
                     },
                 },
                 { separator: true },

@@ -1,4 +1,5 @@
 import { BrokerNames } from '../../Common/BrokerNames';
+import { SendToWindow } from '../../Common/Link';
 import { loggerObj } from '../../Common/Host/Logger';
 import type { Program } from '../Program';
 
@@ -55,7 +56,7 @@ export class CloseFeedback {
                 resolve(result);
             };
             frontend.on('pageGone', onGone).on('unresponsive', onUnresponsive);
-            frontend.send(BrokerNames.EVENT_FRONTEND_SHOW_CLOSE_FEEDBACK, { requestedAt: new Date().toISOString() });
+            SendToWindow(frontend, BrokerNames.EVENT_FRONTEND_SHOW_CLOSE_FEEDBACK, { requestedAt: new Date().toISOString() });
         });
     }
 }

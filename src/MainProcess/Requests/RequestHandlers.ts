@@ -1,4 +1,5 @@
 import { BrokerNames } from '../../Common/BrokerNames';
+import { SendToWindow } from '../../Common/Link';
 import { messageOf } from '../../Common/Unknown';
 import { OpenExternalIfSafe } from './OpenElsewhere';
 import type { Program } from '../Program';
@@ -42,7 +43,7 @@ function RegisterWindowHandlers(program: Program): void {
     shell.listen(BrokerNames.EVENT_MAIN_OPEN_DIALOG, (from, address) => {
         if (typeof address !== 'string') return;
         const { frontend } = state.windows;
-        frontend?.send(BrokerNames.EVENT_FRONTEND_OPEN_DIALOG, address);
+        SendToWindow(frontend, BrokerNames.EVENT_FRONTEND_OPEN_DIALOG, address);
         if (from !== frontend) void BringMainWindowForward(program); // the dialog would open out of sight
     });
     const openFailure = 'Failed to open monitorList from main:openWindow';

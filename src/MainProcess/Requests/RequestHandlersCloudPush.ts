@@ -1,4 +1,5 @@
 import { BrokerNames } from '../../Common/BrokerNames';
+import { SendToWindow } from '../../Common/Link';
 import { messageOf } from '../../Common/Unknown';
 import { OpenExternalIfSafe } from './OpenElsewhere';
 import type { Program } from '../Program';
@@ -45,6 +46,6 @@ export function RegisterCloudPushHandlers(program: Program): void {
 
     services.cloudPush?.Subscribe(function BroadcastPushToCloudState(publicState) {
         for (const window of [state.windows.frontend, state.windows.monitorList])
-            window?.send(BrokerNames.EVENT_FRONTEND_PUSH_TO_CLOUD_STATE, publicState);
+            SendToWindow(window, BrokerNames.EVENT_FRONTEND_PUSH_TO_CLOUD_STATE, publicState);
     });
 }
