@@ -6,7 +6,7 @@ import type { DiscoverySchedulerDiagnostics } from '../../Common/Records/Discove
 import type { RequestData } from '../../Common/Records/Replies';
 import { TASK_ACTIONS } from '../../Common/TaskActions';
 import { IsFlagSet } from '../../Common/taskParameters';
-import type { PropertyElement, TaskMeta } from '../../Common/Tasks';
+import { IsBackgroundOrigin, type PropertyElement, type TaskMeta } from '../../Common/Tasks';
 import type { Clock, DiscoveryScheduler as Contract, Messenger } from '../contracts';
 import { BACNET_PROPERTY_IDENTIFIER_ALL, BACNET_PROPERTY_IDENTIFIER_OBJECT_LIST } from './DiscoveryCapabilities';
 import { BACNET_PROPERTY_IDENTIFIER_PROPERTY_LIST, BACNET_PROPERTY_IDENTIFIER_PROTOCOL_REVISION } from './DiscoveryCapabilities';
@@ -274,6 +274,8 @@ export class DiscoveryScheduler implements Contract {
     private buildFollowUpMeta(kind: keyof typeof FOLLOW_UPS, cause: TaskMeta | undefined): TaskMeta {
         return {
             ...runMeta(cause?.discoveryRunId),
+            // Else its failures would pass for the user's own, anew every few seconds.
+            ...(IsBackgroundOrigin(cause?.origin) && { origin: cause?.origin }),
             priority: FOLLOW_UP_PRIORITY,
             ...FOLLOW_UPS[kind],
         };

@@ -3,6 +3,7 @@ import type { KnownNetworkName, NetworkConnectParameters, NetworkName } from '..
 import type { TaskMeta } from '../../Common/Tasks';
 import { messageOf } from '../../Common/Unknown';
 import { ApplicationSettings, EventNames, logger, MessageChannels } from '../bridge';
+import { emitter } from '../Common/EventBus';
 import { TRANSPORT_NAMES } from '../Common/NetworkSelection';
 import { useCaptureStore } from '../stores/Capture';
 
@@ -41,6 +42,7 @@ export function ConnectToNetwork(networks: Networks): void {
     } as const;
     logger.debug(`Sending Network Connect: ${JSON.stringify(ApplicationSettings.sanitizeForLogging(request))}`);
     useCaptureStore().noteConnectRequest(request.parameters);
+    emitter.emit('network:connect');
     MessageChannels.send(EventNames.EVENT_BROKER_NETWORK_CONNECT, request);
 }
 

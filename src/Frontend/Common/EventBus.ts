@@ -18,6 +18,8 @@ export interface Topics {
     'reports:generate': [];
     /** The program ends: whoever holds a draft of settings puts it into the settings now. They are saved afterwards. */
     'app:closing': [];
+    /** A connect request is about to leave. */
+    'network:connect': [];
 }
 
 export type Topic = keyof Topics;

@@ -1,10 +1,10 @@
 import { expect, it } from 'vitest';
 import {
     NormalizeToOneTransport,
-    RecommendedBacnetIpAdapter,
     SUGGESTED_INSTANCE_FIRST,
     SUGGESTED_INSTANCE_LAST,
     SuggestDeviceInstance,
+    UsableAdapters,
     ValidateDeviceInstanceText,
     ValidateUdpPortText,
 } from './NetworkSelection';
@@ -19,10 +19,12 @@ it('keeps the first of several enabled transports, and adds no block', () => {
 
 it.each([
     [{ lo: { address: '127.0.0.1', internal: true }, wlan: { address: '10.0.0.5' }, net: { address: '192.168.1.2' } }, 'net'],
-    [{ eth0: { address: '10.0.0.256' }, unbound: { address: '0.0.0.0' } }, 'unbound'],
-    [{ eth0: { address: '0.0.0.0' } }, 'eth0'],
-    [{}, 'unbound'],
-])('recommends of %j the adapter %s', (adapters, name) => expect(RecommendedBacnetIpAdapter(adapters)).toBe(name));
+    [{ eth0: { address: '10.0.0.256' }, unbound: { address: '0.0.0.0' } }, undefined],
+    [{ eth0: { address: '0.0.0.0' } }, undefined],
+    [{ docker0: { address: '172.17.0.1' }, eth0: { address: '10.0.0.5' } }, 'eth0'],
+    [{ 'vEthernet (WSL)': { address: '172.20.0.1' }, 'Wi-Fi': { address: '10.0.0.5' } }, 'Wi-Fi'],
+    [{ docker0: { address: '172.17.0.1' } }, 'docker0'],
+])('recommends of %j the adapter %s', (adapters, name) => expect(UsableAdapters(adapters)[0]).toBe(name));
 
 it.each([
     [ValidateDeviceInstanceText, [' 42 ', '0042', '0', '4194302'], ''],

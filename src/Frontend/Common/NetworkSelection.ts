@@ -60,18 +60,16 @@ export function Ipv4AsNumber(text: string | undefined): number | undefined {
 
 type Adapters = Record<string, Partial<AdapterInfo>>;
 
-/** The adapters that can lead to a site, by name. */
+/** What containers, virtual machines and tunnels add. A default gateway is no sign: a site's cable often has none, Wi-Fi has. */
+const VIRTUAL_ADAPTER =
+    /^(docker|br-|veth|virbr|lx[cd]br|podman|cni|vmnet|vmware|vboxnet|virtualbox|bridge\d|u?tun|tap|wg|tailscale|zt|zerotier)/i;
+
+/** The adapters that can lead to a site, by name, the virtual ones last. */
 export const UsableAdapters = (interfaces: Adapters): string[] =>
     Object.entries(interfaces)
         .filter(([name, { internal, address }]) => name !== NETWORK_ADAPTER_UNBOUND && !internal && Ipv4AsNumber(address))
         .map(([name]) => name)
-        .sort((a, b) => a.localeCompare(b));
-
-export function RecommendedBacnetIpAdapter(interfaces?: Adapters | null): string {
-    const names = Object.keys(interfaces ?? {});
-    const fallback = names.includes(NETWORK_ADAPTER_UNBOUND) ? undefined : names[0];
-    return UsableAdapters(interfaces ?? {})[0] ?? fallback ?? NETWORK_ADAPTER_UNBOUND;
-}
+        .sort((a, b) => Number(VIRTUAL_ADAPTER.test(a)) - Number(VIRTUAL_ADAPTER.test(b)) || a.localeCompare(b));
 
 export function ValidateDeviceInstanceText(typed: unknown): string {
     const text = String(typed ?? '').trim();

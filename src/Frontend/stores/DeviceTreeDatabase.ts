@@ -152,13 +152,14 @@ export class DeviceTreeDatabase {
         return { ...this.counts };
     }
 
-    /** On every connection, or on those of one network. Answers the paths of the devices removed. */
-    RemoveDevice(deviceInstance: NumberOrText, destinationNetwork?: NumberOrText | null): string[] {
+    /** On every connection, or on those of one network, or at one path. Answers the paths of the devices removed. */
+    RemoveDevice(deviceInstance: NumberOrText, destinationNetwork?: NumberOrText | null, path?: string): string[] {
         const instance = Number(deviceInstance);
         const removed: string[] = [];
         for (const [connectionKey, { _meta, devices }] of Object.entries(this.database)) {
             const device = devices[instance];
             if (!device || (destinationNetwork != null && Number(destinationNetwork) !== _meta.destinationNetwork)) continue;
+            if (path !== undefined && path !== device._meta.path) continue;
             removed.push(device._meta.path);
             this.devicesByKey.delete(device._meta.path);
             this.counts.devices--;

@@ -135,7 +135,10 @@ export function useConnectPage() {
         if (state === 'connected') {
             localError.value = undefined;
             brindor.clearConnectError();
-            if (awaited) brindor.closeConnect();
+            if (!awaited) return;
+            // The adapter may have come back since the list was read, and the tree knows our own device by its address.
+            void globalSettings.networks.RefreshNetworkInterfaces();
+            brindor.closeConnect();
         } else if (state === 'failed' && awaited) {
             const reason = record?.error?.message;
             logger.warn(`Connect page: could not connect through ${awaited}: ${reason || 'no reason given'}.`);

@@ -42,12 +42,13 @@ export function useDeviceHealthPolling(deviceTree: DeviceTreeDatabase): void {
 
 /** While it is on, reads whatever device or object is selected again and again. */
 export function useAutoRefresh(selectedKey: MaybeRefOrGetter<string>) {
+    const brindor = useBrindorStore();
     const autoRefresh = ref(false);
     let timer: ReturnType<typeof setInterval> | undefined;
 
     function refresh(): void {
         const networkKey = toValue(selectedKey);
-        if (NetworkKeyDecoder.GetDeviceInstance(networkKey) === false) return;
+        if (!brindor.activeTransport || NetworkKeyDecoder.GetDeviceInstance(networkKey) === false) return;
         SendDiscoverObjects({
             networkKey,
             _meta: { reference: `auto-refresh-${networkKey}`, priority: 150, origin: 'auto-refresh' },

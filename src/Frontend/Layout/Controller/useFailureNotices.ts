@@ -1,5 +1,6 @@
 import type { NotificationRecord } from '../../../Common/Records/Notifications';
 import type { BACnetErrorNotice } from '../../../Common/Records/Replies';
+import { IsBackgroundOrigin } from '../../../Common/Tasks';
 import { useChannel } from '../../../PageCommon/useChannel';
 import { ApplicationSettings, EventNames, MessageChannels } from '../../bridge';
 import { emitter } from '../../Common/EventBus';
@@ -46,8 +47,9 @@ export function useFailureNotices(takePollFailure: (notice: BACnetErrorNotice) =
 
     useChannel(MessageChannels, EventNames.EVENT_FRONTEND_SEND_BACNET_ERROR, ({ id, error }) => {
         const notice: FailureNotice = typeof error === 'string' ? {} : (error ?? {});
-        const isPoll = RequestOrigin(notice) === 'monitor';
-        if (isPoll && typeof error === 'object' && takePollFailure(error)) return;
+        const origin = RequestOrigin(notice);
+        const isPoll = IsBackgroundOrigin(origin);
+        if (origin === 'monitor' && typeof error === 'object' && takePollFailure(error)) return;
         const subType = KindOfFailure(notice);
         memoryCounters.bacnetErrorNotificationCount++;
         memoryCounters.bacnetErrorRawJsonBytes += EstimatePayloadBytes(rawJsonOf(notice));
@@ -65,7 +67,7 @@ export function useFailureNotices(takePollFailure: (notice: BACnetErrorNotice) =
 
         // A refused poll is refused again every few seconds: one notification for the object, and the drawer stays shut.
         const name = isPoll
-            ? `monitor-failure:${RequestNetworkKey(notice)}`
+            ? `${origin}-failure:${RequestNetworkKey(notice)}`
             : id || `bacnet-error-${Date.now()}-${Math.round(Math.random() * 100_000)}`;
         const heading = typeof error === 'string' ? error : FormatBACnetErrorHeading(notice);
         NotificationsInstance.push(name, { ...record, heading, message: heading });

@@ -1,10 +1,12 @@
-import { shallowRef, watch } from 'vue';
+import { shallowRef, watch, watchEffect } from 'vue';
 import { useChannel } from '../../../PageCommon/useChannel';
 import { DeviceHealthPoller } from '../../BACnetActions/DeviceHealthPoller';
-import { EventNames, logger, MessageChannels } from '../../bridge';
+import { EventNames, globalSettings, logger, MessageChannels } from '../../bridge';
 import { IsKeyWithin } from '../../Common/Values/KeyParts';
+import { useTopic } from '../../composables/useTopic';
 import { useBrindorStore } from '../../stores/Brindor';
 import { deviceTree } from '../../stores/DeviceTreeDatabase';
+import { HostOfKey } from '../../stores/OwnDevices';
 import { propertyMap } from '../../stores/PropertyMap';
 import type { Services } from '../Services';
 
@@ -16,11 +18,13 @@ interface TreeUpkeepOptions {
     services: Services;
 }
 
-/** What takes devices out of the tree: the user, a change of network, the deletion of a virtual device. */
+/** What takes devices out of the tree: the user, a change of network or of our own identity, the deletion of a virtual device. */
 export function useTreeUpkeep({ selectedKey, ClearBreadcrumbs, ClearData, services }: TreeUpkeepOptions) {
     const brindor = useBrindorStore();
     /** While the user is asked: what the tree held at that moment. */
     const clearTreeConfirm = shallowRef<{ devices: number; objects: number }>();
+    /** All that this computer has had since the start. */
+    const addressesHeld = new Set<string>();
 
     const RequestClearTree = () => void (clearTreeConfirm.value = deviceTree.CountContents());
     const CancelClearTree = () => void (clearTreeConfirm.value = undefined);
@@ -31,17 +35,27 @@ export function useTreeUpkeep({ selectedKey, ClearBreadcrumbs, ClearData, servic
         ClearData();
     }
 
+    function forget(deviceKey: string): void {
+        if (IsKeyWithin(selectedKey(), deviceKey)) ClearBreadcrumbs();
+        DeviceHealthPoller.UnregisterDevice(deviceKey);
+        propertyMap.RemoveDevice(deviceKey);
+    }
+
+    /** Under its former instance or address, our own device would stay as one that fails its polls, or as its own duplicate. */
+    function ForgetFormerSelf(instance: number | null): void {
+        for (const { _meta } of deviceTree.Devices()) {
+            if (_meta.deviceInstance === instance && addressesHeld.has(HostOfKey(_meta.path)))
+                deviceTree.RemoveDevice(instance, 0, _meta.path).forEach(forget);
+        }
+    }
+
     function ForgetVirtualDevice(instance: number): void {
         const keys = deviceTree.RemoveDevice(instance, brindor.virtualNetworkNumber);
         // A real device on another network may have the same instance, and keeps its alarms.
         const alarms =
             !deviceTree.HasDevice(instance) && services.eventNotifications?.RemoveEventNotificationsForDevice(instance);
         if (keys.length === 0) return;
-        if (keys.some(key => IsKeyWithin(selectedKey(), key))) ClearBreadcrumbs();
-        for (const key of keys) {
-            DeviceHealthPoller.UnregisterDevice(key);
-            propertyMap.RemoveDevice(key);
-        }
+        keys.forEach(forget);
         const watched = services.monitorList?.removeDevicePaths(keys);
         const outcome = [
             'removed from the tree',
@@ -53,6 +67,13 @@ export function useTreeUpkeep({ selectedKey, ClearBreadcrumbs, ClearData, servic
 
     useChannel(MessageChannels, EventNames.EVENT_FRONTEND_CLEAR_NETWORK_TREE, RequestClearTree);
     watch(() => brindor.treeClearRequest, ClearTree);
+    watchEffect(() => Object.values(globalSettings.networks.interfaces).forEach(({ address }) => addressesHeld.add(address)));
+    watch(
+        () => brindor.brindorInstance,
+        (_, before) => ForgetFormerSelf(before),
+    );
+    // Each connect announces the device anew.
+    useTopic('network:connect', () => ForgetFormerSelf(brindor.brindorInstance));
     watch(
         () => brindor.virtualDevices.map(({ instance }) => Number(instance)),
         (now, before) => before.filter(instance => !now.includes(instance)).forEach(ForgetVirtualDevice),

@@ -1,0 +1,67 @@
+import { expect, it } from 'vitest';
+import { canIsolate, StartProgram, until, type Driver } from '.';
+import { Refusal, SmallBuilding } from '../site';
+import { ScanEnded, StartFullScan } from './Scanning';
+
+async function openSite(instance?: number) {
+    const program = await StartProgram({ devices: SmallBuilding().slice(0, 1), instance });
+    await StartFullScan(program);
+    await ScanEnded(program);
+    const { main } = program;
+    return {
+        program,
+        rows: (text: string) => main.getByRole('treeitem').filter({ hasText: text }),
+        button: (name: string) => main.getByRole('button', { name, exact: true }),
+    };
+}
+
+async function reconnect({ main }: Driver, field: string, text: string): Promise<void> {
+    await main.getByRole('button', { name: 'Connect', exact: true }).click();
+    await main.getByLabel(field).fill(text);
+    await main.keyboard.press('Enter');
+    await main.getByRole('dialog').waitFor({ state: 'detached' });
+}
+
+it.runIf(canIsolate)(
+    'tells its own device from a controller of the same instance, and leaves no former self behind',
+    async () => {
+        const { program, rows, button } = await openSite(1001);
+        expect(await rows('This Brindor').allInnerTexts()).toEqual([expect.not.stringContaining('AHU-1')]);
+        await program.main.getByRole('button', { name: 'Open notifications' }).click();
+        await program.main.getByText('Duplicate device ID 1001 detected').waitFor();
+        await button('Dismiss All').click();
+
+        await reconnect(program, 'Device instance', '77');
+        await rows('This Brindor').filter({ hasText: '77' }).waitFor();
+        expect(await rows('1001').allInnerTexts()).toEqual(Array(2).fill(expect.stringContaining('AHU-1')));
+
+        await reconnect(program, 'UDP port', '47809');
+        await rows(`${program.computer.address}:47809`).waitFor();
+        expect(await rows(`${program.computer.address}:47808`).count()).toBe(0);
+        expect(program.log()).not.toContain('duplicate-device-id-77');
+    },
+);
+
+it.runIf(canIsolate)('lets the user work on while a repeated read is refused, and says when the network is gone', async () => {
+    const { program, rows, button } = await openSite();
+    const { main, site, computer } = program;
+    await rows('Return Air Temp').click();
+    site.device(1001).object('analog-input 2').set('present-value', 23);
+    await button('Auto refresh').click();
+    await main.locator('[data-hero]', { hasText: '23.00' }).waitFor();
+    site.device(1001).traits.before = ({ service }) => {
+        if (service === 'readPropertyMultiple' || service === 'readProperty') throw new Refusal('device', 'device-busy');
+    };
+    await until('it is refused', () => program.log().split('Device Busy').length > 2, 60_000);
+    expect(await main.getByRole('complementary', { name: 'Notifications' }).count()).toBe(0);
+
+    await computer.pullCable();
+    await main.getByText(/^The connection was lost\.\s+The network adapter eth0/).waitFor();
+    await main.keyboard.press('Escape');
+    await button('Connect…').click();
+    await computer.plugCable();
+    await main.getByRole('dialog').getByRole('button', { name: 'Connect', exact: true }).click();
+    await button('Connect…').waitFor({ state: 'detached' });
+    await rows('This Brindor').waitFor();
+    expect(program.consoleProblems).toEqual([]);
+});
