@@ -8,7 +8,6 @@ import { JsonReportGenerator } from './JsonReport';
 import { MarkdownReportGenerator } from './MarkdownReport';
 import { CsvReportGenerator } from './ObjectListReport';
 import { Entry, KeptLog, Named, ReportText } from './testing';
-import { normalizePropertyValue } from './ValueText';
 
 const DEVICE = '/IP/192.168.1.20:47808/0//1234';
 const refused = { PropertyIdentifier: 22, PropertyAccessError: { ErrorCode: { _text: 'unknownProperty' } } };
@@ -24,17 +23,6 @@ const site: PropertyMapRecord = {
     },
     [`${DEVICE}/8/1234`]: Entry('device', { description: 'new' }),
 };
-
-const slot = (_priority: string, member: object) => ({ _priority, ...member });
-const free = { Null: { _datatype: '0' } };
-
-it.each<[string, unknown, string]>([
-    ['an empty string', { _context: '3', CharacterString: { _datatype: '7', _length: '0' }, lastUpdated: 'now' }, ''],
-    ['a list with gaps', { ObjectIdentifier: [{ _text: 'a, 1' }, null, { _text: 'b, 2' }], _size: 3 }, 'a, 1 | b, 2'],
-    ['a bare number', { Enumerated: { _datatype: '9', _value: '37' } }, '37'],
-    ['commanded slots', { PriorityValue: [slot('1', free), slot('8', { Real: { _text: '72.5' } })] }, '8: 72.5'],
-    ['a priority array that nobody commands', { PriorityValue: [slot('1', free), slot('2', free)] }, ''],
-])('words %s', (_, value, text) => expect(normalizePropertyValue(value)).toBe(text));
 
 it('writes the JSON that the whole map gives', async () => {
     expect(await ReportText(JsonReportGenerator, site)).toBe(JSON.stringify(site, null, 2));

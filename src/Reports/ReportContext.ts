@@ -1,3 +1,4 @@
+import { MONTH_ABBREVIATIONS } from '../Common/BACnetDateFormat';
 import { APP_VERSION } from '../Common/BuildSettings';
 import type { Logger } from '../Common/Logger';
 import { GetHumanReadableTimeFromIso } from '../Common/time';
@@ -31,12 +32,10 @@ export function buildReportContext(logger: Logger, now: Date): ReportContext {
     return { generatedAtIso: `${day}T${time}${iso.slice(19, 23)}${offset}`, humanTime, version: APP_VERSION, logger };
 }
 
-const MONTHS = 'Jan Feb Mar Apr May Jun Jul Aug Sep Oct Nov Dec'.split(' ');
-
 /** Such as "2025 Dec 21". */
 export function GenerationDate({ generatedAtIso }: ReportContext): string {
     const [year, month, day] = generatedAtIso.slice(0, 10).split('-');
-    return `${year} ${MONTHS[Number(month) - 1]} ${day}`;
+    return `${year} ${MONTH_ABBREVIATIONS[Number(month) - 1]} ${day}`;
 }
 
 /** Such as "2025-DEC-21-181205". */

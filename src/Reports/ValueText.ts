@@ -1,6 +1,7 @@
 import { BACnetEnumerations } from '../Common/Host/BACnetEnumerations';
-import { IsNode } from '../Common/Packet';
+import { IsNode, Member, ValueMember, type PacketNode } from '../Common/Packet';
 import type { PropertyEntry } from '../Common/Records/Properties';
+import { ConstructedText, PLACED_LISTS, UNDECODED } from './ConstructedText';
 
 /** How a decoded value reads in every report. */
 
@@ -20,20 +21,34 @@ export const PROPERTY_IDS = {
     clientCovIncrement: 127,
 } as const;
 
-/** Of a list all elements, of a constructed value its first member that says anything, of a priority array its commanded slots. */
-export function normalizePropertyValue(value: unknown): string {
-    if (Array.isArray(value)) return value.map(normalizePropertyValue).filter(Boolean).join(' | ');
-    if (!IsNode(value)) return String(value ?? '');
-    const own = value._text ?? value._value;
+/** A primitive value reads as the decoder gives it. */
+function elementText(name: string, element: unknown): string {
+    if (!IsNode(element)) return String(element ?? '');
+    const own = element._text ?? element._value;
     if (own !== undefined) return String(own);
+    return ValueMember(element) || name === UNDECODED ? ConstructedText(name, element) : '';
+}
 
-    let text = '';
+/** An empty string keeps its place before others: the third text of a State_Text is that of state 3. */
+function listTexts(name: string, list: unknown[]): string[] {
+    const placed = PLACED_LISTS[name];
+    if (placed) return placed(list);
+    const texts = list.map(element => elementText(name, element));
+    if (name !== 'CharacterString') return texts.filter(Boolean);
+    return texts.slice(0, texts.findLastIndex(Boolean) + 1).map(text => text || '""');
+}
+
+/** All that a `PropertyValue` holds; of a priority array the commanded slots. */
+export function normalizePropertyValue(value: PacketNode | undefined): string {
+    const texts: string[] = [];
     for (const name in value) {
         if (name.startsWith('_') || name === 'lastUpdated') continue;
-        text = normalizePropertyValue(value[name]);
-        if (text) break;
+        const member = value[name];
+        if (Array.isArray(member)) texts.push(listTexts(name, member).join(' | '));
+        else if (name === 'PriorityArray') texts.push(normalizePropertyValue(Member(value, name)));
+        else texts.push(elementText(name, member));
     }
-    return value._priority === undefined || value.Null ? text : `${value._priority}: ${text}`;
+    return texts.filter(Boolean).join(' | ');
 }
 
 /** Empty when the property wasn't read or was refused. */

@@ -1,5 +1,11 @@
 import { describe, expect, it } from 'vitest';
-import { FormatBACnetDate, FormatBACnetDateTime, FormatBACnetTime, FormatJsTimestamp, FormatWeekNDay } from './BACnetDateFormat';
+import {
+    FormatBACnetDate,
+    FormatBACnetDateTime,
+    FormatBACnetTime,
+    FormatJsTimestamp,
+    FormatWeekNDay,
+} from '../../Common/BACnetDateFormat';
 import { BacnetBooleanIsTrue, FormatPropertyText, FormatPropertyValueText } from './PropertyValueFormatter';
 
 describe('a value as one line', () => {

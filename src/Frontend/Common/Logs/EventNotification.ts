@@ -11,7 +11,7 @@ import {
     type PacketNode,
 } from '../../../Common/Packet';
 import type { TaskParameters } from '../../../Common/Tasks';
-import { UNSPECIFIED } from '../../../PageCommon/Values/BACnetDateFormat';
+import { UNSPECIFIED } from '../../../Common/BACnetDateFormat';
 import { EventTimeStampFields, EventTimeStampParameters, type ReportedStamp } from '../Commands/Payload/DateTimes';
 import { DateText, TimeText } from '../Wording/BACnetDateTimeText';
 import { Text, type MaybeNode } from '../Wording/BasicLabels';

@@ -10,7 +10,7 @@ import {
     ObjectIdOf,
     type PacketNode,
 } from '../../../Common/Packet';
-import { UNSPECIFIED, WILDCARD } from '../../../PageCommon/Values/BACnetDateFormat';
+import { UNSPECIFIED, WILDCARD } from '../../../Common/BACnetDateFormat';
 import { Value, type MaybeNode } from '../Wording/BasicLabels';
 
 const ANY = String(UNSPECIFIED);

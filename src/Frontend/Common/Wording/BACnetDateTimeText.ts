@@ -1,1 +1,1 @@
-export { FormatBACnetDate as DateText, FormatBACnetTime as TimeText } from '../../../PageCommon/Values/BACnetDateFormat';
+export { FormatBACnetDate as DateText, FormatBACnetTime as TimeText } from '../../../Common/BACnetDateFormat';

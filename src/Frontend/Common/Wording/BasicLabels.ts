@@ -1,7 +1,7 @@
 /** Objects, properties, dates and addresses as short texts. What has nothing to say gives the empty text. */
 import { ListOf, Member, ToNumber, ValueMember, type PacketNode } from '../../../Common/Packet';
 import { enumerationName } from '../../../Enumerations/Lookup';
-import { FormatBACnetDate } from '../../../PageCommon/Values/BACnetDateFormat';
+import { FormatBACnetDate } from '../../../Common/BACnetDateFormat';
 import { BACnetEnumerations } from '../../bridge';
 import { OctetsToIpAddress } from '../Values/IpAddressOctets';
 import { Join, LowerWords, SentenceWords, textOf } from './Words';

@@ -1,6 +1,6 @@
 import { Datatype, DatatypeOf } from '../../../Common/Packet';
 import { StartCase } from '../../../Common/TextTransforms';
-import { FormatBACnetDate } from '../../../PageCommon/Values/BACnetDateFormat';
+import { FormatBACnetDate } from '../../../Common/BACnetDateFormat';
 import { Text, UNKNOWN_ENUMERATION_TEXT, Value, type MaybeNode } from './BasicLabels';
 import { FormatObject } from './ReferenceText';
 

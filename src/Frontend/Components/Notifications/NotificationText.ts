@@ -2,7 +2,7 @@
 import { FULL_VERSION } from '../../../Common/BuildSettings';
 import type { NotificationRecord } from '../../../Common/Records/Notifications';
 import type { Tone } from '../../../PageCommon/Kit';
-import { FormatJsTimestamp } from '../../../PageCommon/Values/BACnetDateFormat';
+import { FormatJsTimestamp } from '../../../Common/BACnetDateFormat';
 import { NormalizeType, StripHtml } from '../../stores/Notifications';
 
 export type NotificationList = ReadonlyMap<string, NotificationRecord>;

@@ -1,6 +1,6 @@
 /** A Notification Class's Recipient_List: who is told, of what and when. */
 import { BitsOf, BooleanOf, HexOf, ListOf, Member, NumberOf, ObjectIdOf } from '../../../Common/Packet';
-import { WEEKDAY_ABBREVIATIONS } from '../../../PageCommon/Values/BACnetDateFormat';
+import { WEEKDAY_ABBREVIATIONS } from '../../../Common/BACnetDateFormat';
 import { TimeParameter } from '../../Common/Values/ScheduleEditing';
 import { Text, type MaybeNode } from '../../Common/Wording/BasicLabels';
 import { FormatRecipient } from '../../Common/Wording/ReferenceText';

@@ -1,11 +1,6 @@
 /** The values of Schedule and Calendar objects. */
 import { ListOf, Member, ObjectIdOf, type PacketNode } from '../../../Common/Packet';
-import {
-    FormatBACnetDate,
-    FormatBACnetDateRange,
-    FormatWeekNDay,
-    WEEKDAY_NAMES,
-} from '../../../PageCommon/Values/BACnetDateFormat';
+import { FormatBACnetDate, FormatBACnetDateRange, FormatWeekNDay, WEEKDAY_NAMES } from '../../../Common/BACnetDateFormat';
 import { ResolveEnumeratedName } from '../../Common/Values/Enumerations';
 import {
     DaysOf,

@@ -10,7 +10,7 @@ import {
     type NamedMember,
     type PacketNode,
 } from '../../../Common/Packet';
-import { FormatBACnetDate, UNSPECIFIED } from '../../../PageCommon/Values/BACnetDateFormat';
+import { FormatBACnetDate, UNSPECIFIED } from '../../../Common/BACnetDateFormat';
 import { DateTimeLabel, ObjectLabel, Text, Value, type MaybeNode } from '../../Common/Wording/BasicLabels';
 import { CommandLabel, XyColorLabel } from '../../Common/Wording/CommandValueLabel';
 import { DescribeValue, Sentence } from '../../Common/Wording/DecodedValueText';

@@ -1,7 +1,7 @@
 import { DEFAULT_IP_PORT, networkKeyDecoder } from '../../../Common/NetworkKey';
 import { Datatype, DatatypeOf, MembersOf, NumberOf, ObjectIdOf, ToNumber, type PacketNode } from '../../../Common/Packet';
 import type { PropertyNode } from '../../../Common/Records/Properties';
-import { UNSPECIFIED } from '../../../PageCommon/Values/BACnetDateFormat';
+import { UNSPECIFIED } from '../../../Common/BACnetDateFormat';
 import { ApplicationSettings } from '../../bridge';
 
 const PRESENT_VALUE = 85;

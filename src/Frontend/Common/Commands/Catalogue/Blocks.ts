@@ -1,7 +1,7 @@
 /** Choices, rows, destinations and overrides that several pages share. */
 import { BROADCAST_CONNECTION_STRINGS, GLOBAL_BROADCAST_NETWORK } from '../../../../Common/RequestEnvelope';
 import { BOUNDS, IsPresent, MAX_UINT32 } from '../../../../Common/taskParameters';
-import { MONTH_NAMES, WEEKDAY_NAMES } from '../../../../PageCommon/Values/BACnetDateFormat';
+import { MONTH_NAMES, WEEKDAY_NAMES } from '../../../../Common/BACnetDateFormat';
 import { IsNumberText, type CommandForm, type Condition } from '../Conditions';
 import { Frozen, type FieldDefinition, type FieldOverrides } from '../Definitions';
 import * as F from './Fields';

@@ -1,5 +1,5 @@
 import { BOUNDS, MAX_UINT32 } from '../../../../Common/taskParameters';
-import { WEEKDAY_NAMES } from '../../../../PageCommon/Values/BACnetDateFormat';
+import { WEEKDAY_NAMES } from '../../../../Common/BACnetDateFormat';
 import { COMMAND_CATEGORIES, type FieldOverrides } from '../Definitions';
 import * as B from './Blocks';
 import * as F from './Fields';

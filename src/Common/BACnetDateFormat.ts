@@ -3,7 +3,7 @@
  * Months read as names, so that day and month can't be mistaken for each other.
  */
 
-import { isRecord } from '../../Common/Unknown';
+import { isRecord } from './Unknown';
 
 export const UNSPECIFIED = 255;
 export const WILDCARD = '*';
