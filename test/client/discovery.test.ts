@@ -179,6 +179,41 @@ describe('discovery', () => {
         expect(NumberOf(valuesOf(client, PRESENT_VALUE).at(-1)?.value, 'Real')).toBe(12);
     });
 
+    it('asks a device that loses frames again for what was lost', async () => {
+        const client = await StartTestClient([{ instance: 7, objects: points(40), loseEvery: 9 }]);
+        await scan(client);
+        await client.run(120_000);
+        expectEveryObjectNamed(client);
+        expect(client.notices()).toEqual([]);
+    });
+
+    it.each([
+        ['has never answered', 0, false, 0],
+        ['fell silent in the middle', 1, false, 16],
+        ['is read by a cancelled scan', 1, true, 0],
+    ])('spends few or no resends on a device that %s', async (_how, answered, isCancelled, resends) => {
+        const client = await StartTestClient([{ instance: 7, objects: points(40) }]);
+        const read = (instance: number) =>
+            client.push(N.EVENT_BACNET_CLIENT_SEND_READ_PROPERTY, {
+                networkKey: client.keyOf(7),
+                properties: [{ objectType: 2, objectInstance: instance, propertyIdentifier: OBJECT_NAME }],
+                _meta: { discoveryRunId: 'run' },
+            });
+        if (answered) read(1);
+        await client.run();
+        client.site.forget();
+        client.site.device(7).traits.before = () => {
+            throw Breakdown.silence();
+        };
+        for (let instance = 2; instance <= 40; instance++) read(instance);
+        await client.run();
+        if (isCancelled) client.tell(N.EVENT_BACNET_CLIENT_BACNET_QUEUE_CLEAR, { discoveryRunId: 'run' });
+        await client.run(300_000);
+        const asked = client.site.asked('readProperty').map(({ request }) => JSON.stringify(request));
+        expect(asked.length - new Set(asked).size).toBeLessThanOrEqual(resends);
+        expect(client.notices()).toHaveLength(new Set(asked).size);
+    });
+
     it('goes on with one device when the scan of the site is cancelled', async () => {
         const client = await StartTestClient([
             { instance: 7, objects: points(2), without: ['readPropertyMultiple'], delayMs: 100 },

@@ -39,6 +39,7 @@ export interface ConnectionManager {
 export interface DiscoveryScheduler {
     observeRun(meta: TaskMeta | undefined): void;
     startOrResetRun(meta: TaskMeta | undefined): void;
+    isCancelled(discoveryRunId: string): boolean;
     /** Cancels the run that is named, else the active one. */
     clear(discoveryRunId?: string): void;
     handleIAm(networkKey: string): void;

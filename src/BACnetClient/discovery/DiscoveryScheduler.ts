@@ -114,6 +114,10 @@ export class DiscoveryScheduler implements Contract {
         logger.debug(`Discovery scheduler ended run. discoveryRunId=${activeId}, reason=${reason}`);
     }
 
+    isCancelled(discoveryRunId: string): boolean {
+        return this.runs.isCancelled(discoveryRunId);
+    }
+
     /** The user has cancelled a scan. The I-Ams that its Who-Is still brings start nothing. */
     clear(discoveryRunId?: string): void {
         this.runs.finish('cancelled', discoveryRunId);

@@ -8,6 +8,8 @@ import { GetAdmissionKey, GetStationKey } from '../scheduling/Stations';
 import { Tally } from '../scheduling/Tally';
 
 const INVOKE_ID_SEPARATOR = '/-inokeID:';
+/** A station that lets more requests than these time out in a row doesn't lose frames: it is gone. */
+const MAX_LOST_IN_A_ROW = 16;
 
 interface ActiveRequest {
     readonly cacheKey: string;
@@ -62,6 +64,8 @@ export class CBACnetConfirmRequestCatch {
     private readonly active = new Map<string, ActiveRequest>();
     private readonly byAdmissionKey = new Tally();
     private readonly silentStations = new Set<string>();
+    /** By station: the last run that it has answered in, and its timeouts since it last answered. */
+    private readonly lastAnswers = new Map<string, { discoveryRunId?: string; lost: number }>();
     /** No reply can be told to be theirs any more: they only wait for their timeout. */
     private unanswerable: ActiveRequest[] = [];
     private readonly consumed = new RetainedRequests();
@@ -168,6 +172,12 @@ export class CBACnetConfirmRequestCatch {
         return this.silentStations.has(GetStationKey(networkKey));
     }
 
+    /** Whether the station of this key has answered in that run, and has not fallen silent for good since. */
+    answersIn(networkKey: string, discoveryRunId: string): boolean {
+        const last = this.lastAnswers.get(GetStationKey(networkKey));
+        return last?.discoveryRunId === discoveryRunId && last.lost <= MAX_LOST_IN_A_ROW;
+    }
+
     /** How many of the requests that share the limit of this key went to silent stations. */
     countSilent(networkKey: string): number {
         const admissionKey = GetAdmissionKey(GetStationKey(networkKey));
@@ -190,6 +200,8 @@ export class CBACnetConfirmRequestCatch {
         for (const request of unanswered) {
             this.takeOut(request);
             this.silentStations.add(request.station);
+            const last = this.lastAnswers.get(request.station);
+            if (last) last.lost++;
             this.expired.add(request.cacheKey, request.task, this.ageSeconds(request));
         }
         const expiredAt = new Date().toISOString();
@@ -258,6 +270,7 @@ export class CBACnetConfirmRequestCatch {
         this.active.clear();
         this.byAdmissionKey.clear();
         this.silentStations.clear();
+        this.lastAnswers.clear();
         this.consumed.clear();
         this.expired.clear();
         for (const admissionKey of freed) this.tellSlotFreed(admissionKey);
@@ -295,6 +308,9 @@ export class CBACnetConfirmRequestCatch {
         const ageSeconds = this.ageSeconds(request);
         this.takeOut(request);
         this.silentStations.delete(request.station);
+        const discoveryRunId =
+            request.task.parameters?._meta?.discoveryRunId ?? this.lastAnswers.get(request.station)?.discoveryRunId;
+        if (discoveryRunId) this.lastAnswers.set(request.station, { discoveryRunId, lost: 0 });
         this.consumed.add(request.cacheKey, request.task, ageSeconds);
         this.logger.debug(`Deleted key: ${request.cacheKey} age: ${ageSeconds} seconds`);
         return request.task;

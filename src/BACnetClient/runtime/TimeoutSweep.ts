@@ -1,4 +1,5 @@
 import { loggerObj } from '../../Common/Host/Logger';
+import type { Task } from '../../Common/Tasks';
 import { BACnetConstants } from '../contracts';
 import type { ExpiredRequestEntry } from '../requests/BACnetConfirmRequestCatch';
 import { WithMaskedPassword } from '../requests/maskPassword';
@@ -9,6 +10,8 @@ const logger = loggerObj.child({ label: 'BACnetLoops' });
 
 const TIMEOUT_FALLBACK_SECONDS = BACnetConstants.CONFIRMED_REQUESTS_TIMEOUT_SECONDS;
 const APDU_TIMEOUT_RELOAD_INTERVAL_MS = 5000;
+/** The standard's default. With one alone, a device that loses every ninth frame still keeps one object in twenty to itself. */
+const SCAN_RESENDS = 3;
 
 /** Turns unanswered requests into resends or timeout notices. */
 export class TimeoutSweep {
@@ -52,7 +55,7 @@ export class TimeoutSweep {
     private resend({ requestData: task, invokeId, ageSeconds }: ExpiredRequestEntry): boolean {
         const { messenger } = this.runtime;
         const { action, parameters } = task;
-        const left = Number(parameters._meta?.retryCount);
+        const left = this.resendsLeft(task);
         if (!(Number.isFinite(left) && left > 0)) return false;
         const which = `action=${action}, previousInvokeId=${invokeId}, ageSeconds=${ageSeconds.toFixed(1)}`;
         const objection = messenger.resends.objectionTo(task);
@@ -64,6 +67,14 @@ export class TimeoutSweep {
         logger.info(`Retrying confirmed request after timeout: ${which}, retriesRemaining=${retryCount}`);
         messenger.BACnetQueuePush({ ...task, parameters: { ...parameters, _meta: { ...parameters._meta, retryCount } } });
         return true;
+    }
+
+    /** A lost frame must leave no hole in a scan, and a silent device must not make it longer. */
+    private resendsLeft({ parameters: { networkKey, _meta } }: Task): number {
+        const { inFlight, discovery } = this.runtime;
+        const run = _meta?.discoveryRunId;
+        if (!run) return Number(_meta?.retryCount);
+        return inFlight.answersIn(networkKey, run) && !discovery.isCancelled(run) ? Number(_meta.retryCount ?? SCAN_RESENDS) : 0;
     }
 
     private EmitConfirmedRequestTimeoutNotification({ requestData, invokeId, ageSeconds, expiredAt }: ExpiredRequestEntry): void {
