@@ -95,7 +95,10 @@ function release(entry: Entry): void {
     const focused = document.activeElement;
     const focusLeft = !focused || focused === document.body || element.contains(focused) || !element.isConnected;
     if (!focusLeft || !(opener instanceof HTMLElement) || opener === document.body || !opener.isConnected) return;
-    opener.focus({ focusVisible: entry.closedFromKeyboard });
+    const handBack = () => opener.focus({ focusVisible: entry.closedFromKeyboard });
+    handBack();
+    // What a full page has covered is shown again only when the page has gone.
+    void nextTick(() => document.activeElement === document.body && handBack());
 }
 
 /** Whether a dialog that dims the window is shown. Shortcuts of the page behind it should rest then. */
