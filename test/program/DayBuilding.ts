@@ -6,7 +6,9 @@ export const DOUBLED = 1005;
 export const CHILLER = 1006;
 
 const sensors = (count: number, name: string) =>
-    Array.from({ length: count }, (_, at) => Analog(`analog-input ${at + 1}`, `${name} ${at + 1}`, 20 + at / 4, 'degrees-celsius'));
+    Array.from({ length: count }, (_, at) =>
+        Analog(`analog-input ${at + 1}`, `${name} ${at + 1}`, 20 + at / 4, 'degrees-celsius'),
+    );
 
 const supplyTrend = { id: 'trend-log 1', name: 'Supply Air Temp Log', properties: { 'buffer-size': 200 } };
 

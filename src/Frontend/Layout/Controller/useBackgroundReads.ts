@@ -1,4 +1,4 @@
-import { onScopeDispose, ref, toValue, type MaybeRefOrGetter } from 'vue';
+import { onScopeDispose, ref, toValue, watch, type MaybeRefOrGetter } from 'vue';
 import { useChannel } from '../../../PageCommon/useChannel';
 import { DeviceHealthPoller } from '../../BACnetActions/DeviceHealthPoller';
 import { SendDiscoverObjects } from '../../BACnetActions/Senders';
@@ -25,8 +25,18 @@ export function useDeviceHealthPolling(deviceTree: DeviceTreeDatabase): void {
     );
     useChannel(MessageChannels, EventNames.EVENT_FRONTEND_COMMAND_RESULT, DeviceHealthPoller.HandleCommandResult);
 
-    const register = () => deviceTree.Devices().forEach(({ _meta }) => DeviceHealthPoller.RegisterDevice(_meta.path));
-    register();
+    function register(): void {
+        if (brindor.activeTransport) for (const { _meta } of deviceTree.Devices()) DeviceHealthPoller.RegisterDevice(_meta.path);
+    }
+    // Our own lost link says nothing about the devices: their health is unknown until it is back, and asked for then.
+    watch(
+        () => brindor.activeTransport,
+        () => {
+            DeviceHealthPoller.ClearAll();
+            register();
+        },
+        { immediate: true },
+    );
     const timer = setInterval(register, HEALTH_REGISTRATION_MS);
     window.addEventListener('blur', DeviceHealthPoller.Pause);
     window.addEventListener('focus', DeviceHealthPoller.Resume);
