@@ -78,8 +78,11 @@ test('a request is found by its id with its own reply, though a neighbour has th
     ]);
 });
 
-test("a device's key finds what was sent to it in vain, and a timeout's notice finds its request", async () => {
-    const { client, device, key, read, search } = await start();
+test.each([
+    ['behind a router', 5],
+    ['on the own network', undefined],
+])("the key of a device %s finds what was sent to it in vain, and a timeout's notice finds its request", async (_, network) => {
+    const { client, device, key, read, search } = await start({ network });
     device.traits.silent = true;
     read(7);
     read(8);

@@ -43,7 +43,7 @@ function testOf(token: string): (entry: ActivityLogEntry) => boolean {
     if (kind === 'invoke') return entry => entry.invokeId === id;
     const word = new RegExp(token.replace(/[^\w]/g, '\\$&'), 'i');
     // Sent frames have no key. Without this, the search for a device that doesn't answer would find nothing.
-    const station = (networkKeyDecoder.GetRouterNetworkKey(token.toUpperCase()) || '').replace(/\/$/, '').toLowerCase();
+    const station = (networkKeyDecoder.GetRouterNetworkKey(token.toUpperCase()) || '').toLowerCase();
     return entry =>
         SEARCHED_FIELDS.some(field => word.test(String(entry[field]))) ||
         (!!station && !entry.networkKey && entry.stationKey.toLowerCase() === station);
