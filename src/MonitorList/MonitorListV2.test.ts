@@ -124,3 +124,16 @@ it('says so when the history could not be saved', async () => {
     await pass(0);
     expect(page.get('[role=alert]').text()).toBe('Could not save history CSV: No space left');
 });
+
+it('marks the sample that ends a silence, so that the line up to it does not pass for readings', async () => {
+    const { hear, press } = setUp();
+    await hear('monitorList:UpdatePollingRate', 2000);
+    await hear('monitorList:UpdateData', { [A]: ItemOf(0, { 85: 0 }) });
+    await press('Add to graph');
+    for (const pauseMs of [2000, 60_000, 2000]) {
+        await pass(pauseMs);
+        await hear('monitorList:UpdateData', { [A]: ItemOf(0, { 85: 1 }) });
+    }
+    const samples = useMonitorBufferStore().getBuffer(A);
+    expect(samples.map(({ endsSilence }) => endsSilence)).toEqual([false, false, true, false]);
+});

@@ -16,7 +16,7 @@ export function useWatchedObjects() {
 
     function take(key: string, item: MonitorItem): void {
         items.set(key, item);
-        if (view.isGraphed(key)) buffers.pushSample(key, item);
+        if (view.isGraphed(key)) buffers.pushSample(key, item, pollingRateMs.value);
     }
 
     function keepOnly(kept: readonly string[]): void {

@@ -6,6 +6,7 @@ const MAX_TIME_LABELS = 8;
 const TIME_LABEL_WIDTH = 90;
 const LINE_WIDTH = 2;
 const POINT_RADIUS = 3;
+const SILENCE_DASHES = [2, 4];
 const POINT_OPACITY = '22';
 const VALUE_FORMAT = new Intl.NumberFormat(undefined, { maximumFractionDigits: 6 });
 
@@ -24,15 +25,21 @@ function drawTrace(plot: uPlot, { color, samples }: Trace, { from, to }: Frame):
     const { ctx, bbox } = plot;
     const radius = POINT_RADIUS * uPlot.pxRatio;
     const hasRoomForPoints = samples.length * radius * 2 < bbox.width;
-    const [line, points] = [new Path2D(), new Path2D()];
+    const [line, silences, points] = [new Path2D(), new Path2D(), new Path2D()];
     const drawn = Thinned(samples, (to - from) / bbox.width);
-    drawn.forEach(({ ts, value }, index) => {
+    const placeOf = (ts: number, value: number) => [plot.valToPos(ts, 'x', true), plot.valToPos(value, 'y', true)] as const;
+    drawn.forEach(({ ts, value, endsSilence }, index) => {
         if (value === null) return;
-        const [x, y] = [plot.valToPos(ts, 'x', true), plot.valToPos(value, 'y', true)];
-        const starts = drawn[index - 1]?.value == null;
+        const [x, y] = placeOf(ts, value);
+        const [before, after] = [drawn[index - 1], drawn[index + 1]];
+        if (endsSilence && before?.value != null) {
+            silences.moveTo(...placeOf(before.ts, before.value));
+            silences.lineTo(x, y);
+        }
+        const starts = endsSilence || before?.value == null;
         if (starts) line.moveTo(x, y);
         else line.lineTo(x, y);
-        if (!hasRoomForPoints && !(starts && drawn[index + 1]?.value == null)) return;
+        if (!hasRoomForPoints && !(starts && (after?.value == null || after.endsSilence))) return;
         points.moveTo(x + radius, y);
         points.arc(x, y, radius, 0, 2 * Math.PI);
     });
@@ -43,6 +50,9 @@ function drawTrace(plot: uPlot, { color, samples }: Trace, { from, to }: Frame):
     ctx.lineWidth = uPlot.pxRatio;
     ctx.fill(points);
     ctx.stroke(points);
+    // Nobody knows what the value did meanwhile.
+    ctx.setLineDash(SILENCE_DASHES.map(length => length * uPlot.pxRatio));
+    ctx.stroke(silences);
     ctx.restore();
 }
 

@@ -25,7 +25,17 @@ const NUMERIC_OBJECT_TYPES = [
     'accumulator',
 ];
 
-export const NUMBER_FORMAT = new Intl.NumberFormat(undefined, { maximumFractionDigits: 2, signDisplay: 'negative' });
+const NUMBER_FORMAT = new Intl.NumberFormat(undefined, { maximumFractionDigits: 2, signDisplay: 'negative' });
+const SMALL_FORMAT = new Intl.NumberFormat(undefined, { maximumSignificantDigits: 2 });
+/** Below this a number is a calculation's leftover. */
+const LEAST_SHOWN = 1e-6;
+const ROUNDED_TO_ZERO = 0.005;
+
+/** A room pressure of 0.004 inches of water is not none. */
+export function NumberText(number: number): string {
+    const size = Math.abs(number);
+    return (size >= LEAST_SHOWN && size < ROUNDED_TO_ZERO ? SMALL_FORMAT : NUMBER_FORMAT).format(number);
+}
 
 export function HeroOf(item: MonitorItem, networkKey: string): Hero {
     const type = ObjectTypeName(networkKey);
@@ -36,7 +46,7 @@ export function HeroOf(item: MonitorItem, networkKey: string): Hero {
     if (type.startsWith('analog-') || NUMERIC_OBJECT_TYPES.includes(type))
         return {
             form: 'number',
-            text: number === undefined ? undefined : NUMBER_FORMAT.format(number),
+            text: number === undefined ? undefined : NumberText(number),
             note: GetUnitsText(item),
         };
 

@@ -1,13 +1,15 @@
 import { defineStore } from 'pinia';
 import { ref } from 'vue';
 import { PRESENT_VALUE, type MonitorItem } from '../../Common/Records/MonitorList';
-import { extractNumericValue, ReadAt } from '../Values/Readings';
+import { extractNumericValue, IsOverdue, ReadAt } from '../Values/Readings';
 
 export interface BufferSample {
     /** When the value was read, in milliseconds since 1970. */
     ts: number;
     /** Null is a gap in the trace. */
     value: number | null;
+    /** Polls before it brought nothing. */
+    endsSilence?: boolean;
 }
 
 export const MAX_SAMPLES = 10_000;
@@ -21,11 +23,12 @@ export const useMonitorBufferStore = defineStore('monitorBuffer', () => {
         version,
         getBuffer: (key: string): readonly BufferSample[] => buffers.get(key) ?? [],
         /** One sample for each read: a value that merely comes by again is none. */
-        pushSample(key: string, item: MonitorItem): void {
+        pushSample(key: string, item: MonitorItem, pollingRateMs = Infinity): void {
             const samples = buffers.get(key) ?? [];
             const ts = ReadAt(item, PRESENT_VALUE);
             if (ts === null || ts === samples.at(-1)?.ts) return;
-            if (samples.push({ ts, value: extractNumericValue(item) }) > MAX_SAMPLES) samples.shift();
+            const endsSilence = IsOverdue(samples.at(-1)?.ts ?? null, ts, pollingRateMs);
+            if (samples.push({ ts, value: extractNumericValue(item), endsSilence }) > MAX_SAMPLES) samples.shift();
             buffers.set(key, samples);
             version.value++;
         },
