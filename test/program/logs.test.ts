@@ -2,7 +2,8 @@ import { readFileSync } from 'node:fs';
 import { expect, it } from 'vitest';
 import { canIsolate, StartProgram } from '.';
 import { utf8 } from '../Packets';
-import { Analog, AwaitsAcknowledgement, RaiseEvent, RecordValue, Refusal } from '../site';
+import { Analog, AwaitsAcknowledgement, Campus, RaiseEvent, RecordValue, Refusal } from '../site';
+import { ScanEnded, StartFullScan } from './Scanning';
 
 const PROGRAM = { address: '10.47.0.2:47808' };
 const SENSOR = 'analog-input 1';
@@ -126,6 +127,29 @@ it.runIf(canIsolate)(
         await press('Copy as CSV');
         await page.getByText('Copied').waitFor();
         expect(program.consoleProblems).toEqual([]);
+    },
+    120_000,
+);
+
+it.runIf(canIsolate)(
+    'a long reply can be read to its end, and its links lead to the objects',
+    async () => {
+        const program = await StartProgram({
+            devices: Campus({ devices: 1, objects: 300 }),
+            settings: { discoveryTimeout: 1, activityLogMaxRecordCount: 2000 },
+        });
+        const page = program.main;
+        await StartFullScan(program);
+        await ScanEnded(program);
+        await page.getByRole('button', { name: 'Activity Log', exact: true }).click();
+        await page.getByLabel('Search', { exact: true }).fill('100000 complex object list');
+        await page
+            .getByRole('row', { name: /inbound/ })
+            .last()
+            .click();
+        await page.getByRole('heading', { name: 'Complex Ack' }).scrollIntoViewIfNeeded();
+        await page.getByRole('link', { name: 'analog input (300)' }).click();
+        await page.getByRole('region', { name: 'Properties' }).getByText('Analog Input (300)').first().waitFor();
     },
     120_000,
 );
