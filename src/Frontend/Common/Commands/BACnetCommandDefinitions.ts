@@ -46,7 +46,6 @@ export const BACNET_COMMAND_DEFINITIONS: readonly CommandDefinition[] = Frozen(
     COMMAND_CATEGORY_ORDER.flatMap(category => pages.filter(page => page.category === category)),
 );
 export const BACNET_COMMAND_DEFINITIONS_BY_NAME = indexBy(BACNET_COMMAND_DEFINITIONS, ({ name }) => name);
-export default BACNET_COMMAND_DEFINITIONS;
 
 export const GetBACnetCommandDefinitions = (): CommandDefinition[] => [...BACNET_COMMAND_DEFINITIONS];
 export const GetBACnetCommandDefinition = (name: string): CommandDefinition | null =>
@@ -56,12 +55,6 @@ export const GetParameterSection = (key: string): ParameterSection | null => SEC
 const clauses = new Map(Object.entries(CommandClauses));
 /** Where the standard defines the page's message, as "135-2024 15.5.1". */
 export const GetCommandClause = (name: string): string | undefined => clauses.get(name);
-
-export function GetBACnetCommandDefinitionsByCategory(): Record<string, CommandDefinition[]> {
-    const groups: Record<string, CommandDefinition[]> = {};
-    for (const page of BACNET_COMMAND_DEFINITIONS) (groups[page.category] ??= []).push(page);
-    return groups;
-}
 
 /** A section that nothing overrides stays the same record, so that a view keyed by it is kept from page to page. */
 export function ApplyFieldOverrides(sections: readonly ParameterSection[], overrides: FieldOverrides): ParameterSection[] {
@@ -101,13 +94,6 @@ export function BuildDefaultParametersForCommand(name: string, overrides: Readon
     const defaults = Object.fromEntries(GetFieldDefinitionsForCommand(name).map(({ key, defaultValue }) => [key, defaultValue]));
     return { ...PlainCopy({ ...defaults, ...GetBACnetCommandDefinition(name)?.defaultParameters }), ...overrides };
 }
-
-export function CanCommandSendFromGenericPage(name: string): boolean {
-    const page = GetBACnetCommandDefinition(name);
-    return Boolean(page?.backendEvent && page.payloadAdapter);
-}
-
-export const IsExcludedStackFunction = (name: string): boolean => /^Register(Callback|Hook)/.test(name);
 
 /** A stack that hasn't said counts as able: locking a page on a guess is the worse failure. */
 export const IsCommandAvailableInBuild = (

@@ -15,8 +15,8 @@ afterEach(() => void vi.useRealTimers());
 
 describe('the catalogue', () => {
     it('gives every page a way to send, its sections, and no field twice', () => {
-        for (const { name, sections, customPageComponent } of Commands.BACNET_COMMAND_DEFINITIONS) {
-            expect(Commands.CanCommandSendFromGenericPage(name), name).toBe(!customPageComponent);
+        for (const { name, sections, customPageComponent, backendEvent, payloadAdapter } of Commands.BACNET_COMMAND_DEFINITIONS) {
+            expect(Boolean(backendEvent && payloadAdapter), name).toBe(!customPageComponent);
             expect(sections.map(Commands.GetParameterSection), name).not.toContain(null);
             const keys = Commands.GetFieldDefinitionsForCommand(name).map(({ key }) => key);
             expect(keys, name).toEqual([...new Set(keys)]);

@@ -2,12 +2,12 @@
 import { VENDOR_IDENTIFIER } from '../../../Common/BuildSettings';
 import type { NetworkTypeName } from '../../../Common/NetworkKey';
 import type { TASK_ACTIONS } from '../../../Common/TaskActions';
-import { CWIDTH_BOUNDS, type Bounds, type CWidth } from '../../../Common/taskParameters';
+import type { CWidth } from '../../../Common/taskParameters';
 import { GetLocalization } from '../../lang/Localization';
 import type { CommandForm, Condition } from './Conditions';
 
 export type InputType =
-    'text' | 'number' | 'select' | 'checkbox' | 'list' | 'textarea' | 'password' | 'date' | 'time' | 'datetime' | 'dynamic';
+    'text' | 'number' | 'select' | 'checkbox' | 'list' | 'textarea' | 'password' | 'date' | 'time' | 'datetime';
 
 export interface FieldOption {
     value: string | number;
@@ -82,19 +82,15 @@ export interface CommandSurroundings {
 
 export interface CommandDefinition {
     name: string;
-    pageId: string;
     title: string;
     category: string;
-    status: (typeof COMMAND_IMPLEMENTATION_STATUS)[keyof typeof COMMAND_IMPLEMENTATION_STATUS];
     nativeFunction: string;
     backendEvent: ActionConstant | null;
     /** Section keys, in the order shown. */
     sections: readonly string[];
     description: string;
     longDescription: string;
-    validationGroups: readonly string[];
     defaultParameters: Readonly<CommandForm>;
-    advanced: boolean;
     payloadAdapter: PayloadAdapter | null;
     sendDisabledReason: string;
     isConfirmedRequest: boolean;
@@ -118,18 +114,9 @@ export interface CommandDefinition {
     fieldOverrides: FieldOverrides;
 }
 
-export const COMMAND_IMPLEMENTATION_STATUS = {
-    EXISTING_UI: 'existing-ui',
-    BACKEND_ONLY: 'backend-only',
-    COVERED_BY_SEND_COMMAND: 'covered-by-send-command',
-    PLANNED: 'planned',
-} as const;
-
 export const COMMAND_PAYLOAD_ADAPTERS = {
     DIRECT_PARAMETERS: 'directParameters',
     CREATE_OBJECT: 'createObject',
-    SINGLE_PROPERTY: 'singleProperty',
-    MULTI_PROPERTY: 'multiProperty',
     COV_SUBSCRIPTION: 'covSubscription',
     COV_CANCEL_SUBSCRIPTION: 'covCancelSubscription',
     COV_CANCEL_PROPERTY_SUBSCRIPTION: 'covCancelPropertySubscription',
@@ -140,7 +127,6 @@ export const COMMAND_PAYLOAD_ADAPTERS = {
     READ_RANGE: 'readRange',
     COV_PROPERTY: 'covProperty',
     COV_NOTIFICATION: 'covNotification',
-    LOCAL_TABLE_MAINTENANCE: 'localTableMaintenance',
     WHO_HAS: 'whoHas',
     ACKNOWLEDGE_ALARM: 'acknowledgeAlarm',
     LIST_ELEMENT: 'listElement',
@@ -195,9 +181,6 @@ export const REASON_REQUIRES_TESTTOOL =
 export const REASON_NEEDS_STACK_BINDING = 'Set automatically by the Brindor; not adjustable per request.';
 export const REASON_NO_STACK_API = REASON_NEEDS_STACK_BINDING;
 
-export const GetCWidthBounds = (width: string | null | undefined): Bounds | null =>
-    Object.entries(CWIDTH_BOUNDS).find(([name]) => name === width)?.[1] ?? null;
-
 export function Frozen<Value>(value: Value): Value {
     if (typeof value === 'object' && value !== null && !Object.isFrozen(value))
         Object.values(Object.freeze(value)).forEach(Frozen);
@@ -244,13 +227,10 @@ export function createFieldDefinition(given: Given<FieldDefinition, 'key' | 'lab
 export function createCommandDefinition(given: Given<CommandDefinition, 'name' | 'title' | 'category'>): CommandDefinition {
     const text = (part: string, literal = '') => CatalogueText(`Commands.${given.name}.${part}`, literal);
     return Frozen({
-        status: COMMAND_IMPLEMENTATION_STATUS.PLANNED,
         nativeFunction: given.name,
         backendEvent: null,
         sections: [],
-        validationGroups: [],
         defaultParameters: {},
-        advanced: false,
         payloadAdapter: null,
         sendDisabledReason: '',
         isConfirmedRequest: false,
@@ -267,7 +247,6 @@ export function createCommandDefinition(given: Given<CommandDefinition, 'name' |
         unicastOnly: false,
         fieldOverrides: {},
         ...given,
-        pageId: given.name,
         title: text('Title', given.title),
         description: text('Description', given.description),
         longDescription: text('LongDescription', given.longDescription),

@@ -45,7 +45,6 @@ export const sections = F.DefineSections({
 });
 
 const raw: More = {
-    advanced: true,
     reply: 'Depends on what is sent',
     sendWarning: 'The bytes go out unchecked. A device may act on them, or fail on them.',
 };
@@ -72,9 +71,7 @@ export const pages = Category(COMMAND_CATEGORIES.ADVANCED, [
         [sections.RAW_NETWORK_MESSAGE],
         raw,
     ),
-    ...bothForms(['PrivateTransfer', 'Private Transfer'], "Calls a service of a vendor's own.", [sections.PRIVATE_TRANSFER], {
-        advanced: true,
-    }),
+    ...bothForms(['PrivateTransfer', 'Private Transfer'], "Calls a service of a vendor's own.", [sections.PRIVATE_TRANSFER]),
     withoutEnvelope(
         ['TestSequences', 'Test Sequences', ''],
         'Replays saved requests one after the other, and checks each answer against the one you expect.',
@@ -82,7 +79,6 @@ export const pages = Category(COMMAND_CATEGORIES.ADVANCED, [
         {
             customPageComponent: 'TestSequences',
             messageType: 'Saved requests',
-            advanced: true,
         },
     ),
 ]);

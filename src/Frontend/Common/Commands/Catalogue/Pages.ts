@@ -26,7 +26,6 @@ const kind =
         serviceName,
         description,
         sections: [...first, ...sections].map(({ key }) => key),
-        status: 'existing-ui',
         requiresTestTool: TEST_TOOL_PAGES.includes(name),
         ...(!more.customPageComponent && { backendEvent: actionNamed(name), payloadAdapter: 'directParameters' }),
         ...base,

@@ -122,10 +122,6 @@ export const sections = F.DefineSections({
         [F.list('entries', 'Entries', bdtEntry, { maxItems: 149 })],
     ],
     FDT_ENTRY: ['Foreign device', '', [F.code('foreignDeviceAddress', 'Foreign device address', ipAndPort)]],
-    BDT_FDT_ENTRY: ['Table entry', '', bdtEntry],
-    LOCAL_TABLE_MAINTENANCE: ['Confirmation', '', [F.tick('confirmClear', 'Clear the table', { required: true })]],
-    TABLE_ENTRY_INDEX: ['Table entry', '', [F.number('index', 'Position', BOUNDS.uint32)]],
-    TABLE_ENTRY_LOOKUP: ['Table entry', '', [F.code('address', 'Address', ipAndPort)]],
 });
 
 /** These messages are never routed (clause 6.4.19), so no route may come in from the tree or from the page before. */

@@ -115,11 +115,8 @@ export const SHARED = F.DefineSections({
         ],
     ],
     OBJECT_IDENTIFIER: ['Object', '', ObjectFields()],
-    OBJECT_NAME: ['Object name', '', [F.text('objectName', 'Object name')]],
-    OBJECT_TYPE: ['Object type', '', [F.objectType('objectType', 'Object type')]],
     PROPERTY_REFERENCE: ['Property', '', [propertyField]],
     ARRAY_INDEX: ['Array index', 'For one element of a property that is an array.', ArrayIndexFields()],
-    RAW_PROPERTY_ARRAYS: ['Encoded properties', '', [F.code('propertyArraysHex', 'Properties (hex)')]],
     DEVICE_IDENTIFIER: [
         'Sender',
         '',

@@ -1,22 +1,11 @@
 /** Which fields of a form become which parameters of its task. The network key is added by the caller. */
-import { IsPresent } from '../../../../Common/taskParameters';
 import type { CommandForm } from '../Conditions';
 import type { ActionConstant, CommandDefinition, PayloadAdapter } from '../Definitions';
 import { BuildConstructedWritePayload } from './Constructed';
 import * as DateTimes from './DateTimes';
 import { BuildDirectParametersPayload } from './Direct';
 import { BuildListElementPayload } from './Lists';
-import {
-    Flags,
-    MapValues,
-    NormalizeParameterValue,
-    Numbers,
-    Only,
-    RemoveEmptyValues,
-    ToNumberOrClean,
-    Without,
-    type Form,
-} from './Values';
+import { Flags, Numbers, Only, ToNumberOrClean, Without, type Form } from './Values';
 
 export interface Adapter {
     parameters: (form: Form, page: CommandDefinition) => CommandForm;
@@ -63,7 +52,7 @@ const monitoredProperty = (form: Form) => ({
 const createsByType = (form: Form) => form.createMode === 'Object Type';
 const findsByName = (form: Form) => form.whoHasMode === 'Object Name';
 
-export const ADAPTERS: Partial<Record<PayloadAdapter, Adapter>> = {
+export const ADAPTERS: Record<PayloadAdapter, Adapter> = {
     directParameters: { parameters: BuildDirectParametersPayload },
     createObject: {
         parameters: form =>
@@ -78,27 +67,6 @@ export const ADAPTERS: Partial<Record<PayloadAdapter, Adapter>> = {
                 ...(findsByName(form) ? ['objectType', 'objectInstance'] : ['objectName']),
             ),
         action: form => `EVENT_BACNET_CLIENT_SEND_WHO_HAS_WITH_OBJECT_${findsByName(form) ? 'NAME' : 'IDENTIFIER'}`,
-    },
-    singleProperty: {
-        parameters: form => ({
-            properties: [
-                RemoveEmptyValues({
-                    ...Numbers(
-                        form,
-                        'objectType',
-                        'objectInstance',
-                        'propertyIdentifier',
-                        'propertyArrayIndex',
-                        'dataType',
-                        'priority',
-                    ),
-                    ...Flags(form, 'usePropertyArrayIndex'),
-                    datatype: ToNumberOrClean(form.dataType),
-                    value: form.value,
-                    usePriority: IsPresent(form.priority),
-                }),
-            ],
-        }),
     },
     covSubscription: subscription(terms),
     covCancelSubscription: subscription(() => ({ issueConfirmedNotifications: false, lifetime: 0 })),
@@ -135,7 +103,6 @@ export const ADAPTERS: Partial<Record<PayloadAdapter, Adapter>> = {
     acknowledgeAlarm: { parameters: DateTimes.BuildAcknowledgeAlarmPayload },
     listElement: { parameters: BuildListElementPayload },
     constructedWrite: { parameters: (form, page) => BuildConstructedWritePayload(page, form) },
-    localTableMaintenance: { parameters: form => MapValues(form, NormalizeParameterValue) },
     eventNotification: {
         parameters: form => ({ ...BuildDirectParametersPayload(form), timeStamp: DateTimes.GetCurrentBACnetDateTime() }),
     },

@@ -54,20 +54,12 @@ export function BuildGenericCommandPayload(
     surroundings: CommandSurroundings = {},
 ): CommandPayload {
     const page = GetBACnetCommandDefinition(commandName);
-    const refused = (reason: string) => ({
-        canSend: false,
-        reason,
-        eventNameConstant: page?.backendEvent ?? undefined,
-        parameters: {},
-    });
     if (!page?.backendEvent || !page.payloadAdapter) {
-        return refused(
-            page?.sendDisabledReason || 'This BACnet command page is waiting for a backend wrapper or payload adapter.',
-        );
+        const reason =
+            page?.sendDisabledReason || 'This BACnet command page is waiting for a backend wrapper or payload adapter.';
+        return { canSend: false, reason, eventNameConstant: page?.backendEvent ?? undefined, parameters: {} };
     }
     const adapter = ADAPTERS[page.payloadAdapter];
-    if (!adapter) return refused(`Unsupported payload adapter: ${page.payloadAdapter}`);
-
     const stem = adapter.objectStem ?? 'object';
     const networkKey = GetNetworkKey(
         form,

@@ -17,7 +17,7 @@ export const TEXT_PARAMETER_KEYS: ReadonlySet<string> = new Set([
         'value',
         'validDays',
     ],
-    ...['propertyArraysHex', 'fileDataHex', 'recordsHex', 'serviceBytesHex', 'serviceParametersHex', 'messageDataHex'],
+    ...['fileDataHex', 'recordsHex', 'serviceBytesHex', 'serviceParametersHex', 'messageDataHex'],
     ...['deviceMACAddress', 'recipientMacAddress', 'portInfo'],
 ]);
 
