@@ -1,5 +1,5 @@
 import { BOUNDS, MAX_UINT16 } from '../../../../Common/taskParameters';
-import { IsChecked } from '../Conditions';
+import { IsChecked, MatchesVisibleWhen, type CommandForm } from '../Conditions';
 import { COMMAND_CATEGORIES } from '../Definitions';
 import { EVENT_STATE_OPTIONS, IsAbove, ObjectFields, OWN_NAME, ProcessIdentifier } from './Blocks';
 import * as F from './Fields';
@@ -185,6 +185,10 @@ export const sections = F.DefineSections({
     ],
 });
 
+const BOOLEAN_STATE = [notAnAcknowledgment, F.is('eventValuesKind', 'changeOfState'), F.is('propertyStatesTag', 0)];
+const checkEventValues = (form: Readonly<CommandForm>) =>
+    MatchesVisibleWhen(BOOLEAN_STATE, form) && IsAbove(form.propertyStatesValue, 1) ? 'A Boolean state is 0 or 1.' : '';
+
 export const pages = Category(COMMAND_CATEGORIES.ALARM, [
     confirmed(
         ['SendAcknowledgeAlarm', 'Acknowledge Alarm', 'AcknowledgeAlarm'],
@@ -222,6 +226,7 @@ export const pages = Category(COMMAND_CATEGORIES.ALARM, [
         [sections.EVENT_NOTIFICATION, sections.EVENT_VALUES],
         {
             payloadAdapter: 'eventNotification',
+            crossFieldCheck: checkEventValues,
             sendWarning: 'The receiver takes this for a real event, and may call someone out.',
         },
     ),

@@ -74,7 +74,7 @@ export const ADAPTERS: Record<PayloadAdapter, Adapter> = {
         ...terms(form),
         ...monitoredProperty(form),
         ...Flags(form, 'useCovIncrement'),
-        ...Numbers(form, 'covIncrement'),
+        ...(Boolean(form.useCovIncrement) && Numbers(form, 'covIncrement')),
     })),
     covCancelPropertySubscription: subscription(monitoredProperty),
     covNotification: {
@@ -93,8 +93,9 @@ export const ADAPTERS: Record<PayloadAdapter, Adapter> = {
     reinitializeDevice: { parameters: form => ({ ...Numbers(form, 'reinitializedStateOfDevice'), ...Only(form, 'password') }) },
     deviceCommunicationControl: {
         parameters: form => ({
-            ...Numbers(form, 'enableDisable', 'timeDuration'),
+            ...Numbers(form, 'enableDisable'),
             ...Flags(form, 'useTimeDuration'),
+            ...(Boolean(form.useTimeDuration) && Numbers(form, 'timeDuration')),
             ...Only(form, 'password'),
         }),
     },

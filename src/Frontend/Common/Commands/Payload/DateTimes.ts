@@ -99,8 +99,9 @@ export const GetReadRangeEventNameConstant = (form: Form): ActionConstant =>
 export function BuildReadRangePayload(form: Form): CommandForm {
     const reference = form.rangeMode === 'By Time' ? WireDateTimeFromInput(form.referenceDateTime) : undefined;
     const hundredthSecond = Number((/\.(\d\d?)/.exec(textOf(form.referenceDateTime))?.[1] ?? '').padEnd(2, '0'));
+    const unused = RANGE_KEYS.filter(key => !rangeOf(form)?.keeps.includes(key));
     return {
-        ...Without(BuildDirectParametersPayload(form), ...RANGE_KEYS.filter(key => !rangeOf(form)?.keeps.includes(key))),
+        ...Without(BuildDirectParametersPayload(form), ...unused, ...(form.usePropertyArrayIndex ? [] : ['propertyArrayIndex'])),
         ...(reference && prefixed('reference', { ...reference, hundredthSecond })),
     };
 }
