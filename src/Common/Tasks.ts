@@ -37,8 +37,6 @@ export interface TaskMeta {
     backendNotes?: unknown;
     /** The rest of a task whose first request has gone out and was reported: only a failure is news to its owner. */
     isContinuation?: boolean;
-    /** A test step gives its verdict on the answer, and a refusal may be just what it wants. */
-    isJudged?: boolean;
     /**
      * Which step this is of reading a whole object. Smaller reads take the place of a refused one; a standard property is only
      * a guess, and the Error that the object lacks it is no news.

@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { describe, expect, it } from 'vitest';
 import { ContentOf, Restorable, SmallBuilding } from '../site';
 import { canIsolate, StartProgram, until, type Driver } from '.';
@@ -15,7 +15,7 @@ async function onPage(program: Driver, title: string, instance: number) {
 
 describe.runIf(canIsolate)('the pages with a view of their own', () => {
     it('back a device up, follow it across a change of page, and restore it', async () => {
-        const program = await StartProgram({ devices: [Restorable(77)], settings: { showNotificationWindowOnError: false } });
+        const program = await StartProgram({ devices: [Restorable(77)] });
         const { traits } = program.site.device(77);
         traits.password = 'open sesame';
         const { page, open, press, type, sees } = await onPage(program, 'Backup and Restore', 77);
@@ -32,6 +32,12 @@ describe.runIf(canIsolate)('the pages with a view of their own', () => {
         // Slow enough to outlast the change of page.
         traits.delayMs = 200;
         await type({ Password: 'open sesame', 'Chunk size (bytes)': '64' });
+        await press('Start backup');
+        await sees('File 1 of 3');
+        await press('Cancel');
+        await sees('End backup was sent to the device.');
+        expect(existsSync(file)).toBe(false);
+
         await press('Start backup');
         await sees('Backing up…');
         await open('Who-Is');
@@ -110,10 +116,34 @@ describe.runIf(canIsolate)('the pages with a view of their own', () => {
             await press(button);
             await sees(done);
         }
+        program.site.device(1001).traits.silent = true;
+        await press('Run');
+        await main.getByLabel(/^Device 77 at/).press('Enter');
+        await press('Stop');
+        await sees('4 not run');
+
         expect(readFileSync(report, 'utf8')).toContain('| error (unknownObject) | PASS | Got Error (object / unknownObject) |');
         expect(readFileSync(exported, 'utf8') + program.log()).not.toContain('open sesame');
         expect(program.consoleProblems).toEqual([]);
     });
+});
+
+it.runIf(canIsolate)("leaves a refusal to its card, also when the write's read-back is refused too", async () => {
+    const program = await StartProgram();
+    const { type, send, sees, page } = await onPage(program, 'Write Property', 1001);
+    const target = { 'Object type': 'Analog Value', 'Object instance': '999', Property: 'Present Value' };
+    await type({ ...target, 'Data type': 'Real', Value: '1' });
+    await send();
+    await sees('Refused');
+    const { main, site } = program;
+    await until('it is read back', () =>
+        site.asked('readProperty', 1001).some(request => JSON.stringify(request).includes('999')),
+    );
+    // The answer to a later request comes after both refusals.
+    await type({ 'Object instance': '998' });
+    await send();
+    await page.getByText('Refused', { exact: true }).nth(1).waitFor();
+    expect(await main.locator('.k-drawer').count()).toBe(0);
 });
 
 it.runIf(canIsolate)('maps the routers, and asks for the number of the local network from there', async () => {

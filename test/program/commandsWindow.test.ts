@@ -15,7 +15,7 @@ async function typeIn({ keyboard }: Page, ...steps: (string | string[])[]): Prom
 it.runIf(canIsolate)(
     'finds a device and commands its output by keys alone, reads a refusal and releases the output',
     async () => {
-        const program = await StartProgram({ settings: { showNotificationWindowOnError: false } });
+        const program = await StartProgram();
         const { main, site } = program;
         const valve = site.device(1001).object('analog-output 1');
         const card = main.getByRole('article').first();
@@ -86,7 +86,6 @@ it.runIf(canIsolate)('keeps the refusal among single writes, saves what was read
     ];
     const program = await StartProgram({
         devices: [{ instance: 7, name: 'Boiler', without: ['writePropertyMultiple'], objects }],
-        settings: { showNotificationWindowOnError: false },
     });
     const { main, site } = program;
     const card = main.getByRole('article').first();

@@ -77,6 +77,10 @@ function classifyReply(decoded: unknown): Outcome {
     if (name === 'ErrorPDU') return { kind: 'error', errorClass: errorPart('ErrorClass'), errorCode: errorPart('ErrorCode') };
     if (name === 'RejectPDU') return { kind: 'reject', reason: String(pdu?._rejectReason ?? '') };
     if (name === 'AbortPDU') return { kind: 'abort', reason: String(pdu?._abortReason ?? '') };
+    // A BBMD says yes or no in one message. Its no must not pass for a value that came back.
+    const result = packet.BVLL?.Result;
+    if (result)
+        return Number(result._code) === 0 ? { kind: 'simple-ack' } : { kind: 'reject', reason: String(result._text ?? '') };
     return { kind: 'complex-ack', detail: 'a reply the Brindor could not classify' };
 }
 

@@ -1,13 +1,20 @@
 /** Saved series of requests with the answers that they should get: their file, and the report of a run. */
+import { networkKeyDecoder } from '../../../Common/NetworkKey';
 import { TASK_ACTIONS, type TaskAction } from '../../../Common/TaskActions';
+import { IsIntegerInRange } from '../../../Common/taskParameters';
 import { isRecord } from '../../../Common/Unknown';
 import { GetBACnetCommandDefinition } from './BACnetCommandDefinitions';
+import { SHARED } from './Catalogue/Shared';
 import type { CommandExpectation } from './CommandExpectations';
 import type { CommandForm } from './Conditions';
 import { PlainCopy } from './Definitions';
 import { BuildGenericCommandPayload } from './Payload/GenericCommandPayload';
+import { Only, RemoveEmptyValues } from './Payload/Values';
 
 export const MAX_STEPS = 500;
+/** A sequence becomes part of the settings, which every process reads whole, again and again. */
+const MAX_FILE_CHARACTERS = 8_000_000;
+const MAX_DEPTH = 8;
 const FORMAT = 'quorvane-bacnet-brindor-test-sequence';
 
 export interface TestStep {
@@ -74,19 +81,40 @@ const FURTHER_ACTIONS = new Map<string, TaskAction[]>([
     ['SendCreateObject', ['bacnetClient:SendCreateObjectByIdentifier']],
 ]);
 
+/** JSON that can be copied and written as text: not nested without end, and no member hides `toString` or the like. */
+const isPlain = (value: unknown, depth = 0): boolean =>
+    typeof value !== 'object' ||
+    value === null ||
+    (depth < MAX_DEPTH && Object.entries(value).every(([key, member]) => !(key in {}) && isPlain(member, depth + 1)));
+
+/** One destination, rows that are rows, and no more waiting or resending than the page lets anyone type. */
+function isAsPagesSend({ networkKey, properties = [], _meta }: CommandForm): boolean {
+    const meta = isRecord(_meta) ? _meta : {};
+    return (
+        typeof networkKey === 'string' &&
+        Boolean(networkKeyDecoder.GetRouterNetworkKey(networkKey)) &&
+        Array.isArray(properties) &&
+        properties.every(isRecord) &&
+        SHARED.CONFIRMED_APDU.fields.every(
+            ({ key, min, max }) => !(key in meta) || IsIntegerInRange(meta[key], min ?? 0, max ?? 0),
+        )
+    );
+}
+
 /** A sequence comes from anywhere. It may do what its pages do, and never start a procedure, which reads and writes our files. */
-export function IsStepAllowed({ commandName, action }: Pick<TestStep, 'commandName' | 'action'>): boolean {
+export function IsStepAllowed(step: Omit<TestStep, 'title'>): boolean {
+    const { commandName, action, payload } = step;
     const page = GetBACnetCommandDefinition(commandName);
     if (!page || page.sendDisabledReason) return false;
     const actions: unknown[] = [
         page.backendEvent && TASK_ACTIONS[page.backendEvent],
         ...(FURTHER_ACTIONS.get(commandName) ?? []),
     ];
-    return actions.includes(action);
+    return actions.includes(action) && isAsPagesSend(payload) && isAsPagesSend(StepParameters(step));
 }
 
 /** The parameters that go out for a step: those of its form, where that still makes a request. */
-export function StepParameters({ commandName, formParameters, payload }: TestStep): CommandForm {
+export function StepParameters({ commandName, formParameters, payload }: Omit<TestStep, 'title'>): CommandForm {
     const rebuilt = formParameters && BuildGenericCommandPayload(commandName, formParameters);
     return rebuilt?.canSend ? rebuilt.parameters : payload;
 }
@@ -103,10 +131,15 @@ export function WithPassword(step: TestStep, password: string): TestStep {
     };
 }
 
-/** A copy that is fit to be kept: without the id of its send, and without its password. */
+/**
+ * A copy that is fit to be kept: without its password, the id of its send, or any mark by which it could pass for the work of a
+ * scan, a poll or a procedure.
+ */
 export function CleanStep(step: TestStep): TestStep {
     const { commandName, title, action, payload = {}, formParameters, expectation } = PlainCopy(step);
-    if (isRecord(payload._meta)) delete payload._meta.requestId;
+    const meta = isRecord(payload._meta) ? Only(payload._meta, 'priority', 'reference', 'timeoutMs', 'retryCount') : {};
+    payload._meta = RemoveEmptyValues({ ...meta, origin: 'user' });
+    delete formParameters?._meta;
     if (formParameters?.password) payload.password = '';
     const clean = {
         commandName,
@@ -127,7 +160,7 @@ function readExpectation(given: unknown): CommandExpectation | undefined {
 
 /** Undefined for what is no step. */
 export function ReadStep(given: unknown): TestStep | undefined {
-    if (!isRecord(given)) return undefined;
+    if (!isRecord(given) || !isPlain(given)) return undefined;
     const { commandName, title, action, payload, formParameters, expectation } = given;
     if (typeof commandName !== 'string' || typeof action !== 'string' || !isRecord(payload)) return undefined;
     return CleanStep({
@@ -142,6 +175,7 @@ export type ParsedSequence = { ok: true; sequence: TestSequence } | { ok: false;
 
 export function ParseSequenceFile(text: string): ParsedSequence {
     const refused = (error: string) => ({ ok: false, error }) as const;
+    if (text.length > MAX_FILE_CHARACTERS) return refused('The file is too large to be a test sequence.');
     let file: unknown;
     try {
         file = JSON.parse(text.replace(/^\uFEFF/, ''));

@@ -8,6 +8,7 @@ import { BuildCommandCatalogContext } from '../../Layout/Controller/CommandConte
 import { LocalDeviceInstances } from '../../stores/Brindor';
 import { useDeviceSettingsStore } from '../../stores/DeviceSettings';
 import { deviceTree } from '../../stores/DeviceTreeDatabase';
+import { IsRequestOnShow } from '../../stores/RequestsOnShow';
 import CommandCatalog from './CommandCatalog.vue';
 import { BestMatch, FilterCommands } from './CommandSearch';
 
@@ -16,8 +17,8 @@ const DEVICE = '/IP/10.0.0.11:47808/0//1200';
 beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] }));
 afterEach(() => void vi.useRealTimers());
 
-function Open(commandName: string, parameterOverrides: CommandForm = {}, more = {}) {
-    const host = FakeBridge();
+function Open(commandName: string, parameterOverrides: CommandForm = {}, more = {}, settings = {}) {
+    const host = FakeBridge({ settings });
     LocalDeviceInstances.value = [4001];
     const context = { options: { context: BuildCommandCatalogContext(DEVICE), commandName, parameterOverrides, ...more } };
     const window = mount(CommandCatalog, { props: { context, actions: { close() {}, send: () => true } } });
@@ -90,6 +91,34 @@ it('reads a device that is set to single reads singly, unless the page says othe
         [`${DEVICE}/0/3`, 'readProperty', undefined],
         [`${DEVICE}/0/3`, undefined, 'multiple'],
     ]);
+});
+
+it("answers for a request's failure only while its card is in sight", async () => {
+    const { window, press, tasks } = Open('SendGetAlarmSummary');
+    await press('Send request');
+    const seen = [IsRequestOnShow(tasks()[0]?.parameters), IsRequestOnShow({ networkKey: DEVICE })];
+    await window.get('[type=search]').setValue('write group');
+    expect(window.get('[role=status]').text()).toBe('1 command');
+    await window.get('[type=search]').trigger('keydown.enter');
+    expect([...seen, IsRequestOnShow(tasks()[0]?.parameters)]).toEqual([true, false, false]);
+});
+
+it.each([
+    ['open', 2],
+    ['closed', 1],
+])('a run of two steps with the window %s sends %i', async (state, count) => {
+    const step = {
+        commandName: 'SendGetAlarmSummary',
+        action: 'bacnetClient:SendGetAlarmSummary',
+        payload: { networkKey: DEVICE },
+    };
+    const { window, press, tasks } = Open('TestSequences', {}, {}, { testSequences: [{ id: 'one', steps: [step, step] }] });
+    await vi.dynamicImportSettled();
+    await flushPromises();
+    await press('Run');
+    if (state === 'closed') window.unmount();
+    await vi.advanceTimersByTimeAsync(60_000);
+    expect(tasks()).toHaveLength(count);
 });
 
 it('edits the rows of a list, and adds our own device once', async () => {

@@ -23,6 +23,7 @@ import { GetBACnetNotificationSeverity, GetDrawerFilterForSeverity } from '../..
 import { NotificationsInstance } from '../../stores/Notifications';
 import { IsSilenced } from '../../stores/NotificationSilencer';
 import { RunOf } from '../../stores/Queue';
+import { IsRequestOnShow } from '../../stores/RequestsOnShow';
 import { memoryCounters } from './useMemoryDiagnostics';
 
 function logLinkOf(notice: FailureNotice): NotificationRecord['action'] {
@@ -71,7 +72,7 @@ export function useFailureNotices(takePollFailure: (notice: BACnetErrorNotice) =
             : id || `bacnet-error-${Date.now()}-${Math.round(Math.random() * 100_000)}`;
         const heading = typeof error === 'string' ? error : FormatBACnetErrorHeading(notice);
         NotificationsInstance.push(name, { ...record, heading, message: heading });
-        if (isPoll || notice.requestData?.parameters?._meta?.isJudged) return;
+        if (isPoll || IsRequestOnShow(notice.requestData?.parameters)) return;
 
         // A scan's failures come for minutes: a drawer that each of them opened could not be closed.
         const run = RunOf(notice.requestData);

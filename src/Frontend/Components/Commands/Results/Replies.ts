@@ -1,4 +1,4 @@
-import { ErrorOf, NetworkMessageOf, TextOf, type BACnetJSONPacket } from '../../../../Common/Packet';
+import { ErrorOf, ListOf, Member, NetworkMessageOf, NumberOf, TextOf, type BACnetJSONPacket } from '../../../../Common/Packet';
 import type { ActivityLogMessage } from '../../../../Common/Records/Replies';
 import type { TaskAction } from '../../../../Common/TaskActions';
 import type { PropertyElement } from '../../../../Common/Tasks';
@@ -17,6 +17,10 @@ const EXPECTED_REPLIES: Partial<Record<TaskAction, string>> = {
     'bacnetClient:SendWhoHasWithObjectName': 'iHave',
     'bacnetClient:SendWhoIsRouterToNetwork': 'IAmRouterToNetwork',
     'bacnetClient:SendWhatIsNetworkNumber': 'NetworkNumberIs',
+    'bacnetClient:SendInitializeRoutingTable': 'InitializeRoutingTableAck',
+    'bacnetClient:SendInitializeRoutingTableQuery': 'InitializeRoutingTableAck',
+    'bacnetClient:SendWhoAmI': 'youAre',
+    'bacnetClient:SendYouAre': 'iAm',
 };
 
 export const CollectsReplies = (action: TaskAction): boolean => action in EXPECTED_REPLIES;
@@ -33,9 +37,15 @@ export function ExplainReply({ BACnetPacket: packet }: BACnetJSONPacket): string
     return packet.AbortPDU ? TranslateAbortReason(packet.AbortPDU._abortReason) : '';
 }
 
+/** The log's line only counts them, and they are what was asked for. */
+const routesOf = ({ BACnetPacket: packet }: BACnetJSONPacket) =>
+    ListOf(NetworkMessageOf(packet)?.node, 'PortMappings', 'PortMapping').map(
+        mapping => `network ${NumberOf(Member(mapping, 'ConnectedNetwork'))} on port ${NumberOf(Member(mapping, 'PortId'))}`,
+    );
+
 export function ToReplyRow({ connectionString, networkKey, payload, timeStamp }: ActivityLogMessage): ReplyRow {
     const source = connectionString || networkKey || '';
-    const summary = BuildActivityLogInfo(payload);
+    const summary = [BuildActivityLogInfo(payload), ...routesOf(payload)].join(', ');
     return { key: `${source}|${summary}`, source, summary, receivedAt: timeStamp };
 }
 

@@ -131,6 +131,13 @@ it('lists each answer to a Who-Is once, for ten seconds, up to the cap', () => {
     expect(crowded.entry.replies).toHaveLength(250);
 });
 
+it("lists a router's table, so that a step cannot pass as unanswered", () => {
+    const { entry, reply } = Sent('bacnetClient:SendInitializeRoutingTableQuery');
+    reply(Buffer.from('810a000c0180070107d10200', 'hex'));
+    expect(entry.replies?.[0]?.summary).toMatch(/1 port mapping, network 2001 on port 2$/);
+    expect(ClassifyOutcome(entry)?.kind).toBe('answered');
+});
+
 describe('the data of a reply', () => {
     beforeEach(() => void FakeBridge());
     const acks = (service: string) =>

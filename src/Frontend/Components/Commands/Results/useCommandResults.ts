@@ -83,6 +83,17 @@ export function useCommandResults() {
         }
     }
 
+    /** The entry that tells of this request's failure: its own, or that of the failed write that it reads back. */
+    function EntryTelling({ networkKey, properties = [], _meta }: Partial<TaskParameters>): CommandResultEntry | undefined {
+        if (_meta?.requestId) return FindEntry(_meta.requestId);
+        return allEntries().find(entry => {
+            const wanted = awaited.get(entry);
+            if (!wanted || Date.now() > wanted.until || !IsSameStation(networkKey, entry.payload.networkKey)) return false;
+            const hasFailed = entry.status === 'failed' || Boolean(entry.reply?.explanation);
+            return hasFailed && properties.some(element => wanted.properties.has(ElementIdentity(element)));
+        });
+    }
+
     function HandleCommandResult({ requestId, ok, invokeId, reason, timeStamp }: CommandResult): void {
         const entry = FindEntry(requestId);
         if (!entry) return;
@@ -110,7 +121,7 @@ export function useCommandResults() {
     useChannel(MessageChannels, EventNames.EVENT_FRONTEND_ACTIVITY_LOG_MESSAGE, HandleActivityLogMessage);
     onScopeDispose(() => readBacks.forEach(clearTimeout));
 
-    return { GenerateRequestId, RegisterSentRequest, GetEntriesForCommand, FindEntry };
+    return { GenerateRequestId, RegisterSentRequest, GetEntriesForCommand, FindEntry, EntryTelling };
 }
 
 export type CommandResultsTracker = ReturnType<typeof useCommandResults>;

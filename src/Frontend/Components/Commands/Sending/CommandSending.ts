@@ -56,13 +56,7 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
 
     function SendTestStep({ commandName, action, payload, formParameters, expectation }: SendableStep): string {
         const task = (formParameters && taskOf(commandName, formParameters)) ?? { action, parameters: payload };
-        const _meta = { ...task.parameters._meta, isJudged: expectation?.kind ? true : undefined };
-        return DispatchTaskToBroker(
-            commandName,
-            { ...task, parameters: { ...task.parameters, _meta } },
-            formParameters,
-            expectation,
-        );
+        return DispatchTaskToBroker(commandName, task, formParameters, expectation);
     }
 
     const SendAgainEntry = (entry: SendableStep): void => void SendTestStep({ ...entry, expectation: undefined });

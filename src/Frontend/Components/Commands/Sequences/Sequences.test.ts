@@ -1,7 +1,9 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { Decode, Frames } from '../../../../../test/Packets';
+import { FakeBridge } from '../../../bridge/testing';
 import { EvaluateExpectation, NegativeVariants, ParseSequenceFile, RunReport, SequenceToFile } from '../../../Common/Commands';
 import type { CommandExpectation, JudgedEntry, TestSequence, TestStep } from '../../../Common/Commands';
+import { StepLines } from './StepLines';
 import { useTestSequences } from './useTestSequences';
 
 const row = { objectType: 0, objectInstance: 1, propertyIdentifier: 87, usePropertyArrayIndex: true, propertyArrayIndex: 8 };
@@ -9,7 +11,7 @@ const read: TestStep = {
     commandName: 'SendReadProperty',
     title: 'Read',
     action: 'bacnetClient:SendReadProperty',
-    payload: { networkKey: '/IP/10.0.0.5:47808/0//12/0/1', properties: [row] },
+    payload: { networkKey: '/IP/10.0.0.5:47808/0//12/0/1', properties: [row], _meta: { origin: 'user' } },
 };
 const answered = (octets: Uint8Array): JudgedEntry => ({
     status: 'ok',
@@ -42,6 +44,12 @@ function holder(steps: TestStep[], entries: JudgedEntry[] = []) {
 it.each<[CommandExpectation, JudgedEntry, string]>([
     [{ kind: 'error', errorCode: 'unknown-object' }, unknownObject, 'Got Error (object / unknownObject)'],
     [{ kind: 'error', errorCode: 'timeout' }, unknownObject, 'Expected Error timeout; got Error (object / unknownObject)'],
+    [{ kind: 'simple-ack' }, answered(Buffer.from('810000060000', 'hex')), 'Got Simple-ACK'],
+    [
+        { kind: 'complex-ack' },
+        answered(Buffer.from('810000060020', 'hex')),
+        'Expected Complex-ACK; got Reject (ReadBroadcastDistributionTableNak)',
+    ],
     [{ kind: 'no-reply' }, timedOut, 'Got no reply'],
     [{ kind: 'simple-ack' }, { ...acknowledged, ...timedOut }, 'Expected Simple-ACK; got no reply'],
     [{ kind: 'no-reply' }, { status: 'failed', reason: 'SendTimeSynchronization failed.' }, 'Expected no reply; got not sent'],
@@ -59,6 +67,7 @@ it('derives the requests that a device must turn down', () => {
         ...read,
         title: 'Read: object 4194302 (assumes it does not exist)',
         payload: {
+            ...read.payload,
             networkKey: '/IP/10.0.0.5:47808/0//12/0/4194302',
             properties: [{ objectType: 0, objectInstance: 4194302, propertyIdentifier: 87, usePropertyArrayIndex: false }],
         },
@@ -96,7 +105,7 @@ it('runs a copy of the steps one by one, stops when told, and reports', async ()
 });
 
 it('keeps a password out of the settings and the file, and sends the one given for the run', async () => {
-    const secret = { password: 'hunter2' };
+    const secret = { password: 'hunter2', networkKey: read.payload.networkKey };
     const restart = { commandName: 'SendReinitializeDevice', title: '', action: 'bacnetClient:SendReinitializeDevice' };
     const state = holder(
         [{ ...restart, payload: { ...secret, _meta: { requestId: 'old' } }, formParameters: secret }, read],
@@ -109,8 +118,20 @@ it('keeps a password out of the settings and the file, and sends the one given f
 });
 
 const fileOf = (steps: unknown[]) => JSON.stringify({ format: 'quorvane-bacnet-brindor-test-sequence', name: ' ', steps });
+const readWith = (more: object) => fileOf([{ ...read, payload: { ...read.payload, ...more } }]);
+const summary = {
+    ...{ commandName: 'SendGetAlarmSummary', title: '', action: 'bacnetClient:SendGetAlarmSummary' },
+    payload: { networkKey: read.payload.networkKey },
+};
 
 it.each([
+    [readWith({ _meta: { retryCount: 1e9 } }), 'Step 1 is not a request'],
+    [fileOf([{ ...summary, formParameters: { connectionString: '10.0.0.9', timeoutMs: 1 } }]), 'Step 1 is not a request'],
+    [readWith({ networkKey: 7 }), 'Step 1 is not a request'],
+    [readWith({ properties: [null] }), 'Step 1 is not a request'],
+    [readWith({ properties: [{ objectType: { toString: 0 } }] }), 'Step 1 is missing'],
+    [readWith({ deep: 'here' }).replace('"here"', '['.repeat(4000) + ']'.repeat(4000)), 'Step 1 is missing'],
+    [readWith({ padding: ' '.repeat(8_000_000) }), 'too large'],
     ['{', 'not valid JSON'],
     ['{"format":"other","name":"a","steps":[]}', 'saved by the Brindor'],
     [fileOf(Array(501).fill(read)), 'more than 500 steps'],
@@ -124,6 +145,35 @@ it.each([
 ])('refuses the file of case %#', (text, error) =>
     expect(ParseSequenceFile(text)).toEqual({ ok: false, error: expect.stringContaining(error) as string }),
 );
+
+it('lets no step of a file pass for the work of a scan, a poll or a procedure', () => {
+    const _meta = {
+        timeoutMs: 5000,
+        origin: 'monitor',
+        procedureReplyId: 'reply-1',
+        discoveryRunId: 'run',
+        isContinuation: true,
+    };
+    const form = { connectionString: '10.0.0.9' };
+    const parsed = ParseSequenceFile(
+        fileOf([{ ...summary, payload: { ...summary.payload, _meta }, formParameters: { ...form, _meta } }]),
+    );
+    const step = parsed.ok ? parsed.sequence.steps[0] : undefined;
+    expect([step?.payload._meta, step?.formParameters]).toEqual([{ timeoutMs: 5000, origin: 'user' }, form]);
+});
+
+it.each<[string, TestStep['payload'], string[]]>([
+    ['SendWriteGroup', { networkKey: '/IP/10.0.0.5:47808/65535/' }, ['Write Group to 10.0.0.5:47808, all networks']],
+    ['SendWriteGroup', { networkKey: '/IP/10.0.0.5:47808/0//12', broadcast: true }, ['Write Group to every device']],
+    [
+        'SendWriteProperty',
+        { ...read.payload, properties: [{ ...row, value: '21.5', usePriority: true, priority: 8 }] },
+        ['Write Property to device 12 at 10.0.0.5:47808', expect.stringMatching(/ = 21.5 at priority 8$/) as string],
+    ],
+])('says who gets %s with %j, whatever its title', (commandName, payload, lines) => {
+    FakeBridge();
+    expect(StepLines({ ...read, commandName, payload })).toEqual(lines);
+});
 
 it('reads its own file back, and moves a step only within the list', () => {
     const state = holder([read, { ...read, title: 'Second', expectation: { kind: 'abort' } }]);
