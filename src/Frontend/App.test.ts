@@ -13,20 +13,17 @@ import { emitter } from './Common/EventBus';
 import { BuildCommandCatalogContext, BuildWritePrefill } from './Layout/Controller/CommandContext';
 import { CHANGELOG_POPUP_DELAY } from './Layout/Controller/usePages';
 import { READ_PAUSE_MS } from './Layout/Controller/useSelection';
-import type { Services } from './Layout/Services';
 import { useBrindorStore } from './stores/Brindor';
 import { deviceTree } from './stores/DeviceTreeDatabase';
 import { DeclareDialog, DIALOG_REGISTRY } from './stores/DialogRegistry';
+import * as EventNotificationLog from './stores/EventNotificationLog';
 import { NotificationsInstance } from './stores/Notifications';
 import { programInfo } from './stores/ProgramInfo';
 
 const DEVICE = '/IP/10.0.0.1:47808/0//12';
 const page = new DOMWrapper(document.body);
 const button = (text: string) => page.findAll('button').find(each => each.text() === text);
-const toolbar = () =>
-    page
-        .findAll('[role=toolbar][aria-label=Main] button')
-        .map(each => each.text() + (each.attributes('aria-pressed') === 'true' ? '!' : ''));
+const lit = () => page.findAll('[role=toolbar][aria-label=Main] [aria-pressed=true]').map(each => each.text());
 const showing = (text: (props: Record<string, unknown>) => string) =>
     markRaw(
         defineComponent({
@@ -47,9 +44,9 @@ beforeEach(() => {
     return () => vi.useRealTimers();
 });
 
-function start(settings = {}, services: Services = {}) {
-    const host = FakeBridge({ settings });
-    mount(App, { props: { services }, global: { plugins: [createPinia()] }, attachTo: document.body });
+function start(settings = {}) {
+    const host = FakeBridge({ settings: { acknowledgementsDismissed: [FULL_VERSION], ...settings } });
+    mount(App, { global: { plugins: [createPinia()] }, attachTo: document.body });
     return host;
 }
 
@@ -86,38 +83,38 @@ describe('the start', () => {
     });
 });
 
-it('has buttons for the pages that exist, and closes a page by its button or by a jump to a node', async () => {
+it('lights the button of the open page, and closes a page by its button or by a jump to a node', async () => {
     DeclareDialog(
         'ActivityLog',
         showing(({ context }) => JSON.stringify(context)),
         { title: 'Activity Log', fullscreen: true },
     );
     start();
-    expect(toolbar()).toEqual(['Scan', 'Connect', 'Activity Log']);
+    expect(lit()).toEqual([]);
     await button('Scan')?.trigger('click');
-    expect(toolbar()).toEqual(['Scan', 'Connect!', 'Activity Log']);
+    expect(lit()).toEqual(['Connect']);
     await button('Connect')?.trigger('click');
     emitter.emit('activityLog:open', { filter: 'request:7' });
     await nextTick();
-    expect(toolbar()).toEqual(['Scan', 'Connect', 'Activity Log!']);
+    expect(lit()).toEqual(['Activity Log']);
     expect(page.text()).toContain('"initialFilter":"request:7"');
     emitter.emit('activity-log:select-network-key', { networkKey: DEVICE });
     await nextTick();
-    expect(toolbar()).toEqual(['Scan', 'Connect', 'Activity Log']);
+    expect(lit()).toEqual([]);
     expect(page.text()).toContain('Device: 12');
 });
 
 it('holds the changelog back until the hard error is answered and the Connect page closed, and shows it once', async () => {
-    const host = start({}, { generalDialog: showing(({ content }) => JSON.stringify(content)) });
+    const host = start({ acknowledgementsDismissed: [] });
     useBrindorStore().openConnect('failed');
     host.deliver(EventNames.EVENT_FRONTEND_OPEN_DIALOG, { type: 'hardError', title: 'Port in use', message: 'Close the other.' });
     await vi.advanceTimersByTimeAsync(CHANGELOG_POPUP_DELAY);
     useBrindorStore().closeConnect();
     await nextTick();
     expect(page.text()).toContain('Port in use');
-    expect(page.text()).not.toContain('#changelog-tab');
+    expect(lit()).toEqual([]);
     await button('OK')?.trigger('click');
-    expect(page.text()).toContain('#changelog-tab');
+    expect(page.get('[aria-current=page]').text()).toMatch(/^Changelog/);
     await button('Settings')?.trigger('click');
     expect(host.savedSettings.acknowledgementsDismissed).toEqual([FULL_VERSION]);
 });
@@ -142,15 +139,15 @@ it('reads the first row and the one where a held key stops, and asks before it c
 });
 
 it('takes a deleted virtual device out of the tree, but not a real one of the same instance, nor its alarms', async () => {
-    const eventNotifications = { CountAwaitingAcknowledgement: () => 0, RemoveEventNotificationsForDevice: vi.fn() };
-    const host = start({}, { eventNotifications });
+    const removeAlarms = vi.spyOn(EventNotificationLog, 'RemoveEventNotificationsForDevice');
+    const host = start();
     for (const key of [DEVICE, '/IP/10.0.0.2:47808/900/01/12']) deviceTree.InsertDevice(key, 12);
     for (const devices of [[{ instance: 12 }], []]) {
         host.deliver(EventNames.EVENT_BRINDOR_CONFIG_STATE, state({ simulation: { networkNumber: 900, devices } }));
         await nextTick();
     }
     expect(deviceTree.Devices().map(({ _meta }) => _meta.path)).toEqual([DEVICE]);
-    expect(eventNotifications.RemoveEventNotificationsForDevice).not.toHaveBeenCalled();
+    expect(removeAlarms).not.toHaveBeenCalled();
 });
 
 it('reports a view that fails, at once', async () => {

@@ -2,18 +2,14 @@ import { messageOf } from '../../../Common/Unknown';
 import { EventNames, logger, MessageChannels } from '../../bridge';
 import { RecordActivityLogMessage } from '../../stores/ActivityLog';
 import { DeclareDialog } from '../../stores/DialogRegistry';
-import {
-    CountAwaitingAcknowledgement,
-    RecordEventNotificationFromPacket,
-    RemoveEventNotificationsForDevice,
-} from '../../stores/EventNotificationLog';
+import { RecordEventNotificationFromPacket } from '../../stores/EventNotificationLog';
 import ActivityLog from './ActivityLog.vue';
 import EventInformation from './EventInformation.vue';
 import EventNotifications from './EventNotifications.vue';
 import LogViewer from './LogViewer.vue';
 
-/** Declares the four dialogs and records messages for as long as the window lives. Answers what the window needs of the alarms. */
-export function StartLogs() {
+/** Declares the four dialogs and records messages for as long as the window lives. */
+export function StartLogs(): void {
     DeclareDialog('ActivityLog', ActivityLog, { title: 'Activity Log', fullscreen: true });
     DeclareDialog('EventNotifications', EventNotifications, { title: 'Alarms and Events', fullscreen: true });
     DeclareDialog('EventInformation', EventInformation, { title: 'Active events', fullscreen: true });
@@ -29,5 +25,4 @@ export function StartLogs() {
             }
         }
     });
-    return { CountAwaitingAcknowledgement, RemoveEventNotificationsForDevice };
 }

@@ -5,7 +5,6 @@ import { KitButton, KitIconButton } from '../../../PageCommon/Kit';
 import { NetworkKeyDecoder } from '../../bridge';
 import { emitter } from '../../Common/EventBus';
 import { IsMultiStateQuickWritable, ReadUnsigned } from '../../Common/Values/MultiStateQuickWrite';
-import { DIALOG_REGISTRY } from '../../stores/DialogRegistry';
 import { useMonitorListWatchersStore } from '../../stores/monitorStore';
 import { MarkedText } from '../Renderers/LineRenderer';
 import BinaryValueQuickWrite from './BinaryValueQuickWrite.vue';
@@ -15,12 +14,9 @@ import FileUploadButton from './FileUploadButton.vue';
 import MultiStateQuickWrite from './MultiStateQuickWrite.vue';
 import { PropertyText, type ActionRecord, type ObjectPage } from './ObjectPage';
 
-const COMMANDS_DIALOG = 'BACnetCommandCatalog';
 const FILE_SIZE = 42;
 const PRESENT_VALUE = 85;
 const RECORD_COUNT = 141;
-
-export const HasCommandsWindow = (): boolean => DIALOG_REGISTRY.has(COMMANDS_DIALOG);
 
 /** Opens a page of the commands window for the device that the object lies in. */
 export function OpenCommand({ path }: ObjectPage, commandName: string, parameterOverrides: Record<string, unknown>): void {
@@ -40,8 +36,6 @@ interface PageControl {
     place: ControlPlace;
     /** All types, when absent. */
     objectTypes?: number[];
-    /** The control is offered only while this dialog is declared. */
-    dialog?: string;
     when?: (page: ObjectPage) => boolean;
     draw: (host: ControlHost) => VNode;
 }
@@ -133,7 +127,6 @@ const PAGE_CONTROLS: readonly PageControl[] = [
     },
     {
         place: 'objectBar',
-        dialog: 'ActivityLog',
         draw: button('View Activity Log', Activity, 'View activity log filtered to this object', ({ path }) => ({
             action: 'viewActivityLog',
             path,
@@ -142,7 +135,6 @@ const PAGE_CONTROLS: readonly PageControl[] = [
     {
         place: 'objectBar',
         objectTypes: [8],
-        dialog: 'EventInformation',
         draw: button('Active events', BellRing, "Read this device's active events with GetEventInformation", page => ({
             action: 'eventInformation',
             path: page.path,
@@ -152,7 +144,6 @@ const PAGE_CONTROLS: readonly PageControl[] = [
     {
         place: 'objectBar',
         objectTypes: [20, 25, 27],
-        dialog: 'LogViewer',
         draw: button('View log', ScrollText, "Read this log's records with ReadRange and show them as a table", page => ({
             action: 'logViewer',
             path: page.path,
@@ -163,20 +154,16 @@ const PAGE_CONTROLS: readonly PageControl[] = [
     {
         place: 'objectBar',
         objectTypes: [61],
-        dialog: COMMANDS_DIALOG,
         draw: button('Audit Log Query…', Search, 'Open Commands, Audit Log Query, for this Audit Log', page =>
             OpenCommand(page, 'SendAuditLogQuery', { auditLogInstance: NetworkKeyDecoder.GetObjectInstance(page.path) }),
         ),
     },
 ];
 
-export const HasControlsAt = (place: ControlPlace): boolean => PAGE_CONTROLS.some(control => control.place === place);
-
 export const PageControls: FunctionalComponent<ControlHost & { place: ControlPlace }> = host =>
-    PAGE_CONTROLS.map(({ place, objectTypes, dialog, when, draw }) => {
+    PAGE_CONTROLS.map(({ place, objectTypes, when, draw }) => {
         const isForType = objectTypes?.includes(host.page.objectType ?? NaN) ?? true;
-        const isOffered =
-            place === host.place && isForType && (!dialog || DIALOG_REGISTRY.has(dialog)) && (when?.(host.page) ?? true);
+        const isOffered = place === host.place && isForType && (when?.(host.page) ?? true);
         return isOffered ? draw(host) : null;
     });
 PageControls.props = ['place', 'page', 'onHandleAction', 'onRefresh'];

@@ -2,7 +2,6 @@ import { Pencil, RefreshCw } from '@lucide/vue';
 import type { PropertyNode } from '../../../Common/Records/Properties';
 import type { MenuItem } from '../../../PageCommon/Kit';
 import { CleanupReadParametersFromContext, SendReadProperty } from '../../BACnetActions/Senders';
-import { HasCommandsWindow } from './PageControls';
 
 export interface RowContext {
     path: string;
@@ -31,5 +30,5 @@ export const WritePropertyMenuItem = (handler: Handler): MenuItem => ({
 /** What a property's right-click menu and its toolbar offer. A member of an I-Am without a number can't be asked for. */
 export function createMenuItems(context: RowContext, handler: Handler): MenuItem[] {
     if (Number.isNaN(context.index)) return [];
-    return [RefreshPropertyMenuItem(context), ...(HasCommandsWindow() ? [WritePropertyMenuItem(handler)] : [])];
+    return [RefreshPropertyMenuItem(context), WritePropertyMenuItem(handler)];
 }

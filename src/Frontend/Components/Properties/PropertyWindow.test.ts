@@ -114,25 +114,25 @@ it('opens one row, which stays open through a reply, and reads its property agai
     await pane.show(['analog-value', 1], { 'present-value': 7 });
     expect(pane.view.findAll('[data-open]')).toHaveLength(1);
     expect(pane.words('[data-open]')).toMatch(/Real \(4\).*"_value": "7.0"/);
-    expect(pane.buttons('Write')).toEqual([]);
+    expect(pane.buttons('Write')).toHaveLength(1);
     await pane.press('Refresh', -1);
     expect(pane.tasks()).toMatchObject([
         { parameters: { properties: [{ objectType: 2, objectInstance: 1, propertyIdentifier: 85 }] } },
     ]);
 });
 
-it('offers the buttons of a dialog only while that dialog exists', async () => {
+it('offers a log its viewer, and no button of another object type', async () => {
     const log = { 'object-name': 'Log', 'record-count': 0 };
-    const without = OpenPane();
-    await without.show(['trend-log', 1], log);
-    expect(without.view.findAll('.hero button').map(button => button.text())).toEqual([
+    const pane = OpenPane();
+    await pane.show(['trend-log', 1], log);
+    expect(pane.view.findAll('.hero button').map(button => button.text())).toEqual([
         'Refresh',
         'Copy',
         'Add Object to Monitoring List',
+        'View Activity Log',
+        'View log',
         'Auto refresh',
     ]);
-    const pane = OpenPane({ dialogs: ['LogViewer'] });
-    await pane.show(['trend-log', 1], log);
     await pane.press('View log');
     expect(pane.view.emitted('handleAction')).toEqual([
         [{ action: 'logViewer', path: `${DEVICE}/20/1`, objectName: 'Log', recordCount: 0 }],
@@ -140,7 +140,7 @@ it('offers the buttons of a dialog only while that dialog exists', async () => {
 });
 
 it('says whether a Notification Class reaches this Brindor, once its list is read', async () => {
-    const pane = OpenPane({ dialogs: ['BACnetCommandCatalog'] });
+    const pane = OpenPane();
     useBrindorStore().applyState({ brindor: { instance: 77 } } as BrindorState);
     const time = { hour: 0, minute: 0, second: 0, hundredths: 0 };
     const to = (instance: number) => ({

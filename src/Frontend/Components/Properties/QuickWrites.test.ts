@@ -19,7 +19,7 @@ const written = (pane: ReturnType<typeof OpenPane>) =>
 function OpenToasts() {
     const toasts = mount(ToastHost);
     onTestFinished(() => toasts.unmount());
-    return { toasts, texts: () => toasts.findAll('.k-toast').map(toast => toast.text()) };
+    return { toasts, texts: () => toasts.findAll('.k-toast').map(toast => toast.text().replace(/ View log$/, '')) };
 }
 
 it.each([
@@ -61,7 +61,7 @@ it('takes no question along to the next object', async () => {
     await pane.show(['binary-value', 1], commandable);
     await pane.press('Off');
     await pane.show(['binary-value', 2], commandable);
-    expect(pane.buttons('Write')).toEqual([]);
+    expect(pane.view.find('[role=alertdialog]').exists()).toBe(false);
     expect(pane.tasks()).toEqual([]);
 });
 
@@ -70,7 +70,7 @@ it('keeps a state picked by hand through a refresh, and else follows the device'
     const list = () => pane.view.getComponent(KitSelect as never as typeof ToastHost);
     const listProps = () => list().props() as { modelValue: number; options: { label: string }[] };
     await pane.show(['multi-state-input', 1], { ...states, 'out-of-service': false });
-    expect(pane.buttons('Write')).toEqual([]);
+    expect(pane.view.find('[role=alertdialog]').exists()).toBe(false);
     await pane.show(['multi-state-input', 1], { 'out-of-service': true, 'present-value': 3 });
     expect(listProps().options.map(({ label }) => label)).toEqual(['1 - Off', '2', '3 - Auto', '4']);
     await pane.show(['multi-state-input', 1], { 'present-value': 4 });
@@ -85,7 +85,7 @@ it('keeps a state picked by hand through a refresh, and else follows the device'
 });
 
 it('releases the priority that was asked about, and hands a write to the commands window', async () => {
-    const pane = OpenPane({ dialogs: ['BACnetCommandCatalog'] });
+    const pane = OpenPane();
     const values = { 'present-value': 65, 'priority-array': slots({ 8: any(4, 65), 10: any(4, 0) }) };
     await pane.show(['analog-output', 2], values);
     expect(pane.valueOf(87)).toMatch(/Manual Operator ?65.00 \(Real\)/);

@@ -7,18 +7,15 @@ import { PropertyResultsOf, type BACnetPacket } from '../../../Common/Packet';
 import { EventNames } from '../../bridge';
 import { FakeBridge } from '../../bridge/testing';
 import { DeviceTreeDatabase } from '../../stores/DeviceTreeDatabase';
-import { DeclareDialog, DIALOG_REGISTRY } from '../../stores/DialogRegistry';
 import { PropertyMap } from '../../stores/PropertyMap';
 import PropertyWindow from './PropertyWindow.vue';
 
 export const DEVICE = '/IP/10.0.0.5:47808/0//1200';
 
-/** The pane on a device of its own. `dialogs` are the only ones declared. */
-export function OpenPane({ dialogs = [] as string[], settings = {} } = {}) {
+/** The pane on a device of its own. */
+export function OpenPane({ settings = {} } = {}) {
     const host = FakeBridge({ settings });
     setActivePinia(createPinia());
-    DIALOG_REGISTRY.clear();
-    for (const name of dialogs) DeclareDialog(name, {}, { title: name });
     const properties = new PropertyMap();
     const deviceTree = new DeviceTreeDatabase();
     deviceTree.InsertDevice(DEVICE, 1200);

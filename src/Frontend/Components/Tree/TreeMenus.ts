@@ -19,7 +19,7 @@ interface MenuContext {
     list: TreeList;
     select: (row: TreeRow) => void;
     clear: () => void;
-    monitorList?: MonitorList;
+    monitorList: MonitorList;
 }
 
 function CopyDeviceId({ device }: DeviceRow): Promise<void> {
@@ -50,7 +50,7 @@ function deviceEntries(row: DeviceRow, { list, select }: MenuContext): MenuEntry
 const getObjectPaths = (objects: readonly ObjectEntry[]) => objects.map(({ _meta }) => _meta.path);
 
 function monitorEntries(row: TreeRow, { list, monitorList }: MenuContext): MenuEntry[] {
-    if (!monitorList || row.depth === 0) return [];
+    if (row.depth === 0) return [];
     const one = { label: 'Add Object to Monitoring List', icon: Eye, run: () => monitorList.addPath(row.key) };
     if (row.depth === 2) return [one];
     const run = () => monitorList.addPaths(getObjectPaths(list.objectsOf(row)));

@@ -26,6 +26,8 @@ function add(device: string, type: number, instance: number, name = '') {
     tree.UpdateName(device, type, instance, name);
 }
 
+const monitorList = { addPath: vi.fn(), addPaths: vi.fn() };
+
 enableAutoUnmount(afterEach);
 beforeEach(() => {
     vi.useFakeTimers();
@@ -42,7 +44,7 @@ beforeEach(() => {
 });
 
 function show() {
-    const view = mount(TreeView, { props: { deviceTree: tree, path: { networkKey: '' } }, attachTo: document.body });
+    const view = mount(TreeView, { props: { deviceTree: tree, path: { networkKey: '' }, monitorList }, attachTo: document.body });
     return {
         view,
         rows: () => view.findAll('[role=treeitem]').map(row => row.text()),
@@ -127,14 +129,11 @@ it('draws few of many rows, and pins the branches above the top one', () => {
     expect(list.nearest(`${VAV}/2/5099`)?.index).toBe(5007);
 });
 
-it('offers the monitor list only when there is one, and then the objects that the filter shows', () => {
+it('gives the monitor list the objects that the filter shows', () => {
     const list = new TreeList(FilterRouters(Object.values(tree.GetDatabase()), 'supply'), () => true);
-    const monitorList = { addPath: vi.fn(), addPaths: vi.fn() };
-    const addAll = (more = {}) =>
-        BuildTreeMenu(list.rowAt(1), { list, select: vi.fn(), clear: vi.fn(), ...more })
-            .filter(entry => entry !== 'separator')
-            .find(({ label }) => label.startsWith('Add all'));
-    expect(addAll()).toBeUndefined();
-    addAll({ monitorList })?.run();
+    const addAll = BuildTreeMenu(list.rowAt(1), { list, select: vi.fn(), clear: vi.fn(), monitorList })
+        .filter(entry => entry !== 'separator')
+        .find(({ label }) => label.startsWith('Add all'));
+    addAll?.run();
     expect(monitorList.addPaths).toHaveBeenCalledWith([`${AHU}/0/2`]);
 });

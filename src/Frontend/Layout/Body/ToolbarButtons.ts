@@ -1,9 +1,9 @@
 import { Activity, BellRing, Cable, FileText, ListChecks, Network, Settings, SquareTerminal, ZoomIn } from '@lucide/vue';
 import type { Component } from 'vue';
 import { GetLocalization } from '../../lang/Localization';
-import { DIALOG_REGISTRY } from '../../stores/DialogRegistry';
+import { CountAwaitingAcknowledgement } from '../../stores/EventNotificationLog';
+import { useMonitorListWatchersStore } from '../../stores/monitorStore';
 import type { Pages, ToolbarPage } from '../Controller/usePages';
-import type { Services } from '../Services';
 
 export interface ToolbarButton {
     label: string;
@@ -16,16 +16,17 @@ export interface ToolbarButton {
     count?: number;
 }
 
-/** The toolbar's buttons in their groups, without those whose page or service the program lacks. */
-export function ToolbarButtons(pages: Pages, services: Services, GenerateReport: () => void): ToolbarButton[][] {
-    const { generalDialog, reports, monitorList, eventNotifications } = services;
-    const dialog = (name: string, button: Omit<ToolbarButton, 'open'>) =>
-        DIALOG_REGISTRY.has(name) && { ...button, open: () => pages.HandleDialogEvent(name) };
-    const count = eventNotifications?.CountAwaitingAcknowledgement() ?? 0;
+/** The toolbar's buttons in their groups. */
+export function ToolbarButtons(pages: Pages, GenerateReport: () => void): ToolbarButton[][] {
+    const dialog = (name: string, button: Omit<ToolbarButton, 'open'>) => ({
+        ...button,
+        open: () => pages.HandleDialogEvent(name),
+    });
+    const count = CountAwaitingAcknowledgement();
     const alarms =
         count > 0 ? `${count} alarm or event transition(s) awaiting acknowledgement` : 'Event and alarm notifications received';
 
-    const groups: (ToolbarButton | false | undefined)[][] = [
+    return [
         [
             {
                 label: GetLocalization('Frontend.Components.ActionBanner.Discover'),
@@ -35,7 +36,7 @@ export function ToolbarButtons(pages: Pages, services: Services, GenerateReport:
             },
             { label: 'Connect', icon: Cable, page: 'connect', open: pages.OpenConnect },
             dialog('BACnetCommandCatalog', { label: 'Commands', icon: SquareTerminal, page: 'commands' }),
-            generalDialog && {
+            {
                 label: 'Settings',
                 icon: Settings,
                 page: 'settings',
@@ -43,8 +44,8 @@ export function ToolbarButtons(pages: Pages, services: Services, GenerateReport:
             },
         ],
         [
-            reports && { label: 'Report', icon: FileText, open: GenerateReport },
-            monitorList && { label: 'Monitor List', icon: ListChecks, open: () => monitorList.OpenMonitorList() },
+            { label: 'Report', icon: FileText, open: GenerateReport },
+            { label: 'Monitor List', icon: ListChecks, open: () => useMonitorListWatchersStore().OpenMonitorList() },
         ],
         [
             dialog('ActivityLog', { label: 'Activity Log', icon: Activity, page: 'activityLog' }),
@@ -57,5 +58,4 @@ export function ToolbarButtons(pages: Pages, services: Services, GenerateReport:
             }),
         ],
     ];
-    return groups.map(group => group.filter(button => !!button)).filter(group => group.length > 0);
 }

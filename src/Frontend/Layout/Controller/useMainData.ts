@@ -51,19 +51,16 @@ function answerClosing(): void {
 
 export interface MainDataOptions {
     selectedKey: MaybeRefOrGetter<string>;
-    /** The main process writes reports, so the end of a scan offers them. */
-    hasReports?: boolean;
 }
 
 /** The main window's data and all that feeds it, put together. It listens from now on, until the calling scope ends. */
-export function useMainData({ selectedKey, hasReports }: MainDataOptions) {
+export function useMainData({ selectedKey }: MainDataOptions) {
     const queue = new Queue();
     const health = useDeviceHealthStore();
     const { tool, discovery, SendDiscover, CancelActions, HandleDiscoverDevice } = useScan({
         properties,
         deviceTree,
         queue,
-        hasReports,
     });
     const monitorList = useMonitorList(properties);
     const { DropReplies } = useReplies({

@@ -9,9 +9,6 @@ import { GetLocalization } from '../../lang/Localization';
 import { useBrindorStore } from '../../stores/Brindor';
 import { DIALOG_REGISTRY } from '../../stores/DialogRegistry';
 import { DialogState } from '../../stores/DialogState';
-import { emitter } from '../../Common/EventBus';
-import { NotificationsInstance } from '../../stores/Notifications';
-import type { Services } from '../Services';
 import { BuildCommandCatalogContext } from './CommandContext';
 
 export type ToolbarPage = 'connect' | 'scan' | 'commands' | 'settings' | 'activityLog' | 'alarms' | 'networks';
@@ -19,7 +16,7 @@ export type ToolbarPage = 'connect' | 'scan' | 'commands' | 'settings' | 'activi
 export const CHANGELOG_POPUP_DELAY = 1500;
 const COMMANDS = 'BACnetCommandCatalog';
 
-/** The dialogs that a request may name, each with the toolbar page that it counts as. */
+/** The toolbar page that each dialog counts as. */
 const DIALOG_PAGES = new Map([
     [COMMANDS, 'commands'],
     ['ActivityLog', 'activityLog'],
@@ -27,7 +24,6 @@ const DIALOG_PAGES = new Map([
     ['LogViewer', 'logViewer'],
     ['EventInformation', 'eventInformation'],
     ['NetworkMap', 'networks'],
-    ['MonitorListEditSettings', ''],
 ]);
 
 /** The pages of the General dialog by their address; any other address leads to About. */
@@ -40,13 +36,8 @@ const GENERAL_PAGES = new Map([
     ['#changelog', 'Changelog'],
 ]);
 
-function tellUnavailable(): void {
-    NotificationsInstance.push('unavailable', { type: 'info', message: GetLocalization('Frontend.Layout.Body.PageUnavailable') });
-    emitter.emit('notifications:openDrawer');
-}
-
 /** Which dialogs and pages are open, and every way to ask for one. */
-export function usePages({ selectedKey, services }: { selectedKey: () => string; services: Services }) {
+export function usePages({ selectedKey }: { selectedKey: () => string }) {
     const brindor = useBrindorStore();
     const dialogState = new DialogState(logger);
     const general = shallowRef<FrameContent['context']>();
@@ -64,7 +55,6 @@ export function usePages({ selectedKey, services }: { selectedKey: () => string;
     });
 
     function OpenDialog(name: string, key: string, options: object = {}): void {
-        if (!DIALOG_REGISTRY.has(name)) return tellUnavailable();
         general.value = undefined;
         const commands = name === COMMANDS && { contextPath: key, context: BuildCommandCatalogContext(key) };
         dialogState.SetupAndOpenDialog(key, name, { ...options, ...commands });
@@ -74,7 +64,6 @@ export function usePages({ selectedKey, services }: { selectedKey: () => string;
     const OpenConnect = () => brindor.openConnect('user');
 
     function OpenGeneral(tab?: string, dialogName?: string, subtab?: string): void {
-        if (!services.generalDialog) return tellUnavailable();
         general.value = { name: 'general', tab, dialogName, subtab };
         generalOpening.value++;
     }
@@ -102,7 +91,7 @@ export function usePages({ selectedKey, services }: { selectedKey: () => string;
 
         const name = record.name || record.dialogName || record.component || '';
         if (name === 'WriteProperty') OpenCommands(selectedKey(), { ...record.options, commandName: 'SendWriteProperty' });
-        else if (DIALOG_PAGES.has(name) || DIALOG_REGISTRY.has(name)) OpenDialog(name, selectedKey(), record.options);
+        else if (DIALOG_REGISTRY.has(name)) OpenDialog(name, selectedKey(), record.options);
         else if (name === '#network' || name === '#connect') OpenConnect();
         else if (GENERAL_PAGES.has(name)) OpenGeneral(`${name}-tab`, GENERAL_PAGES.get(name));
         else OpenGeneral('#about-tab', 'About');
@@ -119,7 +108,7 @@ export function usePages({ selectedKey, services }: { selectedKey: () => string;
     useChannel(MessageChannels, EventNames.EVENT_FRONTEND_OPEN_DIALOG, HandleDialogEvent);
     useTopic('footer:openAboutDialog', OpenGeneral);
 
-    if (services.generalDialog && !isChangelogSeen()) {
+    if (!isChangelogSeen()) {
         const isDue = ref(false);
         const timer = setTimeout(() => (isDue.value = true), CHANGELOG_POPUP_DELAY);
         onScopeDispose(() => clearTimeout(timer));

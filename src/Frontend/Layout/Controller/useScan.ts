@@ -33,11 +33,10 @@ interface ScanParts {
     properties: PropertyMap;
     deviceTree: DeviceTreeDatabase;
     queue: Queue;
-    hasReports?: boolean;
 }
 
 /** Runs the scans: the one with a progress bar, and those that read one device again. */
-export function useScan({ properties, deviceTree, queue, hasReports }: ScanParts) {
+export function useScan({ properties, deviceTree, queue }: ScanParts) {
     const networkState = useNetworkStateStore();
     const brindor = useBrindorStore();
     const tool = new DiscoverTool(properties, queue);
@@ -67,9 +66,7 @@ export function useScan({ properties, deviceTree, queue, hasReports }: ScanParts
         const finished = Wording.BuildDiscoveryFinishedNotification(outcome);
         NotificationsInstance.push('reports', {
             ...finished,
-            ...(hasReports && {
-                action: { type: 'event', event: EventNames.EVENT_MAIN_GENERATE_REPORTS, label, dismissOnAction: true },
-            }),
+            action: { type: 'event', event: EventNames.EVENT_MAIN_GENERATE_REPORTS, label, dismissOnAction: true },
         });
         // The scan's failures have opened the drawer on errors alone, which would hide what they add up to.
         if (finished.type !== 'success' && ApplicationSettings.settings.showNotificationWindowOnError !== false)

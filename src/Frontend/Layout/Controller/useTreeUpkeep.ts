@@ -6,20 +6,20 @@ import { IsKeyWithin } from '../../Common/Values/KeyParts';
 import { useTopic } from '../../composables/useTopic';
 import { useBrindorStore } from '../../stores/Brindor';
 import { deviceTree } from '../../stores/DeviceTreeDatabase';
+import { RemoveEventNotificationsForDevice } from '../../stores/EventNotificationLog';
+import { useMonitorListWatchersStore } from '../../stores/monitorStore';
 import { HostOfKey } from '../../stores/OwnDevices';
 import { propertyMap } from '../../stores/PropertyMap';
-import type { Services } from '../Services';
 
 interface TreeUpkeepOptions {
     selectedKey: () => string;
     ClearBreadcrumbs: () => void;
     /** Ends the scans and empties queues, values and tree. */
     ClearData: () => void;
-    services: Services;
 }
 
 /** What takes devices out of the tree: the user, a change of network or of our own identity, the deletion of a virtual device. */
-export function useTreeUpkeep({ selectedKey, ClearBreadcrumbs, ClearData, services }: TreeUpkeepOptions) {
+export function useTreeUpkeep({ selectedKey, ClearBreadcrumbs, ClearData }: TreeUpkeepOptions) {
     const brindor = useBrindorStore();
     /** While the user is asked: what the tree held at that moment. */
     const clearTreeConfirm = shallowRef<{ devices: number; objects: number }>();
@@ -52,11 +52,10 @@ export function useTreeUpkeep({ selectedKey, ClearBreadcrumbs, ClearData, servic
     function ForgetVirtualDevice(instance: number): void {
         const keys = deviceTree.RemoveDevice(instance, brindor.virtualNetworkNumber);
         // A real device on another network may have the same instance, and keeps its alarms.
-        const alarms =
-            !deviceTree.HasDevice(instance) && services.eventNotifications?.RemoveEventNotificationsForDevice(instance);
+        const alarms = !deviceTree.HasDevice(instance) && RemoveEventNotificationsForDevice(instance);
         if (keys.length === 0) return;
         keys.forEach(forget);
-        const watched = services.monitorList?.removeDevicePaths(keys);
+        const watched = useMonitorListWatchersStore().removeDevicePaths(keys);
         const outcome = [
             'removed from the tree',
             alarms && `${alarms} of its alarm notifications were cleared`,

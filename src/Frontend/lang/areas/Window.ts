@@ -46,7 +46,6 @@ export default {
     Frontend: {
         Layout: {
             Head: { AppTitle: 'Quorvane BACnet Brindor', PreRelease: 'Pre-release' },
-            Body: { PageUnavailable: "This version doesn't have that page yet." },
         },
         Components: {
             ActionBanner: { Discover: 'Scan' },
