@@ -162,9 +162,19 @@ it('lets no step of a file pass for the work of a scan, a poll or a procedure', 
     expect([step?.payload._meta, step?.formParameters]).toEqual([{ timeoutMs: 5000, origin: 'user' }, form]);
 });
 
+const groupWarning = expect.stringContaining('carries it out') as string;
+
 it.each<[string, TestStep['payload'], string[]]>([
-    ['SendWriteGroup', { networkKey: '/IP/10.0.0.5:47808/65535/' }, ['Write Group to 10.0.0.5:47808, all networks']],
-    ['SendWriteGroup', { networkKey: '/IP/10.0.0.5:47808/0//12', broadcast: true }, ['Write Group to every device']],
+    [
+        'SendWriteGroup',
+        { networkKey: '/IP/10.0.0.5:47808/65535/' },
+        ['Write Group to 10.0.0.5:47808, all networks', groupWarning],
+    ],
+    [
+        'SendWriteGroup',
+        { networkKey: '/IP/10.0.0.5:47808/0//12', broadcast: true },
+        ['Write Group to every device', groupWarning],
+    ],
     [
         'SendWriteProperty',
         { ...read.payload, properties: [{ ...row, value: '21.5', usePriority: true, priority: 8 }] },

@@ -2,11 +2,19 @@ import type { TaskParameters } from '../../../../Common/Tasks';
 import { GetBACnetCommandDefinition, StepParameters, type TestStep } from '../../../Common/Commands';
 import { DestinationText, ElementText } from '../Results/RequestText';
 
-/** A title is anybody's text; this is what really goes out, and where. */
+const MAX_ROWS_SHOWN = 10;
+
+/** A title is anybody's text; this is what really goes out, where, and what its page would warn of. */
 export function StepLines(step: TestStep): string[] {
     const page = GetBACnetCommandDefinition(step.commandName);
     const parameters = StepParameters(step) as TaskParameters;
     // With this flag the address in the key counts for nothing.
     const destination = parameters.broadcast && !page?.isConfirmedRequest ? 'to every device' : DestinationText(parameters);
-    return [`${page?.title ?? step.commandName} ${destination}`, ...(parameters.properties ?? []).map(ElementText)];
+    const rows = parameters.properties ?? [];
+    return [
+        `${page?.title ?? step.commandName} ${destination}`,
+        ...rows.slice(0, MAX_ROWS_SHOWN).map(ElementText),
+        rows.length > MAX_ROWS_SHOWN ? `and ${rows.length - MAX_ROWS_SHOWN} more` : '',
+        typeof page?.sendWarning === 'function' ? page.sendWarning(parameters) : (page?.sendWarning ?? ''),
+    ].filter(Boolean);
 }
