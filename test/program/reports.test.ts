@@ -1,8 +1,9 @@
-import { readdirSync, readFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
 import { canIsolate, StartProgram } from '.';
 import { ReadCsv } from '../ReadCsv';
+import { until } from '../shell/Parts';
 import { SmallBuilding } from '../site';
 import { Analog } from '../site/Buildings';
 import { ReportsWritten } from './Reporting';
@@ -69,6 +70,34 @@ it.runIf(canIsolate)(
         expect(Object.keys(JSON.parse(read('reports.json')) as object)).toHaveLength(list.length);
         expect(files).not.toContain('INCOMPLETE.txt');
         expect(program.consoleProblems).toEqual([]);
+    },
+    180_000,
+);
+
+it.runIf(canIsolate)(
+    "reports from the scan's notice and from the menu, and shows an export that met a full disk",
+    async () => {
+        const program = await StartProgram();
+        const { main } = program;
+        const chooseInFileMenu = async (place: number) => {
+            for (const key of ['F10', ...Array<string>(place).fill('ArrowDown'), 'Enter']) await main.keyboard.press(key);
+        };
+        await StartFullScan(program);
+        await ScanEnded(program);
+
+        const path = program.file('database.json');
+        symlinkSync('/dev/full', `${path}.${program.process.id}.tmp`);
+        program.dialogs.answer(path);
+        await chooseInFileMenu(1);
+        await main.getByText(`The program can't write to ${path}: the disk is full.`).waitFor();
+        expect(existsSync(path)).toBe(false);
+
+        await main.getByRole('button', { name: 'Generate reports' }).click();
+        const markdown = readFileSync(join(await ReportsWritten(program), 'reports.md'), 'utf8');
+        expect(markdown).toMatch(/Weekly Schedule \(123\):\*\* Monday: [\d:.]+ → \S+, .* \| Sunday: /);
+        await chooseInFileMenu(2);
+        await until('the second run is done', () => program.log().match(/Generating Reports Success/g)?.length === 2);
+        expect(readdirSync(join(program.documents, 'reports'))).toHaveLength(2);
     },
     180_000,
 );

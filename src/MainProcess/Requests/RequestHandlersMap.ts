@@ -2,6 +2,7 @@ import { rmSync } from 'node:fs';
 import { appendFile, copyFile, rename, writeFile } from 'node:fs/promises';
 import { extname, resolve } from 'node:path';
 import { BrokerNames } from '../../Common/BrokerNames';
+import { DescribeWriteFailure } from '../../Common/Host/WriteFailure';
 import { SendToWindow } from '../../Common/Link';
 import { UnpackPart, type MapPart } from '../../Common/PropertyMapParts';
 import type { PropertyMapRecord } from '../../Common/Records/Properties';
@@ -67,18 +68,21 @@ function ExportWriter(path: string): MapTaker {
             rmSync(temporary, { force: true });
         } catch {} // it harms nobody
     };
+    const explain = (error: unknown) => Promise.reject(new Error(DescribeWriteFailure(path, error)));
     process.once('exit', discard);
     let isEmpty = true;
     return {
         async take(entries) {
             const members = JSON.stringify(entries, null, 2).slice(1, -2);
             if (members === '') return;
-            await (isEmpty ? writeFile(temporary, `{${members}`) : appendFile(temporary, `,${members}`));
+            await (isEmpty ? writeFile(temporary, `{${members}`) : appendFile(temporary, `,${members}`)).catch(explain);
             isEmpty = false;
         },
         async finish() {
-            await (isEmpty ? writeFile(temporary, '{}') : appendFile(temporary, '\n}', { flush: true }));
-            await rename(temporary, path).catch(() => copyFile(temporary, path)); // Windows, while another program has it open
+            await (isEmpty ? writeFile(temporary, '{}') : appendFile(temporary, '\n}', { flush: true })).catch(explain);
+            await rename(temporary, path)
+                .catch(() => copyFile(temporary, path)) // Windows, while another program has it open
+                .catch(explain);
         },
         close() {
             process.off('exit', discard);

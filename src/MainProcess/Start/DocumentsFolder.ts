@@ -2,17 +2,9 @@ import { readdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { uptime } from 'node:os';
 import { join } from 'node:path';
 import { CreateFolders } from '../../Common/Host/Paths';
-import { messageOf } from '../../Common/Unknown';
+import { DescribeWriteFailure } from '../../Common/Host/WriteFailure';
 
 const MARK = '.in-use-by-';
-
-const reasons: Record<string, string> = {
-    ENOSPC: 'the disk is full',
-    EDQUOT: 'your share of the disk is used up',
-    EROFS: 'the disk is read-only',
-    EACCES: 'you have no right to write there',
-    EPERM: 'you have no right to write there',
-};
 
 export interface FolderNotice {
     type: 'warning' | 'danger';
@@ -66,11 +58,10 @@ export class DocumentsFolder {
     }
 
     ReportWriteFailure(error: unknown): void {
-        const reason = reasons[(error as NodeJS.ErrnoException).code ?? ''] ?? messageOf(error);
         this.tell('documents-folder-unwritable', {
             type: 'danger',
             heading: "Settings, logs and captures can't be saved",
-            message: `The program can't write to ${this.folder}: ${reason}.`,
+            message: DescribeWriteFailure(this.folder, error),
         });
     }
 

@@ -61,6 +61,8 @@ export function useMapTransfers(properties: PropertyMap) {
             notify('export', { type: 'success', heading: 'Database exported', message: `The database was saved to ${path}.` });
         } catch (error) {
             notify('export', { type: 'danger', heading: "The database wasn't exported", message: messageOf(error) });
+            // Whoever chose a file takes it for written unless told.
+            emitter.emit('notifications:openDrawer', { filterType: 'all', highlightName: 'export' });
         }
     }
 
