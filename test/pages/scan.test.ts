@@ -66,17 +66,21 @@ test('a scan of a site with 30 silent devices ends and names them; the drawer op
 test.each([
     [{ lowLimit: 1002, highLimit: '1003' }, [1002, 1003]],
     [{ lowLimit: 0, highLimit: 0 }, []],
+    [{ destinationNetwork: 0 }, [1001, 1002, 1003, 2000]],
     [{ remote: true }, [2101, 2102, 2103]],
     [{ address: 1001 }, [1001]],
     [{ address: 2000, remote: true }, [2101, 2102, 2103]],
 ])(
     'the Who-Is of %j finds %j',
-    async ({ remote, address, ...range }: { remote?: boolean; address?: number; lowLimit?: number }, found) => {
+    async (
+        { remote, address, ...range }: { remote?: boolean; address?: number; lowLimit?: number; destinationNetwork?: number },
+        found,
+    ) => {
         const window = await StartMainData(SmallBuilding());
         const { site } = window.client;
         const properties = {
-            ...range,
             destinationNetwork: remote ? site.device(2101).behind?.network : 65535,
+            ...range,
             ...(address && { addressRequested: true, targetAddress: site.device(address).station.address }),
         };
         await window.scan({ devicesObjectsAndProperties: false, properties });

@@ -58,6 +58,7 @@ it.runIf(canIsolate)('lets the user work on while a repeated read is refused, an
     await computer.pullCable();
     await main.getByText(/^The connection was lost\.\s+The network adapter eth0/).waitFor();
     await main.keyboard.press('Escape');
+    await rows('This Brindor').waitFor();
     await button('Connect…').click();
     await computer.plugCable();
     await main.getByRole('dialog').getByRole('button', { name: 'Connect', exact: true }).click();

@@ -73,10 +73,11 @@ export function ConfigureDiscoverDevices(options: ScanOptions, network: NetworkT
         given == null || given === '' ? usual : Number(given);
     const address = network === 'IP' && targetAddress;
     const connection = address || BROADCAST_CONNECTIONS[network];
-    const remote = Number(destinationNetwork);
+    const remote = destinationNetwork === '' ? NaN : Number(destinationNetwork);
+    const isLocal = address || remote === 0;
     return {
         networkKey:
-            NetworkKeyDecoder.UpdateNetworkKey('', network, connection, address ? '0' : DESTINATION_ADDRESS_BROADCAST) || '',
+            NetworkKeyDecoder.UpdateNetworkKey('', network, connection, isLocal ? '0' : DESTINATION_ADDRESS_BROADCAST) || '',
         deviceInstanceRangeLowLimit: limit(lowLimit, 0),
         deviceInstanceRangeHighLimit: limit(highLimit, MAX_INSTANCE),
         broadcast: !address,

@@ -14,6 +14,8 @@ type Item = [label: string, value: unknown];
 type Section = [heading: string, items: Item[]];
 
 const TIMED_OUT = 'Confirmed request timed out — no response received from the device.';
+const TIMEOUT_ADVICE =
+    'Check that the device is switched on and can be reached, and before you repeat a write or a command, whether it took effect.';
 const AGE = 'Age at expiry';
 
 const FormatRequestPropertyField = (value: unknown): string =>
@@ -117,7 +119,7 @@ export function FormatBACnetErrorDescription(notice: FailureNotice): string {
     const table = BuildRequestPropertiesTable(notice);
     if (notice._synthetic === 'timeout') {
         const properties = table && `<h2>Original request properties</h2>${table}`;
-        return `<h2>Request timed out</h2><p><strong>${TIMED_OUT}</strong></p>${htmlList(timeoutItems(notice))}${properties}`;
+        return `<h2>Request timed out</h2><p><strong>${TIMED_OUT}</strong></p><p>${TIMEOUT_ADVICE}</p>${htmlList(timeoutItems(notice))}${properties}`;
     }
     const reply = replySection(notice);
     if (!reply)

@@ -1,14 +1,14 @@
-import { shallowRef, watch, watchEffect } from 'vue';
+import { shallowRef, watch } from 'vue';
 import { useChannel } from '../../../PageCommon/useChannel';
 import { DeviceHealthPoller } from '../../BACnetActions/DeviceHealthPoller';
-import { EventNames, globalSettings, logger, MessageChannels } from '../../bridge';
+import { EventNames, logger, MessageChannels } from '../../bridge';
 import { IsKeyWithin } from '../../Common/Values/KeyParts';
 import { useTopic } from '../../composables/useTopic';
 import { useBrindorStore } from '../../stores/Brindor';
 import { deviceTree } from '../../stores/DeviceTreeDatabase';
 import { RemoveEventNotificationsForDevice } from '../../stores/EventNotificationLog';
 import { useMonitorListWatchersStore } from '../../stores/monitorStore';
-import { HostOfKey } from '../../stores/OwnDevices';
+import { useOwnDevicesStore } from '../../stores/OwnDevices';
 import { propertyMap } from '../../stores/PropertyMap';
 
 interface TreeUpkeepOptions {
@@ -23,8 +23,7 @@ export function useTreeUpkeep({ selectedKey, ClearBreadcrumbs, ClearData }: Tree
     const brindor = useBrindorStore();
     /** While the user is asked: what the tree held at that moment. */
     const clearTreeConfirm = shallowRef<{ devices: number; objects: number }>();
-    /** All that this computer has had since the start. */
-    const addressesHeld = new Set<string>();
+    const { IsAtThisComputer } = useOwnDevicesStore();
 
     const RequestClearTree = () => void (clearTreeConfirm.value = deviceTree.CountContents());
     const CancelClearTree = () => void (clearTreeConfirm.value = undefined);
@@ -44,7 +43,7 @@ export function useTreeUpkeep({ selectedKey, ClearBreadcrumbs, ClearData }: Tree
     /** Under its former instance or address, our own device would stay as one that fails its polls, or as its own duplicate. */
     function ForgetFormerSelf(instance: number | null): void {
         for (const { _meta } of deviceTree.Devices()) {
-            if (_meta.deviceInstance === instance && addressesHeld.has(HostOfKey(_meta.path)))
+            if (_meta.deviceInstance === instance && IsAtThisComputer(_meta.path))
                 deviceTree.RemoveDevice(instance, 0, _meta.path).forEach(forget);
         }
     }
@@ -66,7 +65,6 @@ export function useTreeUpkeep({ selectedKey, ClearBreadcrumbs, ClearData }: Tree
 
     useChannel(MessageChannels, EventNames.EVENT_FRONTEND_CLEAR_NETWORK_TREE, RequestClearTree);
     watch(() => brindor.treeClearRequest, ClearTree);
-    watchEffect(() => Object.values(globalSettings.networks.interfaces).forEach(({ address }) => addressesHeld.add(address)));
     watch(
         () => brindor.brindorInstance,
         (_, before) => ForgetFormerSelf(before),
