@@ -1,0 +1,20 @@
+import { IsUnsignedIntegerInRange } from '../../../Common/taskParameters';
+
+export const BAUD_RATES: readonly unknown[] = [9600, 19200, 38400, 57600, 76800, 115200];
+const LAST_MANAGER_ADDRESS = 127;
+
+const isManagerAddress = (address: unknown): address is number =>
+    typeof address === 'number' && IsUnsignedIntegerInRange(address, LAST_MANAGER_ADDRESS);
+
+/** Each check answers yes or no; the page that asks has its own words. */
+export const ValidatorMstpSettings = {
+    key: 'mstpSettings',
+    name: 'MSTP Settings',
+    function: () => true,
+    validateBaudRate: (baudRate: unknown) => BAUD_RATES.includes(baudRate),
+    validateMstpAddress: isManagerAddress,
+    /** The token never reaches a station above Max_Manager. */
+    validateMaxMaster: (maxMaster: unknown, address: unknown) =>
+        isManagerAddress(maxMaster) && !(Number.isInteger(address) && maxMaster < Number(address)),
+    validateComPort: () => true,
+};
