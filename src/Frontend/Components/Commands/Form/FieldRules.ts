@@ -2,14 +2,16 @@ import { CWIDTH_BOUNDS } from '../../../../Common/taskParameters';
 import { isRecord } from '../../../../Common/Unknown';
 import {
     DescribeHexProblem,
+    LOCAL_NETWORK,
     MatchesVisibleWhen,
     type CommandDefinition,
     type CommandForm,
     type FieldDefinition,
     type ParameterSection,
 } from '../../../Common/Commands';
+import { ValidateIpAddress } from '../../../Common/Validators/ValidatorBACnetParameters';
 import { textOf } from '../../../Common/Wording/Words';
-import { FIELDS_LOCKED_BY_DEVICE_SELECTION } from './Destination';
+import { EffectiveDestination, FIELDS_LOCKED_BY_DEVICE_SELECTION } from './Destination';
 
 /** Whether a field is shown, can be edited, is missing or is wrong: all follows from the page and its form. */
 
@@ -33,6 +35,18 @@ const DISABLED_WHEN: Partial<Record<string, (state: PageState) => unknown>> = {
     destinationNetwork: ({ form }) => form.destinationNetworkBroadcast,
     destinationAddress: ({ form }) => form.destinationNetworkBroadcast,
     destinationNetworkBroadcast: ({ page, form }) => page.isConfirmedRequest || form.destinationNetworkAll,
+};
+
+const DESTINATION_PROBLEMS: Partial<Record<string, (text: string, state: PageState) => string>> = {
+    connectionString(text, { form }) {
+        const verdict = form.networkType !== 'IP' || ValidateIpAddress(text);
+        return verdict === true ? '' : verdict;
+    },
+    // Without a network the address isn't sent, and the router itself would carry the request out.
+    destinationAddress: (text, { page, form }) =>
+        text !== '' && form.networkType !== 'SC' && EffectiveDestination(page, form).dnet === LOCAL_NETWORK
+            ? 'Needs a Destination Network. Leave it empty for a device on the local network.'
+            : '',
 };
 
 export const IsEmpty = (value: unknown): boolean => value == null || value === '';
@@ -88,6 +102,8 @@ export function GetFieldValidationError(field: FieldDefinition, state: PageState
     const { key, inputType, hexMaxBytes, min, max, cWidth } = field;
     const value = state.form[key];
     if (IsEmpty(value) || IsFieldDisabled(field, state)) return '';
+    const destinationProblem = DESTINATION_PROBLEMS[key]?.(textOf(value).trim(), state);
+    if (destinationProblem) return destinationProblem;
     if (inputType === 'list') return GetListFieldValidationError(field, value);
     if (hexMaxBytes != null) return DescribeHexProblem(value, hexMaxBytes);
     if (inputType !== 'number' && min == null && max == null) return '';
