@@ -136,6 +136,11 @@ describe('the payload', () => {
             { fileInstance: '0005', recordsHex: '12e2', fileStart: '21,5' },
             { fileInstance: 5, recordsHex: '12e2', fileStart: '21,5' },
         ],
+        [
+            'SendWriteGroup',
+            { changeList: ['4', '5', '7'].map(dataType => ({ dataType, value: '0x10' })) },
+            { changeList: [4, 5, 7].map(dataType => ({ dataType, value: dataType === 7 ? '0x10' : '16' })) },
+        ],
         ['SendDeleteObject', { objectType: ' ', objectInstance: 'Infinity' }, { objectType: ' ', objectInstance: 'Infinity' }],
         [
             'SendGetAlarmSummary',

@@ -46,9 +46,15 @@ export const Flags = (values: Form, ...keys: string[]) => MapValues(Only(values,
 export const NormalizeCell = (value: unknown, key: string): unknown =>
     TEXT_PARAMETER_KEYS.has(key) ? value : NormalizeParameterValue(value);
 
+/** The client reads a Real or a Double in decimal only. */
+export const DecimalText = (text: string): string =>
+    /^\s*0[xob]/i.test(text) && IsFiniteNumber(text) ? String(Number(text)) : text.trim();
+
 /** An empty Octet String, Character String or Bit String is a value; a Null has none. */
 export function WithTypedValue(values: CommandForm, typed: unknown): CommandForm {
     if (IsValueIn(values.dataType, [0])) return Without(values, 'value');
+    if (IsValueIn(values.dataType, [4, 5]) && typeof values.value === 'string')
+        return { ...values, value: DecimalText(values.value) };
     return IsValueIn(values.dataType, [6, 7, 8]) && !IsPresent(typed) ? { ...values, value: '' } : values;
 }
 

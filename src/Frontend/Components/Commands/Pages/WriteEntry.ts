@@ -1,5 +1,6 @@
 import type { Task, TaskParameters } from '../../../../Common/Tasks';
 import { EventNames } from '../../../bridge';
+import { DecimalText } from '../../../Common/Commands/Payload/Values';
 import { ValidatePriorityText, ValidateValueObjectInstanceText } from '../../../Common/Validators/CommandFieldLimits';
 import { IpAddressToOctets, IsIpAddressProperty, OctetsToIpAddress } from '../../../Common/Values/IpAddressOctets';
 import { textOf } from '../../../Common/Wording/Words';
@@ -95,9 +96,7 @@ function valueOf(entry: WriteEntry): [sent: string, label?: string] {
     if (dataType === DataType.Null) return ['null'];
     if (dataType === DataType.DateTime) return ['', `${date.trim()} ${time.trim()}`];
     if (dataType === DataType.ObjectIdentifier) return [`${type},${instance}`, `${ObjectTypeName(type)} (${instance})`];
-    // The stack reads decimal numbers only.
-    if (dataType === DataType.Real || dataType === DataType.Double)
-        return [/^\s*0[xob]/i.test(value) ? String(Number(value)) : value.trim()];
+    if (dataType === DataType.Real || dataType === DataType.Double) return [DecimalText(value)];
     const octets = IsIpAddressValue(entry) && IpAddressToOctets(value);
     return octets ? [octets, `${OctetsToIpAddress(octets)} (0x${octets})`] : [value];
 }
