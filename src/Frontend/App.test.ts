@@ -166,6 +166,7 @@ it.each([
     ['date-value', 'present-value', { year: 255, month: 9, day: 7, weekday: 255 }, '', 10],
     ['analog-input', 'object-identifier', { type: 0, instance: 0 }, '0,0', 12],
     ['binary-value', 'present-value', 1, '1', 9],
+    ['multi-state-value', 'state-text', ['Off', 'On'], '', undefined],
 ])('prefills a write of %s %s %j as the write page takes it', (type, name, held, value, dataType) => {
     const property = { PropertyIdentifier: { _value: '75' }, PropertyValue: PropertyValue(type, name, held) };
     expect(BuildWritePrefill(`${DEVICE}/0/4`, { property })).toEqual({

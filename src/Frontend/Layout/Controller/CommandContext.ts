@@ -50,7 +50,8 @@ export interface WriteContext {
 
 export function BuildWritePrefill(objectKey: string, { property, key, priority }: WriteContext) {
     const identifier = property?.PropertyIdentifier;
-    const members = MembersOf(property?.PropertyValue).map(({ node }) => node);
+    // The first element of a list, sent as the whole property, would wipe out the others.
+    const members = MembersOf(property?.PropertyValue).flatMap(({ node, nodes }) => (nodes.length > 1 ? [] : node));
     const [first] = members;
     return {
         objectType: networkKeyDecoder.GetObjectType(objectKey),
