@@ -1,4 +1,4 @@
-import { NumberOf } from '../../../Common/Packet';
+import { Datatype, DatatypeOf, NumberOf } from '../../../Common/Packet';
 import type { PropertyNode } from '../../../Common/Records/Properties';
 import { StartCase } from '../../../Common/TextTransforms';
 import { FormatPropertyText } from '../../../PageCommon/Values/PropertyValueFormatter';
@@ -40,8 +40,11 @@ export function ObjectPageOf(path: string, properties: ObjectProperties): Object
 export const PropertyText = ({ properties }: ObjectPage, name: string): string =>
     GetVerbatimPropertyValueText(GetPropertyByName(properties, name));
 
-export const GetUnit = (properties: ObjectProperties): number | undefined =>
-    NumberOf(FirstLeaf(GetPropertyByName(properties, 'units')));
+/** Of the Present_Value. A state has none: the Units of a Life Safety Point are those of its Direct_Reading. */
+export function GetUnit(properties: ObjectProperties): number | undefined {
+    const leafOf = (name: string) => FirstLeaf(GetPropertyByName(properties, name));
+    return DatatypeOf(leafOf('present-value')) === Datatype.Enumerated ? undefined : NumberOf(leafOf('units'));
+}
 
 export interface PropertyRow {
     /** The property's number, or the name of an I-Am's member that is no property. */

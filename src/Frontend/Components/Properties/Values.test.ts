@@ -66,6 +66,8 @@ it("words a Present_Value by the object's own texts and units, and no other prop
     await pane.show(['analog-value', 1], { 'present-value': 0.0004, 'cov-increment': 1, units: 19 });
     expect([pane.valueOf(85), pane.valueOf(22)]).toEqual(['0.00 Kilowatt Hours', '1.00']);
     expect(pane.view.get('[data-hero] [data-tip]').attributes('data-tip')).toBe('Exact value: 0.0004');
+    await pane.show(['life-safety-point', 1], { 'present-value': 1, units: 1 });
+    expect(pane.valueOf(85)).toBe('Pre Alarm (1)');
     await pane.show(['bitstring-value', 1], { 'present-value': [true, false], 'bit-text': ['pump-1', ''] });
     expect(pane.valueOf(85)).toMatch(/^pump-1 \(0\) True ?1 False$/);
 });
