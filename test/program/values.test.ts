@@ -172,15 +172,40 @@ it.runIf(canIsolate)('writes a priority slot, and a property from its menu, thro
 it.runIf(canIsolate)('adds a date to a Calendar', async () => {
     const program = await StartProgram({ devices: SmallBuilding().slice(0, 1) });
     const { main } = program;
-    const { pane, open, press } = await OpenDevice(program, 1001);
+    const { pane, open } = await OpenDevice(program, 1001);
     await open('Calendar: 1');
     await pane.getByRole('button', { name: 'Add date', exact: true }).click();
     await main.getByRole('textbox', { name: /date/i }).fill('*-01-01');
     await main.getByRole('button', { name: 'Send request' }).click();
     await until('the request', () => program.site.asked('addListElement').length > 0);
+    await main.getByText(/Simple Ack/).waitFor();
     await closeCommands(program);
-    await press('Refresh');
     await pane.locator('[data-property="23"]', { hasText: /\*-Dec-25.*\*-Jan-01/ }).waitFor();
+});
+
+it.runIf(canIsolate)('adds one exception after another to a Schedule whose list must be enlarged first', async () => {
+    const properties = { 'exception-schedule': [event({ calendarReference: objectId('calendar 2') })] };
+    const program = await StartProgram({ devices: [{ instance: 1001, objects: [{ id: 'schedule 1', properties }] }] });
+    const { main, site } = program;
+    const { pane, open } = await OpenDevice(program, 1001);
+    const exceptions = pane.locator('[data-property="38"]');
+    await open('Schedule: 1');
+    for (const month of ['05', '10']) {
+        await pane.getByRole('button', { name: 'Add exception', exact: true }).click();
+        await main.getByLabel('Date', { exact: true }).fill(`*-${month}-01`);
+        await main.getByRole('button', { name: 'Send request' }).click();
+        await main
+            .getByText(/Simple Ack/)
+            .nth(1)
+            .waitFor();
+        // The size, sent again later, would cut the list back.
+        expect(await main.getByRole('button', { name: 'Send again' }).count()).toBe(2);
+        await closeCommands(program);
+        await exceptions.getByText(month === '05' ? '*-May-01' : '*-Oct-01').waitFor();
+    }
+    expect(await exceptions.innerText()).toMatch(/Calendar 2.*May-01.*Oct-01/s);
+    expect(site.asked('writeProperty').map(({ request }) => request.propertyArrayIndex)).toEqual([0, 2, 0, 3]);
+    expect(program.consoleProblems).toEqual([]);
 });
 
 it.runIf(canIsolate)('downloads and uploads a File from its page, and cancels', async () => {

@@ -34,6 +34,9 @@ const PRIORITY_ARRAY = propertyNumber('priority-array');
 const RELINQUISH_DEFAULT = propertyNumber('relinquish-default');
 const COMMAND_PRIORITY = propertyNumber('current-command-priority');
 const LOWEST_PRIORITY = 16;
+/** The one array whose size a peer may write, and what its new places hold. */
+const EXCEPTION_SCHEDULE = propertyNumber('exception-schedule');
+const NO_EXCEPTION = Tagged.Raw('0e 0cffffffff 0f 2e2f 3910');
 
 const neverWritten = new Set(
     `object-identifier object-type property-list status-flags event-state priority-array current-command-priority object-list
@@ -152,6 +155,10 @@ export class PlayedObject {
             return this.set(number, isMany ? this.split(number, octets) : this.checked(number, octets));
         }
         const elements = this.array(number);
+        if (index === 0 && number === EXCEPTION_SCHEDULE) {
+            const resized = Array.from({ length: octets.at(-1) ?? 0 }, (_, at) => elements[at] ?? NO_EXCEPTION);
+            return this.set(number, resized);
+        }
         if (index === 0) throw new Refusal('property', 'write-access-denied');
         if (index > elements.length) throw new Refusal('property', 'invalid-array-index');
         this.set(number, elements.with(index - 1, this.checked(number, octets)));

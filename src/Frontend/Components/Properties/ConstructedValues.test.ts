@@ -188,7 +188,11 @@ it('offers only the changes that can be sent as they were read', async () => {
     await pane.show(['schedule', 1], { 38: [event(1, 2, 3), event(1, 2)] });
     expect(refusals('Edit')).toEqual([false, true]);
     await pane.press('Add exception');
-    expect(opened.mock.lastCall?.[0].parameterOverrides).toEqual({ usePropertyArrayIndex: true, propertyArrayIndex: 3 });
+    expect(opened.mock.lastCall?.[0].parameterOverrides).toEqual({
+        enlargeArray: true,
+        usePropertyArrayIndex: true,
+        propertyArrayIndex: 3,
+    });
 });
 
 it('draws the rest of a long table when asked', async () => {

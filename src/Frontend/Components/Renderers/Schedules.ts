@@ -108,7 +108,7 @@ const ExceptionSchedule = SheetRenderer({ layout: 'wide', reads: ['SpecialEvent'
             ]),
             action: objectPath ? edit : undefined,
         }),
-        !!objectPath && { kind: 'add', label: 'Add exception', run: () => write(events.length + 1, {}) },
+        !!objectPath && { kind: 'add', label: 'Add exception', run: () => write(events.length + 1, { enlargeArray: true }) },
     ];
 });
 

@@ -48,6 +48,11 @@ export const sections = F.DefineSections({
                 'Of two exceptions on one day the lower number wins.',
             ),
             F.list('timeValues', 'Times and values', timeValue, upTo256, F.preset(workingDay)),
+            F.flag(
+                'enlargeArray',
+                'Make room if needed',
+                'First reads how many exceptions the device holds and, if they are fewer than this number, writes the number as the new size.',
+            ),
         ],
     ],
     EFFECTIVE_PERIOD: [

@@ -8,7 +8,7 @@ export type CommandResultStatus = 'pending' | 'ok' | 'failed';
 
 export interface ReplyDetail {
     summary: string;
-    /** What an Error, Reject or Abort means; empty for any other reply. */
+    /** What an Error, Reject, Abort or NAK means; empty for any other reply. */
     explanation: string;
     decoded: BACnetJSONPacket;
     rawBytes: string;

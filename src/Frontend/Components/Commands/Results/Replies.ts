@@ -5,6 +5,7 @@ import type { PropertyElement } from '../../../../Common/Tasks';
 import { BuildActivityLogInfo } from '../../../Common/Logs/PacketInfo';
 import { TranslateAbortReason, TranslateError, TranslateRejectReason } from '../../../Common/Wording/GetErrorTranslation';
 import { ElementIdentity } from './AutoRead';
+import { ExplainBbmdReply } from './BbmdReplies';
 import type { CommandResultEntry, ReplyDetail, ReplyRow } from './CommandResultEntry';
 
 export const REPLY_WINDOW_MS = 10_000;
@@ -34,7 +35,7 @@ export function IsExpectedReply(action: TaskAction, { payload }: ActivityLogMess
 export function ExplainReply({ BACnetPacket: packet }: BACnetJSONPacket): string {
     if (packet.ErrorPDU) return TranslateError(TextOf(ErrorOf(packet), 'ErrorClass'), TextOf(ErrorOf(packet), 'ErrorCode'));
     if (packet.RejectPDU) return TranslateRejectReason(packet.RejectPDU._rejectReason);
-    return packet.AbortPDU ? TranslateAbortReason(packet.AbortPDU._abortReason) : '';
+    return packet.AbortPDU ? TranslateAbortReason(packet.AbortPDU._abortReason) : ExplainBbmdReply(packet);
 }
 
 /** The log's line only counts them, and they are what was asked for. */

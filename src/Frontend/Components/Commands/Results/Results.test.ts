@@ -112,6 +112,25 @@ describe('the read after a write', () => {
     });
 });
 
+describe("a BBMD's answer", () => {
+    const result = (code: string) => `8100000600${code}`;
+    const table = '8103000e0a140005bac0ffffffff';
+    it.each([
+        ['RegisterForeignDevice', result('00'), /Successful/i, 'simple-ack'],
+        ['RegisterForeignDevice', result('30'), /NAK/, 'reject'],
+        ['ReadForeignDeviceTable', result('40'), /NAK/, 'reject'],
+        ['ReadBroadcastDistributionTable', table, /Distribution/, 'complex-ack'],
+        ['ReadBroadcastDistributionTable', result('00'), undefined, undefined],
+        ['RegisterForeignDevice', result('60'), undefined, undefined],
+    ] as const)('to %s, %s', (request, hex, summary, kind) => {
+        const { entry, reply } = Sent(`bacnetClient:Send${request}`);
+        reply(Buffer.from(hex, 'hex'));
+        expect(entry.reply?.summary).toEqual(summary && expect.stringMatching(summary));
+        expect(Boolean(entry.reply?.explanation)).toBe(kind === 'reject');
+        expect(ClassifyOutcome(entry)?.kind).toBe(kind);
+    });
+});
+
 it('lists each answer to a Who-Is once, for ten seconds, up to the cap', () => {
     const iAm = (instance: number) =>
         Frames.Request('iAm', {

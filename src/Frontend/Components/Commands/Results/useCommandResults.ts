@@ -9,9 +9,11 @@ import { EventNames, MessageChannels } from '../../../bridge';
 import type { CommandExpectation, CommandForm } from '../../../Common/Commands';
 import { IsWriteAction } from '../../../Common/Commands/WriteActions';
 import { BuildAutoReadParameters, ElementIdentity, ElementOf, IsSameStation } from './AutoRead';
+import { IsBbmdReply } from './BbmdReplies';
 import type { CommandResultEntry } from './CommandResultEntry';
 import { PropertyResultText } from './Extractors';
 import { AttachReply, CollectsReplies, IsExpectedReply, MAX_REPLIES, REPLY_WINDOW_MS, ToReplyRow } from './Replies';
+import { RefreshShownValue } from './RefreshShownValue';
 import { PropertyText } from './RequestText';
 
 const MAX_ENTRIES_PER_COMMAND = 10;
@@ -106,10 +108,16 @@ export function useCommandResults() {
     function HandleActivityLogMessage(message: ActivityLogMessage): void {
         if (message.direction !== 'inbound') return;
         const asked = message.requestId && FindEntry(message.requestId);
-        if (asked) return AttachReply(asked, message);
+        if (asked) {
+            AttachReply(asked, message);
+            if (message.payload.BACnetPacket.SimpleAckPDU) RefreshShownValue(asked);
+            return;
+        }
 
         for (const entry of allEntries()) {
             takeReadBack(entry, message);
+            if (!entry.reply && IsBbmdReply(entry, message) && Date.now() <= Date.parse(entry.sentAt) + REPLY_WINDOW_MS)
+                return AttachReply(entry, message);
             const { replies, listeningUntil = 0 } = entry;
             if (!replies || replies.length >= MAX_REPLIES || Date.now() > listeningUntil) continue;
             const row = IsExpectedReply(entry.action, message) && ToReplyRow(message);

@@ -1,10 +1,13 @@
+import { watch } from 'vue';
 import { TASK_ACTIONS, type TaskAction } from '../../../../Common/TaskActions';
 import type { Task, TaskParameters } from '../../../../Common/Tasks';
 import { EventNames, MessageChannels } from '../../../bridge';
 import { BuildGenericCommandPayload, PlainCopy, type CommandExpectation, type CommandForm } from '../../../Common/Commands';
 import { RecordOutboundRequest } from '../../../stores/ActivityLog';
 import { LocalDeviceInstances } from '../../../stores/Brindor';
+import type { ReplyDetail } from '../Results/CommandResultEntry';
 import type { CommandResultsTracker } from '../Results/useCommandResults';
+import { EnlargingFor, SizeReadFor } from './EnlargeArray';
 
 const USER_PRIORITY = 50;
 
@@ -48,10 +51,28 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
         return requestId;
     }
 
+    /** A reply that comes after the request was given up leads to nothing: the device may have changed since. */
+    function ask(commandName: string, task: Task, next: (reply: ReplyDetail) => void): void {
+        const entry = tracker.FindEntry(DispatchTaskToBroker(commandName, task));
+        watch(
+            () => entry?.reply,
+            reply => reply && entry?.status !== 'failed' && next(reply),
+            { once: true },
+        );
+    }
+
     function SendForm(commandName: string, form: CommandForm): void {
         const copy = PlainCopy(form);
         const task = taskOf(commandName, copy);
-        if (task) DispatchTaskToBroker(commandName, task, copy);
+        if (!task) return;
+        const send = () => void DispatchTaskToBroker(commandName, task, copy);
+        if (!copy.enlargeArray) return send();
+        // Also after a refusal the element is sent: some devices keep the size to themselves, and grow by the write.
+        ask(commandName, SizeReadFor(task.parameters), size => {
+            const enlarging = EnlargingFor(task.parameters, size);
+            if (enlarging) ask(commandName, enlarging, send);
+            else send();
+        });
     }
 
     function SendTestStep({ commandName, action, payload, formParameters, expectation }: SendableStep): string {

@@ -1,0 +1,34 @@
+import { networkKeyDecoder } from '../../../../Common/NetworkKey';
+import type { BACnetPacket } from '../../../../Common/Packet';
+import type { ActivityLogMessage } from '../../../../Common/Records/Replies';
+import type { TaskAction } from '../../../../Common/TaskActions';
+import type { CommandResultEntry } from './CommandResultEntry';
+
+/** A BBMD's answer carries no invoke id: only its sender and its kind tie it to a request (clause J.2.1.1). */
+
+const SUCCESS = 0;
+
+/** The result code that refuses each request, and the message that answers it where that is no plain result. */
+const ANSWERS: Partial<Record<TaskAction, { nak: number; table?: string }>> = {
+    'bacnetClient:SendWriteBroadcastDistributionTable': { nak: 0x10 },
+    'bacnetClient:SendReadBroadcastDistributionTable': { nak: 0x20, table: 'readBroadcastDistributionTableAck' },
+    'bacnetClient:SendRegisterForeignDevice': { nak: 0x30 },
+    'bacnetClient:SendReadForeignDeviceTable': { nak: 0x40, table: 'readForeignDeviceTableAck' },
+    'bacnetClient:SendDeleteForeignDeviceTableEntry': { nak: 0x50 },
+};
+
+const resultCodeOf = ({ BVLL }: BACnetPacket) => Number.parseInt(BVLL?.Result?._code ?? '', 16);
+
+export const ExplainBbmdReply = (packet: BACnetPacket): string =>
+    resultCodeOf(packet) > SUCCESS
+        ? 'The device refused. Check that it is a BBMD, and that its settings allow this request.'
+        : '';
+
+export function IsBbmdReply({ action, payload: request }: CommandResultEntry, message: ActivityLogMessage): boolean {
+    const answers = ANSWERS[action];
+    if (!answers || message.connectionString !== networkKeyDecoder.GetNetworkObject(request.networkKey).connectionString)
+        return false;
+    const packet = message.payload.BACnetPacket;
+    const code = resultCodeOf(packet);
+    return code === answers.nak || (answers.table ? packet.BVLL?._function === answers.table : code === SUCCESS);
+}
