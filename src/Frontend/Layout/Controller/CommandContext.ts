@@ -51,7 +51,7 @@ export interface WriteContext {
 export function BuildWritePrefill(objectKey: string, { property, key, priority }: WriteContext) {
     const identifier = property?.PropertyIdentifier;
     // The first element of a list, sent as the whole property, would wipe out the others.
-    const members = MembersOf(property?.PropertyValue).flatMap(({ node, nodes }) => (nodes.length > 1 ? [] : node));
+    const members = MembersOf(property?.PropertyValue).flatMap(({ nodes }) => (nodes.length > 1 ? [] : nodes));
     const [first] = members;
     return {
         objectType: networkKeyDecoder.GetObjectType(objectKey),
