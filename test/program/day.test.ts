@@ -1,0 +1,314 @@
+import { execFileSync } from 'node:child_process';
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Locator, Page } from 'playwright-core';
+import { describe, expect, it } from 'vitest';
+import { canIsolate, StartProgram, until, type Driver } from '.';
+import { AwaitsAcknowledgement, ContentOf, RaiseEvent, RecordValue } from '../site';
+import { AIR_HANDLER, CHILLER, DayBuilding, DOUBLED } from './DayBuilding';
+import type { Look } from './Driver';
+import { Keys, Mouse, TreeRow, type Hand } from './Hands';
+import { ReportsWritten } from './Reporting';
+import { ScanBar, ScanEnded } from './Scanning';
+
+const SILENT = 2102;
+const PATIENCE_MS = 60_000;
+/** A folder for a picture of every screen on the way. */
+const PICTURES = process.env.DAY_PICTURES;
+
+const button = (within: Page | Locator, name: string | RegExp) => within.getByRole('button', { name, exact: true }).first();
+const shows = (within: Page | Locator, text: string | RegExp) => within.getByText(text).first().waitFor();
+
+/** An engineer at the running program, and what there is to see. */
+function AtWork(program: Driver, hand: Hand, look: Look) {
+    const { main } = program;
+    main.context().setDefaultTimeout(PATIENCE_MS);
+    const pane = main.getByRole('region', { name: 'Properties', exact: true });
+    const dialog = main.getByRole('dialog');
+    const press = (name: string | RegExp, within: Page | Locator = main) => hand.press(button(within, name));
+    return {
+        ...{ program, hand, main, pane, dialog, press },
+        site: program.site,
+        airHandler: program.site.device(AIR_HANDLER),
+        drawer: main.getByRole('complementary', { name: 'Notifications' }),
+        open: (name: string | RegExp) => press(name, main.getByRole('toolbar')),
+        select: (text: string) => hand.select(main, text),
+        property: (number: number) => pane.locator(`[data-property="${number}"]`),
+        async picture(name: string, page = main): Promise<void> {
+            if (PICTURES) await program.screenshot(join(PICTURES, `${look.theme}-${name}.png`), { page, theme: look.theme });
+        },
+        async startScan(): Promise<void> {
+            await press('Scan');
+            await hand.press(dialog.getByText('Full', { exact: true }));
+            await press('Start scan');
+            await ScanBar(program).waitFor();
+        },
+    };
+}
+type Work = ReturnType<typeof AtWork>;
+
+async function connectAndScan({ program, hand, main, pane, dialog, press, open, select, startScan, picture }: Work) {
+    await press('Suggest a device instance');
+    await hand.press(main.getByLabel('Wireshark capture'));
+    await picture('connect');
+    await press('Connect', dialog);
+    await shows(dialog, 'What you can do in this version');
+    await hand.leave(dialog);
+
+    await open('Settings');
+    await hand.type(dialog.getByLabel('Device Health Poll Interval (s)'), '10');
+    await hand.type(dialog.getByLabel('Max record count'), '5000');
+    await hand.leave(dialog);
+
+    await startScan();
+    await ScanEnded(program);
+    await select('AHU');
+    await pane.getByRole('row', { name: /Supply Air Temp .*Degrees Celsius/ }).waitFor();
+    await press('Star device');
+    await picture('device');
+}
+
+async function watchTheSupplyTemperature({ program, hand, airHandler, pane, dialog, press, select, picture }: Work) {
+    airHandler.object('analog-input 1').set('present-value', 27.5);
+    for (let record = 1; record <= 60; record++) RecordValue(airHandler.object('trend-log 1'), 12.5 + record / 4);
+    for (const [name, value] of Object.entries({ 'Supply Air Temp': '27.50', 'Supply Air Setpoint': '18.00' })) {
+        await select(name);
+        await shows(pane.locator('[data-hero]'), value);
+        await press('Add Object to Monitoring List');
+    }
+    const list = await program.page('MonitorList');
+    for (const name of ['Supply Air Temp', 'Supply Air Setpoint'])
+        await hand.press(list.getByRole('article').filter({ hasText: name }).getByRole('switch'));
+    await shows(list, '2 objects · 2 graphed');
+    airHandler.object('analog-input 1').set('present-value', 26.25);
+    await press('Refresh', list);
+    await shows(list, '26.25');
+    await picture('graph', list);
+    await press('Close', list);
+
+    await select('Temp Log');
+    await press('View log');
+    await dialog.getByRole('row', { name: /^60 .* 27.5 Normal$/ }).waitFor();
+    await press('Load older records');
+    await shows(dialog, '60 records in the log, 60 shown');
+    await picture('trend');
+    await hand.leave(dialog);
+}
+
+async function overrideTheValve({ hand, airHandler, pane, dialog, drawer, press, select, property, picture }: Work) {
+    const slot = pane.locator('[data-tip="Write Present Value at priority 8"]');
+    const value = dialog.getByRole('textbox', { name: /^Value/ });
+    const hasFocus = (control: Locator) => control.and(control.page().locator(':focus')).waitFor();
+    async function write(text: string): Promise<void> {
+        await hand.press(slot);
+        await hasFocus(value);
+        await hand.type(value, text);
+        await press('Send request');
+    }
+    await select('Cooling Valve');
+    await write('80');
+    await shows(dialog, /Read back.*= 80/);
+    await hand.leave(dialog);
+    await hasFocus(slot);
+    await shows(property(87), '80.00');
+    await picture('override');
+
+    await hand.press(pane.locator('[data-release="8"]'));
+    await press('Release', pane.getByRole('alertdialog'));
+    await shows(pane.locator('[data-hero]'), '35.00');
+    expect(airHandler.object('analog-output 1').get('present-value')).toBe(35);
+
+    await write('150');
+    await shows(dialog, 'The value is outside the range that this property accepts.');
+    await picture('refused');
+    if (await drawer.isVisible()) await hand.leave(drawer);
+    await hand.leave(dialog);
+}
+
+async function changeFriday({ hand, airHandler, dialog, press, select, property, picture }: Work) {
+    const schedule = airHandler.object('schedule 1');
+    const days = () => [1, 2, 3, 4, 5, 6, 7].map(day => Buffer.from(schedule.read(123, day)).toString('hex'));
+    const before = days();
+    await select('Office Hours');
+    await press('Edit weekly schedule');
+    await hand.type(dialog.getByRole('textbox', { name: 'Row 10 Time' }), '16:00');
+    await press('Send request');
+    await shows(dialog, 'Simple Ack - Write Property');
+    await hand.leave(dialog);
+    await property(123)
+        .getByRole('row', { name: /Friday 06:00.* 16:00/ })
+        .waitFor();
+    await picture('schedule');
+    expect(days()).toEqual(before.with(4, before[4]!.replace('b413000000', 'b410000000')));
+}
+
+async function acknowledgeAnAlarm({ program, hand, main, airHandler, dialog, press, open, picture }: Work) {
+    const to = { address: `${program.computer.address}:47808` };
+    RaiseEvent(airHandler, 'analog-input 1', 'high-limit', { to, message: 'Supply air too warm' });
+    const counted = button(main.getByRole('toolbar'), /^Alarms/).filter({ hasText: '1' });
+    await counted.waitFor();
+    await open(/^Alarms/);
+    await shows(dialog, 'Supply air too warm');
+    await picture('alarms');
+    await press('Acknowledge…');
+    await picture('acknowledge');
+    await press('Send request');
+    await counted.waitFor({ state: 'detached' });
+    expect(AwaitsAcknowledgement(airHandler, 'analog-input 1')).toBe(false);
+    await hand.leave(dialog);
+}
+
+async function findTheSilentAndTheDoubled({ program, hand, site, main, pane, dialog, drawer, press, select, picture }: Work) {
+    site.device(SILENT).traits.silent = true;
+    // Devices are polled only while the main window has the focus.
+    await main.bringToFront();
+    await press(/^Open notifications/);
+    await shows(drawer, `Duplicate device ID ${DOUBLED} detected`);
+    await shows(drawer, `Device: ${SILENT} isn't answering`);
+    await picture('notifications');
+    await press('Dismiss All');
+    if (await drawer.isVisible()) await hand.leave(drawer);
+
+    await select(String(SILENT));
+    await shows(pane, /^Timed out at/);
+    const timeout = drawer.getByRole('article', { name: `Device: ${SILENT} - Timeout` }).first();
+    await timeout.waitFor();
+    // Each further timeout would open the drawer again.
+    await TreeRow(main, String(SILENT))
+        .getByRole('img', { name: /in flight/ })
+        .waitFor({ state: 'detached' });
+    await picture('silent');
+    await press('View in Activity Log', timeout);
+    await dialog
+        .getByRole('row', { name: new RegExp(`outbound.*device \\(${SILENT}\\)`) })
+        .first()
+        .waitFor();
+    await picture('activity');
+    site.device(SILENT).traits.silent = false;
+    if (await drawer.isVisible()) await hand.leave(drawer);
+    await hand.leave(dialog);
+
+    const capture = join(program.documents, 'sessions', 'session.pcap');
+    const senders = (filter: string) => {
+        const lines = execFileSync('tshark', ['-r', capture, '-Y', filter, '-T', 'fields', '-e', 'ip.src'], { stdio: 'pipe' });
+        return new Set(lines.toString().split('\n').filter(Boolean));
+    };
+    expect(senders(`bacapp.unconfirmed_service == 0 && bacapp.instance_number == ${DOUBLED}`).size).toBe(2);
+    expect(senders('_ws.malformed').size).toBe(0);
+}
+
+async function backUpAndRestore({ program, hand, site, main, dialog, press, open, select, picture }: Work) {
+    const file = program.file('chiller.json');
+    async function choose(): Promise<void> {
+        program.dialogs.answer(file);
+        await press('Choose…');
+        await dialog.getByText(/^Still needed: (where|the backup)/).waitFor({ state: 'detached' });
+    }
+    const content = () => ContentOf(site.device(CHILLER).object('file 1')) as Buffer;
+    const saved = Buffer.from(content());
+    await select('Chiller');
+    await open('Commands');
+    await hand.type(dialog.getByLabel('Filter commands'), 'backup');
+    await main.keyboard.press('Enter');
+    await shows(dialog, 'Still needed');
+    await choose();
+    await press('Start backup');
+    await shows(dialog, `Saved the backup to ${file}.`);
+
+    content().fill(0);
+    await hand.press(dialog.getByText('Restore', { exact: true }));
+    await choose();
+    await hand.press(dialog.getByText('I understand this replaces'));
+    await press('Start restore');
+    await shows(dialog, 'Restore complete.');
+    await picture('restore');
+    expect(content().equals(saved)).toBe(true);
+    await hand.leave(dialog);
+}
+
+async function loseTheAdapter({ program, hand, site, main, dialog, drawer, press, startScan, picture }: Work) {
+    site.forget();
+    await startScan();
+    await until('the scan reads', () => site.asked('readPropertyMultiple', CHILLER).length > 0, PATIENCE_MS);
+    await program.computer.pullCable();
+    await shows(dialog, 'eth0 has lost its connection');
+    await picture('lost');
+    await program.computer.plugCable();
+    await press('Refresh', dialog);
+    await dialog.getByRole('row', { name: /Selected eth0/ }).waitFor();
+    await press('Connect', dialog);
+    await dialog.waitFor({ state: 'detached' });
+    await shows(drawer, 'Scan stopped before its end');
+    expect(await TreeRow(main, 'Chiller').locator('[data-tone=danger]').count()).toBe(0);
+    await hand.leave(drawer);
+    await startScan();
+    await ScanEnded(program);
+}
+
+async function writeTheReports({ program, site, drawer, open, picture }: Work) {
+    await open('Report');
+    const folder = await ReportsWritten(program);
+    await shows(drawer, 'The reports were saved to');
+    await picture('reports');
+    const list = readFileSync(
+        join(
+            folder,
+            readdirSync(folder).find(name => name.startsWith('object-list'))!,
+        ),
+        'utf8',
+    );
+    const names = site.devices.flatMap(({ objects }) => objects.map(object => String(object.get('object-name'))));
+    expect(names.filter(name => !list.includes(name))).toEqual([]);
+}
+
+async function findAllAsItWas({ program, hand, main, dialog, press, open }: Work) {
+    await button(main, 'Recording a capture').waitFor();
+    await open('Settings');
+    expect(await dialog.getByLabel('Max record count').inputValue()).toBe('5000');
+    await hand.leave(dialog);
+    await open('Scan');
+    await press('Start scan');
+    await TreeRow(main, String(AIR_HANDLER)).getByRole('img', { name: 'Starred' }).waitFor();
+    await open('Monitor List');
+    const list = await program.page('MonitorList');
+    await shows(list.getByRole('article').filter({ hasText: 'Supply Air Temp' }), '26.25');
+    await shows(list, 'Supply Air Setpoint');
+}
+
+const STEPS = [
+    connectAndScan,
+    watchTheSupplyTemperature,
+    overrideTheValve,
+    changeFriday,
+    acknowledgeAnAlarm,
+    findTheSilentAndTheDoubled,
+    backUpAndRestore,
+    loseTheAdapter,
+    writeTheReports,
+];
+
+/** What the day's own faults leave in the log. */
+const EXPLAINED = [/The network adapter eth0 has lost its connection/, /Discovery \S+ failed: The network connection ended/];
+
+describe.runIf(canIsolate)('a day on site', { timeout: 900_000 }, () => {
+    it.each<[string, Hand, Look]>([
+        ['by mouse', Mouse, { size: [1366, 768], theme: 'light' }],
+        ['by keyboard alone', Keys, { size: [1920, 1080], theme: 'dark' }],
+    ])('is worked through %s', async (_how, hand, look) => {
+        const program = await StartProgram({ devices: DayBuilding(), firstRun: true });
+        await program.screenshot(program.file('start.png'), look);
+        const work = AtWork(program, hand, look);
+        for (const step of STEPS) {
+            await step(work).catch(async (error: unknown) => {
+                await work.picture('failed');
+                throw error;
+            });
+        }
+        await program.restart();
+        await findAllAsItWas(AtWork(program, hand, look));
+
+        expect(await program.quit()).toBe(0);
+        expect(program.consoleProblems).toEqual([]);
+        expect(program.logProblems().filter(line => !EXPLAINED.some(fault => fault.test(line)))).toEqual([]);
+    });
+});
