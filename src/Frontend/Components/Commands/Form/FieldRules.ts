@@ -1,4 +1,4 @@
-import { CWIDTH_BOUNDS, MAX_UINT16 } from '../../../../Common/taskParameters';
+import { CWIDTH_BOUNDS } from '../../../../Common/taskParameters';
 import { isRecord } from '../../../../Common/Unknown';
 import {
     DescribeHexProblem,
@@ -9,7 +9,7 @@ import {
     type FieldDefinition,
     type ParameterSection,
 } from '../../../Common/Commands';
-import { Ipv4AsNumber } from '../../../Common/NetworkSelection';
+import { ValidateIpAddress } from '../../../Common/Validators/ValidatorBACnetParameters';
 import { textOf } from '../../../Common/Wording/Words';
 import { EffectiveDestination, FIELDS_LOCKED_BY_DEVICE_SELECTION } from './Destination';
 
@@ -39,9 +39,8 @@ const DISABLED_WHEN: Partial<Record<string, (state: PageState) => unknown>> = {
 
 const DESTINATION_PROBLEMS: Partial<Record<string, (text: string, state: PageState) => string>> = {
     connectionString(text, { form }) {
-        const [, address, port = 0] = /^([^:]*)(?::(\d+))?$/.exec(text) ?? [];
-        const isAddress = Ipv4AsNumber(address) !== undefined && Number(port) <= MAX_UINT16;
-        return isAddress || form.networkType !== 'IP' ? '' : 'Must be an IP address and port, like 192.168.1.10:47808';
+        const verdict = form.networkType !== 'IP' || ValidateIpAddress(text);
+        return verdict === true ? '' : verdict;
     },
     // Without a network the address isn't sent, and the router itself would carry the request out.
     destinationAddress: (text, { page, form }) =>
