@@ -1,3 +1,4 @@
+import { OBJECT_TYPE } from '../Enumerations/Identifiers';
 import type { NumberOrText } from './Tasks';
 
 /**
@@ -28,7 +29,7 @@ export const NETWORK_TYPE_SC_ENUMERATION = 2;
 
 export const DESTINATION_ADDRESS_LOCAL = 0;
 export const DESTINATION_ADDRESS_BROADCAST = 65535;
-export const BACNET_OBJECT_TYPE_DEVICE = 8;
+export const BACNET_OBJECT_TYPE_DEVICE = OBJECT_TYPE.DEVICE;
 export const DEFAULT_IP_PORT = 47808;
 
 export type NetworkTypeName = typeof NETWORK_TYPE_IP | typeof NETWORK_TYPE_MSTP | typeof NETWORK_TYPE_SC;

@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest';
+import { OBJECT_TYPE, PROPERTY } from './Identifiers';
 import { enumerationName, enumerationValue, objectProperties, propertyRecord } from './Lookup';
 import { defaultBACnetBitStrings, defaultBACnetEnumerations } from './NameTables';
 import { EVERY_OBJECT, OBJECT_TYPE_PROPERTIES } from './ObjectTypeProperties';
@@ -67,4 +68,12 @@ it('names values and bits', () => {
     const inBoth = Object.keys(bitStrings).filter(table => table in enumerations);
     expect(inBoth.toSorted()).toEqual(['BACnetPriorityFilter', 'BACnetServicesSupported']);
     for (const table of inBoth) expect(enumerations[table]).toEqual(bitStrings[table]);
+});
+
+it.each([
+    ['BACnetObjectType', OBJECT_TYPE],
+    ['BACnetPropertyIdentifier', PROPERTY],
+])('gives each constant the number that its name has in %s', (table, constants) => {
+    for (const [name, value] of Object.entries(constants))
+        expect(enumerationValue(table, name.toLowerCase().replaceAll('_', '-')), name).toBe(value);
 });

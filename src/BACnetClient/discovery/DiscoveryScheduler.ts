@@ -6,6 +6,7 @@ import type { DiscoverySchedulerDiagnostics } from '../../Common/Records/Discove
 import type { RequestData } from '../../Common/Records/Replies';
 import { TASK_ACTIONS } from '../../Common/TaskActions';
 import { IsFlagSet } from '../../Common/taskParameters';
+import { TASK_PRIORITY } from '../../Common/TaskPriorities';
 import { IsBackgroundOrigin, type PropertyElement, type TaskMeta } from '../../Common/Tasks';
 import type { Clock, DiscoveryScheduler as Contract, Messenger } from '../contracts';
 import { BACNET_PROPERTY_IDENTIFIER_ALL, BACNET_PROPERTY_IDENTIFIER_OBJECT_LIST } from './DiscoveryCapabilities';
@@ -22,8 +23,6 @@ const MAX_PENDING_I_AM_BOOTSTRAP_READS = 20000;
 /** The marks run out, the tasks don't. A device that is not asked at once is read all the same. */
 const MAX_QUEUE_LENGTH_FOR_I_AM_BOOTSTRAP = 50000;
 const MAX_PROPERTY_LIST_FOLLOW_UP_READS = 2000;
-const BOOTSTRAP_PRIORITY = 25;
-const FOLLOW_UP_PRIORITY = 200;
 
 /** How the device's objects are read depends on these two, so they are asked for as soon as it is heard. */
 const I_AM_BOOTSTRAP_READS = [
@@ -141,7 +140,7 @@ export class DiscoveryScheduler implements Contract {
             if (!this.shouldRequestIAmBootstrapProperty(device.networkKey, propertyIdentifier)) continue;
             const isQueued = this.core.messenger.SendReadProperty(device.networkKey, [device.target(propertyIdentifier)], {
                 ...runMeta(this.runs.activeId),
-                priority: BOOTSTRAP_PRIORITY,
+                priority: TASK_PRIORITY.BOOTSTRAP,
                 discoveryPhase: 'i-am-bootstrap',
                 reference: `discover-bootstrap-${referenceSuffix}-${device.networkKey}`,
                 backendNotes,
@@ -280,7 +279,7 @@ export class DiscoveryScheduler implements Contract {
             ...runMeta(cause?.discoveryRunId),
             // Else its failures would pass for the user's own, anew every few seconds.
             ...(IsBackgroundOrigin(cause?.origin) && { origin: cause?.origin }),
-            priority: FOLLOW_UP_PRIORITY,
+            priority: TASK_PRIORITY.SCAN,
             ...FOLLOW_UPS[kind],
         };
     }

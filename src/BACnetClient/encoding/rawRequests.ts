@@ -1,5 +1,6 @@
 import { BACNET_OBJECT_TYPE_DEVICE } from '../../Common/NetworkKey';
 import { BOUNDS } from '../../Common/taskParameters';
+import { OBJECT_TYPE } from '../../Enumerations/Identifiers';
 import { codec } from '../../Platform/BACnetStack';
 import type { BACnetTime } from './BACnetTagEncoder';
 import { CheckedObject, CheckedTime } from './BACnetTagEncoder';
@@ -15,8 +16,8 @@ export const SERVICE_CHOICE_REMOVE_LIST_ELEMENT = removeListElement.choice;
 export const SERVICE_CHOICE_WRITE_PROPERTY = writeProperty.choice;
 export const SERVICE_CHOICE_AUDIT_LOG_QUERY = auditLogQuery.choice;
 
-export const OBJECT_TYPE_FILE = 10;
-export const OBJECT_TYPE_AUDIT_LOG = 61;
+export const OBJECT_TYPE_FILE = OBJECT_TYPE.FILE;
+export const OBJECT_TYPE_AUDIT_LOG = OBJECT_TYPE.AUDIT_LOG;
 
 const device = (instance: number) => CheckedObject(BACNET_OBJECT_TYPE_DEVICE, instance);
 

@@ -1,4 +1,5 @@
 import { BOUNDS, IsPresent } from '../../Common/taskParameters';
+import { OBJECT_TYPE } from '../../Enumerations/Identifiers';
 import { codec } from '../../Platform/BACnetStack';
 import { ANY } from './dateTimeText';
 import type { ValueRecord } from './valueChecks';
@@ -6,7 +7,7 @@ import { ApplicationPrimitive, Fail, Integer, List, ParseDate, ParseTime } from 
 
 /** The values of Schedule and Calendar objects. */
 
-const OBJECT_TYPE_CALENDAR = 6;
+const OBJECT_TYPE_CALENDAR = OBJECT_TYPE.CALENDAR;
 const DAYS = [1, 2, 3, 4, 5, 6, 7];
 
 function rangeLimit(text: unknown, path: string): codec.BACnetDate {

@@ -1,6 +1,7 @@
 import { LogValueText } from '../../Common/LogValueText';
 import type { PacketNode } from '../../Common/Packet';
 import type { LoggedNotification, LoggedReal, LogRecord, LogValue, ReadRangeRecords } from '../../Common/Records/LogRecords';
+import { PROPERTY } from '../../Enumerations/Identifiers';
 import { APPLICATION, CONTEXT, DecodeError, OPENING, TagReader } from '../../Platform/BACnetStack';
 import { BufferToHexString } from '../requests/Octets';
 
@@ -9,7 +10,6 @@ import { BufferToHexString } from '../requests/Octets';
 const COMPLEX_ACK = 3;
 const SEGMENTED = 0x08;
 const READ_RANGE = 26;
-const LOG_BUFFER = 131;
 const DATE = APPLICATION + 10;
 const TIME = APPLICATION + 11;
 const ENUMERATED = APPLICATION + 9;
@@ -147,7 +147,7 @@ function ReadLogRecord(tags: TagReader, { recordType, timeChangeTag, readValue }
 function readAck(tags: TagReader): ReadRangeRecords | null {
     const [objectType, objectInstance] = ObjectIdentifier(tags, CONTEXT);
     const kind = logKinds[objectType];
-    if (!kind || Unsigned(tags, CONTEXT + 1) !== LOG_BUFFER) return null;
+    if (!kind || Unsigned(tags, CONTEXT + 1) !== PROPERTY.LOG_BUFFER) return null;
     if (tags.key === CONTEXT + 2) tags.enter();
     const flags = BitString(tags, CONTEXT + 3);
     const [firstItem = false, lastItem = false, moreItems = false] = flags;

@@ -2,6 +2,7 @@ import { BACNET_OBJECT_TYPE_DEVICE, networkKeyDecoder } from '../../Common/Netwo
 import type { BACnetJSONPacket, ObjectId, PacketNode } from '../../Common/Packet';
 import { ListOf, Member, NumberOf, ObjectIdOf, TextOf } from '../../Common/Packet';
 import type { TaskMeta } from '../../Common/Tasks';
+import { PROPERTY } from '../../Enumerations/Identifiers';
 import {
     BACNET_PROPERTY_IDENTIFIER_OBJECT_LIST,
     BACNET_PROPERTY_IDENTIFIER_PROPERTY_LIST,
@@ -12,7 +13,6 @@ import { logger, summarizePacketForLog, truncateForLog } from './DecodeLog';
 import type { InboundContext } from './InboundContext';
 import { IAmOf } from './PacketFacts';
 
-const BACNET_PROPERTY_IDENTIFIER_MAX_APDU_LENGTH_ACCEPTED = 62;
 const bootstrapProperties = [
     BACNET_PROPERTY_IDENTIFIER_PROTOCOL_SERVICES_SUPPORTED,
     BACNET_PROPERTY_IDENTIFIER_PROTOCOL_REVISION,
@@ -43,8 +43,7 @@ export class ReadResults {
     ProcessIAm(packet: BACnetJSONPacket, networkKey: string): void {
         const { networkCatch, discovery } = this.context;
         const _value = Member(IAmOf(packet), 'MaxApduLengthAccepted')?._value;
-        if (_value)
-            networkCatch.set(networkKey, BACNET_PROPERTY_IDENTIFIER_MAX_APDU_LENGTH_ACCEPTED, { UnsignedInteger: { _value } });
+        if (_value) networkCatch.set(networkKey, PROPERTY.MAX_APDU_LENGTH_ACCEPTED, { UnsignedInteger: { _value } });
         discovery.handleIAm(networkKey);
     }
 

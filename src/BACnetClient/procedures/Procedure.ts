@@ -1,7 +1,7 @@
 import type { FileProgress, ProcedureEvent, ProcedureStep } from '../../Common/Records/Procedures';
 import { TRANSFER_SETTINGS } from '../../Common/Records/Procedures';
+import { OBJECT_TYPE, PROPERTY } from '../../Enumerations/Identifiers';
 import { MaxUnsegmentedRequestBytes } from '../actions/frame';
-import { OBJECT_TYPE_DEVICE, OBJECT_TYPE_FILE, PROPERTY } from './Identifiers';
 import type { ConfirmedReply } from './replies/ConfirmedReplies';
 import { DescribeReply, ReadNumberValue, ReadTextValue } from './replies/ConfirmedReplies';
 import type { StackProcedureClient } from './replies/StackProcedureClient';
@@ -113,11 +113,11 @@ export class Procedure {
     }
 
     ReadDeviceProperty(property: number): Promise<ConfirmedReply> {
-        return this.Request(() => this.client.ReadProperty(OBJECT_TYPE_DEVICE, this.options.deviceInstance, property));
+        return this.Request(() => this.client.ReadProperty(OBJECT_TYPE.DEVICE, this.options.deviceInstance, property));
     }
 
     ReadFileProperty(fileInstance: number, property: number): Promise<ConfirmedReply> {
-        return this.Request(() => this.client.ReadProperty(OBJECT_TYPE_FILE, fileInstance, property));
+        return this.Request(() => this.client.ReadProperty(OBJECT_TYPE.FILE, fileInstance, property));
     }
 
     async ReadOptionalNumber(property: number): Promise<number | null> {

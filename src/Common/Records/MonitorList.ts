@@ -1,18 +1,15 @@
+import { PROPERTY } from '../../Enumerations/Identifiers';
 import { isRecord } from '../Unknown';
 import type { PropertyNode } from './Properties';
 
-export const OBJECT_NAME = 77;
-export const PRESENT_VALUE = 85;
-export const STATUS_FLAGS_PROPERTY = 111;
-export const UNITS = 117;
-export const STATE_TEXT = 110;
-export const NUMBER_OF_STATES = 74;
+export const OBJECT_NAME = PROPERTY.OBJECT_NAME;
+export const UNITS = PROPERTY.UNITS;
 
 export const DEFAULT_POLLING_RATE = 10_000;
 export const MIN_POLLING_RATE = 1000;
 /** A day. A timer that is set for more than 24 days fires at once. */
 export const MAX_POLLING_RATE = 86_400_000;
-export const DEFAULT_USER_HEADING_KEYS: readonly number[] = [OBJECT_NAME, PRESENT_VALUE, STATUS_FLAGS_PROPERTY];
+export const DEFAULT_USER_HEADING_KEYS: readonly number[] = [OBJECT_NAME, PROPERTY.PRESENT_VALUE, PROPERTY.STATUS_FLAGS];
 
 /** What "monitor_list.json" holds. */
 export interface MonitorListRecord {

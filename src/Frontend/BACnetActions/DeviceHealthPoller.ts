@@ -2,14 +2,12 @@ import { BACNET_OBJECT_TYPE_DEVICE } from '../../Common/NetworkKey';
 import { ObjectTypeDefinesProperty } from '../../Common/ObjectTypeProperties';
 import { DISCARD_REASONS, type CommandResult, type PropertyElement } from '../../Common/Tasks';
 import { messageOf } from '../../Common/Unknown';
+import { PROPERTY } from '../../Enumerations/Identifiers';
 import { BACnetEnumerations, logger, NetworkKeyDecoder } from '../bridge';
 import { LocalTimeText, type DeviceHealthStore } from '../stores/DeviceHealth';
 import type { DeviceEntry, ObjectEntry } from '../stores/DeviceTreeDatabase';
 import { SettingSeconds } from '../stores/SettingSeconds';
 import { SendReadProperty } from './Senders';
-
-const PRESENT_VALUE = 85;
-const SYSTEM_STATUS = 112;
 
 const TIMEOUT_GRACE_MS = 500;
 /** The devices that one scan finds are not all polled in the same instant. */
@@ -71,7 +69,7 @@ function PollDevice(device: Polled): void {
     try {
         SendReadProperty({
             networkKey: deviceKey,
-            properties: [wholeProperty(BACNET_OBJECT_TYPE_DEVICE, deviceInstance, SYSTEM_STATUS)],
+            properties: [wholeProperty(BACNET_OBJECT_TYPE_DEVICE, deviceInstance, PROPERTY.SYSTEM_STATUS)],
             _meta: { origin: 'deviceHealthPoller', priority: 200, requestId },
         });
     } catch (error) {
@@ -161,7 +159,9 @@ function HandleSystemStatusResponse(replyKey: string, rawValue?: number | string
 function RefreshDeviceObjects(deviceKey: string, objects: DeviceEntry['objects'] | readonly ObjectEntry[] | undefined): void {
     const entries: ObjectEntry[] = Object.values(objects ?? {});
     const references = entries.flatMap(({ _meta: { objectTypeNumeric: type, objectInstance } }) =>
-        type !== null && ObjectTypeDefinesProperty(type, PRESENT_VALUE) ? wholeProperty(type, objectInstance, PRESENT_VALUE) : [],
+        type !== null && ObjectTypeDefinesProperty(type, PROPERTY.PRESENT_VALUE)
+            ? wholeProperty(type, objectInstance, PROPERTY.PRESENT_VALUE)
+            : [],
     );
     const batches = Math.ceil(references.length / REFRESH_BATCH_SIZE);
     logger.info(

@@ -1,11 +1,11 @@
 import { ErrorOf, ListOf, NumberOf, TextOf } from '../../Common/Packet';
-import { STATE_TEXT } from '../../Common/Records/MonitorList';
 import type { BACnetErrorNotice } from '../../Common/Records/Replies';
+import { PROPERTY } from '../../Enumerations/Identifiers';
 import { DeviceNetworkKey } from '../Common/Values/KeyParts';
 import type { PropertyMap } from '../stores/PropertyMap';
 import { SendReadPropertyMultiple, SetupReadPropertyMultiplePayloadFromMonitoringList } from './Senders';
 
-const PROPERTY_IDENTIFIER_PROPERTY_LIST = 371;
+const PROPERTY_IDENTIFIER_PROPERTY_LIST = PROPERTY.PROPERTY_LIST;
 /** The reads of a long list leave in slices, between which the window takes clicks. */
 const OBJECTS_PER_SLICE = 50;
 const SLICE_PAUSE_MS = 10;
@@ -53,7 +53,7 @@ export class MonitorPoller {
             return true;
         }
         const property = Number(properties[0]?.propertyIdentifier);
-        if (property !== STATE_TEXT && TextOf(error, 'ErrorCode') !== 'unknownProperty') return false;
+        if (property !== PROPERTY.STATE_TEXT && TextOf(error, 'ErrorCode') !== 'unknownProperty') return false;
         this.refused.set(networkKey, [...new Set(this.refused.get(networkKey)).add(property)]);
         return true;
     }
@@ -73,8 +73,8 @@ export class MonitorPoller {
         const wanted = this.headings().filter(heading => !this.refused.get(key)?.includes(heading));
         // Many state texts fit no reply of a small device, and would take the value down with them.
         const requests = [
-            wanted.filter(heading => heading !== STATE_TEXT),
-            wanted.filter(heading => heading === STATE_TEXT && !entry?.[STATE_TEXT]),
+            wanted.filter(heading => heading !== PROPERTY.STATE_TEXT),
+            wanted.filter(heading => heading === PROPERTY.STATE_TEXT && !entry?.[PROPERTY.STATE_TEXT]),
         ];
         const propertyList = ListOf(entry?.[PROPERTY_IDENTIFIER_PROPERTY_LIST]?.PropertyValue, 'PropertyIdentifier').flatMap(
             listed => NumberOf(listed) ?? [],

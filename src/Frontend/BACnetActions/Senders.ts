@@ -1,4 +1,5 @@
 import { ObjectTypeDefinesProperty } from '../../Common/ObjectTypeProperties';
+import { TASK_PRIORITY } from '../../Common/TaskPriorities';
 import { IsBackgroundOrigin, type NumberOrText, type PropertyElement, type Task, type TaskParameters } from '../../Common/Tasks';
 import { EventNames, IsLogging, logger, MessageChannels, NetworkKeyDecoder } from '../bridge';
 import { MaskPasswords } from '../Common/Commands/MaskPasswords';
@@ -7,10 +8,6 @@ import { DeviceReadMode } from '../stores/DeviceSettings';
 /** The door through which the window's own modules send tasks to the client's queue. */
 
 export const GLOBAL_BROADCAST_IP_ADDRESS = '255.255.255.255';
-
-const USER_PRIORITY = 50;
-const REFRESH_PRIORITY = 100;
-const MONITOR_PRIORITY = 150;
 
 /** Every object has them, and no Property_List names them (clause 12.1.1.4). */
 const PROPERTIES_NOT_IN_PROPERTY_LIST = [75, 77, 79, 371];
@@ -24,7 +21,7 @@ export function SendBACnetAction(action: Task['action'], given: TaskParameters, 
         _meta: {
             ...meta,
             reference: meta.reference ?? reference,
-            priority: meta.priority ?? USER_PRIORITY,
+            priority: meta.priority ?? TASK_PRIORITY.USER,
             origin: meta.origin ?? 'user',
         },
     };
@@ -78,7 +75,7 @@ export function ClearQueue(discoveryRunId?: string): void {
 export function CleanupReadParametersFromContext({ path, index }: { path: string; index: NumberOrText }): TaskParameters {
     // A key without an object gives false for both, and the client refuses the read.
     const element = { ...NetworkKeyDecoder.GetNetworkObject(path), propertyIdentifier: index } as PropertyElement;
-    return { networkKey: path, properties: [element], _meta: { priority: REFRESH_PRIORITY } };
+    return { networkKey: path, properties: [element], _meta: { priority: TASK_PRIORITY.REFRESH } };
 }
 
 /** One read for each watched object, of those headings that the object has: any other would only draw an error. */
@@ -98,7 +95,7 @@ export function SetupReadPropertyMultiplePayloadFromMonitoringList(
                     : ObjectTypeDefinesProperty(objectType, heading),
             )
             .map(propertyIdentifier => ({ objectType, objectInstance, propertyIdentifier }));
-        const _meta = { reference: `monitorList-refresh-${networkKey}`, priority: MONITOR_PRIORITY, origin: 'monitor' };
+        const _meta = { reference: `monitorList-refresh-${networkKey}`, priority: TASK_PRIORITY.MONITOR, origin: 'monitor' };
         return properties.length > 0 ? { networkKey, properties, _meta } : [];
     });
 }

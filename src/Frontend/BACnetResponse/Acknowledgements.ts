@@ -1,16 +1,14 @@
 import { BACNET_OBJECT_TYPE_DEVICE } from '../../Common/NetworkKey';
 import { ListOf, Member, MembersOf, NumberOf, ObjectIdOf, TextOf, ValueMember } from '../../Common/Packet';
 import type { BACnetJSONPacket, PacketNode } from '../../Common/Packet';
+import { PROPERTY } from '../../Enumerations/Identifiers';
 import { DeviceHealthPoller } from '../BACnetActions/DeviceHealthPoller';
 import { logger } from '../bridge';
 import type { DeviceTreeDatabase } from '../stores/DeviceTreeDatabase';
 import type { PropertyMap } from '../stores/PropertyMap';
 import { DeviceKeyOf, FileObject, type FiledObject } from './Filing';
-import { OBJECT_LIST, ProcessObjectList } from './ObjectList';
+import { ProcessObjectList } from './ObjectList';
 import { CreatePropertyNode } from './PropertyNode';
-
-const OBJECT_NAME = 77;
-const SYSTEM_STATUS = 112;
 
 /** The held array with one element replaced; none when the value is no array of that kind of element. */
 function withElement(held: PacketNode, index: number, read: PacketNode): PacketNode | undefined {
@@ -41,11 +39,11 @@ function ProcessProperty(object: FiledObject, result: PacketNode, { properties, 
     const error = Member(result, 'PropertyAccessError');
     const node = CreatePropertyNode(property, Member(result, 'ObjectIdentifier'), identifier, value, error, lastUpdated);
 
-    if (property === OBJECT_LIST && object.type === BACNET_OBJECT_TYPE_DEVICE) {
+    if (property === PROPERTY.OBJECT_LIST && object.type === BACNET_OBJECT_TYPE_DEVICE) {
         ProcessObjectList(object, node, index, properties, tree);
     } else if (index === undefined) {
         object.entry[property] = node;
-        const name = property === OBJECT_NAME ? TextOf(value, 'CharacterString') : undefined;
+        const name = property === PROPERTY.OBJECT_NAME ? TextOf(value, 'CharacterString') : undefined;
         if (name !== undefined) tree.UpdateName(object.deviceKey, object.type, object.instance, name);
     } else {
         // An element, a size or the refusal of an index must never pass for the whole property. The array keeps its age.
@@ -78,7 +76,7 @@ export function ReadPropertyACK(
     const property = NumberOf(ack, 'PropertyIdentifier');
     if (!ack || property === undefined) return logger.warn(`ReadPropertyAck missing from packet. networkKey=${networkKey}`);
     const object = ProcessReadAccessResult(networkKey, ack, [ack], { properties, tree, lastUpdated: new Date().toISOString() });
-    if (property === SYSTEM_STATUS && object?.type === BACNET_OBJECT_TYPE_DEVICE)
+    if (property === PROPERTY.SYSTEM_STATUS && object?.type === BACNET_OBJECT_TYPE_DEVICE)
         DeviceHealthPoller.HandleSystemStatusResponse(
             object.deviceKey,
             NumberOf(ValueMember(Member(ack, 'PropertyValue'))?.node),

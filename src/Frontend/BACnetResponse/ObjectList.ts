@@ -1,10 +1,9 @@
 import { ListOf, Member, NumberOf, ObjectIdOf, type PacketNode } from '../../Common/Packet';
 import type { PropertyNode } from '../../Common/Records/Properties';
+import { PROPERTY } from '../../Enumerations/Identifiers';
 import type { DeviceTreeDatabase } from '../stores/DeviceTreeDatabase';
 import type { PropertyMap } from '../stores/PropertyMap';
 import { FileObject, type FiledObject } from './Filing';
-
-export const OBJECT_LIST = 76;
 
 /** As many as the client reads by index. A device may claim four thousand million. */
 export const MAX_OBJECT_LIST_PLACES = 10_000;
@@ -28,7 +27,7 @@ export function ProcessObjectList(
     tree: DeviceTreeDatabase,
 ): void {
     const { PropertyIdentifier, ObjectIdentifier, PropertyValue: value } = read;
-    const held = entry[OBJECT_LIST];
+    const held = entry[PROPERTY.OBJECT_LIST];
     const heldList = held?.PropertyValue?.ObjectIdentifier;
     const list = Array.isArray(heldList) ? heldList : [];
 
@@ -38,21 +37,25 @@ export function ProcessObjectList(
     }
 
     if (arrayIndex === undefined) {
-        entry[OBJECT_LIST] = read;
+        entry[PROPERTY.OBJECT_LIST] = read;
     } else if (!value) {
         // One refused index leaves a gap: it doesn't undo the others.
-        if (list.length === 0) entry[OBJECT_LIST] = read;
+        if (list.length === 0) entry[PROPERTY.OBJECT_LIST] = read;
     } else if (arrayIndex === 0) {
         const size = NumberOf(value, 'UnsignedInteger');
         if (size === undefined) return;
         const places = resized(list, Math.min(size, Math.max(list.length, MAX_OBJECT_LIST_PLACES)));
-        entry[OBJECT_LIST] = { PropertyIdentifier, ObjectIdentifier, PropertyValue: { ObjectIdentifier: places, _size: size } };
+        entry[PROPERTY.OBJECT_LIST] = {
+            PropertyIdentifier,
+            ObjectIdentifier,
+            PropertyValue: { ObjectIdentifier: places, _size: size },
+        };
     } else {
         const element = Member(value, 'ObjectIdentifier');
         if (!element || arrayIndex > Math.max(list.length, MAX_OBJECT_LIST_PLACES)) return;
         const places = resized(list, Math.max(list.length, arrayIndex));
         places[arrayIndex - 1] = element;
         const node = held?.PropertyValue ? held : { PropertyIdentifier };
-        entry[OBJECT_LIST] = { ...node, PropertyValue: { ...held?.PropertyValue, ObjectIdentifier: places } };
+        entry[PROPERTY.OBJECT_LIST] = { ...node, PropertyValue: { ...held?.PropertyValue, ObjectIdentifier: places } };
     }
 }

@@ -1,11 +1,12 @@
 import { shallowRef } from 'vue';
 import { Datatype } from '../../Common/Packet';
+import { TASK_PRIORITY } from '../../Common/TaskPriorities';
+import { PROPERTY } from '../../Enumerations/Identifiers';
 import { EventNames, MessageChannels, NetworkKeyDecoder } from '../bridge';
 import { WriteFailedText } from '../Common/Wording/WriteResultToast';
 import { useRequestOutcomes } from './useRequestOutcomes';
 
-export const PROPERTY_PRESENT_VALUE = 85;
-const USER_TASK_PRIORITY = 50;
+export const PROPERTY_PRESENT_VALUE = PROPERTY.PRESENT_VALUE;
 
 export interface PresentValueWrite {
     path: string;
@@ -44,7 +45,7 @@ export function usePresentValueWrite(reference: string) {
             parameters: {
                 networkKey: path,
                 properties: [element],
-                _meta: { priority: USER_TASK_PRIORITY, origin: 'user', reference, requestId },
+                _meta: { priority: TASK_PRIORITY.USER, origin: 'user', reference, requestId },
             },
         });
     }

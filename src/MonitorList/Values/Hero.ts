@@ -1,5 +1,6 @@
 import { ListOf, TextOf } from '../../Common/Packet';
-import { NUMBER_OF_STATES, PRESENT_VALUE, STATE_TEXT, type MonitorItem } from '../../Common/Records/MonitorList';
+import { type MonitorItem } from '../../Common/Records/MonitorList';
+import { PROPERTY } from '../../Enumerations/Identifiers';
 import { FormatPropertyValueText } from '../../PageCommon/Values/PropertyValueFormatter';
 import { GetUnitsText, ObjectTypeName } from './Labels';
 import { ExtractNumeric, ValueOf } from './Readings';
@@ -40,7 +41,7 @@ export function NumberText(number: number): string {
 export function HeroOf(item: MonitorItem, networkKey: string): Hero {
     const type = ObjectTypeName(networkKey);
     if (NA_OBJECT_TYPES.includes(type)) return { form: 'none' };
-    const value = ValueOf(item, PRESENT_VALUE);
+    const value = ValueOf(item, PROPERTY.PRESENT_VALUE);
     const number = ExtractNumeric(value);
 
     if (type.startsWith('analog-') || NUMERIC_OBJECT_TYPES.includes(type))
@@ -52,8 +53,8 @@ export function HeroOf(item: MonitorItem, networkKey: string): Hero {
 
     if (type.startsWith('multi-state-')) {
         if (number === undefined) return { form: 'state' };
-        const text = TextOf(ListOf(ValueOf(item, STATE_TEXT), 'CharacterString')[number - 1]) ?? String(number);
-        const count = ExtractNumeric(ValueOf(item, NUMBER_OF_STATES));
+        const text = TextOf(ListOf(ValueOf(item, PROPERTY.STATE_TEXT), 'CharacterString')[number - 1]) ?? String(number);
+        const count = ExtractNumeric(ValueOf(item, PROPERTY.NUMBER_OF_STATES));
         return { form: 'state', text, note: count ? `state ${number} of ${count}` : undefined };
     }
 

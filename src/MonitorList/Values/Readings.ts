@@ -2,7 +2,8 @@
 import { networkKeyDecoder } from '../../Common/NetworkKey';
 import { ObjectTypeDefinesProperty } from '../../Common/ObjectTypeProperties';
 import { BitsOf, Datatype, DatatypeOf, NumberOf, ValueMember, type PacketNode } from '../../Common/Packet';
-import { PRESENT_VALUE, STATUS_FLAGS_PROPERTY, type MonitorItem } from '../../Common/Records/MonitorList';
+import { type MonitorItem } from '../../Common/Records/MonitorList';
+import { PROPERTY } from '../../Enumerations/Identifiers';
 import { FormatPropertyValueText } from '../../PageCommon/Values/PropertyValueFormatter';
 import { ReadTime } from '../../PageCommon/Values/StaleValue';
 
@@ -21,7 +22,7 @@ export function ExtractNumeric(value: PacketNode | undefined): number | undefine
 
 /** The Present_Value as a graph can draw it. */
 export function extractNumericValue(item: MonitorItem): number | null {
-    const value = ValueOf(item, PRESENT_VALUE);
+    const value = ValueOf(item, PROPERTY.PRESENT_VALUE);
     return ExtractNumeric(value) ?? WORD_VALUES.get(FormatPropertyValueText(value).toLowerCase()) ?? null;
 }
 
@@ -33,9 +34,9 @@ export function ReadAt(item: MonitorItem, property: number | string): number | n
 
 /** The time that a card's age counts from: its value's, and for an object that has none the device's latest answer. */
 export function LastUpdatedOf(item: MonitorItem, networkKey: string): number | null {
-    if (item[PRESENT_VALUE]) return ReadAt(item, PRESENT_VALUE);
+    if (item[PROPERTY.PRESENT_VALUE]) return ReadAt(item, PROPERTY.PRESENT_VALUE);
     const type = networkKeyDecoder.GetObjectType(networkKey);
-    if (PRESENT_VALUE in item && type !== false && ObjectTypeDefinesProperty(type, PRESENT_VALUE)) return null;
+    if (PROPERTY.PRESENT_VALUE in item && type !== false && ObjectTypeDefinesProperty(type, PROPERTY.PRESENT_VALUE)) return null;
     return Math.max(0, ...Object.keys(item).map(property => ReadAt(item, property) ?? 0)) || null;
 }
 
@@ -55,7 +56,7 @@ export const IsOverdue = (lastUpdatedMs: number | null, now: number, pollingRate
 
 /** The same for two reads of one value, and empty while there is none. */
 export function ExtractPresentValueSignature(item: MonitorItem): string {
-    const value = ValueOf(item, PRESENT_VALUE);
+    const value = ValueOf(item, PROPERTY.PRESENT_VALUE);
     const { name, node } = ValueMember(value) ?? {};
     return value ? JSON.stringify([name, node?._text, node?._value]) : '';
 }
@@ -79,7 +80,7 @@ export const FLAG_NAMES = [
 ] as const;
 
 export function StatusFlagsOf(item: MonitorItem): StatusFlags {
-    const bits = BitsOf(ValueMember(ValueOf(item, STATUS_FLAGS_PROPERTY))?.node)?.slice(0, FLAG_NAMES.length) ?? [];
+    const bits = BitsOf(ValueMember(ValueOf(item, PROPERTY.STATUS_FLAGS))?.node)?.slice(0, FLAG_NAMES.length) ?? [];
     const [inAlarm = false, fault = false, overridden = false, outOfService = false] = bits;
     const activeCount = bits.filter(Boolean).length;
     return { inAlarm, fault, overridden, outOfService, anyActive: activeCount > 0, activeCount, unknown: bits.length === 0 };

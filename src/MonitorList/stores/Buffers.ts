@@ -1,6 +1,7 @@
 import { defineStore } from 'pinia';
 import { ref } from 'vue';
-import { PRESENT_VALUE, type MonitorItem } from '../../Common/Records/MonitorList';
+import { type MonitorItem } from '../../Common/Records/MonitorList';
+import { PROPERTY } from '../../Enumerations/Identifiers';
 import { extractNumericValue, IsOverdue, ReadAt } from '../Values/Readings';
 
 export interface BufferSample {
@@ -25,7 +26,7 @@ export const useMonitorBufferStore = defineStore('monitorBuffer', () => {
         /** One sample for each read: a value that merely comes by again is none. */
         pushSample(key: string, item: MonitorItem, pollingRateMs = Infinity): void {
             const samples = buffers.get(key) ?? [];
-            const ts = ReadAt(item, PRESENT_VALUE);
+            const ts = ReadAt(item, PROPERTY.PRESENT_VALUE);
             if (ts === null || ts === samples.at(-1)?.ts) return;
             const endsSilence = IsOverdue(samples.at(-1)?.ts ?? null, ts, pollingRateMs);
             if (samples.push({ ts, value: extractNumericValue(item), endsSilence }) > MAX_SAMPLES) samples.shift();

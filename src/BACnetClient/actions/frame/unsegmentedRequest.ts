@@ -4,6 +4,7 @@ import {
     NETWORK_TYPE_MSTP_ENUMERATION,
     networkKeyDecoder,
 } from '../../../Common/NetworkKey';
+import { PROPERTY } from '../../../Enumerations/Identifiers';
 import type { ActionContext } from '../../contracts';
 
 /** We send no segmented request, so each must fit one APDU of the link and of the device. */
@@ -13,7 +14,7 @@ export const MAX_APDU_IP = 1476;
 export const MAX_APDU_MSTP = 480;
 /** Clause 20.1.2.5: no device may declare less. */
 const MIN_APDU = 50;
-const PROPERTY_MAX_APDU_LENGTH_ACCEPTED = 62;
+const PROPERTY_MAX_APDU_LENGTH_ACCEPTED = PROPERTY.MAX_APDU_LENGTH_ACCEPTED;
 
 type Cache = Pick<ActionContext, 'networkCatch'>;
 

@@ -1,4 +1,5 @@
 import { BOUNDS } from '../../../Common/taskParameters';
+import { PROPERTY } from '../../../Enumerations/Identifiers';
 import { Tag } from '../../encoding/BACnetTagEncoder';
 import { EncodeConstructedValue } from '../../encoding/constructedPropertyValues';
 import { EncodeWritePropertyRequest, SERVICE_CHOICE_WRITE_PROPERTY } from '../../encoding/rawRequests';
@@ -7,8 +8,6 @@ import type { TaskFields } from '../frame';
 import { Addressed, ConfirmedAction, Counted, Refuse } from '../frame';
 
 const MAX_SERVICE_BYTES = 8192;
-/** Its type, BACnetSetpointReference, holds the reference in a context tag. */
-const SETPOINT_REFERENCE = 109;
 
 function encodedValue(fields: TaskFields): Uint8Array {
     try {
@@ -29,7 +28,8 @@ export const SendWritePropertyConstructed = ConfirmedAction('SendWritePropertyCo
             Refuse('An exception needs an array index from 1 up: without one it would replace the whole Exception_Schedule.');
         }
         const isSetpointReference =
-            propertyIdentifier === SETPOINT_REFERENCE && fields.given.valueType === 'deviceObjectPropertyReference';
+            // Its type, BACnetSetpointReference, holds the reference in a context tag.
+            propertyIdentifier === PROPERTY.SETPOINT_REFERENCE && fields.given.valueType === 'deviceObjectPropertyReference';
         const value = isSetpointReference ? Tag.Constructed(0, encodedValue(fields)) : encodedValue(fields);
         const request = EncodeWritePropertyRequest({
             objectType,

@@ -1,4 +1,5 @@
 /** What a new or incomplete object starts with. Every default is a new value. */
+import { PROPERTY } from '../../../Enumerations/Identifiers';
 import type { ObjectEntry } from '../../config/ObjectDatabase';
 import { ObjectTypeNumber } from './Names';
 import { IsCommandable, RelinquishedSlot } from './ObjectState';
@@ -15,8 +16,6 @@ import {
 export const ACCUMULATOR_MAX_PRES_VALUE = 999999;
 const DEFAULT_NUMBER_OF_STATES = 3;
 const NO_UNITS = 95;
-const CONTROLLED_VARIABLE_VALUE = 21;
-export const PRESENT_VALUE = 85;
 
 /** One name for each state: those that are there, then "State n". None for a count that no State_Text can have. */
 export function StateTextFor(count: unknown, names: readonly unknown[] = []): unknown[] | undefined {
@@ -60,9 +59,9 @@ function SpecificDefault(objectType: string, name: string, objectInstance: numbe
     const itself = { objectType: ObjectTypeNumber(objectType), objectInstance };
     const firstState = IsMultiStateType(objectType) ? 1 : undefined;
     const defaults: Record<string, unknown> = {
-        'controlled-variable-reference': { ...itself, propertyIdentifier: CONTROLLED_VARIABLE_VALUE },
-        'manipulated-variable-reference': { ...itself, propertyIdentifier: PRESENT_VALUE },
-        'input-reference': { ...itself, propertyIdentifier: PRESENT_VALUE },
+        'controlled-variable-reference': { ...itself, propertyIdentifier: PROPERTY.CONTROLLED_VARIABLE_VALUE },
+        'manipulated-variable-reference': { ...itself, propertyIdentifier: PROPERTY.PRESENT_VALUE },
+        'input-reference': { ...itself, propertyIdentifier: PROPERTY.PRESENT_VALUE },
         represents: itself,
         'priority-for-writing': PRIORITY_ARRAY_SIZE,
         'controlled-variable-units': NO_UNITS,

@@ -1,7 +1,8 @@
 /** The stack speaks of types and properties by number, the object tables by name. */
 import { BACnetEnumerations } from '../../../Common/Host/BACnetEnumerations';
+import { OBJECT_TYPE } from '../../../Enumerations/Identifiers';
 
-export const DEVICE_OBJECT_TYPE = 8;
+export const DEVICE_OBJECT_TYPE = OBJECT_TYPE.DEVICE;
 
 export function NumberIn(table: string, name: string): number | undefined {
     const number = BACnetEnumerations.GetValueByName(name, table);

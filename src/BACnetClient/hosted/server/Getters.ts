@@ -1,8 +1,8 @@
 /** The callbacks through which the stack reads hosted properties. One that answers false has written nothing. */
 import { isIPv4 } from 'node:net';
 import { isRecord } from '../../../Common/Unknown';
+import { PROPERTY } from '../../../Enumerations/Identifiers';
 import { BACnetConstants, type Clock } from '../../contracts';
-import { PRESENT_VALUE } from '../objects/Defaults';
 import { StoredReference, type StoredReferenceValue } from '../objects/ObjectChecks';
 import { IsOctetList, IsSetBit, IsWhole, MAX_UNSIGNED, UNSPECIFIED } from '../objects/ValueChecks';
 import type { DeviceStore } from '../store/DeviceStore';
@@ -100,7 +100,7 @@ function fourOctets(half: 'date' | 'time', names: readonly string[]): Output<Oct
 function writeReference(reference: StoredReferenceValue, ...[type, instance, property, useIndex, index]: ReferenceAreas): true {
     type.writeUInt16LE(reference.objectType);
     instance.writeUInt32LE(reference.objectInstance);
-    property.writeUInt32LE(reference.propertyIdentifier ?? PRESENT_VALUE);
+    property.writeUInt32LE(reference.propertyIdentifier ?? PROPERTY.PRESENT_VALUE);
     useIndex.writeUInt8(Number(reference.arrayIndex !== undefined));
     index.writeUInt32LE(reference.arrayIndex ?? 0);
     return true;

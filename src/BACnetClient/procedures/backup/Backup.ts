@@ -1,3 +1,4 @@
+import { OBJECT_TYPE, PROPERTY } from '../../../Enumerations/Identifiers';
 import {
     FileLabel,
     MAX_CONTENT_BYTES,
@@ -7,7 +8,6 @@ import {
     ReadFileSize,
     SizeOf,
 } from '../files/FileReader';
-import { OBJECT_TYPE_FILE, PROPERTY } from '../Identifiers';
 import type { Procedure } from '../Procedure';
 import { CANCELLED, Stop } from '../Procedure';
 import { DescribeReply, ReadObjectIdentifierList } from '../replies/ConfirmedReplies';
@@ -18,7 +18,7 @@ import { DeviceMode } from './DeviceMode';
 async function ReadBackupFiles(run: Procedure): Promise<BackupFile[]> {
     const reply = await run.ReadDeviceProperty(PROPERTY.CONFIGURATION_FILES);
     const listed = ReadObjectIdentifierList(reply) ?? Stop("Couldn't read Configuration_Files.", reply);
-    const instances = listed.filter(({ type }) => type === OBJECT_TYPE_FILE).map(({ instance }) => instance);
+    const instances = listed.filter(({ type }) => type === OBJECT_TYPE.FILE).map(({ instance }) => instance);
     if (instances.length < listed.length)
         run.Warn('files', "Configuration_Files lists objects that aren't File objects. They were skipped.");
     if (instances.length === 0) run.Warn('files', 'The device lists no configuration files, so the backup is empty.');

@@ -1,6 +1,6 @@
 import type { ProcedureStep } from '../../../Common/Records/Procedures';
+import { OBJECT_TYPE, PROPERTY } from '../../../Enumerations/Identifiers';
 import type { ReinitializeName } from '../Identifiers';
-import { OBJECT_TYPE_DEVICE, PROPERTY } from '../Identifiers';
 import type { Procedure, ProcedureFailure } from '../Procedure';
 import { Stop } from '../Procedure';
 import type { ConfirmedReply } from '../replies/ConfirmedReplies';
@@ -180,6 +180,6 @@ export class DeviceMode {
 
     private readState(): Promise<ConfirmedReply> {
         const { client, options } = this.run;
-        return client.ReadProperty(OBJECT_TYPE_DEVICE, options.deviceInstance, PROPERTY.BACKUP_AND_RESTORE_STATE);
+        return client.ReadProperty(OBJECT_TYPE.DEVICE, options.deviceInstance, PROPERTY.BACKUP_AND_RESTORE_STATE);
     }
 }

@@ -1,5 +1,5 @@
+import { PROPERTY } from '../../../Enumerations/Identifiers';
 import { EncodedLength, FileWriter } from '../files/FileWriter';
-import { PROPERTY } from '../Identifiers';
 import type { Procedure } from '../Procedure';
 import { ProcedureStop, Stop } from '../Procedure';
 import type { BackupFile, BackupImage, DeviceIdentity } from './BackupImage';

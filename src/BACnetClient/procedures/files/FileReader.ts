@@ -1,5 +1,6 @@
 import type { FileProgress } from '../../../Common/Records/Procedures';
-import { FILE_ACCESS_METHOD, PROPERTY } from '../Identifiers';
+import { PROPERTY } from '../../../Enumerations/Identifiers';
+import { FILE_ACCESS_METHOD } from '../Identifiers';
 import type { Procedure } from '../Procedure';
 import { Stop } from '../Procedure';
 import type { FileAccess } from '../replies/ConfirmedReplies';

@@ -1,4 +1,4 @@
-import { PROPERTY } from '../Identifiers';
+import { PROPERTY } from '../../../Enumerations/Identifiers';
 import type { Procedure } from '../Procedure';
 import { Stop } from '../Procedure';
 import type { ConfirmedReply } from '../replies/ConfirmedReplies';

@@ -1,6 +1,8 @@
 import { BrokerNames as Names } from '../../../Common/BrokerNames';
 import { Datatype } from '../../../Common/Packet';
+import { TASK_PRIORITY } from '../../../Common/TaskPriorities';
 import type { Task } from '../../../Common/Tasks';
+import { OBJECT_TYPE, PROPERTY } from '../../../Enumerations/Identifiers';
 import {
     FILE_ACCESS_RECORD,
     FILE_ACCESS_STREAM,
@@ -10,7 +12,7 @@ import {
 import { MaxRequestBytesFor } from '../../actions/frame';
 import type { Action } from '../../contracts';
 import type { ReinitializeName } from '../Identifiers';
-import { FILE_ACCESS_METHOD, OBJECT_TYPE_FILE, PROPERTY, REINITIALIZE } from '../Identifiers';
+import { FILE_ACCESS_METHOD, REINITIALIZE } from '../Identifiers';
 import type { GetContext } from '../SendNow';
 import { SendNow } from '../SendNow';
 import type { ConfirmedReply, FileAccess } from './ConfirmedReplies';
@@ -78,7 +80,7 @@ export class StackProcedureClient {
     }
 
     WriteFileSize(objectInstance: number, size: number): Promise<ConfirmedReply> {
-        const property = { objectType: OBJECT_TYPE_FILE, objectInstance, propertyIdentifier: PROPERTY.FILE_SIZE };
+        const property = { objectType: OBJECT_TYPE.FILE, objectInstance, propertyIdentifier: PROPERTY.FILE_SIZE };
         const value = { dataType: Datatype.UnsignedInteger, value: String(size), usePriority: false };
         const properties = [{ ...property, ...WHOLE_PROPERTY, ...value }];
         return this.send(Names.EVENT_BACNET_CLIENT_SEND_WRITE_PROPERTY, { properties });
@@ -87,7 +89,7 @@ export class StackProcedureClient {
     CreateFileObject(objectInstance: number, access: FileAccess): Promise<ConfirmedReply> {
         const value = String(FILE_ACCESS_METHOD[access]);
         return this.send(Names.EVENT_BACNET_CLIENT_SEND_CREATE_OBJECT_BY_IDENTIFIER, {
-            objectType: OBJECT_TYPE_FILE,
+            objectType: OBJECT_TYPE.FILE,
             objectInstance,
             initialValues: [{ propertyIdentifier: PROPERTY.FILE_ACCESS_METHOD, dataType: Datatype.Enumerated, value }],
         });
@@ -100,7 +102,7 @@ export class StackProcedureClient {
             broadcast: false,
             deviceInstanceRangeLowLimit: instance,
             deviceInstanceRangeHighLimit: instance,
-            _meta: { priority: 50, origin: this.origin, reference: 'restore-who-is' },
+            _meta: { priority: TASK_PRIORITY.USER, origin: this.origin, reference: 'restore-who-is' },
         };
         return SendNow({ action: Names.EVENT_BACNET_CLIENT_DISCOVER_DEVICES, parameters }, this.context()).ok;
     }

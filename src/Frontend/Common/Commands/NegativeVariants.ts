@@ -1,13 +1,13 @@
 /** From a read or write that works, the requests that a conforming device must turn down (clause 15.5.2). */
 import { TASK_ACTIONS } from '../../../Common/TaskActions';
 import { isRecord } from '../../../Common/Unknown';
+import { PROPERTY } from '../../../Enumerations/Identifiers';
 import type { CommandForm } from './Conditions';
 import { PlainCopy } from './Definitions';
 import type { TestStep } from './TestSequences';
 
 export const ABSENT_OBJECT_INSTANCE = 4194302;
 export const ABSENT_PROPERTY_IDENTIFIER = 4194302;
-const OBJECT_NAME = 77;
 
 const READ: string = TASK_ACTIONS.EVENT_BACNET_CLIENT_SEND_READ_PROPERTY;
 const WRITE: string = TASK_ACTIONS.EVENT_BACNET_CLIENT_SEND_WRITE_PROPERTY;
@@ -27,7 +27,7 @@ const VARIANTS: { title: string; errorCode: string; change: CommandForm; readsOn
     {
         title: 'an array index on Object_Name, which is not an array',
         errorCode: 'propertyIsNotAnArray',
-        change: { propertyIdentifier: OBJECT_NAME, usePropertyArrayIndex: true, propertyArrayIndex: 1 },
+        change: { propertyIdentifier: PROPERTY.OBJECT_NAME, usePropertyArrayIndex: true, propertyArrayIndex: 1 },
         readsOnly: true,
     },
 ];

@@ -1,11 +1,12 @@
 /** A Schedule's values must have the datatype of its Schedule_Default (clause 12.24.7); the pages' default rows are Real. */
 import { Datatype, DatatypeOf } from '../../../Common/Packet';
 import type { PropertyNode } from '../../../Common/Records/Properties';
+import { OBJECT_TYPE, PROPERTY } from '../../../Enumerations/Identifiers';
 import { Leaves, type ObjectProperties } from '../Values/PropertyNodes';
 import { IsValueIn, type CommandForm } from './Conditions';
 
-export const SCHEDULE_OBJECT_TYPE = 17;
-export const SCHEDULE_DEFAULT_PROPERTY = 174;
+export const SCHEDULE_OBJECT_TYPE = OBJECT_TYPE.SCHEDULE;
+export const SCHEDULE_DEFAULT_PROPERTY = PROPERTY.SCHEDULE_DEFAULT;
 
 export interface ScheduleValue {
     dataType: number;

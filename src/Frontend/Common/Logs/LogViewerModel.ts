@@ -3,11 +3,12 @@ import { CsvLine } from '../../../Common/Csv';
 import { LogValueText } from '../../../Common/LogValueText';
 import { Member, type BACnetPacket } from '../../../Common/Packet';
 import type { LoggedNotification, LogRecord, LogValue, ReadRangeRecords } from '../../../Common/Records/LogRecords';
+import { PROPERTY } from '../../../Enumerations/Identifiers';
 import { BACnetEnumerations } from '../../bridge';
 import { Labelled } from '../Wording/BasicLabels';
 import { Join, textOf } from '../Wording/Words';
 
-export const LOG_BUFFER_PROPERTY = 131;
+export const LOG_BUFFER_PROPERTY = PROPERTY.LOG_BUFFER;
 export const DEFAULT_PAGE_SIZE = 50;
 
 /** A ReadRange by position. One that reads older ends at the reference and has a negative count. */

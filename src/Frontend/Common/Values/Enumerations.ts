@@ -3,6 +3,7 @@ import { Datatype, IsNode, NumberOf, ObjectIdOf, type PacketNode } from '../../.
 import type { PropertyEntry } from '../../../Common/Records/Properties';
 import type { NumberOrText } from '../../../Common/Tasks';
 import { StartCase } from '../../../Common/TextTransforms';
+import { OBJECT_TYPE, PROPERTY } from '../../../Enumerations/Identifiers';
 import { BACnetEnumerations } from '../../bridge';
 
 /** Names for enumerated values: the decoder's own where it knows the value, else that of the tables, which users can add to. */
@@ -24,9 +25,6 @@ const PRESENT_VALUE_ENUMERATION_BY_OBJECT_TYPE: TableByKey = {
 };
 const ENUMERATION_BY_MEMBER_NAME = new Map([['ConnectionState', 'BACnetSCConnectionState']]);
 
-const SCHEDULE = 17;
-const OBJECT_TYPE = 79;
-const LIST_OF_OBJECT_PROPERTY_REFERENCES = 54;
 const DEEPEST_REFERENCE = 8;
 
 /** Such as "No Fault Detected (0)". */
@@ -64,9 +62,9 @@ function FirstReferencedObjectType(node: unknown, depth: number): number | undef
 
 /** The object type whose Present_Value names this object's bare enumerated values: for a Schedule, that of what it writes. */
 export function GetPresentValueObjectType(properties: Readonly<PropertyEntry> | null | undefined): number | null {
-    const type = NumberOf(properties?.[OBJECT_TYPE]?.PropertyValue, 'ObjectType');
-    if (type !== SCHEDULE) return type ?? null;
-    return FirstReferencedObjectType(properties?.[LIST_OF_OBJECT_PROPERTY_REFERENCES]?.PropertyValue, 0) ?? null;
+    const type = NumberOf(properties?.[PROPERTY.OBJECT_TYPE]?.PropertyValue, 'ObjectType');
+    if (type !== OBJECT_TYPE.SCHEDULE) return type ?? null;
+    return FirstReferencedObjectType(properties?.[PROPERTY.LIST_OF_OBJECT_PROPERTY_REFERENCES]?.PropertyValue, 0) ?? null;
 }
 
 /** The name of the value's member, or "Enumerated" for every enumeration. */

@@ -1,21 +1,10 @@
 import { BooleanOf, NumberOf } from '../../../Common/Packet';
 import type { NumberOrText } from '../../../Common/Tasks';
+import { OBJECT_TYPE, PROPERTY } from '../../../Enumerations/Identifiers';
 import { FirstLeaf, Leaves, type ObjectProperties } from './PropertyNodes';
 
 /** An absurd Number_Of_States must not build a list that stalls the window. */
 export const MAX_STATES = 1000;
-
-export const PROPERTY = {
-    ACTIVE_TEXT: 4,
-    INACTIVE_TEXT: 46,
-    NUMBER_OF_STATES: 74,
-    OUT_OF_SERVICE: 81,
-    PRESENT_VALUE: 85,
-    PRIORITY_ARRAY: 87,
-    STATE_TEXT: 110,
-} as const;
-
-const OBJECT_TYPE = { MULTI_STATE_INPUT: 13, MULTI_STATE_OUTPUT: 14, MULTI_STATE_VALUE: 19 } as const;
 
 export const IsOutOfService = (properties: ObjectProperties): boolean =>
     BooleanOf(FirstLeaf(properties?.[PROPERTY.OUT_OF_SERVICE])) === true;

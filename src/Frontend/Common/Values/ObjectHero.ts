@@ -3,6 +3,7 @@ import { BitsOf, BooleanOf, NumberOf, TextOf, type PacketNode } from '../../../C
 import type { PropertyNode } from '../../../Common/Records/Properties';
 import type { NumberOrText } from '../../../Common/Tasks';
 import { StartCase } from '../../../Common/TextTransforms';
+import { OBJECT_TYPE } from '../../../Enumerations/Identifiers';
 import { ErrorCodeText } from '../Wording/ErrorText';
 import { GetPropertyName } from '../Wording/PropertyNames';
 import { Join } from '../Wording/Words';
@@ -48,7 +49,6 @@ export const HERO_FALLBACK_PROPERTIES = [
     'object-name',
 ];
 
-const NETWORK_PORT = 56;
 const UNKNOWN_PROPERTY = 32;
 
 export interface Hero {
@@ -115,7 +115,7 @@ function findHeld(properties: ObjectProperties, name: string): PropertyNode | un
 }
 
 export function GetHeroPrimary(objectType: number | null, properties: ObjectProperties): Hero | undefined {
-    const port = objectType === NETWORK_PORT && GetNetworkPortHero(properties);
+    const port = objectType === OBJECT_TYPE.NETWORK_PORT && GetNetworkPortHero(properties);
     if (port) return port;
     const found = PickHeroProperty(objectType, name => findHeld(properties, name));
     return (

@@ -1,10 +1,9 @@
 import { ref, shallowRef } from 'vue';
 import type { BACnetJSONPacket } from '../../../Common/Packet';
+import { TASK_PRIORITY } from '../../../Common/TaskPriorities';
 import type { Task, TaskParameters } from '../../../Common/Tasks';
 import { useChannel } from '../../../PageCommon/useChannel';
 import { EventNames, MessageChannels } from '../../bridge';
-
-const USER_PRIORITY = 50;
 
 /** Ends a reading; its message is for the user. */
 export class ReadFailure extends Error {}
@@ -37,7 +36,7 @@ export function useDeviceRequests(reference: string) {
         return new Promise((resolve, reject) => {
             const requestId = crypto.randomUUID();
             pending = { requestId, resolve, reject };
-            const _meta = { priority: USER_PRIORITY, origin: 'user', reference, requestId, ...parameters._meta };
+            const _meta = { priority: TASK_PRIORITY.USER, origin: 'user', reference, requestId, ...parameters._meta };
             if (
                 !MessageChannels.send(EventNames.EVENT_BROKER_BACNET_QUEUE_PUSH, { action, parameters: { ...parameters, _meta } })
             )

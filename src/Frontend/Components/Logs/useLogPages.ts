@@ -2,6 +2,7 @@ import { computed, ref, shallowRef } from 'vue';
 import { NumberOf, PropertyResultsOf, ValueMember, type BACnetJSONPacket, type ObjectId } from '../../../Common/Packet';
 import type { ReadRangeRecords } from '../../../Common/Records/LogRecords';
 import type { Task, TaskMeta } from '../../../Common/Tasks';
+import { PROPERTY } from '../../../Enumerations/Identifiers';
 import { EventNames, logger } from '../../bridge';
 import {
     FindReadRangeAck,
@@ -16,9 +17,6 @@ import {
     type LogRow,
 } from '../../Common/Logs/LogViewerModel';
 import { ReadFailure, useDeviceRequests } from './useDeviceRequests';
-
-const RECORD_COUNT = 141;
-const TOTAL_RECORD_COUNT = 145;
 
 /** More-items says only that the reply could not hold all that was asked for; a full page leaves last-item clear. */
 const hasNewerRecords = ({ resultFlags, records }: ReadRangeRecords, count: number) =>
@@ -81,8 +79,8 @@ export function useLogPages({ networkKey, object, knownCount }: LogPagesOptions)
 
     /** Answers the total, where the log tells it. That is read first, so a record that comes in between never counts as dropped. */
     async function catchUp(): Promise<number | undefined> {
-        const total = await readCount(TOTAL_RECORD_COUNT);
-        recordCount.value = await readCount(RECORD_COUNT);
+        const total = await readCount(PROPERTY.TOTAL_RECORD_COUNT);
+        recordCount.value = await readCount(PROPERTY.RECORD_COUNT);
         if (total === undefined || recordCount.value === undefined) return undefined;
         const droppedNow = total - recordCount.value;
         const moved = droppedNow - (dropped ?? droppedNow);
@@ -106,7 +104,7 @@ export function useLogPages({ networkKey, object, knownCount }: LogPagesOptions)
         logger.info(`LogViewer: reading ${networkKey} Log_Buffer from position ${referenceIndex}, count ${count}`);
         let page = await ReadRange(range, EventNames.EVENT_BACNET_CLIENT_SEND_READ_RANGE_WITH_POSITION, { referenceIndex });
         // A record came while the page was asked for: nobody can tell whether the positions had moved yet. Sequence numbers never do.
-        if (total !== undefined && (await readCount(TOTAL_RECORD_COUNT)) !== total) {
+        if (total !== undefined && (await readCount(PROPERTY.TOTAL_RECORD_COUNT)) !== total) {
             const referenceSequenceNumber = referenceIndex + (dropped ?? 0);
             page = await ReadRange(range, EventNames.EVENT_BACNET_CLIENT_SEND_READ_RANGE_WITH_SEQUENCE_NUMBER, {
                 referenceSequenceNumber,

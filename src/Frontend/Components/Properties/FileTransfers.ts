@@ -1,13 +1,13 @@
 /** Starts the download or upload of a File object, and follows it. The client does the reading and writing. */
 import { computed, effectScope, onScopeDispose, reactive, shallowReactive } from 'vue';
 import type { AnyProgressMessage, ProcedureStatus } from '../../../Common/Records/Procedures';
+import { TASK_PRIORITY } from '../../../Common/TaskPriorities';
 import type { CommandResult } from '../../../Common/Tasks';
+import { OBJECT_TYPE } from '../../../Enumerations/Identifiers';
 import { useChannel } from '../../../PageCommon/useChannel';
 import { EventNames, MessageChannels, NetworkKeyDecoder } from '../../bridge';
 
-export const OBJECT_TYPE_FILE = 10;
-const START_PRIORITY = 50;
-const CANCEL_PRIORITY = 10;
+export const OBJECT_TYPE_FILE = OBJECT_TYPE.FILE;
 
 const MODES = {
     download: {
@@ -135,7 +135,7 @@ export function useFileTransfer(mode: TransferMode, path: string) {
         const parameters = {
             ...file,
             filePath,
-            _meta: { priority: START_PRIORITY, origin: 'user', reference, requestId },
+            _meta: { priority: TASK_PRIORITY.USER, origin: 'user', reference, requestId },
         } as const;
         if (!MessageChannels.send(EventNames.EVENT_BROKER_BACNET_QUEUE_PUSH, { action: start, parameters }))
             Finish('failed', "The Brindor's backend isn't available.");
@@ -143,7 +143,7 @@ export function useFileTransfer(mode: TransferMode, path: string) {
 
     function Cancel(): void {
         if (!file) return;
-        const _meta = { priority: CANCEL_PRIORITY, origin: 'user', reference: `${reference}Cancel` } as const;
+        const _meta = { priority: TASK_PRIORITY.CANCEL, origin: 'user', reference: `${reference}Cancel` } as const;
         MessageChannels.send(EventNames.EVENT_BROKER_BACNET_QUEUE_PUSH, {
             action: cancel,
             parameters: { networkKey: file.networkKey, _meta },

@@ -1,6 +1,7 @@
 /** What the pages offer beyond their values. A new button or control is one row here. */
 import { Activity, BellRing, ChartLine, Eye, ScanEye, ScrollText, Search } from '@lucide/vue';
 import { h, type Component, type FunctionalComponent, type VNode } from 'vue';
+import { PROPERTY } from '../../../Enumerations/Identifiers';
 import { KitButton, KitIconButton } from '../../../PageCommon/Kit';
 import { NetworkKeyDecoder } from '../../bridge';
 import { emitter } from '../../Common/EventBus';
@@ -13,10 +14,6 @@ import FileDownloadButton from './FileDownloadButton.vue';
 import FileUploadButton from './FileUploadButton.vue';
 import MultiStateQuickWrite from './MultiStateQuickWrite.vue';
 import { PropertyText, type ActionRecord, type ObjectPage } from './ObjectPage';
-
-const FILE_SIZE = 42;
-const PRESENT_VALUE = 85;
-const RECORD_COUNT = 141;
 
 /** Opens a page of the commands window for the device that the object lies in. */
 export function OpenCommand({ path }: ObjectPage, commandName: string, parameterOverrides: Record<string, unknown>): void {
@@ -76,13 +73,13 @@ const PAGE_CONTROLS: readonly PageControl[] = [
     {
         place: 'hero',
         objectTypes: [10],
-        when: ({ properties }) => ReadUnsigned(properties, FILE_SIZE) === 0,
+        when: ({ properties }) => ReadUnsigned(properties, PROPERTY.FILE_SIZE) === 0,
         draw: () => h(MarkedText, { line: { text: 'Empty file', mark: 'bad' } }),
     },
     {
         place: 'hero',
         objectTypes: [63, 64],
-        draw: ({ page }) => h(ColorSwatch, { objectType: page.objectType, property: page.properties?.[PRESENT_VALUE] }),
+        draw: ({ page }) => h(ColorSwatch, { objectType: page.objectType, property: page.properties?.[PROPERTY.PRESENT_VALUE] }),
     },
     {
         place: 'objectBar',
@@ -148,7 +145,7 @@ const PAGE_CONTROLS: readonly PageControl[] = [
             action: 'logViewer',
             path: page.path,
             objectName: PropertyText(page, 'object-name'),
-            recordCount: ReadUnsigned(page.properties, RECORD_COUNT),
+            recordCount: ReadUnsigned(page.properties, PROPERTY.RECORD_COUNT),
         })),
     },
     {

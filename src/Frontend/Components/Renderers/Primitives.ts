@@ -1,5 +1,6 @@
 /** The datatypes that read as one short text. */
 import { Member, NumberOf, type PacketNode } from '../../../Common/Packet';
+import { PROPERTY } from '../../../Enumerations/Identifiers';
 import { defaultBACnetVendorIdentifier } from '../../../Enumerations/VendorNames';
 import { BacnetBooleanIsTrue } from '../../../PageCommon/Values/PropertyValueFormatter';
 import { ResolveEnumeratedName } from '../../Common/Values/Enumerations';
@@ -14,7 +15,6 @@ import BACnetObjectIdentifier from './BACnetObjectIdentifier.vue';
 import OctetString from './OctetString.vue';
 
 const EVENT_STATE_TYPE = 36;
-const OUT_OF_SERVICE = 81;
 const RELIABILITY_TYPE = 103;
 
 export const leafRenderer = (
@@ -26,7 +26,7 @@ const missing = (text: string): Line => ({ text, mark: 'error' });
 const Boolean = leafRenderer((leaf, { property }) => {
     const isTrue = BacnetBooleanIsTrue(leaf?._value);
     const text = isTrue ? 'True' : 'False';
-    return PropertyNumberOf(property) === OUT_OF_SERVICE ? Judged(text, !isTrue) : text;
+    return PropertyNumberOf(property) === PROPERTY.OUT_OF_SERVICE ? Judged(text, !isTrue) : text;
 });
 
 const SignedInteger = leafRenderer(leaf => Value(leaf));

@@ -1,6 +1,7 @@
 /** A Notification Class's Recipient_List: who is told, of what and when. */
 import { BitsOf, BooleanOf, HexOf, ListOf, Member, NumberOf, ObjectIdOf } from '../../../Common/Packet';
 import { WEEKDAY_ABBREVIATIONS } from '../../../Common/BACnetDateFormat';
+import { OBJECT_TYPE, PROPERTY } from '../../../Enumerations/Identifiers';
 import { TimeParameter } from '../../Common/Values/ScheduleEditing';
 import { Text, type MaybeNode } from '../../Common/Wording/BasicLabels';
 import { FormatRecipient } from '../../Common/Wording/ReferenceText';
@@ -10,8 +11,7 @@ import type { Renderer } from './Contract';
 import { ListButtons } from './ListElementEditing';
 import { SheetRenderer, TableOr } from './Sheet';
 
-const OBJECT_TYPE_NOTIFICATION_CLASS = 15;
-const RECIPIENT_LIST = 102;
+const OBJECT_TYPE_NOTIFICATION_CLASS = OBJECT_TYPE.NOTIFICATION_CLASS;
 const TRANSITION_NAMES = ['to off-normal', 'to fault', 'to normal'];
 const EVERY_DAY = 'Every day';
 
@@ -68,7 +68,7 @@ const Destination = SheetRenderer({ layout: 'wide', reads: ['Destination'] }, so
     const recipientOf = (destination: MaybeNode) => FormatRecipient(Member(destination, 'Recipient'));
     const buttons = ListButtons(source, {
         objectType: OBJECT_TYPE_NOTIFICATION_CLASS,
-        propertyIdentifier: RECIPIENT_LIST,
+        propertyIdentifier: PROPERTY.RECIPIENT_LIST,
         elementShape: 'destination',
     });
     return [

@@ -1,6 +1,7 @@
 /** What a property points at, what a Group reads, and who wrote a value. */
 import { ListOf, Member, NumberOf, ObjectIdOf, ValueMember, type PacketNode } from '../../../Common/Packet';
 import { StartCase } from '../../../Common/TextTransforms';
+import { OBJECT_TYPE, PROPERTY } from '../../../Enumerations/Identifiers';
 import { Text, Value, type MaybeNode } from '../../Common/Wording/BasicLabels';
 import { LeafText } from '../../Common/Wording/LeafText';
 import { ObjectTypeTitle } from '../../Common/Wording/PropertyNames';
@@ -27,8 +28,7 @@ import { Muted, SheetRenderer, TableOr } from './Sheet';
 
 const REFERENCE_KEYS = ['DeviceObjectPropertyReference', 'ObjectPropertyReference', 'DeviceObjectReference'];
 const SINGLE_REFERENCE_PROPERTIES = [19, 60, 78, 109, 132];
-const OBJECT_TYPE_GROUP = 11;
-const LIST_OF_GROUP_MEMBERS = 53;
+const OBJECT_TYPE_GROUP = OBJECT_TYPE.GROUP;
 
 /** What the reference lacks is left to the page's defaults. */
 function referenceParameters(reference: MaybeNode) {
@@ -94,7 +94,7 @@ const ReadAccessSpecification = SheetRenderer({ layout: 'wide', reads: ['ReadAcc
     const objectOf = (member: MaybeNode) => FormatObject(Member(member, 'ObjectIdentifier'));
     const buttons = ListButtons(source, {
         objectType: OBJECT_TYPE_GROUP,
-        propertyIdentifier: LIST_OF_GROUP_MEMBERS,
+        propertyIdentifier: PROPERTY.LIST_OF_GROUP_MEMBERS,
         elementShape: 'readAccessSpecification',
     });
     return [

@@ -11,6 +11,7 @@ import {
     type PacketNode,
 } from '../../../Common/Packet';
 import { FormatBACnetDate, UNSPECIFIED } from '../../../Common/BACnetDateFormat';
+import { PROPERTY } from '../../../Enumerations/Identifiers';
 import { DateTimeLabel, ObjectLabel, Text, Value, type MaybeNode } from '../../Common/Wording/BasicLabels';
 import { CommandLabel, XyColorLabel } from '../../Common/Wording/CommandValueLabel';
 import { DescribeValue, Sentence } from '../../Common/Wording/DecodedValueText';
@@ -22,8 +23,6 @@ import type { Line } from './LineRenderer';
 import { leafRenderer } from './Primitives';
 import { Muted, SheetRenderer, TableOr } from './Sheet';
 
-const EVENT_TIME_STAMPS = 130;
-const COMMAND_TIME_ARRAY = 430;
 const TRANSITION_NAMES = ['To off-normal', 'To fault', 'To normal'];
 const OPTIONAL_DATATYPES = ['BinaryPV', 'CharacterString', 'PriorityFilter', 'Real', 'Unsigned'];
 const NOT_DECODED = 'No value decoded.';
@@ -47,8 +46,8 @@ function stampText(stamp: PacketNode): string {
 }
 
 function stampName(propertyNumber: number | undefined, index: number): string {
-    if (propertyNumber === COMMAND_TIME_ARRAY) return `Priority ${index + 1}`;
-    return (propertyNumber === EVENT_TIME_STAMPS && TRANSITION_NAMES[index]) || `Timestamp ${index + 1}`;
+    if (propertyNumber === PROPERTY.COMMAND_TIME_ARRAY) return `Priority ${index + 1}`;
+    return (propertyNumber === PROPERTY.EVENT_TIME_STAMPS && TRANSITION_NAMES[index]) || `Timestamp ${index + 1}`;
 }
 
 const TimeStamp = SheetRenderer({ layout: 'block' }, ({ value, propertyNumber }) => {

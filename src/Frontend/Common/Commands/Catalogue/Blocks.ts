@@ -2,13 +2,13 @@
 import { BROADCAST_CONNECTION_STRINGS, GLOBAL_BROADCAST_NETWORK } from '../../../../Common/RequestEnvelope';
 import { BOUNDS, IsPresent, MAX_UINT32 } from '../../../../Common/taskParameters';
 import { MONTH_NAMES, WEEKDAY_NAMES } from '../../../../Common/BACnetDateFormat';
+import { OBJECT_TYPE, PROPERTY } from '../../../../Enumerations/Identifiers';
 import { IsNumberText, type CommandForm, type Condition } from '../Conditions';
 import { Frozen, type FieldDefinition, type FieldOverrides } from '../Definitions';
 import * as F from './Fields';
 
-export const CHANNEL_OBJECT_TYPE = 53;
+export const CHANNEL_OBJECT_TYPE = OBJECT_TYPE.CHANNEL;
 export const TREND_LOG_OBJECT_TYPES: readonly number[] = [20, 27];
-export const PRESENT_VALUE = 85;
 export const REAL = 4;
 export const OWN_NAME = 'BACnet Brindor';
 
@@ -102,7 +102,7 @@ export const ObjectFields = (stem = 'object', label = 'Object', ...traits: F.Tra
 
 export const ReferenceFields = (...traits: F.Trait[]) => [
     ...ObjectFields('refObject', 'Referenced object', ...traits),
-    F.property('refPropertyIdentifier', 'Referenced property', F.preset(PRESENT_VALUE), ...traits),
+    F.property('refPropertyIdentifier', 'Referenced property', F.preset(PROPERTY.PRESENT_VALUE), ...traits),
     F.number('refArrayIndex', 'Referenced array index', BOUNDS.uint32, F.optional, 'Empty for the whole property.', ...traits),
     F.instance('refDeviceInstance', 'Referenced device', F.optional, 'Empty for an object of the same device.', ...traits),
 ];

@@ -1,4 +1,5 @@
 import { BOUNDS, MAX_UINT32 } from '../../../../Common/taskParameters';
+import { PROPERTY } from '../../../../Enumerations/Identifiers';
 import { IsChecked, IsNumberText } from '../Conditions';
 import { COMMAND_CATEGORIES } from '../Definitions';
 import * as B from './Blocks';
@@ -23,7 +24,7 @@ const increment = [
     F.real('covIncrement', 'Increment', F.REAL_FROM_ZERO, F.withFlag('useCovIncrement'), 'The least change that is reported.'),
 ];
 const subscribing = F.when(F.isNot('cancelSubscription', true));
-const valueRow = B.CovNotificationValueItemFields(B.PRESENT_VALUE, B.REAL);
+const valueRow = B.CovNotificationValueItemFields(PROPERTY.PRESENT_VALUE, B.REAL);
 const sender = [
     B.ProcessIdentifier('subscriberProcessIdentifier', F.preset(0), "That of the receiver's subscription; 0 for a broadcast."),
     F.ownDevice('initiatingDeviceInstance', 'Send as device', F.orOther(BOUNDS.instance)),
@@ -73,7 +74,7 @@ export const sections = F.DefineSections({
             ),
             F.list('references', 'Properties', [
                 ...monitored,
-                F.property('propertyIdentifier', 'Property', F.preset(B.PRESENT_VALUE)),
+                F.property('propertyIdentifier', 'Property', F.preset(PROPERTY.PRESENT_VALUE)),
                 ...B.ArrayIndexFields(),
                 ...increment,
                 F.flag('timestamped', 'With time stamps'),
@@ -101,7 +102,7 @@ export const sections = F.DefineSections({
     ],
 });
 
-const presentValue: More = { defaultParameters: { propertyIdentifier: B.PRESENT_VALUE } };
+const presentValue: More = { defaultParameters: { propertyIdentifier: PROPERTY.PRESENT_VALUE } };
 const ofProperty = [SHARED.PROPERTY_REFERENCE, SHARED.ARRAY_INDEX];
 const notification: More = {
     crossFieldCheck: form =>

@@ -1,7 +1,8 @@
 import { BOUNDS, MAX_UINT32 } from '../../../../Common/taskParameters';
+import { PROPERTY } from '../../../../Enumerations/Identifiers';
 import { IsValueIn, type CommandForm } from '../Conditions';
 import { COMMAND_CATEGORIES } from '../Definitions';
-import { CHANNEL_OBJECT_TYPE, CHANNEL_WRITE_OVERRIDES, IsHalfGiven, PRESENT_VALUE, ValueFields } from './Blocks';
+import { CHANNEL_OBJECT_TYPE, CHANNEL_WRITE_OVERRIDES, IsHalfGiven, ValueFields } from './Blocks';
 import * as F from './Fields';
 import { Category, constructedWrite, target, unconfirmed, type More } from './Pages';
 
@@ -60,7 +61,7 @@ export const sections = F.DefineSections({
 });
 
 const checkChannel = (form: Readonly<CommandForm>) =>
-    IsValueIn(form.objectType, [CHANNEL_OBJECT_TYPE]) && !IsValueIn(form.propertyIdentifier, [PRESENT_VALUE])
+    IsValueIn(form.objectType, [CHANNEL_OBJECT_TYPE]) && !IsValueIn(form.propertyIdentifier, [PROPERTY.PRESENT_VALUE])
         ? 'A Channel takes this value in its Present_Value: choose the property Present Value (85).'
         : '';
 const orChannel: More = { fieldOverrides: CHANNEL_WRITE_OVERRIDES, crossFieldCheck: checkChannel };
@@ -97,6 +98,6 @@ export const pages = Category(COMMAND_CATEGORIES.LIGHTING, [
         ['SendWriteXyColor', 'Write xy Color', 'xyColor'],
         'Sets the color of a Color object, or of the lights of a Channel.',
         sections.XY_COLOR,
-        { ...target(63, PRESENT_VALUE), ...orChannel },
+        { ...target(63, PROPERTY.PRESENT_VALUE), ...orChannel },
     ),
 ]);

@@ -1,4 +1,5 @@
 import { BOUNDS, MAX_UINT32 } from '../../../../Common/taskParameters';
+import { PROPERTY } from '../../../../Enumerations/Identifiers';
 import { IsChecked, IsValueIn, type CommandForm } from '../Conditions';
 import { COMMAND_CATEGORIES, Frozen, type FieldDefinition } from '../Definitions';
 import { LIST_ELEMENT_KEYS } from '../Payload/Lists';
@@ -109,7 +110,7 @@ export const sections = F.DefineSections({
             ),
             elements('readAccessSpecification', 'Members', [
                 ...B.ObjectFields(),
-                F.property('propertyIdentifier', 'Property', F.preset(B.PRESENT_VALUE)),
+                F.property('propertyIdentifier', 'Property', F.preset(PROPERTY.PRESENT_VALUE)),
                 ...B.ArrayIndexFields(),
             ]),
             elements('eventNotificationSubscription', 'Subscriptions', [
@@ -236,7 +237,7 @@ export const pages = Category(COMMAND_CATEGORIES.PROPERTY, [
         'Writes a property that holds a date with a time.',
         SHARED.DATE_TIME,
         {
-            ...target(44, B.PRESENT_VALUE),
+            ...target(44, PROPERTY.PRESENT_VALUE),
             fieldOverrides: { ...B.Hidden('useSystemTime', 'hundredths'), date: asText('YYYY-MM-DD'), time: asText('HH:MM:SS') },
         },
     ),

@@ -12,6 +12,7 @@ import {
     OverlayObjectIdentityOnNetworkKey,
 } from '../../../../Common/RequestEnvelope';
 import { IsIntegerInRange, IsPresent, type Bounds } from '../../../../Common/taskParameters';
+import { TASK_PRIORITY } from '../../../../Common/TaskPriorities';
 import { SendBACnetAction } from '../../../BACnetActions/Senders';
 import { EventNames, FileDialogs } from '../../../bridge';
 import type { CommandPageProps } from '../PageContract';
@@ -122,7 +123,7 @@ export function useBackupRestore(props: CommandPageProps) {
             ...(IsPresent(timeoutMs) && { apduTimeoutMs: Number(timeoutMs) }),
             ...(IsPresent(retryCount) && { requestRetries: Number(retryCount) }),
             allowIdentityMismatch: restoring.value && form.allowIdentityMismatch,
-            _meta: { priority: 50, origin: 'user', reference: 'BackupRestore', requestId },
+            _meta: { priority: TASK_PRIORITY.USER, origin: 'user', reference: 'BackupRestore', requestId },
         };
         SendBACnetAction(START, parameters, 'BackupRestore');
         run.Started({ requestId, networkKey }, mode, deviceInstance);

@@ -7,13 +7,13 @@ import type {
     ProcedureProgressMessage,
     ProcedureStatus,
 } from '../../../../Common/Records/Procedures';
+import { TASK_PRIORITY } from '../../../../Common/TaskPriorities';
 import type { CommandResult } from '../../../../Common/Tasks';
 import { useChannel } from '../../../../PageCommon/useChannel';
 import { SendBACnetAction } from '../../../BACnetActions/Senders';
 import { EventNames, MessageChannels } from '../../../bridge';
 
 export const MAX_LOG_ENTRIES = 500;
-const CANCEL_PRIORITY = 10;
 
 export type ProcedureRun = ReturnType<typeof useProcedureRun>;
 type Outcome = Pick<ProcedureProgressMessage, 'reason' | 'warnings' | 'abortSent' | 'abortReply'>;
@@ -63,7 +63,7 @@ export function useProcedureRun({ onAdopt }: { onAdopt: (message: ProcedureProgr
     }
 
     function SendCancel(): void {
-        const _meta = { priority: CANCEL_PRIORITY, reference: 'BackupRestoreCancel' };
+        const _meta = { priority: TASK_PRIORITY.CANCEL, reference: 'BackupRestoreCancel' };
         SendBACnetAction(
             EventNames.EVENT_BACNET_CLIENT_CANCEL_BACKUP_RESTORE_PROCEDURE,
             { networkKey: followed.networkKey, _meta },

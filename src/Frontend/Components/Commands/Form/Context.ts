@@ -1,3 +1,4 @@
+import { OBJECT_TYPE } from '../../../../Enumerations/Identifiers';
 import type { CommandForm } from '../../../Common/Commands';
 import { ObjectTypeTitle } from '../../../Common/Wording/PropertyNames';
 import { textOf } from '../../../Common/Wording/Words';
@@ -16,7 +17,6 @@ export interface Chip {
     value: string;
 }
 
-const DEVICE = 8;
 const NETWORK_TYPE_LABELS: Partial<Record<string, string>> = { IP: 'BACnet/IP', MSTP: 'BACnet MS/TP', SC: 'BACnet/SC' };
 
 export const WithoutEmptyChips = (chips: Record<string, unknown>): Chip[] =>
@@ -47,5 +47,5 @@ export const ContextChips = (context: CommandForm = {}): Chip[] =>
         Connection: context.connectionString,
         'Routed to': FormatDestination(context.destinationNetwork, context.destinationAddress),
         Device: context.deviceInstance,
-        Object: context.objectType === DEVICE ? '' : FormatObjectContext(context.objectType, context.objectInstance),
+        Object: context.objectType === OBJECT_TYPE.DEVICE ? '' : FormatObjectContext(context.objectType, context.objectInstance),
     });

@@ -1,3 +1,4 @@
+import { OBJECT_TYPE } from '../../../../Enumerations/Identifiers';
 import type { FieldWidth, Option } from '../../../../PageCommon/Kit';
 import { BACnetEnumerations } from '../../../bridge';
 import type { CommandForm, FieldDefinition } from '../../../Common/Commands';
@@ -8,8 +9,6 @@ import { deviceTree } from '../../../stores/DeviceTreeDatabase';
 import { GetDiscoveredDevices, GetDiscoveredObjects } from '../../../stores/Discovered';
 import { DestinationKeyOf } from '../Pages/PageDestination';
 import { FormatDestination } from './Context';
-
-const FILE_OBJECT_TYPE = 10;
 
 export const NumberedOption = (number: number | string, name: string): Option<string> => ({
     value: String(number),
@@ -51,7 +50,7 @@ export function GetFieldOptions(field: FieldDefinition, form: CommandForm): read
         }));
     }
     if (optionsSource === 'discoveredFileObjects') {
-        const files = GetDiscoveredObjects(DestinationKeyOf(form) ?? '', FILE_OBJECT_TYPE);
+        const files = GetDiscoveredObjects(DestinationKeyOf(form) ?? '', OBJECT_TYPE.FILE);
         return files.map(({ instance, name }) => ({ value: instance, label: name }));
     }
     if (enumName)

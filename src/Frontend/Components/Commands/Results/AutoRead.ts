@@ -1,9 +1,10 @@
 import { networkKeyDecoder } from '../../../../Common/NetworkKey';
 import type { PropertyResult } from '../../../../Common/Packet';
+import { TASK_PRIORITY } from '../../../../Common/TaskPriorities';
 import type { PropertyElement, TaskParameters } from '../../../../Common/Tasks';
+import { PROPERTY } from '../../../../Enumerations/Identifiers';
 
-const AUTO_READ_PRIORITY = 100;
-const PRIORITY_ARRAY = 87;
+const AUTO_READ_PRIORITY = TASK_PRIORITY.REFRESH;
 
 const propertyOf = (element: PropertyElement) => `${element.objectType}/${element.objectInstance}/${element.propertyIdentifier}`;
 
@@ -34,7 +35,7 @@ export function BuildAutoReadParameters({ networkKey, properties = [] }: TaskPar
         .filter(one =>
             commands.some(other => propertyOf(other) === propertyOf(one) && String(other.priority) !== String(one.priority)),
         )
-        .map(({ objectType, objectInstance }) => ({ objectType, objectInstance, propertyIdentifier: PRIORITY_ARRAY }));
+        .map(({ objectType, objectInstance }) => ({ objectType, objectInstance, propertyIdentifier: PROPERTY.PRIORITY_ARRAY }));
     const reads = new Map([...properties, ...priorityArrays].map(element => [ElementIdentity(element), readOf(element)]));
     return { networkKey, properties: [...reads.values()], _meta: { priority: AUTO_READ_PRIORITY } };
 }
