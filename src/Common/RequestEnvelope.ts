@@ -183,16 +183,3 @@ export function DescribeBroadcastDestination(networkKey?: string | null): string
     ];
     return reasons.find(([applies]) => applies)?.[1] ?? '';
 }
-
-/** As one object, for the bridges that hand it to a page. */
-export const RequestEnvelopeModule = {
-    DEFAULT_HOP_COUNT,
-    CreateDefaultApdu,
-    CreateDefaultNpdu,
-    OverlayObjectIdentityOnNetworkKey,
-    EnvelopeToNetworkKey,
-    ToDeviceInstance,
-    ResolveBroadcastConnectionString,
-    GetConfirmedApduMeta,
-    DescribeBroadcastDestination,
-};

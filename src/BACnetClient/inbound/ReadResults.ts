@@ -13,7 +13,7 @@ import { logger, summarizePacketForLog, truncateForLog } from './DecodeLog';
 import type { InboundContext } from './InboundContext';
 import { IAmOf } from './PacketFacts';
 
-const bootstrapProperties = [
+const bootstrapProperties: readonly number[] = [
     BACNET_PROPERTY_IDENTIFIER_PROTOCOL_SERVICES_SUPPORTED,
     BACNET_PROPERTY_IDENTIFIER_PROTOCOL_REVISION,
 ];

@@ -7,7 +7,7 @@ import {
     ConnectionStringToConnectionBuffer,
     GetDestinationAddressBuffer,
 } from './Connections';
-import { BufferToString, GetBufferFromString, HexStringToBuffer, StringToBuffer } from './Octets';
+import { BufferToString, HexStringToBuffer, StringToBuffer } from './Octets';
 import { dumpError } from './Refusals';
 
 const { GetConnectionBuffer, EnvelopeToStackParams, NetworkKeyToBACnetStackParams } = CreateBACnetHelpers();
@@ -167,9 +167,7 @@ describe('the addressing record', () => {
 });
 
 it('turns texts to octets whole', () => {
-    expect([GetBufferFromString('°'), StringToBuffer('°')]).toEqual([octets('C2B0'), octets('C2B0')]);
-    expect(GetBufferFromString(12)).toEqual(octets('3132'));
-    expect(GetBufferFromString(null)).toBe(false);
+    expect(StringToBuffer('°')).toEqual(octets('C2B0'));
     expect([BufferToString(octets('414243'), 2), BufferToString(octets('4142'), 9)]).toEqual(['AB', 'AB']);
     expect(HexStringToBuffer('0a0B')).toEqual(octets('0A0B'));
     expect(HexStringToBuffer('0a0')).toBe(false);

@@ -6,11 +6,6 @@ export type Text = string | null | undefined;
 const encoder = new TextEncoder();
 const decoder = new TextDecoder('utf-8', { ignoreBOM: true });
 
-/** The octets of any value's text. */
-export function GetBufferFromString(value: unknown): Uint8Array | false {
-    return value != null && encoder.encode(String(value));
-}
-
 export function StringToBuffer(text: Text): Uint8Array | false {
     return text == null ? refuseParameters('StringToBuffer') : encoder.encode(text);
 }

@@ -24,8 +24,6 @@ export function BuildAppPaths(documentsDir: string | undefined, home: string) {
     });
 }
 
-export type AppPaths = ReturnType<typeof BuildAppPaths>;
-
 export const appPaths = BuildAppPaths(process.env.QRV_BACNET_BRINDOR_DOCUMENTS_DIR, homedir());
 
 /** Creates each missing folder with its parents; a folder that can't be created throws the file system's error. */

@@ -26,10 +26,6 @@ export interface BackupRestoreParameters extends ProcedureStartParameters {
     allowIdentityMismatch?: FlagOrText;
 }
 
-export interface FileTransferParameters extends ProcedureStartParameters {
-    fileInstance: NumberOrText;
-}
-
 export type ProcedureStep = 'check' | 'start' | 'prepare' | 'files' | 'end' | 'complete' | 'abort';
 export type ProcedureStatus = 'running' | 'succeeded' | 'failed' | 'cancelled';
 

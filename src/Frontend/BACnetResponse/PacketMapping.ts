@@ -1,4 +1,4 @@
-import { PduOf, PropertyResultsOf, type BACnetJSONPacket, type BACnetPacket } from '../../Common/Packet';
+import { PduOf, PropertyResultsOf, type BACnetJSONPacket } from '../../Common/Packet';
 import { logger } from '../bridge';
 import { DeviceNetworkKey } from '../Common/Values/KeyParts';
 import type { DeviceTreeDatabase } from '../stores/DeviceTreeDatabase';
@@ -49,9 +49,6 @@ export function MapPacketDataToPropertiesList(item: ReplyQueueItem, properties: 
     return IsPacketValid(type);
 }
 
-export const BACnetPacketIsComplexAckPDU = (item: ReplyQueueItem): boolean =>
-    item.payload.BACnetPacket.ComplexAckPDU !== undefined;
-
 /** The keys of the objects that an acknowledgement of a read names, each once; a Device object's as the tree writes it. */
 export function ExtractNetworkKeysFromPacket({ networkKey, payload }: ReplyQueueItem): string[] {
     const deviceKey = DeviceNetworkKey(networkKey);
@@ -59,8 +56,3 @@ export function ExtractNetworkKeysFromPacket({ networkKey, payload }: ReplyQueue
         ...new Set(PropertyResultsOf(payload.BACnetPacket).map(({ object }) => `${deviceKey}/${object.type}/${object.instance}`)),
     ];
 }
-
-/** In decimal, each once. */
-export const ExtractPropertyIdentifiersFromPacket = (packet: BACnetPacket): string[] => [
-    ...new Set(PropertyResultsOf(packet).map(({ property }) => String(property))),
-];

@@ -27,8 +27,8 @@ export const SendWritePropertyConstructed = ConfirmedAction('SendWritePropertyCo
         if (fields.given.valueType === 'specialEvent' && !arrayIndex) {
             Refuse('An exception needs an array index from 1 up: without one it would replace the whole Exception_Schedule.');
         }
+        // Its type, BACnetSetpointReference, holds the reference in a context tag.
         const isSetpointReference =
-            // Its type, BACnetSetpointReference, holds the reference in a context tag.
             propertyIdentifier === PROPERTY.SETPOINT_REFERENCE && fields.given.valueType === 'deviceObjectPropertyReference';
         const value = isSetpointReference ? Tag.Constructed(0, encodedValue(fields)) : encodedValue(fields);
         const request = EncodeWritePropertyRequest({

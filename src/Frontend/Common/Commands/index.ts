@@ -1,5 +1,5 @@
 export * from './BACnetCommandDefinitions';
-export { CALENDAR_ENTRY_DEFAULT_ROW, CHANNEL_OBJECT_TYPE, TREND_LOG_OBJECT_TYPES } from './Catalogue/Blocks';
+export { CHANNEL_OBJECT_TYPE, TREND_LOG_OBJECT_TYPES } from './Catalogue/Blocks';
 export * from './CommandExpectations';
 export * from './Conditions';
 export * from './Definitions';

@@ -70,8 +70,6 @@ export function GetPduInfo(payload: AnyPacket): PduInfo {
     return link && !NPDU_CARRYING_BVLL_FUNCTIONS.includes(link) ? info('BVLL', link) : info('Unknown');
 }
 
-export const ExtractInvokeId = (packet: AnyPacket): string => GetPduInfo(packet).invokeId;
-
 function BvllTableSummary({ BVLL }: BACnetPacket): string {
     const distribution = Member(BVLL, 'BroadcastDistributionTable');
     const table = distribution ?? Member(BVLL, 'ForeignDeviceTable');

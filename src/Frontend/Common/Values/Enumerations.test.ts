@@ -46,9 +46,3 @@ test.each([
     expect(Names.GetDataTypeFromPropertyValue(value)).toBe(datatype);
     expect(Getters.GetDataTypesFromPropertyValue(value)).toBe(all);
 });
-
-test('a value counts as found whatever it holds', () => {
-    expect(Getters.GetValueFromPropertyValue({ Date: { _text: 'day' }, UnsignedInteger: { _value: '0' } })).toBe('0');
-    expect(Getters.GetValueFromPropertyValue({ Boolean: { _text: 'false', _value: false } })).toBe(false);
-    expect(['7', 0, 99].map(Getters.SetDefaultValueBasedOnDataType)).toEqual(['', null, 0]);
-});

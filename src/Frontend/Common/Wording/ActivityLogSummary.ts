@@ -4,7 +4,6 @@ export {
     DateTimeLabel,
     FormatObjectId,
     FormatObjectTypeName,
-    NormalizeArray,
     ObjectLabel,
     PropertyLabel,
     TimeLabel,

@@ -17,14 +17,6 @@ export function Value(node: MaybeNode, ...path: string[]): string {
     return textOf(leaf?._value ?? leaf?._text);
 }
 
-export const NormalizeArray = <T>(value: T | T[] | null | undefined): T[] =>
-    value == null ? [] : Array.isArray(value) ? value : [value];
-
-export const FirstListValue = (node: MaybeNode) => {
-    const member = ValueMember(node);
-    return member ? (member.isList ? member.nodes : member.node) : null;
-};
-
 /** How many elements a list holder has. */
 export const Count = (node: MaybeNode): number => ToNumber(node?._count) ?? ValueMember(node)?.nodes.length ?? 0;
 

@@ -58,5 +58,3 @@ export function BuildRouterMeta(routerKey: string): ConnectionMeta {
     const name = destinationNetwork === 0 ? connectionString : `${connectionString} (Network ${destinationNetwork})`;
     return { name, networkType, connectionString, rawConnectionString, destinationNetwork, path: routerKey };
 }
-
-export const GenerateRouterName = (routerKey: string): string => BuildRouterMeta(routerKey).name;

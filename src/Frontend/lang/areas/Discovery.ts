@@ -1,6 +1,5 @@
 export default {
     discover: {
-        States: { Discovering: 'Scanning', Start: 'Starting the scan' },
         Messages: {
             Completed: 'Scan finished',
             Notifications: { Completed: 'Scan finished', SendFailed: "Scan couldn't send its Who-Is" },

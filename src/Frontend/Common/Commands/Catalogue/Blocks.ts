@@ -44,7 +44,6 @@ export const CALENDAR_ENTRY_ITEM_FIELDS = Frozen([
     F.choice('kind', 'Kind', CALENDAR_KINDS, F.preset('date')),
     ...CalendarFields('kind'),
 ]);
-export const CALENDAR_ENTRY_DEFAULT_ROW = Frozen(F.RowOf(CALENDAR_ENTRY_ITEM_FIELDS));
 
 export const NOT_NULL_DATATYPE: Condition = { key: 'dataType', notValues: [0] };
 /** An empty Octet String, Character String or Bit String is a value. */
