@@ -2,14 +2,11 @@ import { PROPERTY } from '../../Enumerations/Identifiers';
 import { isRecord } from '../Unknown';
 import type { PropertyNode } from './Properties';
 
-export const OBJECT_NAME = PROPERTY.OBJECT_NAME;
-export const UNITS = PROPERTY.UNITS;
-
 export const DEFAULT_POLLING_RATE = 10_000;
 export const MIN_POLLING_RATE = 1000;
 /** A day. A timer that is set for more than 24 days fires at once. */
 export const MAX_POLLING_RATE = 86_400_000;
-export const DEFAULT_USER_HEADING_KEYS: readonly number[] = [OBJECT_NAME, PROPERTY.PRESENT_VALUE, PROPERTY.STATUS_FLAGS];
+export const DEFAULT_USER_HEADING_KEYS: readonly number[] = [PROPERTY.OBJECT_NAME, PROPERTY.PRESENT_VALUE, PROPERTY.STATUS_FLAGS];
 
 /** What "monitor_list.json" holds. */
 export interface MonitorListRecord {

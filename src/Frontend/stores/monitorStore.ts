@@ -1,6 +1,6 @@
 import { defineStore } from 'pinia';
 import { computed, ref, shallowRef } from 'vue';
-import { BuildDefaultSettings, MergeMonitorList, UNITS, type MonitorListRecord } from '../../Common/Records/MonitorList';
+import { BuildDefaultSettings, MergeMonitorList, type MonitorListRecord } from '../../Common/Records/MonitorList';
 import { PROPERTY } from '../../Enumerations/Identifiers';
 import { ApplicationSettings, EventNames, logger, MessageChannels, MonitorListSettings, NetworkKeyDecoder } from '../bridge';
 import { SelectedTransport } from '../Common/NetworkSelection';
@@ -10,7 +10,7 @@ import { NotificationsInstance } from './Notifications';
 import { propertyMap } from './PropertyMap';
 
 /** Read whatever the headings are: a value is shown with its units, a state by its text. */
-const MONITOR_DISPLAY_PROPERTIES = [UNITS, PROPERTY.STATE_TEXT, PROPERTY.NUMBER_OF_STATES];
+const MONITOR_DISPLAY_PROPERTIES = [PROPERTY.UNITS, PROPERTY.STATE_TEXT, PROPERTY.NUMBER_OF_STATES];
 const NOT_SAVED_NOTIFICATION = 'monitor-list-not-saved';
 
 const withoutLastSlash = (key: string) => key.replace(/\/+$/, '');

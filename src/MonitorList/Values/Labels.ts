@@ -1,7 +1,8 @@
 import { networkKeyDecoder } from '../../Common/NetworkKey';
 import { Datatype, DatatypeOf, TextOf, ValueMember } from '../../Common/Packet';
-import { OBJECT_NAME, PRESENT_VALUE, UNITS, type MonitorItem } from '../../Common/Records/MonitorList';
+import { type MonitorItem } from '../../Common/Records/MonitorList';
 import { StartCase } from '../../Common/TextTransforms';
+import { PROPERTY } from '../../Enumerations/Identifiers';
 import { BACnetEnumerations } from '../global';
 import { ExtractNumeric, ValueOf } from './Readings';
 
@@ -37,12 +38,12 @@ export function FormatDeviceReference(networkKey: string): string {
 }
 
 export const GetObjectName = (item: MonitorItem | undefined): string =>
-    TextOf(ValueOf(item, OBJECT_NAME), 'CharacterString') ?? '';
+    TextOf(ValueOf(item, PROPERTY.OBJECT_NAME), 'CharacterString') ?? '';
 
 /** Such as "degrees celsius". A state has none, whatever else the object measures. */
 export function GetUnitsText(item: MonitorItem | undefined): string {
-    if (DatatypeOf(ValueMember(ValueOf(item, PRESENT_VALUE))?.node) === Datatype.Enumerated) return '';
-    const name = BACnetEnumerations.GetNameByValue(ExtractNumeric(ValueOf(item, UNITS)) ?? '', 'BACnetEngineeringUnits');
+    if (DatatypeOf(ValueMember(ValueOf(item, PROPERTY.PRESENT_VALUE))?.node) === Datatype.Enumerated) return '';
+    const name = BACnetEnumerations.GetNameByValue(ExtractNumeric(ValueOf(item, PROPERTY.UNITS)) ?? '', 'BACnetEngineeringUnits');
     return name && name !== 'no-units' ? name.replaceAll('-', ' ') : '';
 }
 
