@@ -1,3 +1,4 @@
+import { LIMITED_BROADCAST_ADDRESS } from './Ipv4';
 import { DEFAULT_IP_PORT, DESTINATION_ADDRESS_BROADCAST, networkKeyDecoder } from './NetworkKey';
 import type { NetworkTypeName } from './NetworkKey';
 import type { NumberOrText, TaskMeta } from './Tasks';
@@ -70,9 +71,8 @@ export const DEFAULT_HOP_COUNT = 255;
 export const MAX_DEVICE_INSTANCE = 4194302;
 export const GLOBAL_BROADCAST_NETWORK = DESTINATION_ADDRESS_BROADCAST;
 
-const LIMITED_BROADCAST = '255.255.255.255';
 export const BROADCAST_CONNECTION_STRINGS = {
-    IP: `${LIMITED_BROADCAST}:${DEFAULT_IP_PORT}`,
+    IP: `${LIMITED_BROADCAST_ADDRESS}:${DEFAULT_IP_PORT}`,
     MSTP: 255,
     SC: '',
 } as const;
@@ -140,7 +140,7 @@ function GetIPConnectionPort(connectionString: string | null | undefined): numbe
 
 /** A limited broadcast goes out on the adapter's own port. BACnet/SC has no broadcast connection: there it is the hub's. */
 export function ResolveBroadcastConnectionString(networkType: string, connectionString?: string | null): string | number {
-    if (networkType === 'IP') return `${LIMITED_BROADCAST}:${GetIPConnectionPort(connectionString)}`;
+    if (networkType === 'IP') return `${LIMITED_BROADCAST_ADDRESS}:${GetIPConnectionPort(connectionString)}`;
     if (networkType === 'MSTP') return BROADCAST_CONNECTION_STRINGS.MSTP;
     return connectionString ?? '';
 }
@@ -165,7 +165,7 @@ export function DescribeBroadcastDestination(networkKey?: string | null): string
     const network = Number(networkText);
     const reasons: [boolean, string][] = [
         [
-            type === 'IP' && connection.split(':')[0] === LIMITED_BROADCAST,
+            type === 'IP' && connection.split(':')[0] === LIMITED_BROADCAST_ADDRESS,
             "A confirmed request needs one device's address, not the broadcast address 255.255.255.255. Pick a device, or enter its IP address and port.",
         ],
         [

@@ -1,4 +1,5 @@
 import { execFile } from 'node:child_process';
+import { Ipv4Octets } from '../Ipv4';
 import { messageOf } from '../Unknown';
 import { loggerObj } from './Logger';
 
@@ -6,7 +7,6 @@ const logger = loggerObj.child({ label: 'DefaultGateways' });
 
 const CACHE_MILLISECONDS = 30_000;
 const COMMAND_TIMEOUT_MILLISECONDS = 3000;
-const IPV4_PATTERN = /^\d{1,3}(?:\.\d{1,3}){3}$/;
 
 /** Windows tells an adapter by its address, the others by its name. */
 export interface DefaultGatewayTable {
@@ -19,12 +19,12 @@ type Route = [adapter: string, gateway: string];
 const linesOf = (output?: string) => (output ?? '').split(/\r?\n/);
 
 /** Of several routes of one adapter the first counts. */
-const firstOfEach = (routes: Route[]) => Object.fromEntries(routes.filter(([, gateway]) => IPV4_PATTERN.test(gateway)).reverse());
+const firstOfEach = (routes: Route[]) => Object.fromEntries(routes.filter(([, gateway]) => Ipv4Octets(gateway)).reverse());
 
 export function ParseWindowsRoutePrint(output?: string): DefaultGatewayTable {
     const routes = linesOf(output).flatMap(line => {
         const [, gateway = '', address = '', metric] = /^\s*0\.0\.0\.0\s+0\.0\.0\.0\s+(\S+)\s+(\S+)\s+(\d+)\s*$/.exec(line) ?? [];
-        return IPV4_PATTERN.test(address) ? { address, gateway, metric: Number(metric) } : [];
+        return Ipv4Octets(address) ? { address, gateway, metric: Number(metric) } : [];
     });
     routes.sort((a, b) => a.metric - b.metric);
     return { byAddress: firstOfEach(routes.map(({ address, gateway }) => [address, gateway])), byName: {} };

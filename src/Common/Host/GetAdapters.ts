@@ -1,5 +1,6 @@
 import { getServers } from 'node:dns';
 import { networkInterfaces } from 'node:os';
+import { Ipv4Octets } from '../Ipv4';
 import type { AdapterInfo, AdapterMap } from '../Records/Adapters';
 import { NETWORK_ADAPTER_UNBOUND } from '../Records/Adapters';
 import { GatewayFor, GetDefaultGateways } from './DefaultGateways';
@@ -34,10 +35,7 @@ function broadcastAddressOf(address: string, netmask: string): string {
 }
 
 export function Ipv4DnsServers(servers: readonly string[] = []): string[] {
-    const kept = servers.filter(server => {
-        const parts = server.split('.');
-        return parts.length === 4 && parts.every(part => /^\d{1,3}$/.test(part) && Number(part) <= 255);
-    });
+    const kept = servers.filter(Ipv4Octets);
     return kept.length > 0 ? kept : [NO_ADDRESS];
 }
 

@@ -1,3 +1,4 @@
+import { LIMITED_BROADCAST_ADDRESS } from '../../Common/Ipv4';
 import { ObjectTypeDefinesProperty } from '../../Common/ObjectTypeProperties';
 import { TASK_PRIORITY } from '../../Common/TaskPriorities';
 import { IsBackgroundOrigin, type NumberOrText, type PropertyElement, type Task, type TaskParameters } from '../../Common/Tasks';
@@ -7,7 +8,7 @@ import { DeviceReadMode } from '../stores/DeviceSettings';
 
 /** The door through which the window's own modules send tasks to the client's queue. */
 
-export const GLOBAL_BROADCAST_IP_ADDRESS = '255.255.255.255';
+export const GLOBAL_BROADCAST_IP_ADDRESS = LIMITED_BROADCAST_ADDRESS;
 
 /** Every object has them, and no Property_List names them (clause 12.1.1.4). */
 const PROPERTIES_NOT_IN_PROPERTY_LIST = [75, 77, 79, 371];

@@ -1,5 +1,6 @@
 /** The program joins one network at a time: the rules that keep it so, and that check and suggest what a connection needs. */
 import { VENDOR_IDENTIFIER } from '../../Common/BuildSettings';
+import { Ipv4Octets } from '../../Common/Ipv4';
 import { NETWORK_ADAPTER_UNBOUND, type AdapterInfo } from '../../Common/Records/Adapters';
 import { MAX_DEVICE_INSTANCE, ValidateDeviceInstance } from '../../Common/Records/BrindorState';
 import type { KnownNetworkName } from '../../Common/Records/Network';
@@ -51,11 +52,7 @@ export function NormalizeToOneTransport(networks: Networks): { changed: boolean;
 
 /** None for a text that is no dotted IPv4 address. */
 export function Ipv4AsNumber(text: string | undefined): number | undefined {
-    const groups = /^(\d{1,3})\.(\d{1,3})\.(\d{1,3})\.(\d{1,3})$/
-        .exec(text?.trim() ?? '')
-        ?.slice(1)
-        .map(Number);
-    return groups?.every(group => group <= 255) ? groups.reduce((sum, group) => sum * 256 + group) : undefined;
+    return Ipv4Octets(text?.trim())?.reduce((sum, octet) => sum * 256 + octet);
 }
 
 type Adapters = Record<string, Partial<AdapterInfo>>;

@@ -1,5 +1,6 @@
 import { defineStore } from 'pinia';
 import { computed, ref, shallowRef } from 'vue';
+import { Ipv4Octets, LIMITED_BROADCAST_ADDRESS } from '../../Common/Ipv4';
 import { networkKeyDecoder } from '../../Common/NetworkKey';
 import type { NetworkErrorInfo, NetworkState } from '../../Common/Records/Network';
 import { IsKeyWithin } from '../Common/Values/KeyParts';
@@ -46,8 +47,8 @@ export const normalizeNetworkName = (value: string | null | undefined): string =
 
 /** The IPv4 host of a BACnet/IP key; empty for a broadcast and for every other key. */
 export function parseIpFromNetworkKey(networkKey: string): string {
-    const [, host = ''] = /^\/IP\/(\d{1,3}(?:\.\d{1,3}){3})(?::[^/]*)?\//i.exec(networkKey.trim()) ?? [];
-    const isHost = host !== '255.255.255.255' && host !== '0.0.0.0' && host.split('.').every(octet => Number(octet) <= 255);
+    const [, host = ''] = /^\/IP\/([^:/]*)(?::[^/]*)?\//i.exec(networkKey.trim()) ?? [];
+    const isHost = host !== LIMITED_BROADCAST_ADDRESS && host !== '0.0.0.0' && Ipv4Octets(host);
     return isHost ? host : '';
 }
 

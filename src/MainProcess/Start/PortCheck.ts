@@ -1,12 +1,12 @@
 import { createSocket } from 'node:dgram';
 import { once } from 'node:events';
 import { loggerObj } from '../../Common/Host/Logger';
+import { DEFAULT_IP_PORT } from '../../Common/NetworkKey';
 import { messageOf } from '../../Common/Unknown';
 import { askMessage, type DialogBackend } from '../../Platform/Shell';
 import { ReadStoredNetworks } from './StoredNetworks';
 
 const logger = loggerObj.child({ label: 'Main' });
-const DEFAULT_PORT = 47808;
 
 /** Nothing while BACnet/IP is off. */
 export function GetConfiguredBacnetIpPort(settingsFile?: string): number | null {
@@ -15,9 +15,9 @@ export function GetConfiguredBacnetIpPort(settingsFile?: string): number | null 
         if (enabled === false) return null;
         if (typeof port === 'number' && Number.isInteger(port) && port > 0 && port < 65536) return port;
     } catch (error) {
-        logger.debug(`Could not read configured BACnet/IP port, using default ${DEFAULT_PORT}: ${messageOf(error)}`);
+        logger.debug(`Could not read configured BACnet/IP port, using default ${DEFAULT_IP_PORT}: ${messageOf(error)}`);
     }
-    return DEFAULT_PORT;
+    return DEFAULT_IP_PORT;
 }
 
 /** Takes the port for a moment and gives it back before it answers; nothing is sent. Never fails. */

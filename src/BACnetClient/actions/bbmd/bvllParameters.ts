@@ -1,5 +1,6 @@
+import { Ipv4Octets } from '../../../Common/Ipv4';
 import { DEFAULT_IP_PORT } from '../../../Common/NetworkKey';
-import { MAX_UINT16, MAX_UINT8, QuotedValue } from '../../../Common/taskParameters';
+import { MAX_UINT16, QuotedValue } from '../../../Common/taskParameters';
 import { isRecord } from '../../../Common/Unknown';
 import type { TaskFields } from '../frame';
 
@@ -11,8 +12,8 @@ const quoted = (value: unknown) => `"${QuotedValue(value ?? '')}"`;
 
 /** Four decimal numbers, none left out: "192.168.1." is no address. */
 export function ParseOctets(value: unknown): Uint8Array | undefined {
-    const octets = /^\d{1,3}(\.\d{1,3}){3}$/.test(textOf(value)) ? textOf(value).split('.').map(Number) : undefined;
-    return octets?.every(octet => octet <= MAX_UINT8) ? Uint8Array.from(octets) : undefined;
+    const octets = Ipv4Octets(textOf(value));
+    return octets && Uint8Array.from(octets);
 }
 
 /** Annex J.1.2. */

@@ -1,5 +1,6 @@
+import { LIMITED_BROADCAST_ADDRESS } from '../../../Common/Ipv4';
 import { NETWORK_ADAPTER_UNBOUND, type AdapterInfo } from '../../../Common/Records/Adapters';
-import { ANY_ADDRESS, LIMITED_BROADCAST_ADDRESS } from './LocalAddresses';
+import { ANY_ADDRESS } from './LocalAddresses';
 
 export interface ResolvedBinding {
     adapterName: string;

@@ -1,13 +1,14 @@
 import { GetAdapterByName } from '../../../Common/Host/GetAdapters';
 import { loggerObj } from '../../../Common/Host/Logger';
 import { appPaths } from '../../../Common/Host/Paths';
+import { LIMITED_BROADCAST_ADDRESS } from '../../../Common/Ipv4';
 import { DEFAULT_IP_PORT } from '../../../Common/NetworkKey';
 import type { NetworkParameters } from '../../../Common/Tasks';
 import { isRecord, messageOf } from '../../../Common/Unknown';
 import { MAX_UDP_PORT } from '../../requests/Connections';
 import { resolveBinding, resolveBroadcastReceiveAddresses, type ResolvedBinding } from './AdapterResolver';
 import { WatchAdapter } from './AdapterWatch';
-import { AddressesByAdapter, ANY_ADDRESS, LIMITED_BROADCAST_ADDRESS } from './LocalAddresses';
+import { AddressesByAdapter, ANY_ADDRESS } from './LocalAddresses';
 import type { CSimpleUDP } from './SimpleUDP';
 import { ensureUdpPortAvailable, SourceAddressTowards } from './Sockets';
 

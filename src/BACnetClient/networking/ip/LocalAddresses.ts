@@ -5,7 +5,6 @@ import { messageOf } from '../../../Common/Unknown';
 const logger = loggerObj.child({ label: 'SimpleUDP' });
 
 export const ANY_ADDRESS = '0.0.0.0';
-export const LIMITED_BROADCAST_ADDRESS = '255.255.255.255';
 
 /** The IPv4 addresses of each adapter that is up, the loopback too. Undefined when the system won't tell. */
 export function AddressesByAdapter(): Map<string, string[]> | undefined {

@@ -1,4 +1,5 @@
 /** Between IPv4 addresses as people type them and the octet strings that BACnet carries them in. */
+import { Ipv4Octets } from '../../../Common/Ipv4';
 import type { NumberOrText } from '../../../Common/Tasks';
 import { GetPropertyIdentifierRenderer } from './PropertyRenderTypes';
 
@@ -11,11 +12,7 @@ export function IsIpAddressProperty(propertyIdentifier: NumberOrText | undefined
 
 /** Hex in upper case, of a dotted address or of any number of octets; null for anything else. */
 export function IpAddressToOctets(text?: string | null): string | null {
-    const groups = /^(\d{1,3})\.(\d{1,3})\.(\d{1,3})\.(\d{1,3})$/
-        .exec(text?.trim() ?? '')
-        ?.slice(1)
-        .map(Number);
-    if (groups?.some(group => group > 255)) return null;
+    const groups = Ipv4Octets(text?.trim());
     const hex = groups?.map(group => group.toString(16).padStart(2, '0')).join('') ?? withoutPrefix(text ?? '');
     return /^(?:[\dA-F]{2})+$/i.test(hex) ? hex.toUpperCase() : null;
 }

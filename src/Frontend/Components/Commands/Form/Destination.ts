@@ -1,3 +1,4 @@
+import { LIMITED_BROADCAST_ADDRESS } from '../../../../Common/Ipv4';
 import { DEFAULT_IP_PORT, networkKeyDecoder } from '../../../../Common/NetworkKey';
 import { GLOBAL_BROADCAST_NETWORK } from '../../../../Common/RequestEnvelope';
 import { ApplicationSettings } from '../../../bridge';
@@ -8,7 +9,6 @@ import { textOf } from '../../../Common/Wording/Words';
 
 /** The client puts the hub that it is connected to in its place. */
 export const SC_CONNECTION_PLACEHOLDER = '(existing SC connection)';
-export const LIMITED_BROADCAST = '255.255.255.255';
 export const MSTP_BROADCAST = '255';
 
 export const FIELDS_LOCKED_BY_DEVICE_SELECTION: ReadonlySet<string> = new Set([
@@ -31,7 +31,7 @@ export const EffectiveDestination = (page: CommandDefinition, form: CommandForm)
 
 export function IsBroadcastConnection({ networkType, connectionString }: { networkType?: unknown; connectionString?: unknown }) {
     const text = textOf(connectionString);
-    return text.split(':')[0] === LIMITED_BROADCAST || (networkType === 'MSTP' && text === MSTP_BROADCAST);
+    return text.split(':')[0] === LIMITED_BROADCAST_ADDRESS || (networkType === 'MSTP' && text === MSTP_BROADCAST);
 }
 
 /** The key holds all of the address, so a device that has left the tree meanwhile is still reached. */
@@ -67,7 +67,7 @@ export function EndBroadcast(form: CommandForm): boolean {
 
 /** A limited broadcast leaves on the adapter's own port. */
 const broadcastAddress = () =>
-    `${LIMITED_BROADCAST}:${Number(ApplicationSettings.settings.network.BACnetIP.udp_port) || DEFAULT_IP_PORT}`;
+    `${LIMITED_BROADCAST_ADDRESS}:${Number(ApplicationSettings.settings.network.BACnetIP.udp_port) || DEFAULT_IP_PORT}`;
 
 /** Fields that a switch disables hold what the switch means. */
 export function SettleDestination(form: CommandForm): void {
