@@ -4,6 +4,7 @@ import { loggerObj } from '../Common/Host/Logger';
 import type { Stats } from '../Common/Host/Stats';
 import { stats as processStats } from '../Common/Host/Stats';
 import { IsQueuedChannel, ROUTES, type Route } from '../Common/Link';
+import { NO_DESTINATION } from '../Common/Tasks';
 import { isRecord } from '../Common/Unknown';
 import type { AppWindow } from '../Platform/Shell';
 import { CloseWindows } from './AppClosing';
@@ -33,7 +34,6 @@ const pacedActions = new Set<string>([BrokerNames.EVENT_FRONTEND_NOTIFICATION, B
 
 /** These sentences reach the user. */
 const NOT_CHOSEN = 'Choose the file in the file dialog first.';
-const NO_DESTINATION = 'The request names no destination, so it was not sent.';
 
 const CLIENT_STOPPED: QueuedMessage = {
     action: BrokerNames.EVENT_FRONTEND_NOTIFICATION,

@@ -1,6 +1,7 @@
 import { LIMITED_BROADCAST_ADDRESS } from './Ipv4';
 import { DEFAULT_IP_PORT, DESTINATION_ADDRESS_BROADCAST, networkKeyDecoder } from './NetworkKey';
 import type { NetworkTypeName } from './NetworkKey';
+import { MAX_DEVICE_INSTANCE } from './Records/BrindorState';
 import type { NumberOrText, TaskMeta } from './Tasks';
 
 /** The record in which a page of the commands window states a request, and the way from its destination to a network key. */
@@ -67,8 +68,6 @@ type Given = NumberOrText | null | undefined;
 
 /** The stack has no setting for it and writes 255 into every NPDU. */
 export const DEFAULT_HOP_COUNT = 255;
-/** 4194303 is the wildcard instance (clause 12.11.1). */
-export const MAX_DEVICE_INSTANCE = 4194302;
 export const GLOBAL_BROADCAST_NETWORK = DESTINATION_ADDRESS_BROADCAST;
 
 export const BROADCAST_CONNECTION_STRINGS = {

@@ -156,3 +156,11 @@ const BACKGROUND_ORIGINS = ['monitor', 'deviceHealthPoller', 'auto-refresh', 're
 
 /** Of reads that repeat by themselves, for as long as the program runs. */
 export const IsBackgroundOrigin = (origin: string | undefined): boolean => BACKGROUND_ORIGINS.includes(origin ?? '');
+
+/** The "Send as" choice: one request for each property, one for all, or what the device is known to take. */
+export const SERVICE_MODES = ['auto', 'single', 'multiple'] as const;
+export type ServiceMode = (typeof SERVICE_MODES)[number];
+
+export const NO_DESTINATION = 'The request names no destination, so it was not sent.';
+/** How the reason of a timeout begins: a test step tells "no reply" from "not sent" by it. */
+export const TIMED_OUT_AFTER = 'Timed out waiting for a reply after ';

@@ -23,14 +23,14 @@ function splitIntoWords(text: string): string[] {
     return plain.match(WORDS) ?? [];
 }
 
-const capitalise = (word: string) => word.charAt(0).toUpperCase() + word.slice(1);
+export const Capitalise = (word: string) => word.charAt(0).toUpperCase() + word.slice(1);
 
 /** Each word with a capital first letter and the rest as it was: "noFaultDetected" reads "No Fault Detected". */
-export const StartCase = (text: string): string => splitIntoWords(text).map(capitalise).join(' ');
+export const StartCase = (text: string): string => splitIntoWords(text).map(Capitalise).join(' ');
 
 function camelCase(text: string): string {
     const words = splitIntoWords(text).map(word => word.toLowerCase());
-    return words.map((word, index) => (index === 0 ? word : capitalise(word))).join('');
+    return words.map((word, index) => (index === 0 ? word : Capitalise(word))).join('');
 }
 
 function apply(text: string, options: Transformation | null | undefined): string {

@@ -16,6 +16,8 @@ export const MAX_FLOAT32 = 3.4028234663852886e38;
 
 export const MAX_BACNET_OBJECT_TYPE = 1023;
 export const MAX_BACNET_OBJECT_INSTANCE = 4194303;
+/** In a request it means "the device that is asked", in a reference "no object". */
+export const WILDCARD_INSTANCE = MAX_BACNET_OBJECT_INSTANCE;
 /** An Enumerated, not a 22-bit field: the standard assigns identifiers above 4194303. */
 export const MAX_BACNET_PROPERTY_IDENTIFIER = MAX_UINT32;
 export const MAX_WRITE_PRIORITY = 16;

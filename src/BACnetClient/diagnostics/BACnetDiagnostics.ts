@@ -1,5 +1,6 @@
 import { loggerObj } from '../../Common/Host/Logger';
 import type { Logger } from '../../Common/Logger';
+import { messageOf } from '../../Common/Unknown';
 
 /** A deep walk over every packet would slow the receive path: one in so many is enough for averages. */
 export const OBJECT_COUNT_SAMPLE_INTERVAL = 32;
@@ -104,7 +105,7 @@ export class CBACnetDiagnostics {
         try {
             counter.record(value);
         } catch (error) {
-            this.logger.debug(`${operation} failed: ${error instanceof Error ? error.message : String(error)}`);
+            this.logger.debug(`${operation} failed: ${messageOf(error)}`);
         }
     }
 }

@@ -1,3 +1,4 @@
+import { UNSPECIFIED } from '../../Common/BACnetDateFormat';
 import { LogValueText } from '../../Common/LogValueText';
 import type { PacketNode } from '../../Common/Packet';
 import type { LoggedNotification, LoggedReal, LogRecord, LogValue, ReadRangeRecords } from '../../Common/Records/LogRecords';
@@ -13,7 +14,6 @@ const READ_RANGE = 26;
 const DATE = APPLICATION + 10;
 const TIME = APPLICATION + 11;
 const ENUMERATED = APPLICATION + 9;
-const UNSPECIFIED = 255;
 
 /** The content of the next tag, which must be this one and, where a length is given, that long. */
 function content(tags: TagReader, key = tags.key, length = tags.length): Buffer {

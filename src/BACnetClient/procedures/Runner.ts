@@ -2,7 +2,7 @@ import { BrokerNames } from '../../Common/BrokerNames';
 import type { Logger } from '../../Common/Logger';
 import type { AnyProgressMessage, ProgressMessageBase } from '../../Common/Records/Procedures';
 import type { SendOutcome, Task, TaskParameters } from '../../Common/Tasks';
-import { messageOf } from '../../Common/Unknown';
+import { messageOf, traceOf } from '../../Common/Unknown';
 import { WaitAtMost } from '../../Common/WaitAtMost';
 import { TimeStampOf } from '../contracts';
 import { IsOnNetworks } from './OnNetworks';
@@ -110,7 +110,7 @@ export class Runner {
             .then(
                 ending => publish({ ...ending, warnings: procedure.warnings }),
                 (error: unknown) => {
-                    logger.error(`${procedureId} stopped unexpectedly: ${error instanceof Error ? error.stack : String(error)}`);
+                    logger.error(`${procedureId} stopped unexpectedly: ${traceOf(error)}`);
                     publish({ ...this.kind.faulted(messageOf(error)), status: 'failed' });
                 },
             )

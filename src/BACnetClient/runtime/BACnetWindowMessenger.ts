@@ -4,7 +4,7 @@ import { loggerObj } from '../../Common/Host/Logger';
 import type { Hears } from '../../Common/Link';
 import type { ActivityLogMessage, BACnetErrorNotice, PublishedReply, ReceivedPacketAsJSON } from '../../Common/Records/Replies';
 import { SanitizeSettingsForLogging } from '../../Common/Settings';
-import type { CommandResult, ConfirmedRequestsUpdate, Task, TaskMeta } from '../../Common/Tasks';
+import { NO_DESTINATION, type CommandResult, type ConfirmedRequestsUpdate, type Task, type TaskMeta } from '../../Common/Tasks';
 import type { ClientLink, Clock, Collaborators, Hook, Messenger, ReadTarget, StatsPath } from '../contracts';
 import type { CBACnetDiagnostics } from '../diagnostics/BACnetDiagnostics';
 import { VERBOSE_PACKET_LOGGING } from '../diagnostics/BACnetDiagnostics';
@@ -23,7 +23,6 @@ import { ScanBrake } from './ScanBrake';
 const logger = loggerObj.child({ label: 'BACnetWindowMessenger' });
 
 /** This sentence reaches the user. */
-const NO_DESTINATION = 'The request names no destination, so it was not sent.';
 const NOT_SERIALIZABLE = { error: 'Data not serializable', originalType: 'object' };
 
 type HookOf<Name extends keyof Messenger> = Parameters<Messenger[Name]>[0];

@@ -1,5 +1,5 @@
 import { loggerObj } from '../../Common/Host/Logger';
-import type { Task } from '../../Common/Tasks';
+import { TIMED_OUT_AFTER, type Task } from '../../Common/Tasks';
 import { BACnetConstants } from '../contracts';
 import type { ExpiredRequestEntry } from '../requests/BACnetConfirmRequestCatch';
 import { WithMaskedPassword } from '../requests/maskPassword';
@@ -89,7 +89,7 @@ export class TimeoutSweep {
             timeStamp: expiredAt,
         });
         if (!_meta?.requestId) return;
-        const reason = `Timed out waiting for a reply after ${ageSeconds.toFixed(1)}s.`;
+        const reason = `${TIMED_OUT_AFTER}${ageSeconds.toFixed(1)}s.`;
         messenger.CommandResult({
             requestId: _meta.requestId,
             ok: false,

@@ -1,12 +1,11 @@
 import { BACNET_OBJECT_TYPE_DEVICE } from '../../Common/NetworkKey';
 import type { ObjectId } from '../../Common/Packet';
 import type { PropertyEntry } from '../../Common/Records/Properties';
+import { WILDCARD_INSTANCE } from '../../Common/taskParameters';
 import { NetworkKeyDecoder } from '../bridge';
 import type { DeviceTreeDatabase } from '../stores/DeviceTreeDatabase';
 import type { PropertyMap } from '../stores/PropertyMap';
 
-/** Asks "whichever device you are"; some devices say it back. */
-const WILDCARD_INSTANCE = 4194303;
 
 /** The reply's key with another device instance, or with its own; none when that names no device. */
 export function DeviceKeyOf(replyKey: string, instance?: number): string | undefined {

@@ -3,22 +3,11 @@ import { Datatype, DatatypeOf, TextOf, ValueMember } from '../../Common/Packet';
 import { type MonitorItem } from '../../Common/Records/MonitorList';
 import { StartCase } from '../../Common/TextTransforms';
 import { PROPERTY } from '../../Enumerations/Identifiers';
+import { OBJECT_TYPE_ABBREVIATIONS } from '../../Enumerations/ObjectTypeAbbreviations';
 import { BACnetEnumerations } from '../global';
 import { ExtractNumeric, ValueOf } from './Readings';
 
-const PRIMARY_ABBREVIATIONS = new Map([
-    ['analog-input', 'AI'],
-    ['analog-output', 'AO'],
-    ['analog-value', 'AV'],
-    ['binary-input', 'BI'],
-    ['binary-output', 'BO'],
-    ['binary-value', 'BV'],
-    ['multi-state-input', 'MSI'],
-    ['multi-state-output', 'MSO'],
-    ['multi-state-value', 'MSV'],
-    ['device', 'DEV'],
-    ['network-port', 'NP'],
-]);
+const PRIMARY_ABBREVIATIONS = new Map([...OBJECT_TYPE_ABBREVIATIONS, ['device', 'DEV']]);
 
 /** Empty for a type that has no name. */
 export const ObjectTypeName = (networkKey: string): string =>

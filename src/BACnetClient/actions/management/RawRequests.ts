@@ -1,3 +1,4 @@
+import { DEFAULT_HOP_COUNT } from '../../../Common/RequestEnvelope';
 import { BOUNDS, IsPresent, QuotedValue } from '../../../Common/taskParameters';
 import { Addressed, AddressedOrBroadcast, ConfirmedAction, Counted, UnconfirmedAction } from '../frame';
 import type { TaskFields } from '../frame';
@@ -6,7 +7,6 @@ import type { TaskFields } from '../frame';
 
 const MAX_RAW_SERVICE_BYTES = 8192;
 const MAX_RAW_UNCONFIRMED_SERVICE_BYTES = 1480;
-const DEFAULT_HOP_COUNT = 255;
 /** In the order of their numbers, clause 6.2.2. */
 const NETWORK_PRIORITIES: readonly unknown[] = ['normal', 'urgent', 'critical', 'lifeSafety'];
 

@@ -1,5 +1,5 @@
 import { BOUNDS, FindInvalidNumericParameter, IsDecimalNumber, IsFlagSet, QuotedValue } from '../../../Common/taskParameters';
-import type { PropertyElement, SendOutcome, TaskMeta } from '../../../Common/Tasks';
+import type { PropertyElement, SendOutcome, TaskMeta , ServiceMode } from '../../../Common/Tasks';
 import { enumerationName } from '../../../Enumerations/Lookup';
 import { encodeWritePropertyArrays, rehearse, WRITABLE_TAG_MAX } from '../../../Platform/BACnetStack';
 import type { PackedList, Sends, WritePropertyElement } from '../../../Platform/BACnetStack';
@@ -12,7 +12,6 @@ import type { ActionRun, StackTarget } from '../frame';
 import { Addressed, Counted, DefineAction, KnownDeviceProperty, OversizedRequestReason, Refuse, RefuseIf } from '../frame';
 import { SendConfirmed, TargetOf, validatePriority, validatePropertyArrayIndex, validatePropertyIdentity } from '../frame';
 import { CountSent, GivenElements, NO_ARRAY_INDEX, TaskFor } from './elements';
-import type { ServiceMode } from './serviceMode';
 import { SERVICE_TYPE_WRITE_PROPERTY, SERVICE_TYPE_WRITE_PROPERTY_MULTIPLE, ServiceModeOf } from './serviceMode';
 import { StringValueTooLongReason, WritePropertyMultipleRequestBytes, WritePropertyRequestBytes } from './writeRequestSize';
 import { NormalizeWriteValue } from './writeValueText';

@@ -1,9 +1,7 @@
 import { IsPresent, QuotedValue } from '../../../Common/taskParameters';
+import { SERVICE_MODES, type ServiceMode } from '../../../Common/Tasks';
 import { Refuse } from '../frame';
 
-/** The "Send as" choice: one request for each property, one for all, or what the device is known to take. */
-const SERVICE_MODES = ['auto', 'single', 'multiple'] as const;
-export type ServiceMode = (typeof SERVICE_MODES)[number];
 
 export const SERVICE_TYPE_READ_PROPERTY = 12;
 export const SERVICE_TYPE_READ_PROPERTY_MULTIPLE = 14;

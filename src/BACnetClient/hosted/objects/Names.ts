@@ -1,5 +1,6 @@
 /** The stack speaks of types and properties by number, the object tables by name. */
 import { BACnetEnumerations } from '../../../Common/Host/BACnetEnumerations';
+import { Capitalise } from '../../../Common/TextTransforms';
 import { OBJECT_TYPE } from '../../../Enumerations/Identifiers';
 
 export const DEVICE_OBJECT_TYPE = OBJECT_TYPE.DEVICE;
@@ -21,6 +22,6 @@ const ABBREVIATIONS = new Set(['cov', 'id', 'ip', 'udp', 'mac', 'apdu']);
 
 /** As the standard spells it: "Max_APDU_Length_Accepted". */
 export function PropertyLabel(name: string): string {
-    const spell = (word: string) => (ABBREVIATIONS.has(word) ? word.toUpperCase() : word.charAt(0).toUpperCase() + word.slice(1));
+    const spell = (word: string) => (ABBREVIATIONS.has(word) ? word.toUpperCase() : Capitalise(word));
     return name.split('-').map(spell).join('_');
 }

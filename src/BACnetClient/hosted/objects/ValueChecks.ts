@@ -1,5 +1,6 @@
 /** Every value on its way into an object table comes out here in the table's shape, or is refused with one sentence. */
 import { MAX_DEVICE_INSTANCE } from '../../../Common/Records/BrindorState';
+import { MAX_BACNET_OBJECT_INSTANCE } from '../../../Common/taskParameters';
 import { isRecord } from '../../../Common/Unknown';
 import { NameIn, NumberIn } from './Names';
 import { RelinquishedSlot } from './ObjectState';
@@ -22,7 +23,6 @@ export const MAX_UNSIGNED = 4294967295;
 const MIN_INTEGER = -2147483648;
 const MAX_INTEGER = 2147483647;
 const MAX_OBJECT_TYPE = 1023;
-const MAX_INSTANCE = 4194303;
 const MAX_REAL = 3.4028234663852886e38;
 const MAX_BITS = 256;
 const MAX_STRING_LENGTH = 1024;
@@ -168,7 +168,7 @@ function DateTimeValue(raw: unknown): Checked {
 
 const objectFields = ({ objectType, objectInstance }: Record<string, unknown>) => ({
     objectType: WholeNumber(objectType, 'The object type', 0, MAX_OBJECT_TYPE),
-    objectInstance: WholeNumber(objectInstance, 'The object instance', 0, MAX_INSTANCE),
+    objectInstance: WholeNumber(objectInstance, 'The object instance', 0, MAX_BACNET_OBJECT_INSTANCE),
 });
 
 const optionalField = (raw: unknown, label: string, max: number) => (Absent(raw) ? undefined : WholeNumber(raw, label, 0, max));
@@ -177,7 +177,7 @@ function ObjectPropertyReferenceValue(raw: unknown): Checked {
     if (!isRecord(raw)) return Refuse('A reference needs an object and a property.');
     return fields({
         ...objectFields(raw),
-        propertyIdentifier: WholeNumber(raw.propertyIdentifier, 'The property', 0, MAX_INSTANCE),
+        propertyIdentifier: WholeNumber(raw.propertyIdentifier, 'The property', 0, MAX_BACNET_OBJECT_INSTANCE),
         arrayIndex: optionalField(raw.arrayIndex, 'The array index', MAX_UNSIGNED),
     });
 }

@@ -2,12 +2,13 @@ import type { HostedDeviceSummary } from '../../../Common/Records/BrindorState';
 import type { BrindorConfiguration } from '../../config/BrindorConfiguration';
 import { ObjectsOf, type ObjectDatabase } from '../../config/ObjectDatabase';
 import type { BACnetStack, Clock, DatabaseDiagnostics } from '../../contracts';
+import type { AdapterLookup } from '../../networking/ip/AdapterResolver';
 import { DeviceStore } from '../store/DeviceStore';
 import { ConfigureSegmentation, EnableOptionalServices } from './DeviceSetUp';
 import { CreateGetter, DATATYPES } from './Getters';
 import { AddHostedDeviceObjects, EnableLocalTime, NotifyValueChanged, ValidateObjectDatabase } from './HostedObjects';
 import { GuardNativeCallback } from './HostedProperty';
-import { NetworkPortObjects, type AdapterLookup } from './NetworkPortObjects';
+import { NetworkPortObjects } from './NetworkPortObjects';
 import { log } from './ServerLog';
 import { CreateSetters } from './Setters';
 

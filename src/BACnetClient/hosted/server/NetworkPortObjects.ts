@@ -1,6 +1,5 @@
 /** The Brindor device answers for each of its links through one Network Port object, which stays for the whole run. */
 import { DEFAULT_IP_PORT } from '../../../Common/NetworkKey';
-import type { AdapterInfo } from '../../../Common/Records/Adapters';
 import { SanitizeSettingsForLogging, type BACnetIPSettings, type BACnetMSTPSettings } from '../../../Common/Settings';
 import type { ObjectDatabase, ObjectEntry } from '../../config/ObjectDatabase';
 import type { BACnetStack, NetworkPorts } from '../../contracts';
@@ -9,6 +8,7 @@ import {
     BACNET_MSTP_NETWORK_PORT_INSTANCE,
     BACNET_SC_NETWORK_PORT_INSTANCE,
 } from '../../networking/core/NetworkPortInstances';
+import type { AdapterLookup } from '../../networking/ip/AdapterResolver';
 import type { DeviceStore } from '../store/DeviceStore';
 import { log } from './ServerLog';
 
@@ -41,7 +41,6 @@ const PORT_INSTANCES = new Map<string, number>([
 
 export const NetworkPortInstanceForName = (networkName: string) => PORT_INSTANCES.get(networkName);
 
-export type AdapterLookup = (name: string) => Promise<AdapterInfo | false>;
 
 interface NetworkPortActivation {
     instance: number;

@@ -1,4 +1,5 @@
 import { DESTINATION_ADDRESS_BROADCAST, type NetworkTypeName } from '../../../Common/NetworkKey';
+import { MAX_BACNET_OBJECT_INSTANCE } from '../../../Common/taskParameters';
 import type { NumberOrText, TaskMeta, TaskParameters } from '../../../Common/Tasks';
 import { logger, NetworkKeyDecoder } from '../../bridge';
 import { DeviceNetworkKey, IsKeyWithin } from '../../Common/Values/KeyParts';
@@ -33,7 +34,6 @@ export interface ScanOptions {
 
 /** Behind all that the user asks for. */
 const SCAN_PRIORITY = 200;
-const MAX_INSTANCE = 4194303;
 
 const BROADCAST_CONNECTIONS: Record<NetworkTypeName, string> = {
     IP: GLOBAL_BROADCAST_IP_ADDRESS,
@@ -79,7 +79,7 @@ export function ConfigureDiscoverDevices(options: ScanOptions, network: NetworkT
         networkKey:
             NetworkKeyDecoder.UpdateNetworkKey('', network, connection, isLocal ? '0' : DESTINATION_ADDRESS_BROADCAST) || '',
         deviceInstanceRangeLowLimit: limit(lowLimit, 0),
-        deviceInstanceRangeHighLimit: limit(highLimit, MAX_INSTANCE),
+        deviceInstanceRangeHighLimit: limit(highLimit, MAX_BACNET_OBJECT_INSTANCE),
         broadcast: !address,
         // No key can name a remote network without a station on it.
         ...(remote > 0 && remote < DESTINATION_ADDRESS_BROADCAST && { remoteNetwork: remote }),

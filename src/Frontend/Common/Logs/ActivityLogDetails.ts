@@ -11,6 +11,7 @@ import {
     type ObjectId,
     type PacketNode,
 } from '../../../Common/Packet';
+import { HexToOctets } from '../../../Common/taskParameters';
 import {
     DateLabel,
     DateTimeLabel,
@@ -114,9 +115,8 @@ function LeafValue(name: string, leaf: PacketNode): string {
 
 /** A certificate or a configuration file becomes readable; an address or binary data stays hex. */
 function OctetStringText(leaf: PacketNode): string | undefined {
-    const pairs = HexOf(leaf)?.match(/../g);
-    if (!pairs) return undefined;
-    const octets = Uint8Array.from(pairs, pair => Number.parseInt(pair, 16));
+    const octets = HexToOctets(HexOf(leaf) ?? '');
+    if (!octets?.length) return undefined;
     if (octets.some(octet => octet === 0x7f || (octet < 0x20 && ![0x09, 0x0a, 0x0d].includes(octet)))) return undefined;
     try {
         return new TextDecoder('utf-8', { fatal: true }).decode(octets);

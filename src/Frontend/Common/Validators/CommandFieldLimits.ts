@@ -3,11 +3,10 @@
  * is never converted first, and answers the empty text or the sentence to show. Whether a box may be empty is the page's matter.
  */
 
+import { WILDCARD_INSTANCE } from '../../../Common/taskParameters';
 import { OBJECT_TYPE } from '../../../Enumerations/Identifiers';
 
 export const MAX_OBJECT_INSTANCE = 4194302;
-/** All 22 bits set: it names no object (clause 12.1), except a Device in a ReadProperty (clause 15.5.1.1.3). */
-export const WILDCARD_INSTANCE = 4194303;
 export const DEVICE_OBJECT_TYPE = OBJECT_TYPE.DEVICE;
 export const MAX_ARRAY_INDEX = 4294967295;
 export const MIN_PRIORITY = 1;

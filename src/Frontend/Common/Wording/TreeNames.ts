@@ -1,6 +1,7 @@
 import { networkKeyDecoder } from '../../../Common/NetworkKey';
 import type { NumberOrText } from '../../../Common/Tasks';
 import { StartCase } from '../../../Common/TextTransforms';
+import { OBJECT_TYPE_ABBREVIATIONS } from '../../../Enumerations/ObjectTypeAbbreviations';
 import { BACnetEnumerations } from '../../bridge';
 
 export interface ConnectionMeta {
@@ -14,20 +15,6 @@ export interface ConnectionMeta {
     /** The router key of the first device found there. */
     path: string;
 }
-
-const OBJECT_TYPE_ABBREVIATIONS = new Map([
-    ['analog-input', 'AI'],
-    ['analog-output', 'AO'],
-    ['analog-value', 'AV'],
-    ['binary-input', 'BI'],
-    ['binary-output', 'BO'],
-    ['binary-value', 'BV'],
-    ['multi-state-input', 'MSI'],
-    ['multi-state-output', 'MSO'],
-    ['multi-state-value', 'MSV'],
-    ['device', 'D'],
-    ['network-port', 'NP'],
-]);
 
 const typeNames = new Map<string, string>();
 

@@ -1,5 +1,7 @@
 /** Words from the decoder's names, and the small pieces that every one-line text is made of. */
 
+import { Capitalise } from '../../../Common/TextTransforms';
+
 export const LIST_PREVIEW_LIMIT = 4;
 
 export const textOf = (value: unknown): string => (value == null ? '' : String(value));
@@ -14,7 +16,7 @@ export const SpacedWords = (value: unknown): string =>
 
 export function SentenceWords(value: unknown): string {
     const words = SpacedWords(value);
-    return words.charAt(0).toUpperCase() + words.slice(1);
+    return Capitalise(words);
 }
 
 export const LowerWords = (value: unknown): string => SpacedWords(value).toLowerCase();

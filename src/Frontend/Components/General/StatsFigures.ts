@@ -1,3 +1,4 @@
+import { Capitalise } from '../../../Common/TextTransforms';
 import { isRecord } from '../../../Common/Unknown';
 
 type Stats = Record<string, unknown>;
@@ -45,7 +46,7 @@ function FormatLabel(key: string): string {
         .replace(/([a-z\d])([A-Z])/g, '$1 $2')
         .replace(/[_\s]+/g, ' ')
         .trim();
-    return words.charAt(0).toUpperCase() + words.slice(1) || '-';
+    return Capitalise(words) || '-';
 }
 
 const GetStat = (stats: unknown, path: readonly string[]): unknown =>

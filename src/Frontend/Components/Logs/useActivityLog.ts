@@ -1,5 +1,5 @@
 import { computed, onScopeDispose, reactive, ref, shallowRef, watch } from 'vue';
-import { messageOf } from '../../../Common/Unknown';
+import { messageOf, traceOf } from '../../../Common/Unknown';
 import { FileDialogs, logger } from '../../bridge';
 import { ActivityLogToCsv, ActivityLogToJson } from '../../Common/Logs/ActivityLogExport';
 import { FilterActivityLog, IsSearchForOneMessage, OwnTrafficTest } from '../../Common/Logs/ActivityLogFilter';
@@ -62,7 +62,7 @@ export function useActivityLog(initialFilter: string) {
             exportMessage.value = { text: `Saved ${Plural(saved.length, 'message')} to ${path}` };
         } catch (error) {
             exportMessage.value = { text: `Could not save: ${messageOf(error)}`, failed: true };
-            logger.warn(`Activity Log export failed: ${String(error instanceof Error ? error.stack : error)}`);
+            logger.warn(`Activity Log export failed: ${traceOf(error)}`);
         } finally {
             exporting.value = false;
         }

@@ -1,5 +1,6 @@
 /** The addresses that devices hold, and the state of a BACnet/SC port. */
 import { HexOf, ListOf, Member, NumberOf, type PacketNode } from '../../../Common/Packet';
+import { HexToOctets } from '../../../Common/taskParameters';
 import { ResolveEnumeratedMemberName } from '../../Common/Values/Enumerations';
 import { GetPropertyByName, FirstLeaf } from '../../Common/Values/PropertyNodes';
 import { DateTimeLabel, Text, Value, type MaybeNode } from '../../Common/Wording/BasicLabels';
@@ -37,10 +38,7 @@ const DeviceAddressBinding = SheetRenderer({ layout: 'block', reads: ['AddressBi
 ]);
 
 const ipAddressText = (octets: MaybeNode) =>
-    Join(
-        (HexOf(octets)?.match(/../g) ?? []).map(octet => Number.parseInt(octet, 16)),
-        '.',
-    ) || 'Undefined';
+    HexToOctets(HexOf(octets) ?? '')?.join('.') || 'Undefined';
 
 function hostAndPortText(node: MaybeNode): string {
     const address = Member(node, 'Host', 'IpAddress');

@@ -1,4 +1,5 @@
 /** Dates and times as the wire has them (clauses 20.2.12, 20.2.13), and the payloads that carry one. */
+import { Capitalise } from '../../../../Common/TextTransforms';
 import { isRecord } from '../../../../Common/Unknown';
 import type { CommandForm } from '../Conditions';
 import type { ActionConstant } from '../Definitions';
@@ -79,7 +80,7 @@ export const BuildTimeSynchronizationPayload = (form: Form, utc: boolean): Comma
 
 const prefixed = (prefix: string, fields: object): CommandForm =>
     Object.fromEntries(
-        Object.entries(fields).map(([key, value]) => [prefix + key.charAt(0).toUpperCase() + key.slice(1), value]),
+        Object.entries(fields).map(([key, value]) => [prefix + Capitalise(key), value]),
     );
 
 const RANGES = new Map<unknown, { action: ActionConstant; keeps: string[] }>([

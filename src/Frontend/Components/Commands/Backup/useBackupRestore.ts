@@ -1,16 +1,13 @@
 import { computed, reactive, ref, watch } from 'vue';
 import { BACNET_OBJECT_TYPE_DEVICE, networkKeyDecoder } from '../../../../Common/NetworkKey';
+import { MAX_DEVICE_INSTANCE } from '../../../../Common/Records/BrindorState';
 import {
     MAX_PASSWORD_CHARACTERS,
     TRANSFER_SETTINGS,
     type BackupRestoreMode,
     type BackupRestoreParameters,
 } from '../../../../Common/Records/Procedures';
-import {
-    DescribeBroadcastDestination,
-    MAX_DEVICE_INSTANCE,
-    OverlayObjectIdentityOnNetworkKey,
-} from '../../../../Common/RequestEnvelope';
+import { DescribeBroadcastDestination, OverlayObjectIdentityOnNetworkKey } from '../../../../Common/RequestEnvelope';
 import { IsIntegerInRange, IsPresent, type Bounds } from '../../../../Common/taskParameters';
 import { TASK_PRIORITY } from '../../../../Common/TaskPriorities';
 import { SendBACnetAction } from '../../../BACnetActions/Senders';
