@@ -6,7 +6,6 @@ import { NetworkKeyDecoder } from '../bridge';
 import type { DeviceTreeDatabase } from '../stores/DeviceTreeDatabase';
 import type { PropertyMap } from '../stores/PropertyMap';
 
-
 /** The reply's key with another device instance, or with its own; none when that names no device. */
 export function DeviceKeyOf(replyKey: string, instance?: number): string | undefined {
     const router = NetworkKeyDecoder.GetRouterNetworkKey(replyKey);

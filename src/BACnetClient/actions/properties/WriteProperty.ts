@@ -1,5 +1,5 @@
 import { BOUNDS, FindInvalidNumericParameter, IsDecimalNumber, IsFlagSet, QuotedValue } from '../../../Common/taskParameters';
-import type { PropertyElement, SendOutcome, TaskMeta , ServiceMode } from '../../../Common/Tasks';
+import type { PropertyElement, SendOutcome, TaskMeta, ServiceMode } from '../../../Common/Tasks';
 import { enumerationName } from '../../../Enumerations/Lookup';
 import { encodeWritePropertyArrays, rehearse, WRITABLE_TAG_MAX } from '../../../Platform/BACnetStack';
 import type { PackedList, Sends, WritePropertyElement } from '../../../Platform/BACnetStack';

@@ -2,7 +2,6 @@ import { IsPresent, QuotedValue } from '../../../Common/taskParameters';
 import { SERVICE_MODES, type ServiceMode } from '../../../Common/Tasks';
 import { Refuse } from '../frame';
 
-
 export const SERVICE_TYPE_READ_PROPERTY = 12;
 export const SERVICE_TYPE_READ_PROPERTY_MULTIPLE = 14;
 export const SERVICE_TYPE_WRITE_PROPERTY = 15;

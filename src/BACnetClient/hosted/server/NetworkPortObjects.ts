@@ -41,7 +41,6 @@ const PORT_INSTANCES = new Map<string, number>([
 
 export const NetworkPortInstanceForName = (networkName: string) => PORT_INSTANCES.get(networkName);
 
-
 interface NetworkPortActivation {
     instance: number;
     objectName: string;

@@ -1,5 +1,6 @@
 import { DESTINATION_ADDRESS_BROADCAST, type NetworkTypeName } from '../../../Common/NetworkKey';
 import { MAX_BACNET_OBJECT_INSTANCE } from '../../../Common/taskParameters';
+import { TASK_PRIORITY } from '../../../Common/TaskPriorities';
 import type { NumberOrText, TaskMeta, TaskParameters } from '../../../Common/Tasks';
 import { logger, NetworkKeyDecoder } from '../../bridge';
 import { DeviceNetworkKey, IsKeyWithin } from '../../Common/Values/KeyParts';
@@ -33,7 +34,7 @@ export interface ScanOptions {
 }
 
 /** Behind all that the user asks for. */
-const SCAN_PRIORITY = 200;
+const SCAN_PRIORITY = TASK_PRIORITY.SCAN;
 
 const BROADCAST_CONNECTIONS: Record<NetworkTypeName, string> = {
     IP: GLOBAL_BROADCAST_IP_ADDRESS,

@@ -37,8 +37,7 @@ const DeviceAddressBinding = SheetRenderer({ layout: 'block', reads: ['AddressBi
     }),
 ]);
 
-const ipAddressText = (octets: MaybeNode) =>
-    HexToOctets(HexOf(octets) ?? '')?.join('.') || 'Undefined';
+const ipAddressText = (octets: MaybeNode) => HexToOctets(HexOf(octets) ?? '')?.join('.') || 'Undefined';
 
 function hostAndPortText(node: MaybeNode): string {
     const address = Member(node, 'Host', 'IpAddress');

@@ -1,6 +1,7 @@
 /** The values of Schedule and Calendar objects. */
 import { ListOf, Member, ObjectIdOf, type PacketNode } from '../../../Common/Packet';
 import { FormatBACnetDate, FormatBACnetDateRange, FormatWeekNDay, WEEKDAY_NAMES } from '../../../Common/BACnetDateFormat';
+import { OBJECT_TYPE, PROPERTY } from '../../../Enumerations/Identifiers';
 import { ResolveEnumeratedName } from '../../Common/Values/Enumerations';
 import {
     DaysOf,
@@ -19,9 +20,7 @@ import type { Renderer } from './Contract';
 import { BLANK_CALENDAR_ENTRY_ROW, CalendarEntryRow, ListButtons, OpenWritePage } from './ListElementEditing';
 import { Muted, SheetRenderer, TableOr, type Cell, type SheetAction, type SheetSource } from './Sheet';
 
-const OBJECT_TYPE_CALENDAR = 6;
-const DATE_LIST = 23;
-const EFFECTIVE_PERIOD = 32;
+const OBJECT_TYPE_CALENDAR = OBJECT_TYPE.CALENDAR;
 const ANY_DATE = 'Any date';
 const WOULD_BE_CHANGED = "This holds something that the write page can't show, and sending the page would change it.";
 
@@ -116,7 +115,7 @@ const DateList = SheetRenderer({ layout: 'block', reads: ['CalendarEntry'] }, so
     const entries = ListOf(source.value, 'CalendarEntry');
     const buttons = ListButtons(source, {
         objectType: OBJECT_TYPE_CALENDAR,
-        propertyIdentifier: DATE_LIST,
+        propertyIdentifier: PROPERTY.DATE_LIST,
         elementShape: 'calendarEntry',
     });
     return [
@@ -143,7 +142,7 @@ const DateRange = SheetRenderer({ layout: 'block', inline: true }, ({ value, obj
     return [
         ends.every(end => end === ANY_DATE) ? 'Any date (always in effect)' : ends.join(' to '),
         !!objectPath &&
-            propertyNumber === EFFECTIVE_PERIOD && {
+            propertyNumber === PROPERTY.EFFECTIVE_PERIOD && {
                 kind: 'edit',
                 label: 'Edit',
                 run: () =>

@@ -2,9 +2,8 @@ import { DEFAULT_IP_PORT, networkKeyDecoder } from '../../../Common/NetworkKey';
 import { Datatype, DatatypeOf, MembersOf, NumberOf, ObjectIdOf, ToNumber, type PacketNode } from '../../../Common/Packet';
 import type { PropertyNode } from '../../../Common/Records/Properties';
 import { UNSPECIFIED } from '../../../Common/BACnetDateFormat';
+import { PROPERTY } from '../../../Enumerations/Identifiers';
 import { ApplicationSettings } from '../../bridge';
-
-const PRESENT_VALUE = 85;
 
 /** Where the commands window sends to when it is opened on a key. What the key doesn't say is left out. */
 export function BuildCommandCatalogContext(key: string): Record<string, string | number> {
@@ -57,7 +56,9 @@ export function BuildWritePrefill(objectKey: string, { property, key, priority }
         objectType: networkKeyDecoder.GetObjectType(objectKey),
         objectInstance: networkKeyDecoder.GetObjectInstance(objectKey),
         propertyIdentifier:
-            (typeof identifier === 'object' ? NumberOf(identifier) : ToNumber(identifier)) ?? ToNumber(key) ?? PRESENT_VALUE,
+            (typeof identifier === 'object' ? NumberOf(identifier) : ToNumber(identifier)) ??
+            ToNumber(key) ??
+            PROPERTY.PRESENT_VALUE,
         dataType: members.map(DatatypeOf).find(datatype => datatype !== undefined),
         value: first ? typedText(first) : '',
         ...(priority !== undefined && { priority }),

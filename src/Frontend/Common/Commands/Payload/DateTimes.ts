@@ -79,9 +79,7 @@ export const BuildTimeSynchronizationPayload = (form: Form, utc: boolean): Comma
 });
 
 const prefixed = (prefix: string, fields: object): CommandForm =>
-    Object.fromEntries(
-        Object.entries(fields).map(([key, value]) => [prefix + Capitalise(key), value]),
-    );
+    Object.fromEntries(Object.entries(fields).map(([key, value]) => [prefix + Capitalise(key), value]));
 
 const RANGES = new Map<unknown, { action: ActionConstant; keeps: string[] }>([
     ['By Position', { action: 'EVENT_BACNET_CLIENT_SEND_READ_RANGE_WITH_POSITION', keeps: ['count', 'referenceIndex'] }],

@@ -1,12 +1,11 @@
 import { computed, ref, shallowRef } from 'vue';
 import { DescribeBroadcastDestination, GetConfirmedApduMeta } from '../../../../Common/RequestEnvelope';
-import type { Task , ServiceMode } from '../../../../Common/Tasks';
+import type { Task, ServiceMode } from '../../../../Common/Tasks';
 import type { CommandPageProps } from '../PageContract';
 import { PushTask, WithDefaultMeta } from '../Sending/CommandSending';
 import { useSendLock } from '../Sending/useSendLock';
 import { BuildNetworkKey } from './PageDestination';
 import type { Listed, PropertyTarget } from './PropertyTarget';
-
 
 const NO_ADDRESS =
     "Couldn't build the device's address. Enter the Connection String (and the Destination Address for a remote network), or pick a device.";

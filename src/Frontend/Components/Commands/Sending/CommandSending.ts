@@ -1,5 +1,6 @@
 import { watch } from 'vue';
 import { TASK_ACTIONS, type TaskAction } from '../../../../Common/TaskActions';
+import { TASK_PRIORITY } from '../../../../Common/TaskPriorities';
 import type { Task, TaskParameters } from '../../../../Common/Tasks';
 import { EventNames, MessageChannels } from '../../../bridge';
 import { BuildGenericCommandPayload, PlainCopy, type CommandExpectation, type CommandForm } from '../../../Common/Commands';
@@ -8,8 +9,6 @@ import { LocalDeviceInstances } from '../../../stores/Brindor';
 import type { ReplyDetail } from '../Results/CommandResultEntry';
 import type { CommandResultsTracker } from '../Results/useCommandResults';
 import { EnlargingFor, SizeReadFor } from './EnlargeArray';
-
-const USER_PRIORITY = 50;
 
 /** A request that went out before: the entry of a card, or the step of a test sequence. */
 export interface SendableStep {
@@ -24,7 +23,7 @@ export const BuildPayload = (commandName: string, form: CommandForm) =>
     BuildGenericCommandPayload(commandName, form, { localDeviceInstances: LocalDeviceInstances.value });
 
 export function WithDefaultMeta(parameters: TaskParameters, commandName: string): TaskParameters {
-    const { priority = USER_PRIORITY, origin, reference, ...rest } = parameters._meta ?? {};
+    const { priority = TASK_PRIORITY.USER, origin, reference, ...rest } = parameters._meta ?? {};
     return { ...parameters, _meta: { ...rest, priority, origin: origin || 'user', reference: reference || commandName } };
 }
 
