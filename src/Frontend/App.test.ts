@@ -37,6 +37,7 @@ const showing = (text: (props: Record<string, unknown>) => string) =>
 
 enableAutoUnmount(afterEach);
 beforeEach(() => {
+    vi.stubGlobal('fetch', async () => new Response('# What is new')); // the changelog of a first start
     vi.useFakeTimers();
     DIALOG_REGISTRY.clear();
     NotificationsInstance.clear();

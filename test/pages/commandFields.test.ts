@@ -87,9 +87,13 @@ function* faultsAt(name: string, form: CommandForm, place: Place, frame: string)
     if (![undefined, sentWith('16').frame].includes(sentWith('0x10').frame)) yield '= 0x10 is not 16';
 }
 
+/** This switch leaves the page's own request as it is: the window sends others ahead of it. */
+const SENDS_REQUESTS_BEFORE = 'enlargeArray';
+
 function faultsOf(name: string): string[] {
     const fields = Commands.GetFieldDefinitionsForCommand(name).filter(
-        ({ sectionKey, readOnlyReason }) => !ENVELOPE.includes(sectionKey) && !readOnlyReason,
+        ({ key, sectionKey, readOnlyReason }) =>
+            !ENVELOPE.includes(sectionKey) && !readOnlyReason && key !== SENDS_REQUESTS_BEFORE,
     );
     const places = fields.flatMap(
         (field): Place[] => field.itemFields?.map(cell => ({ field: cell, list: field })) ?? [{ field }],

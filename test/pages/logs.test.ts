@@ -215,6 +215,7 @@ test('active events are read page by page, and a refusal keeps what was read and
     await events.press('Read again');
     await client.run();
     expect(events.view.text()).toMatch(/Timed out/);
+    expect(events.view.text()).not.toContain("wasn't sent");
     expect(events.view.text()).not.toContain('No active events');
 });
 

@@ -1,7 +1,7 @@
 import { ref, shallowRef } from 'vue';
 import type { BACnetJSONPacket } from '../../../Common/Packet';
 import { TASK_PRIORITY } from '../../../Common/TaskPriorities';
-import type { Task, TaskParameters } from '../../../Common/Tasks';
+import { TIMED_OUT_AFTER, type Task, type TaskParameters } from '../../../Common/Tasks';
 import { useChannel } from '../../../PageCommon/useChannel';
 import { EventNames, MessageChannels } from '../../bridge';
 
@@ -28,7 +28,9 @@ export function useDeviceRequests(reference: string) {
         pending.resolve((key && received[key]) || { BACnetPacket: {} });
     });
     useChannel(MessageChannels, EventNames.EVENT_FRONTEND_COMMAND_RESULT, ({ requestId, ok, reason = '' }) => {
-        if (!ok && requestId === pending?.requestId) pending.reject(new ReadFailure(`The request wasn't sent. ${reason}`.trim()));
+        if (ok || requestId !== pending?.requestId) return;
+        const wentOut = reason.startsWith(TIMED_OUT_AFTER);
+        pending.reject(new ReadFailure(wentOut ? reason : `The request wasn't sent. ${reason}`.trim()));
     });
 
     /** Answers whatever the device replies, a refusal too. */
