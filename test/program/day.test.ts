@@ -5,7 +5,7 @@ import type { Locator, Page } from 'playwright-core';
 import { describe, expect, it } from 'vitest';
 import { canIsolate, StartProgram, until, type Driver } from '.';
 import { AwaitsAcknowledgement, ContentOf, RaiseEvent, RecordValue } from '../site';
-import { AIR_HANDLER, CHILLER, DayBuilding, DOUBLED } from './DayBuilding';
+import { AIR_HANDLER, CHILLER, DayBuilding, DOUBLED, LOSSY } from './DayBuilding';
 import type { Look } from './Driver';
 import { Keys, Mouse, TreeRow, type Hand } from './Hands';
 import { ReportsWritten } from './Reporting';
@@ -39,6 +39,8 @@ function AtWork(program: Driver, hand: Hand, look: Look) {
         },
         async startScan(): Promise<void> {
             await press('Scan');
+            // With a device selected the dialog offers that one alone, and this choice drops the filters.
+            await hand.press(dialog.getByText('Devices only', { exact: true }));
             await hand.press(dialog.getByText('Full', { exact: true }));
             await press('Start scan');
             await ScanBar(program).waitFor();
@@ -229,7 +231,7 @@ async function backUpAndRestore({ program, hand, site, main, dialog, press, open
 async function loseTheAdapter({ program, hand, site, main, dialog, drawer, press, startScan, picture }: Work) {
     site.forget();
     await startScan();
-    await until('the scan reads', () => site.asked('readPropertyMultiple', CHILLER).length > 0, PATIENCE_MS);
+    await until('the scan reads', () => site.asked('readPropertyMultiple', LOSSY).length > 0, PATIENCE_MS);
     await program.computer.pullCable();
     await shows(dialog, 'eth0 has lost its connection');
     await picture('lost');
@@ -241,6 +243,7 @@ async function loseTheAdapter({ program, hand, site, main, dialog, drawer, press
     await shows(drawer, 'Scan stopped before its end');
     expect(await TreeRow(main, 'Chiller').locator('[data-tone=danger]').count()).toBe(0);
     await hand.leave(drawer);
+    site.device(LOSSY).object('analog-input 20').set('object-name', 'Ramp Temp');
     await startScan();
     await ScanEnded(program);
 }
@@ -287,8 +290,9 @@ const STEPS = [
     writeTheReports,
 ];
 
-/** What the day's own faults leave in the log. */
-const EXPLAINED = [/The network adapter eth0 has lost its connection/, /Discovery \S+ failed: The network connection ended/];
+/** Of the day's faults only the pulled cable is a matter for the log: itself, the scan that it ends, and replies that it held up. */
+const LINK_LOST = /The network adapter eth0 has lost its connection/;
+const AFTERMATH = /Discovery \S+ failed: The network connection ended|Could not find the request for the ComplexAckPDU/;
 
 describe.runIf(canIsolate)('a day on site', { timeout: 900_000 }, () => {
     it.each<[string, Hand, Look]>([
@@ -309,6 +313,8 @@ describe.runIf(canIsolate)('a day on site', { timeout: 900_000 }, () => {
 
         expect(await program.quit()).toBe(0);
         expect(program.consoleProblems).toEqual([]);
-        expect(program.logProblems().filter(line => !EXPLAINED.some(fault => fault.test(line)))).toEqual([]);
+        const [first, ...later] = program.logProblems();
+        expect(first).toMatch(LINK_LOST);
+        expect(later.filter(line => !AFTERMATH.test(line))).toEqual([]);
     });
 });

@@ -39,10 +39,8 @@ it.runIf(canIsolate)(
         await page.getByRole('row', { name: /Normal → High limit.*Exceeding value: 35.5; Status flags: in alarm/ }).waitFor();
         await press('Acknowledge…');
         await press(/^Send/);
-        await page
-            .getByRole('complementary', { name: 'Notifications' })
-            .getByRole('button', { name: 'View in Activity Log' })
-            .click();
+        await page.getByText('Refused', { exact: true }).waitFor();
+        await press('View in Activity Log');
         await page.getByRole('row', { name: /Error - Acknowledge Alarm: services, service request denied/ }).click();
         await page.getByRole('row', { name: /Confirmed Request - Acknowledge Alarm: analog input \(1\), high limit/ }).waitFor();
         expect(await alarms.innerText()).toMatch(/1/);
