@@ -102,7 +102,12 @@ describe('the table of requests in flight', () => {
 
     it('lets those who wait hear of the timeout when the connection goes, and has nothing sent again', () => {
         const retries = { retryCount: 2 };
-        const metas: TaskMeta[] = [{ requestId: 'r' }, { procedureReplyId: 'p' }, { discoveryRunId: 'run' }];
+        const metas: TaskMeta[] = [
+            { requestId: 'r' },
+            { procedureReplyId: 'p' },
+            { discoveryRunId: 'run' },
+            { requestId: 'h', origin: 'deviceHealthPoller' },
+        ];
         metas.forEach((meta, invokeId) => table.set(device, invokeId, request(device, { ...meta, ...retries })));
         table.clear();
         table.clear();

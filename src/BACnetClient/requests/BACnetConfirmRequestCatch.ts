@@ -1,6 +1,7 @@
 import { loggerObj } from '../../Common/Host/Logger';
 import type { Logger } from '../../Common/Logger';
 import { networkKeyDecoder } from '../../Common/NetworkKey';
+import { IsBackgroundOrigin } from '../../Common/Tasks';
 import type { ConfirmedRequestDiagnostics, ConfirmedRequestsUpdate, NumberOrText, Task } from '../../Common/Tasks';
 import type { RetainedRequestRecord } from './RetainedRequests';
 import { NoteReplay, RetainedRequests } from './RetainedRequests';
@@ -44,9 +45,10 @@ function timeoutOf(task: Task, defaultTimeoutSeconds: number): number {
     return Number.isFinite(own) && own > 0 ? own : defaultTimeoutSeconds * 1000;
 }
 
+/** Nobody waits for a poll, and its timeout would blame the device for our own lost link. */
 function hasOwner({ task }: ActiveRequest): boolean {
-    const { requestId, procedureReplyId } = task.parameters?._meta ?? {};
-    return Boolean(requestId || procedureReplyId);
+    const { requestId, procedureReplyId, origin } = task.parameters?._meta ?? {};
+    return Boolean(requestId || procedureReplyId) && !IsBackgroundOrigin(origin);
 }
 
 /** A resend would go out on whatever is connected by then. */
