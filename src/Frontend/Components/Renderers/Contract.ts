@@ -36,7 +36,7 @@ export interface RendererContext {
     readonly objectProperties?: ObjectProperties;
     /** The object type whose Present_Value names bare enumerated values. */
     readonly presentValueObjectType?: number | null;
-    /** Absent while there is no commands window to carry the action out. */
+    /** Absent where the host carries out no actions. */
     readonly requestPropertyAction?: (action: 'write' | 'readRange', context?: PropertyActionContext) => void;
 }
 
