@@ -1,4 +1,5 @@
 import { expect, it, vi } from 'vitest';
+import { AnalyzeDiscoveryFieldLog } from '../../src/BACnetClient/diagnostics/DiscoveryFieldLog';
 import { BrokerNames as N } from '../../src/Common/BrokerNames';
 import type { DiscoveryProgress } from '../../src/Common/Records/Discovery';
 import { Frames } from '../Packets';
@@ -42,6 +43,9 @@ it("waits for a page that stands, lets the user's requests by, and goes on when 
         discoveryCompletionBlockers: ['pending-scheduler-work'],
         discoveryRunPendingCount: 1000 - published,
     });
+    const told = AnalyzeDiscoveryFieldLog(client.logged().join('\n'));
+    expect(told).toContain('Run run: not finished, last held up by pending-scheduler-work');
+    expect(told).toContain(`Queue: at most ${1000 - published} tasks waiting`);
 
     // the second takes the place of one that the scan has queued
     for (const properties of [of(1, 77), of(50)]) {

@@ -65,8 +65,7 @@ function BACnetDiscoveryProgress({
     };
 }
 
-function SendFrontendBACnetQueueDiagnostics(runtime: Runtime): void {
-    const diagnostics = BACnetQueueDiagnostics(runtime);
+function logQueue(diagnostics: QueueDiagnosticsSnapshot): void {
     const summary = {
         totalPendingCount: diagnostics.totalPendingCount,
         readyCount: diagnostics.readyCount,
@@ -77,6 +76,11 @@ function SendFrontendBACnetQueueDiagnostics(runtime: Runtime): void {
         unknownOriginSamples: diagnostics.unknownOriginSamples.slice(0, 3),
     };
     logger.debug(`${QUEUE_MARKER} ${JSON.stringify(summary)}`);
+}
+
+function SendFrontendBACnetQueueDiagnostics(runtime: Runtime): void {
+    const diagnostics = BACnetQueueDiagnostics(runtime);
+    logQueue(diagnostics);
     runtime.messenger.SendBACnetMessageQueue({
         action: BrokerNames.EVENT_FRONTEND_BACNET_QUEUE_DIAGNOSTICS,
         parameters: { diagnostics },
@@ -84,7 +88,10 @@ function SendFrontendBACnetQueueDiagnostics(runtime: Runtime): void {
 }
 
 function SendFrontendDiscoveryProgress(runtime: Runtime, asked?: number): void {
-    const progress = BACnetDiscoveryProgress(BACnetQueueDiagnostics(runtime));
+    const diagnostics = BACnetQueueDiagnostics(runtime);
+    // No window asks for the queue's figures, and support needs them beside those of the scan.
+    logQueue(diagnostics);
+    const progress = BACnetDiscoveryProgress(diagnostics);
     const summary = {
         discoveryRunId: progress.discoveryRunId,
         isBackendDiscoveryCompleteCandidate: progress.isBackendDiscoveryCompleteCandidate,
