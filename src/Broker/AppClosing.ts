@@ -15,6 +15,7 @@ const steps = [
         limitVariable: 'BROKER_BACKEND_CLOSE_ACK_TIMEOUT_MS',
         defaultLimitMs: 6000,
         gone: 'Backend window already destroyed during AppClosing',
+        notTaken: 'AppClosing send failed: ',
     },
     {
         label: 'frontend',
@@ -24,6 +25,7 @@ const steps = [
         limitVariable: 'BROKER_FRONTEND_CLOSE_ACK_TIMEOUT_MS',
         defaultLimitMs: 3000,
         gone: 'Frontend window already destroyed during AppClosing',
+        notTaken: 'AppClosing frontend send failed: ',
     },
 ] as const;
 
@@ -33,7 +35,7 @@ const limitOf = ({ limitVariable, defaultLimitMs }: (typeof steps)[number], logg
 /** The longest that the windows may take together. A bad value is reported where it is used. */
 export const ClosingLimitMs = (): number => steps.reduce((sum, step) => sum + limitOf(step, { warn: () => undefined }), 0);
 
-const outcomes = { answered: 'closed', timeout: 'timeout', gone: 'skipped' } as const;
+const outcomes = { answered: 'closed', timeout: 'timeout', gone: 'skipped', notTaken: 'skipped' } as const;
 
 /** Asks the windows to stop, the client window first. Never fails; each step's result says how it went, as in "backend closed". */
 export async function CloseWindows(channels: ChannelEndpoint, windows: BrokerWindows, logger: Logger): Promise<string[]> {
@@ -47,6 +49,7 @@ export async function CloseWindows(channels: ChannelEndpoint, windows: BrokerWin
         const elapsedMs = Math.round(performance.now() - startedAt);
         if (kind === 'answered') logger.debug(`${label}:AppClosed called elapsedMs=${elapsedMs}`);
         else if (kind === 'timeout') logger.warn(`${label}:AppClosed timeout after ${limitMs}ms`);
+        else if (kind === 'notTaken') logger.warn(`${step.notTaken}the window takes no more messages`);
         else logger.warn(step.gone);
         results.push(`${label} ${outcomes[kind]}`);
     }

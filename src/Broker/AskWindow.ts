@@ -1,8 +1,8 @@
 import type { AppWindow } from '../Platform/Shell';
 import type { ChannelEndpoint } from './Types';
 
-/** `gone`: nobody was there to ask, or the window ended before it answered. */
-export type WindowAnswer = { kind: 'answered'; payload: unknown } | { kind: 'timeout' } | { kind: 'gone' };
+/** `gone`: nobody was there to ask, or the window ended before it answered. `notTaken`: it is there, but takes no messages. */
+export type WindowAnswer = { kind: 'answered'; payload: unknown } | { kind: 'timeout' | 'gone' | 'notTaken' };
 
 /** Sends a question to a window and waits for its answer, which comes on a channel of its own. */
 export function AskWindow(
@@ -25,6 +25,6 @@ export function AskWindow(
         const timer = setTimeout(() => finish({ kind: 'timeout' }), limitMs);
         channels.listen(answerChannel, onAnswer);
         window.on('pageGone', onGone).on('closed', onGone);
-        if (!window.send(question)) finish({ kind: 'gone' });
+        if (!window.send(question)) finish({ kind: 'notTaken' });
     });
 }

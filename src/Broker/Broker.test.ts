@@ -420,6 +420,12 @@ describe('AppClosing', () => {
         ['the client window hangs', s => answers(s, 'frontend'), ['backend timeout', 'frontend closed'], 6000],
         ['both windows are gone', s => (s.client.crash(), s.frontend.crash()), ['backend skipped', 'frontend skipped'], 0],
         [
+            'the client window takes no more messages',
+            s => (vi.spyOn(s.client, 'send').mockReturnValue(false), answers(s, 'frontend')),
+            ['backend skipped', 'frontend closed'],
+            0,
+        ],
+        [
             'the client window ends while it is asked',
             s => ((s.client.onMessage = () => s.client.crash()), answers(s, 'frontend')),
             ['backend skipped', 'frontend closed'],

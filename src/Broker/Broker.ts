@@ -287,7 +287,7 @@ export class Broker {
             RESET_MACS_LIMIT_MS,
         );
         if (answer.kind === 'gone') return { success: false, message: 'The BACnet client is not running.' };
-        if (answer.kind === 'timeout') return { success: false, message: 'The BACnet client did not answer.' };
+        if (answer.kind !== 'answered') return { success: false, message: 'The BACnet client did not answer.' };
         const { success, message } = isRecord(answer.payload) ? answer.payload : {};
         if (success === true) return { success };
         return { success: false, message: typeof message === 'string' ? message : 'The MS/TP adapter refused it.' };

@@ -168,10 +168,14 @@ export class DiscoveryScheduler implements Contract {
             );
         }
         const meta = this.buildFollowUpMeta('object-list-index', answered);
+        const last = Math.min(count, MAX_OBJECT_LIST_FOLLOW_UP_READS);
         let queued = 0;
-        for (let index = 1; index <= Math.min(count, MAX_OBJECT_LIST_FOLLOW_UP_READS); index++) {
+        for (let index = 1; index <= last; index++) {
             if (this.readObjectList(object, index, meta)) queued++;
         }
+        logger.debug(
+            `Adding read property for BACNET_PROPERTY_IDENTIFIER_OBJECT_LIST. propertyArrayIndex: 1 to ${last}, queued: ${queued}, networkKey: ${objectNetworkKey}`,
+        );
         this.counts.objectListFollowUpCount += queued;
         return queued;
     }
@@ -188,9 +192,19 @@ export class DiscoveryScheduler implements Contract {
             return 0;
         }
         const isRefresh = isAskedFor && !answered.discoveryRunId;
-        const isWanted = (property: number) => isRefresh || !this.core.networkCatch.has(objectNetworkKey, property);
+        const known: number[] = [];
+        const isWanted = (property: number) => {
+            if (isRefresh || !this.core.networkCatch.has(objectNetworkKey, property)) return true;
+            known.push(property);
+            return false;
+        };
         const meta = this.buildFollowUpMeta('property-list-follow-up', answered);
         const queued = ReadEach(object, listed.slice(0, MAX_PROPERTY_LIST_FOLLOW_UP_READS), isWanted, meta, this.core);
+        if (known.length > 0) {
+            logger.debug(
+                `Skipping PropertyList follow-up because property already exists. networkKey: ${objectNetworkKey}, propertyIdentifier: ${known.join()}`,
+            );
+        }
         this.counts.propertyListFollowUpCount += queued;
         return queued;
     }

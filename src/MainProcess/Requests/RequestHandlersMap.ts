@@ -68,7 +68,11 @@ function ExportWriter(path: string): MapTaker {
             rmSync(temporary, { force: true });
         } catch {} // it harms nobody
     };
-    const explain = (error: unknown) => Promise.reject(new Error(DescribeWriteFailure(path, error)));
+    const explain = (error: unknown) => {
+        // The user's sentence may leave out what the system said.
+        logger.error(`Unable to export database: ${String(error)}. path: ${path}`);
+        throw new Error(DescribeWriteFailure(path, error));
+    };
     process.once('exit', discard);
     let isEmpty = true;
     return {

@@ -25,18 +25,20 @@ export function SendPackedRead(
     return stack.SendReadProperty(invokeId, serviceType, ...Addressed(to), list.count, ...Counted(list.buffer));
 }
 
-function usesMultiple({ task, context }: ActionRun, elements: readonly ReadPropertyElement[]): boolean {
+function usesMultiple({ task, context, logger }: ActionRun, elements: readonly ReadPropertyElement[]): boolean {
     const { networkKey, serviceMode, readMode } = task.parameters;
     const mode = ServiceModeOf(serviceMode);
     if (mode === 'multiple') return true;
     const asksForGroup = elements.some(({ propertyIdentifier }) => PROPERTY_GROUP_IDENTIFIERS.includes(propertyIdentifier));
     if (mode === 'single') return asksForGroup && Refuse(`${GROUPS_NEED_MULTIPLE}; choose another Send as.`);
-    if (ParseReadMode(readMode) === 'readProperty') {
-        return asksForGroup && Refuse(`This device is set to ReadProperty only, and ${GROUPS_NEED_MULTIPLE}.`, 'warn');
-    }
+    const isSetToSingle = ParseReadMode(readMode) === 'readProperty';
+    if (isSetToSingle && asksForGroup) Refuse(`This device is set to ReadProperty only, and ${GROUPS_NEED_MULTIPLE}.`, 'warn');
     if (asksForGroup || elements.length === 1) return asksForGroup;
     const services = KnownDeviceProperty(networkKey, BACNET_PROPERTY_IDENTIFIER_PROTOCOL_SERVICES_SUPPORTED, context);
-    return GetReadPropertyMultipleSupport(services) !== 'unsupported';
+    if (!isSetToSingle && GetReadPropertyMultipleSupport(services) !== 'unsupported') return true;
+    const why = isSetToSingle ? 'is set to ReadProperty only' : "doesn't support ReadPropertyMultiple";
+    logger.debug(`ReadProperty: ${networkKey} ${why}; sending ${elements.length} ReadProperty requests.`);
+    return false;
 }
 
 function readTogether(run: ActionRun, to: StackTarget, serviceType: number, elements: ReadPropertyElement[]): SendOutcome {
