@@ -223,6 +223,7 @@ describe('mouse and keys', () => {
         return { window, keyboard, click, holds };
     }
     const bar = "document.querySelector('shell-menu-bar').shadowRoot";
+    const said = "document.querySelector('[aria-live]').textContent";
     const textMenu = "document.querySelector('shell-text-menu')?.shadowRoot";
 
     it('for Back and Reload do nothing', async () => {
@@ -247,7 +248,9 @@ describe('mouse and keys', () => {
         keyboard.press('Escape');
         keyboard.press('q');
         keyboard.press('Alt', 'f');
+        await holds(`/^File menu, .+, 1 of /.test(${said})`);
         keyboard.press('Enter');
+        await holds(`${said} === 'Menu closed'`);
         keyboard.press('f');
         await holds("field.value === 'qf'");
         await until('the first entry ran', () => chosen[0] === 'settings');
@@ -268,6 +271,8 @@ describe('mouse and keys', () => {
             'Paste',
             'Select all',
         ]);
+        keyboard.press('Down');
+        await holds(`${said} === 'Text menu, Paste, Ctrl+V, 1 of 2'`);
         await click(1, `${entries}[2]`);
         await holds(`field.value === 'AHUAHU' && !${textMenu}`);
 

@@ -1,4 +1,4 @@
-import { element, menuHost, MenuList, sheetOf, swallow } from './MenuList';
+import { announce, element, menuHost, MenuList, sheetOf, swallow, whenBodyIsThere } from './MenuList';
 import type { PageMenu, Tell } from './Setup';
 
 const pageStyle = `:root { --shell-menu-height: 29px; } body { padding-top: var(--shell-menu-height) !important; }`;
@@ -34,13 +34,15 @@ export function drawMenuBar(menus: PageMenu[], tell: Tell): void {
         const entries = items.map(item =>
             item === 'separator' ? item : { ...item, label: withoutPicture(item.label), choose: () => tell('menu', item.item) },
         );
-        const list = new MenuList(entries, close);
+        const list = new MenuList(`${label} menu`, entries, close);
         box.append(title, list.element);
         root.append(box);
         return { box, title, list };
     });
 
     function turnTo(index: number | undefined, open: boolean): void {
+        if (index !== undefined) announce(`${drawn[index]?.list.name}, ${open ? 'open' : 'closed'}`);
+        else if (current !== undefined) announce('Menu closed');
         [current, isOpen] = [index, open];
         drawn.forEach(({ box, title, list }, at) => {
             box.classList.toggle('current', at === index);
@@ -80,7 +82,5 @@ export function drawMenuBar(menus: PageMenu[], tell: Tell): void {
         true,
     );
 
-    const place = () => document.body.before(host);
-    if (document.body) place();
-    else addEventListener('DOMContentLoaded', place, { once: true });
+    whenBodyIsThere(() => document.body.before(host));
 }

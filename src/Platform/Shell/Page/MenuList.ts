@@ -1,6 +1,7 @@
 /**
  * What the menu bar and the menu of text fields share. Neither takes the focus: it stays in the field where the user was
- * typing, and a dialog that holds it has nothing to pull back. The keys are taken before the page sees them instead.
+ * typing, and a dialog that holds it has nothing to pull back. The keys are taken before the page sees them instead, and
+ * a live region tells a screen reader what the focus would.
  */
 
 export interface MenuEntry {
@@ -42,8 +43,29 @@ export function element<Tag extends keyof HTMLElementTagNameMap>(
     return made;
 }
 
+let voice: HTMLElement | undefined;
+
+/** A live region is only heard when it was there before its text. */
+function placeVoice(): void {
+    if (voice) return;
+    const made = (voice = document.createElement('shell-menu-voice'));
+    made.ariaLive = 'assertive';
+    made.style.cssText = 'position: fixed; top: 0; width: 1px; height: 1px; overflow: hidden; clip-path: inset(50%)';
+    whenBodyIsThere(() => document.body.after(made));
+}
+
+export function announce(text: string): void {
+    if (voice && voice.textContent !== text) voice.textContent = text;
+}
+
+export function whenBodyIsThere(place: () => void): void {
+    if (document.body) place();
+    else addEventListener('DOMContentLoaded', place, { once: true });
+}
+
 /** An element of the shell's own, outside the page's styles; `close` runs when the user turns to something else. */
 export function menuHost(tag: string, style: string, close: () => void): { host: HTMLElement; root: ShadowRoot } {
+    placeVoice();
     const host = document.createElement(tag);
     const root = host.attachShadow({ mode: 'open' });
     root.adoptedStyleSheets = [sheetOf(listStyle + style)];
@@ -71,8 +93,13 @@ export class MenuList {
     private readonly buttons: HTMLButtonElement[] = [];
     private marked?: HTMLButtonElement;
 
-    constructor(entries: (MenuEntry | 'separator')[], close: () => void) {
+    constructor(
+        readonly name: string,
+        entries: (MenuEntry | 'separator')[],
+        close: () => void,
+    ) {
         this.element.role = 'menu';
+        this.element.ariaLabel = name;
         for (const entry of entries) {
             this.element.append(entry === 'separator' ? document.createElement('hr') : this.draw(entry, close));
         }
@@ -82,7 +109,10 @@ export class MenuList {
     mark(button?: HTMLButtonElement): void {
         this.marked?.classList.remove('marked');
         this.marked = button;
-        button?.classList.add('marked');
+        if (!button) return;
+        button.classList.add('marked');
+        const words = [...button.childNodes].map(({ textContent }) => textContent).filter(Boolean);
+        announce([this.name, ...words, `${this.buttons.indexOf(button) + 1} of ${this.buttons.length}`].join(', '));
     }
 
     takeKey(key: string): void {

@@ -1,4 +1,4 @@
-import { menuHost, MenuList, swallow, type MenuEntry } from './MenuList';
+import { announce, menuHost, MenuList, swallow, type MenuEntry } from './MenuList';
 import type { EditCommand, Tell } from './Setup';
 
 type TextField = HTMLInputElement | HTMLTextAreaElement;
@@ -28,6 +28,7 @@ function entriesFor(field: TextField, tell: Tell): (MenuEntry | 'separator')[] {
 export function replaceContextMenu(tell: Tell): void {
     let list: MenuList | undefined;
     const close = () => {
+        if (list) announce('Menu closed');
         list = undefined;
         host.remove();
     };
@@ -38,7 +39,8 @@ export function replaceContextMenu(tell: Tell): void {
         const hasOwnMenu = event.defaultPrevented;
         event.preventDefault();
         if (hasOwnMenu || !isTextField(field)) return;
-        list = new MenuList(entriesFor(field, tell), close);
+        list = new MenuList('Text menu', entriesFor(field, tell), close);
+        announce(`${list.name}, open`);
         root.replaceChildren(list.element);
         document.body.after(host);
         host.style.left = `${Math.min(event.clientX, innerWidth - list.element.offsetWidth)}px`;
