@@ -22,6 +22,7 @@ import {
 import { OWN_ADDRESS } from '../client';
 import { Analog, RaiseEvent, RecordValue, Refusal, type DeviceDescription } from '../site';
 import { StartMainData } from './MainData';
+import { dateOf } from '../site/Values';
 
 const to = { address: OWN_ADDRESS };
 const sensors = [1, 2, 3].map(n => Analog(`analog-input ${n}`, `Sensor ${n}`, 35, 'degrees-celsius'));
@@ -146,6 +147,25 @@ test('an equal alarm is a repeat only within a minute of the last, and an ack no
     });
     expect(GetEventNotifications()[0]?.notifyTypeText).toBe('Ack notification');
     expect(CountAwaitingAcknowledgement()).toBe(0);
+});
+
+const at = (hour: number) => ({ time: { hour, minute: 0, second: 0, hundredths: 0 } });
+const on = (day: number, hour: number) => ({ dateTime: { date: dateOf(new Date(2026, 0, day)), ...at(hour) } });
+
+test.each([
+    ['names the first', [{ sequenceNumber: 1 }, { sequenceNumber: 2 }], { sequenceNumber: 1 }, 1],
+    ['names the second', [{ sequenceNumber: 1 }, { sequenceNumber: 2 }], { sequenceNumber: 2 }, 0],
+    ['was sent between them', [on(1, 23), on(2, 7)], on(2, 6), 1],
+    ['was sent after both', [on(1, 23), on(2, 7)], on(3, 1), 0],
+    ['was sent after midnight', [at(22), at(23)], at(1), 0],
+])('an ack notification after two alarms that %s leaves only a newer one waiting', async (_, stamps, timestamp, waiting) => {
+    const { client, device } = await start();
+    for (const timestamp of stamps) RaiseEvent(device, 'analog-input 1', 'high-limit', { to, timestamp, unconfirmed: true });
+    const about = { initiatingDeviceIdentifier: device.self.id, eventObjectIdentifier: device.object('analog-input 1').id };
+    const ack = { processIdentifier: 1, notificationClass: 1, priority: 50, eventType: 5, notifyType: 2, toState: 3 };
+    device.tell('unconfirmedEventNotification', { ...about, ...ack, timestamp }, to);
+    await client.run();
+    expect(GetEventNotifications().map(({ acknowledged }) => acknowledged)).toEqual([false, waiting === 0, true]);
 });
 
 test('a flood of events pushes out no alarm that waits', async () => {

@@ -5,6 +5,7 @@ import type { ActivityLogMessage } from '../../Common/Records/Replies';
 import type { NumberOrText } from '../../Common/Tasks';
 import {
     IsAcknowledgedBy,
+    IsLaterStamp,
     NOTIFY_TYPE_ACK_NOTIFICATION,
     ParseEventNotification,
     type EventNotification,
@@ -46,6 +47,16 @@ function MarkAcknowledged(isMeant: (entry: Entry) => boolean): void {
 const SameTransition = (a: EventNotification, b: EventNotification) =>
     (['deviceInstance', 'objectType', 'objectInstance', 'toStateValue'] as const).every(field => a[field] === b[field]);
 
+/**
+ * An ack notification can arrive after the next alarm of its kind, which still waits. Some devices stamp it as they stamped
+ * the alarm, the others with the time of the acknowledgement.
+ */
+function takeAckNotification(ack: EventNotification): void {
+    const isMeant = (entry: Entry) => entry.notifyType !== NOTIFY_TYPE_ACK_NOTIFICATION && SameTransition(entry, ack);
+    const named = entries.value.find(entry => isMeant(entry) && entry.timeStamp.text === ack.timeStamp.text);
+    MarkAcknowledged(entry => isMeant(entry) && (named ? entry.id <= named.id : !IsLaterStamp(entry.timeStamp, ack.timeStamp)));
+}
+
 /** An alarm goes on waiting until the device has accepted the acknowledgement. */
 function takeAcceptedAcknowledgement({ payload, requestData }: ActivityLogMessage): void {
     const task = requestData?.parameters;
@@ -84,7 +95,7 @@ export function RecordEventNotificationFromPacket(message: ActivityLogMessage): 
         return null;
     }
 
-    if (notifyType === NOTIFY_TYPE_ACK_NOTIFICATION) MarkAcknowledged(entry => SameTransition(entry, event));
+    if (notifyType === NOTIFY_TYPE_ACK_NOTIFICATION) takeAckNotification(event);
     const { networkKey = '', timeStamp: receivedAt } = message;
     const entry = { ...event, id: ++lastId, key, receivedAt, lastArrival, networkKey, acknowledged: false, repeats: 0 };
     entries.value = withinLimit([entry, ...entries.value]);

@@ -57,6 +57,16 @@ export function ParseTimeStamp(node: MaybeNode): EventTimeStamp {
         : { form: 'sequenceNumber', text: `sequence ${sequenceNumber}`, sequenceNumber };
 }
 
+const BY_WEIGHT = ['year', 'month', 'day', 'hour', 'minute', 'second', 'hundredths'] as const;
+
+/** Only stamps with a date tell: times of day and sequence numbers start again. */
+export function IsLaterStamp(stamp: EventTimeStamp, than: EventTimeStamp): boolean {
+    if (stamp.form !== 'dateTime' || than.form !== 'dateTime') return false;
+    const [one = UNSPECIFIED, other = UNSPECIFIED] =
+        BY_WEIGHT.map(part => [stamp.octets?.[part], than.octets?.[part]]).find(([a, b]) => a !== b) ?? [];
+    return one !== UNSPECIFIED && one > other;
+}
+
 function EventValuesText(values: MaybeNode): string {
     const parts = MembersOf(ValueMember(values)?.node).map(({ name, node, nodes }) =>
         name === 'StatusFlags'
