@@ -25,6 +25,8 @@ export interface DeviceEntry {
     /** By type, "/" and instance. */
     objects: Record<string, ObjectEntry>;
     objectCount: number;
+    /** Where its instance has been announced from, when that is more than one address. */
+    duplicateSources?: string[];
 }
 
 /** One peer on one link with one network behind it. */
@@ -169,7 +171,7 @@ export class DeviceTreeDatabase {
         }
         if (removed.length > 0) {
             this.deviceSources.delete(instance);
-            this.changed(instance);
+            this.markDuplicates(instance, undefined);
         }
         return removed;
     }
@@ -186,7 +188,9 @@ export class DeviceTreeDatabase {
     RegisterDeviceSource(deviceInstance: NumberOrText, source: string): ReadonlySet<string> {
         const sources = this.deviceSources.get(Number(deviceInstance)) ?? new Set();
         this.deviceSources.set(Number(deviceInstance), sources);
-        return source && sources.size < MAX_SOURCES_PER_INSTANCE ? sources.add(source) : sources;
+        if (!source || sources.has(source) || sources.size >= MAX_SOURCES_PER_INSTANCE) return sources;
+        if (sources.add(source).size > 1) this.markDuplicates(Number(deviceInstance), [...sources]);
+        return sources;
     }
 
     GetDuplicateDeviceInstances(): { deviceInstance: string; sources: string[] }[] {
@@ -208,6 +212,12 @@ export class DeviceTreeDatabase {
                 String(networkKeyDecoder.GetDeviceInstance(networkKey))
             ]
         );
+    }
+
+    private markDuplicates(instance: number, sources: string[] | undefined): void {
+        for (const { devices } of Object.values(this.database))
+            if (devices[instance]) devices[instance].duplicateSources = sources;
+        this.changed(instance);
     }
 
     private hasRoom(count: number, limit: number): boolean {

@@ -21,10 +21,7 @@ function objectsOf(device: DeviceEntry): ObjectEntry[] {
     return objects;
 }
 
-/**
- * What the tree shows of the connections, under a filter. A connection that matches stays whole; a device that
- * matches keeps only those objects that match too.
- */
+/** What the tree shows of the connections, under a filter. A connection or a device that matches stays whole. */
 export function FilterRouters(connections: Iterable<ConnectionEntry>, filter: string): ShownConnection[] {
     // Unlike a comparison in lower case, it makes no copy of 150,000 names at every key press.
     const pattern = new RegExp(filter.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&'), 'i');
@@ -41,8 +38,9 @@ export function FilterRouters(connections: Iterable<ConnectionEntry>, filter: st
     }
 
     function FilterDevice(device: DeviceEntry): ShownDevice[] {
+        if (MatchesFilter(device._meta.name)) return [{ device }];
         const objects = objectsOf(device).filter(ObjectMatchesFilter);
-        return objects.length > 0 || MatchesFilter(device._meta.name) ? [{ device, objects }] : [];
+        return objects.length > 0 ? [{ device, objects }] : [];
     }
 
     const shown: ShownConnection[] = [];

@@ -68,7 +68,8 @@ it.each([
     ['  ', ALL],
     ['network', ALL.slice(6)],
     ['FAN', ALL.slice(6, 9)],
-    ['21', ALL.slice(6, 8)],
+    ['21', ALL.slice(6, 9)],
+    ['ahu', ALL.slice(0, 6)],
     ['analog-input', [...ALL.slice(0, 2), 'AI2 - Supply', 'AI10']],
     ['analog input', []],
 ])('shows under the filter %j what matches and the way there, also after Collapse All', async (text, expected) => {
@@ -109,6 +110,21 @@ it('follows a scan a few times a second, and starts new rows as the last command
     tree.UpdateName(AHU, 8, 1, 'Renamed');
     await vi.advanceTimersByTimeAsync(REBUILD_PAUSE_MS);
     expect(rows()).toEqual([ALL[0], '1 - Renamed', ALL[6], 'MAC 0']);
+});
+
+it('marks every row of an instance that is there twice, until one of them is gone', async () => {
+    const { rows } = show();
+    const doubled = async () => (
+        await vi.advanceTimersByTimeAsync(REBUILD_PAUSE_MS),
+        rows().filter(row => /Duplicate/.test(row))
+    );
+    for (const source of ['one', 'one']) tree.RegisterDeviceSource(22, source);
+    expect(await doubled()).toEqual([]);
+    tree.InsertDevice(AHU, 22);
+    tree.RegisterDeviceSource(22, 'other');
+    expect(await doubled()).toEqual(['22Duplicate ID', '22Duplicate ID']);
+    tree.RemoveDevice(22, 0);
+    expect(await doubled()).toEqual([]);
 });
 
 it('marks a selection from elsewhere once its row exists', async () => {
