@@ -5,6 +5,7 @@ import { SendReadProperty } from '../../src/Frontend/BACnetActions/Senders';
 import { ApplicationSettings, EventNames } from '../../src/Frontend/bridge';
 import { emitter } from '../../src/Frontend/Common/EventBus';
 import { useDeviceHealthStore } from '../../src/Frontend/stores/DeviceHealth';
+import { useNetworkStateStore } from '../../src/Frontend/stores/NetworkState';
 import { NotificationsInstance } from '../../src/Frontend/stores/Notifications';
 import { Campus, SmallBuilding } from '../site';
 import { StartMainData } from './MainData';
@@ -171,6 +172,31 @@ test('a health poll that waits behind a scan is not late; a silent device is, un
     await window.until(() => headings().some(heading => heading.includes("Device: 100000 isn't answering: 3 background reads")));
     expect(health()).toMatchObject({ state: 'bad', lastResultText: expect.stringMatching(/^Timed out at/) });
     expect(headings()).toHaveLength(2);
+});
+
+test('one lost poll is made up for at once, and the device is then no longer said to be silent', async () => {
+    const window = await StartMainData(Campus({ devices: 1, objects: 1 }));
+    const [key, { traits }] = [window.client.keyOf(100_000), window.client.site.device(100_000)];
+    await window.scan();
+    DeviceHealthPoller.Resume();
+    DeviceHealthPoller.PollNow(key);
+    await window.until(() => useDeviceHealthStore().getRecord(key).state === 'good');
+    traits.silent = true;
+    DeviceHealthPoller.PollNow(key);
+    await window.client.run(1000);
+    traits.silent = false;
+    await window.client.run(5000);
+    expect(useDeviceHealthStore().getRecord(key).state).toBe('good');
+    expect(headings()).toEqual([
+        'Scan finished',
+        expect.stringMatching(/100000 answers again, after 1 background read timed out$/),
+    ]);
+});
+
+test('a scan without a network is no success', async () => {
+    const window = await StartMainData(SmallBuilding());
+    useNetworkStateStore().setNetworkConnectionState('BACnetIP', false);
+    expect(await window.scan()).toMatchObject({ type: 'warning', advice: expect.stringContaining('No network is connected') });
 });
 
 test('a bare error text is shown as it is, and changed settings are saved before the window says that it has closed', async () => {

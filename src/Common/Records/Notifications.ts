@@ -15,6 +15,8 @@ export interface NotificationRecord {
     heading?: string;
     /** May hold HTML tags, which are stripped wherever a plain title is needed. */
     message?: string;
+    /** Plain words beneath the heading, for one that doesn't say what it means or what to do. */
+    advice?: string;
     /** Markdown, or HTML of our own making with `htmlDescription`. */
     fullDescription?: string;
     htmlDescription?: boolean;

@@ -6,6 +6,7 @@ import { PROPERTY } from '../../Enumerations/Identifiers';
 import { BACnetEnumerations, logger, NetworkKeyDecoder } from '../bridge';
 import { LocalTimeText, type DeviceHealthStore } from '../stores/DeviceHealth';
 import type { DeviceEntry, ObjectEntry } from '../stores/DeviceTreeDatabase';
+import { GetObjectProperties } from '../stores/PropertyMap';
 import { SettingSeconds } from '../stores/SettingSeconds';
 import { SendReadProperty } from './Senders';
 
@@ -93,7 +94,10 @@ function HandleCommandResult({ requestId, ok, reason }: CommandResult): void {
     device.timeoutHandle = setTimeout(
         () => {
             logger.info(`system-status poll timed out for ${deviceKey}`);
+            const wasWell = store?.getRecord(deviceKey).state !== 'bad';
             store?.recordFailure(deviceKey);
+            // One lost frame must not stand as a dead device for a whole interval.
+            if (wasWell) PollDevice(device);
         },
         SettingSeconds('apduTimeout') * 1000 + TIMEOUT_GRACE_MS,
     );
@@ -155,17 +159,24 @@ function HandleSystemStatusResponse(replyKey: string, rawValue?: number | string
     store?.recordSuccess(recordKey, value, name);
 }
 
+/** Status flags that are on show are read with the value: old ones would vouch for a sensor that has failed since. */
+const propertiesToRefresh = (objectKey: string): number[] =>
+    GetObjectProperties(objectKey)?.[PROPERTY.STATUS_FLAGS]?.PropertyValue
+        ? [PROPERTY.PRESENT_VALUE, PROPERTY.STATUS_FLAGS]
+        : [PROPERTY.PRESENT_VALUE];
+
 /** Reads the Present_Value of every object of the device that can have one, a batch at a time. */
 function RefreshDeviceObjects(deviceKey: string, objects: DeviceEntry['objects'] | readonly ObjectEntry[] | undefined): void {
     const entries: ObjectEntry[] = Object.values(objects ?? {});
-    const references = entries.flatMap(({ _meta: { objectTypeNumeric: type, objectInstance } }) =>
+    const byObject = entries.flatMap(({ _meta: { objectTypeNumeric: type, objectInstance, path } }) =>
         type !== null && ObjectTypeDefinesProperty(type, PROPERTY.PRESENT_VALUE)
-            ? wholeProperty(type, objectInstance, PROPERTY.PRESENT_VALUE)
+            ? [propertiesToRefresh(path).map(property => wholeProperty(type, objectInstance, property))]
             : [],
     );
+    const references = byObject.flat();
     const batches = Math.ceil(references.length / REFRESH_BATCH_SIZE);
     logger.info(
-        `Refreshing the present value of ${references.length} of ${entries.length} object(s) on ${deviceKey} in ${batches} request(s)`,
+        `Refreshing the present value of ${byObject.length} of ${entries.length} object(s) on ${deviceKey} in ${batches} request(s)`,
     );
     for (let batch = 0; batch < batches; batch++) {
         const properties = references.slice(batch * REFRESH_BATCH_SIZE, (batch + 1) * REFRESH_BATCH_SIZE);

@@ -4,6 +4,7 @@ import { EventNames } from '../bridge';
 import { FakeBridge } from '../bridge/testing';
 import { useDeviceSettingsStore } from '../stores/DeviceSettings';
 import { DeviceTreeDatabase } from '../stores/DeviceTreeDatabase';
+import { propertyMap } from '../stores/PropertyMap';
 import { DeviceHealthPoller } from './DeviceHealthPoller';
 import { ConfigureDiscoverDevices } from './Scan/ScanTasks';
 import * as Senders from './Senders';
@@ -42,16 +43,19 @@ test('the monitor list asks no object for a property that it lacks', () => {
     expect(ask([117])).toEqual([[117]]);
 });
 
-test('present values are read again in batches, of the objects that have one', () => {
+test('present values are read again in batches, of the objects that have one, with the status flags that are known', () => {
     const { sent } = setUp();
     vi.useFakeTimers();
     onTestFinished(() => void vi.useRealTimers());
     const tree = new DeviceTreeDatabase();
     for (const type of [8, 10, 15, 130]) tree.InsertObject(DEVICE, type, 7);
     for (let instance = 0; instance < 44; instance++) tree.InsertObject(DEVICE, 0, instance);
+    propertyMap.Ensure(`${DEVICE}/0/43`)[111] = { PropertyIdentifier: { _value: '111' }, PropertyValue: {} };
+    onTestFinished(() => propertyMap.Clear());
     DeviceHealthPoller.RefreshDeviceObjects(DEVICE, tree.GetDeviceObjects(DEVICE));
     vi.runAllTimers();
-    expect(sent().map(({ properties }) => properties?.length)).toEqual([20, 20, 5]);
+    expect(sent().map(({ properties }) => properties?.length)).toEqual([20, 20, 6]);
+    expect(sent().at(-1)?.properties?.at(-1)).toMatchObject({ objectInstance: 43, propertyIdentifier: 111 });
 });
 
 test('the Who-Is on BACnet/SC goes to whichever hub is connected', () => {

@@ -42,6 +42,7 @@ function CheckForDuplicateDeviceId(instance: number, sources: readonly string[])
         message:
             `Device ID ${instance} is being advertised by ${sources.length} different addresses on the network. ` +
             'BACnet device instance numbers must be unique across the internetwork.',
+        advice: 'Give each of these devices an instance of its own, then clear the tree and scan again.',
         htmlDescription: true,
         fullDescription:
             `Device instance <strong>${instance}</strong> responded to discovery from ${sources.length} distinct source addresses:` +

@@ -4,14 +4,17 @@ import type { CommandResult } from '../../Common/Tasks';
 import { StartCase } from '../../Common/TextTransforms';
 import { useChannel } from '../../PageCommon/useChannel';
 import { EventNames, MessageChannels } from '../bridge';
+import { ExplainFailure } from '../Common/Wording/BACnetFailureDetails';
 import { ErrorCodeText } from '../Common/Wording/ErrorText';
 
-function refusalText({ payload: { BACnetPacket: packet }, explanation }: FailedReplyNotice): string {
-    if (explanation) return explanation;
+function refusalName({ payload: { BACnetPacket: packet } }: FailedReplyNotice): string {
     if (packet.RejectPDU) return `The device rejected it: ${StartCase(packet.RejectPDU._rejectReason ?? '')}.`;
     if (packet.AbortPDU) return `The device aborted it: ${StartCase(packet.AbortPDU._abortReason ?? '')}.`;
     return `The device refused it: ${ErrorCodeText(ErrorOf(packet))}.`;
 }
+
+const refusalText = (notice: FailedReplyNotice): string =>
+    notice.explanation || `${refusalName(notice)} ${ExplainFailure(notice)}`;
 
 /**
  * Follows the requests that carry a request id. A result says only that one went out or didn't, so a device's refusal is

@@ -134,6 +134,7 @@ export class ScanRun {
         if (!devices) return logger.debug('Discover Devices Not Enabled');
         const names = Tasks.GetEnabledNetworks(networks, networkConnectionStates);
         logger.debug(`Enabled Networks ${JSON.stringify(names)}`);
+        if (names.length === 0) throw new Error('No network is connected, so nothing was asked. Connect, then scan again.');
         this.step = 1;
         if (properties?.addressRequested && !properties.targetAddress) {
             logger.warn("Discovery: one address was chosen but it isn't a valid IPv4 address; nothing was sent.");

@@ -16,6 +16,8 @@ type Section = [heading: string, items: Item[]];
 const TIMED_OUT = 'Confirmed request timed out — no response received from the device.';
 const TIMEOUT_ADVICE =
     'Check that the device is switched on and can be reached, and before you repeat a write or a command, whether it took effect.';
+const MEANING = 'What this means';
+const WHY = 'Why';
 const AGE = 'Age at expiry';
 
 const FormatRequestPropertyField = (value: unknown): string =>
@@ -78,20 +80,24 @@ function replySection({ payload, explanation }: FailureNotice): Section | undefi
             invokeId(ErrorPDU),
             ['Error Class', withNumber(errorClass)],
             ['Error Code', withNumber(errorCode)],
-            ['What this means', TranslateError(errorClass?._text, errorCode?._text)],
+            [MEANING, TranslateError(errorClass?._text, errorCode?._text)],
         ];
         return ['BACnet Error', [...items, ...ComplexErrorFields(ErrorPDU)]];
     }
     if (RejectPDU) {
         const reason = RejectPDU._rejectReason;
-        return [
-            'BACnet Reject',
-            [['Reject Reason', reason], invokeId(RejectPDU), ['What this means', TranslateRejectReason(reason)]],
-        ];
+        return ['BACnet Reject', [['Reject Reason', reason], invokeId(RejectPDU), [MEANING, TranslateRejectReason(reason)]]];
     }
     if (!AbortPDU) return undefined;
-    const why: Item = explanation ? ['Why', explanation] : ['What this means', TranslateAbortReason(AbortPDU._abortReason)];
+    const why: Item = explanation ? [WHY, explanation] : [MEANING, TranslateAbortReason(AbortPDU._abortReason)];
     return ['BACnet Abort', [['Abort Reason', AbortPDU._abortReason], invokeId(AbortPDU), why]];
+}
+
+/** What a failure means, and what to do about it. */
+export function ExplainFailure(notice: FailureNotice): string {
+    if (notice._synthetic === 'timeout') return `No answer came. ${TIMEOUT_ADVICE}`;
+    const [, items = []] = replySection(notice) ?? [];
+    return FormatRequestPropertyField(items.find(([label]) => label === MEANING || label === WHY)?.[1]);
 }
 
 const requestSection = (notice: FailureNotice): Section => [

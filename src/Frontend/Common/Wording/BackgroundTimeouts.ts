@@ -12,6 +12,8 @@ export const REMOTE_FOLLOW_SOURCE_ORIGIN = 'remoteFollowSource';
 const BACKGROUND_FAILURE_PREFIX = 'background-failure:';
 const RENEWAL_TIMEOUT_PREFIX = 'renewal-timeout:';
 
+export const BackgroundTimeoutName = (deviceKey: string): string => `background-timeout:${deviceKey}`;
+
 export const RequestOrigin = ({ requestData }: Notice): string => requestData?.parameters?._meta?.origin || '';
 
 export const RequestNetworkKey = ({ requestData, networkKey }: Notice): string =>
@@ -24,7 +26,7 @@ export function BackgroundTimeoutNotificationName(notice: Notice, subType: strin
     if (deviceKey === '') return null;
     const isRenewal = notice.requestData?.parameters?._meta?.reference === RENEW_REFERENCE;
     if (subType === 'bacnetTimeout' && isRenewal) return RENEWAL_TIMEOUT_PREFIX + deviceKey;
-    if (subType === 'bacnetTimeout') return IsBackgroundOrigin(origin) ? `background-timeout:${deviceKey}` : null;
+    if (subType === 'bacnetTimeout') return IsBackgroundOrigin(origin) ? BackgroundTimeoutName(deviceKey) : null;
     return origin === REMOTE_FOLLOW_SOURCE_ORIGIN ? BACKGROUND_FAILURE_PREFIX + deviceKey : null;
 }
 
@@ -36,3 +38,6 @@ export function BackgroundTimeoutHeading(deviceLabel: string, count: number, nam
         ? `${device} refused ${Plural(count, 'read')} of an object a virtual object follows (Settings, Virtual devices shows why)`
         : `${device} isn't answering: ${Plural(count, 'background read')} timed out (Monitor List, health polls, auto-refresh or followed objects)`;
 }
+
+export const AnswersAgainHeading = (deviceLabel: string, count: number): string =>
+    `${deviceLabel} answers again, after ${Plural(count, 'background read')} timed out`;

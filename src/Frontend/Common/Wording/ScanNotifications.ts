@@ -41,6 +41,11 @@ const notification = (type: string, heading: string, message = heading): Notific
     isDismissable: true,
 });
 
+const failure = (heading: string, message: string): NotificationRecord => ({
+    ...notification('warning', heading, message),
+    advice: message,
+});
+
 const instanceOf = (deviceKey: string) => Number(NetworkKeyDecoder.GetDeviceInstance(deviceKey));
 
 function BuildUnansweredNotification({ silent, incomplete }: ScanOutcome, finished: string): NotificationRecord {
@@ -60,6 +65,7 @@ function BuildUnansweredNotification({ silent, incomplete }: ScanOutcome, finish
             `${finished}: ${groups.map(({ title }) => title).join(', ')}`,
             groups.map(({ title, keys }) => `${title}: ${Preview(keys.map(key => String(instanceOf(key))))}.`).join(' '),
         ),
+        advice: 'What they hold may be missing or old. Check that they can be reached, then scan again.',
         htmlDescription: true,
         fullDescription: groups.map(({ title, keys }) => `<p>${title}:</p><ul>${keys.map(item).join('')}</ul>`).join(''),
     };
@@ -68,15 +74,14 @@ function BuildUnansweredNotification({ silent, incomplete }: ScanOutcome, finish
 /** A success only when every Who-Is went out and every read was answered. */
 export function BuildDiscoveryFinishedNotification(outcome: ScanOutcome): NotificationRecord {
     const { error, sendFailures, silent, incomplete } = outcome;
-    if (error)
-        return notification('warning', 'Scan stopped before its end', `${error} Devices, objects or values may be missing.`);
+    if (error) return failure('Scan stopped before its end', `${error} Devices, objects or values may be missing.`);
     if (sendFailures.length > 0) {
         const heading = GetLocalization('discover.Messages.Notifications.SendFailed');
         const parts = sendFailures.map(
             ({ network, reason }) => `${NetworkDisplayName(network)}: ${reason || 'the stack refused the request.'}`,
         );
         const advice = 'Nothing was asked, so devices may be missing. See the Activity Log.';
-        return notification('warning', heading, `${heading} on ${parts.join('; ')} ${advice}`);
+        return failure(heading, `${heading} on ${parts.join('; ')} ${advice}`);
     }
     const finished = GetLocalization('discover.Messages.Notifications.Completed');
     return silent.length + incomplete.length > 0

@@ -1,4 +1,4 @@
-import type { CommandResult } from '../../../Common/Tasks';
+import { TIMED_OUT_AFTER, type CommandResult } from '../../../Common/Tasks';
 import { IsWriteAction } from '../Commands/WriteActions';
 
 export interface Toast {
@@ -9,7 +9,12 @@ export interface Toast {
     action?: { label: string; action: 'viewActivityLog' };
 }
 
-export const WriteFailedText = ({ reason }: CommandResult): string => (reason ? `Write failed: ${reason}` : 'Write failed.');
+export function WriteFailedText({ reason }: CommandResult): string {
+    if (!reason) return 'Write failed.';
+    // Perhaps only the answer was lost.
+    const doubt = reason.startsWith(TIMED_OUT_AFTER) ? ' It may still have taken effect: read the value again.' : '';
+    return `Write failed: ${reason}${doubt}`;
+}
 
 export function BuildWriteResultToast(result?: CommandResult | null): Toast | null {
     if (!result?.requestId || !IsWriteAction(result.action)) return null;

@@ -185,7 +185,7 @@ it("sums a device up, draws only the rows in view, and none behind an object's p
     );
     expect(rows.slice(0, 4)).toEqual([
         'D: 1200|AHU|N/A|',
-        'AI: 1|Zone|21.50 Degrees Celsius|',
+        'AI: 1|Zone|21.50 Degrees CelsiusIn AlarmFault|',
         'AI: 3|Outside|Not Available|',
         'BV: 0|Object not yet discovered||',
     ]);

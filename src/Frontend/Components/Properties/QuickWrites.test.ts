@@ -5,6 +5,7 @@ import { any, Decode, Frames } from '../../../../test/Packets';
 import { KitSelect } from '../../../PageCommon/Kit';
 import { EventNames } from '../../bridge';
 import ToastHost from '../Notifications/ToastHost.vue';
+import { TranslateError } from '../../Common/Wording/GetErrorTranslation';
 import { DEVICE, OpenPane } from './testing';
 
 afterEach(() => void vi.useRealTimers());
@@ -131,7 +132,8 @@ it('never leaves "sent" standing for a write that the device refused', async () 
         error: { payload, requestData: task, networkKey: DEVICE, timeStamp: '' },
     });
     await nextTick();
-    const refusal = 'Write failed: The device refused it: Write Access Denied (40).';
+    const refusal =
+        'Write failed: The device refused it: Write Access Denied (40). ' + TranslateError('property', 'write-access-denied');
     expect([...texts(), pane.words('.hero [role=status]')]).toEqual([refusal, refusal]);
 });
 

@@ -5,14 +5,21 @@ import { useChannel } from '../../../PageCommon/useChannel';
 import { ApplicationSettings, EventNames, MessageChannels } from '../../bridge';
 import { emitter } from '../../Common/EventBus';
 import { ActivityLogFilterFor } from '../../Common/Logs/ActivityLogFilter';
+import { DeviceNetworkKey } from '../../Common/Values/KeyParts';
 import { EstimatePayloadBytes } from '../../Common/Values/MemoryEstimates';
 import {
+    AnswersAgainHeading,
     BackgroundTimeoutHeading,
+    BackgroundTimeoutName,
     BackgroundTimeoutNotificationName,
     RequestNetworkKey,
     RequestOrigin,
 } from '../../Common/Wording/BackgroundTimeouts';
-import { FormatBACnetErrorDescription, FormatBACnetErrorMarkdown } from '../../Common/Wording/BACnetFailureDetails';
+import {
+    ExplainFailure,
+    FormatBACnetErrorDescription,
+    FormatBACnetErrorMarkdown,
+} from '../../Common/Wording/BACnetFailureDetails';
 import {
     FormatBACnetErrorHeading,
     FormatNetworkKeyDisplay,
@@ -34,6 +41,7 @@ function logLinkOf(notice: FailureNotice): NotificationRecord['action'] {
 const rawJsonOf = (notice: FailureNotice) => JSON.stringify(notice, null, 2);
 
 const detailsOf = (notice: FailureNotice): NotificationRecord => ({
+    advice: ExplainFailure(notice),
     fullDescription: FormatBACnetErrorDescription(notice),
     htmlDescription: true,
     fullDescriptionMarkdown: FormatBACnetErrorMarkdown(notice),
@@ -41,6 +49,16 @@ const detailsOf = (notice: FailureNotice): NotificationRecord => ({
     rawJson: rawJsonOf(notice),
     timestamp: notice.timeStamp || notice.requestData?.timeStamp,
 });
+
+/** A device that has replied is no longer said to be silent. Its count stays: it tells of a link that loses frames. */
+export function NoteDeviceAnswered(networkKey: string): void {
+    if (NotificationsInstance.length() === 0) return;
+    const name = BackgroundTimeoutName(DeviceNetworkKey(networkKey));
+    const record = NotificationsInstance.list.get(name);
+    if (!record || record.type === 'info') return;
+    const heading = AnswersAgainHeading(FormatNetworkKeyDisplay(networkKey), Number(record.count));
+    NotificationsInstance.push(name, { ...record, type: 'info', heading, message: heading, advice: undefined });
+}
 
 /** Files every failed request as a notification, unless the user has silenced its kind or the monitor list can do without it. */
 export function useFailureNotices(takePollFailure: (notice: BACnetErrorNotice) => boolean): void {

@@ -12,7 +12,7 @@ import { propertyMap as properties } from '../../stores/PropertyMap';
 import { Queue } from '../../stores/Queue';
 import { useAutoRefresh, useDeviceHealthPolling } from './useBackgroundReads';
 import { useConnectionState } from './useConnectionState';
-import { useFailureNotices } from './useFailureNotices';
+import { NoteDeviceAnswered, useFailureNotices } from './useFailureNotices';
 import { useMapTransfers } from './useMapTransfers';
 import { useMonitorList } from './useMonitorList';
 import { useQueueLengths } from './useQueueLengths';
@@ -68,7 +68,10 @@ export function useMainData({ selectedKey }: MainDataOptions) {
         deviceTree,
         queue,
         onApplied(items) {
-            for (const { requestData } of items) tool.TakeOutcome(requestData, 'answered');
+            for (const { requestData } of items) {
+                tool.TakeOutcome(requestData, 'answered');
+                if (requestData?.parameters) NoteDeviceAnswered(requestData.parameters.networkKey);
+            }
             monitorList.TakeReplies(items);
         },
     });

@@ -60,10 +60,10 @@ export function useScan({ properties, deviceTree, queue }: ScanParts) {
     }
 
     function finish(outcome: Wording.ScanOutcome): void {
-        closeBar(outcome.cancelled ? '' : GetLocalization('discover.Messages.Completed'));
-        if (outcome.cancelled) return;
+        if (outcome.cancelled) return closeBar('');
         const label = GetLocalization('Frontend.Components.Notifications.Reports.GenerateReportsButton');
         const finished = Wording.BuildDiscoveryFinishedNotification(outcome);
+        closeBar(finished.type === 'success' ? GetLocalization('discover.Messages.Completed') : (finished.heading ?? ''));
         NotificationsInstance.push('reports', {
             ...finished,
             action: { type: 'event', event: EventNames.EVENT_MAIN_GENERATE_REPORTS, label, dismissOnAction: true },
