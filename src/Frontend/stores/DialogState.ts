@@ -75,10 +75,6 @@ export class DialogState {
         return this.context;
     }
 
-    GetShowDialog(): boolean {
-        return this.showDialog;
-    }
-
     IsOpen(): boolean {
         return this.showDialog;
     }

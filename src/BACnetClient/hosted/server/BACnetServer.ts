@@ -77,10 +77,6 @@ export class BACnetServer {
         return this.store.Instances();
     }
 
-    HasLocalDeviceInstance(deviceInstance: number | string): boolean {
-        return this.store.Get(Number(deviceInstance)) !== undefined;
-    }
-
     GetDatabaseDiagnostics(): DatabaseDiagnostics {
         const objects = ObjectsOf(this.database);
         const largest = Object.entries(this.database)

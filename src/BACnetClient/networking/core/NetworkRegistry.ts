@@ -87,12 +87,6 @@ export class NetworkRegistry {
         return networkDefinitions.get(networkName)?.enabledStatsPath ?? null;
     }
 
-    validateNetworkAdapter(networkName: string): boolean {
-        const isThere = this.networkAdapters.has(networkName);
-        if (!isThere) logger.error(`Unknown network adapter: ${networkName}`);
-        return isThere;
-    }
-
     getAvailableNetworks(): string[] {
         return [...networkDefinitions.keys()];
     }
