@@ -32,9 +32,11 @@ export const WEEK_OF_MONTH: Words = {
 const SPECIAL_MONTHS: Words = { 13: 'Odd months', 14: 'Even months', [UNSPECIFIED]: WILDCARD };
 const SPECIAL_DAYS: Words = { 32: 'Last day', 33: 'Odd days', 34: 'Even days', [UNSPECIFIED]: WILDCARD };
 
+export const twoDigits = (value: unknown): string => String(value).padStart(2, '0');
+export const twoDigitsOrAny = (octet: unknown = 0): string => (Number(octet) === UNSPECIFIED ? WILDCARD : twoDigits(octet));
+
 const fieldOf = (node: unknown, name: string) => (isRecord(node) ? node[name] : undefined);
 const textOf = (node: unknown, name = '_text') => String(fieldOf(node, name) ?? '');
-const twoDigits = (value: number) => String(value).padStart(2, '0');
 const isPart = (value: number, last: number) => value === UNSPECIFIED || (Number.isInteger(value) && value >= 1 && value <= last);
 
 /** The first of the fields that holds a number. */
@@ -106,10 +108,18 @@ export function FormatWeekNDay(node: unknown): string {
     ].join(', ');
 }
 
+/** "07:58:32" in local time. */
+export const ClockText = (time: Date): string => time.toTimeString().slice(0, 8);
+
+/** As the user's locale writes it; empty for what is no time. */
+export function LocalTimeOfDay(timestamp: number | string): string {
+    const time = new Date(timestamp);
+    return Number.isNaN(time.getTime()) ? '' : time.toLocaleTimeString();
+}
+
 /** "2026-Sep-30 07:58:32" in local time; empty for what is no time. */
 export function FormatJsTimestamp(timestamp: number | string | Date | null | undefined): string {
     const time = new Date(timestamp ?? Number.NaN);
     if (Number.isNaN(time.getTime())) return '';
-    const clock = [time.getHours(), time.getMinutes(), time.getSeconds()].map(twoDigits).join(':');
-    return `${time.getFullYear()}-${MONTH_ABBREVIATIONS[time.getMonth()]}-${twoDigits(time.getDate())} ${clock}`;
+    return `${time.getFullYear()}-${MONTH_ABBREVIATIONS[time.getMonth()]}-${twoDigits(time.getDate())} ${ClockText(time)}`;
 }

@@ -22,3 +22,6 @@ export function GetHumanReadableTimeFromIso(isoTime: string, logger: Logger): st
         return '';
     }
 }
+
+/** "2025-03-14-09-05-07" in UTC. */
+export const FileNameTime = (time: Date): string => time.toISOString().slice(0, 19).replace(/[:T]/g, '-');

@@ -1,4 +1,5 @@
 /** Dates and times as they are typed on every page, with "*" for any field. */
+import { twoDigits } from '../../Common/BACnetDateFormat';
 
 /** The octet for "any", clauses 20.2.12 and 20.2.13. */
 export const ANY = 0xff;
@@ -51,7 +52,7 @@ function timeFields(text: string): [string, string, string, string] | undefined 
     const [, hour, minute, typedSecond, fraction] = TIME.exec(text) ?? [];
     if (!hour || !minute) return undefined;
     const omitted = text.includes('*') ? '*' : '00';
-    const hundredths = fraction && fraction !== '*' ? String(FractionToHundredths(fraction)).padStart(2, '0') : fraction;
+    const hundredths = fraction && fraction !== '*' ? twoDigits(FractionToHundredths(fraction)) : fraction;
     return [hour, minute, typedSecond ?? omitted, hundredths ?? omitted];
 }
 

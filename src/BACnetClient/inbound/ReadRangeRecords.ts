@@ -1,4 +1,4 @@
-import { UNSPECIFIED } from '../../Common/BACnetDateFormat';
+import { twoDigitsOrAny, UNSPECIFIED } from '../../Common/BACnetDateFormat';
 import { LogValueText } from '../../Common/LogValueText';
 import type { PacketNode } from '../../Common/Packet';
 import type { LoggedNotification, LoggedReal, LogRecord, LogValue, ReadRangeRecords } from '../../Common/Records/LogRecords';
@@ -58,10 +58,9 @@ function allOf<Value>(tags: TagReader, read: () => Value): Value[] {
 
 function ReadDateTime(tags: TagReader): string {
     const [year = 0, month, day] = content(tags, DATE, 4);
-    const [hour, minute, second, hundredths] = content(tags, TIME, 4);
-    const two = (octet = 0) => (octet === UNSPECIFIED ? '*' : String(octet).padStart(2, '0'));
-    const date = [year === UNSPECIFIED ? '*' : 1900 + year, two(month), two(day)].join('-');
-    return `${date} ${two(hour)}:${two(minute)}:${two(second)}.${two(hundredths)}`;
+    const [hour, minute, second, hundredths] = Array.from(content(tags, TIME, 4), twoDigitsOrAny);
+    const date = [year === UNSPECIFIED ? '*' : 1900 + year, twoDigitsOrAny(month), twoDigitsOrAny(day)].join('-');
+    return `${date} ${hour}:${minute}:${second}.${hundredths}`;
 }
 
 function ReadLogStatus(tags: TagReader): LogValue {

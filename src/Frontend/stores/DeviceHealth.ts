@@ -1,5 +1,6 @@
 import { defineStore } from 'pinia';
 import { shallowReactive } from 'vue';
+import { ClockText } from '../../Common/BACnetDateFormat';
 
 export type DeviceHealthState = 'good' | 'bad' | 'unknown';
 
@@ -25,7 +26,7 @@ const DEFAULT_RECORD: Readonly<DeviceHealthRecord> = {
 const OPERATIONAL = 0;
 
 /** "HH:MM:SS" on this computer's clock. */
-export const LocalTimeText = (): string => new Date().toTimeString().slice(0, 8);
+export const LocalTimeText = (): string => ClockText(new Date());
 
 /** The outcome of each device's last poll. A new record redraws the views of that device alone. */
 export const useDeviceHealthStore = defineStore('deviceHealth', () => {

@@ -1,4 +1,5 @@
 import { CsvLine } from '../../Common/Csv';
+import { FileNameTime } from '../../Common/time';
 import type { BufferSample } from '../stores/Buffers';
 
 /** Empty without samples: a file of a header alone is not worth offering. */
@@ -7,5 +8,5 @@ export const BuildHistoryCsv = (samples: readonly BufferSample[]): string =>
 
 export function BuildHistoryCsvFileName(networkKey: string, now = new Date()): string {
     const name = networkKey.match(/\w+/g)?.join('-') ?? 'history';
-    return `${name}-${now.toISOString().slice(0, 19).replace(/[:T]/g, '-')}.csv`;
+    return `${name}-${FileNameTime(now)}.csv`;
 }

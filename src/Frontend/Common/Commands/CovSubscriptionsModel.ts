@@ -1,4 +1,5 @@
 /** The client's list of our COV subscriptions, as the rows of their page. */
+import { LocalTimeOfDay, twoDigits } from '../../../Common/BACnetDateFormat';
 import { networkKeyDecoder } from '../../../Common/NetworkKey';
 import {
     IsLiveCovSubscription,
@@ -23,8 +24,7 @@ export type CovSubscriptionRow = ReturnType<typeof ToCovSubscriptionRow>;
 export function FormatDuration(seconds: number): string {
     const whole = Math.max(0, Math.floor(seconds) || 0);
     const [hours, minutes] = [Math.floor(whole / 3600), Math.floor(whole / 60) % 60];
-    const two = (number: number) => String(number).padStart(2, '0');
-    return `${hours > 0 ? `${hours}:${two(minutes)}` : minutes}:${two(whole % 60)}`;
+    return `${hours > 0 ? `${hours}:${twoDigits(minutes)}` : minutes}:${twoDigits(whole % 60)}`;
 }
 
 /** "Device 1234 at 192.168.1.10:47808", with the route where there is one. */
@@ -56,7 +56,7 @@ export function ToCovSubscriptionRow(entry: CovSubscription, now: number, lookup
         lastNotificationAt,
     } = entry;
     const timeLeft = expiresAt === null ? "Doesn't expire" : FormatDuration((expiresAt - now) / 1000);
-    const last = lastNotificationAt ? `, last ${new Date(lastNotificationAt).toLocaleTimeString()}` : '';
+    const last = lastNotificationAt ? `, last ${LocalTimeOfDay(lastNotificationAt)}` : '';
     return {
         id: entry.id,
         device: DeviceText(entry.networkKey),

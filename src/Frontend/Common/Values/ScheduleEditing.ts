@@ -10,18 +10,16 @@ import {
     ObjectIdOf,
     type PacketNode,
 } from '../../../Common/Packet';
-import { UNSPECIFIED, WILDCARD } from '../../../Common/BACnetDateFormat';
+import { twoDigitsOrAny, UNSPECIFIED, WILDCARD } from '../../../Common/BACnetDateFormat';
 import { Value, type MaybeNode } from '../Wording/BasicLabels';
 
 const ANY = String(UNSPECIFIED);
 const LOWEST_PRIORITY = 16;
 
-const Pad = (part: unknown) => (part === ANY ? WILDCARD : String(part).padStart(2, '0'));
-
 /** Without the weekday. */
 export function DateParameter(node: MaybeNode): string {
     if (!node?._year || !node._month || !node._day) return '*-*-*';
-    return `${node._year === ANY ? WILDCARD : Number(node._year) + 1900}-${Pad(node._month)}-${Pad(node._day)}`;
+    return `${node._year === ANY ? WILDCARD : Number(node._year) + 1900}-${twoDigitsOrAny(node._month)}-${twoDigitsOrAny(node._day)}`;
 }
 
 /** With the weekday, wherever the text alone would be sent with another: "2026-11-11 (*)". */
@@ -36,7 +34,7 @@ export function CalendarDateParameter(node: MaybeNode): string {
 export function TimeParameter(node: MaybeNode): string {
     const parts = [node?._hour, node?._minute, node?._second, node?._hundredthSeconds];
     if (parts.includes(undefined)) return node?._text || '00:00';
-    return `${parts.slice(0, 3).map(Pad).join(':')}.${Pad(parts[3])}`;
+    return `${parts.slice(0, 3).map(twoDigitsOrAny).join(':')}.${twoDigitsOrAny(parts[3])}`;
 }
 
 /** Of a day of the week or of a special event. */

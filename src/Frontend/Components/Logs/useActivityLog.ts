@@ -1,4 +1,5 @@
 import { computed, onScopeDispose, reactive, ref, shallowRef, watch } from 'vue';
+import { FileNameTime } from '../../../Common/time';
 import { messageOf, traceOf } from '../../../Common/Unknown';
 import { FileDialogs, logger } from '../../bridge';
 import { ActivityLogToCsv, ActivityLogToJson } from '../../Common/Logs/ActivityLogExport';
@@ -51,7 +52,7 @@ export function useActivityLog(initialFilter: string) {
             const path = await FileDialogs.saveFile({
                 title: `Save the Activity Log as ${format}`,
                 buttonLabel: 'Save',
-                defaultPath: `activity-log-${new Date().toISOString().replace(/[:T]/g, '-').slice(0, 19)}.${extension}`,
+                defaultPath: `activity-log-${FileNameTime(new Date())}.${extension}`,
                 filters: [{ name: format, extensions: [extension] }],
             });
             if (!path) return;

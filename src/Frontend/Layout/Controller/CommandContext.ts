@@ -1,7 +1,7 @@
 import { DEFAULT_IP_PORT, networkKeyDecoder } from '../../../Common/NetworkKey';
 import { Datatype, DatatypeOf, MembersOf, NumberOf, ObjectIdOf, ToNumber, type PacketNode } from '../../../Common/Packet';
 import type { PropertyNode } from '../../../Common/Records/Properties';
-import { UNSPECIFIED } from '../../../Common/BACnetDateFormat';
+import { twoDigits, UNSPECIFIED } from '../../../Common/BACnetDateFormat';
 import { PROPERTY } from '../../../Enumerations/Identifiers';
 import { ApplicationSettings } from '../../bridge';
 
@@ -30,7 +30,7 @@ export function BuildCommandCatalogContext(key: string): Record<string, string |
 function dateText(leaf: PacketNode): string {
     const [year = UNSPECIFIED, month = 0, day = 0] = [leaf._year, leaf._month, leaf._day].map(ToNumber);
     if (year === UNSPECIFIED || month < 1 || month > 12 || day < 1 || day > 31) return '';
-    return [year + 1900, month, day].map(part => String(part).padStart(2, '0')).join('-');
+    return [year + 1900, month, day].map(twoDigits).join('-');
 }
 
 /** A value as the write page takes it, which for dates and object identifiers is not how the decoder words it. */

@@ -1,4 +1,5 @@
 /** Dates and times as the wire has them (clauses 20.2.12, 20.2.13), and the payloads that carry one. */
+import { twoDigits } from '../../../../Common/BACnetDateFormat';
 import { Capitalise } from '../../../../Common/TextTransforms';
 import { isRecord } from '../../../../Common/Unknown';
 import type { CommandForm } from '../Conditions';
@@ -115,7 +116,7 @@ export type ReportedStamp = Partial<WireDate> & WireTime & { hundredths: number 
 export function EventTimeStampFields(stamp: ReportedStamp): CommandForm {
     const shown = (value: number | undefined, min: number, max: number) =>
         value !== undefined && value >= min && value <= max ? value : min;
-    const two = (value: number | undefined, min: number, max: number) => String(shown(value, min, max)).padStart(2, '0');
+    const two = (value: number | undefined, min: number, max: number) => twoDigits(shown(value, min, max));
     const time = `${two(stamp.hour, 0, 23)}:${two(stamp.minute, 0, 59)}:${two(stamp.second, 0, 59)}`;
     const date = `${1900 + shown(stamp.year, 0, 254)}-${two(stamp.month, 1, 12)}-${two(stamp.day, 1, 31)}`;
     return {
