@@ -1,13 +1,11 @@
 /** Dates and times as they are typed on every page, with "*" for any field. */
 import { twoDigits } from '../../Common/BACnetDateFormat';
+import { DATE_FORM, TIME_FORM } from '../../Common/WireDateTime';
 
 /** The octet for "any", clauses 20.2.12 and 20.2.13. */
 export const ANY = 0xff;
 export const FIRST_YEAR = 1900;
 export const LAST_YEAR = 2154;
-
-const DATE = /^(\d{4}|\*)-(\d{1,2}|\*)-(\d{1,2}|\*)(?:\s*\((\d|\*)\))?$/;
-const TIME = /^(\d{1,2}|\*):(\d{1,2}|\*)(?::(\d{1,2}|\*)(?:\.(\d{1,3}|\*))?)?$/;
 
 /** The digits behind the point, read as a decimal: ".5" is 50 and ".999" is 99. */
 export function FractionToHundredths(digits: string): number {
@@ -26,7 +24,7 @@ const octetOf = (field: string, offset = 0) => (field === '*' ? ANY : Number(fie
 
 /** The four octets of a date, or the sentence that says why the text is none. */
 export function DateOctets(text: string): Uint8Array | string {
-    const [, year, month, day, typedWeekday] = DATE.exec(text) ?? [];
+    const [, year, month, day, typedWeekday] = DATE_FORM.exec(text) ?? [];
     if (!year || !month || !day) return 'Date must look like 2026-09-16 or 2026-09-16 (3); use * for any.';
     if (!isAnyOrWithin(year, FIRST_YEAR, LAST_YEAR) || !isAnyOrWithin(month, 1, 14) || !isAnyOrWithin(day, 1, 34)) {
         return `Date has a year, month or day out of range: ${text}`;
@@ -49,7 +47,7 @@ export function DateOctets(text: string): Uint8Array | string {
 
 /** Hour, minute, second and hundredths. What is left out is "any" behind a field that is, and else 0. */
 function timeFields(text: string): [string, string, string, string] | undefined {
-    const [, hour, minute, typedSecond, fraction] = TIME.exec(text) ?? [];
+    const [, hour, minute, typedSecond, fraction] = TIME_FORM.exec(text) ?? [];
     if (!hour || !minute) return undefined;
     const omitted = text.includes('*') ? '*' : '00';
     const hundredths = fraction && fraction !== '*' ? twoDigits(FractionToHundredths(fraction)) : fraction;
@@ -69,7 +67,7 @@ export function TimeOctets(text: string): Uint8Array | string {
 const STACK_ANY = String(ANY);
 
 export function WildcardDateForStack(text: string): string | null {
-    const [, year, month, day, weekday = '*'] = DATE.exec(text.trim()) ?? [];
+    const [, year, month, day, weekday = '*'] = DATE_FORM.exec(text.trim()) ?? [];
     return year && text.includes('*') ? `${year}-${month}-${day} (${weekday})`.replaceAll('*', STACK_ANY) : null;
 }
 

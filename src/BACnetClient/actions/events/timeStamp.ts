@@ -1,5 +1,6 @@
 import { IsIntegerInRange } from '../../../Common/taskParameters';
 import { isRecord } from '../../../Common/Unknown';
+import { ReadClock } from '../../../Common/WireDateTime';
 
 /** As on the wire: years since 1900, and Monday is 1. */
 export type TimeStamp = readonly [
@@ -27,9 +28,14 @@ const FIELDS = [
     ['hundredthSecond', 0, 99],
 ] as const;
 
-function ReadTimeStamp(value: unknown): TimeStamp | undefined {
-    if (!isRecord(value) || !FIELDS.every(([field, min, max]) => IsIntegerInRange(value[field], min, max))) return undefined;
-    const { year, month, day, weekday, hour, minute, second, hundredthSecond } = value;
+const IsTimeStamp = (value: unknown): value is Record<string, unknown> =>
+    isRecord(value) && FIELDS.every(([field, min, max]) => IsIntegerInRange(value[field], min, max));
+
+/** A page stamps a notification when Send is pressed, as its task may wait long. Without a good stamp it is the local time now. */
+export function ResolveTimeStamp(value: unknown, nowMs: number): TimeStamp {
+    const { year, month, day, weekday, hour, minute, second, hundredthSecond } = IsTimeStamp(value)
+        ? value
+        : ReadClock(new Date(nowMs));
     return [
         Number(year),
         Number(month),
@@ -40,21 +46,4 @@ function ReadTimeStamp(value: unknown): TimeStamp | undefined {
         Number(second),
         Number(hundredthSecond),
     ];
-}
-
-/** A page stamps a notification when Send is pressed, as its task may wait long. Without a good stamp it is the local time now. */
-export function ResolveTimeStamp(value: unknown, nowMs: number): TimeStamp {
-    const now = new Date(nowMs);
-    return (
-        ReadTimeStamp(value) ?? [
-            now.getFullYear() - 1900,
-            now.getMonth() + 1,
-            now.getDate(),
-            now.getDay() || 7,
-            now.getHours(),
-            now.getMinutes(),
-            now.getSeconds(),
-            Math.floor(now.getMilliseconds() / 10),
-        ]
-    );
 }

@@ -1,16 +1,11 @@
+import { ReadClock } from '../../../Common/WireDateTime';
+
 /** Local_Date, Local_Time, UTC_Offset and Daylight_Savings_Status. */
 export const LOCAL_TIME_PROPERTIES: readonly number[] = [56, 57, 119, 24];
 
 export function LocalClock(moment: Date) {
-    return {
-        date: { year: moment.getFullYear(), month: moment.getMonth() + 1, day: moment.getDate(), weekday: moment.getDay() || 7 },
-        time: {
-            hour: moment.getHours(),
-            minute: moment.getMinutes(),
-            second: moment.getSeconds(),
-            hundredthSecond: Math.floor(moment.getMilliseconds() / 10),
-        },
-    };
+    const { year, month, day, weekday, ...time } = ReadClock(moment);
+    return { date: { year: year + 1900, month, day, weekday }, time };
 }
 
 /** UTC_Offset is that of standard time, positive west of Greenwich. Either January or July has it, in both hemispheres. */

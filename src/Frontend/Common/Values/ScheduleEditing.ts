@@ -11,6 +11,7 @@ import {
     type PacketNode,
 } from '../../../Common/Packet';
 import { twoDigitsOrAny, UNSPECIFIED, WILDCARD } from '../../../Common/BACnetDateFormat';
+import { wireDate } from '../../../Common/WireDateTime';
 import { Value, type MaybeNode } from '../Wording/BasicLabels';
 
 const ANY = String(UNSPECIFIED);
@@ -27,7 +28,7 @@ export function CalendarDateParameter(node: MaybeNode): string {
     const text = DateParameter(node);
     if (!node?._weekday) return text;
     const [year = NaN, month = NaN, day = NaN] = text.split('-').map(Number);
-    const implied = year && month <= 12 && day <= 31 ? new Date(Date.UTC(year, month - 1, day)).getUTCDay() || 7 : UNSPECIFIED;
+    const implied = year && month <= 12 && day <= 31 ? wireDate(year, month, day).weekday : UNSPECIFIED;
     return Number(node._weekday) === implied ? text : `${text} (${node._weekday === ANY ? WILDCARD : String(node._weekday)})`;
 }
 

@@ -1,47 +1,14 @@
-/** Dates and times as the wire has them (clauses 20.2.12, 20.2.13), and the payloads that carry one. */
+/** The payloads that carry a date or a time. */
 import { twoDigits } from '../../../../Common/BACnetDateFormat';
 import { Capitalise } from '../../../../Common/TextTransforms';
 import { isRecord } from '../../../../Common/Unknown';
+import { ReadClock, wireDate, type ClockReading, type WireDate, type WireTime } from '../../../../Common/WireDateTime';
 import type { CommandForm } from '../Conditions';
 import type { ActionConstant } from '../Definitions';
 import { BuildDirectParametersPayload } from './Direct';
 import { Flags, ToNumberOrClean, Without, type Form } from './Values';
 
-export interface WireDate {
-    /** Since 1900. */
-    year: number;
-    month: number;
-    day: number;
-    /** Monday is 1. */
-    weekday: number;
-}
-
-export interface WireTime {
-    hour: number;
-    minute: number;
-    second: number;
-}
-
-export type ClockReading = WireDate & WireTime & { hundredthSecond: number };
-
-const wireDate = (year: number, month: number, day: number): WireDate => ({
-    year: year - 1900,
-    month,
-    day,
-    weekday: new Date(Date.UTC(year, month - 1, day)).getUTCDay() || 7,
-});
-
-export function GetCurrentBACnetDateTime(utc = false): ClockReading {
-    const now = new Date();
-    const clock = new Date(now.getTime() - (utc ? 0 : now.getTimezoneOffset() * 60_000));
-    return {
-        ...wireDate(clock.getUTCFullYear(), clock.getUTCMonth() + 1, clock.getUTCDate()),
-        hour: clock.getUTCHours(),
-        minute: clock.getUTCMinutes(),
-        second: clock.getUTCSeconds(),
-        hundredthSecond: Math.floor(clock.getUTCMilliseconds() / 10),
-    };
-}
+export const GetCurrentBACnetDateTime = (utc = false): ClockReading => ReadClock(new Date(), utc);
 
 const textOf = (value: unknown) => String(value ?? '').trim();
 const partsOf = (value: unknown, separator: string) => textOf(value).split(separator).map(Number);

@@ -1,4 +1,5 @@
 import type { Task, TaskParameters } from '../../../../Common/Tasks';
+import { DATE_FORM, TIME_FORM } from '../../../../Common/WireDateTime';
 import { EventNames } from '../../../bridge';
 import { DecimalText } from '../../../Common/Commands/Payload/Values';
 import { ValidatePriorityText, ValidateValueObjectInstanceText } from '../../../Common/Validators/CommandFieldLimits';
@@ -41,8 +42,6 @@ export type WriteEntry = PropertyTarget & typeof NO_VALUE & { dataType: string; 
 /** Its `value` is the text that goes out. */
 export type WriteRow = WriteEntry & { valueLabel: string };
 
-const DATE_FORM = /^(\d{4}|\*)-(\d{1,2}|\*)-(\d{1,2}|\*)(\s*\((\d|\*)\))?$/;
-const TIME_FORM = /^(\d{1,2}|\*):(\d{1,2}|\*)(:(\d{1,2}|\*)(\.(\d{1,3}|\*))?)?$/;
 const NOT_A_DATE = 'Date must be YYYY-MM-DD, with * for any part';
 
 export const IsIpAddressValue = (entry: WriteEntry): boolean =>
