@@ -3,6 +3,7 @@ import { networkKeyDecoder } from '../../Common/NetworkKey';
 import { ObjectTypeDefinesProperty } from '../../Common/ObjectTypeProperties';
 import { BitsOf, Datatype, DatatypeOf, NumberOf, ValueMember, type PacketNode } from '../../Common/Packet';
 import { type MonitorItem } from '../../Common/Records/MonitorList';
+import { STATUS_FLAGS } from '../../Common/StatusFlags';
 import { PROPERTY } from '../../Enumerations/Identifiers';
 import { FormatPropertyValueText } from '../../PageCommon/Values/PropertyValueFormatter';
 import { ReadTime } from '../../PageCommon/Values/StaleValue';
@@ -72,15 +73,8 @@ export interface StatusFlags {
     unknown: boolean;
 }
 
-export const FLAG_NAMES = [
-    ['inAlarm', 'In alarm'],
-    ['fault', 'Fault'],
-    ['overridden', 'Overridden'],
-    ['outOfService', 'Out of service'],
-] as const;
-
 export function StatusFlagsOf(item: MonitorItem): StatusFlags {
-    const bits = BitsOf(ValueMember(ValueOf(item, PROPERTY.STATUS_FLAGS))?.node)?.slice(0, FLAG_NAMES.length) ?? [];
+    const bits = BitsOf(ValueMember(ValueOf(item, PROPERTY.STATUS_FLAGS))?.node)?.slice(0, STATUS_FLAGS.length) ?? [];
     const [inAlarm = false, fault = false, overridden = false, outOfService = false] = bits;
     const activeCount = bits.filter(Boolean).length;
     return { inAlarm, fault, overridden, outOfService, anyActive: activeCount > 0, activeCount, unknown: bits.length === 0 };

@@ -10,6 +10,7 @@ import {
     ValueMember,
     type PacketNode,
 } from '../../../Common/Packet';
+import { STATUS_FLAGS } from '../../../Common/StatusFlags';
 import type { TaskParameters } from '../../../Common/Tasks';
 import { UNSPECIFIED } from '../../../Common/BACnetDateFormat';
 import { EventTimeStampFields, EventTimeStampParameters, type ReportedStamp } from '../Commands/Payload/DateTimes';
@@ -24,7 +25,7 @@ export const NOTIFY_TYPE_ALARM = 0;
 export const NOTIFY_TYPE_ACK_NOTIFICATION = 2;
 
 const SERVICE_KEYS = ['ConfirmedEventNotificationRequest', 'UnconfirmedEventNotificationRequest'];
-const STATUS_FLAG_NAMES = ['in alarm', 'fault', 'overridden', 'out of service'];
+const STATUS_FLAG_NAMES = STATUS_FLAGS.map(([, name]) => name.toLowerCase());
 
 /** In the form that the device used: an acknowledgement must name the same form and value. */
 export interface EventTimeStamp {

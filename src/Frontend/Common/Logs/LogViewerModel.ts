@@ -3,6 +3,7 @@ import { CsvLine } from '../../../Common/Csv';
 import { LogValueText } from '../../../Common/LogValueText';
 import { Member, type BACnetPacket } from '../../../Common/Packet';
 import type { LoggedNotification, LogRecord, LogValue, ReadRangeRecords } from '../../../Common/Records/LogRecords';
+import { STATUS_FLAGS } from '../../../Common/StatusFlags';
 import { PROPERTY } from '../../../Enumerations/Identifiers';
 import { BACnetEnumerations } from '../../bridge';
 import { Labelled } from '../Wording/BasicLabels';
@@ -73,15 +74,8 @@ export function ValueText(value: LogValue | undefined): string {
     return value.kind === 'notification' ? notificationText(value) : LogValueText(value);
 }
 
-const STATUS_NAMES = [
-    ['inAlarm', 'In alarm'],
-    ['fault', 'Fault'],
-    ['overridden', 'Overridden'],
-    ['outOfService', 'Out of service'],
-] as const;
-
 const StatusText = (flags: LogRecord['statusFlags']): string =>
-    flags ? Join(STATUS_NAMES.map(([flag, name]) => (flags[flag] ? name : ''))) || 'Normal' : '';
+    flags ? Join(STATUS_FLAGS.map(([flag, name]) => (flags[flag] ? name : ''))) || 'Normal' : '';
 
 export const RowsFor = (decoded: Pick<ReadRangeRecords, 'records'> | null | undefined, positions: readonly number[]): LogRow[] =>
     (decoded?.records ?? []).map(({ timestamp = '', datum, statusFlags }, index) => ({

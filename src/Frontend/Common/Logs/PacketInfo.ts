@@ -15,7 +15,7 @@ import {
 import { BuildServiceSummary, FormatServiceName, ObjectLabel } from '../Wording/ActivityLogSummary';
 import { Text } from '../Wording/BasicLabels';
 import { NetworkMessageSummary } from '../Wording/SummaryPieces';
-import { Join, Plural, textOf } from '../Wording/Words';
+import { Join, Plural, SpacedWords, textOf } from '../Wording/Words';
 
 /** With or without its root. */
 export type AnyPacket = BACnetJSONPacket | BACnetPacket | null | undefined;
@@ -83,10 +83,7 @@ function BvllTableSummary({ BVLL }: BACnetPacket): string {
 }
 
 const BvllResultSummary = (packet: BACnetPacket) =>
-    BvllTableSummary(packet) ||
-    Text(packet.BVLL, 'Result')
-        .replace(/([a-z])([A-Z])/g, '$1 $2')
-        .replace(/\bNak\b/, 'NAK');
+    BvllTableSummary(packet) || SpacedWords(Text(packet.BVLL, 'Result')).replace(/\bNak\b/, 'NAK');
 
 function summaryOf(packet: BACnetPacket): string {
     const pdu = PduOf(packet)?.pdu;

@@ -1,4 +1,5 @@
 import { Member, MembersOf, type PacketNode } from '../../../Common/Packet';
+import { SpacedWords } from './Words';
 
 export interface ErrorParts {
     /** The node with `ErrorClass` and `ErrorCode`. */
@@ -26,7 +27,4 @@ export function FindBACnetError(errorPdu: PacketNode | null | undefined): ErrorP
 export const ComplexErrorFields = (errorPdu: PacketNode | null | undefined): [label: string, value: string][] =>
     MembersOf(FindBACnetError(errorPdu).complex)
         .filter(({ name, isList }) => !isList && !ERROR_MEMBERS.includes(name))
-        .map(({ name, node }) => [
-            name.replace(/([a-z\d])([A-Z])/g, '$1 $2'),
-            String(node._text ?? node._value ?? JSON.stringify(node)),
-        ]);
+        .map(({ name, node }) => [SpacedWords(name), String(node._text ?? node._value ?? JSON.stringify(node))]);

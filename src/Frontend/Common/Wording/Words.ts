@@ -14,10 +14,7 @@ export const SpacedWords = (value: unknown): string =>
         .replace(/[-_\s]+/g, ' ')
         .trim();
 
-export function SentenceWords(value: unknown): string {
-    const words = SpacedWords(value);
-    return Capitalise(words);
-}
+export const SentenceWords = (value: unknown): string => Capitalise(SpacedWords(value));
 
 export const LowerWords = (value: unknown): string => SpacedWords(value).toLowerCase();
 

@@ -1,6 +1,7 @@
 /** What the Connect page says about where things stand. In each, the first rule that applies wins. */
 import type { Tone } from '../../../PageCommon/Kit';
 import { TransportLabel } from '../../Common/NetworkSelection';
+import { Plural } from '../../Common/Wording/Words';
 import type { useBrindorStore } from '../../stores/Brindor';
 import type { ConnectPageState } from './useConnectPage';
 
@@ -39,7 +40,7 @@ export function Status(
 export function InterruptWarning(discovering: boolean, monitored: number): string {
     const parts = [
         discovering && 'stops the discovery in progress',
-        monitored > 0 && `interrupts ${monitored} monitored point${monitored === 1 ? '' : 's'}`,
+        monitored > 0 && `interrupts ${Plural(monitored, 'monitored point')}`,
     ].filter(Boolean);
     return parts.length > 0 ? `Reconnecting ${parts.join(' and ')}.` : '';
 }
