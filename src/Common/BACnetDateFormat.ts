@@ -3,6 +3,7 @@
  * Months read as names, so that day and month can't be mistaken for each other.
  */
 
+import { ParseHexBuffer } from './taskParameters';
 import { isRecord } from './Unknown';
 
 export const UNSPECIFIED = 255;
@@ -89,16 +90,11 @@ export function FormatBACnetTime(node: unknown): string {
 export const FormatBACnetDateTime = (node: unknown): string =>
     [FormatBACnetDate(fieldOf(node, 'Date')), FormatBACnetTime(fieldOf(node, 'Time'))].filter(Boolean).join(' ');
 
-function Octets(text: string): number[] {
-    const digits = /^(?:0x)?((?:[\da-f]{2})+)$/i.exec(text.trim())?.[1];
-    return digits?.match(/../g)?.map(pair => Number.parseInt(pair, 16)) ?? [];
-}
-
 /** "Monday, last 7 days, any month". */
 export function FormatWeekNDay(node: unknown): string {
     const text = textOf(node) || textOf(node, '_value');
-    const [month, week, day, ...more] = Octets(text);
-    if (month === undefined || week === undefined || day === undefined || more.length > 0) return text || 'Unknown';
+    const [month, week, day] = ParseHexBuffer(text, 3) ?? [];
+    if (month === undefined || week === undefined || day === undefined) return text || 'Unknown';
 
     const monthName = MONTH_NAMES[month - 1] ?? SPECIAL_MONTHS[month]?.toLowerCase();
     return [

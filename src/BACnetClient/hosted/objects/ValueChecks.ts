@@ -1,6 +1,6 @@
 /** Every value on its way into an object table comes out here in the table's shape, or is refused with one sentence. */
 import { MAX_DEVICE_INSTANCE } from '../../../Common/Records/BrindorState';
-import { MAX_BACNET_OBJECT_INSTANCE } from '../../../Common/taskParameters';
+import { MAX_BACNET_OBJECT_INSTANCE, ParseHexBuffer } from '../../../Common/taskParameters';
 import { isRecord } from '../../../Common/Unknown';
 import { NameIn, NumberIn } from './Names';
 import { RelinquishedSlot } from './ObjectState';
@@ -125,12 +125,9 @@ function OctetsValue(raw: unknown): Checked {
             ? Accept([...raw])
             : Refuse('Octets are whole numbers from 0 to 255.');
     }
-    const digits = String(raw ?? '')
-        .trim()
-        .replace(/^0x/i, '')
-        .replaceAll(/[\s:-]/g, '');
-    if (!/^([\da-f]{2})*$/i.test(digits)) return Refuse('Enter the octets as hexadecimal, two digits each (for example 0A1B2C).');
-    return digits.length > 2 * MAX_OCTETS ? Refuse(`At most ${MAX_OCTETS} octets.`) : Accept([...Buffer.from(digits, 'hex')]);
+    const octets = ParseHexBuffer(String(raw ?? ''), Infinity);
+    if (!octets) return Refuse('Enter the octets as hexadecimal, two digits each (for example 0A1B2C).');
+    return octets.length > MAX_OCTETS ? Refuse(`At most ${MAX_OCTETS} octets.`) : Accept([...octets]);
 }
 
 function Field(raw: unknown, label: string, min: number, max: number): Checked {
