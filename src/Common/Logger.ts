@@ -1,6 +1,7 @@
 import type { ForwardedLogLine, LogLevel } from './LogLine';
 import { buildLogLine, isLogLevel, LOG_FORWARD_CHANNEL, LOG_LEVELS, LogMessageText } from './LogLine';
 
+/** A message that is costly to word can be given as a function: it is called only for a line that is written. */
 type Log = (message: unknown, fields?: Record<string, unknown>) => void;
 
 export interface Logger extends Record<LogLevel, Log> {
@@ -34,10 +35,11 @@ export function CreateLogger(
     const withLabel = (label?: string): Logger => {
         const methods = LOG_LEVELS.map((asked): [LogLevel, Log] => [
             asked,
-            (message, fields) => {
+            (given, fields) => {
                 const level = levelOf(asked);
                 if (!IsLogged(level, threshold)) return;
                 try {
+                    const message: unknown = typeof given === 'function' ? given() : given;
                     const line = buildLogLine({ level, message, label, fields });
                     write({ level, line, memory: isMemoryText(LogMessageText(message)) });
                 } catch {

@@ -88,7 +88,7 @@ const networkTypes = new Map<string, NetworkTypeRule>([
 
 /** Of each number in the text. */
 function dropLeadingZeros(text: string): string {
-    return text.replace(/\b0+(?=\d)/g, '');
+    return text.length < 2 ? text : text.replace(/\b0+(?=\d)/g, '');
 }
 
 function writeIPConnection(connection: string): string {
@@ -144,13 +144,25 @@ function written(parts: readonly string[]): string[] {
     ];
 }
 
-function readPart(key: Key, position: number): string | undefined {
+/** On its way a request or reply has its key read a dozen times over: the answer for the last key is kept. */
+function keepingLast<Answer>(read: (key: Key) => Answer): (key: Key) => Answer {
+    let last: { key: Key; answer: Answer } | undefined;
+    return key => (last && last.key === key ? last : (last = { key, answer: read(key) })).answer;
+}
+
+const validPartsOf = keepingLast((key): readonly string[] | undefined => {
     const parts = GetSplitNetworkFunction(key);
-    return areValid(parts) ? parts[position] : undefined;
+    return areValid(parts) ? parts : undefined;
+});
+
+const writtenPartsOf = keepingLast((key): readonly string[] => GetSplitNetworkFunction(UpdateNetworkKey(key)));
+
+function readPart(key: Key, position: number): string | undefined {
+    return validPartsOf(key)?.[position];
 }
 
 function IsValid(key: Key): boolean {
-    return areValid(GetSplitNetworkFunction(key));
+    return validPartsOf(key) !== undefined;
 }
 
 /** The parts; the first is the text before the leading "/". One trailing "/" doesn't count. */
@@ -195,15 +207,15 @@ function GetObjectInstance(key: Key): number | false {
 }
 
 function GetDeviceNetworkKey(key: Key): string | false {
-    const parts = GetSplitNetworkFunction(UpdateNetworkKey(key));
+    const parts = writtenPartsOf(key);
     if (parts.length <= DESTINATION_ADDRESS_OFFSET) return false;
     return join([...parts, ''].slice(0, DEVICE_KEY_PARTS));
 }
 
-function GetRouterNetworkKey(key: Key): string | false {
+const GetRouterNetworkKey = keepingLast((key): string | false => {
     const router = written(GetSplitNetworkFunction(key)).slice(0, DEVICE_INSTANCE_OFFSET);
     return areValid(router) && join(router);
-}
+});
 
 function GetConnectionNetworkKey(key: Key): string | false {
     const normal = UpdateNetworkKey(key);
@@ -211,7 +223,7 @@ function GetConnectionNetworkKey(key: Key): string | false {
 }
 
 function GetObjectNetworkKey(key: Key): string | false {
-    const parts = GetSplitNetworkFunction(UpdateNetworkKey(key));
+    const parts = writtenPartsOf(key);
     if (parts.length < DEVICE_KEY_PARTS) return false;
     return join([...parts, '', ''].slice(0, OBJECT_KEY_PARTS));
 }

@@ -109,7 +109,7 @@ export class BACnetPacketDecode {
             timeStamp: TimeStampOf(clock),
         };
         diagnostics.recordDecodeResult(record);
-        logger.debug(`ReceivedPacketAsJSON: ${summarizePacketForLog(packet, networkKey)}`);
+        logger.debug(() => `ReceivedPacketAsJSON: ${summarizePacketForLog(packet, networkKey)}`);
         const networkType = packet.BACnetPacket._networkType as string | number;
         messenger.ReceivedPacketAsJSON(record, { connectionString: ConnectionOf(packet), networkType, rawBytes });
     }

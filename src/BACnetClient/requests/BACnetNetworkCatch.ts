@@ -5,6 +5,7 @@ import { AsList, Member, TextOf, ToNumber } from '../../Common/Packet';
 import type { NumberOrText } from '../../Common/Tasks';
 import type { DevicePropertyCache } from '../contracts';
 import { AgedMap } from './AgedMap';
+import { SeenProperties } from './SeenProperties';
 
 const logger = loggerObj.child({ label: 'DBCatch' });
 
@@ -35,7 +36,7 @@ export class CBACnetNetworkCatch implements DevicePropertyCache {
     /** A property that was seen stands in one of these two. */
     private readonly reduced = new AgedMap<string, unknown>();
     /** With the reason of a refusal, if any. These go first when room is needed: losing one costs a read at most. */
-    private readonly withoutValue = new AgedMap<string, string | undefined>();
+    private readonly withoutValue = new SeenProperties();
     /** The values of a reply come object by object. */
     private last = { networkKey: '', keyStart: '' };
 
@@ -48,12 +49,12 @@ export class CBACnetNetworkCatch implements DevicePropertyCache {
                 `Invalid set call: networkKey: ${networkKey} propertyIdentifier: ${propertyIdentifier} value: ${JSON.stringify(value)}`,
             );
         }
-        const key = this.validKeyOf(networkKey, identifier);
-        if (!key) return;
+        const keyStart = this.validKeyStartOf(networkKey);
+        if (!keyStart) return;
         if (SEARCH_DEVICE_PROPERTIES.has(identifier)) {
-            this.withoutValue.delete(key);
-            this.reduced.set(key, reduce(value));
-        } else this.withoutValue.set(key, undefined);
+            this.withoutValue.delete(keyStart, identifier);
+            this.reduced.set(keyStart + identifier, reduce(value));
+        } else this.withoutValue.set(keyStart, identifier, undefined);
         this.evict();
     }
 
@@ -64,10 +65,10 @@ export class CBACnetNetworkCatch implements DevicePropertyCache {
                 `Invalid markUnavailable call: networkKey: ${networkKey} propertyIdentifier: ${propertyIdentifier}`,
             );
         }
-        const key = this.validKeyOf(networkKey, identifier);
-        if (!key) return;
-        this.reduced.delete(key);
-        this.withoutValue.set(key, reason);
+        const keyStart = this.validKeyStartOf(networkKey);
+        if (!keyStart) return;
+        this.reduced.delete(keyStart + identifier);
+        this.withoutValue.set(keyStart, identifier, reason);
         this.evict();
     }
 
@@ -79,30 +80,30 @@ export class CBACnetNetworkCatch implements DevicePropertyCache {
         if (!networkKey || propertyIdentifier === undefined) {
             return logger.error('Both networkKey and propertyIdentifier must be provided to get a specific value.');
         }
-        const key = this.validKeyOf(networkKey, Number(propertyIdentifier));
-        if (!key) return undefined;
+        const keyStart = this.validKeyStartOf(networkKey);
+        if (!keyStart) return undefined;
+        const key = keyStart + Number(propertyIdentifier);
         logger.debug(`Getting key: ${key}`);
         if (!this.reduced.has(key)) logger.debug(`Key not found: ${key}`);
         return this.reduced.get(key);
     }
 
     has(networkKey: string, propertyIdentifier: NumberOrText): boolean {
-        const key = this.keyOf(networkKey, readIdentifier(propertyIdentifier) ?? NaN);
-        return this.reduced.has(key) || this.withoutValue.has(key);
+        const [keyStart, identifier] = [this.keyStartOf(networkKey), readIdentifier(propertyIdentifier) ?? NaN];
+        return this.reduced.has(keyStart + identifier) || this.withoutValue.has(keyStart, identifier);
     }
 
     isUnknownProperty(networkKey: string, propertyIdentifier: number): boolean {
-        return this.withoutValue.get(this.keyOf(networkKey, propertyIdentifier)) === 'unknownproperty';
+        return this.withoutValue.get(this.keyStartOf(networkKey), propertyIdentifier) === 'unknownproperty';
     }
 
     clear(networkKey = ''): void {
         logger.debug(`Clearing catch for network key: ${networkKey}`);
         const device = networkKey && networkKeyDecoder.GetDeviceNetworkKey(networkKey);
         if (device === false) return logger.error(`Invalid Network Key. networkKey: ${networkKey}`);
-        for (const keys of [this.reduced, this.withoutValue]) {
-            if (!device) keys.clear();
-            for (const key of keys.keys()) if (key.startsWith(`${device}/`)) keys.delete(key);
-        }
+        const start = device && `${device}/`;
+        for (const key of this.reduced.keys()) if (key.startsWith(start)) this.reduced.delete(key);
+        this.withoutValue.clear(start);
     }
 
     size(): number {
@@ -110,29 +111,27 @@ export class CBACnetNetworkCatch implements DevicePropertyCache {
     }
 
     stats() {
-        let unavailableProperties = 0;
-        for (const reason of this.withoutValue.values()) if (reason !== undefined) unavailableProperties++;
         return {
             dbReduced: this.reduced.size,
             seenProperties: this.reduced.size + this.withoutValue.size,
-            unavailableProperties,
+            unavailableProperties: this.withoutValue.countRefused(),
             maxTrackedPropertyKeys: this.maxTrackedPropertyKeys,
         };
     }
 
-    /** Empty for a key that names no device. */
-    private keyOf(networkKey: string, identifier: number): string {
+    /** A cache key up to the property's number; empty for a key that names no device. */
+    private keyStartOf(networkKey: string): string {
         if (networkKey !== this.last.networkKey) {
             const objectKey = networkKeyDecoder.GetObjectNetworkKey(networkKey);
             this.last = { networkKey, keyStart: objectKey ? objectKey + PROPERTY_SEPARATOR : '' };
         }
-        return this.last.keyStart && this.last.keyStart + identifier;
+        return this.last.keyStart;
     }
 
-    private validKeyOf(networkKey: string, identifier: number): string {
-        const key = this.keyOf(networkKey, identifier);
-        if (!key) logger.error(`Invalid key: ${networkKey}`);
-        return key;
+    private validKeyStartOf(networkKey: string): string {
+        const keyStart = this.keyStartOf(networkKey);
+        if (!keyStart) logger.error(`Invalid key: ${networkKey}`);
+        return keyStart;
     }
 
     private evict(): void {

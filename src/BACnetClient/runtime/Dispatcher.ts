@@ -17,7 +17,7 @@ function runAction(task: Task, runtime: Runtime): SendOutcome {
     const { action, parameters } = task;
     try {
         parameters.networkKey = KeyForSending(parameters.networkKey, runtime.helpers);
-        logger.debug(`Task: ${TaskForLog(task)}`);
+        logger.debug(() => `Task: ${TaskForLog(task)}`);
         const run = IsTaskAction(action) && runtime.actions[action];
         return run ? run(task, runtime) : { ok: false, reason: 'Unknown action' };
     } catch (error) {

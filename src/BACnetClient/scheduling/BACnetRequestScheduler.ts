@@ -101,7 +101,7 @@ export class BACnetRequestScheduler {
             if (!decision || decision.allowed) {
                 this.waiting.remove(next);
                 this.admitted.add(origin);
-                this.logger[IsBulkTask(task) ? 'silly' : 'debug'](`pop: Task may be sent: ${summarize(task)}`);
+                this.logger[IsBulkTask(task) ? 'silly' : 'debug'](() => `pop: Task may be sent: ${summarize(task)}`);
                 return task;
             }
             if (decision.retryAfterMs > 0) {

@@ -69,16 +69,18 @@ export function PropertyResultsOf(packet: Packet): PropertyResult[] {
 
 function resultsOf(holder: PacketNode, results: PacketNode[]): PropertyResult[] {
     const object = ObjectIdOf(holder, 'ObjectIdentifier');
-    return results.flatMap(result => {
+    const found: PropertyResult[] = [];
+    for (const result of results) {
         const property = NumberOf(result, 'PropertyIdentifier');
-        if (!object || property === undefined) return [];
+        if (!object || property === undefined) continue;
         const arrayIndex = NumberOf(result, 'PropertyArrayIndex');
-        return {
+        found.push({
             object,
             property,
             arrayIndex,
             value: Member(result, 'PropertyValue'),
             error: Member(result, 'PropertyAccessError'),
-        };
-    });
+        });
+    }
+    return found;
 }

@@ -32,10 +32,9 @@ export function DecodeAs(
     const text = decodeFrame(frame.subarray(0, length), networkType);
     // No character takes less than an octet.
     if (text === undefined || text.length > size) return 0;
-    const octets = Buffer.from(text);
-    if (octets.length > size) return 0;
-    area.set(octets);
-    return octets.length;
+    // Nor more than three.
+    if (text.length * 3 > size && Buffer.byteLength(text) > size) return 0;
+    return Buffer.from(area.buffer, area.byteOffset, size).write(text);
 }
 
 /** The decoded tree as JSON; undefined when not even the frame's first header can be read. */

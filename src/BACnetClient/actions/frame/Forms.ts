@@ -28,7 +28,7 @@ export interface ActionRun {
 export function DefineAction(name: string, carryOut: (run: ActionRun) => SendOutcome): Action {
     const logger = loggerObj.child({ label: name });
     return (task, context) => {
-        logger.debug(`task: ${TaskForLog(task)}`);
+        logger.debug(() => `task: ${TaskForLog(task)}`);
         try {
             return carryOut({ task, context, logger, fields: new TaskFields(name, task.parameters ?? {}) });
         } catch (error) {
