@@ -117,6 +117,19 @@ describe('discovery', () => {
         });
     });
 
+    it.each([
+        ['is busy', new Refusal('device', 'device-busy'), 1],
+        ['has no resources even for the Property_List', Breakdown.abort('out-of-resources'), 2],
+        ['has no memory even for the Property_List', new Refusal('resources', 'out-of-memory'), 2],
+    ])('tells the user of a device that %s, and spares it the single reads', async (_how, refusal, requests) => {
+        const client = await StartTestClient([{ instance: 7, objects: points(2) }]);
+        client.site.device(7).traits.before = () => {
+            throw refusal;
+        };
+        await client.ask(N.EVENT_BACNET_CLIENT_DISCOVER_OBJECTS, { networkKey: `${client.keyOf(7)}/2/1` }, 1000);
+        expect([client.adapter.sent.length, client.notices().length]).toEqual([requests, 1]);
+    });
+
     it('sends no ReadPropertyMultiple to a device that the user has set to ReadProperty', async () => {
         const client = await StartTestClient([{ instance: 7, objects: points(2) }]);
         await scan(client, { readMode: 'readProperty' });

@@ -18,6 +18,17 @@ const refusals = {
     ProcessRejectPDU: { field: 'rejectReason', tooLarge: ['bufferOverflow', 'other'] },
 };
 
+const BUSY = ['busy', 'deviceBusy'];
+const OUT_OF_RESOURCES = ['outOfResources', 'abortOutOfResources', 'outOfMemory'];
+
+/**
+ * Whether the device has too much to do, so that forty reads in place of one would only make it worse. Short of resources it may
+ * be for the size of an answer alone: that is believed once the short Property_List fails in the same way.
+ */
+function isOverloaded(reason = '', { parameters }: RequestData): boolean {
+    return BUSY.includes(reason) || (OUT_OF_RESOURCES.includes(reason) && parameters?._meta?.objectRead === 'property-list');
+}
+
 /** The request with the fate of each of its elements, where the Error tells it. */
 function withWriteResults(packet: BACnetJSONPacket, networkKey: string, request: RequestData): RequestData {
     const { parameters } = request;
@@ -115,8 +126,8 @@ export class FailedReplies {
         request: RequestData,
     ): void {
         const { field, tooLarge } = refusals[operation];
-        // However a device refuses a step of reading a whole object, it may still answer the smaller ones.
-        if (tooLarge.includes(reason ?? '') || request.parameters?._meta?.objectRead) {
+        // However else a device refuses a step of reading a whole object, it may still answer the smaller ones.
+        if (tooLarge.includes(reason ?? '') || (request.parameters?._meta?.objectRead && !isOverloaded(reason, request))) {
             const queued = this.readInParts(request);
             if (queued > 0)
                 return logger.debug(`${operation}: Segmentation fallback queued (${queued}) - suppressing user notification.`);
@@ -129,7 +140,7 @@ export class FailedReplies {
     private isReadAnotherWay(packet: BACnetJSONPacket, request: RequestData): boolean {
         const step = request.parameters?._meta?.objectRead;
         const code = TextOf(ErrorOf(packet.BACnetPacket), 'ErrorCode');
-        if (!step || code === 'unknownObject') return false;
+        if (!step || code === 'unknownObject' || isOverloaded(code, request)) return false;
         return step === 'standard-property' ? code === 'unknownProperty' : this.readInParts(request) > 0;
     }
 
