@@ -29,6 +29,17 @@ it('lets a refusal and a value undo each other, and clears one device alone', ()
     expect(cache.get()).toEqual({ [`${DEVICE}0///-propertyIdentifier:70`]: 'Roof' });
 });
 
+it('makes room object by object, also past one that was cleared', () => {
+    const cache = new CBACnetNetworkCatch(4);
+    const keys = [1, 2, 3, 4, 5].map(device => `${DEVICE}${device}/0/1`);
+    const see = (key: string) => [77, 85].forEach(property => cache.set(key, property, text));
+    keys.slice(0, 2).forEach(see);
+    cache.set(keys[2]!, 77, text);
+    cache.clear(keys[0]);
+    keys.slice(2).forEach(see);
+    expect(keys.map(key => [77, 85].filter(property => cache.has(key, property)).length)).toEqual([0, 0, 0, 2, 2]);
+});
+
 it("makes room with the oldest key, the devices' own values last", () => {
     const cache = new CBACnetNetworkCatch(3);
     const held = (...properties: number[]) => properties.filter(property => cache.has(DEVICE, property));
