@@ -2,12 +2,14 @@ import { loggerObj } from '../../Common/Host/Logger';
 import type { NetworkTypeNumber } from '../../Common/NetworkKey';
 import type { BACnetJSONPacket } from '../../Common/Packet';
 import { messageOf } from '../../Common/Unknown';
+import type { Lapse } from '../../Platform/BACnetStack';
 import { BACnetConstants, TimeStampOf } from '../contracts';
 import {
     BACNET_IP_NETWORK_PORT_INSTANCE,
     NetworkTypeToPortInstance,
     PortInstanceToNetworkType,
 } from '../networking/core/NetworkPortInstances';
+import { NotifyLapsedRegistration } from '../networking/errors/ConnectionNotices';
 import { ConnectionBufferToConnectionString } from '../requests/Connections';
 import { BufferToString } from '../requests/Octets';
 import { BACnetPacketDecode } from './BACnetPacketDecode';
@@ -215,6 +217,9 @@ export function setupBACnetCallbacks(context: InboundContext): void {
     const callbacks = new LinkCallbacks(context);
     stack.RegisterCallbackSendMessage(callbacks.CallbackSendMessage.bind(callbacks));
     stack.RegisterCallbackRecvMessage(callbacks.CallbackRecvMessage.bind(callbacks));
+    stack.RegisterCallbackRegistrationLapsed((bbmd: Uint8Array, why: Lapse) =>
+        NotifyLapsedRegistration(context.messenger, bbmd, why),
+    );
     stack.RegisterCallbackSystemTime(() => clock.now() / 1000);
     stack.RegisterCallbackDebugLog((text: string, _length: number, type: number) =>
         logger[type === BACNET_DEBUG_LOG_TYPE_ERROR ? 'error' : 'info'](text),

@@ -51,7 +51,8 @@ export class SeenProperties {
 
     countRefused(): number {
         let count = 0;
-        for (const properties of this.objects.values()) for (const reason of properties.values()) if (reason !== undefined) count++;
+        for (const properties of this.objects.values())
+            for (const reason of properties.values()) if (reason !== undefined) count++;
         return count;
     }
 }

@@ -1,5 +1,6 @@
 import { BrokerNames } from '../../../Common/BrokerNames';
 import { loggerObj } from '../../../Common/Host/Logger';
+import { NETWORK_TYPE_IP_ENUMERATION } from '../../../Common/NetworkKey';
 import type { HardErrorOptions } from '../../../Common/Records/Dialogs';
 import type { NetworkErrorInfo, NetworkResult } from '../../../Common/Records/Network';
 import {
@@ -8,7 +9,9 @@ import {
     type NotificationRecord,
 } from '../../../Common/Records/Notifications';
 import type { NetworkParameters } from '../../../Common/Tasks';
+import type { Lapse } from '../../../Platform/BACnetStack';
 import type { Messenger } from '../../contracts';
+import { ConnectionBufferToConnectionString } from '../../requests/Connections';
 import { PORT_CONFLICT } from './NetworkErrors';
 
 const logger = loggerObj.child({ label: 'NetworkConnectionManager' });
@@ -62,4 +65,22 @@ export function notifyNetworkFailure(sender: Sender, result: NetworkResult, bloc
         details: fullDescription,
         fullDescription,
     });
+}
+
+const LAPSES: Record<Lapse, string> = {
+    unanswered: 'it has not answered the renewals',
+    refused: 'it has refused us',
+    linkChanged: "this computer's connection has ended or has another address",
+};
+
+/** Else the next scan would look on the local subnet alone, and seem to have found all. */
+export function NotifyLapsedRegistration(sender: Sender, bbmd: Uint8Array, why: Lapse): void {
+    const address = ConnectionBufferToConnectionString(NETWORK_TYPE_IP_ENUMERATION, bbmd);
+    const message = `The registration with the BBMD at ${address} has ended because ${LAPSES[why]}. Broadcasts and scans stay on the local subnet until you send Register Foreign Device again.`;
+    logger.warn(message);
+    SendNotification(
+        sender,
+        { type: 'warning', heading: 'Foreign device registration ended', message, action: undefined },
+        'foreign-registration',
+    );
 }

@@ -4,6 +4,7 @@ import { CreateBACnetStack } from '../QRVBACnetStack';
 import { HostedTable } from '../Server/testing/HostedTable';
 import { tsharkDecode } from '../testing/Tshark';
 import { Wire } from '../testing/Wire';
+import type { Lapse } from './ForeignRegistration';
 
 const at = (host: string) => Buffer.from([...host.split('.').map(Number), 0xba, 0xc0]);
 const hostOf = (address: Uint8Array) => address.subarray(0, 4).join('.');
@@ -182,19 +183,55 @@ describe('a foreign device', () => {
         expect(broadcasts()).toEqual(DISTRIBUTED);
     });
 
-    it.each<[string, (made: ReturnType<typeof node>) => unknown]>([
-        ['its time has run out', ({ wire }) => wire.run(10)],
-        ['the BBMD has forgotten it', ({ hears }) => hears(result(0x60), PEER)],
-        ['the BBMD refuses a renewal', ({ hears, registers }) => registers(60) && hears(result(0x30), PEER)],
-        ['it registers for no time, answered or not', ({ registers }) => registers(0)],
-        ['it has another address', ({ port }) => (port[400] = [10, 1, 0, 3])],
-    ])('broadcasts by itself again when %s', (_when, happen) => {
+    const renewals = ({ link }: ReturnType<typeof node>) => link.sent.filter(({ octets }) => octets[1] === 5).slice(1);
+
+    it('renews its registration in time, also where a try is lost', () => {
         const made = node();
+        made.registers(60);
+        made.hears(result(0), PEER);
+        for (const seconds of [31, 31, 39, 31]) {
+            made.wire.run(seconds);
+            made.hears(result(0), PEER);
+        }
+        expect(made.broadcasts()).toEqual(DISTRIBUTED);
+        expect(renewals(made).map(({ octets }) => octets.toString('hex'))).toEqual(Array(5).fill('81050006003c'));
+    });
+
+    it("sends no renewal whose result would pass for that of the user's unanswered request", () => {
+        const made = node();
+        made.registers(300);
+        made.hears(result(0), PEER);
+        made.wire.run(145);
+        made.stack.SendDeleteForeignDeviceTableEntry(56, at(FOREIGN), 6, at(PEER), 6);
+        made.wire.run(29);
+        expect(renewals(made)).toHaveLength(0);
+        made.wire.run(2);
+        expect(renewals(made)).toHaveLength(1);
+    });
+
+    it.each<[string, (made: ReturnType<typeof node>) => unknown, Lapse[]]>([
+        ['its time has run out', ({ wire }) => wire.run(10), ['unanswered']],
+        ['the BBMD has forgotten it', ({ hears }) => hears(result(0x60), PEER), ['refused']],
+        ['the BBMD refuses a renewal', ({ hears }) => hears(result(0x30), PEER), ['refused']],
+        ['it registers for no time, answered or not', ({ registers }) => registers(0), []],
+        [
+            'it has its own entry deleted',
+            ({ stack, hears }) => stack.SendDeleteForeignDeviceTableEntry(56, at(OWN), 6, at(PEER), 6) && hears(result(0), PEER),
+            [],
+        ],
+        ['it has another address', ({ port }) => (port[400] = [10, 1, 0, 3]), ['linkChanged']],
+    ])('broadcasts by itself again, and renews no more, when %s', (_when, happen, lapses) => {
+        const made = node();
+        const told: Lapse[] = [];
+        made.stack.RegisterCallbackRegistrationLapsed((_bbmd: Uint8Array, why: Lapse) => told.push(why));
         made.registers(60);
         made.hears(result(0), PEER);
         made.wire.run(50);
         expect(made.broadcasts()).toEqual(DISTRIBUTED);
         happen(made);
         expect(made.broadcasts()).toEqual(LOCAL);
+        const before = renewals(made).length;
+        made.wire.run(120);
+        expect([renewals(made).length, told]).toEqual([before, lapses]);
     });
 });

@@ -36,10 +36,12 @@ export class Engine implements Outbox, Transport {
     private requests = noRequests;
     private readonly routes = new Routes();
     readonly bbmd = new Bbmd(this.links, () => this.hosted.ipNode?.());
-    private readonly registration = new ForeignRegistration(
-        () => this.links.elapsed(),
-        () => this.hosted.ipNode?.()?.address ?? none,
-    );
+    private readonly registration = new ForeignRegistration({
+        elapsed: () => this.links.elapsed(),
+        ownAddress: () => this.hosted.ipNode?.()?.address ?? none,
+        register: (bbmd, timeToLive) => this.links.send(56, writeBvll('registerForeignDevice', { timeToLive }), bbmd, false),
+        lapsed: (bbmd, why) => this.links.registrationLapsed(bbmd, why),
+    });
     private readonly outgoing = new Outgoing(
         this.links,
         this.routes,
@@ -56,7 +58,12 @@ export class Engine implements Outbox, Transport {
     private ticking = false;
     /** What the next tick looks at first, so that a flood of frames holds up no timer. */
     private turn = 0;
-    private readonly work = [() => this.receive(), () => this.client.tick(), () => this.requests.tick()];
+    private readonly work = [
+        () => this.receive(),
+        () => this.client.tick(),
+        () => this.requests.tick(),
+        () => this.registration.tick(),
+    ];
 
     attach({ requests, hosted }: { requests: RequestServer; hosted: HostedValues }): void {
         this.requests = requests;
@@ -118,8 +125,7 @@ export class Engine implements Outbox, Transport {
 
     sendBvll<F extends BvllFunction>(connection: Uint8Array, name: F, content: BvllContent<F>): boolean {
         const isSent = sent(() => this.links.send(56, writeBvll(name, content), connection, false));
-        if (isSent && name === 'registerForeignDevice')
-            this.registration.sent(connection, (content as BvllContent<'registerForeignDevice'>).timeToLive);
+        if (isSent) this.registration.sent(connection, name, content);
         return isSent;
     }
 

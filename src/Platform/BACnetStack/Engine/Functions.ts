@@ -20,6 +20,7 @@ export function engineFunctions(engine: Engine) {
         RegisterCallbackRecvMessage: (callback: unknown) => links.register('recvMessage', callback),
         RegisterCallbackSystemTime: (callback: unknown) => links.register('systemTime', callback),
         RegisterCallbackDebugLog: (callback: unknown) => links.register('debugLog', callback),
+        RegisterCallbackRegistrationLapsed: (callback: unknown) => links.register('registrationLapsed', callback),
         Tick: () => engine.tick(),
     };
 }

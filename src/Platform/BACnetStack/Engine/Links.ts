@@ -1,5 +1,6 @@
 import { isLinkPort } from './AddressGroups';
 import type { LinkPort } from './Contracts';
+import type { Lapse } from './ForeignRegistration';
 
 type SendMessage = (
     frame: Uint8Array,
@@ -25,6 +26,7 @@ interface Callbacks {
     recvMessage: RecvMessage;
     systemTime: () => unknown;
     debugLog: (text: string, length: number, level: 0 | 1) => unknown;
+    registrationLapsed: (bbmd: Uint8Array, why: Lapse) => unknown;
 }
 
 /** A frame as the link has delivered it. */
@@ -93,6 +95,14 @@ export class Links {
             this.callbacks.debugLog?.(text, text.length, level === 'error' ? 0 : 1);
         } catch {
             // There is nobody left to tell.
+        }
+    }
+
+    registrationLapsed(bbmd: Uint8Array, why: Lapse): void {
+        try {
+            this.callbacks.registrationLapsed?.(bbmd, why);
+        } catch (error) {
+            this.fail('lapsed registration', error);
         }
     }
 

@@ -112,7 +112,7 @@ export const sections = F.DefineSections({
                 'Time to live (s)',
                 BOUNDS.uint16,
                 F.preset(300),
-                'The BBMD forgets the registration 30 seconds after this time.',
+                'The registration is renewed whenever half of this time has passed. Send 0 to end it.',
             ),
         ],
     ],
