@@ -1,4 +1,5 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { effectScope } from 'vue';
 import { NumberOf, TextOf } from '../../src/Common/Packet';
 import { DeviceHealthPoller } from '../../src/Frontend/BACnetActions/DeviceHealthPoller';
 import { SendReadProperty } from '../../src/Frontend/BACnetActions/Senders';
@@ -7,7 +8,8 @@ import { emitter } from '../../src/Frontend/Common/EventBus';
 import { useDeviceHealthStore } from '../../src/Frontend/stores/DeviceHealth';
 import { useNetworkStateStore } from '../../src/Frontend/stores/NetworkState';
 import { NotificationsInstance } from '../../src/Frontend/stores/Notifications';
-import { Campus, SmallBuilding } from '../site';
+import { useRequestsOnShow } from '../../src/Frontend/stores/RequestsOnShow';
+import { Campus, Refusal, SmallBuilding } from '../site';
 import { StartMainData } from './MainData';
 
 type Window = Awaited<ReturnType<typeof StartMainData>>;
@@ -191,6 +193,40 @@ test('one lost poll is made up for at once, and the device is then no longer sai
         'Scan finished',
         expect.stringMatching(/100000 answers again, after 1 background read timed out$/),
     ]);
+});
+
+test.each([
+    ['unknown-object', /^Another device answered/, true],
+    ['device-busy', /^Refused/, undefined],
+])('a device that answers every read with %s is neither timed out nor scanned well', async (code, text, isReplaced) => {
+    const window = await StartMainData(Campus({ devices: 2, objects: 1 }));
+    const key = window.client.keyOf(100_000);
+    window.client.site.device(100_000).traits.before = ({ service }) => {
+        if (service.startsWith('read')) throw new Refusal('object', code);
+    };
+    expect(await window.scan()).toMatchObject({ type: 'warning', heading: 'Scan finished: 1 device refused every read' });
+    DeviceHealthPoller.Resume();
+    DeviceHealthPoller.PollNow(key);
+    await window.client.run(20_000);
+    const record = useDeviceHealthStore().getRecord(key);
+    expect([record.lastResultText, record.isReplaced]).toEqual([expect.stringMatching(text), isReplaced]);
+});
+
+test('a restore that ends after its page was left is told', async () => {
+    const { host } = await StartMainData([]);
+    const run = { requestId: 'r', sequence: 9, mode: 'restore', deviceInstance: 7, filePath: '/b.json', timeStamp: '' } as const;
+    const end = (procedureId: string, status: 'failed' | 'succeeded') =>
+        host.deliver(EventNames.EVENT_FRONTEND_PROCEDURE_PROGRESS, { ...run, procedureId, status });
+    const opened = vi.fn();
+    onTestFinished(emitter.on('notifications:openDrawer', opened));
+    const page = effectScope();
+    page.run(() => useRequestsOnShow(({ _meta }) => _meta?.requestId === 'r'));
+    end('seen', 'succeeded');
+    page.stop();
+    end('one', 'succeeded');
+    end('other', 'failed');
+    expect(headings()).toEqual(['The restore of device 7 is complete', 'The restore of device 7 failed']);
+    expect(opened).toHaveBeenCalledOnce();
 });
 
 test('a scan without a network is no success', async () => {

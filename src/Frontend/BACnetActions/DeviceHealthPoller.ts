@@ -1,5 +1,7 @@
 import { BACNET_OBJECT_TYPE_DEVICE } from '../../Common/NetworkKey';
 import { ObjectTypeDefinesProperty } from '../../Common/ObjectTypeProperties';
+import { ErrorOf, NumberOf } from '../../Common/Packet';
+import type { FailedReplyNotice } from '../../Common/Records/Replies';
 import { DISCARD_REASONS, type CommandResult, type PropertyElement } from '../../Common/Tasks';
 import { messageOf } from '../../Common/Unknown';
 import { PROPERTY } from '../../Enumerations/Identifiers';
@@ -10,6 +12,8 @@ import { GetObjectProperties } from '../stores/PropertyMap';
 import { SettingSeconds } from '../stores/SettingSeconds';
 import { SendReadProperty } from './Senders';
 
+const POLL_ORIGIN = 'deviceHealthPoller';
+const UNKNOWN_OBJECT = 31;
 const TIMEOUT_GRACE_MS = 500;
 /** The devices that one scan finds are not all polled in the same instant. */
 const INITIAL_STAGGER_MAX_MS = 3000;
@@ -71,7 +75,7 @@ function PollDevice(device: Polled): void {
         SendReadProperty({
             networkKey: deviceKey,
             properties: [wholeProperty(BACNET_OBJECT_TYPE_DEVICE, deviceInstance, PROPERTY.SYSTEM_STATUS)],
-            _meta: { origin: 'deviceHealthPoller', priority: 200, requestId },
+            _meta: { origin: POLL_ORIGIN, priority: 200, requestId },
         });
     } catch (error) {
         logger.error(`Failed to send system-status read for ${deviceKey}: ${messageOf(error)}`);
@@ -159,6 +163,16 @@ function HandleSystemStatusResponse(replyKey: string, rawValue?: number | string
     store?.recordSuccess(recordKey, value, name);
 }
 
+/** A refusal is an answer too: it must not pass for a timeout. */
+function HandleRefusal({ requestData: { parameters }, payload }: FailedReplyNotice): void {
+    const device = parameters?._meta?.origin === POLL_ORIGIN && devices.get(parameters.networkKey);
+    if (!device) return;
+    clearTimeout(device.timeoutHandle);
+    waitingPolls.delete(parameters._meta?.requestId);
+    if (NumberOf(ErrorOf(payload.BACnetPacket), 'ErrorCode') === UNKNOWN_OBJECT) store?.recordReplaced(device.deviceKey);
+    else store?.recordFailure(device.deviceKey, `Refused to give its System_Status at ${LocalTimeText()}`);
+}
+
 /** Status flags that are on show are read with the value: old ones would vouch for a sensor that has failed since. */
 const propertiesToRefresh = (objectKey: string): number[] =>
     GetObjectProperties(objectKey)?.[PROPERTY.STATUS_FLAGS]?.PropertyValue
@@ -217,6 +231,7 @@ export const DeviceHealthPoller = {
     },
     ClearAll: () => [...devices.keys()].forEach(UnregisterDevice),
     HandleCommandResult,
+    HandleRefusal,
     HandleSystemStatusResponse,
     RefreshDeviceObjects,
 };

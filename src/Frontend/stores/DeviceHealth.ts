@@ -13,6 +13,8 @@ export interface DeviceHealthRecord {
     systemStatusValue: number | null;
     /** A poll has gone out and has no result yet. */
     inFlight: boolean;
+    /** What answers at the device's address says that it has no Device object of this instance. */
+    isReplaced?: boolean;
 }
 
 const DEFAULT_RECORD: Readonly<DeviceHealthRecord> = {
@@ -55,6 +57,10 @@ export const useDeviceHealthStore = defineStore('deviceHealth', () => {
         },
         recordFailure: (deviceKey: string, reason = '') =>
             setResult(deviceKey, reason || `Timed out at ${LocalTimeText()}`, null),
+        recordReplaced(deviceKey: string): void {
+            setResult(deviceKey, `Another device answered at this address at ${LocalTimeText()}`, null);
+            set(deviceKey, { ...getRecord(deviceKey), isReplaced: true });
+        },
         forget: (deviceKey: string) => void records.delete(deviceKey),
         clear: () => records.clear(),
     };

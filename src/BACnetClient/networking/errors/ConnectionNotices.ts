@@ -52,7 +52,8 @@ export function notifyNetworkFailure(sender: Sender, result: NetworkResult, bloc
     if (!error) return SendNotification(sender, { message, fullDescription: correlation });
     const reason = error.message || 'Unknown network connection error';
     logger.error(`Network failure (${error.code}) [${requestId}]: ${message}: ${reason}`);
-    if (!isBacnetIpPortConflict(result)) return SendNotification(sender, { heading: message, message, fullDescription: reason });
+    if (!isBacnetIpPortConflict(result))
+        return SendNotification(sender, { heading: message, message, advice: reason, fullDescription: reason });
 
     const heading = `${message} - ${error.code}`;
     const adapter = `When trying to connect to the selected network adapter [**${block.adapter || 'Unknown'}**] an error occurred.`;

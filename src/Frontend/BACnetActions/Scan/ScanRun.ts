@@ -39,9 +39,10 @@ export class ScanRun {
     /** Requests still to be sent, answered or applied; -1 while it waits for I-Am replies. */
     tasksCount = -1;
     readonly sendFailures: SendFailure[] = [];
-    /** Device keys: of those that answered a read of this run, and of those that let one time out. */
+    /** Device keys: of those that answered a read of this run, of those that let one time out, and of those that refused one. */
     readonly answered = new Set<string>();
     readonly timedOut = new Set<string>();
+    readonly refused = new Set<string>();
     /** Never rejects. */
     readonly ended: Promise<ScanOutcome>;
 
@@ -110,13 +111,15 @@ export class ScanRun {
         if (error) logger.error(`Discovery ${this.id} failed: ${error}`);
         const cancelled = this.stopped !== undefined && !error;
         this.stopped ??= {};
+        const hasReplied = (key: string) => this.answered.has(key) || this.refused.has(key);
         const timedOut = [...this.timedOut];
         return {
             cancelled,
             error,
             sendFailures: this.sendFailures,
-            silent: timedOut.filter(key => !this.answered.has(key)),
-            incomplete: timedOut.filter(key => this.answered.has(key)),
+            silent: timedOut.filter(key => !hasReplied(key)),
+            refusing: [...this.refused].filter(key => !this.answered.has(key) && !this.timedOut.has(key)),
+            incomplete: timedOut.filter(hasReplied),
         };
     }
 

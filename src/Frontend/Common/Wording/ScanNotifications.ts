@@ -20,6 +20,8 @@ export interface ScanOutcome {
     /** Device keys: of those that answered none of the scan's reads, and of those that answered only some. */
     silent: readonly string[];
     incomplete: readonly string[];
+    /** Of those that refused them all. A refusal here and there is how an old device is found out. */
+    refusing: readonly string[];
 }
 
 export const BACNET_SC_EMPTY_HUB_HINT =
@@ -48,10 +50,11 @@ const failure = (heading: string, message: string): NotificationRecord => ({
 
 const instanceOf = (deviceKey: string) => Number(NetworkKeyDecoder.GetDeviceInstance(deviceKey));
 
-function BuildUnansweredNotification({ silent, incomplete }: ScanOutcome, finished: string): NotificationRecord {
+function BuildUnansweredNotification({ silent, incomplete, refusing }: ScanOutcome, finished: string): NotificationRecord {
     const groups = [
         { words: "didn't answer", keys: silent },
         { words: "didn't answer every read", keys: incomplete },
+        { words: 'refused every read', keys: refusing },
     ]
         .filter(({ keys }) => keys.length > 0)
         .map(({ words, keys }) => ({
@@ -65,7 +68,7 @@ function BuildUnansweredNotification({ silent, incomplete }: ScanOutcome, finish
             `${finished}: ${groups.map(({ title }) => title).join(', ')}`,
             groups.map(({ title, keys }) => `${title}: ${Preview(keys.map(key => String(instanceOf(key))))}.`).join(' '),
         ),
-        advice: 'What they hold may be missing or old. Check that they can be reached, then scan again.',
+        advice: 'What they hold may be missing or old. Look their requests up in the Activity Log, then scan again.',
         htmlDescription: true,
         fullDescription: groups.map(({ title, keys }) => `<p>${title}:</p><ul>${keys.map(item).join('')}</ul>`).join(''),
     };
@@ -73,7 +76,7 @@ function BuildUnansweredNotification({ silent, incomplete }: ScanOutcome, finish
 
 /** A success only when every Who-Is went out and every read was answered. */
 export function BuildDiscoveryFinishedNotification(outcome: ScanOutcome): NotificationRecord {
-    const { error, sendFailures, silent, incomplete } = outcome;
+    const { error, sendFailures, silent, incomplete, refusing } = outcome;
     if (error) return failure('Scan stopped before its end', `${error} Devices, objects or values may be missing.`);
     if (sendFailures.length > 0) {
         const heading = GetLocalization('discover.Messages.Notifications.SendFailed');
@@ -84,7 +87,7 @@ export function BuildDiscoveryFinishedNotification(outcome: ScanOutcome): Notifi
         return failure(heading, `${heading} on ${parts.join('; ')} ${advice}`);
     }
     const finished = GetLocalization('discover.Messages.Notifications.Completed');
-    return silent.length + incomplete.length > 0
+    return silent.length + incomplete.length + refusing.length > 0
         ? BuildUnansweredNotification(outcome, finished)
         : notification('success', finished);
 }

@@ -6,6 +6,7 @@ import type { CommandResult } from '../../../Common/Tasks';
 import { OBJECT_TYPE } from '../../../Enumerations/Identifiers';
 import { useChannel } from '../../../PageCommon/useChannel';
 import { EventNames, MessageChannels, NetworkKeyDecoder } from '../../bridge';
+import { useRequestsOnShow } from '../../stores/RequestsOnShow';
 
 export const OBJECT_TYPE_FILE = OBJECT_TYPE.FILE;
 
@@ -26,6 +27,8 @@ export type TransferMode = keyof typeof MODES;
 
 export interface Transfer {
     status: 'starting' | ProcedureStatus;
+    /** Of its start, once that is sent. */
+    requestId?: string;
     filePath: string;
     bytesDone: number;
     bytesTotal: number | null;
@@ -50,6 +53,7 @@ const transfers = shallowReactive(new Map<string, Transfer>());
 function follow(transfer: Transfer, mode: TransferMode, requestId: string) {
     const listening = effectScope(true);
     let lastSequence = 0;
+    transfer.requestId = requestId;
 
     function Finish(status: ProcedureStatus, reason = ''): void {
         Object.assign(transfer, { status, reason });
@@ -98,6 +102,7 @@ export function useFileTransfer(mode: TransferMode, path: string) {
     const transfer = computed(() => transfers.get(key));
     let isChoosing = false;
 
+    useRequestsOnShow(({ _meta }) => !!_meta?.requestId && _meta.requestId === transfer.value?.requestId);
     onScopeDispose(() => IsBusy(transfer.value) || transfers.delete(key));
 
     function begin(filePath: string): Transfer {

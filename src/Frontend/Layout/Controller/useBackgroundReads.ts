@@ -24,6 +24,9 @@ export function useDeviceHealthPolling(deviceTree: DeviceTreeDatabase): void {
         polled => NOT_POLLED[brindor.virtualDevices.find(({ instance }) => instance === polled)?.status ?? 'running'],
     );
     useChannel(MessageChannels, EventNames.EVENT_FRONTEND_COMMAND_RESULT, DeviceHealthPoller.HandleCommandResult);
+    useChannel(MessageChannels, EventNames.EVENT_FRONTEND_SEND_BACNET_ERROR, ({ error }) => {
+        if (typeof error === 'object' && !error._synthetic) DeviceHealthPoller.HandleRefusal(error);
+    });
 
     function register(): void {
         if (brindor.activeTransport) for (const { _meta } of deviceTree.Devices()) DeviceHealthPoller.RegisterDevice(_meta.path);

@@ -15,6 +15,7 @@ import { useConnectionState } from './useConnectionState';
 import { NoteDeviceAnswered, useFailureNotices } from './useFailureNotices';
 import { useMapTransfers } from './useMapTransfers';
 import { useMonitorList } from './useMonitorList';
+import { useProcedureNotices } from './useProcedureNotices';
 import { useQueueLengths } from './useQueueLengths';
 import { useReplies } from './useReplies';
 import { useScan } from './useScan';
@@ -68,8 +69,8 @@ export function useMainData({ selectedKey }: MainDataOptions) {
         deviceTree,
         queue,
         onApplied(items) {
-            for (const { requestData } of items) {
-                tool.TakeOutcome(requestData, 'answered');
+            for (const { requestData, payload } of items) {
+                tool.TakeOutcome(requestData, payload.BACnetPacket.ComplexAckPDU ? 'answered' : 'refused');
                 if (requestData?.parameters) NoteDeviceAnswered(requestData.parameters.networkKey);
             }
             monitorList.TakeReplies(items);
@@ -78,6 +79,7 @@ export function useMainData({ selectedKey }: MainDataOptions) {
     useChannel(MessageChannels, EventNames.EVENT_FRONTEND_APP_CLOSING, answerClosing);
     useNotificationSources();
     useFailureNotices(monitorList.TakeFailure);
+    useProcedureNotices();
     useDeviceHealthPolling(deviceTree);
     useConnectionState({
         onLaunchScan: () => SendDiscover({ devices: true, networks: ApplicationSettings.settings.network }),

@@ -12,6 +12,7 @@ import type { CommandResult } from '../../../../Common/Tasks';
 import { useChannel } from '../../../../PageCommon/useChannel';
 import { SendBACnetAction } from '../../../BACnetActions/Senders';
 import { EventNames, MessageChannels } from '../../../bridge';
+import { useRequestsOnShow } from '../../../stores/RequestsOnShow';
 
 export const MAX_LOG_ENTRIES = 500;
 
@@ -56,7 +57,7 @@ export function useProcedureRun({ onAdopt }: { onAdopt: (message: ProcedureProgr
     }
 
     function Adopt(message: ProcedureProgressMessage): void {
-        follow({ procedureId: message.procedureId });
+        follow({ procedureId: message.procedureId, requestId: message.requestId });
         mode.value = message.mode;
         status.value = 'running';
         onAdopt(message);
@@ -142,6 +143,7 @@ export function useProcedureRun({ onAdopt }: { onAdopt: (message: ProcedureProgr
 
     useChannel(MessageChannels, EventNames.EVENT_FRONTEND_PROCEDURE_PROGRESS, HandleProgress);
     useChannel(MessageChannels, EventNames.EVENT_FRONTEND_COMMAND_RESULT, HandleCommandResult);
+    useRequestsOnShow(({ _meta }) => _meta?.requestId === followed.requestId);
     void ReplayLatestProcedure();
 
     return { status, mode, log, progress, outcome, currentStep, isBusy, Started, Cancel };
