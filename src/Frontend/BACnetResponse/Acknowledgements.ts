@@ -61,6 +61,7 @@ function ProcessReadAccessResult(
     into: Destination,
 ): FiledObject | undefined {
     const id = ObjectIdOf(holder, 'ObjectIdentifier');
+    if (!id) logger.warn(`Invalid ReadAccessResult: it names no object. networkKey=${replyKey}`);
     const object = id && FileObject(replyKey, DeviceKeyOf(replyKey), id, into.properties, into.tree);
     if (object) for (const result of results) ProcessProperty(object, result, into);
     return object;

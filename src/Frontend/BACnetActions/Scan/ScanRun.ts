@@ -102,6 +102,7 @@ export class ScanRun {
             this.clearCache();
             await this.discoverDevices();
             if (this.options.devicesObjectsAndProperties) await this.discoverObjectsAndProperties();
+            else logger.debug('Discover Device Objects Properties Not Enabled');
             // For the I-Am replies of a scan for devices alone, and for stragglers.
             await this.pause(SettingSeconds('discoveryTimeout') * 1000);
         } catch (error) {

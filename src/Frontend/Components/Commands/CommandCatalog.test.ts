@@ -5,6 +5,7 @@ import { EventNames } from '../../bridge';
 import { FakeBridge } from '../../bridge/testing';
 import { GetBACnetCommandDefinitions, type CommandForm } from '../../Common/Commands';
 import { BuildCommandCatalogContext } from '../../Layout/Controller/CommandContext';
+import { SubscribeActivityLog } from '../../stores/ActivityLog';
 import { LocalDeviceInstances } from '../../stores/Brindor';
 import { useDeviceSettingsStore } from '../../stores/DeviceSettings';
 import { deviceTree } from '../../stores/DeviceTreeDatabase';
@@ -56,6 +57,20 @@ it('sends once for a double click, again on request, and shows the password nowh
     expect(second?._meta?.requestId).not.toBe(first?._meta?.requestId);
     expect(window.findAll('[role=article]')).toHaveLength(2);
     expect(window.text()).not.toMatch(/sesame|changed since/);
+});
+
+it("lets a send stand when the activity log can't take it", async () => {
+    const { window, press, tasks } = Open('SendReinitializeDevice', { reinitializedStateOfDevice: 1 });
+    const shown = vi.fn();
+    window.vm.$.appContext.config.errorHandler = shown;
+    onTestFinished(
+        SubscribeActivityLog(() => {
+            throw new Error('broken view');
+        }),
+    );
+    await press('Send request');
+    expect(tasks()).toHaveLength(1);
+    expect(shown).not.toHaveBeenCalled();
 });
 
 it('keeps a list of writes through a filter that matches nothing', async () => {

@@ -48,12 +48,13 @@ export function ApplyChosenDevice(form: CommandForm): boolean {
 }
 
 /** The node's routing comes back only with its connection: behind another address it would name another device. */
-export function RestoreContextDestination(form: CommandForm, overrides: CommandForm): void {
-    if (overrides.networkType !== form.networkType) return;
+export function RestoreContextDestination(form: CommandForm, overrides: CommandForm): boolean {
+    if (overrides.networkType !== form.networkType) return false;
     form.connectionString ||= overrides.connectionString;
-    if (form.networkType !== 'SC' && form.connectionString !== overrides.connectionString) return;
+    if (form.networkType !== 'SC' && form.connectionString !== overrides.connectionString) return false;
     form.destinationNetwork = overrides.destinationNetwork;
     form.destinationAddress = overrides.destinationAddress;
+    return true;
 }
 
 /** Takes every kind of broadcast out of the form. False: there was none. */

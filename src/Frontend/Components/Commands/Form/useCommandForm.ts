@@ -1,4 +1,5 @@
 import { ref, shallowRef, watch } from 'vue';
+import { logger } from '../../../bridge';
 import {
     GetBACnetCommandDefinition,
     GetFieldDefinitionsForCommand,
@@ -9,7 +10,7 @@ import {
 } from '../../../Common/Commands';
 import { textOf } from '../../../Common/Wording/Words';
 import { ActiveNetworkType } from '../../../stores/Brindor';
-import { BuildContextOverrides, type OpeningOptions } from './Context';
+import { BuildContextOverrides, FormatDestination, type OpeningOptions } from './Context';
 import { BuildDefaultParameterState } from './DefaultForm';
 import * as Destination from './Destination';
 
@@ -27,6 +28,8 @@ const pick = (form: CommandForm, takes: (key: string) => boolean): CommandForm =
     Object.fromEntries(Object.entries(form).filter(([key, value]) => value != null && takes(key)));
 
 const PickEnvelopeParameters = (form: CommandForm) => pick(form, key => ENVELOPE_PARAMETER_KEYS.has(key));
+
+const routeOf = (form: CommandForm) => FormatDestination(form.destinationNetwork, form.destinationAddress) || '(local)';
 
 /** The form of the page on show: what it starts with, what follows the user to the next page, and what waits for their return. */
 export function useCommandForm(opening: () => OpeningOptions) {
@@ -57,7 +60,9 @@ export function useCommandForm(opening: () => OpeningOptions) {
         const wasBroadcast = Destination.EndBroadcast(form);
         form.destinationDevice ||= deviceBeforeBroadcastPage;
         deviceBeforeBroadcastPage = '';
-        if (!Destination.ApplyChosenDevice(form) && wasBroadcast) Destination.RestoreContextDestination(form, contextOverrides);
+        if (Destination.ApplyChosenDevice(form) || !wasBroadcast) return;
+        if (Destination.RestoreContextDestination(form, contextOverrides))
+            logger.debug(`Restored the context destination ${routeOf(form)} after a broadcast page`);
     }
 
     /** The envelope that the next page starts from. */
@@ -126,6 +131,9 @@ export function useCommandForm(opening: () => OpeningOptions) {
         // Whoever asks for a page with values expects those values, not the ones of an earlier visit.
         if (now.commandName) pageMemory.delete(now.commandName);
         restart(named() ?? selectedCommand.value);
+        const form = parameterState.value;
+        const connection = `${textOf(form.networkType)} ${textOf(form.connectionString)}`;
+        logger.debug(`Commands window: new context, destination now ${routeOf(form)} on ${connection}`);
     });
     watch(ActiveNetworkType, () => {
         rememberPage();

@@ -8,7 +8,7 @@ import { BuildNetworkKey } from './PageDestination';
 import type { Listed, PropertyTarget } from './PropertyTarget';
 
 const NO_ADDRESS =
-    "Couldn't build the device's address. Enter the Connection String (and the Destination Address for a remote network), or pick a device.";
+    "Couldn't build the device's address. Enter the Connection string (and the Destination address for a remote network), or pick a device.";
 
 /** The list of a page that reads or writes properties, and the way its tasks go out. */
 export function usePropertyList<Row extends PropertyTarget>(props: CommandPageProps) {

@@ -2,7 +2,8 @@ import { watch } from 'vue';
 import { TASK_ACTIONS, type TaskAction } from '../../../../Common/TaskActions';
 import { TASK_PRIORITY } from '../../../../Common/TaskPriorities';
 import type { Task, TaskParameters } from '../../../../Common/Tasks';
-import { EventNames, MessageChannels } from '../../../bridge';
+import { messageOf } from '../../../../Common/Unknown';
+import { EventNames, logger, MessageChannels } from '../../../bridge';
 import { BuildGenericCommandPayload, PlainCopy, type CommandExpectation, type CommandForm } from '../../../Common/Commands';
 import { RecordOutboundRequest } from '../../../stores/ActivityLog';
 import { LocalDeviceInstances } from '../../../stores/Brindor';
@@ -34,6 +35,15 @@ export function PushTask({ action, parameters }: Task, requestId: string): TaskP
     return sent;
 }
 
+/** The request is on its way by now: a fault here must not make it look unsent. */
+function RecordRequestInActivityLog(task: Task): void {
+    try {
+        RecordOutboundRequest(task);
+    } catch (error) {
+        logger.warn(`Could not add the request to the Activity Log: ${messageOf(error)}`);
+    }
+}
+
 /** Built at the moment of sending, since some pages read the clock. */
 function taskOf(commandName: string, form: CommandForm): Task | undefined {
     const { canSend, eventNameConstant, parameters } = BuildPayload(commandName, form);
@@ -46,7 +56,7 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
         const requestId = tracker.GenerateRequestId();
         const parameters = PushTask(task, requestId);
         tracker.RegisterSentRequest(commandName, requestId, task.action, parameters, form, expectation);
-        RecordOutboundRequest({ action: task.action, parameters });
+        RecordRequestInActivityLog({ action: task.action, parameters });
         return requestId;
     }
 
