@@ -147,6 +147,20 @@ it('edits the rows of a list, and adds our own device once', async () => {
     expect(tasks()[0]?.parameters.elements).toMatchObject([{ recipientDeviceInstance: 77 }, { recipientDeviceInstance: 4001 }]);
 });
 
+it('sends a long list whole while its last rows are still to be drawn', async () => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date', 'requestAnimationFrame'] });
+    const timeValues = Array.from({ length: 30 }, (_, at) => ({ day: 1, time: `06:${at + 10}`, dataType: 4, value: '21' }));
+    const { window, press, tasks } = Open('SendWriteWeeklySchedule', { objectInstance: 1, timeValues });
+    const drawn = () => window.findAll('[data-cell=time]').length;
+    await press('Send request');
+    expect(drawn()).toBeLessThan(30);
+    expect(tasks()[0]?.parameters.value).toEqual({ timeValues });
+
+    await vi.advanceTimersByTimeAsync(200);
+    await press('Add row');
+    expect(drawn()).toBe(31);
+});
+
 it('fills a hex field from a file, and leaves it alone when the file is too large', async () => {
     const { host, window, press } = Open('SendAtomicWriteFile');
     host.answer(EventNames.EVENT_MAIN_SELECT_FILE, () => '/a.bin');
