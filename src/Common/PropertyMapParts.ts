@@ -18,15 +18,15 @@ export interface MapPart {
 }
 
 /** There is always a last part, also of an empty map. */
-export function* SplitIntoParts(entries: readonly (readonly [string, Readonly<PropertyEntry>])[]): Generator<MapPart> {
+export function* SplitIntoParts<Held>(entries: readonly (readonly [string, Held])[], entryOf: (held: Held) => Readonly<PropertyEntry>): Generator<MapPart> {
     for (let index = 0, next = 0; index === 0 || next < entries.length; index++) {
         const places = new Map<Shared, number>();
         const placeOf = (record: Shared) => places.get(record) ?? places.set(record, places.size).size - 1;
         const packed: MapPart['entries'] = [];
         for (let count = 0; count < NODES_PER_PART && next < entries.length; count++) {
-            const [networkKey, entry] = entries[next++]!;
+            const [networkKey, held] = entries[next++]!;
             const nodes: Record<string, PackedNode> = {};
-            for (const [property, node] of Object.entries(entry)) {
+            for (const [property, node] of Object.entries(entryOf(held))) {
                 nodes[property] = {
                     ...node,
                     PropertyIdentifier: placeOf(node.PropertyIdentifier),

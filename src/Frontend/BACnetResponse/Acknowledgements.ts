@@ -38,18 +38,19 @@ function ProcessProperty(object: FiledObject, result: PacketNode, { properties, 
     const value = Member(result, 'PropertyValue');
     const error = Member(result, 'PropertyAccessError');
     const node = CreatePropertyNode(property, Member(result, 'ObjectIdentifier'), identifier, value, error, lastUpdated);
+    const entry = properties.Ensure(object.key);
 
     if (property === PROPERTY.OBJECT_LIST && object.type === BACNET_OBJECT_TYPE_DEVICE) {
         ProcessObjectList(object, node, index, properties, tree);
     } else if (index === undefined) {
-        object.entry[property] = node;
+        entry[property] = node;
         const name = property === PROPERTY.OBJECT_NAME ? TextOf(value, 'CharacterString') : undefined;
         if (name !== undefined) tree.UpdateName(object.deviceKey, object.type, object.instance, name);
     } else {
         // An element, a size or the refusal of an index must never pass for the whole property. The array keeps its age.
-        const held = object.entry[property];
+        const held = entry[property];
         const PropertyValue = index > 0 && value && held?.PropertyValue && withElement(held.PropertyValue, index, value);
-        if (PropertyValue) object.entry[property] = { ...held, PropertyValue };
+        if (PropertyValue) entry[property] = { ...held, PropertyValue };
     }
 }
 

@@ -1,6 +1,5 @@
 import { BACNET_OBJECT_TYPE_DEVICE } from '../../Common/NetworkKey';
 import type { ObjectId } from '../../Common/Packet';
-import type { PropertyEntry } from '../../Common/Records/Properties';
 import { WILDCARD_INSTANCE } from '../../Common/taskParameters';
 import { NetworkKeyDecoder } from '../bridge';
 import type { DeviceTreeDatabase } from '../stores/DeviceTreeDatabase';
@@ -16,7 +15,8 @@ export function DeviceKeyOf(replyKey: string, instance?: number): string | undef
 
 export interface FiledObject extends ObjectId {
     deviceKey: string;
-    entry: PropertyEntry;
+    /** Of its entry in the map. */
+    key: string;
 }
 
 /**
@@ -35,5 +35,7 @@ export function FileObject(
     if (!owner) return undefined;
     const own = isDevice ? Number(NetworkKeyDecoder.GetDeviceInstance(owner)) : instance;
     if (!tree.InsertObject(owner, type, own)) return undefined;
-    return { type, instance: own, deviceKey: owner, entry: properties.Ensure(isDevice ? owner : `${owner}/${type}/${own}`) };
+    const key = isDevice ? owner : `${owner}/${type}/${own}`;
+    properties.Add(key);
+    return { type, instance: own, deviceKey: owner, key };
 }

@@ -20,13 +20,14 @@ function resized(list: readonly PacketNode[], length: number): PacketNode[] {
  * `read` is the node of the reply as it came. Objects that a new list no longer names stay.
  */
 export function ProcessObjectList(
-    { deviceKey, entry }: FiledObject,
+    { deviceKey, key }: FiledObject,
     read: PropertyNode,
     arrayIndex: number | undefined,
     properties: PropertyMap,
     tree: DeviceTreeDatabase,
 ): void {
     const { PropertyIdentifier, ObjectIdentifier, PropertyValue: value } = read;
+    const entry = properties.Ensure(key);
     const held = entry[PROPERTY.OBJECT_LIST];
     const heldList = held?.PropertyValue?.ObjectIdentifier;
     const list = Array.isArray(heldList) ? heldList : [];

@@ -1,28 +1,25 @@
-import { shallowReactive, toRaw } from 'vue';
+import { isReactive, shallowReactive, toRaw } from 'vue';
 import type { PropertyEntry } from '../../Common/Records/Properties';
+import { PROPERTY } from '../../Enumerations/Identifiers';
+import { PackedEntry } from './PackedEntry';
 
 /** The tree's path of a device's own Device object. */
 const DEVICE_OBJECT_KEY = /^(.*\/(\d+))\/8\/\2$/;
 
-const FAR_INDEX = 2 ** 30;
+/** An entry as the map holds it. */
+export type HeldEntry = PropertyEntry | PackedEntry;
 
-/**
- * A record with numbers for keys gets a slot for every number up to its highest: 2 KB for an object's thirty properties. One
- * that has once held a very high number stays a hash table of a third that size.
- */
-function sparseEntry(): PropertyEntry {
-    const entry: PropertyEntry = {};
-    entry[FAR_INDEX] = { PropertyIdentifier: FAR_INDEX };
-    delete entry[FAR_INDEX];
-    return entry;
-}
+export const EntryOf = (held: HeldEntry): PropertyEntry => (held instanceof PackedEntry ? held.Unpack() : held);
 
 /**
  * Every property value that the window has received, by object key. A view follows the keys and the properties that it reads
- * and nothing deeper: nodes are replaced, never changed, and a site has more than a million of them.
+ * and nothing deeper: nodes are replaced, never changed, and a site has more than a million of them. An entry that no view
+ * has asked for is kept packed.
  */
 export class PropertyMap {
-    private readonly byKey = shallowReactive(new Map<string, PropertyEntry>());
+    private readonly byKey = shallowReactive(new Map<string, HeldEntry>());
+    /** The entry that was last handed out for writing. */
+    private openKey = '';
 
     /** A Device object has one entry, under its device key; its object key answers the same. */
     get(networkKey: string): PropertyEntry | undefined {
@@ -42,15 +39,24 @@ export class PropertyMap {
         return this.byKey.keys();
     }
 
-    /** The entry as it stands, for a walk over the whole map that no view should follow. */
-    Peek(networkKey: string): Readonly<PropertyEntry> | undefined {
-        return toRaw(toRaw(this.byKey).get(networkKey));
+    /** The entries as they stand, for a walk over the whole map that no view should follow. */
+    Snapshot(): [networkKey: string, held: HeldEntry][] {
+        return Array.from(toRaw(this.byKey), ([key, held]) => [key, toRaw(held)]);
     }
 
-    /** The entry to write into at once, not to keep; made when there is none. */
+    /** Gives an object its entry, if it has none. */
+    Add(networkKey: string): void {
+        if (!toRaw(this.byKey).has(networkKey)) this.byKey.set(networkKey, PackedEntry.EMPTY);
+    }
+
+    /** The entry to write into at once, made when there is none. It is of no use after the next call for another key. */
     Ensure(networkKey: string): PropertyEntry {
-        let entry = toRaw(this.byKey).get(networkKey);
-        if (!entry) this.byKey.set(networkKey, (entry = sparseEntry()));
+        if (networkKey !== this.openKey) this.packOpenEntry();
+        this.openKey = networkKey;
+        this.Add(networkKey);
+        const held = toRaw(this.byKey).get(networkKey)!;
+        const entry = EntryOf(held);
+        if (entry !== held) toRaw(this.byKey).set(networkKey, entry);
         return entry;
     }
 
@@ -64,12 +70,19 @@ export class PropertyMap {
         this.byKey.clear();
     }
 
-    /** An entry becomes reactive when it is first asked for. Few ever are, and each one lengthens every full collection's pause. */
+    /** An Object_List may come in ten thousand replies: its entry would be unpacked for each. */
+    private packOpenEntry(): void {
+        const entry = toRaw(this.byKey).get(this.openKey);
+        if (!entry || entry instanceof PackedEntry || isReactive(entry) || entry[PROPERTY.OBJECT_LIST]) return;
+        toRaw(this.byKey).set(this.openKey, new PackedEntry(entry));
+    }
+
+    /** An entry becomes reactive when it is first asked for, and stays so. Few ever are. */
     private follow(networkKey: string): PropertyEntry | undefined {
-        const entry = this.byKey.get(networkKey);
-        if (!entry) return undefined;
-        const followed = shallowReactive(entry);
-        if (followed !== entry) toRaw(this.byKey).set(networkKey, followed);
+        const held = this.byKey.get(networkKey);
+        if (!held) return undefined;
+        const followed = shallowReactive(EntryOf(held));
+        if (followed !== held) toRaw(this.byKey).set(networkKey, followed);
         return followed;
     }
 }

@@ -7,7 +7,7 @@ import { EventNames, logger, MessageChannels } from '../../bridge';
 import { emitter } from '../../Common/EventBus';
 import { useTopic } from '../../composables/useTopic';
 import { NotificationsInstance } from '../../stores/Notifications';
-import type { PropertyMap } from '../../stores/PropertyMap';
+import { EntryOf, type PropertyMap } from '../../stores/PropertyMap';
 
 const notify = (name: string, record: NotificationRecord) => NotificationsInstance.push(name, { isDismissable: true, ...record });
 
@@ -45,9 +45,9 @@ export function useMapTransfers(properties: PropertyMap) {
 
     /** One at a time, and a part at a time, so that the window stays alive. Clearing the tree meanwhile takes nothing away. */
     function transfer(send: (part: MapPart) => Promise<void>): Promise<void> {
-        const entries = [...properties.keys()].map(key => [key, properties.Peek(key) ?? {}] as const);
+        const entries = properties.Snapshot();
         const done = last.then(async () => {
-            for (const part of SplitIntoParts(entries)) await send(part);
+            for (const part of SplitIntoParts(entries, EntryOf)) await send(part);
         });
         last = done.catch(() => undefined);
         return done;

@@ -1,5 +1,4 @@
 import { onMounted, onScopeDispose, toRaw, toValue, type MaybeRefOrGetter } from 'vue';
-import type { PropertyEntry } from '../../../Common/Records/Properties';
 import { messageOf } from '../../../Common/Unknown';
 import { logger } from '../../bridge';
 import { EstimateObjectGraphBytes, EstimatePayloadBytes, ToMegabytes } from '../../Common/Values/MemoryEstimates';
@@ -7,11 +6,11 @@ import type { DeviceTreeDatabase } from '../../stores/DeviceTreeDatabase';
 import { useMonitorListWatchersStore } from '../../stores/monitorStore';
 import { useNetworkStateStore } from '../../stores/NetworkState';
 import { NotificationsInstance, type StoredNotification } from '../../stores/Notifications';
-import type { PropertyMap } from '../../stores/PropertyMap';
+import { PackedEntry } from '../../stores/PackedEntry';
+import { EntryOf, type HeldEntry, type PropertyMap } from '../../stores/PropertyMap';
 import type { Queue } from '../../stores/Queue';
 
 export const MEMORY_DIAGNOSTICS_INTERVAL_MS = 300_000;
-const KEYS_BETWEEN_PAUSES = 2000;
 const LOG_PREFIX = 'memory:frontend:body';
 
 /** Counted where it happens, and never reset. */
@@ -30,23 +29,26 @@ const pause = () => new Promise(resume => setTimeout(resume));
 const approxMB = (root: unknown, limit?: number) => ToMegabytes(EstimateObjectGraphBytes(toRaw(root), limit));
 
 async function CountPropertiesSummary(properties: PropertyMap) {
-    const entries = new Map<string, Readonly<PropertyEntry>>();
+    const entries = properties.Snapshot();
+    const unpacked: HeldEntry[] = [];
     let propertyIdentifierCount = 0;
-    let largest = { key: '', count: 0 };
-    for (const key of [...properties.keys()]) {
-        const entry = properties.Peek(key) ?? {};
-        const count = Object.keys(entry).length;
+    let packedBytes = 0;
+    let largest: { key: string; count: number; held: HeldEntry } = { key: '', count: 0, held: {} };
+    for (const [key, held] of entries) {
+        const count = held instanceof PackedEntry ? held.propertyCount : Object.keys(held).length;
+        if (held instanceof PackedEntry) packedBytes += held.byteLength;
+        else unpacked.push(held);
         propertyIdentifierCount += count;
-        if (count > largest.count) largest = { key, count };
-        if (entries.set(key, entry).size % KEYS_BETWEEN_PAUSES === 0) await pause();
+        if (count > largest.count) largest = { key, count, held };
     }
+    await pause();
     return {
-        propertyNetworkKeyCount: entries.size,
+        propertyNetworkKeyCount: entries.length,
         propertyIdentifierCount,
         largestPropertyNetworkKey: largest.key,
         largestPropertyNetworkKeyCount: largest.count,
-        propertiesApproxMB: approxMB(entries),
-        largestPropertyNetworkKeyApproxMB: approxMB(entries.get(largest.key), 50_000),
+        propertiesApproxMB: ToMegabytes(packedBytes + EstimateObjectGraphBytes(unpacked)),
+        largestPropertyNetworkKeyApproxMB: approxMB(EntryOf(largest.held), 50_000),
     };
 }
 
