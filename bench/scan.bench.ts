@@ -120,7 +120,10 @@ async function memoryOf({ main }: Driver, peak: number): Promise<BenchmarkResult
     const session = await main.context().newCDPSession(main);
     await session.send('HeapProfiler.collectGarbage');
     const { usedSize, backingStorageSize } = await session.send('Runtime.getHeapUsage');
-    return [bar("page's heap after a collection, with its buffers", (usedSize + backingStorageSize) / MB, 'MB', 300), bar("page's peak memory", peak / MB, 'MB', 1000)];
+    return [
+        bar("page's heap after a collection, with its buffers", (usedSize + backingStorageSize) / MB, 'MB', 300),
+        bar("page's peak memory", peak / MB, 'MB', 1000),
+    ];
 }
 
 /** Exports all, and throws unless every object has all its values and its own Present_Value. */

@@ -18,7 +18,10 @@ export interface MapPart {
 }
 
 /** There is always a last part, also of an empty map. */
-export function* SplitIntoParts<Held>(entries: readonly (readonly [string, Held])[], entryOf: (held: Held) => Readonly<PropertyEntry>): Generator<MapPart> {
+export function* SplitIntoParts<Held>(
+    entries: readonly (readonly [string, Held])[],
+    entryOf: (held: Held) => Readonly<PropertyEntry>,
+): Generator<MapPart> {
     for (let index = 0, next = 0; index === 0 || next < entries.length; index++) {
         const places = new Map<Shared, number>();
         const placeOf = (record: Shared) => places.get(record) ?? places.set(record, places.size).size - 1;

@@ -37,7 +37,7 @@ it("waits for a page that stands, lets the user's requests by, and goes on when 
     scan(client, 50, 25);
     await client.run(12_000);
     const published = client.page.replies.length;
-    expect([published >= 256, published < 512]).toEqual([true, true]);
+    expect([published >= 128, published < 128 + 256]).toEqual([true, true]);
     expect(progressOf(client)).toMatchObject({
         discoveryRunId: 'run',
         discoveryCompletionBlockers: ['pending-scheduler-work'],

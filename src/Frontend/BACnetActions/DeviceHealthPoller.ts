@@ -8,7 +8,7 @@ import { PROPERTY } from '../../Enumerations/Identifiers';
 import { BACnetEnumerations, logger, NetworkKeyDecoder } from '../bridge';
 import { LocalTimeText, type DeviceHealthStore } from '../stores/DeviceHealth';
 import type { DeviceEntry, ObjectEntry } from '../stores/DeviceTreeDatabase';
-import { GetObjectProperties } from '../stores/PropertyMap';
+import { propertyMap } from '../stores/PropertyMap';
 import { SettingSeconds } from '../stores/SettingSeconds';
 import { SendReadProperty } from './Senders';
 
@@ -175,7 +175,7 @@ function HandleRefusal({ requestData: { parameters }, payload }: FailedReplyNoti
 
 /** Status flags that are on show are read with the value: old ones would vouch for a sensor that has failed since. */
 const propertiesToRefresh = (objectKey: string): number[] =>
-    GetObjectProperties(objectKey)?.[PROPERTY.STATUS_FLAGS]?.PropertyValue
+    propertyMap.Peek(objectKey)?.[PROPERTY.STATUS_FLAGS]?.PropertyValue
         ? [PROPERTY.PRESENT_VALUE, PROPERTY.STATUS_FLAGS]
         : [PROPERTY.PRESENT_VALUE];
 

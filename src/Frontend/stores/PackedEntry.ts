@@ -3,8 +3,10 @@ import type { PropertyEntry, PropertyNode, StampedNode } from '../../Common/Reco
 
 type Shared = PropertyNode['PropertyIdentifier' | '_meta'];
 
-/** A plain value as the places of its shared records and of its time; any other node as it is. */
-type Row = [key: string, identifier: number, meta: number, time: number, value: PacketNode] | [key: string, node: PropertyNode];
+/** A value with the places of its shared records and of its time; any other node as it is. */
+type Row =
+    | [key: string, identifier: number, meta: number, time: number, value: PacketNode, object?: PacketNode]
+    | [key: string, node: PropertyNode];
 
 /** Devices choose the numbers of their proprietary properties. */
 const MAX_SHARED_RECORDS = 50_000;
@@ -13,6 +15,13 @@ const records: Shared[] = [];
 const places = new Map<Shared, number>();
 const encoder = new TextEncoder();
 const decoder = new TextDecoder();
+const scratch = new Uint8Array(65_536);
+
+/** `encode` takes several times as long as a copy from the scratch area. */
+function octetsOf(text: string): Uint8Array {
+    const { read, written } = encoder.encodeInto(text, scratch);
+    return read === text.length ? scratch.slice(0, written) : encoder.encode(text);
+}
 
 function placeOf(record: Shared): number | undefined {
     if (!places.has(record) && records.length < MAX_SHARED_RECORDS) places.set(record, records.push(record) - 1);
@@ -21,19 +30,27 @@ function placeOf(record: Shared): number | undefined {
 
 function rowOf(key: string, node: PropertyNode, times: string[]): Row {
     const { lastUpdated, ...value }: StampedNode = node.PropertyValue ?? {};
-    if (lastUpdated === undefined || node.ObjectIdentifier || node.PropertyAccessError) return [key, node];
+    if (lastUpdated === undefined || node.PropertyAccessError) return [key, node];
     const identifier = placeOf(node.PropertyIdentifier);
     const meta = placeOf(node._meta);
     if (identifier === undefined || meta === undefined) return [key, node];
     if (!times.includes(lastUpdated)) times.push(lastUpdated);
-    return [key, identifier, meta, times.indexOf(lastUpdated), value];
+    const time = times.indexOf(lastUpdated);
+    return node.ObjectIdentifier
+        ? [key, identifier, meta, time, value, node.ObjectIdentifier]
+        : [key, identifier, meta, time, value];
 }
 
 function nodeOf(row: Row, times: readonly string[]): PropertyNode {
     if (row.length === 2) return row[1];
-    const [, identifier, meta, time, value] = row;
+    const [, identifier, meta, time, value, ObjectIdentifier] = row;
     const PropertyValue = Object.assign(value, { lastUpdated: times[time] });
-    return { PropertyIdentifier: records[identifier], PropertyValue, _meta: records[meta] } as PropertyNode;
+    return {
+        PropertyIdentifier: records[identifier],
+        ...(ObjectIdentifier && { ObjectIdentifier }),
+        PropertyValue,
+        _meta: records[meta],
+    } as PropertyNode;
 }
 
 /**
@@ -50,7 +67,7 @@ export class PackedEntry {
         const times: string[] = [];
         const rows = Object.entries(entry).map(([key, node]) => rowOf(key, node, times));
         this.propertyCount = rows.length;
-        this.octets = encoder.encode(JSON.stringify([times, rows]));
+        this.octets = octetsOf(JSON.stringify([times, rows]));
     }
 
     get byteLength(): number {

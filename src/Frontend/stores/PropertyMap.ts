@@ -39,6 +39,12 @@ export class PropertyMap {
         return this.byKey.keys();
     }
 
+    /** The entry as it stands, for a reader that won't follow it. */
+    Peek(networkKey: string): Readonly<PropertyEntry> | undefined {
+        const held = toRaw(this.byKey).get(networkKey);
+        return held && EntryOf(toRaw(held));
+    }
+
     /** The entries as they stand, for a walk over the whole map that no view should follow. */
     Snapshot(): [networkKey: string, held: HeldEntry][] {
         return Array.from(toRaw(this.byKey), ([key, held]) => [key, toRaw(held)]);

@@ -16,7 +16,8 @@ const site: PropertyMapRecord = Object.fromEntries(
         n % 7 === 0 ? {} : { 85: { ...common, PropertyValue: { Real: { _value: `${n}` } } }, 76: { PropertyIdentifier: 76 } },
     ]),
 );
-const partsOf = (map: PropertyMapRecord) => JSON.parse(JSON.stringify([...SplitIntoParts(Object.entries(map), entry => entry)])) as object[];
+const partsOf = (map: PropertyMapRecord) =>
+    JSON.parse(JSON.stringify([...SplitIntoParts(Object.entries(map), entry => entry)])) as object[];
 
 function setUp(services?: ProgramServices) {
     const folder = mkdtempSync(join(tmpdir(), 'export-'));
