@@ -1,4 +1,5 @@
-import { describe, expect, it } from 'vitest';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { describe, expect, it, onTestFinished } from 'vitest';
 import type { ActionName, Case } from '../../src/BACnetClient/actions/testing/ActionBench';
 import { FaultsOf } from '../../src/BACnetClient/actions/testing/ActionBench';
 import { propertyCases } from '../../src/BACnetClient/actions/testing/PropertyCases';
@@ -94,6 +95,38 @@ describe.runIf(canIsolate)('in the running program', { timeout: 180_000 }, () =>
             const faults = judgements.slice(firstFrames[at], firstFrames[at]! + 5).map(judgement => FaultsOf(each, judgement));
             expect.soft(faults.find(({ length }) => length === 0) ?? faults[0], each[0]).toEqual([]);
         }
+    });
+
+    it('on all adapters a registration is renewed until its entry is deleted or the link ends', async () => {
+        const network = { BACnetIP: { enabled: true, adapter: 'unbound' } };
+        const program = await StartProgram({ devices: [], settings: { network } });
+        const ask = await asker(program);
+        const address = program.site.wire!.addressOf(9);
+        let registrations = 0;
+        const bbmd = await program.site.wire!.open(address, (frame, from) => {
+            if (frame[1] === 5) registrations++;
+            bbmd.send(Buffer.from('810000060000', 'hex'), from);
+        });
+        onTestFinished(() => bbmd.close());
+        const networkKey = `/IP/${address}/0`;
+        async function registerAndRenew(): Promise<void> {
+            registrations = 0;
+            await ask('SendRegisterForeignDevice', { networkKey, timeToLive: 2 });
+            await until('it is renewed', () => registrations > 3);
+        }
+
+        await registerAndRenew();
+        await ask('SendDeleteForeignDeviceTableEntry', { networkKey, foreignDeviceAddress: program.computer.address });
+        await sleep(300);
+        registrations = 0;
+        await sleep(3000);
+        expect([registrations, program.logProblems()]).toEqual([0, []]);
+
+        await registerAndRenew();
+        const parameters = { BACnetIP: { enabled: false } };
+        await program.send(BrokerNames.EVENT_BROKER_NETWORK_CONNECT, { action: 'bacnetClient:NetworkConnect', parameters });
+        await program.logged("has ended because this computer's connection has ended");
+        expect(await program.quit()).toBe(0);
     });
 
     it('one that registers with another as a foreign device finds the devices beside that BBMD', async () => {

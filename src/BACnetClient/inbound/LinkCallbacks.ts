@@ -220,6 +220,9 @@ export function setupBACnetCallbacks(context: InboundContext): void {
     stack.RegisterCallbackRegistrationLapsed((bbmd: Uint8Array, why: Lapse) =>
         NotifyLapsedRegistration(context.messenger, bbmd, why),
     );
+    stack.RegisterCallbackIsOwnAddress((address: Uint8Array) =>
+        context.registry.getNetworkAdapter('BACnetIP')?.IsOwnConnectionString?.(address),
+    );
     stack.RegisterCallbackSystemTime(() => clock.now() / 1000);
     stack.RegisterCallbackDebugLog((text: string, _length: number, type: number) =>
         logger[type === BACNET_DEBUG_LOG_TYPE_ERROR ? 'error' : 'info'](text),

@@ -16,6 +16,7 @@ import {
 import { SendNotification } from '../errors/ConnectionNotices';
 import type { AdapterReports, InterfaceBACnetNetworkLayer, ReceiveBufferStats } from '../types/NetworkAdapterContract';
 import { BacnetIpAdapter, type hostAdapters } from './BacnetIpAdapter';
+import { ANY_ADDRESS, GetLocalIPv4Addresses } from './LocalAddresses';
 import type { UdpEnd } from './PcapFormat';
 import { CaptureIsFull, PcapSessionRecorder } from './PcapSessionRecorder';
 import { CSimpleUDP } from './SimpleUDP';
@@ -72,6 +73,12 @@ export class CBACnetIP implements InterfaceBACnetNetworkLayer<AdapterMap> {
     GetOwnConnectionString(): Uint8Array | null {
         const { local } = this.udp;
         return (local && GetConnectionBuffer(IP, `${this.ipAdapter.ownAddress ?? local.address}:${local.port}`)) || null;
+    }
+
+    IsOwnConnectionString(octets: Uint8Array): boolean {
+        const { local } = this.udp;
+        const hosts = local?.address === ANY_ADDRESS ? GetLocalIPv4Addresses() : [local?.address];
+        return hosts.some(host => `${host}:${local?.port}` === this.DescribeConnectionString(octets));
     }
 
     SendMessage(

@@ -65,6 +65,8 @@ export interface NetworkAdapterContract {
     getReceiveBufferStats?(): ReceiveBufferStats;
     /** The address that peers see as our source, while the link is up. */
     GetOwnConnectionString?(): Uint8Array | null;
+    /** Bound to all adapters, a link has as many addresses. */
+    IsOwnConnectionString?(octets: Uint8Array): boolean;
     /** MS/TP. */
     ResetObservedMacs?(): void;
     /** BACnet/SC. */

@@ -209,6 +209,32 @@ describe('a foreign device', () => {
         expect(renewals(made)).toHaveLength(1);
     });
 
+    it.each([
+        ['somebody else', FAR_PEER],
+        ['its BBMD', PEER],
+    ])("keeps a short registration while %s doesn't answer the user's request", (_who, asked) => {
+        const made = node();
+        made.registers(20);
+        made.hears(result(0), PEER);
+        made.wire.run(5);
+        made.stack.SendDeleteForeignDeviceTableEntry(56, at(FOREIGN), 6, at(asked), 6);
+        made.wire.run(14);
+        made.hears(result(0), PEER);
+        made.wire.run(5);
+        expect(made.broadcasts()).toEqual(DISTRIBUTED);
+    });
+
+    it('moves to another BBMD whose answer comes after a renewal with the first', () => {
+        const made = node();
+        made.registers(60);
+        made.hears(result(0), PEER);
+        made.wire.run(29);
+        made.stack.SendRegisterForeignDevice(56, 60, at(FAR_PEER), 6);
+        made.wire.run(2);
+        for (const bbmd of [FAR_PEER, PEER]) made.hears(result(0), bbmd);
+        expect(made.broadcasts().join()).toContain(`distribute to ${FAR_PEER}`);
+    });
+
     it.each<[string, (made: ReturnType<typeof node>) => unknown, Lapse[]]>([
         ['its time has run out', ({ wire }) => wire.run(10), ['unanswered']],
         ['the BBMD has forgotten it', ({ hears }) => hears(result(0x60), PEER), ['refused']],
@@ -230,6 +256,7 @@ describe('a foreign device', () => {
         expect(made.broadcasts()).toEqual(DISTRIBUTED);
         happen(made);
         expect(made.broadcasts()).toEqual(LOCAL);
+        expect(told).toEqual(lapses);
         const before = renewals(made).length;
         made.wire.run(120);
         expect([renewals(made).length, told]).toEqual([before, lapses]);

@@ -39,6 +39,7 @@ export class Engine implements Outbox, Transport {
     private readonly registration = new ForeignRegistration({
         elapsed: () => this.links.elapsed(),
         ownAddress: () => this.hosted.ipNode?.()?.address ?? none,
+        isOwnAddress: address => this.links.isOwnAddress(address),
         register: (bbmd, timeToLive) => this.links.send(56, writeBvll('registerForeignDevice', { timeToLive }), bbmd, false),
         lapsed: (bbmd, why) => this.links.registrationLapsed(bbmd, why),
     });

@@ -7,7 +7,6 @@ interface Registration {
     as: Uint8Array;
     sentAt: number;
     timeToLive: number;
-    isRenewal?: boolean;
 }
 
 /** Why a registration has ended that the system had not given up. */
@@ -15,7 +14,9 @@ export type Lapse = 'unanswered' | 'refused' | 'linkChanged';
 
 interface RegistrationParts {
     elapsed(): number;
+    /** Empty on a port that is bound to all adapters: only the system knows the addresses of that. */
     ownAddress(): Uint8Array;
+    isOwnAddress(address: Uint8Array): boolean;
     /** Whether the link has taken the Register-Foreign-Device. */
     register(bbmd: Uint8Array, timeToLive: number): boolean;
     lapsed(bbmd: Uint8Array, why: Lapse): void;
@@ -33,11 +34,14 @@ const ANSWERED_BY_RESULT: BvllFunction[] = [
 
 /** Our registration as a foreign device (Annex J.5.2), renewed for as long as the BBMD acknowledges it. */
 export class ForeignRegistration {
+    /** By the system, of this BBMD or another. */
     private asked: Registration | undefined;
     private acknowledged: Registration | undefined;
+    /** The one that waits for its result. */
+    private renewal: Registration | undefined;
     private renewAt = 0;
-    /** While a request of the system waits for its result, that of a renewal would pass for it. */
-    private awaited: { from: Uint8Array; until: number } | undefined;
+    /** While a request of the system waits for our BBMD's result, that of a renewal would pass for it. */
+    private awaitedUntil = 0;
 
     constructor(private readonly parts: RegistrationParts) {}
 
@@ -45,58 +49,73 @@ export class ForeignRegistration {
     bbmd(): Uint8Array | undefined {
         if (!this.acknowledged) return undefined;
         const { bbmd, as, sentAt, timeToLive } = this.acknowledged;
-        return this.parts.elapsed() < sentAt + timeToLive && isSame(as, this.parts.ownAddress()) ? bbmd : undefined;
+        if (this.parts.elapsed() >= sentAt + timeToLive) this.end('unanswered');
+        else if (!isSame(as, this.parts.ownAddress())) this.end('linkChanged');
+        else return bbmd;
+        return undefined;
     }
 
     /** Told of each BVLL message that the system has sent. */
     sent(to: Uint8Array, name: BvllFunction, content: unknown): void {
         if (!ANSWERED_BY_RESULT.includes(name)) return;
         const [bbmd, as, sentAt] = [Uint8Array.from(to), this.parts.ownAddress(), this.parts.elapsed()];
-        this.awaited = { from: bbmd, until: sentAt + ANSWER_SECONDS };
-        // The two ways out, which must work with a BBMD that has gone silent too.
+        let isWayOut = false;
         if (name === 'registerForeignDevice') {
             const { timeToLive } = content as BvllContent<typeof name>;
             this.asked = { bbmd, as, sentAt, timeToLive };
-            if (timeToLive === 0) this.endAt(bbmd);
+            isWayOut = timeToLive === 0;
         } else if (name === 'deleteForeignDeviceTableEntry') {
-            if (isSame((content as BvllContent<typeof name>).foreignDeviceAddress, as)) this.endAt(bbmd);
+            const { foreignDeviceAddress } = content as BvllContent<typeof name>;
+            isWayOut = as.length > 0 ? isSame(foreignDeviceAddress, as) : this.parts.isOwnAddress(foreignDeviceAddress);
         }
+        if (!this.isOurs(bbmd)) return;
+        // A way out must work with a BBMD that has gone silent too.
+        if (isWayOut) this.end();
+        else this.awaitedUntil = sentAt + ANSWER_SECONDS;
     }
 
     takeResult(from: Uint8Array, result: number): void {
-        if (result === bvllResults.distributeBroadcastToNetwork) return this.endAt(from, 'refused');
-        if (this.awaited && isSame(this.awaited.from, from)) this.awaited = undefined;
+        const isOurs = this.isOurs(from);
+        if (isOurs) this.awaitedUntil = 0;
         const asked = this.asked && isSame(this.asked.bbmd, from) ? this.asked : undefined;
+        if (asked && (result === bvllResults.success || result === bvllResults.registerForeignDevice)) this.asked = undefined;
+
         if (result === bvllResults.success) {
-            if (!asked) return;
-            this.asked = undefined;
-            if (asked.timeToLive === 0 || this.parts.elapsed() - asked.sentAt > ANSWER_SECONDS) return;
-            this.acknowledged = asked;
-            this.renewAt = asked.sentAt + asked.timeToLive / 2;
-        } else if (result === bvllResults.registerForeignDevice) {
-            if (asked) this.asked = undefined;
-            this.endAt(from, 'refused');
+            const granted = asked ?? (isOurs ? this.renewal : undefined);
+            if (!granted || granted.timeToLive === 0 || this.parts.elapsed() - granted.sentAt > ANSWER_SECONDS) return;
+            [this.acknowledged, this.renewal] = [granted, undefined];
+            this.renewAt = granted.sentAt + granted.timeToLive / 2;
+        } else if (result === bvllResults.registerForeignDevice || result === bvllResults.distributeBroadcastToNetwork) {
+            if (isOurs) this.end('refused');
         }
     }
 
     /** False when there was nothing to do. */
     tick(): boolean {
         if (!this.acknowledged) return false;
-        const { bbmd, as, sentAt, timeToLive } = this.acknowledged;
-        const now = this.parts.elapsed();
-        if (now >= sentAt + timeToLive) this.endAt(bbmd, 'unanswered');
-        else if (now < Math.max(this.renewAt, this.awaited?.until ?? 0)) return false;
-        else if (isSame(as, this.parts.ownAddress()) && this.parts.register(bbmd, timeToLive)) {
-            this.asked = { bbmd, as, sentAt: now, timeToLive, isRenewal: true };
-            this.renewAt = now + timeToLive / 2 / RENEWAL_TRIES;
-        } else this.endAt(bbmd, 'linkChanged');
+        const { sentAt, timeToLive } = this.acknowledged;
+        const [now, pause] = [this.parts.elapsed(), timeToLive / 2 / RENEWAL_TRIES];
+        // The last try waits for nothing.
+        const due = Math.max(this.renewAt, Math.min(this.awaitedUntil, sentAt + timeToLive - pause));
+        if (now < Math.min(due, sentAt + timeToLive)) return false;
+
+        const bbmd = this.bbmd();
+        if (!bbmd) return true;
+        if (this.asked && isSame(this.asked.bbmd, bbmd)) this.asked = undefined;
+        this.renewal = { ...this.acknowledged, sentAt: now };
+        this.renewAt = now + pause;
+        if (!this.parts.register(bbmd, timeToLive)) this.end('linkChanged');
         return true;
     }
 
-    private endAt(bbmd: Uint8Array, why?: Lapse): void {
-        if (!this.acknowledged || !isSame(this.acknowledged.bbmd, bbmd)) return;
-        this.acknowledged = undefined;
-        if (this.asked?.isRenewal) this.asked = undefined;
-        if (why) this.parts.lapsed(bbmd, why);
+    private isOurs(bbmd: Uint8Array): boolean {
+        return !!this.acknowledged && isSame(this.acknowledged.bbmd, bbmd);
+    }
+
+    private end(why?: Lapse): void {
+        const bbmd = this.acknowledged?.bbmd;
+        this.acknowledged = this.renewal = undefined;
+        this.awaitedUntil = 0;
+        if (bbmd && why) this.parts.lapsed(bbmd, why);
     }
 }

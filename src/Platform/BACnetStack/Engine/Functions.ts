@@ -21,6 +21,7 @@ export function engineFunctions(engine: Engine) {
         RegisterCallbackSystemTime: (callback: unknown) => links.register('systemTime', callback),
         RegisterCallbackDebugLog: (callback: unknown) => links.register('debugLog', callback),
         RegisterCallbackRegistrationLapsed: (callback: unknown) => links.register('registrationLapsed', callback),
+        RegisterCallbackIsOwnAddress: (callback: unknown) => links.register('isOwnAddress', callback),
         Tick: () => engine.tick(),
     };
 }

@@ -27,6 +27,7 @@ interface Callbacks {
     systemTime: () => unknown;
     debugLog: (text: string, length: number, level: 0 | 1) => unknown;
     registrationLapsed: (bbmd: Uint8Array, why: Lapse) => unknown;
+    isOwnAddress: (address: Uint8Array) => unknown;
 }
 
 /** A frame as the link has delivered it. */
@@ -103,6 +104,16 @@ export class Links {
             this.callbacks.registrationLapsed?.(bbmd, why);
         } catch (error) {
             this.fail('lapsed registration', error);
+        }
+    }
+
+    /** Whether a B/IP address is one of the link's. */
+    isOwnAddress(address: Uint8Array): boolean {
+        try {
+            return this.callbacks.isOwnAddress?.(address) === true;
+        } catch (error) {
+            this.fail('own address', error);
+            return false;
         }
     }
 
