@@ -145,3 +145,14 @@ it('matches each of 10,000 replies that come at once, in passes that let other w
         [],
     ]);
 });
+
+it('keeps the log of a slow scan small, however often its progress is asked for, and still tells its end', async () => {
+    const client = await StartTestClient(Campus({ devices: 20, objects: 50, delayMs: 2000 }));
+    scan(client, 50, 25);
+    const before = client.logged().length;
+    let seconds = 0;
+    for (; !progressOf(client).isDiscoveryRunIdle; seconds += 0.5) await client.run(500);
+    const log = client.logged().slice(before).join('\n');
+    expect((log.length * 3600) / seconds).toBeLessThan(2_000_000);
+    expect(AnalyzeDiscoveryFieldLog(log)).toMatch(/^Run run: finished[^]*at the end 0 /);
+});

@@ -5,6 +5,7 @@ const logger = loggerObj.child({ label: 'Scan' });
 
 const SUMMARY_INTERVAL_MS = 1000;
 const BACKGROUND_SUMMARY_INTERVAL_MS = 60_000;
+const SNAPSHOT_INTERVAL_MS = 10_000;
 /** I-Ams come in for some seconds after a Who-Is. */
 const SCANNING_FOR_MS = 10_000;
 
@@ -18,6 +19,7 @@ export class ScanLog {
     private lastTaskAt = -Infinity;
     private lastBulkAt = -Infinity;
     private summarizedAt = -Infinity;
+    private snapshot = { state: '', at: -Infinity };
 
     constructor(private readonly clock: Clock) {}
 
@@ -40,6 +42,14 @@ export class ScanLog {
         this.counts[kind]++;
         this.lastBulkAt = this.clock.elapsed();
         WithDebugLowered(work);
+    }
+
+    /** A scan asks for its progress twice a second, perhaps for hours: the log gets each change of state, and a few between. */
+    isSnapshotDue(state: string): boolean {
+        const at = this.clock.elapsed();
+        const isDue = state !== this.snapshot.state || at - this.snapshot.at >= SNAPSHOT_INTERVAL_MS;
+        if (isDue) this.snapshot = { state, at };
+        return isDue;
     }
 
     summarize(waiting: number, outstanding: number): void {

@@ -87,11 +87,7 @@ function SendFrontendBACnetQueueDiagnostics(runtime: Runtime): void {
     });
 }
 
-function SendFrontendDiscoveryProgress(runtime: Runtime, asked?: number): void {
-    const diagnostics = BACnetQueueDiagnostics(runtime);
-    // No window asks for the queue's figures, and support needs them beside those of the scan.
-    logQueue(diagnostics);
-    const progress = BACnetDiscoveryProgress(diagnostics);
+function logProgress(progress: DiscoveryProgress): void {
     const summary = {
         discoveryRunId: progress.discoveryRunId,
         isBackendDiscoveryCompleteCandidate: progress.isBackendDiscoveryCompleteCandidate,
@@ -102,6 +98,16 @@ function SendFrontendDiscoveryProgress(runtime: Runtime, asked?: number): void {
         blockedConnectionCount: Object.keys(progress.blockedByConnection).length,
     };
     logger.debug(`${PROGRESS_MARKER} ${JSON.stringify(summary)}`);
+}
+
+function SendFrontendDiscoveryProgress(runtime: Runtime, asked?: number): void {
+    const diagnostics = BACnetQueueDiagnostics(runtime);
+    const progress = BACnetDiscoveryProgress(diagnostics);
+    if (runtime.scanLog.isSnapshotDue(`${progress.discoveryRunId} ${progress.isDiscoveryRunIdle}`)) {
+        // No window asks for the queue's figures, and support needs them beside those of the scan.
+        logQueue(diagnostics);
+        logProgress(progress);
+    }
     runtime.messenger.SendBACnetMessageQueue({
         action: BrokerNames.EVENT_FRONTEND_DISCOVERY_PROGRESS,
         parameters: { progress, asked },
