@@ -33,6 +33,8 @@ export interface CommandResultEntry {
     invokeId?: number;
     reason?: string;
     resolvedAt?: string;
+    /** It had timed out when its reply came. */
+    isLate?: boolean;
     /** With its password, which a second send needs: mask it wherever it is shown. */
     payload: TaskParameters;
     formParameters?: CommandForm;

@@ -88,6 +88,27 @@ describe('writes that go out one by one', () => {
     });
 });
 
+describe('an acknowledgement after the timeout', () => {
+    it('takes the failure back, and the value is read again', () => {
+        const { entry, result, reply, reads } = Sent(WRITE, [write(1)]);
+        result();
+        vi.runAllTimers();
+        result(TIMED_OUT);
+        reply(ACK, [write(1)]);
+        vi.runAllTimers();
+        expect(entry).toMatchObject({ status: 'ok', reason: undefined, isLate: true });
+        expect(reads()).toHaveLength(2);
+    });
+
+    it('leaves it while another of the writes has no answer', () => {
+        const { entry, result, reply } = Sent(WRITE, [write(1), write(2), write(3)]);
+        result(TIMED_OUT);
+        reply(ACK, [write(1)]);
+        reply(DENIED, [write(2)]);
+        expect(entry.status).toBe('failed');
+    });
+});
+
 describe('the read after a write', () => {
     it.each([
         [[write(1), write(1)], ['1/85']],

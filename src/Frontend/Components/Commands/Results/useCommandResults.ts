@@ -2,7 +2,7 @@ import { onScopeDispose, shallowReactive } from 'vue';
 import { PropertyResultsOf } from '../../../../Common/Packet';
 import type { ActivityLogMessage } from '../../../../Common/Records/Replies';
 import type { TaskAction } from '../../../../Common/TaskActions';
-import type { CommandResult, TaskParameters } from '../../../../Common/Tasks';
+import { TIMED_OUT_AFTER, type CommandResult, type TaskParameters } from '../../../../Common/Tasks';
 import { useChannel } from '../../../../PageCommon/useChannel';
 import { SendReadProperty } from '../../../BACnetActions/Senders';
 import { EventNames, MessageChannels } from '../../../bridge';
@@ -105,11 +105,19 @@ export function useCommandResults() {
         Object.assign(entry, { status: ok ? 'ok' : 'failed', invokeId, reason, resolvedAt: timeStamp });
     }
 
+    /** The device has had the request after all, and may have carried it out since the value was read back. */
+    function takeBackTimeout(entry: CommandResultEntry): void {
+        if (!entry.reason?.startsWith(TIMED_OUT_AFTER) || entry.elementReplies?.includes(undefined)) return;
+        Object.assign(entry, { status: 'ok', reason: undefined, isLate: true });
+        scheduleReadBack(entry);
+    }
+
     function HandleActivityLogMessage(message: ActivityLogMessage): void {
         if (message.direction !== 'inbound') return;
         const asked = message.requestId && FindEntry(message.requestId);
         if (asked) {
             AttachReply(asked, message);
+            takeBackTimeout(asked);
             if (message.payload.BACnetPacket.SimpleAckPDU) RefreshShownValue(asked);
             return;
         }
