@@ -1,3 +1,5 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { effectScope } from 'vue';
 import { NumberOf, TextOf } from '../../src/Common/Packet';
@@ -5,11 +7,12 @@ import { DeviceHealthPoller } from '../../src/Frontend/BACnetActions/DeviceHealt
 import { SendReadProperty } from '../../src/Frontend/BACnetActions/Senders';
 import { ApplicationSettings, EventNames } from '../../src/Frontend/bridge';
 import { emitter } from '../../src/Frontend/Common/EventBus';
+import { useFileTransfer } from '../../src/Frontend/Components/Properties/FileTransfers';
 import { useDeviceHealthStore } from '../../src/Frontend/stores/DeviceHealth';
 import { useNetworkStateStore } from '../../src/Frontend/stores/NetworkState';
 import { NotificationsInstance } from '../../src/Frontend/stores/Notifications';
 import { useRequestsOnShow } from '../../src/Frontend/stores/RequestsOnShow';
-import { Campus, Refusal, SmallBuilding } from '../site';
+import { Campus, Refusal, SmallBuilding, PlayedFile } from '../site';
 import { StartMainData } from './MainData';
 
 type Window = Awaited<ReturnType<typeof StartMainData>>;
@@ -229,6 +232,48 @@ test('a restore that ends after its page was left is told', async () => {
     expect(opened).toHaveBeenCalledOnce();
 });
 
+test.each([
+    ['download', 'is complete', ''],
+    ['upload', 'was cancelled', expect.stringMatching(/^Cancelled\. [^.]*partly written[^.]*\.$/)],
+] as const)('the end of a file %s is told once its page is left, and only then', async (mode, words, advice) => {
+    const window = await StartMainData([{ instance: 7, objects: [PlayedFile(1, Buffer.alloc(9000))], delayMs: 100 }]);
+    const filePath = join(process.env.QRV_BACNET_BRINDOR_DOCUMENTS_DIR!, `told-${mode}.bin`);
+    writeFileSync(filePath, Buffer.alloc(9000, 1));
+    const page = effectScope();
+    const { transfer, Start, Cancel } = page.run(() => useFileTransfer(mode, `${window.client.keyOf(7)}/10/1`))!;
+    async function waitFor(holds: () => unknown): Promise<void> {
+        // The disk takes real time.
+        await vi.waitUntil(async () => (await window.client.run(), holds()), { interval: 1, timeout: 20_000 });
+    }
+    Start(filePath);
+    await waitFor(() => transfer.value?.status === 'succeeded');
+    expect(headings()).toEqual([]);
+
+    Start(filePath);
+    await waitFor(() => transfer.value?.bytesDone);
+    page.stop();
+    if (mode === 'upload') Cancel();
+    await waitFor(() => headings().length > 0);
+    expect([...NotificationsInstance.list.values()]).toMatchObject([
+        { heading: `The ${mode} of File 1 of device 7 ${words}`, advice },
+    ]);
+});
+
+test('the timeout of a request to an address names the device there, or else the address', async () => {
+    const window = await StartMainData(SmallBuilding());
+    await window.scan({ devicesObjectsAndProperties: false });
+    window.client.site.device(2101).traits.silent = true;
+    const properties = [{ objectType: 0, objectInstance: 1, propertyIdentifier: 85 }];
+    for (const networkKey of [window.client.keyOf(2101).replace(/\/2101$/, ''), '/IP/10.47.30.9:47808/0'])
+        SendReadProperty({ networkKey, properties });
+    await window.until(() => headings().length === 3);
+    expect(headings().map(heading => heading.split(' - Timeout')[0])).toEqual([
+        'Scan finished',
+        'Device: 2101',
+        'IP 10.47.30.9:47808',
+    ]);
+});
+
 test('a scan without a network is no success', async () => {
     const window = await StartMainData(SmallBuilding());
     useNetworkStateStore().setNetworkConnectionState('BACnetIP', false);
@@ -245,4 +290,30 @@ test('a bare error text is shown as it is, and changed settings are saved before
     ApplicationSettings.settings.pollingRate = 9;
     host.deliver(EventNames.EVENT_FRONTEND_APP_CLOSING);
     expect(savedAtClose).toBe(9);
+});
+
+test.each([true, false])('a scan that no device answers is no success (with objects: %s)', async devicesObjectsAndProperties => {
+    const window = await StartMainData([]);
+    expect(await window.scan({ devicesObjectsAndProperties })).toMatchObject({
+        type: 'warning',
+        heading: 'Scan finished: no device answered',
+        advice: expect.stringContaining('adapter'),
+    });
+});
+
+test('a scan for devices goes by those that answer now, not by those in the tree', async () => {
+    const window = await StartMainData(Campus({ devices: 1, objects: 1 }));
+    expect(await window.scan({ devicesObjectsAndProperties: false })).toMatchObject({ type: 'success' });
+    window.client.site.device(100_000).traits.silent = true;
+    expect(await window.scan({ devicesObjectsAndProperties: false })).toMatchObject({ type: 'warning' });
+});
+
+test('a scan in which a busy device has left an object unread is no success', async () => {
+    const window = await StartMainData(Campus({ devices: 1, objects: 5 }));
+    let refusals = 1;
+    window.client.site.device(100_000).traits.before = () => {
+        if (window.discovery.progress === 3 && refusals-- > 0) throw new Refusal('device', 'device-busy');
+    };
+    window.road.delayMs = 300;
+    expect(await window.scan()).toMatchObject({ heading: "Scan finished: 1 device didn't answer every read" });
 });

@@ -51,8 +51,12 @@ export class DiscoverTool {
         }
     }
 
+    TakeIAm(instance: number): void {
+        for (const run of this.runs.values()) run.announced.add(instance);
+    }
+
     /** What became of a request, so that its run can say which devices were silent. */
-    TakeOutcome(request: RequestData | undefined, outcome: 'answered' | 'timedOut' | 'refused'): void {
+    TakeOutcome(request: RequestData | undefined, outcome: 'answered' | 'timedOut' | 'refused' | 'leftOut'): void {
         this.runs.get(RunOf(request))?.[outcome].add(DeviceNetworkKey(request?.parameters?.networkKey ?? ''));
     }
 }

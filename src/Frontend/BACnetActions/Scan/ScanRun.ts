@@ -2,6 +2,7 @@ import type { DiscoveryProgress } from '../../../Common/Records/Discovery';
 import { messageOf } from '../../../Common/Unknown';
 import { logger, NetworkKeyDecoder } from '../../bridge';
 import { NetworkDisplayName, type ScanOutcome, type SendFailure } from '../../Common/Wording/ScanNotifications';
+import { LocalDeviceInstances } from '../../stores/Brindor';
 import type { PropertyMap } from '../../stores/PropertyMap';
 import type { Queue } from '../../stores/Queue';
 import { SettingSeconds } from '../../stores/SettingSeconds';
@@ -43,11 +44,16 @@ export class ScanRun {
     readonly answered = new Set<string>();
     readonly timedOut = new Set<string>();
     readonly refused = new Set<string>();
+    /** Of those that refused a read for which no other way was tried, so that an object or their list of them is missing. */
+    readonly leftOut = new Set<string>();
+    /** The instances of the devices that have sent an I-Am while it ran. */
+    readonly announced = new Set<number>();
     /** Never rejects. */
     readonly ended: Promise<ScanOutcome>;
 
     private readonly options: Tasks.ScanOptions;
     private stopped?: { reason?: string };
+    private hasAskedOnIp = false;
     private wake?: () => void;
     /** Read tasks: all that the phases so far are to send, and those sent. */
     private planned = 0;
@@ -114,13 +120,17 @@ export class ScanRun {
         this.stopped ??= {};
         const hasReplied = (key: string) => this.answered.has(key) || this.refused.has(key);
         const timedOut = [...this.timedOut];
+        const partly = [...this.leftOut].filter(key => this.answered.has(key) && !this.timedOut.has(key));
+        const heard = [...this.announced, ...[...this.answered].map(key => NetworkKeyDecoder.GetDeviceInstance(key))];
         return {
             cancelled,
             error,
             sendFailures: this.sendFailures,
             silent: timedOut.filter(key => !hasReplied(key)),
             refusing: [...this.refused].filter(key => !this.answered.has(key) && !this.timedOut.has(key)),
-            incomplete: timedOut.filter(hasReplied),
+            incomplete: [...timedOut.filter(hasReplied), ...partly],
+            foundNobody:
+                this.hasAskedOnIp && heard.every(instance => instance === false || LocalDeviceInstances.value.includes(instance)),
         };
     }
 
@@ -146,6 +156,7 @@ export class ScanRun {
             this.sendFailures.push({ network: 'IP', reason: this.message });
             return;
         }
+        this.hasAskedOnIp = names.includes('IP');
         for (const name of names) {
             if (properties?.addressRequested && name !== 'IP')
                 logger.debug(`Discovery: one address was chosen, so ${name} is not scanned.`);

@@ -22,10 +22,15 @@ export interface ScanOutcome {
     incomplete: readonly string[];
     /** Of those that refused them all. A refusal here and there is how an old device is found out. */
     refusing: readonly string[];
+    /** Its Who-Is went out on BACnet/IP, and no device but our own was heard. */
+    foundNobody: boolean;
 }
 
 export const BACNET_SC_EMPTY_HUB_HINT =
     'A hub only passes messages between devices connected to it. If Scan finds nothing, no other device is connected to this hub yet.';
+
+const NOBODY_ADVICE =
+    "Check the adapter and the UDP port on the Connect page, the scan's address and instance range, and this computer's firewall. Devices on another subnet are reached through a BBMD.";
 
 const NETWORK_DISPLAY_NAMES = new Map([
     ['IP', 'BACnet/IP'],
@@ -74,7 +79,7 @@ function BuildUnansweredNotification({ silent, incomplete, refusing }: ScanOutco
     };
 }
 
-/** A success only when every Who-Is went out and every read was answered. */
+/** A success only when every Who-Is went out, somebody answered and every read was answered. */
 export function BuildDiscoveryFinishedNotification(outcome: ScanOutcome): NotificationRecord {
     const { error, sendFailures, silent, incomplete, refusing } = outcome;
     if (error) return failure('Scan stopped before its end', `${error} Devices, objects or values may be missing.`);
@@ -87,9 +92,8 @@ export function BuildDiscoveryFinishedNotification(outcome: ScanOutcome): Notifi
         return failure(heading, `${heading} on ${parts.join('; ')} ${advice}`);
     }
     const finished = GetLocalization('discover.Messages.Notifications.Completed');
-    return silent.length + incomplete.length + refusing.length > 0
-        ? BuildUnansweredNotification(outcome, finished)
-        : notification('success', finished);
+    if (silent.length + incomplete.length + refusing.length > 0) return BuildUnansweredNotification(outcome, finished);
+    return outcome.foundNobody ? failure(`${finished}: no device answered`, NOBODY_ADVICE) : notification('success', finished);
 }
 
 export const BuildEmptyHubNotification = (): NotificationRecord =>

@@ -2,7 +2,8 @@ import type { NotificationRecord } from '../../../Common/Records/Notifications';
 import type { BACnetErrorNotice } from '../../../Common/Records/Replies';
 import { IsBackgroundOrigin } from '../../../Common/Tasks';
 import { useChannel } from '../../../PageCommon/useChannel';
-import { ApplicationSettings, EventNames, MessageChannels } from '../../bridge';
+import { BuildSourceLabel } from '../../BACnetResponse/IAm';
+import { ApplicationSettings, EventNames, MessageChannels, NetworkKeyDecoder } from '../../bridge';
 import { emitter } from '../../Common/EventBus';
 import { ActivityLogFilterFor } from '../../Common/Logs/ActivityLogFilter';
 import { DeviceNetworkKey } from '../../Common/Values/KeyParts';
@@ -21,12 +22,14 @@ import {
     FormatBACnetErrorMarkdown,
 } from '../../Common/Wording/BACnetFailureDetails';
 import {
+    ExtractDeviceIdFromPayload,
     FormatBACnetErrorHeading,
     FormatNetworkKeyDisplay,
     KindOfFailure,
     type FailureNotice,
 } from '../../Common/Wording/BACnetFailureHeading';
 import { GetBACnetNotificationSeverity, GetDrawerFilterForSeverity } from '../../Common/Wording/BACnetNotificationSeverity';
+import { deviceTree } from '../../stores/DeviceTreeDatabase';
 import { NotificationsInstance } from '../../stores/Notifications';
 import { IsSilenced } from '../../stores/NotificationSilencer';
 import { RunOf } from '../../stores/Queue';
@@ -49,6 +52,15 @@ const detailsOf = (notice: FailureNotice): NotificationRecord => ({
     rawJson: rawJsonOf(notice),
     timestamp: notice.timeStamp || notice.requestData?.timeStamp,
 });
+
+/** A command that was sent to an address, as an acknowledgement is, names no device: the tree may know who is there. */
+function headingOf(notice: FailureNotice): string {
+    const heading = FormatBACnetErrorHeading(notice);
+    const station = !ExtractDeviceIdFromPayload(notice) && NetworkKeyDecoder.GetRouterNetworkKey(RequestNetworkKey(notice));
+    if (!station) return heading;
+    const [device, ...others] = deviceTree.Devices().filter(({ _meta }) => _meta.path === `${station}/${_meta.deviceInstance}`);
+    return `${device && others.length === 0 ? `Device: ${device._meta.deviceInstance}` : BuildSourceLabel(station)} - ${heading}`;
+}
 
 /** A device that has replied is no longer said to be silent. Its count stays: it tells of a link that loses frames. */
 export function NoteDeviceAnswered(networkKey: string): void {
@@ -88,7 +100,7 @@ export function useFailureNotices(takePollFailure: (notice: BACnetErrorNotice) =
         const name = isPoll
             ? `${origin}-failure:${RequestNetworkKey(notice)}`
             : id || `bacnet-error-${Date.now()}-${Math.round(Math.random() * 100_000)}`;
-        const heading = typeof error === 'string' ? error : FormatBACnetErrorHeading(notice);
+        const heading = typeof error === 'string' ? error : headingOf(notice);
         NotificationsInstance.push(name, { ...record, heading, message: heading });
         if (isPoll || IsRequestOnShow(notice.requestData?.parameters)) return;
 

@@ -1,4 +1,5 @@
 import { watch, type MaybeRefOrGetter } from 'vue';
+import { ObjectIdOf } from '../../../Common/Packet';
 import { useChannel } from '../../../PageCommon/useChannel';
 import { DeviceHealthPoller } from '../../BACnetActions/DeviceHealthPoller';
 import { ClearDiscoveryCache, ClearQueue } from '../../BACnetActions/Senders';
@@ -70,6 +71,8 @@ export function useMainData({ selectedKey }: MainDataOptions) {
         queue,
         onApplied(items) {
             for (const { requestData, payload } of items) {
+                const announced = ObjectIdOf(payload.BACnetPacket.UnconfirmedRequestPDU, 'IAmRequest', 'IAmDeviceIdentifier');
+                if (announced) tool.TakeIAm(announced.instance);
                 tool.TakeOutcome(requestData, payload.BACnetPacket.ComplexAckPDU ? 'answered' : 'refused');
                 if (requestData?.parameters) NoteDeviceAnswered(requestData.parameters.networkKey);
             }

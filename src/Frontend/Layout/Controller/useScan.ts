@@ -111,7 +111,10 @@ export function useScan({ properties, deviceTree, queue }: ScanParts) {
     });
     useChannel(MessageChannels, EventNames.EVENT_FRONTEND_COMMAND_RESULT, result => tool.TakeCommandResult(result));
     useChannel(MessageChannels, EventNames.EVENT_FRONTEND_SEND_BACNET_ERROR, ({ error }) => {
-        if (typeof error === 'object' && error?._synthetic === 'timeout') tool.TakeOutcome(error.requestData, 'timedOut');
+        if (typeof error !== 'object' || !error) return;
+        if (error._synthetic === 'timeout') return tool.TakeOutcome(error.requestData, 'timedOut');
+        const step = error.requestData?.parameters?._meta?.objectRead;
+        if (step && step !== 'standard-property') tool.TakeOutcome(error.requestData, 'leftOut');
     });
     useTopic('tree:discoverDevice', ({ path }) => path && HandleDiscoverDevice(path));
     onScopeDispose(() => {
