@@ -122,6 +122,12 @@ async function overrideTheValve({ hand, airHandler, pane, dialog, drawer, press,
 
     await write('150');
     await shows(dialog, 'The value is outside the range that this property accepts.');
+    const [card, toasts] = [dialog.getByRole('article').first(), pane.page().locator('.k-toasts')];
+    await toasts.getByText('Write failed').waitFor();
+    await until('the card stands clear of the toasts', async () => {
+        const [above, below] = [await card.boundingBox(), await toasts.boundingBox()];
+        return above!.y + above!.height <= below!.y && below!.height > 0;
+    });
     await picture('refused');
     if (await drawer.isVisible()) await hand.leave(drawer);
     await hand.leave(dialog);

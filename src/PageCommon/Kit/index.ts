@@ -44,6 +44,7 @@ export { default as KitTreeRow } from './KitTreeRow.vue';
 export { default as KitVirtualList } from './KitVirtualList.vue';
 export * from './DialogKeyboard';
 export * from './Keys';
+export * from './ToastRoom';
 export * from './Tooltips';
 export * from './Types';
 export * from './useRowWindow';
