@@ -4,6 +4,13 @@ import { Thinned, TimeOfDay, type Frame, type Trace } from './Traces';
 
 const MAX_TIME_LABELS = 8;
 const TIME_LABEL_WIDTH = 90;
+/** The chart's own steps go from one minute to five, which leaves ten minutes with two labels. */
+const TIME_STEPS_MS = [
+    ...[1, 2, 5, 10, 15, 30].map(seconds => seconds * 1000),
+    ...[1, 2, 5, 10, 15, 30].map(minutes => minutes * 60_000),
+    ...[1, 2, 3, 6, 12].map(hours => hours * 3_600_000),
+    ...[1, 2, 7, 30, 90, 180].map(days => days * 86_400_000),
+];
 const LINE_WIDTH = 2;
 const POINT_RADIUS = 3;
 const SILENCE_DASHES = [2, 4];
@@ -90,6 +97,7 @@ export function CreateChart(element: HTMLElement, first: Frame, onDrawn: () => v
                     ...axis,
                     label: 'Time',
                     size: 22,
+                    incrs: TIME_STEPS_MS,
                     space: (_, __, ___, ____, width) => Math.max(TIME_LABEL_WIDTH, width / (MAX_TIME_LABELS - 1)),
                     values: (_, times) => times.map(TimeOfDay),
                 },
