@@ -70,6 +70,7 @@ export function notifyNetworkFailure(sender: Sender, result: NetworkResult, bloc
 
 const LAPSES: Record<Lapse, string> = {
     unanswered: 'it has not answered the renewals',
+    asleep: 'it ran out while this computer was asleep, or its clock was put forward',
     refused: 'it has refused us',
     linkChanged: "this computer's connection has ended or has another address",
 };

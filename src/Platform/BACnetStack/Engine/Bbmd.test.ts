@@ -235,6 +235,31 @@ describe('a foreign device', () => {
         expect(made.broadcasts().join()).toContain(`distribute to ${FAR_PEER}`);
     });
 
+    it("doesn't take the answer to the deletion of its own entry for that to an unanswered registration", () => {
+        const made = node();
+        made.registers(60);
+        made.wire.run(5);
+        made.stack.SendDeleteForeignDeviceTableEntry(56, at(OWN), 6, at(PEER), 6);
+        made.hears(result(0), PEER);
+        expect(made.broadcasts()).toEqual(LOCAL);
+    });
+
+    it.each([
+        [10, 'asleep'],
+        [31, 'asleep'],
+        [58, 'unanswered'],
+    ])('that sleeps from second %i of 60 until after the end calls the lapse %s', (awake, lapse) => {
+        const made = node();
+        const told: Lapse[] = [];
+        made.stack.RegisterCallbackRegistrationLapsed((_bbmd: Uint8Array, why: Lapse) => told.push(why));
+        made.registers(60);
+        made.hears(result(0), PEER);
+        made.wire.run(awake);
+        made.wire.time += 3600;
+        made.wire.run(1);
+        expect([made.broadcasts(), told]).toEqual([LOCAL, [lapse]]);
+    });
+
     it.each<[string, (made: ReturnType<typeof node>) => unknown, Lapse[]]>([
         ['its time has run out', ({ wire }) => wire.run(10), ['unanswered']],
         ['the BBMD has forgotten it', ({ hears }) => hears(result(0x60), PEER), ['refused']],

@@ -10,7 +10,7 @@ interface Registration {
 }
 
 /** Why a registration has ended that the system had not given up. */
-export type Lapse = 'unanswered' | 'refused' | 'linkChanged';
+export type Lapse = 'unanswered' | 'asleep' | 'refused' | 'linkChanged';
 
 interface RegistrationParts {
     elapsed(): number;
@@ -32,6 +32,8 @@ const ANSWERED_BY_RESULT: BvllFunction[] = [
     'deleteForeignDeviceTableEntry',
 ];
 
+const pauseOf = (timeToLive: number) => timeToLive / 2 / RENEWAL_TRIES;
+
 /** Our registration as a foreign device (Annex J.5.2), renewed for as long as the BBMD acknowledges it. */
 export class ForeignRegistration {
     /** By the system, of this BBMD or another. */
@@ -49,7 +51,9 @@ export class ForeignRegistration {
     bbmd(): Uint8Array | undefined {
         if (!this.acknowledged) return undefined;
         const { bbmd, as, sentAt, timeToLive } = this.acknowledged;
-        if (this.parts.elapsed() >= sentAt + timeToLive) this.end('unanswered');
+        // Awake, we try twice in the last quarter of the time: a BBMD that wasn't asked then is not to blame.
+        const wasAsked = this.renewal && this.renewal.sentAt >= sentAt + timeToLive - 2 * pauseOf(timeToLive);
+        if (this.parts.elapsed() >= sentAt + timeToLive) this.end(wasAsked ? 'unanswered' : 'asleep');
         else if (!isSame(as, this.parts.ownAddress())) this.end('linkChanged');
         else return bbmd;
         return undefined;
@@ -67,6 +71,7 @@ export class ForeignRegistration {
         } else if (name === 'deleteForeignDeviceTableEntry') {
             const { foreignDeviceAddress } = content as BvllContent<typeof name>;
             isWayOut = as.length > 0 ? isSame(foreignDeviceAddress, as) : this.parts.isOwnAddress(foreignDeviceAddress);
+            if (isWayOut && this.asked && isSame(this.asked.bbmd, bbmd)) this.asked = undefined;
         }
         if (!this.isOurs(bbmd)) return;
         // A way out must work with a BBMD that has gone silent too.
@@ -94,7 +99,7 @@ export class ForeignRegistration {
     tick(): boolean {
         if (!this.acknowledged) return false;
         const { sentAt, timeToLive } = this.acknowledged;
-        const [now, pause] = [this.parts.elapsed(), timeToLive / 2 / RENEWAL_TRIES];
+        const [now, pause] = [this.parts.elapsed(), pauseOf(timeToLive)];
         // The last try waits for nothing.
         const due = Math.max(this.renewAt, Math.min(this.awaitedUntil, sentAt + timeToLive - pause));
         if (now < Math.min(due, sentAt + timeToLive)) return false;
