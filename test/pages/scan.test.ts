@@ -198,6 +198,39 @@ test('one lost poll is made up for at once, and the device is then no longer sai
     ]);
 });
 
+test.each([false, true])('another device at its address is not the silent one (it answers a read first: %s)', async isRead => {
+    const window = await StartMainData(Campus({ devices: 1, objects: 1 }));
+    const [key, { traits }] = [window.client.keyOf(100_000), window.client.site.device(100_000)];
+    await window.scan();
+    const read = { ...tasks(window).at(-1)!, _meta: {} };
+    DeviceHealthPoller.Resume();
+    traits.silent = true;
+    DeviceHealthPoller.PollNow(key);
+    await window.until(() => headings().some(heading => heading.includes("isn't answering")));
+    DeviceHealthPoller.Pause();
+    await window.client.run(5000);
+    traits.silent = false;
+    // A point that both devices have: nothing in its value tells them apart.
+    if (isRead) SendReadProperty(read);
+    await window.client.run(1000);
+    traits.before = () => {
+        throw new Refusal('object', 'unknown-object');
+    };
+    DeviceHealthPoller.Resume();
+    DeviceHealthPoller.PollNow(key);
+    await window.client.run(1000);
+    const notice = () => headings().filter(heading => /answer/.test(heading));
+    expect(notice()).toEqual([expect.stringMatching(/100000 isn't answering: another device replies at its address$/)]);
+
+    traits.before = undefined;
+    SendReadProperty(read);
+    await window.client.run(1000);
+    expect(notice()).toEqual([expect.stringContaining('another device')]);
+    DeviceHealthPoller.PollNow(key);
+    await window.client.run(1000);
+    expect(notice()).toEqual([expect.stringContaining('100000 answers again')]);
+});
+
 test.each([
     ['unknown-object', /^Another device answered/, true],
     ['device-busy', /^Refused/, undefined],

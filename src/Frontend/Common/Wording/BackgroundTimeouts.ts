@@ -41,3 +41,6 @@ export function BackgroundTimeoutHeading(deviceLabel: string, count: number, nam
 
 export const AnswersAgainHeading = (deviceLabel: string, count: number): string =>
     `${deviceLabel} answers again, after ${Plural(count, 'background read')} timed out`;
+
+export const ReplacedHeading = (deviceLabel: string): string =>
+    `${deviceLabel} isn't answering: another device replies at its address`;

@@ -1,6 +1,8 @@
+import { BACNET_OBJECT_TYPE_DEVICE } from '../../../Common/NetworkKey';
+import { ErrorOf, TextOf, type BACnetJSONPacket } from '../../../Common/Packet';
 import type { NotificationRecord } from '../../../Common/Records/Notifications';
 import type { BACnetErrorNotice } from '../../../Common/Records/Replies';
-import { IsBackgroundOrigin } from '../../../Common/Tasks';
+import { IsBackgroundOrigin, type PropertyElement, type TaskParameters } from '../../../Common/Tasks';
 import { useChannel } from '../../../PageCommon/useChannel';
 import { BuildSourceLabel } from '../../BACnetResponse/IAm';
 import { ApplicationSettings, EventNames, MessageChannels, NetworkKeyDecoder } from '../../bridge';
@@ -13,6 +15,7 @@ import {
     BackgroundTimeoutHeading,
     BackgroundTimeoutName,
     BackgroundTimeoutNotificationName,
+    ReplacedHeading,
     RequestNetworkKey,
     RequestOrigin,
 } from '../../Common/Wording/BackgroundTimeouts';
@@ -29,6 +32,7 @@ import {
     type FailureNotice,
 } from '../../Common/Wording/BACnetFailureHeading';
 import { GetBACnetNotificationSeverity, GetDrawerFilterForSeverity } from '../../Common/Wording/BACnetNotificationSeverity';
+import { useDeviceHealthStore } from '../../stores/DeviceHealth';
 import { deviceTree } from '../../stores/DeviceTreeDatabase';
 import { NotificationsInstance } from '../../stores/Notifications';
 import { IsSilenced } from '../../stores/NotificationSilencer';
@@ -63,13 +67,33 @@ function headingOf(notice: FailureNotice): string {
 }
 
 /** A device that has replied is no longer said to be silent. Its count stays: it tells of a link that loses frames. */
-export function NoteDeviceAnswered(networkKey: string): void {
+export function NoteDeviceAnswered({ networkKey, properties = [] }: TaskParameters, { BACnetPacket }: BACnetJSONPacket): void {
     if (NotificationsInstance.length() === 0) return;
-    const name = BackgroundTimeoutName(DeviceNetworkKey(networkKey));
+    const deviceKey = DeviceNetworkKey(networkKey);
+    const name = BackgroundTimeoutName(deviceKey);
     const record = NotificationsInstance.list.get(name);
-    if (!record || record.type === 'info') return;
-    const heading = AnswersAgainHeading(FormatNetworkKeyDisplay(networkKey), Number(record.count));
-    NotificationsInstance.push(name, { ...record, type: 'info', heading, message: heading, advice: undefined });
+    if (!record) return;
+
+    // A reply comes from an address. Who lacks the object may be another device, and who lacks the Device object is.
+    const lacksObject = TextOf(ErrorOf(BACnetPacket), 'ErrorCode') === 'unknownObject';
+    const isOwnObject = ({ objectType, objectInstance }: PropertyElement) =>
+        Number(objectType) === BACNET_OBJECT_TYPE_DEVICE &&
+        Number(objectInstance) === NetworkKeyDecoder.GetDeviceInstance(deviceKey);
+    const isReplaced =
+        (lacksObject && properties.length > 0 && properties.every(isOwnObject)) ||
+        useDeviceHealthStore().getRecord(deviceKey).isReplaced;
+    if (lacksObject && !isReplaced) return;
+
+    const label = FormatNetworkKeyDisplay(deviceKey);
+    const heading = isReplaced ? ReplacedHeading(label) : AnswersAgainHeading(label, Number(record.count));
+    if (heading === record.heading) return;
+    NotificationsInstance.push(name, {
+        ...record,
+        type: isReplaced ? 'error' : 'info',
+        heading,
+        message: heading,
+        advice: undefined,
+    });
 }
 
 /** Files every failed request as a notification, unless the user has silenced its kind or the monitor list can do without it. */

@@ -74,7 +74,7 @@ export function useMainData({ selectedKey }: MainDataOptions) {
                 const announced = ObjectIdOf(payload.BACnetPacket.UnconfirmedRequestPDU, 'IAmRequest', 'IAmDeviceIdentifier');
                 if (announced) tool.TakeIAm(announced.instance);
                 tool.TakeOutcome(requestData, payload.BACnetPacket.ComplexAckPDU ? 'answered' : 'refused');
-                if (requestData?.parameters) NoteDeviceAnswered(requestData.parameters.networkKey);
+                if (requestData?.parameters) NoteDeviceAnswered(requestData.parameters, payload);
             }
             monitorList.TakeReplies(items);
         },
