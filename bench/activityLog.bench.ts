@@ -8,11 +8,20 @@ import type { Benchmark } from './Benchmark';
 
 const ALLOWED_MS = 100;
 
-type Watched = { waits: number[] };
+type Watched = { waits: number[]; worstShown: number };
 
-/** Runs in the page: from each click and key to the frame that answers it. */
+/**
+ * Runs in the page: from each click and key to the frame that answers it. The timer that ends a wait may itself wait behind
+ * later work, so the browser's own time until the frame was on screen is noted too.
+ */
 function watchInput(): void {
-    const waits: number[] = ((window as unknown as Watched).waits = []);
+    const page = window as unknown as Watched;
+    const waits: number[] = (page.waits = []);
+    page.worstShown = 0;
+    new PerformanceObserver(list => {
+        const inputs = list.getEntries().filter(({ name }) => /^(click|key)/.test(name));
+        page.worstShown = Math.max(page.worstShown, ...inputs.map(({ duration }) => duration));
+    }).observe({ type: 'event', durationThreshold: 16 } as PerformanceObserverInit);
     const note = ({ timeStamp }: Event) =>
         requestAnimationFrame(() => setTimeout(() => waits.push(performance.now() - timeStamp)));
     for (const kind of ['click', 'keydown']) addEventListener(kind, note, true);
@@ -49,6 +58,7 @@ const benchmark: Benchmark = async load => {
             for (const key of ['a', 'Backspace']) await main.keyboard.press(key, { delay: 150 });
         } while (await ScanBar(program).isVisible());
         const working = await taken();
+        const worstShown = await main.evaluate(() => (window as unknown as Watched).worstShown);
 
         program.dialogs.answer(program.file('log.json'));
         await main.getByRole('button', { name: 'Export JSON' }).click();
@@ -66,6 +76,7 @@ const benchmark: Benchmark = async load => {
             result('idle key to next frame with the list paused, worst', paused, 1),
             result('opening or searching to next frame, median', working, 0.5),
             result('opening or searching to next frame, worst', working, 1),
+            result("any click or key until its frame is on screen, by the browser's own timing, worst", [worstShown], 1),
             { name: `JSON export, ${Math.round(statSync(program.file('log.json')).size / 1e6)} MB`, figure: seconds, unit: 's' },
             result('idle key to next frame during the export, worst', exporting, 1),
         ];
