@@ -4,7 +4,7 @@ import { Driver } from '../test/program/Driver';
 import { canIsolate } from '../test/program/Namespace';
 import { ScanBar, StartFullScan } from '../test/program/Scanning';
 import { Campus } from '../test/site';
-import type { Benchmark } from './Benchmark';
+import { bar, type Benchmark } from './Benchmark';
 
 const ALLOWED_MS = 100;
 
@@ -67,16 +67,19 @@ const benchmark: Benchmark = async load => {
         const seconds = (performance.now() - start) / 1000;
         const exporting = await taken();
 
-        const result = (name: string, waits: number[], share: number) => {
-            const figure = waits[Math.ceil(share * waits.length) - 1] ?? 0;
-            return { name, figure, unit: 'ms', ratio: figure / ALLOWED_MS, yardstick: `the ${ALLOWED_MS} ms allowed` };
-        };
+        const result = (name: string, waits: number[], share: number) =>
+            bar(name, waits[Math.ceil(share * waits.length) - 1] ?? 0, 'ms', ALLOWED_MS);
         return [
             result('idle key to next frame with the list paused, median', paused, 0.5),
             result('idle key to next frame with the list paused, worst', paused, 1),
             result('opening or searching to next frame, median', working, 0.5),
             result('opening or searching to next frame, worst', working, 1),
-            result("any click or key until its frame is on screen, by the browser's own timing, worst", [worstShown], 1),
+            bar(
+                "any click or key until its frame is on screen, by the browser's own timing, worst",
+                worstShown,
+                'ms',
+                ALLOWED_MS,
+            ),
             { name: `JSON export, ${Math.round(statSync(program.file('log.json')).size / 1e6)} MB`, figure: seconds, unit: 's' },
             result('idle key to next frame during the export, worst', exporting, 1),
         ];

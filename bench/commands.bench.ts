@@ -1,6 +1,6 @@
 import { Driver } from '../test/program/Driver';
 import { canIsolate } from '../test/program/Namespace';
-import type { Benchmark } from './Benchmark';
+import { bar, median, type Benchmark } from './Benchmark';
 import { FillTree } from './FillTree';
 
 const OPEN_MS = 100;
@@ -35,17 +35,10 @@ const benchmark: Benchmark = async load => {
     try {
         await FillTree(program.main, load === 'full' ? 3000 : 30, 5);
         const times = await program.main.evaluate<Record<string, number[]>>(MEASURE(load === 'full' ? 5 : 1));
-        const yardstick = `the ${OPEN_MS} ms allowed`;
-        return Object.entries(times).flatMap(([what, taken]) => {
-            taken.sort((a, b) => a - b);
-            return Object.entries({ median: taken[taken.length >> 1]!, slowest: taken.at(-1)! }).map(([which, figure]) => ({
-                name: `A ${what} opens, ${which}`,
-                figure,
-                unit: 'ms',
-                ratio: figure / OPEN_MS,
-                yardstick,
-            }));
-        });
+        return Object.entries(times).flatMap(([what, taken]) => [
+            bar(`A ${what} opens, median`, median(taken), 'ms', OPEN_MS),
+            bar(`A ${what} opens, slowest`, Math.max(...taken), 'ms', OPEN_MS),
+        ]);
     } finally {
         await program.end();
     }

@@ -5,7 +5,7 @@ import type { Page } from 'playwright-core';
 import { Driver } from '../test/program/Driver';
 import { canIsolate } from '../test/program/Namespace';
 import { Campus } from '../test/site';
-import type { Benchmark, BenchmarkResult } from './Benchmark';
+import { bar, type Benchmark, type BenchmarkResult } from './Benchmark';
 
 const OBJECTS = 50;
 const GRAPHED = 10;
@@ -105,13 +105,8 @@ const benchmark: Benchmark = async load => {
         for (const [name, page] of targets) {
             const clicks = (await page.evaluate<number[]>('clicks')).toSorted((a, b) => a - b);
             const [median, most, worst] = [0.5, 0.95, 1].map(part => clicks[Math.ceil(clicks.length * part) - 1] ?? 0);
-            results.push({
-                name: `${name}: click to next frame, worst (median ${median!.toFixed(0)} ms, 95 in 100 within ${most!.toFixed(0)} ms)`,
-                figure: worst!,
-                unit: 'ms',
-                ratio: worst! / ALLOWED_MS,
-                yardstick: `the ${ALLOWED_MS} ms allowed`,
-            });
+            const title = `${name}: click to next frame, worst (median ${median!.toFixed(0)} ms, 95 in 100 within ${most!.toFixed(0)} ms)`;
+            results.push(bar(title, worst!, 'ms', ALLOWED_MS));
         }
         for (const [name, figure] of Object.entries(await memory())) {
             const ratio = figure / before[name as keyof typeof before];

@@ -10,7 +10,7 @@ import { ReportsWritten } from '../test/program/Reporting';
 import { ExportDatabase, ExportedEntries, ScanEnded, StartFullScan } from '../test/program/Scanning';
 import { ReadCsv } from '../test/ReadCsv';
 import { Campus } from '../test/site';
-import type { Benchmark, BenchmarkResult } from './Benchmark';
+import { bar, median, type Benchmark, type BenchmarkResult } from './Benchmark';
 
 const DEVICES = 1000;
 const OBJECTS = 50;
@@ -79,16 +79,6 @@ function stand(ms: number): void {
     for (const end = performance.now() + ms; performance.now() < end;);
     setTimeout(() => (page.notes.isStanding = false), 1000);
 }
-
-const bar = (name: string, figure: number, unit: string, allowed: number): BenchmarkResult => ({
-    name,
-    figure,
-    unit,
-    ratio: figure / allowed,
-    yardstick: `the ${allowed} ${unit} allowed`,
-});
-
-const median = (figures: number[]) => figures.toSorted((a, b) => a - b)[figures.length >> 1] ?? 0;
 
 /** A user who goes on working until `work` ends: he clicks on rows of the tree and reads a value. Answers what the page noted. */
 async function workDuring(program: Driver, work: Promise<unknown>, each?: (notes: Notes) => Promise<void>): Promise<Notes> {

@@ -3,7 +3,7 @@ import { Mouse } from '../test/program/Hands';
 import { canIsolate } from '../test/program/Namespace';
 import { ScanEnded, StartFullScan } from '../test/program/Scanning';
 import { Tagged } from '../test/site';
-import type { Benchmark } from './Benchmark';
+import { bar, median, type Benchmark } from './Benchmark';
 
 const OPEN_MS = 100;
 const ROWS_A_DAY = 20;
@@ -39,21 +39,18 @@ const benchmark: Benchmark = async load => {
         await StartFullScan(program);
         await ScanEnded(program);
         await Mouse.select(main, schedule.name);
-        const rounds: number[][] = [];
+        const rounds: [first: number, last: number][] = [];
         while (rounds.length < (load === 'full' ? 7 : 1)) {
             await main.getByRole('button', { name: 'Edit weekly schedule', exact: true }).first().waitFor();
-            rounds.push(await main.evaluate<number[]>(MEASURE));
+            rounds.push(await main.evaluate<[number, number]>(MEASURE));
             await Mouse.leave(main.getByRole('dialog'));
         }
-        const median = (at: number) => rounds.map(round => round[at]!).sort((a, b) => a - b)[rounds.length >> 1]!;
-        const opening = Object.entries({ 'the first time': rounds[0]![0]!, median: median(0) }).map(([which, figure]) => ({
-            name: `A schedule of ${ROWS} rows opens, ${which}`,
-            figure,
-            unit: 'ms',
-            ratio: figure / OPEN_MS,
-            yardstick: `the ${OPEN_MS} ms allowed`,
-        }));
-        return [...opening, { name: 'Its last row is drawn, median', figure: median(1), unit: 'ms' }];
+        const opens = `A schedule of ${ROWS} rows opens`;
+        return [
+            bar(`${opens}, the first time`, rounds[0]![0], 'ms', OPEN_MS),
+            bar(`${opens}, median`, median(rounds.map(([first]) => first)), 'ms', OPEN_MS),
+            { name: 'Its last row is drawn, median', figure: median(rounds.map(([, last]) => last)), unit: 'ms' },
+        ];
     } finally {
         await program.end();
     }

@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { Driver } from '../test/program/Driver';
 import { canIsolate } from '../test/program/Namespace';
-import type { Benchmark } from './Benchmark';
+import { bar, median, type Benchmark } from './Benchmark';
 import { FillTree } from './FillTree';
 
 const OBJECTS = 49;
@@ -46,16 +46,8 @@ const benchmark: Benchmark = async load => {
         const results = [];
         for (const [name, steps, times, allowed] of measures) {
             const taken = await time(main, [...steps], times);
-            const figure = taken[Math.floor(taken.length / 2)]!;
             const most = taken[Math.floor(taken.length * 0.9)]!.toFixed(1);
-            const yardstick = `the ${Math.round(allowed)} ms allowed`;
-            results.push({
-                name: `${name} (nine in ten within ${most} ms)`,
-                figure,
-                unit: 'ms',
-                ratio: figure / allowed,
-                yardstick,
-            });
+            results.push(bar(`${name} (nine in ten within ${most} ms)`, median(taken), 'ms', allowed));
         }
         return results;
     } finally {
