@@ -1,4 +1,4 @@
-import { IsPresent, MAX_UINT8, ParseHexBuffer, QuotedValue } from '../../../Common/taskParameters';
+import { IsFiniteNumber, IsPresent, MAX_UINT8, ParseHexBuffer, QuotedValue } from '../../../Common/taskParameters';
 import { isRecord } from '../../../Common/Unknown';
 import { Counted } from '../frame';
 import type { TaskFields } from '../frame';
@@ -15,7 +15,7 @@ const ROW_OCTETS = 4;
 
 /** Blanks are no 0 here: as a port ID that would take the network out of a router's table. */
 function wholeNumber(value: unknown, min: number, max: number): number | undefined {
-    const number = typeof value === 'number' || (typeof value === 'string' && value.trim() !== '') ? Number(value) : NaN;
+    const number = IsFiniteNumber(value) ? Number(value) : NaN;
     return Number.isInteger(number) && number >= min && number <= max ? number : undefined;
 }
 

@@ -34,7 +34,8 @@ export function ValueContentBytes(datatype: number, valueText: string): number {
 }
 
 const UnsignedContentBytes = (value: number) => (value <= 0xff ? 1 : value <= 0xffff ? 2 : value <= 0xffffff ? 3 : 4);
-const TagBytes = (content: number) => (content <= 4 ? 1 : content <= 253 ? 2 : content <= 0xffff ? 4 : 6);
+/** Clause 20.2.1.3.1. */
+export const TagBytes = (content: number) => (content <= 4 ? 1 : content <= 253 ? 2 : content <= 0xffff ? 4 : 6);
 
 function PropertyBytes({ propertyIdentifier, propertyArrayIndex, priority, datatype, value }: WriteElementSize): number {
     const property = 1 + UnsignedContentBytes(propertyIdentifier);

@@ -1,4 +1,5 @@
 import { PROPERTY } from '../../../Enumerations/Identifiers';
+import { TagBytes as OctetStringTagLength } from '../../actions/properties/writeRequestSize';
 import type { Procedure } from '../Procedure';
 import { Stop } from '../Procedure';
 import type { ConfirmedReply } from '../replies/ConfirmedReplies';
@@ -13,8 +14,6 @@ import {
 import type { FileContent, FilePlace } from './FileReader';
 import { AccessOf, FileLabel, ReadFileAccess, SizeOf } from './FileReader';
 
-/** Clause 20.2.1.3.1. */
-export const OctetStringTagLength = (length: number): number => (length <= 4 ? 1 : length <= 253 ? 2 : length <= 65535 ? 4 : 6);
 export const EncodedLength = ({ length }: Buffer): number => OctetStringTagLength(length) + length;
 
 /** As many records as the chunk holds, and the first whatever its length. */
