@@ -45,15 +45,13 @@ function logLinkOf(notice: FailureNotice): NotificationRecord['action'] {
     return filter ? { type: 'activityLog', label: 'View in Activity Log', filter } : undefined;
 }
 
-const rawJsonOf = (notice: FailureNotice) => JSON.stringify(notice, null, 2);
-
-const detailsOf = (notice: FailureNotice): NotificationRecord => ({
+const detailsOf = (notice: FailureNotice, rawJson: string): NotificationRecord => ({
     advice: ExplainFailure(notice),
     fullDescription: FormatBACnetErrorDescription(notice),
     htmlDescription: true,
     fullDescriptionMarkdown: FormatBACnetErrorMarkdown(notice),
     action: logLinkOf(notice),
-    rawJson: rawJsonOf(notice),
+    rawJson,
     timestamp: notice.timeStamp || notice.requestData?.timeStamp,
 });
 
@@ -106,11 +104,12 @@ export function useFailureNotices(takePollFailure: (notice: BACnetErrorNotice) =
         const isPoll = IsBackgroundOrigin(origin);
         if (origin === 'monitor' && typeof error === 'object' && takePollFailure(error)) return;
         const subType = KindOfFailure(notice);
+        const rawJson = JSON.stringify(notice, null, 2);
         memoryCounters.bacnetErrorNotificationCount++;
-        memoryCounters.bacnetErrorRawJsonBytes += EstimatePayloadBytes(rawJsonOf(notice));
+        memoryCounters.bacnetErrorRawJsonBytes += EstimatePayloadBytes(rawJson);
         if (IsSilenced(subType)) return;
         const type = GetBACnetNotificationSeverity(subType);
-        const record = { type, subType, isDismissable: true, ...(typeof error === 'string' ? {} : detailsOf(notice)) };
+        const record = { type, subType, isDismissable: true, ...(typeof error === 'string' ? {} : detailsOf(notice, rawJson)) };
 
         const group = BackgroundTimeoutNotificationName(notice, subType);
         if (group) {
