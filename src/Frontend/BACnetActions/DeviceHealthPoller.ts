@@ -2,6 +2,7 @@ import { BACNET_OBJECT_TYPE_DEVICE } from '../../Common/NetworkKey';
 import { ObjectTypeDefinesProperty } from '../../Common/ObjectTypeProperties';
 import { ErrorOf, NumberOf } from '../../Common/Packet';
 import type { FailedReplyNotice } from '../../Common/Records/Replies';
+import { TASK_PRIORITY } from '../../Common/TaskPriorities';
 import { DISCARD_REASONS, type CommandResult, type PropertyElement } from '../../Common/Tasks';
 import { messageOf } from '../../Common/Unknown';
 import { PROPERTY } from '../../Enumerations/Identifiers';
@@ -75,7 +76,7 @@ function PollDevice(device: Polled): void {
         SendReadProperty({
             networkKey: deviceKey,
             properties: [wholeProperty(BACNET_OBJECT_TYPE_DEVICE, deviceInstance, PROPERTY.SYSTEM_STATUS)],
-            _meta: { origin: POLL_ORIGIN, priority: 200, requestId },
+            _meta: { origin: POLL_ORIGIN, priority: TASK_PRIORITY.SCAN, requestId },
         });
     } catch (error) {
         logger.error(`Failed to send system-status read for ${deviceKey}: ${messageOf(error)}`);
@@ -199,7 +200,7 @@ function RefreshDeviceObjects(deviceKey: string, objects: DeviceEntry['objects']
                 SendReadProperty({
                     networkKey: deviceKey,
                     properties,
-                    _meta: { origin: 'deviceHealthPoller-refresh', priority: 150 },
+                    _meta: { origin: 'deviceHealthPoller-refresh', priority: TASK_PRIORITY.MONITOR },
                 });
             } catch (error) {
                 logger.error(`RefreshDeviceObjects send failed: ${messageOf(error)}`);

@@ -1,4 +1,5 @@
-import { onScopeDispose, ref, toValue, watch, type MaybeRefOrGetter } from 'vue';
+import { onScopeDispose, toValue, watch, type MaybeRefOrGetter } from 'vue';
+import { TASK_PRIORITY } from '../../../Common/TaskPriorities';
 import { useChannel } from '../../../PageCommon/useChannel';
 import { DeviceHealthPoller } from '../../BACnetActions/DeviceHealthPoller';
 import { SendDiscoverObjects } from '../../BACnetActions/Senders';
@@ -56,7 +57,6 @@ export function useDeviceHealthPolling(deviceTree: DeviceTreeDatabase): void {
 /** While it is on, reads whatever device or object is selected again and again. */
 export function useAutoRefresh(selectedKey: MaybeRefOrGetter<string>) {
     const brindor = useBrindorStore();
-    const autoRefresh = ref(false);
     let timer: ReturnType<typeof setInterval> | undefined;
 
     function refresh(): void {
@@ -64,16 +64,15 @@ export function useAutoRefresh(selectedKey: MaybeRefOrGetter<string>) {
         if (!brindor.activeTransport || NetworkKeyDecoder.GetDeviceInstance(networkKey) === false) return;
         SendDiscoverObjects({
             networkKey,
-            _meta: { reference: `auto-refresh-${networkKey}`, priority: 150, origin: 'auto-refresh' },
+            _meta: { reference: `auto-refresh-${networkKey}`, priority: TASK_PRIORITY.MONITOR, origin: 'auto-refresh' },
         });
     }
 
     function UpdateAutoRefresh(on: boolean): void {
         clearInterval(timer);
-        autoRefresh.value = on;
         if (on) timer = setInterval(refresh, SettingSeconds('pollingRate') * 1000);
     }
 
     onScopeDispose(() => clearInterval(timer));
-    return { autoRefresh, UpdateAutoRefresh };
+    return { UpdateAutoRefresh };
 }
