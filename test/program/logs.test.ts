@@ -91,11 +91,6 @@ it.runIf(canIsolate)(
         expect(shown).toContain('2A 2A 2A');
         await page.getByRole('row', { name: /inbound.*(Reject|Device Communication Control)/ }).waitFor({ state: 'attached' });
         const texts = [shown];
-        await page
-            .getByRole('button', { name: /^Close/ })
-            .and(page.locator('.k-drawer *'))
-            .click({ timeout: 2000 })
-            .catch(() => {});
         for (const format of ['CSV', 'JSON']) {
             const file = program.file(`log.${format.toLowerCase()}`);
             program.dialogs.answer(file);
