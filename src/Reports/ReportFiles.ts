@@ -1,4 +1,4 @@
-import { mkdir, rename, rm, writeFile } from 'node:fs/promises';
+import { copyFile, mkdir, rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { DEVICE_FOLDER_DEFAULTS } from './ReportContext';
 import type { ReportDevice } from './ReportData';
@@ -23,10 +23,10 @@ export async function WriteInPieces(path: string, pieces: Iterable<string>): Pro
     const unfinished = `${path}.part`;
     try {
         await writeFile(unfinished, gathered(pieces));
-        await rename(unfinished, path);
-    } catch (error) {
+        // Windows refuses the rename while a virus scanner has the fresh file open.
+        await rename(unfinished, path).catch(() => copyFile(unfinished, path));
+    } finally {
         await rm(unfinished, { force: true }).catch(() => undefined);
-        throw error;
     }
 }
 
