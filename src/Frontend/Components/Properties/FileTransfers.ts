@@ -8,7 +8,7 @@ import { useChannel } from '../../../PageCommon/useChannel';
 import { EventNames, MessageChannels, NetworkKeyDecoder } from '../../bridge';
 import { useRequestsOnShow } from '../../stores/RequestsOnShow';
 
-export const OBJECT_TYPE_FILE = OBJECT_TYPE.FILE;
+const OBJECT_TYPE_FILE = OBJECT_TYPE.FILE;
 export const PARTLY_WRITTEN = "The device's file may be partly written.";
 
 const MODES = {

@@ -1,7 +1,7 @@
 /** What the pages offer beyond their values. A new button or control is one row here. */
 import { Activity, BellRing, ChartLine, Eye, ScanEye, ScrollText, Search } from '@lucide/vue';
 import { h, type Component, type FunctionalComponent, type VNode } from 'vue';
-import { PROPERTY } from '../../../Enumerations/Identifiers';
+import { OBJECT_TYPE, PROPERTY } from '../../../Enumerations/Identifiers';
 import { KitButton, KitIconButton } from '../../../PageCommon/Kit';
 import { NetworkKeyDecoder } from '../../bridge';
 import { emitter } from '../../Common/EventBus';
@@ -72,7 +72,7 @@ const PAGE_CONTROLS: readonly PageControl[] = [
     },
     {
         place: 'hero',
-        objectTypes: [10],
+        objectTypes: [OBJECT_TYPE.FILE],
         when: ({ properties }) => ReadUnsigned(properties, PROPERTY.FILE_SIZE) === 0,
         draw: () => h(MarkedText, { line: { text: 'Empty file', mark: 'bad' } }),
     },
@@ -83,7 +83,7 @@ const PAGE_CONTROLS: readonly PageControl[] = [
     },
     {
         place: 'objectBar',
-        objectTypes: [10],
+        objectTypes: [OBJECT_TYPE.FILE],
         draw: ({ page }) =>
             h(FileDownloadButton, {
                 path: page.path,
@@ -93,7 +93,7 @@ const PAGE_CONTROLS: readonly PageControl[] = [
     },
     {
         place: 'objectBar',
-        objectTypes: [10],
+        objectTypes: [OBJECT_TYPE.FILE],
         draw: ({ page, onRefresh }) => h(FileUploadButton, { path: page.path, onUploaded: onRefresh }),
     },
     {
@@ -131,7 +131,7 @@ const PAGE_CONTROLS: readonly PageControl[] = [
     },
     {
         place: 'objectBar',
-        objectTypes: [8],
+        objectTypes: [OBJECT_TYPE.DEVICE],
         draw: button('Active events', BellRing, "Read this device's active events with GetEventInformation", page => ({
             action: 'eventInformation',
             path: page.path,
@@ -150,7 +150,7 @@ const PAGE_CONTROLS: readonly PageControl[] = [
     },
     {
         place: 'objectBar',
-        objectTypes: [61],
+        objectTypes: [OBJECT_TYPE.AUDIT_LOG],
         draw: button('Audit Log Query…', Search, 'Open Commands, Audit Log Query, for this Audit Log', page =>
             OpenCommand(page, 'SendAuditLogQuery', { auditLogInstance: NetworkKeyDecoder.GetObjectInstance(page.path) }),
         ),
