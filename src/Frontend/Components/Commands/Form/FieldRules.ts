@@ -1,4 +1,4 @@
-import { CWIDTH_BOUNDS } from '../../../../Common/taskParameters';
+import { CWIDTH_BOUNDS, IsPresent } from '../../../../Common/taskParameters';
 import { isRecord } from '../../../../Common/Unknown';
 import {
     DescribeHexProblem,
@@ -49,7 +49,6 @@ const DESTINATION_PROBLEMS: Partial<Record<string, (text: string, state: PageSta
             : '',
 };
 
-export const IsEmpty = (value: unknown): boolean => value == null || value === '';
 export const RowsOf = (value: unknown): CommandForm[] => (Array.isArray(value) ? value.filter(isRecord) : []);
 
 export const GetVisibleSectionFields = ({ fields }: ParameterSection, form: CommandForm): FieldDefinition[] =>
@@ -68,7 +67,7 @@ export function IsFieldMissing(field: FieldDefinition, state: PageState): boolea
     const value = state.form[field.key];
     if (mayStayEmpty(field, state.form) || IsFieldDisabled(field, state)) return false;
     if (field.inputType === 'checkbox') return value !== true;
-    return field.inputType === 'list' ? RowsOf(value).length === 0 : IsEmpty(value);
+    return field.inputType === 'list' ? RowsOf(value).length === 0 : !IsPresent(value);
 }
 
 /** Blanks alone are no number, or they would go out as 0. */
@@ -77,7 +76,7 @@ const numberIn = (value: unknown) => (textOf(value).trim() === '' ? NaN : Number
 function cellProblem(column: FieldDefinition, row: CommandForm): string {
     const { key, visibleWhen, inputType, real, min, max, hexMaxBytes } = column;
     if (!MatchesVisibleWhen(visibleWhen, row)) return '';
-    if (IsEmpty(row[key])) return mayStayEmpty(column, row) ? '' : 'is required';
+    if (!IsPresent(row[key])) return mayStayEmpty(column, row) ? '' : 'is required';
     const hexProblem = hexMaxBytes != null && DescribeHexProblem(row[key], hexMaxBytes);
     if (hexProblem) return `is wrong. ${hexProblem}`;
     if (inputType !== 'number') return '';
@@ -101,7 +100,7 @@ function GetListFieldValidationError({ itemFields }: FieldDefinition, value: unk
 export function GetFieldValidationError(field: FieldDefinition, state: PageState): string {
     const { key, inputType, hexMaxBytes, min, max, cWidth } = field;
     const value = state.form[key];
-    if (IsEmpty(value) || IsFieldDisabled(field, state)) return '';
+    if (!IsPresent(value) || IsFieldDisabled(field, state)) return '';
     const destinationProblem = DESTINATION_PROBLEMS[key]?.(textOf(value).trim(), state);
     if (destinationProblem) return destinationProblem;
     if (inputType === 'list') return GetListFieldValidationError(field, value);

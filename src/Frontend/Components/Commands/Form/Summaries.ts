@@ -1,9 +1,10 @@
 import { GLOBAL_BROADCAST_NETWORK } from '../../../../Common/RequestEnvelope';
+import { IsPresent } from '../../../../Common/taskParameters';
 import { GetCommandClause } from '../../../Common/Commands';
 import { textOf } from '../../../Common/Wording/Words';
 import { FormatDestination, WithoutEmptyChips, type Chip } from './Context';
 import { EffectiveDestination, IsBroadcastConnection, SendsToOneDevice } from './Destination';
-import { IsEmpty, type PageState } from './FieldRules';
+import type { PageState } from './FieldRules';
 
 /** What the page says about its request. Where it goes is read as the payload reads it, never from the switches alone. */
 
@@ -29,7 +30,7 @@ const SECTION_SUMMARIES: Partial<Record<string, (state: PageState) => Record<str
     }),
     npduRouting: routingOf,
     confirmedApdu: ({ form }) => ({
-        Timeout: IsEmpty(form.timeoutMs) ? '' : `${textOf(form.timeoutMs)} ms`,
+        Timeout: IsPresent(form.timeoutMs) ? `${textOf(form.timeoutMs)} ms` : '',
         Retries: form.retryCount,
     }),
     arrayIndex: ({ form }) => ({ 'Use Array Index': form.usePropertyArrayIndex ? 'Yes' : 'No' }),
