@@ -75,12 +75,18 @@ export function useCommandResults() {
         readBacks.set(requestId, timer);
     }
 
-    function takeReadBack(entry: CommandResultEntry, { networkKey, payload }: ActivityLogMessage): void {
+    function awaitedFrom(networkKey: string | undefined, entry: CommandResultEntry): Set<string> | undefined {
         const wanted = awaited.get(entry);
-        if (!wanted || Date.now() > wanted.until || !IsSameStation(networkKey, entry.payload.networkKey)) return;
+        if (!wanted || Date.now() > wanted.until || !IsSameStation(networkKey, entry.payload.networkKey)) return undefined;
+        return wanted.properties;
+    }
+
+    function takeReadBack(entry: CommandResultEntry, { networkKey, payload }: ActivityLogMessage): void {
+        const wanted = awaitedFrom(networkKey, entry);
+        if (!wanted) return;
         for (const result of PropertyResultsOf(payload.BACnetPacket)) {
             const element = ElementOf(result);
-            if (wanted.properties.delete(ElementIdentity(element)))
+            if (wanted.delete(ElementIdentity(element)))
                 entry.readBack = [...(entry.readBack ?? []), `${PropertyText(element)} = ${PropertyResultText(result)}`];
         }
     }
@@ -89,10 +95,10 @@ export function useCommandResults() {
     function EntryTelling({ networkKey, properties = [], _meta }: Partial<TaskParameters>): CommandResultEntry | undefined {
         if (_meta?.requestId) return FindEntry(_meta.requestId);
         return allEntries().find(entry => {
-            const wanted = awaited.get(entry);
-            if (!wanted || Date.now() > wanted.until || !IsSameStation(networkKey, entry.payload.networkKey)) return false;
+            const wanted = awaitedFrom(networkKey, entry);
+            if (!wanted) return false;
             const hasFailed = entry.status === 'failed' || Boolean(entry.reply?.explanation);
-            return hasFailed && properties.some(element => wanted.properties.has(ElementIdentity(element)));
+            return hasFailed && properties.some(element => wanted.has(ElementIdentity(element)));
         });
     }
 
