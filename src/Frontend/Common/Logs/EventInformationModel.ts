@@ -1,4 +1,5 @@
 /** A GetEventInformation-ACK (clause 13.12) as the rows of a table. */
+import { UNSPECIFIED } from '../../../Common/BACnetDateFormat';
 import {
     BitsOf,
     BooleanOf,
@@ -23,7 +24,6 @@ import {
 export const MAX_EVENT_INFORMATION_PAGES = 50;
 
 const [NORMAL, FAULT, OFFNORMAL] = [0, 1, 2];
-const UNSPECIFIED = '255';
 
 /** In the order of the reply's bits. */
 export const TRANSITIONS = [
@@ -65,9 +65,8 @@ function StateEnteredBy(key: TransitionKey, currentState = NORMAL): number {
 }
 
 function happenedAt(node: PacketNode | undefined): EventTimeStamp | undefined {
-    const date = Member(node, 'DateTime', 'Date');
     const stamp = ParseTimeStamp(node);
-    return stamp.form && !(date?._month === UNSPECIFIED && date._day === UNSPECIFIED) ? stamp : undefined;
+    return stamp.form && !(stamp.octets?.month === UNSPECIFIED && stamp.octets.day === UNSPECIFIED) ? stamp : undefined;
 }
 
 export function ParseEventInformation(ack: PacketNode): ActiveEventsPage {
