@@ -1,17 +1,17 @@
 import { BrokerNames } from '../Common/BrokerNames';
 import { loggerObj, SetUpLogger } from '../Common/Host/Logger';
 import { IpcLogTransport } from '../Common/Logger';
-import { messageOf } from '../Common/Unknown';
+import { messageOf, traceOf } from '../Common/Unknown';
 import { channels } from '../Platform/Shell/NodeWindowSide';
 import type { ClientLink } from './contracts';
-import { Attempt, stackOf } from './runtime/Attempt';
+import { Attempt } from './runtime/Attempt';
 
 SetUpLogger(IpcLogTransport((channel, line) => channels.send(channel, line)));
 const logger = loggerObj.child({ label: 'BACnetClient' });
 const link: ClientLink = channels;
 
 // Nothing brings this process back: a stray fault must not take the connection and all waiting requests with it.
-process.on('uncaughtException', error => logger.error(`Uncaught exception: ${stackOf(error)}`));
+process.on('uncaughtException', error => logger.error(`Uncaught exception: ${traceOf(error)}`));
 
 /** The modules are loaded in here, so that a fault in loading them is reported too. */
 async function start() {
@@ -25,7 +25,7 @@ async function start() {
 }
 
 const started = start().catch((error: unknown) => {
-    const fault = { message: messageOf(error), stack: stackOf(error), error: String(error), phase: 'module_loading' };
+    const fault = { message: messageOf(error), stack: traceOf(error), error: String(error), phase: 'module_loading' };
     link.send(BrokerNames.EVENT_BACNET_CLIENT_STARTUP_ERROR, fault);
 });
 

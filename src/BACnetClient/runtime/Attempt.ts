@@ -10,5 +10,3 @@ export function Attempt<Result>(work: () => Result, log: (line: string) => void,
         return fail(error);
     }
 }
-
-export const stackOf = (error: unknown): string => (error instanceof Error && error.stack) || String(error);

@@ -1,12 +1,12 @@
 import { loggerObj } from '../../Common/Host/Logger';
 import { IsTaskAction } from '../../Common/TaskActions';
 import type { SendOutcome, Task } from '../../Common/Tasks';
-import { messageOf } from '../../Common/Unknown';
+import { messageOf, traceOf } from '../../Common/Unknown';
 import { TimeStampOf } from '../contracts';
 import { KeyForSending } from '../requests/BACnetHelpers';
 import { TaskForLog } from '../requests/maskPassword';
 import { IsBulkTask, IsScanTask } from '../scheduling/ActionClassification';
-import { Attempt, stackOf } from './Attempt';
+import { Attempt } from './Attempt';
 import type { Runtime } from './Runtime';
 
 const logger = loggerObj.child({ label: 'DoActions' });
@@ -22,7 +22,7 @@ function runAction(task: Task, runtime: Runtime): SendOutcome {
         return run ? run(task, runtime) : { ok: false, reason: 'Unknown action' };
     } catch (error) {
         logger.error(
-            `DoActions: action handler threw and was contained. action: ${action}, reference: ${parameters._meta?.reference ?? ''}, error: ${stackOf(error)}`,
+            `DoActions: action handler threw and was contained. action: ${action}, reference: ${parameters._meta?.reference ?? ''}, error: ${traceOf(error)}`,
         );
         return { ok: false, reason: messageOf(error) || String(error) };
     }
