@@ -1,6 +1,7 @@
 import { BrokerNames } from '../../Common/BrokerNames';
 import { loggerObj } from '../../Common/Host/Logger';
 import { networkKeyDecoder } from '../../Common/NetworkKey';
+import { TASK_PRIORITY } from '../../Common/TaskPriorities';
 import type { PropertyElement, Task, TaskMeta } from '../../Common/Tasks';
 import { isRecord } from '../../Common/Unknown';
 import type { Clock, ReadTarget } from '../contracts';
@@ -25,7 +26,7 @@ function completeMeta(given: TaskMeta = {}): TaskMeta {
     const isFollowUp = isText(given.backendNotes);
     const isDiscovery = isText(given.discoveryRunId) || isText(given.discoveryPhase) || isDiscoveryReference(given.reference);
     const origin = given.origin ?? (isDiscovery ? 'discovery' : isFollowUp ? 'decode-follow-up' : undefined);
-    return { ...given, priority: given.priority ?? (isFollowUp ? 200 : 100), origin };
+    return { ...given, priority: given.priority ?? (isFollowUp ? TASK_PRIORITY.SCAN : TASK_PRIORITY.REFRESH), origin };
 }
 
 /** Turns what code of the client window wants read into tasks. Within a discovery run each property is asked for once. */
