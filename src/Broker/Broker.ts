@@ -32,7 +32,7 @@ const RESET_MACS_LIMIT_MS = 5000;
 /** These go to the main window one at a time; everything else that is sent to the message queue is of use only at once. */
 const pacedActions = new Set<string>([BrokerNames.EVENT_FRONTEND_NOTIFICATION, BrokerNames.EVENT_FRONTEND_OPEN_DIALOG]);
 
-/** These sentences reach the user. */
+/** This sentence reaches the user. */
 const NOT_CHOSEN = 'Choose the file in the file dialog first.';
 
 const CLIENT_STOPPED: QueuedMessage = {

@@ -15,5 +15,5 @@ export * as codec from './Encoders';
 export { readFrame, type ReceivedFrame } from './Frame/Frame';
 export { withoutPassword } from './Messages/Passwords';
 export { DecodeError } from './Codec/DecodeError';
-export { APPLICATION, CLOSING, CONTEXT, OPENING, TagReader } from './Codec/TagReader';
+export { APPLICATION, CONTEXT, OPENING, TagReader } from './Codec/TagReader';
 export type { Lapse } from './Engine/ForeignRegistration';
