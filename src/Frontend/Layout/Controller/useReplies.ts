@@ -1,5 +1,6 @@
 import { onScopeDispose } from 'vue';
 import { CreateReplyReceipts } from '../../../Common/Records/Replies';
+import { traceOf } from '../../../Common/Unknown';
 import { useChannel } from '../../../PageCommon/useChannel';
 import { MapPacketDataToPropertiesList } from '../../BACnetResponse/PacketMapping';
 import { EventNames, logger, MessageChannels } from '../../bridge';
@@ -33,8 +34,7 @@ export function useReplies({ properties, deviceTree, queue, onApplied }: ReplyOp
             if (!forgottenRuns.includes(RunOf(item.requestData) ?? ''))
                 MapPacketDataToPropertiesList(item, properties, deviceTree);
         } catch (error) {
-            const trace = error instanceof Error ? error.stack : error;
-            logger.error(`Could not map a reply to the property list: ${String(trace)} networkKey=${item.networkKey}`);
+            logger.error(`Could not map a reply to the property list: ${traceOf(error)} networkKey=${item.networkKey}`);
         }
         if (item.sequence) reportApplied(item.sequence);
     }
