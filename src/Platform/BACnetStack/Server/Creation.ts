@@ -1,9 +1,10 @@
 import { objectProperties } from '../../../Enumerations/Lookup';
 import type { ObjectIdentifier } from '../Codec/Primitives';
-import { addObject, type HostedDevice, type HostedObject } from './Devices';
+import { addObject, removeObject, type HostedDevice, type HostedObject } from './Devices';
 import type { Held } from './Held';
 import { properties } from './PropertyNumbers';
 import { unlistedProperties } from './Reading';
+import type { Hosting } from './Services/Service';
 
 const nothingHeld: Held = new Map();
 
@@ -22,22 +23,34 @@ export function enableProperty({ enabled }: HostedObject, property: number, isEn
 export function createObject(
     device: HostedDevice,
     identifier: ObjectIdentifier,
-    { held = nothingHeld, file }: Pick<Partial<HostedObject>, 'held' | 'file'> = {},
+    hosting: Hosting,
+    { held, file }: Pick<Partial<HostedObject>, 'held' | 'file'> = {},
     more: readonly number[] = [],
 ): HostedObject {
+    const type = hosting.heldTypes.get(identifier.type);
     const object: HostedObject = {
         device,
         identifier,
         enabled: new Set(),
         writable: new Set(),
         subscribable: new Set(),
-        held,
+        held: held ?? type?.held(hosting) ?? nothingHeld,
         ...(file && { file }),
+        endings: [],
     };
     for (const [property, { Conformance }] of objectProperties(identifier.type) ?? []) {
         if (Conformance !== 'O') enableProperty(object, property, true);
     }
-    for (const property of more) enableProperty(object, property, true);
+    for (const property of [...more, ...(type?.more ?? [])]) enableProperty(object, property, true);
+    type?.begin(object, hosting);
     addObject(object);
+    hosting.changes.appeared(object);
     return object;
+}
+
+/** Removes the object with all that hangs on it. */
+export function discardObject(object: HostedObject, { subscriptions }: Hosting): void {
+    removeObject(object);
+    subscriptions.forget(object);
+    for (const end of object.endings.splice(0)) end();
 }

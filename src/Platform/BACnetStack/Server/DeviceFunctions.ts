@@ -1,10 +1,11 @@
 import { HIGHEST_INSTANCE } from '../Codec/Primitives';
 import { activeSubscriptions } from './ActiveSubscriptions';
-import { createObject, enableProperty } from './Creation';
+import { createObject, discardObject, enableProperty } from './Creation';
 import { heldByDevice } from './DeviceProperties';
 import {
     DEVICE,
     deviceObject,
+    enableCommunication,
     FILE,
     findObject,
     isDeviceInstance,
@@ -12,7 +13,6 @@ import {
     isWhole,
     NETWORK_PORT,
     noteChange,
-    removeObject,
     renumber,
     typeAndProperty,
     type HostedDevice,
@@ -41,7 +41,8 @@ function mark<T>(set: Set<T>, member: T, isMember: boolean): true {
 }
 
 /** The system's calls that build and change the hosted devices. Wrong arguments and missing devices answer false. */
-export function deviceFunctions({ transport, subscriptions }: Hosting, devices: Map<number, HostedDevice>) {
+export function deviceFunctions(hosting: Hosting, devices: Map<number, HostedDevice>) {
+    const { transport, subscriptions, changes } = hosting;
     const withDevice = (device: number, change: (device: HostedDevice) => boolean): boolean => {
         const hosted = devices.get(device);
         return hosted !== undefined && change(hosted);
@@ -67,22 +68,25 @@ export function deviceFunctions({ transport, subscriptions }: Hosting, devices: 
                 maxSubscriptions: DEFAULT_MAX_SUBSCRIPTIONS,
                 maxLifetime: DEFAULT_MAX_LIFETIME,
                 communication: 'enabled',
-                communicationReturns: undefined,
+                keepSilence: undefined,
                 // Higher than in any earlier run, so that no peer takes its old copy for valid.
                 databaseRevision: Math.floor(transport.now()) % 2 ** 32,
                 objectList: undefined,
             };
             const active = always(() => activeSubscriptions(subscriptions, hosted));
             const held = new Map([...heldByDevice, [properties.activeCovSubscriptions, active]]);
-            createObject(hosted, { type: DEVICE, instance: device }, { held }, [properties.activeCovSubscriptions]);
+            createObject(hosted, { type: DEVICE, instance: device }, hosting, { held }, [properties.activeCovSubscriptions]);
             devices.set(device, hosted);
             return true;
         },
 
         RemoveDevice: (device: number): boolean =>
             withDevice(device, hosted => {
+                devices.delete(device);
+                enableCommunication(hosted);
+                for (const object of [...hosted.objects.values()]) discardObject(object, hosting);
                 subscriptions.forgetDevice(hosted);
-                return devices.delete(device);
+                return true;
             }),
 
         UpdateDeviceInstance: (device: number, instance: number): boolean =>
@@ -144,15 +148,14 @@ export function deviceFunctions({ transport, subscriptions }: Hosting, devices: 
                 if (!isObjectIdentifier(type, instance)) return false;
                 if (findObject(hosted, { type, instance })) return true;
                 if (type === DEVICE || type === NETWORK_PORT) return false;
-                createObject(hosted, { type, instance });
+                createObject(hosted, { type, instance }, hosting);
                 return true;
             }),
 
         RemoveObject: (device: number, type: number, instance: number): boolean =>
             withObject(device, type, instance, object => {
                 if (type === DEVICE) return false;
-                removeObject(object);
-                subscriptions.forget(object);
+                discardObject(object, hosting);
                 return true;
             }),
 
@@ -197,7 +200,7 @@ export function deviceFunctions({ transport, subscriptions }: Hosting, devices: 
             withObject(device, type, instance, object => {
                 if (!hasProperty(object, property)) return false;
                 if (property === properties.objectName) noteChange(object.device);
-                subscriptions.report(object, property);
+                changes.changed(object, property);
                 return true;
             }),
 
@@ -216,7 +219,7 @@ export function deviceFunctions({ transport, subscriptions }: Hosting, devices: 
                 const numbers = [networkType, protocolLevel, networkNumber, networkNumberQuality];
                 if (!numbers.every(value => isWhole(value, 0xffff)) || !isWhole(referencePort, HIGHEST_INSTANCE)) return false;
                 const held = heldByPort({ networkType, protocolLevel, networkNumber, networkNumberQuality, referencePort });
-                createObject(hosted, identifier, { held }, portProperties(networkType));
+                createObject(hosted, identifier, hosting, { held }, portProperties(networkType));
                 return true;
             }),
 
@@ -232,7 +235,7 @@ export function deviceFunctions({ transport, subscriptions }: Hosting, devices: 
                 if (!isObjectIdentifier(FILE, instance) || findObject(hosted, identifier) || !isWhole(accessMethod, 1))
                     return false;
                 const file = { isWritable, isConfiguration, isStream: accessMethod === 1, modified: undefined };
-                const object = createObject(hosted, identifier, { held: heldByFile, file });
+                const object = createObject(hosted, identifier, hosting, { held: heldByFile, file });
                 if (isWritable) object.writable.add(properties.fileSize);
                 if (isConfiguration) enableProperty(deviceObject(hosted), properties.configurationFiles, true);
                 return true;

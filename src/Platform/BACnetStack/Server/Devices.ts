@@ -2,6 +2,7 @@ import { HIGHEST_INSTANCE, HIGHEST_OBJECT_TYPE, objectIdentifier, type ObjectIde
 import { encode } from '../Codec/Type';
 import type { LinkPort, Segmentation } from '../Engine/Contracts';
 import type { Callbacks } from './Callbacks';
+import type { Cancel } from './Due';
 
 /** The octets of a value as on the wire, element by element when it is an array or a list. */
 export type PropertyContent = Uint8Array | readonly Uint8Array[];
@@ -18,7 +19,17 @@ export interface HeldProperty {
     tableFirst: boolean;
     read(object: HostedObject, source: PropertySource): PropertyContent | undefined;
     /** Takes a peer's value in place of a setter. */
-    write?(object: HostedObject, value: Uint8Array, source: PropertySource): void;
+    write?(object: HostedObject, write: HeldWrite, source: PropertySource): void;
+    /** Of a list that peers edit: its new elements, or those that it is to lose, one after the other. */
+    add?(object: HostedObject, property: number, elements: Uint8Array): void;
+    remove?(object: HostedObject, property: number, elements: Uint8Array): void;
+}
+
+export interface HeldWrite {
+    readonly property: number;
+    /** Of an array's element, counted from 1. */
+    readonly index: number | undefined;
+    readonly value: Uint8Array;
 }
 
 export interface HostedObject {
@@ -30,6 +41,8 @@ export interface HostedObject {
     readonly subscribable: Set<number>;
     readonly held: ReadonlyMap<number, HeldProperty>;
     readonly file?: HostedFile;
+    /** Run when the object goes: they end its timers and watches. */
+    readonly endings: (() => void)[];
 }
 
 export interface HostedFile {
@@ -58,8 +71,8 @@ export interface HostedDevice {
     maxSubscriptions: number;
     maxLifetime: number;
     communication: Communication;
-    /** When communication comes back by itself, in seconds that have passed. */
-    communicationReturns: number | undefined;
+    /** Takes back that communication returns by itself. */
+    keepSilence: Cancel | undefined;
     databaseRevision: number;
     /** Object_List, kept until an object comes, goes or is renumbered: peers read it element by element. */
     objectList: readonly Uint8Array[] | undefined;
@@ -89,14 +102,15 @@ export function isObjectIdentifier(type: unknown, instance: unknown): boolean {
     return isWhole(type, HIGHEST_OBJECT_TYPE) && isWhole(instance, HIGHEST_INSTANCE - 1);
 }
 
-function objectKey(type: number, instance: number): number {
+export function objectKey(type: number, instance: number): number {
     return type * (HIGHEST_INSTANCE + 1) + instance;
 }
 
 /** Ends what DeviceCommunicationControl has asked for. */
 export function enableCommunication(device: HostedDevice): void {
     device.communication = 'enabled';
-    device.communicationReturns = undefined;
+    device.keepSilence?.();
+    device.keepSilence = undefined;
 }
 
 /** Peers may name the Device object, and the port that they come through, by the wildcard instance too (clause 15.5). */

@@ -20,7 +20,7 @@ const NEVER: DateTime = {
 /** A size of 0 empties the file; others would need octets that nobody has sent (clause 12.13). */
 const fileSize: HeldProperty = {
     ...otherwise(() => undefined),
-    write(object, value, { callbacks }) {
+    write(object, { value }, { callbacks }) {
         if (readAs(unsigned, value) !== 0) throw new Refusal(errorCodes.writeAccessDenied);
         callbacks.setter('UnsignedInteger', 0)(object, properties.fileSize, PRIORITIES);
     },

@@ -2,7 +2,9 @@ import type { ValueOf } from '../Codec/Type';
 import type { dateTime } from '../Types/Common';
 import type { Callbacks } from './Callbacks';
 import { deviceObject, type HostedDevice } from './Devices';
+import type { Cancel } from './Due';
 import { properties } from './PropertyNumbers';
+import type { Hosting } from './Services/Service';
 
 export type DateTime = ValueOf<typeof dateTime>;
 
@@ -26,6 +28,22 @@ export function localTime(callbacks: Callbacks, device: HostedDevice, secondsUtc
             hundredths: Math.floor(local.getUTCMilliseconds() / 10),
         },
     };
+}
+
+/**
+ * At the beginning of every minute of the system's clock. What follows the time of day looks at it so often: the clock may be
+ * set, and summer time begins and ends.
+ */
+export function everyMinute({ due, transport }: Pick<Hosting, 'due' | 'transport'>, run: () => void): Cancel {
+    let cancel: Cancel;
+    const wait = () => {
+        cancel = due.in(60 - (transport.now() % 60), () => {
+            wait();
+            run();
+        });
+    };
+    wait();
+    return () => cancel();
 }
 
 /** Undefined when a field is unspecified or a pattern: that is no moment. */

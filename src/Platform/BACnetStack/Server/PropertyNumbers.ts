@@ -14,6 +14,7 @@ export const properties = {
     covIncrement: 22,
     currentCommandPriority: 431,
     databaseRevision: 155,
+    dateList: 23,
     daylightSavingsStatus: 24,
     description: 28,
     deviceAddressBinding: 30,

@@ -10,6 +10,7 @@ export const errorCodes = {
     invalidFileStartPosition: 11,
     noSpaceForObject: 18,
     noSpaceToAddListElement: 19,
+    noSpaceToWriteProperty: 20,
     propertyIsNotAList: 22,
     objectDeletionNotPermitted: 23,
     objectIdentifierAlreadyExists: 24,
@@ -25,6 +26,7 @@ export const errorCodes = {
     datatypeNotSupported: 47,
     propertyIsNotAnArray: 50,
     parameterOutOfRange: 80,
+    listElementNotFound: 81,
     inconsistentObjectType: 130,
 } as const;
 

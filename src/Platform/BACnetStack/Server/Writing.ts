@@ -52,7 +52,7 @@ export class PropertyWriter {
         const isArray = propertyRecord(type, property)?.IsArray === true;
         if (!isArray && index !== undefined) throw new Refusal(errorCodes.propertyIsNotAnArray);
         const held = heldProperty(object, property);
-        if (held?.write) return held.write(object, value, this.reader);
+        if (held?.write) return held.write(object, { property, index, value }, this.reader);
         if (property === properties.presentValue && value.length === 1 && value[0] === 0) {
             return this.callbacks.relinquish(object, property, priority);
         }
@@ -120,8 +120,13 @@ export class PropertyWriter {
 
 /** The value of a property, which has to be of the property's datatype. */
 export function readAs<T>(type: Type<T>, octets: Uint8Array): T {
+    return asValue(() => decode(type, octets));
+}
+
+/** Runs what reads a property's value; octets that are none are refused. */
+export function asValue<T>(read: () => T): T {
     try {
-        return decode(type, octets);
+        return read();
     } catch (error) {
         if (!(error instanceof DecodeError)) throw error;
         throw new Refusal(error.code === 'parameterOutOfRange' ? errorCodes.valueOutOfRange : errorCodes.invalidDataType);

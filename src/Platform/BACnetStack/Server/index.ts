@@ -9,8 +9,13 @@ import type {
     Transport,
 } from '../Engine/Contracts';
 import { Callbacks, type Registrations } from './Callbacks';
+import { Changes } from './Changes';
 import { deviceFunctions } from './DeviceFunctions';
-import { enableCommunication, findObject, NETWORK_PORT, type HostedDevice } from './Devices';
+import { findObject, NETWORK_PORT, type HostedDevice } from './Devices';
+import { Due } from './Due';
+import { ChangedLists } from './ElementLists';
+import { Building } from './HeldType';
+import { heldFunctions, heldTypes } from './Objects/All';
 import { ipBroadcastAddress, ipNodeOf, isBound } from './PortProperties';
 import { PropertyReader } from './Reading';
 import { TooLong } from './Refusal';
@@ -28,25 +33,35 @@ const BACNET_IP_PORT = 56;
 /** DeviceCommunicationControl and ReinitializeDevice: what a silenced device still hears (clause 16.1). */
 const heardWhenDisabled = new Set([17, 20]);
 
-export type HostedFunctions = ReturnType<typeof deviceFunctions> & Registrations;
+export type HostedFunctions = ReturnType<typeof deviceFunctions> & ReturnType<typeof heldFunctions> & Registrations;
 
 /** The hosted devices behind one engine. */
 export function createServer(transport: Transport): Server<HostedFunctions> {
     const log: Transport['log'] = (text, level) => transport.log(text, level);
     const callbacks = new Callbacks(log);
     const reader = new PropertyReader(callbacks);
+    const subscriptions = new Subscriptions(transport, reader);
+    const due = new Due(() => transport.elapsed());
     const hosting: Hosting = {
         transport,
         callbacks,
         reader,
         writer: new PropertyWriter(callbacks, reader, log),
-        subscriptions: new Subscriptions(transport, reader),
+        subscriptions,
+        due,
+        changes: new Changes(due, (object, property) => subscriptions.report(object, property)),
+        changedLists: new ChangedLists(),
+        heldTypes,
     };
     const devices = new Map<number, HostedDevice>();
     return {
         requests: new HostedRequests(hosting, devices),
         hosted: hostedValues(reader, devices),
-        functions: { ...deviceFunctions(hosting, devices), ...callbacks.registrations() },
+        functions: {
+            ...deviceFunctions(hosting, devices),
+            ...heldFunctions(new Building(hosting, devices)),
+            ...callbacks.registrations(),
+        },
     };
 }
 
@@ -100,6 +115,9 @@ class HostedRequests implements RequestServer {
             if (error instanceof TooLong) return { kind: 'abort', reason: ABORT_SEGMENTATION_NOT_SUPPORTED };
             this.fail(request, error);
             return { kind: 'abort', reason: ABORT_OTHER };
+        } finally {
+            // Also of what a refused request has changed before its refusal.
+            this.hosting.changedLists.tell();
         }
     }
 
@@ -120,12 +138,7 @@ class HostedRequests implements RequestServer {
     }
 
     tick(): boolean {
-        for (const device of this.devices.values()) {
-            if (device.communicationReturns !== undefined && device.communicationReturns <= this.hosting.transport.elapsed()) {
-                enableCommunication(device);
-            }
-        }
-        return this.hosting.subscriptions.tick();
+        return this.hosting.due.tick() || this.hosting.subscriptions.tick();
     }
 
     segmentation(): ReturnType<RequestServer['segmentation']> {

@@ -49,9 +49,10 @@ export const managementServices: ConfirmedService[] = [
             isTimed,
             timeDuration ?? 0,
         ]);
+        enableCommunication(device);
+        if (communication === 'enabled') return;
         device.communication = communication;
-        device.communicationReturns =
-            isTimed && communication !== 'enabled' ? hosting.transport.elapsed() + timeDuration * 60 : undefined;
+        if (isTimed) device.keepSilence = hosting.due.in(timeDuration * 60, () => enableCommunication(device));
     }),
 
     confirmed(reinitializeDevice, 20, ({ reinitializedStateOfDevice: state, password }, { device }, hosting) => {

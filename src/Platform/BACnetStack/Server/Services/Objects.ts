@@ -1,7 +1,7 @@
 import { HIGHEST_INSTANCE, type ObjectIdentifier } from '../../Codec/Primitives';
 import { confirmedServices } from '../../Messages/Services';
-import { DEVICE, findObject, removeObject, type HostedDevice } from '../Devices';
-import { createObject as addObject } from '../Creation';
+import { DEVICE, findObject, type HostedDevice } from '../Devices';
+import { createObject as addObject, discardObject } from '../Creation';
 import { atPart, errorCodes, Refusal } from '../Refusal';
 import { confirmed, notSupported, requireObject, type ConfirmedService } from './Service';
 
@@ -20,7 +20,8 @@ export const objectServices: ConfirmedService[] = [
     confirmed(
         createObject,
         10,
-        ({ objectSpecifier, listOfInitialValues = [] }, { device }, { callbacks, subscriptions, writer }) => {
+        ({ objectSpecifier, listOfInitialValues = [] }, { device }, hosting) => {
+            const { callbacks, writer } = hosting;
             if (!callbacks.has('CreateObject')) throw notSupported();
             const wanted: Partial<ObjectIdentifier> =
                 'objectType' in objectSpecifier ? { type: objectSpecifier.objectType } : objectSpecifier.objectIdentifier;
@@ -33,12 +34,11 @@ export const objectServices: ConfirmedService[] = [
 
             const place = [device.instance, type, identifier.instance];
             if (callbacks.call('CreateObject', ...place) !== true) throw new Refusal(errorCodes.dynamicCreationNotSupported);
-            const object = addObject(device, identifier);
+            const object = addObject(device, identifier, hosting);
             try {
                 listOfInitialValues.forEach((value, at) => atPart({ element: at + 1 }, () => writer.writeValue(object, value)));
             } catch (refusal) {
-                removeObject(object);
-                subscriptions.forget(object);
+                discardObject(object, hosting);
                 callbacks.call('DeleteObject', ...place);
                 throw refusal;
             }
@@ -47,14 +47,14 @@ export const objectServices: ConfirmedService[] = [
         (error, { element = 0 }) => ({ error, firstFailedElementNumber: element }),
     ),
 
-    confirmed(deleteObject, 11, ({ objectIdentifier }, { device }, { callbacks, subscriptions }) => {
+    confirmed(deleteObject, 11, ({ objectIdentifier }, { device }, hosting) => {
+        const { callbacks } = hosting;
         if (!callbacks.has('DeleteObject')) throw notSupported();
         const object = requireObject(device, objectIdentifier);
         const { type, instance } = object.identifier;
         if (type === DEVICE || callbacks.call('DeleteObject', device.instance, type, instance) !== true) {
             throw new Refusal(errorCodes.objectDeletionNotPermitted);
         }
-        removeObject(object);
-        subscriptions.forget(object);
+        discardObject(object, hosting);
     }),
 ];

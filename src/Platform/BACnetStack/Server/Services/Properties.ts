@@ -6,6 +6,7 @@ import { confirmedServices } from '../../Messages/Services';
 import type { readAccessResult } from '../../Types/Properties';
 import type { HostedObject } from '../Devices';
 import { findObject } from '../Devices';
+import { heldProperty } from '../Held';
 import { properties } from '../PropertyNumbers';
 import { hasProperty } from '../Reading';
 import { atPart, errorCodes, Refusal, TooLong } from '../Refusal';
@@ -129,17 +130,24 @@ export const propertyServices: ConfirmedService[] = [
         }),
     ),
 
-    ...[addListElement, removeListElement].map(message =>
+    ...(
+        [
+            [addListElement, 'add'],
+            [removeListElement, 'remove'],
+        ] as const
+    ).map(([message, edit]) =>
         confirmed(
             message,
             message.choice,
-            ({ objectIdentifier, propertyIdentifier }, { device }) => {
+            ({ objectIdentifier, propertyIdentifier, propertyArrayIndex, listOfElements }, { device }) => {
                 const object = requireObject(device, objectIdentifier);
                 if (!hasProperty(object, propertyIdentifier)) throw new Refusal(errorCodes.unknownProperty);
                 const { type } = object.identifier;
                 if (!propertyRecord(type, propertyIdentifier)?.IsList) throw new Refusal(errorCodes.propertyIsNotAList);
-                // The lists that the layer holds of simple objects are its own business.
-                throw new Refusal(errorCodes.writeAccessDenied);
+                if (propertyArrayIndex !== undefined) throw new Refusal(errorCodes.propertyIsNotAnArray);
+                const change = heldProperty(object, propertyIdentifier)?.[edit];
+                if (!change || !object.writable.has(propertyIdentifier)) throw new Refusal(errorCodes.writeAccessDenied);
+                change(object, propertyIdentifier, listOfElements);
             },
             (error, { element = 0 }) => ({ error, firstFailedElementNumber: element }),
         ),

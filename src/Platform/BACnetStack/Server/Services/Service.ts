@@ -3,6 +3,10 @@ import type { Address, Answer, Transport } from '../../Engine/Contracts';
 import type { Callbacks } from '../Callbacks';
 import { findObject, type HostedDevice, type HostedObject } from '../Devices';
 import type { ObjectIdentifier } from '../../Codec/Primitives';
+import type { Changes } from '../Changes';
+import type { Due } from '../Due';
+import type { ChangedLists } from '../ElementLists';
+import type { HeldType } from '../HeldType';
 import type { PropertyReader } from '../Reading';
 import { errorClasses, errorCodes, Refusal, type RefusedPart } from '../Refusal';
 import type { Subscriptions } from '../Subscriptions';
@@ -15,6 +19,12 @@ export interface Hosting {
     readonly reader: PropertyReader;
     readonly writer: PropertyWriter;
     readonly subscriptions: Subscriptions;
+    /** What happens later, of all devices. */
+    readonly due: Due;
+    readonly changes: Changes;
+    readonly changedLists: ChangedLists;
+    /** The types whose objects the layer keeps, by their number. */
+    readonly heldTypes: ReadonlyMap<number, HeldType>;
 }
 
 /** One request as it reaches one device. */

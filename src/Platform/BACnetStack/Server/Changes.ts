@@ -1,0 +1,62 @@
+import type { ObjectIdentifier } from '../Codec/Primitives';
+import type { Cancel, Due } from './Due';
+import { findObject, objectKey, type HostedDevice, type HostedObject } from './Devices';
+
+/** What has happened to a watched property: its value may differ, or its object has come into being. */
+export type Happening = 'changed' | 'appeared';
+type Listener = (what: Happening) => void;
+
+interface Watcher {
+    readonly property: number;
+    readonly listener: Listener;
+}
+
+/** Tells what hangs on the properties of hosted objects that they may have changed. Watched objects may come later. */
+export class Changes {
+    private readonly byDevice = new WeakMap<HostedDevice, Map<number, Set<Watcher>>>();
+
+    constructor(
+        private readonly due: Due,
+        /** Hears of every change, before those that watch the property. */
+        private readonly report: (object: HostedObject, property: number) => void,
+    ) {}
+
+    watch(
+        device: HostedDevice,
+        { type, instance, property }: ObjectIdentifier & { property: number },
+        listener: Listener,
+    ): Cancel {
+        const watched = this.byDevice.get(device) ?? new Map<number, Set<Watcher>>();
+        this.byDevice.set(device, watched);
+        const key = objectKey(type, instance);
+        const watchers = watched.get(key) ?? new Set();
+        watched.set(key, watchers);
+        const watcher = { property, listener };
+        watchers.add(watcher);
+        return () => {
+            watchers.delete(watcher);
+            if (watchers.size === 0 && watched.get(key) === watchers) watched.delete(key);
+        };
+    }
+
+    /** "This value may have changed": whether it has is for the listener to find out. */
+    changed(object: HostedObject, property: number): void {
+        this.report(object, property);
+        for (const watcher of [...(this.watchersOf(object) ?? [])]) {
+            if (watcher.property === property) watcher.listener('changed');
+        }
+    }
+
+    /** The listeners hear of it with the next tick, when the system has given the object its properties. */
+    appeared(object: HostedObject): void {
+        if (!this.watchersOf(object)) return;
+        this.due.in(0, () => {
+            if (findObject(object.device, object.identifier) !== object) return;
+            for (const { listener } of [...(this.watchersOf(object) ?? [])]) listener('appeared');
+        });
+    }
+
+    private watchersOf({ device, identifier }: HostedObject): Set<Watcher> | undefined {
+        return this.byDevice.get(device)?.get(objectKey(identifier.type, identifier.instance));
+    }
+}

@@ -1,0 +1,48 @@
+import type { ValueOf } from '../Codec/Type';
+import type { deviceObjectPropertyReference } from '../Types/Common';
+import { HIGHEST_INSTANCE } from '../Codec/Primitives';
+import { DEVICE, findObject, type HostedDevice, type HostedObject } from './Devices';
+import { Refusal } from './Refusal';
+import type { Hosting } from './Services/Service';
+
+// How the layer's own objects read and command others. A reference is looked up at each use: its object may come later.
+
+/** A property on the same device; one that names a device names its own, or the wildcard. */
+export type Reference = ValueOf<typeof deviceObjectPropertyReference>;
+
+function isOwn({ deviceIdentifier }: Reference, device: HostedDevice): boolean {
+    return (
+        deviceIdentifier === undefined ||
+        (deviceIdentifier.type === DEVICE && [device.instance, HIGHEST_INSTANCE].includes(deviceIdentifier.instance))
+    );
+}
+
+export function referenced(device: HostedDevice, reference: Reference): HostedObject | undefined {
+    return isOwn(reference, device) ? findObject(device, reference.objectIdentifier) : undefined;
+}
+
+/** The value as on the wire; undefined while it isn't there. */
+export function readReference(device: HostedDevice, reference: Reference, { reader }: Hosting): Uint8Array | undefined {
+    const object = referenced(device, reference);
+    return object && reader.find(object, reference.propertyIdentifier, reference.propertyArrayIndex);
+}
+
+/** Writes as a peer would, at the priority. False while the property isn't there or when it refuses the value. */
+export function writeReference(
+    device: HostedDevice,
+    reference: Reference,
+    value: Uint8Array,
+    priority: number,
+    { writer }: Hosting,
+): boolean {
+    const object = referenced(device, reference);
+    if (!object) return false;
+    const { propertyIdentifier, propertyArrayIndex } = reference;
+    try {
+        writer.write(object, { propertyIdentifier, propertyArrayIndex, value, priority });
+        return true;
+    } catch (error) {
+        if (error instanceof Refusal) return false;
+        throw error;
+    }
+}
