@@ -137,17 +137,9 @@ function UnregisterDevice(deviceKey: string): void {
     store?.forget(deviceKey);
 }
 
-/** The registered device that a reply's key speaks of: the same key, or the same instance on the same connection. */
-function ResolveRegisteredKey(replyKey: string): Polled | undefined {
-    const { GetDeviceNetworkKey, GetDeviceInstance, GetConnectionNetworkKey } = NetworkKeyDecoder;
-    const known = devices.get(replyKey) ?? devices.get(GetDeviceNetworkKey(replyKey) || '');
-    if (known) return known;
-    const instance = GetDeviceInstance(replyKey);
-    return [...devices.values()].find(
-        ({ deviceKey, deviceInstance }) =>
-            deviceInstance === instance && GetConnectionNetworkKey(deviceKey) === GetConnectionNetworkKey(replyKey),
-    );
-}
+/** Another station on the same connection may have the same instance: its health is its own. */
+const ResolveRegisteredKey = (replyKey: string): Polled | undefined =>
+    devices.get(replyKey) ?? devices.get(NetworkKeyDecoder.GetDeviceNetworkKey(replyKey) || '');
 
 /** Takes every System_Status that a ReadProperty brings, whoever asked for it. */
 function HandleSystemStatusResponse(replyKey: string, rawValue?: number | string): void {

@@ -60,14 +60,8 @@ export function IAmACK(networkKey: string, packet: BACnetJSONPacket, properties:
     const instance = ObjectIdOf(identifier)?.instance;
     const device = instance !== undefined && tree.InsertDevice(networkKey, instance);
     if (!device) return;
-    const source = BuildSourceLabel(networkKey);
-    const sources = tree.RegisterDeviceSource(instance, source);
-    CheckForDuplicateDeviceId(instance, [...sources]);
-
-    // Further stations with this instance behind the same router have no entry in the tree, so its cap doesn't count them.
-    const deviceKey = `${NetworkKeyDecoder.GetRouterNetworkKey(networkKey)}/${instance}`;
-    if (deviceKey !== device._meta.path && !sources.has(source)) return;
-    const entry = properties.Ensure(deviceKey);
+    CheckForDuplicateDeviceId(instance, [...tree.RegisterDeviceSource(instance, BuildSourceLabel(networkKey))]);
+    const entry = properties.Ensure(device._meta.path);
     for (const { name, node } of MembersOf(request)) {
         const key = IAmKeyMapLookup.get(name) ?? name;
         entry[key] = CreatePropertyNode(key, identifier, CreatePropertyIdentifier(key), CreatePropertyValue(node));

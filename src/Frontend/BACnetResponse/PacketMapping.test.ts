@@ -2,7 +2,7 @@ import { beforeEach, expect, test } from 'vitest';
 import { watchEffect } from 'vue';
 import { any, Decode, Frames, Refused, type TestObject } from '../../../test/Packets';
 import { ListOf, NumberOf, TextOf } from '../../Common/Packet';
-import { DeviceTreeDatabase, MAX_SOURCES_PER_INSTANCE } from '../stores/DeviceTreeDatabase';
+import { DeviceTreeDatabase, MAX_TREE_DEVICES } from '../stores/DeviceTreeDatabase';
 import { GetDiscoveredDevices } from '../stores/Discovered';
 import { NotificationsInstance } from '../stores/Notifications';
 import { PropertyMap } from '../stores/PropertyMap';
@@ -146,25 +146,31 @@ test('a changed value reaches what shows it, and nothing else', () => {
     expect(draws).toEqual({ value: 3, name: 1, other: 1, tree: 1 });
 });
 
-test('of two devices with one instance behind one router, neither names the rows that lead to the other', () => {
+test('two devices with one instance behind one router have a row each, with their own objects and health', () => {
     const [first, second] = ['/IP/10.0.0.1:47808/5/0A/7', '/IP/10.0.0.1:47808/5/0B/7'];
     const name = (key: string, object: TestObject, text: string) =>
         apply(key, Frames.ReadPropertyAck(object, 'object-name', text));
+    announce('/IP/10.0.0.1:47808/5/0A', 7);
+    announce('/IP/10.0.0.1:47808/5/0B', 7);
     name(first, ['device', 7], 'VAV-1');
     name(first, ['analog-input', 1], 'Room 1');
     name(second, ['device', 7], 'VAV-2');
     name(second, ['analog-input', 1], 'Room 2');
-    name(second, ['analog-input', 2], 'Duct 2');
-    const { _meta, objects } = tree.GetDevice(first)!;
-    expect([_meta, ...Object.values(objects).map(object => object._meta)].map(({ name, path }) => [name, path])).toEqual([
-        ['7 - VAV-1', first],
-        ['7 - VAV-1', `${first}/8/7`],
-        ['1 - Room 1', `${first}/0/1`],
-        ['2 - Duct 2', `${second}/0/2`],
+    const rows = tree
+        .Devices()
+        .map(({ _meta, objects }) => [_meta, ...Object.values(objects).map(object => object._meta)])
+        .map(entries => entries.map(({ name, path }) => `${name} ${path}`));
+    expect(rows).toEqual([
+        [`7 - VAV-1 ${first}`, `7 - VAV-1 ${first}/8/7`, `1 - Room 1 ${first}/0/1`],
+        [`7 - VAV-2 ${second}`, `7 - VAV-2 ${second}/8/7`, `1 - Room 2 ${second}/0/1`],
     ]);
+    expect(tree.RemoveDevice(7, null, first)).toEqual([first]);
+    expect([tree.HasDevice(7), tree.GetDevice(first), tree.GetDevice(second)?._meta.path]).toEqual([true, undefined, second]);
 });
 
-test('one instance announced from ever new stations behind a router does not fill the map', () => {
-    for (let mac = 0x1000; mac < 0x1100; mac++) announce(`/IP/10.0.0.1:47808/5/${mac.toString(16).toUpperCase()}`, 7);
-    expect(map.size).toBe(MAX_SOURCES_PER_INSTANCE);
+test('stations beyond what the tree can hold do not fill the map, with one instance or many', () => {
+    for (let mac = 0; mac < MAX_TREE_DEVICES; mac++)
+        tree.InsertDevice(`/IP/10.0.0.1:47808/5/${mac.toString(16).toUpperCase().padStart(6, '0')}`, 7);
+    announce('/IP/10.0.0.1:47808/5/FFFFFF', 7);
+    expect([tree.CountContents().devices, map.size]).toEqual([MAX_TREE_DEVICES, 0]);
 });

@@ -32,7 +32,7 @@ export interface DeviceEntry {
 /** One peer on one link with one network behind it. */
 export interface ConnectionEntry {
     _meta: ConnectionMeta;
-    /** By instance. */
+    /** By device key: stations that wrongly share an instance stay apart. */
     devices: Record<string, DeviceEntry>;
 }
 
@@ -54,6 +54,7 @@ export class DeviceTreeDatabase {
     readonly isFull = shallowRef(false);
     private database: DeviceTree = {};
     private readonly deviceSources = new Map<number, Set<string>>();
+    private readonly devicesByInstance = new Map<number, DeviceEntry[]>();
     /** By instance: the `revision` of its last change. */
     private readonly deviceRevisions = shallowReactive(new Map<number, number>());
     /** Saves taking a key apart for every object of a device. */
@@ -71,17 +72,20 @@ export class DeviceTreeDatabase {
         const routerKey = networkKeyDecoder.GetRouterNetworkKey(networkKey);
         const instance = Number.parseInt(String(deviceInstance));
         if (!connectionKey || !routerKey || Number.isNaN(instance)) return undefined;
-        const known = this.database[connectionKey]?.devices[instance];
+        const path = `${routerKey}/${instance}`;
+        const known = this.devicesByKey.get(path);
         if (known || !this.hasRoom(this.counts.devices, MAX_TREE_DEVICES)) return known;
 
-        const path = `${routerKey}/${instance}`;
         const device = {
             _meta: { name: String(instance), path, deviceInstance: instance, objectName: null },
             objects: {},
             objectCount: 0,
         };
-        (this.database[connectionKey] ??= { _meta: BuildRouterMeta(routerKey), devices: {} }).devices[instance] = device;
+        (this.database[connectionKey] ??= { _meta: BuildRouterMeta(routerKey), devices: {} }).devices[path] = device;
         this.devicesByKey.set(path, device);
+        const twins = this.devicesByInstance.get(instance);
+        if (twins) twins.push(device);
+        else this.devicesByInstance.set(instance, [device]);
         this.counts.devices++;
         this.changed(instance);
         return device;
@@ -100,7 +104,7 @@ export class DeviceTreeDatabase {
         device.objects[id] = {
             _meta: {
                 name: String(objectInstance),
-                path: `${DeviceNetworkKey(networkKey)}/${id}`,
+                path: `${device._meta.path}/${id}`,
                 objectType: GetFormattedObjectTypeName(objectType),
                 objectTypeNumeric: Number.isNaN(type) ? null : type,
                 objectTypeSort: type,
@@ -120,9 +124,7 @@ export class DeviceTreeDatabase {
         if (!device || !object) return false;
         const label = NumberedName(objectInstance, name);
         const isDevice = Number(objectType) === BACNET_OBJECT_TYPE_DEVICE;
-        // Two stations behind one router with the same instance share an entry: a row bears the name of what it leads to.
         for (const { _meta } of isDevice ? [object, device] : [object]) {
-            if (DeviceNetworkKey(_meta.path) !== DeviceNetworkKey(networkKey)) continue;
             if ('objectName' in _meta) _meta.objectName = name;
             if (_meta.name === label) continue;
             _meta.name = label;
@@ -147,7 +149,7 @@ export class DeviceTreeDatabase {
     }
 
     HasDevice(deviceInstance: NumberOrText): boolean {
-        return Object.values(this.database).some(({ devices }) => Object.hasOwn(devices, deviceInstance));
+        return this.withInstance(Number(deviceInstance)).length > 0;
     }
 
     CountContents(): { devices: number; objects: number } {
@@ -158,18 +160,22 @@ export class DeviceTreeDatabase {
     RemoveDevice(deviceInstance: NumberOrText, destinationNetwork?: NumberOrText | null, path?: string): string[] {
         const instance = Number(deviceInstance);
         const removed: string[] = [];
-        for (const [connectionKey, { _meta, devices }] of Object.entries(this.database)) {
-            const device = devices[instance];
-            if (!device || (destinationNetwork != null && Number(destinationNetwork) !== _meta.destinationNetwork)) continue;
+        for (const device of this.withInstance(instance)) {
+            const connectionKey = networkKeyDecoder.GetConnectionNetworkKey(device._meta.path) || '';
+            const { _meta, devices } = this.database[connectionKey]!;
+            if (destinationNetwork != null && Number(destinationNetwork) !== _meta.destinationNetwork) continue;
             if (path !== undefined && path !== device._meta.path) continue;
             removed.push(device._meta.path);
             this.devicesByKey.delete(device._meta.path);
             this.counts.devices--;
             this.counts.objects -= device.objectCount;
-            delete devices[instance];
+            delete devices[device._meta.path];
             if (Object.keys(devices).length === 0) delete this.database[connectionKey];
         }
         if (removed.length > 0) {
+            const left = this.withInstance(instance).filter(({ _meta }) => !removed.includes(_meta.path));
+            if (left.length > 0) this.devicesByInstance.set(instance, left);
+            else this.devicesByInstance.delete(instance);
             this.deviceSources.delete(instance);
             this.markDuplicates(instance, undefined);
         }
@@ -179,7 +185,7 @@ export class DeviceTreeDatabase {
     Clear(): void {
         this.database = {};
         this.counts = { devices: 0, objects: 0 };
-        for (const map of [this.deviceSources, this.devicesByKey, this.deviceRevisions]) map.clear();
+        for (const map of [this.deviceSources, this.devicesByInstance, this.devicesByKey, this.deviceRevisions]) map.clear();
         this.isFull.value = false;
         this.revision.value = ++this.changes;
     }
@@ -208,15 +214,16 @@ export class DeviceTreeDatabase {
     private find(networkKey: string): DeviceEntry | undefined {
         return (
             this.devicesByKey.get(DeviceNetworkKey(networkKey)) ??
-            this.database[networkKeyDecoder.GetConnectionNetworkKey(networkKey) || '']?.devices[
-                String(networkKeyDecoder.GetDeviceInstance(networkKey))
-            ]
+            this.devicesByKey.get(networkKeyDecoder.GetDeviceNetworkKey(networkKey) || '')
         );
     }
 
+    private withInstance(instance: number): readonly DeviceEntry[] {
+        return this.devicesByInstance.get(instance) ?? [];
+    }
+
     private markDuplicates(instance: number, sources: string[] | undefined): void {
-        for (const { devices } of Object.values(this.database))
-            if (devices[instance]) devices[instance].duplicateSources = sources;
+        for (const device of this.withInstance(instance)) device.duplicateSources = sources;
         this.changed(instance);
     }
 

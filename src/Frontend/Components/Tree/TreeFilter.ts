@@ -45,7 +45,7 @@ export function FilterRouters(connections: Iterable<ConnectionEntry>, filter: st
 
     const shown: ShownConnection[] = [];
     for (const connection of connections) {
-        const all = Object.values(connection.devices);
+        const all = Object.values(connection.devices).sort((a, b) => a._meta.deviceInstance - b._meta.deviceInstance);
         const isWhole = MatchesFilter(connection._meta.name);
         const devices = isWhole ? all.map(device => ({ device })) : all.flatMap(FilterDevice);
         if (connection._meta.name && (isWhole || devices.length > 0)) shown.push({ connection, devices });
