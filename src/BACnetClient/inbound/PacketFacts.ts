@@ -1,4 +1,5 @@
-import { NETWORK_TYPE_IP, NETWORK_TYPE_MSTP, NETWORK_TYPE_SC, networkKeyDecoder } from '../../Common/NetworkKey';
+import { networkKeyDecoder } from '../../Common/NetworkKey';
+import { NETWORKS } from '../../Common/Networks';
 import type { BACnetJSONPacket, Pdu, PduName } from '../../Common/Packet';
 import { DestinationOf, Member, PduOf, ServiceOf, SourceOf } from '../../Common/Packet';
 import type { StationAddress } from '../requests/BACnetConfirmRequestCatch';
@@ -6,11 +7,9 @@ import { logger, truncateForLog } from './DecodeLog';
 
 /** Who has sent a decoded packet, whom it is for, and what it answers. */
 
-const networkTypeNames = [NETWORK_TYPE_IP, NETWORK_TYPE_MSTP, NETWORK_TYPE_SC];
-
 export function NormalizePacketNetworkType(value: unknown): string | false {
     if (typeof value === 'string') return value.trim() !== '' && value;
-    return (typeof value === 'number' && networkTypeNames[value]) || false;
+    return (typeof value === 'number' && NETWORKS[value]?.type) || false;
 }
 
 export function StampNetworkTypeOnPacket({ BACnetPacket: body }: BACnetJSONPacket, networkType: number): boolean {

@@ -9,6 +9,7 @@ import {
     NETWORK_TYPE_SC_ENUMERATION,
     networkKeyDecoder,
 } from '../../Common/NetworkKey';
+import { EXISTING_SC_CONNECTION } from '../../Common/Networks';
 import type { RequestEnvelope } from '../../Common/RequestEnvelope';
 import { EnvelopeToNetworkKey } from '../../Common/RequestEnvelope';
 import type { BACnetStackParams, NumberOrText } from '../../Common/Tasks';
@@ -19,7 +20,7 @@ import { BufferToString } from './Octets';
 import { logger, refuse, refuseParameters } from './Refusals';
 
 /** They stand for the hub that we are connected to. */
-export const SC_EXISTING_CONNECTION_PLACEHOLDERS: readonly string[] = ['(existing SC connection)', '(existing connection)'];
+export const SC_EXISTING_CONNECTION_PLACEHOLDERS: readonly string[] = [EXISTING_SC_CONNECTION, '(existing connection)'];
 
 const SC_KEY_START = `/${NETWORK_TYPE_SC}/`;
 

@@ -1,6 +1,7 @@
 /** The program joins one network at a time: the rules that keep it so, and that check and suggest what a connection needs. */
 import { VENDOR_IDENTIFIER } from '../../Common/BuildSettings';
 import { Ipv4Octets } from '../../Common/Ipv4';
+import { NetworkOf, NETWORKS } from '../../Common/Networks';
 import { NETWORK_ADAPTER_UNBOUND, type AdapterInfo } from '../../Common/Records/Adapters';
 import { MAX_DEVICE_INSTANCE, ValidateDeviceInstance } from '../../Common/Records/BrindorState';
 import type { KnownNetworkName } from '../../Common/Records/Network';
@@ -8,16 +9,14 @@ import { isRecord } from '../../Common/Unknown';
 
 export { MAX_DEVICE_INSTANCE };
 
+const descriptions: Record<KnownNetworkName, string> = {
+    BACnetIP: 'Ethernet or Wi-Fi, UDP',
+    BACnetMSTP: 'RS-485 serial trunk',
+    BACnetSC: 'Secure connection through a BACnet/SC hub. Needs a certificate package.',
+};
+
 /** The order decides every tie. */
-export const TRANSPORTS: readonly Readonly<{ name: KnownNetworkName; label: string; description: string }>[] = Object.freeze([
-    { name: 'BACnetIP', label: 'BACnet/IP', description: 'Ethernet or Wi-Fi, UDP' },
-    { name: 'BACnetMSTP', label: 'BACnet MS/TP', description: 'RS-485 serial trunk' },
-    {
-        name: 'BACnetSC',
-        label: 'BACnet/SC',
-        description: 'Secure connection through a BACnet/SC hub. Needs a certificate package.',
-    },
-]);
+export const TRANSPORTS = Object.freeze(NETWORKS.map(({ name, label }) => ({ name, label, description: descriptions[name] })));
 export const TRANSPORT_NAMES: readonly KnownNetworkName[] = TRANSPORTS.map(({ name }) => name);
 
 const SUGGESTED_INSTANCES = 10000;
@@ -27,8 +26,8 @@ export const SUGGESTED_INSTANCE_LAST = SUGGESTED_INSTANCE_FIRST + SUGGESTED_INST
 
 type Networks = { [Name in KnownNetworkName]?: { enabled?: boolean } } | null | undefined;
 
-export const TransportLabel = (name: string | null | undefined): string =>
-    TRANSPORTS.find(transport => transport.name === name)?.label ?? name ?? '';
+/** Of a network's name or type. */
+export const TransportLabel = (network: string | null | undefined): string => NetworkOf(network)?.label ?? network ?? '';
 
 export const SelectedTransport = (networks: Networks): KnownNetworkName | null =>
     TRANSPORT_NAMES.find(name => networks?.[name]?.enabled) ?? null;

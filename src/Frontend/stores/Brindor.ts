@@ -2,23 +2,14 @@ import { defineStore } from 'pinia';
 import { computed, ref, shallowRef } from 'vue';
 import type { Sends } from '../../Common/Link';
 import type { NetworkTypeName } from '../../Common/NetworkKey';
+import { NetworkOf } from '../../Common/Networks';
 import type { BrindorRequestResult, BrindorState } from '../../Common/Records/BrindorState';
 import type { NetworkName } from '../../Common/Records/Network';
 import { MessageChannels, type EventNames } from '../bridge';
+import { TransportLabel } from '../Common/NetworkSelection';
 
 /** Why the Connect page is open. */
 export type ConnectReason = 'user' | 'first-run' | 'no-network' | 'failed' | 'lost';
-
-export const TRANSPORT_NETWORK_TYPES: Record<string, NetworkTypeName> = {
-    BACnetIP: 'IP',
-    BACnetMSTP: 'MSTP',
-    BACnetSC: 'SC',
-};
-export const TRANSPORT_LABELS: Record<string, string> = {
-    BACnetIP: 'BACnet/IP',
-    BACnetMSTP: 'BACnet MS/TP',
-    BACnetSC: 'BACnet/SC',
-};
 
 /** The instances of the program's own devices, the Brindor device first. */
 export const LocalDeviceInstances = shallowRef<readonly number[]>([]);
@@ -49,7 +40,7 @@ export const useBrindorStore = defineStore('brindor', () => {
         const hosted = next.hostedDevices ?? [];
         LocalDeviceInstances.value = hosted.map(({ instance }) => instance);
         VirtualDeviceInstances.value = hosted.filter(({ role }) => role === 'virtual').map(({ instance }) => instance);
-        ActiveNetworkType.value = TRANSPORT_NETWORK_TYPES[lastActiveTransport.value ?? ''] ?? null;
+        ActiveNetworkType.value = NetworkOf(lastActiveTransport.value)?.type ?? null;
         if (next.lastResult) openRequests.get(next.lastResult.requestId)?.(next.lastResult);
     }
 
@@ -85,7 +76,7 @@ export const useBrindorStore = defineStore('brindor', () => {
         treeClearRequest,
 
         activeTransport,
-        activeTransportLabel: computed(() => TRANSPORT_LABELS[activeTransport.value ?? ''] ?? activeTransport.value ?? ''),
+        activeTransportLabel: computed(() => TransportLabel(activeTransport.value)),
         brindorInstance: computed(() => state.value?.brindor.instance ?? null),
         brindorName: computed(() => state.value?.brindor.name ?? ''),
         isFirstRun: computed(() => Boolean(state.value?.firstRun)),

@@ -2,6 +2,7 @@ import { defineStore } from 'pinia';
 import { computed, ref, shallowRef } from 'vue';
 import { Ipv4Octets, LIMITED_BROADCAST_ADDRESS } from '../../Common/Ipv4';
 import { networkKeyDecoder } from '../../Common/NetworkKey';
+import { NetworkOf } from '../../Common/Networks';
 import type { NetworkErrorInfo, NetworkState } from '../../Common/Records/Network';
 import { IsKeyWithin } from '../Common/Values/KeyParts';
 
@@ -28,18 +29,13 @@ const MAX_DIAGNOSTIC_ENTRIES = 200;
 const MAX_OBSERVED_IP_TARGETS = 10_000;
 const RECENT_ACTIVITY_MS = 30_000;
 
-const NETWORK_NAMES = new Map([
-    ['IP', 'BACnetIP'],
-    ['MSTP', 'BACnetMSTP'],
-    ['SC', 'BACnetSC'],
-]);
 const DOWN_STATES = ['disabled', 'disconnected', 'disconnecting', 'failed'];
 
 const now = () => new Date().toISOString();
 
 /** The network name of a key's type; empty for any other text. */
 export const mapPhysicalLayerToNetworkName = (value: string | false): string =>
-    NETWORK_NAMES.get((value || '').trim().toUpperCase()) ?? '';
+    NetworkOf((value || '').trim().toUpperCase())?.name ?? '';
 
 /** "BACnet/IP", "bacnet-ip" and "IP" all give "BACnetIP". */
 export const normalizeNetworkName = (value: string | null | undefined): string =>

@@ -1,11 +1,12 @@
 import { defineStore } from 'pinia';
 import { computed, ref, shallowRef } from 'vue';
+import { NetworkOf } from '../../Common/Networks';
 import { BuildDefaultSettings, MergeMonitorList, type MonitorListRecord } from '../../Common/Records/MonitorList';
 import { PROPERTY } from '../../Enumerations/Identifiers';
 import { ApplicationSettings, EventNames, logger, MessageChannels, MonitorListSettings, NetworkKeyDecoder } from '../bridge';
 import { SelectedTransport } from '../Common/NetworkSelection';
 import { IsKeyWithin } from '../Common/Values/KeyParts';
-import { TRANSPORT_NETWORK_TYPES, useBrindorStore } from './Brindor';
+import { useBrindorStore } from './Brindor';
 import { NotificationsInstance } from './Notifications';
 import { propertyMap } from './PropertyMap';
 
@@ -24,7 +25,7 @@ export function NormalizeMonitorPath(key: string): string {
 export const NormalizeMonitorPaths = (keys: readonly string[]): string[] => [...new Set(keys.map(NormalizeMonitorPath))];
 
 export function KeysOnActiveTransport(keys: readonly string[], transport: string | null): readonly string[] {
-    const type = TRANSPORT_NETWORK_TYPES[transport ?? ''];
+    const type = NetworkOf(transport)?.type;
     return type ? keys.filter(key => NetworkKeyDecoder.GetNetworkType(key) === type) : keys;
 }
 

@@ -2,19 +2,18 @@
 import { BrokerNames } from '../../../Common/BrokerNames';
 import { loggerObj } from '../../../Common/Host/Logger';
 import { NETWORK_TYPE_MSTP, NETWORK_TYPE_SC, networkKeyDecoder } from '../../../Common/NetworkKey';
+import { EXISTING_SC_CONNECTION } from '../../../Common/Networks';
 import type { ConnectionState } from '../../../Common/Records/Network';
 import type { Task } from '../../../Common/Tasks';
 
 const log = loggerObj.child({ label: 'BrindorControl' });
 
 const MSTP_BROADCAST_MAC = '255';
-/** The dispatcher puts the connected hub in its place. */
-const CONNECTED_HUB = '(existing SC connection)';
 
 export function IdentityAnnouncementNetworkKey(transport: ConnectionState['activeTransport'], hub = ''): string {
     const { UpdateNetworkKey } = networkKeyDecoder;
     if (transport === 'BACnetMSTP') return UpdateNetworkKey('', NETWORK_TYPE_MSTP, MSTP_BROADCAST_MAC, '0') || '/MSTP/255/0';
-    if (transport === 'BACnetSC') return UpdateNetworkKey('', NETWORK_TYPE_SC, hub || CONNECTED_HUB, '0') || '/SC/hub/0';
+    if (transport === 'BACnetSC') return UpdateNetworkKey('', NETWORK_TYPE_SC, hub || EXISTING_SC_CONNECTION, '0') || '/SC/hub/0';
     return '/IP/0.0.0.0/0';
 }
 

@@ -1,4 +1,5 @@
 import { loggerObj } from '../../../Common/Host/Logger';
+import { NetworkOf } from '../../../Common/Networks';
 import type { NetworkConnectSummary, NetworkErrorInfo, NetworkResult, NetworkState } from '../../../Common/Records/Network';
 import type { NetworkParameters } from '../../../Common/Tasks';
 import { fromMessage, toNetworkError } from '../errors/NetworkErrors';
@@ -15,7 +16,6 @@ export interface NetworkDependencies {
     onStateChanged?(networkName: string, state: NetworkState): void;
 }
 
-const linkLabels: Partial<Record<string, string>> = { BACnetIP: 'BACnet/IP', BACnetMSTP: 'MS/TP', BACnetSC: 'BACnet/SC' };
 const unknownNetwork = (name: string) => fromMessage('UNKNOWN_NETWORK', `Unknown network adapter: ${name}`);
 
 export const FailedResult = (networkName: string, enabled: boolean, error: NetworkErrorInfo): NetworkResult => ({
@@ -76,11 +76,8 @@ export class NetworkOrchestrator {
         if (!adapter && !isImplemented) return this.fail(name, true, unknownNetwork(name));
         if (!adapter || !isImplemented) {
             logger.warn(`${name} is not implemented. Connect rejected.`);
-            return this.fail(
-                name,
-                true,
-                fromMessage('NOT_IMPLEMENTED', `${linkLabels[name] ?? name} is not available in this version.`),
-            );
+            const label = NetworkOf(name)?.label.replace(/^BACnet /, '') ?? name;
+            return this.fail(name, true, fromMessage('NOT_IMPLEMENTED', `${label} is not available in this version.`));
         }
         this.setNetworkState(name, 'connecting');
         const fallback = `Failed to connect to ${name}`;

@@ -1,12 +1,12 @@
 import { loggerObj } from '../../../Common/Host/Logger';
 import type { NetworkTypeNumber } from '../../../Common/NetworkKey';
-import { BACnetConstants } from '../../contracts';
+import { NETWORKS } from '../../../Common/Networks';
+import type { KnownNetworkName } from '../../../Common/Records/Network';
 import type { NetworkAdapterContract } from '../types/NetworkAdapterContract';
 
 const logger = loggerObj.child({ label: 'NetworkRegistry' });
 
 interface NetworkDefinition {
-    /** By which the hosted device makes the link's Network Port object. */
     portName: string;
     implemented: boolean;
     /** The stack refuses a confirmed request on a link without its Network Port object. */
@@ -15,20 +15,22 @@ interface NetworkDefinition {
     networkType: NetworkTypeNumber;
 }
 
-const link = (portName: string, statsName: string, networkType: NetworkTypeNumber): NetworkDefinition => ({
-    portName,
-    implemented: true,
-    enableNetworkPort: true,
-    enabledStatsPath: [statsName, 'Enabled'],
-    networkType,
-});
+/** By which the hosted device makes the links' Network Port objects. */
+const portNames: Record<KnownNetworkName, string> = { BACnetIP: 'BACnetIP', BACnetMSTP: 'MSTP', BACnetSC: 'BACnetSC' };
 
 /** In the order of the network types, which is that in which the adapters are polled. */
-const networkDefinitions = new Map([
-    ['BACnetIP', link('BACnetIP', 'IP', BACnetConstants.NETWORK_TYPE_BACNET_IP)],
-    ['BACnetMSTP', link('MSTP', 'MSTP', BACnetConstants.NETWORK_TYPE_BACNET_MSTP)],
-    ['BACnetSC', link('BACnetSC', 'SC', BACnetConstants.NETWORK_TYPE_BACNET_SC)],
-]);
+const networkDefinitions = new Map<string, NetworkDefinition>(
+    NETWORKS.map(({ name, type, typeNumber }) => [
+        name,
+        {
+            portName: portNames[name],
+            implemented: true,
+            enableNetworkPort: true,
+            enabledStatsPath: [type, 'Enabled'],
+            networkType: typeNumber,
+        },
+    ]),
+);
 
 export type NetworkAdapters = Partial<Record<string, NetworkAdapterContract>>;
 

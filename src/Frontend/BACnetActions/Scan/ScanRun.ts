@@ -1,7 +1,8 @@
 import type { DiscoveryProgress } from '../../../Common/Records/Discovery';
 import { messageOf } from '../../../Common/Unknown';
 import { logger, NetworkKeyDecoder } from '../../bridge';
-import { NetworkDisplayName, type ScanOutcome, type SendFailure } from '../../Common/Wording/ScanNotifications';
+import { TransportLabel } from '../../Common/NetworkSelection';
+import type { ScanOutcome, SendFailure } from '../../Common/Wording/ScanNotifications';
 import { LocalDeviceInstances } from '../../stores/Brindor';
 import type { PropertyMap } from '../../stores/PropertyMap';
 import type { Queue } from '../../stores/Queue';
@@ -100,7 +101,7 @@ export class ScanRun {
 
     AddSendFailure(network: string, reason = ''): void {
         this.sendFailures.push({ network, reason });
-        logger.warn(`Discovery: the Who-Is on ${NetworkDisplayName(network)} wasn't sent: ${reason || 'no reason given'}`);
+        logger.warn(`Discovery: the Who-Is on ${TransportLabel(network)} wasn't sent: ${reason || 'no reason given'}`);
     }
 
     private async run(): Promise<ScanOutcome> {

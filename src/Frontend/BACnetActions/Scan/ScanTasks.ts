@@ -1,4 +1,5 @@
 import { DESTINATION_ADDRESS_BROADCAST, type NetworkTypeName } from '../../../Common/NetworkKey';
+import { EXISTING_SC_CONNECTION, NetworkOf } from '../../../Common/Networks';
 import { MAX_BACNET_OBJECT_INSTANCE } from '../../../Common/taskParameters';
 import { TASK_PRIORITY } from '../../../Common/TaskPriorities';
 import type { NumberOrText, TaskMeta, TaskParameters } from '../../../Common/Tasks';
@@ -39,8 +40,7 @@ const SCAN_PRIORITY = TASK_PRIORITY.SCAN;
 const BROADCAST_CONNECTIONS: Record<NetworkTypeName, string> = {
     IP: GLOBAL_BROADCAST_IP_ADDRESS,
     MSTP: '255',
-    // The client puts in the hub that is connected, which may be the failover hub.
-    SC: '(existing SC connection)',
+    SC: EXISTING_SC_CONNECTION,
 };
 
 export const CreateDiscoveryRunId = (): string => `discovery-${Date.now()}-${Math.random().toString(36).slice(2, 10)}`;
@@ -50,9 +50,9 @@ export function GetEnabledNetworks(
     connected: ScanOptions['networkConnectionStates'] = {},
 ): NetworkTypeName[] {
     return Object.entries(networks).flatMap(([name, block]: [string, { enabled?: unknown } | null]) => {
-        const type = name.replace(/^BACnet/, '');
-        if (block?.enabled !== true || !Object.hasOwn(BROADCAST_CONNECTIONS, type)) return [];
-        if (connected[name] !== false) return type as NetworkTypeName;
+        const type = NetworkOf(name)?.type;
+        if (block?.enabled !== true || !type) return [];
+        if (connected[name] !== false) return type;
         logger.debug(`Skipping disconnected enabled network during discovery: ${name}`);
         return [];
     });

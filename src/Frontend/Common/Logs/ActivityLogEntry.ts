@@ -1,4 +1,5 @@
-import { NETWORK_TYPE_IP, NETWORK_TYPE_MSTP, NETWORK_TYPE_SC, networkKeyDecoder } from '../../../Common/NetworkKey';
+import { networkKeyDecoder } from '../../../Common/NetworkKey';
+import { NETWORKS } from '../../../Common/Networks';
 import { DestinationOf, ServiceOf, SourceOf, type BACnetPacket } from '../../../Common/Packet';
 import type { ActivityLogMessage } from '../../../Common/Records/Replies';
 import type { TaskParameters } from '../../../Common/Tasks';
@@ -46,7 +47,7 @@ export const InfoOf = ({ info, summary }: ActivityLogEntry): string => info || s
 
 export function NumericNetworkTypeToLabel(type: unknown): string {
     const text = textOf(type);
-    return text && ([NETWORK_TYPE_IP, NETWORK_TYPE_MSTP, NETWORK_TYPE_SC][Number(text)] ?? text.toUpperCase());
+    return text && (NETWORKS[Number(text)]?.type ?? text.toUpperCase());
 }
 
 export function ExtractNetworkKeyFields(networkKey = '') {

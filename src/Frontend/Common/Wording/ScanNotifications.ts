@@ -1,6 +1,7 @@
 import type { NotificationRecord } from '../../../Common/Records/Notifications';
 import { NetworkKeyDecoder } from '../../bridge';
 import { GetLocalization } from '../../lang/Localization';
+import { TransportLabel } from '../NetworkSelection';
 import { FormatNetworkKeyDisplay } from './BACnetFailureHeading';
 import { EscapeHtml } from './EscapeHtml';
 import { Plural, Preview } from './Words';
@@ -31,14 +32,6 @@ export const BACNET_SC_EMPTY_HUB_HINT =
 
 const NOBODY_ADVICE =
     "Check the adapter and the UDP port on the Connect page, the scan's address and instance range, and this computer's firewall. Devices on another subnet are reached through a BBMD.";
-
-const NETWORK_DISPLAY_NAMES = new Map([
-    ['IP', 'BACnet/IP'],
-    ['MSTP', 'BACnet MS/TP'],
-    ['SC', 'BACnet/SC'],
-]);
-
-export const NetworkDisplayName = (network: string): string => NETWORK_DISPLAY_NAMES.get(network) ?? network;
 
 const notification = (type: string, heading: string, message = heading): NotificationRecord => ({
     type,
@@ -86,7 +79,7 @@ export function BuildDiscoveryFinishedNotification(outcome: ScanOutcome): Notifi
     if (sendFailures.length > 0) {
         const heading = GetLocalization('discover.Messages.Notifications.SendFailed');
         const parts = sendFailures.map(
-            ({ network, reason }) => `${NetworkDisplayName(network)}: ${reason || 'the stack refused the request.'}`,
+            ({ network, reason }) => `${TransportLabel(network)}: ${reason || 'the stack refused the request.'}`,
         );
         const advice = 'Nothing was asked, so devices may be missing. See the Activity Log.';
         return failure(heading, `${heading} on ${parts.join('; ')} ${advice}`);

@@ -1,9 +1,9 @@
 /** Which routers answered a Who-Is-Router-To-Network, and the networks that each says it reaches (clause 6.4.2). */
 import { networkKeyDecoder } from '../../../Common/NetworkKey';
+import { NetworkOf } from '../../../Common/Networks';
 import { ListOf, Member, NumberOf, ToNumber } from '../../../Common/Packet';
 import type { ActivityLogMessage } from '../../../Common/Records/Replies';
 import { BROADCAST_CONNECTION_STRINGS, GLOBAL_BROADCAST_NETWORK } from '../../../Common/RequestEnvelope';
-import { TRANSPORT_NETWORK_TYPES } from '../../stores/Brindor';
 
 export interface RouterReply {
     /** The sender on the local link. */
@@ -22,7 +22,7 @@ export interface RouterRow extends RouterReply {
 export type RouterMap = Readonly<Record<string, RouterRow>>;
 
 export function BroadcastKeyFor(activeTransport: string | null): string | undefined {
-    const type = TRANSPORT_NETWORK_TYPES[activeTransport ?? ''];
+    const type = NetworkOf(activeTransport)?.type;
     return (type && networkKeyDecoder.UpdateNetworkKey('', type, BROADCAST_CONNECTION_STRINGS[type], '0')) || undefined;
 }
 

@@ -1,4 +1,5 @@
 /** The envelope, which says where and how a request goes, and the sections that pages of several families use. */
+import { NETWORKS } from '../../../../Common/Networks';
 import { CreateDefaultApdu, DEFAULT_HOP_COUNT } from '../../../../Common/RequestEnvelope';
 import { BOUNDS } from '../../../../Common/taskParameters';
 import { REASON_NEEDS_STACK_BINDING, REASON_NO_STACK_API } from '../Definitions';
@@ -19,7 +20,7 @@ export const SHARED = F.DefineSections({
             F.choice(
                 'networkType',
                 'Network Type',
-                F.named({ IP: 'BACnet/IP', MSTP: 'BACnet MS/TP', SC: 'BACnet/SC' }),
+                NETWORKS.map(({ type, label }) => ({ value: type, label })),
                 F.preset('IP'),
             ),
             F.select(

@@ -1,3 +1,4 @@
+import { NetworkOf } from '../../../../Common/Networks';
 import { OBJECT_TYPE } from '../../../../Enumerations/Identifiers';
 import type { CommandForm } from '../../../Common/Commands';
 import { ObjectTypeTitle } from '../../../Common/Wording/PropertyNames';
@@ -16,8 +17,6 @@ export interface Chip {
     label: string;
     value: string;
 }
-
-const NETWORK_TYPE_LABELS: Partial<Record<string, string>> = { IP: 'BACnet/IP', MSTP: 'BACnet MS/TP', SC: 'BACnet/SC' };
 
 export const WithoutEmptyChips = (chips: Record<string, unknown>): Chip[] =>
     Object.entries(chips).flatMap(([label, value]) => (textOf(value) === '' ? [] : { label, value: textOf(value) }));
@@ -43,7 +42,7 @@ export const FormatObjectContext = (type: unknown, instance: unknown): string =>
 
 export const ContextChips = (context: CommandForm = {}): Chip[] =>
     WithoutEmptyChips({
-        Network: NETWORK_TYPE_LABELS[textOf(context.networkType)],
+        Network: NetworkOf(context.networkType)?.label,
         Connection: context.connectionString,
         'Routed to': FormatDestination(context.destinationNetwork, context.destinationAddress),
         Device: context.deviceInstance,

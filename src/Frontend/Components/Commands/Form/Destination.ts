@@ -1,5 +1,6 @@
 import { LIMITED_BROADCAST_ADDRESS } from '../../../../Common/Ipv4';
 import { DEFAULT_IP_PORT, networkKeyDecoder } from '../../../../Common/NetworkKey';
+import { EXISTING_SC_CONNECTION } from '../../../../Common/Networks';
 import { GLOBAL_BROADCAST_NETWORK } from '../../../../Common/RequestEnvelope';
 import { ApplicationSettings } from '../../../bridge';
 import { BuildDestinationPickerDestination, type CommandDefinition, type CommandForm } from '../../../Common/Commands';
@@ -7,8 +8,6 @@ import { textOf } from '../../../Common/Wording/Words';
 
 /** The rules that keep the destination fields of a form in step. Each changes the form that it is given. */
 
-/** The client puts the hub that it is connected to in its place. */
-export const SC_CONNECTION_PLACEHOLDER = '(existing SC connection)';
 export const MSTP_BROADCAST = '255';
 
 export const FIELDS_LOCKED_BY_DEVICE_SELECTION: ReadonlySet<string> = new Set([
@@ -74,7 +73,7 @@ const broadcastAddress = () =>
 export function SettleDestination(form: CommandForm): void {
     if (ApplyChosenDevice(form)) return;
     if (form.destinationNetworkAll) Object.assign(form, { broadcast: true, destinationNetworkBroadcast: true });
-    if (form.networkType === 'SC') form.connectionString = SC_CONNECTION_PLACEHOLDER;
+    if (form.networkType === 'SC') form.connectionString = EXISTING_SC_CONNECTION;
     else if (form.broadcast) form.connectionString = form.networkType === 'MSTP' ? MSTP_BROADCAST : broadcastAddress();
     if (form.destinationNetworkBroadcast)
         Object.assign(form, { destinationNetwork: GLOBAL_BROADCAST_NETWORK, destinationAddress: '' });
