@@ -20,6 +20,7 @@ const borders = {
     'Common/Host': host,
     'Platform/BACnetStack': ['Enumerations', 'Platform/BACnetStack/index.ts', 'node:'],
     'Platform/BACnetStack/index.ts': ['Platform/BACnetStack'],
+    'Platform/MSTPThread': ['node:'],
     'Platform/Shell': ['node:'],
     Broker: [...host, 'Platform/Shell', 'BACnetClient/scheduling'],
     ...Object.fromEntries(

@@ -1,0 +1,195 @@
+import { expect, it } from 'vitest';
+import { Bus } from '../../../test/bus/Bus';
+import { VirtualClock } from '../../../test/bus/Clock';
+import { judge } from '../../../test/bus/Judge';
+import { OurEnd, type AdapterTraits } from '../../../test/bus/OurEnd';
+import { PlayedManager, type ManagerTraits } from '../../../test/bus/PlayedManager';
+import { PlayedStation } from '../../../test/bus/PlayedStation';
+
+const OURS = 4;
+const readProperty = (invokeId: number) => Buffer.from([1, 4, 0, 5, invokeId, 12, 12, 0, 0, 0, 1, 25, 85]);
+const answer = (invokeId: number) =>
+    Buffer.from([1, 0, 0x30, invokeId, 12, 12, 0, 0, 0, 1, 25, 85, 0x3e, 0x44, 0, 0, 0, 0, 0x3f]);
+const whoIs = Buffer.from([1, 0, 0x10, 8]);
+
+interface Play {
+    baudRate?: number;
+    managers?: number[];
+    traits?: ManagerTraits;
+    adapter?: AdapterTraits;
+    onFrame?: ConstructorParameters<typeof OurEnd>[3];
+}
+
+function play({ baudRate = 38400, managers = [], traits, adapter, onFrame }: Play = {}) {
+    const clock = new VirtualClock();
+    const bus = new Bus(clock, baudRate);
+    const ring = managers.map(address => new PlayedManager(bus, address, traits));
+    if (managers.length > 0) clock.pass(12_000);
+    bus.log.length = 0;
+    return { clock, bus, ring, ours: new OurEnd(bus, { address: OURS }, adapter, onFrame) };
+}
+
+const faults = ({ bus }: Pick<ReturnType<typeof play>, 'bus'>) => {
+    const { outOfTurn, early } = judge(bus.log, OURS, bus.baudRate);
+    return [...outOfTurn, ...early];
+};
+const running = ({ ours, clock }: Pick<ReturnType<typeof play>, 'ours' | 'clock'>) =>
+    ours.line.status(clock.now()).runningVariables;
+
+it.each([
+    ['a ring', [2, 5, 9], {}, 5, 0],
+    ['a ring at 9600 baud', [2, 5, 9], { baudRate: 9600 }, 5, 0],
+    ['a ring with higher addresses only', [20, 70], {}, 20, 0],
+    ['a ring with lower addresses only', [1, 2], {}, 1, 0],
+    ['a single controller', [9], {}, 9, 0],
+    ['a silent bus', [], {}, OURS, 1],
+    ['a ring through an adapter that echoes', [2, 5, 9], { adapter: { echoes: true } }, 5, 0],
+    ['a ring through an adapter that holds octets', [2, 5, 9], { adapter: { holdsMs: 16 } }, 5, 0],
+    ['a ring through an adapter that does both', [2, 5, 9], { adapter: { holdsMs: 16, echoes: true } }, 5, 0],
+])('joins %s without speaking out of turn', (_, managers, options, NextStation, SoleMaster) => {
+    const played = play({ managers, ...options });
+    const { clock, ours, ring } = played;
+    clock.pass(30_000);
+    expect(ours.outcome).toBe('joined');
+    expect(running(played)).toMatchObject({ hasToken: 1, NextStation, SoleMaster });
+    expect(faults(played)).toEqual([]);
+    const tokens = ring.map(station => station.tokens);
+    clock.pass(2000);
+    ring.forEach((station, index) => expect(station.tokens).toBeGreaterThan(tokens[index]! + 5));
+    expect(ours.line.status(clock.now()).stats.recvInvalidFrame).toBe(0);
+});
+
+it('refuses an address that is taken, and names those heard', () => {
+    const played = play({ managers: [2, OURS, 9] });
+    played.clock.pass(5000);
+    expect(played.ours.outcome).toBe('taken 2 4 9');
+    expect(played.bus.log.filter(({ from }) => from === 'ours')).toEqual([]);
+});
+
+it('refuses a bus on which it can read nothing', () => {
+    const played = play();
+    const { bus, clock, ours } = played;
+    // What a port makes of another rate: few octets, and pauses that aren't any.
+    for (let at = 0; at < 6000; at += 700) clock.at(at, () => bus.send('noise', Buffer.from('00f8e080fc', 'hex')));
+    clock.pass(4900);
+    expect(ours.outcome).toBe('');
+    clock.pass(1000);
+    expect(ours.outcome).toBe('unreadable ');
+    expect(bus.log.filter(({ from }) => from === 'ours')).toEqual([]);
+});
+
+it('tells after 30 s that it waits for its turn, and goes on waiting', () => {
+    const played = play({ managers: [2, 9], traits: { pollEvery: 10_000 } });
+    const { clock, ours } = played;
+    clock.pass(29_900);
+    expect(ours.outcome).toBe('');
+    clock.pass(200);
+    expect(ours.outcome).toBe('joined');
+    expect(running(played).hasToken).toBe(0);
+    clock.pass(300_000);
+    expect(running(played).hasToken).toBe(1);
+});
+
+it('sends its requests in its turn, and hears the answers', () => {
+    const played = play({ managers: [2, 9] });
+    const { bus, clock, ours, ring } = played;
+    const slave = new PlayedStation(bus, 60, {
+        receive: (npdu, from) => slave.queue({ npdu: answer(npdu[4]!), to: from, expectsReply: false }),
+    });
+    let postponed: number | undefined;
+    ring[1]!.traits.receive = npdu => (postponed ??= npdu[4]);
+    clock.pass(30_000);
+    for (let id = 1; id <= 5; id++) ours.send(readProperty(id), 60);
+    ours.send(readProperty(6), 9);
+    ours.send(whoIs, 255);
+    clock.pass(400);
+    expect(ours.received.map(({ source, data }) => [source, data[3]])).toEqual([1, 2, 3, 4, 5].map(id => [60, id]));
+    expect(postponed).toBe(6);
+    // Once when it leaves, and once when the token does: the answer can't come sooner.
+    expect(ours.left.filter(({ mac }) => mac === 9)).toEqual([
+        { mac: 9, invokeId: 6 },
+        { mac: 9, invokeId: 6 },
+    ]);
+    ring[1]!.queue({ npdu: answer(6), to: OURS, expectsReply: false });
+    clock.pass(200);
+    expect(ours.received.at(-1)).toMatchObject({ source: 9, data: Uint8Array.from(answer(6)) });
+    expect(faults(played)).toEqual([]);
+    expect(ours.line.status(clock.now()).stats).toMatchObject({ sentAPDU: 7, recvAPDU: 6 });
+});
+
+const segmentedRequest = Buffer.from([1, 4, 0x0c, 5, 7, 0, 4, 12, 12, 0, 0, 0, 1]);
+const segmentedAnswer = Buffer.from([1, 4, 0x3c, 7, 0, 4, 12, 12, 0, 0, 0, 1]);
+const behindRouter = Buffer.from([1, 0x0c, 0, 9, 1, 33, 0, 5, 7, 12, 12, 0, 0, 0, 1, 25, 85]);
+const toRouter = Buffer.from([1, 0x20, 0, 9, 1, 33, 255, 0x20, 7, 12]);
+
+it.each([
+    ['in time', readProperty(7), answer(7), 30, 6, 40],
+    ['too late', readProperty(7), answer(7), 300, 7, 210],
+    ['for another request', readProperty(7), answer(8), 30, 7, 210],
+    ['in segments', readProperty(7), segmentedAnswer, 30, 7, 40],
+    ['to a node behind a router', behindRouter, toRouter, 30, 6, 40],
+    ['to another node behind that router', behindRouter, answer(7), 30, 7, 210],
+    ['to a segment', segmentedRequest, answer(7), 30, 7, 10],
+])('replies to a request for us: with an answer %s', (_, request, reply, afterMs, type, withinMs) => {
+    const onFrame = (_frame: unknown, end: OurEnd) =>
+        played.clock.at(played.clock.now() + afterMs, () => void end.send(reply, 9));
+    const played = play({ managers: [2, 9], onFrame });
+    const { bus, clock, ring } = played;
+    clock.pass(30_000);
+    bus.log.length = 0;
+    const heard: Uint8Array[] = [];
+    ring[1]!.traits.receive = npdu => heard.push(npdu);
+    ring[1]!.queue({ npdu: request, to: OURS, expectsReply: true });
+    clock.pass(700);
+    const at = bus.log.findIndex(({ from, octets }) => from === 9 && octets[2] === 5);
+    const first = bus.log[at + 1]!;
+    expect([first.from, first.octets[2]]).toEqual(['ours', type]);
+    expect(first.startedAt - bus.log[at]!.endsAt).toBeLessThan(withinMs);
+    expect(heard.map(npdu => Buffer.from(npdu))).toEqual([reply]);
+    expect(judge(bus.log, OURS, bus.baudRate).outOfTurn).toEqual([]);
+});
+
+type Trouble = (played: ReturnType<typeof play>) => void;
+
+it.each<[string, Trouble]>([
+    ['its successor goes', ({ ring }) => ring[2]!.pullOut()],
+    ['its predecessor goes with the token', ({ ring }) => ring[1]!.pullOut()],
+    ['all others go', ({ ring }) => ring.forEach(station => station.pullOut())],
+    [
+        'noise',
+        ({ bus, clock }) => {
+            for (let ms = 0; ms < 900; ms += 7)
+                clock.at(clock.now() + ms, () => bus.send('noise', Buffer.from('55ff0504', 'hex')));
+        },
+    ],
+    [
+        'a station that never stops',
+        ({ bus, clock }) => {
+            for (let ms = 0; ms < 3000; ms += 3) clock.at(clock.now() + ms, () => bus.send('noise', Buffer.alloc(12, 0x55)));
+        },
+    ],
+    ['our process is stopped for 2 s', ({ ours }) => ours.stall(2000)],
+    ['a newcomer', ({ bus }) => new PlayedManager(bus, 3)],
+    [
+        'a second station with our address',
+        ({ bus, clock }) => {
+            const twin = new PlayedManager(bus, OURS);
+            clock.at(clock.now() + 20_000, () => twin.pullOut());
+        },
+    ],
+])('is back in the ring after %s', (_, disturb) => {
+    const played = play({ managers: [1, 2, 9] });
+    const { bus, clock, ours } = played;
+    clock.pass(30_000);
+    const isTwin = _.startsWith('a second');
+    bus.log.length = 0;
+    disturb(played);
+    clock.pass(40_000);
+    expect(running(played).hasToken).toBe(1);
+    if (!isTwin) expect(faults(played)).toEqual([]);
+    const garbled = bus.log.filter(({ isGarbled, startedAt }) => isGarbled && startedAt > clock.now() - 10_000);
+    expect(garbled).toEqual([]);
+    ours.send(readProperty(1), 77);
+    clock.pass(2000);
+    expect(ours.left).not.toEqual([]);
+});

@@ -1,0 +1,221 @@
+import { Echo } from './Echo';
+import { encodeFrame, frameTypes, type Frame } from './Frame';
+import { Listener } from './Listener';
+import { ManagerNode } from './ManagerNode';
+import { MAX_INFO_FRAMES, octetsTime, parametersFor, type Parameters } from './Parameters';
+import { Receiver, type HeardFrame } from './Receiver';
+import { requestIn, SendQueue, type Request } from './SendQueue';
+
+export interface LineSettings {
+    baudRate: number;
+    address: number;
+    maxMaster: number;
+}
+
+/** A frame as a capture keeps it. */
+export interface KeptFrame {
+    octets: Uint8Array;
+    isOurs: boolean;
+    /** When its first octet was on the bus. */
+    at: number;
+}
+
+export interface LineReports {
+    received(frame: Frame): void;
+    /** A confirmed request has gone on the bus; told again when the token follows it. */
+    requestLeft(request: Request): void;
+    /** We may send, or wait for our turn among others. Told once. */
+    joined(): void;
+    /** We must not speak here. The addresses are those that were heard. */
+    refused(reason: 'taken' | 'unreadable', addresses: number[]): void;
+    kept(frame: KeptFrame): void;
+}
+
+/** Others speak, and nobody lets us in. */
+const JOIN_LIMIT_MS = 30_000;
+/** Longer than a token needs around a full bus at 9600 baud. */
+const IN_RING_MS = 5000;
+
+/** Our end of the bus, without the port: it is given octets and the time, and answers what is to be written. */
+export class Line {
+    readonly queue: SendQueue;
+    private readonly parameters: Parameters;
+    private readonly receiver: Receiver;
+    private readonly echo = new Echo();
+    private readonly listener: Listener;
+    private manager?: ManagerNode;
+    private outcome?: 'joined' | 'refused';
+    /** Until when our own frame is on the bus. */
+    private busyUntil = -Infinity;
+    private lastHeardAt = -Infinity;
+    private readonly observed = new Set<number>();
+    private previousStation: number;
+    /** Requests that have left in this turn. */
+    private left: Request[] = [];
+    private readonly stats = {
+        sentFrames: 0,
+        sentBytes: 0,
+        sentAPDU: 0,
+        sentLastFrameType: 0,
+        sentFramePollForMaster: 0,
+        sentFrameToken: 0,
+        sentFrameReplyPollForMaster: 0,
+        recvFrames: 0,
+        recvBytes: 0,
+        recvAPDU: 0,
+        recvInvalidFrame: 0,
+        recvLastFrameType: 0,
+    };
+
+    constructor(
+        private readonly settings: LineSettings,
+        private readonly reports: LineReports,
+        private readonly startedAt: number,
+    ) {
+        const { address, baudRate, maxMaster } = settings;
+        this.previousStation = address;
+        this.parameters = parametersFor(baudRate, maxMaster);
+        this.receiver = new Receiver(address, this.parameters.Tframe_abort);
+        this.queue = new SendQueue(address);
+        this.listener = new Listener(address, this.parameters, startedAt);
+    }
+
+    /** When `run` has something to do, if nothing arrives until then. */
+    get dueAt(): number {
+        if (this.outcome === 'refused') return Infinity;
+        const { receiver, manager } = this;
+        const next = manager ? Math.max(manager.dueAt, this.busyUntil) : this.listener.dueAt;
+        const limit = this.outcome ? Infinity : this.startedAt + JOIN_LIMIT_MS;
+        return Math.min(limit, receiver.isInFrame ? receiver.lapsesAt : next);
+    }
+
+    /** Octets as the port hands them over: in heaps, and some time after they were on the bus. */
+    take(octets: Uint8Array, now: number): void {
+        this.hear(this.receiver.lapse(now), now);
+        const others = this.echo.remove(octets);
+        this.stats.recvBytes += others.length;
+        for (const [index, octet] of others.entries()) {
+            const startedAt = now - octetsTime(others.length - index, this.settings.baudRate);
+            this.lastHeardAt = Math.max(this.lastHeardAt, startedAt);
+            (this.manager ?? this.listener).octet(now);
+            this.hear(this.receiver.take(octet, this.lastHeardAt, now), now);
+        }
+    }
+
+    /** Call it when all that has arrived was taken. Answers the frame that has to be written at once. */
+    run(now: number): Uint8Array | undefined {
+        if (now < this.dueAt) return undefined;
+        this.hear(this.receiver.lapse(now), now);
+        if (!this.manager) this.endListening(now);
+        const frame = this.receiver.isInFrame || now < this.busyUntil ? undefined : this.manager?.run(now);
+        this.noteJoined(now);
+        return frame && this.write(frame, now);
+    }
+
+    send(npdu: Uint8Array, destination: number, now: number): boolean {
+        const isTaken = this.queue.add(npdu, destination, now);
+        this.manager?.noteQueued();
+        return isTaken;
+    }
+
+    forgetObserved(): void {
+        this.observed.clear();
+    }
+
+    status(now: number) {
+        const { manager, stats, parameters } = this;
+        const isInRing = manager && (manager.isSoleManager || now - manager.tokenAt < IN_RING_MS);
+        const list = [...this.observed].sort((a, b) => a - b);
+        return {
+            observedSourceMacs: { count: list.length, list },
+            stats: { ...stats, eatAnOctet: this.receiver.eaten, hasToken: Number(manager?.hasToken ?? false) },
+            runningVariables: {
+                hasToken: Number(isInRing ?? false),
+                SoleMaster: Number(manager?.isSoleManager ?? false),
+                PrevStation: this.previousStation,
+                PollStation: manager?.pollStation ?? this.settings.address,
+                NextStation: manager?.nextStation ?? this.settings.address,
+                ThisStation: this.settings.address,
+            },
+            settings: parameters,
+        };
+    }
+
+    private hear(frame: HeardFrame | undefined, now: number): void {
+        if (!frame) return;
+        const { stats, settings, manager } = this;
+        const { octets, isSound, startedAt: at, type, source, destination, data } = frame;
+        this.reports.kept({ octets, isOurs: false, at });
+        if (!isSound) {
+            // The port was opened in the middle of some frame.
+            if (stats.recvFrames > 0) stats.recvInvalidFrame++;
+            return manager?.hearBroken();
+        }
+        stats.recvFrames++;
+        stats.recvLastFrameType = type;
+        this.observed.add(source);
+        if (!manager) return this.listener.hear(frame, now);
+        if (type === frameTypes.token && destination === settings.address) this.previousStation = source;
+        // An echo that came in pieces, or a second station with our address: neither is a reply.
+        if (source !== settings.address) manager.hear({ type, source, destination, data }, now);
+    }
+
+    private endListening(now: number): void {
+        const verdict = this.listener.verdict(now);
+        if (verdict === 'join') {
+            const { address } = this.settings;
+            const deliver = (frame: Frame) => {
+                this.stats.recvAPDU++;
+                this.reports.received(frame);
+            };
+            const parts = { address, parameters: this.parameters, queue: this.queue, deliver };
+            this.manager = new ManagerNode(parts, this.listener.silentSince, this.listener.successor);
+        } else if (verdict) this.refuse(verdict);
+    }
+
+    private refuse(reason: 'taken' | 'unreadable'): void {
+        this.outcome = 'refused';
+        this.manager = undefined;
+        this.reports.refused(reason, this.status(0).observedSourceMacs.list);
+    }
+
+    private noteJoined(now: number): void {
+        const { manager, stats } = this;
+        if (this.outcome) return;
+        const maySend = manager && (manager.isSoleManager || manager.tokenAt > -Infinity);
+        const hasWaited = now - this.startedAt >= JOIN_LIMIT_MS;
+        if (!maySend && !hasWaited) return;
+        if (!maySend && stats.recvFrames === 0) return this.refuse('unreadable');
+        this.outcome = 'joined';
+        this.reports.joined();
+    }
+
+    private write(frame: Frame, now: number): Uint8Array {
+        const { stats, reports, settings } = this;
+        const octets = encodeFrame(frame);
+        const { type } = frame;
+        this.busyUntil = now + octetsTime(octets.length, settings.baudRate);
+        this.manager?.sent(this.busyUntil);
+        this.echo.expect(octets);
+        reports.kept({ octets, isOurs: true, at: now });
+        stats.sentFrames++;
+        stats.sentBytes += octets.length;
+        stats.sentLastFrameType = type;
+        if (type === frameTypes.token) {
+            stats.sentFrameToken++;
+            this.left.forEach(request => reports.requestLeft(request));
+            this.left = [];
+        } else if (type === frameTypes.pollForMaster) stats.sentFramePollForMaster++;
+        else if (type === frameTypes.replyToPollForMaster) stats.sentFrameReplyPollForMaster++;
+        else if (frame.data.length > 0) this.noteMessage(frame);
+        return octets;
+    }
+
+    private noteMessage(frame: Frame): void {
+        this.stats.sentAPDU++;
+        const request = requestIn(frame);
+        if (!request) return;
+        this.left = [...this.left, request].slice(-MAX_INFO_FRAMES);
+        this.reports.requestLeft(request);
+    }
+}

@@ -1,0 +1,270 @@
+import { BROADCAST, frameTypes, type Frame } from './Frame';
+import { factsOf, mayBeAnsweredAtOnce } from './Npdu';
+import type { Parameters } from './Parameters';
+import type { SendQueue } from './SendQueue';
+
+/** The standard's limit for a reply: the station that asked may speak again soon after. */
+const LATEST_REPLY_MS = 250;
+const NOTHING = new Uint8Array();
+
+/** NO_TOKEN of the standard is the end of "idle" here, and DONE_WITH_TOKEN that of "useToken". */
+type State = 'idle' | 'answer' | 'useToken' | 'waitForReply' | 'passToken' | 'pollForMaster';
+
+interface ManagerParts {
+    address: number;
+    parameters: Parameters;
+    queue: Pick<SendQueue, 'length' | 'next' | 'isAnswered' | 'answerTo'>;
+    deliver(frame: Frame): void;
+}
+
+/**
+ * The manager node state machine of clause 9.5.6. It speaks only when `run` is called, after all that has arrived was heard: a
+ * frame that gave us the turn is void when something has followed it.
+ */
+export class ManagerNode {
+    isSoleManager = false;
+    /** When we were last given the token. */
+    tokenAt = -Infinity;
+    pollStation: number;
+    private state: State = 'idle';
+    private tokenCount: number;
+    private frameCount = 0;
+    private retryCount = 0;
+    /** Octets since the last frame. */
+    private eventCount = 0;
+    /** What "answer" replies to. */
+    private asked: Frame = { type: frameTypes.pollForMaster, destination: 0, source: 0, data: NOTHING };
+    /** The wait of the present state is over, whatever the time. */
+    private isDone = false;
+
+    constructor(
+        private readonly parts: ManagerParts,
+        /** When the last octet was on the bus, another's or ours. */
+        private silentSince: number,
+        public nextStation = parts.address,
+    ) {
+        this.pollStation = parts.address;
+        this.tokenCount = parts.parameters.Npoll;
+    }
+
+    get hasToken(): boolean {
+        return this.state === 'useToken' || this.state === 'waitForReply' || this.state === 'pollForMaster';
+    }
+
+    /** When `run` has something to do, if the bus stays silent until then. */
+    get dueAt(): number {
+        const { Tturnaround, Treply_delay, Treply_timeout, Tusage_timeout, Tno_token, Tslot } = this.parts.parameters;
+        const waits: Record<State, number> = {
+            idle: Tno_token + Tslot * this.parts.address,
+            answer: Treply_delay,
+            useToken: this.hasNobodyToPoll && this.parts.queue.length === 0 ? Infinity : Tturnaround,
+            waitForReply: Treply_timeout,
+            passToken: Tusage_timeout,
+            pollForMaster: Tusage_timeout,
+        };
+        return this.silentSince + (this.isDone ? Tturnaround : waits[this.state]);
+    }
+
+    octet(now: number): void {
+        this.silentSince = now;
+        this.eventCount++;
+        if (this.hasMovedOn && this.state === 'passToken') this.enter('idle');
+    }
+
+    hear(frame: Frame, now: number): void {
+        const { type, destination, source } = frame;
+        const isForUs = destination === this.parts.address;
+        this.eventCount = 0;
+        if (this.state === 'waitForReply' && isForUs && type === frameTypes.replyPostponed) return this.enter('useToken');
+        if (this.state === 'waitForReply' && isForUs && type === frameTypes.dataNotExpectingReply) {
+            this.enter('useToken');
+            return this.parts.deliver(frame);
+        }
+        if (this.state === 'pollForMaster' && isForUs && type === frameTypes.replyToPollForMaster) {
+            this.isSoleManager = false;
+            this.nextStation = source;
+            this.pollStation = this.parts.address;
+            this.tokenCount = 0;
+            return this.enter('pollForMaster', true);
+        }
+        // Whatever we were about to do: another station has the token.
+        this.enter('idle');
+        if (type === frameTypes.token) this.isSoleManager = false;
+        if (isForUs) this.take(frame, now);
+        else if (destination === BROADCAST && type === frameTypes.dataNotExpectingReply) this.parts.deliver(frame);
+    }
+
+    hearBroken(): void {
+        this.eventCount = 0;
+        if (this.state === 'waitForReply') this.enter('useToken');
+        else if (this.state === 'pollForMaster') this.isDone = true;
+    }
+
+    /** A message has been queued: it may be the answer that a station is waiting for. */
+    noteQueued(): void {
+        if (this.state === 'answer' && this.parts.queue.isAnswered(this.asked)) this.isDone = true;
+    }
+
+    /** The frame that is to be written now. */
+    run(now: number): Frame | undefined {
+        if (now < this.dueAt) return undefined;
+        const silence = now - this.silentSince;
+        switch (this.state) {
+            case 'idle':
+                return this.makeToken(now, silence);
+            case 'answer':
+                return this.answer(silence);
+            case 'useToken':
+                if (!this.hasMissedTurn(silence)) return this.useToken(now);
+                this.enter('idle');
+                return undefined;
+            case 'waitForReply':
+                this.frameCount = this.parts.parameters.Nmax_info_frames;
+                return this.useToken(now);
+            case 'passToken':
+                if (this.retryCount < this.parts.parameters.Nretry_token) return this.passToken(this.retryCount + 1);
+                this.pollStation = this.nextStation;
+                this.nextStation = this.parts.address;
+                this.tokenCount = 0;
+                return this.endPoll(now);
+            case 'pollForMaster':
+                return this.endPoll(now);
+        }
+    }
+
+    /** All timers run from the end of what we send. */
+    sent(endsAt: number): void {
+        this.silentSince = endsAt;
+        this.eventCount = 0;
+    }
+
+    private enter(state: State, isDone = false): void {
+        this.state = state;
+        this.isDone = isDone;
+    }
+
+    private get hasMovedOn(): boolean {
+        return this.eventCount > this.parts.parameters.Nmin_octets;
+    }
+
+    private get hasNobodyToPoll(): boolean {
+        return this.after(this.parts.address) === this.parts.address;
+    }
+
+    /** The station that gave us the token takes it back when we are late. */
+    private hasMissedTurn(silence: number): boolean {
+        const isFresh = this.frameCount === 0 && !this.isSoleManager;
+        return this.hasMovedOn || (isFresh && silence > this.parts.parameters.Tusage_delay);
+    }
+
+    private after(station: number): number {
+        return (station + 1) % (this.parts.parameters.Nmax_master + 1);
+    }
+
+    private to(destination: number, type: number, data: Uint8Array = NOTHING): Frame {
+        return { type, destination, source: this.parts.address, data };
+    }
+
+    private take(frame: Frame, now: number): void {
+        const { pollForMaster, testRequest, dataExpectingReply, dataNotExpectingReply, token } = frameTypes;
+        const { type } = frame;
+        this.asked = frame;
+        if (type === token) {
+            this.frameCount = 0;
+            this.tokenAt = now;
+            this.enter('useToken');
+        } else if (type === pollForMaster || type === testRequest) {
+            this.enter('answer', true);
+        } else if (type === dataExpectingReply) {
+            this.enter('answer', !mayBeAnsweredAtOnce(factsOf(frame.data)));
+            this.parts.deliver(frame);
+        } else if (type === dataNotExpectingReply) {
+            this.parts.deliver(frame);
+        }
+    }
+
+    private answer(silence: number): Frame | undefined {
+        const { asked } = this;
+        const isPoll = asked.type === frameTypes.pollForMaster;
+        this.enter('idle');
+        if (this.hasMovedOn || silence > (isPoll ? this.parts.parameters.Tusage_delay : LATEST_REPLY_MS)) return undefined;
+        if (isPoll) return this.to(asked.source, frameTypes.replyToPollForMaster);
+        if (asked.type === frameTypes.testRequest) return this.to(asked.source, frameTypes.testResponse, asked.data);
+        return this.parts.queue.answerTo(asked) ?? this.to(asked.source, frameTypes.replyPostponed);
+    }
+
+    private useToken(now: number): Frame | undefined {
+        const { queue, parameters } = this.parts;
+        const { Nmax_info_frames, Npoll } = parameters;
+        this.enter('useToken');
+        for (;;) {
+            const frame = this.frameCount < Nmax_info_frames ? queue.next(now) : undefined;
+            if (frame) {
+                this.frameCount++;
+                if (frame.type === frameTypes.dataExpectingReply) this.enter('waitForReply');
+                return frame;
+            }
+            if (!this.isSoleManager || this.tokenCount >= Npoll - 1) return this.passOn();
+            this.tokenCount++;
+            this.frameCount = 0;
+        }
+    }
+
+    /** The token goes to our successor; every Npoll-th time we look for stations in between. */
+    private passOn(): Frame | undefined {
+        const { address, parameters } = this.parts;
+        if (this.hasNobodyToPoll) {
+            this.isSoleManager = true;
+            this.frameCount = this.tokenCount = 0;
+            return undefined;
+        }
+        if (!this.isSoleManager && this.nextStation === address) return this.poll(this.after(address));
+        if (this.tokenCount < parameters.Npoll - 1) {
+            this.tokenCount++;
+            return this.passToken();
+        }
+        const following = this.after(this.pollStation);
+        if (following !== this.nextStation) return this.poll(following);
+        this.tokenCount = 1;
+        this.pollStation = address;
+        return this.isSoleManager ? this.poll(this.after(address)) : this.passToken();
+    }
+
+    private passToken(retryCount = 0): Frame {
+        this.retryCount = retryCount;
+        this.enter('passToken');
+        return this.to(this.nextStation, frameTypes.token);
+    }
+
+    private poll(station: number): Frame {
+        this.pollStation = station;
+        this.enter('pollForMaster');
+        return this.to(station, frameTypes.pollForMaster);
+    }
+
+    /** The polled station has answered or stays silent. */
+    private endPoll(now: number): Frame | undefined {
+        const { address } = this.parts;
+        if (!this.isSoleManager && this.nextStation !== address) return this.passToken();
+        const following = this.after(this.pollStation);
+        if (!this.isSoleManager && following !== address) return this.poll(following);
+        this.isSoleManager = true;
+        this.frameCount = 0;
+        return this.useToken(now);
+    }
+
+    /** The token is lost: the station with the lowest address makes a new one, since its slot comes first. */
+    private makeToken(now: number, silence: number): Frame | undefined {
+        const { address, parameters } = this.parts;
+        const slotEnd = parameters.Tno_token + parameters.Tslot * (address + 1);
+        if (silence >= slotEnd) {
+            // Another station may be speaking already, and be heard too late.
+            this.silentSince = now;
+            return undefined;
+        }
+        this.nextStation = address;
+        this.tokenCount = 0;
+        if (this.hasNobodyToPoll) return this.endPoll(now);
+        return this.poll(this.after(address));
+    }
+}

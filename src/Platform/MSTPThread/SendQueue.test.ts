@@ -1,0 +1,30 @@
+import { expect, it } from 'vitest';
+import { MAX_WAITING, SendQueue } from './SendQueue';
+
+const request = (invokeId: number) => Buffer.from([1, 4, 0, 5, invokeId, 12]);
+
+it('takes a bounded number of messages, and sends none that has waited too long', () => {
+    const queue = new SendQueue(1);
+    const taken = Array.from({ length: MAX_WAITING + 1 }, (_, index) => queue.add(request(index), 9, index < 100 ? 0 : 1000));
+    expect(taken.filter(Boolean)).toHaveLength(MAX_WAITING);
+    expect(queue.next(30_500)?.data).toEqual(request(100));
+});
+
+it('withdraws the one request that has timed out', () => {
+    const queue = new SendQueue(1);
+    for (const mac of [8, 9]) for (const invokeId of [1, 2]) queue.add(request(invokeId), mac, 0);
+    queue.withdraw({ mac: 9, invokeId: 1 });
+    queue.withdraw({ mac: 9, invokeId: 3 });
+    const left = Array.from({ length: queue.length }, () => queue.next(0)!);
+    expect(left.map(({ destination, data }) => [destination, data[4]])).toEqual([
+        [8, 1],
+        [8, 2],
+        [9, 2],
+    ]);
+});
+
+it('asks nobody for a reply to a broadcast', () => {
+    const queue = new SendQueue(1);
+    queue.add(request(1), 255, 0);
+    expect(queue.next(0)?.type).toBe(6);
+});

@@ -1,0 +1,80 @@
+import { BROADCAST, frameTypes, type Frame } from './Frame';
+import { factsOf, isAnswerTo, isConfirmedRequest, type NpduFacts } from './Npdu';
+
+export const MAX_WAITING = 256;
+/** Whoever asked for it has given up by then. */
+const STALE_MS = 30_000;
+
+interface Waiting {
+    frame: Frame;
+    facts: NpduFacts;
+    since: number;
+}
+
+/** A confirmed request, by the station that it goes to. */
+export interface Request {
+    mac: number;
+    invokeId: number;
+}
+
+export const requestIn = ({ destination: mac, data }: Frame): Request | undefined => {
+    const facts = factsOf(data);
+    return isConfirmedRequest(facts) && facts.apdu ? { mac, invokeId: facts.apdu.invokeId } : undefined;
+};
+
+function fits({ source, data }: Frame): (entry: Waiting) => boolean {
+    const request = factsOf(data);
+    return ({ frame, facts }) => frame.destination === source && isAnswerTo(request, facts);
+}
+
+/** Messages that wait for our turn on the bus. */
+export class SendQueue {
+    private waiting: Waiting[] = [];
+
+    constructor(private readonly source: number) {}
+
+    get length(): number {
+        return this.waiting.length;
+    }
+
+    /** False when it is full. */
+    add(npdu: Uint8Array, destination: number, now: number): boolean {
+        this.dropStale(now);
+        if (this.waiting.length >= MAX_WAITING) return false;
+        const facts = factsOf(npdu);
+        const isAsking = facts.expectingReply && destination !== BROADCAST;
+        const type = isAsking ? frameTypes.dataExpectingReply : frameTypes.dataNotExpectingReply;
+        this.waiting.push({ frame: { type, destination, source: this.source, data: npdu }, facts, since: now });
+        return true;
+    }
+
+    next(now: number): Frame | undefined {
+        this.dropStale(now);
+        return this.waiting.shift()?.frame;
+    }
+
+    isAnswered(request: Frame): boolean {
+        return this.waiting.some(fits(request));
+    }
+
+    /** Takes out the one message that may follow a request for us without our having the token. */
+    answerTo(request: Frame): Frame | undefined {
+        const isAnswer = fits(request);
+        return this.takeOut(entry => isAnswer(entry) && !entry.facts.apdu?.isSegmented);
+    }
+
+    withdraw({ mac, invokeId }: Request): void {
+        this.takeOut(
+            ({ frame, facts }) => frame.destination === mac && isConfirmedRequest(facts) && facts.apdu?.invokeId === invokeId,
+        );
+    }
+
+    private takeOut(isMeant: (entry: Waiting) => boolean): Frame | undefined {
+        const at = this.waiting.findIndex(isMeant);
+        return at < 0 ? undefined : this.waiting.splice(at, 1)[0]?.frame;
+    }
+
+    private dropStale(now: number): void {
+        while (this.waiting[0] && now - this.waiting[0].since >= STALE_MS) this.waiting.shift();
+    }
+}

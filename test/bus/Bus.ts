@@ -1,0 +1,53 @@
+import type { Clock } from './Clock';
+
+/** One station's driver, from its first octet to its last. */
+export interface Sending {
+    /** Who has sent it: a played station's address, or "ours". */
+    from: number | 'ours' | 'noise';
+    octets: Uint8Array;
+    startedAt: number;
+    endsAt: number;
+    isGarbled: boolean;
+}
+
+export interface Plug {
+    /** Octets of others, when the last one was on the bus. */
+    hear(octets: Uint8Array): void;
+}
+
+const MAX_LOGGED = 200_000;
+
+/** A pair of wires: an octet takes ten bit times, and two senders at once garble each other. */
+export class Bus {
+    readonly log: Sending[] = [];
+    private readonly plugs = new Map<Sending['from'], Plug>();
+    private current?: Sending;
+
+    constructor(
+        readonly clock: Clock,
+        readonly baudRate: number,
+    ) {}
+
+    plug(from: Sending['from'], plug: Plug): () => void {
+        this.plugs.set(from, plug);
+        return () => void (this.plugs.get(from) === plug && this.plugs.delete(from));
+    }
+
+    timeOf = (octets: number) => (octets * 10_000) / this.baudRate;
+
+    /** Answers when the last octet is on the bus. */
+    send(from: Sending['from'], octets: Uint8Array): number {
+        const startedAt = this.clock.now();
+        const endsAt = startedAt + this.timeOf(octets.length);
+        const isGarbled = this.current !== undefined && this.current.endsAt > startedAt;
+        if (isGarbled) this.current!.isGarbled = true;
+        const sending: Sending = { from, octets: Uint8Array.from(octets), startedAt, endsAt, isGarbled };
+        this.current = sending;
+        if (this.log.push(sending) > MAX_LOGGED) this.log.splice(0, MAX_LOGGED / 2);
+        this.clock.at(endsAt, () => {
+            const arrived = sending.isGarbled ? sending.octets.map(octet => octet ^ 0x2a) : sending.octets;
+            for (const [other, plug] of this.plugs) if (other !== from) plug.hear(arrived);
+        });
+        return endsAt;
+    }
+}

@@ -1,0 +1,31 @@
+export interface Clock {
+    /** Milliseconds, with fractions. */
+    now(): number;
+    /** Answers the function that cancels it. */
+    at(time: number, run: () => void): () => void;
+}
+
+/** Time that passes only when it is told to. */
+export class VirtualClock implements Clock {
+    private time = 0;
+    private planned: { time: number; run(): void }[] = [];
+
+    now = () => this.time;
+
+    at = (time: number, run: () => void) => {
+        const plan = { time: Math.max(time, this.time), run };
+        const behind = this.planned.findIndex(other => other.time > plan.time);
+        this.planned.splice(behind < 0 ? this.planned.length : behind, 0, plan);
+        return () => void (this.planned = this.planned.filter(other => other !== plan));
+    };
+
+    pass(ms: number): void {
+        const end = this.time + ms;
+        for (let next; (next = this.planned[0]) && next.time <= end;) {
+            this.planned.shift();
+            this.time = next.time;
+            next.run();
+        }
+        this.time = end;
+    }
+}

@@ -1,0 +1,54 @@
+import { frameTypes } from '../../src/Platform/MSTPThread/Frame';
+import type { Sending } from './Bus';
+
+const TURNAROUND_BITS = 40;
+const LOST_TOKEN_MS = 500;
+const SLOT_MS = 10;
+const USAGE_TIMEOUT_MS = 20;
+const ROUNDING_MS = 0.01;
+
+export interface Judgement {
+    outOfTurn: string[];
+    early: string[];
+    /** From the token, or the poll, to our first octet. */
+    delays: number[];
+}
+
+type Turn = 'none' | 'passed' | 'token' | 'reply' | 'poll';
+
+/** Goes through what was on the bus, and finds each frame of ours that should not have been there. */
+export function judge(log: readonly Sending[], address: number, baudRate: number): Judgement {
+    const found: Judgement = { outOfTurn: [], early: [], delays: [] };
+    const { token, pollForMaster, replyToPollForMaster, testRequest, dataExpectingReply } = frameTypes;
+    let turn: Turn = 'none';
+    let isFresh = false;
+    let silentSince = 0;
+    for (const { from, octets, startedAt, endsAt, isGarbled } of log) {
+        const [, , type, to] = octets;
+        const silence = startedAt - silentSince;
+        silentSince = Math.max(silentSince, endsAt);
+        if (from !== 'ours') {
+            const isForUs = to === address && !isGarbled && from !== 'noise';
+            const isAnswer = turn === 'token' && isForUs && type !== token;
+            isFresh = false;
+            if (isAnswer || (from === 'noise' && turn !== 'passed')) continue;
+            turn = 'none';
+            if (!isForUs) continue;
+            if (type === token) turn = 'token';
+            if (type === pollForMaster) turn = 'poll';
+            if (type === testRequest || type === dataExpectingReply) turn = 'reply';
+            isFresh = turn === 'token' || turn === 'poll';
+            continue;
+        }
+        const line = `${startedAt.toFixed(2)} ms: type ${type} to ${to}, ${silence.toFixed(2)} ms after "${turn}"`;
+        if (silence < (TURNAROUND_BITS * 1000) / baudRate - ROUNDING_MS) found.early.push(line);
+        if (isFresh) found.delays.push(silence);
+        isFresh = false;
+        const isRemade = silence >= LOST_TOKEN_MS + SLOT_MS * address - ROUNDING_MS;
+        const isRepeated = turn === 'passed' && silence >= USAGE_TIMEOUT_MS;
+        const isReply: boolean = turn === 'reply' || (turn === 'poll' && type === replyToPollForMaster);
+        if (turn !== 'token' && !isReply && !isRepeated && !isRemade) found.outOfTurn.push(line);
+        turn = isReply ? 'none' : type === token ? 'passed' : 'token';
+    }
+    return found;
+}

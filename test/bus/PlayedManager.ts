@@ -1,0 +1,134 @@
+import { frameTypes } from '../../src/Platform/MSTPThread/Frame';
+import type { Bus } from './Bus';
+import { PlayedStation, type StationTraits } from './PlayedStation';
+
+export interface ManagerTraits extends StationTraits {
+    maxMaster?: number;
+    maxInfoFrames?: number;
+    /** It looks for newcomers after so many tokens. */
+    pollEvery?: number;
+}
+
+const NO_TOKEN_MS = 500;
+const SLOT_MS = 10;
+const REPLY_TIMEOUT_MS = 275;
+const USAGE_TIMEOUT_MS = 25;
+
+/** A controller that passes the token: simple, and strict with those that are late. */
+export class PlayedManager extends PlayedStation {
+    /** The station that gets the token from us; undefined while we know of none. */
+    successor?: number;
+    tokens = 0;
+    private polled: number;
+    private sent = 0;
+    /** Tokens since it has asked all addresses up to its successor. */
+    private sincePolls = 0;
+    private isAsking = false;
+    private stopWaiting?: () => void;
+
+    constructor(
+        bus: Bus,
+        address: number,
+        override readonly traits: ManagerTraits = {},
+    ) {
+        super(bus, address, traits);
+        this.polled = address;
+        this.watch();
+    }
+
+    override plugIn(): void {
+        super.plugIn();
+        this.successor = undefined;
+    }
+
+    private get limits() {
+        return { maxMaster: 127, maxInfoFrames: 5, pollEvery: 50, ...this.traits };
+    }
+
+    protected override hearNoise(): void {
+        this.watch();
+    }
+
+    protected override hearOthers(): void {
+        this.watch();
+    }
+
+    protected override take(type: number, from: number, data: Uint8Array): void {
+        this.watch();
+        if (type === frameTypes.token) {
+            this.sent = 0;
+            this.after(this.traits.delayMs ?? 2, () => this.useToken());
+        } else if (type === frameTypes.pollForMaster) this.reply(from, frameTypes.replyToPollForMaster);
+        else if (type === frameTypes.replyToPollForMaster) {
+            this.successor = from;
+            this.polled = this.address;
+            this.after(this.traits.delayMs ?? 2, () => this.passToken());
+        } else {
+            super.take(type, from, data);
+            const isAnswer = type === frameTypes.replyPostponed || (type === frameTypes.dataNotExpectingReply && this.isAsking);
+            if (isAnswer) this.after(this.traits.delayMs ?? 2, () => this.useToken());
+        }
+        this.isAsking = false;
+    }
+
+    /** A silent bus has lost its token. */
+    private watch(): void {
+        this.wait(NO_TOKEN_MS + SLOT_MS * this.address, () => {
+            this.successor = undefined;
+            this.poll(this.following(this.address));
+        });
+    }
+
+    private wait(ms: number, run: () => void): void {
+        this.stopWaiting?.();
+        this.stopWaiting = this.after(ms, run);
+    }
+
+    private sayAndWait(type: number, to: number, data: Uint8Array | undefined, ms: number, run: () => void): void {
+        const endsAt = this.send(type, to, data);
+        this.wait(endsAt - this.bus.clock.now() + ms, run);
+    }
+
+    private following(station: number): number {
+        return (station + 1) % (this.limits.maxMaster + 1);
+    }
+
+    private useToken(): void {
+        const message = this.sent < this.limits.maxInfoFrames ? this.waiting.shift() : undefined;
+        if (!message) return this.passOn();
+        this.sent++;
+        const { npdu, to, expectsReply } = message;
+        this.isAsking = expectsReply;
+        const type = expectsReply ? frameTypes.dataExpectingReply : frameTypes.dataNotExpectingReply;
+        this.sayAndWait(type, to, npdu, expectsReply ? REPLY_TIMEOUT_MS : (this.traits.delayMs ?? 2), () => this.useToken());
+    }
+
+    private passOn(): void {
+        this.tokens++;
+        const next = this.following(this.polled);
+        if (this.successor === undefined) return this.poll(next === this.address ? this.following(next) : next);
+        if (++this.sincePolls < this.limits.pollEvery) return this.passToken();
+        if (next !== this.successor) return this.poll(next);
+        this.polled = this.address;
+        this.sincePolls = 0;
+        this.passToken();
+    }
+
+    private poll(station: number): void {
+        this.polled = station;
+        this.sayAndWait(frameTypes.pollForMaster, station, undefined, USAGE_TIMEOUT_MS, () => {
+            if (this.successor !== undefined) return this.passToken();
+            this.sent = 0;
+            this.useToken();
+        });
+    }
+
+    private passToken(isRepeated = false): void {
+        this.sayAndWait(frameTypes.token, this.successor!, undefined, USAGE_TIMEOUT_MS, () => {
+            if (!isRepeated) return this.passToken(true);
+            const lost = this.successor!;
+            this.successor = undefined;
+            this.poll(this.following(lost) === this.address ? this.following(this.address) : this.following(lost));
+        });
+    }
+}

@@ -1,0 +1,98 @@
+import {
+    BROADCAST,
+    encodeFrame,
+    frameTypes,
+    HEADER_LENGTH,
+    isDataSound,
+    isHeaderSound,
+} from '../../src/Platform/MSTPThread/Frame';
+import type { Bus } from './Bus';
+
+export interface Message {
+    npdu: Uint8Array;
+    to: number;
+    expectsReply: boolean;
+}
+
+export interface StationTraits {
+    /** Before its first octet, when it has the turn. */
+    delayMs?: number;
+    /** Told of every message for the station, or for all. */
+    receive?(npdu: Uint8Array, from: number, expectsReply: boolean): void;
+}
+
+const REPLY_DELAY_MS = 225;
+
+/** A subordinate node: it says nothing until it is asked. */
+export class PlayedStation {
+    protected readonly waiting: Message[] = [];
+    private unplug?: () => void;
+    private asker?: number;
+    private endReply?: () => void;
+
+    constructor(
+        protected readonly bus: Bus,
+        readonly address: number,
+        readonly traits: StationTraits = {},
+    ) {
+        this.plugIn();
+    }
+
+    plugIn(): void {
+        this.unplug = this.bus.plug(this.address, { hear: octets => this.hear(octets) });
+    }
+
+    pullOut(): void {
+        this.unplug?.();
+        this.unplug = undefined;
+    }
+
+    queue(message: Message): void {
+        if (message.to === this.asker && !message.expectsReply) {
+            this.endReply?.();
+            this.reply(message.to, frameTypes.dataNotExpectingReply, message.npdu);
+        } else this.waiting.push(message);
+    }
+
+    protected get isPlugged(): boolean {
+        return this.unplug !== undefined;
+    }
+
+    protected hear(octets: Uint8Array): void {
+        const [, , type = 0, to = 0, from = 0] = octets;
+        if (octets.length < HEADER_LENGTH || !isHeaderSound(octets)) return this.hearNoise();
+        if (octets.length > HEADER_LENGTH && !isDataSound(octets)) return this.hearNoise();
+        this.asker = undefined;
+        this.endReply?.();
+        const data = octets.slice(HEADER_LENGTH, -2);
+        if (to === this.address || to === BROADCAST) this.take(type, from, data);
+        else this.hearOthers(type, from, to);
+    }
+
+    protected hearNoise(): void {}
+    protected hearOthers(_type: number, _from: number, _to: number): void {}
+
+    protected take(type: number, from: number, data: Uint8Array): void {
+        const { dataExpectingReply, dataNotExpectingReply, testRequest, testResponse } = frameTypes;
+        if (type === testRequest) this.reply(from, testResponse, data);
+        if (type === dataNotExpectingReply) this.traits.receive?.(data, from, false);
+        if (type !== dataExpectingReply) return;
+        this.asker = from;
+        this.endReply = this.after(REPLY_DELAY_MS, () => this.reply(from, frameTypes.replyPostponed));
+        this.traits.receive?.(data, from, true);
+    }
+
+    protected reply(to: number, type: number, data?: Uint8Array): void {
+        this.asker = undefined;
+        this.after(this.traits.delayMs ?? 2, () => this.send(type, to, data));
+    }
+
+    /** Answers when it is through. */
+    protected send(type: number, destination: number, data: Uint8Array = new Uint8Array()): number {
+        return this.bus.send(this.address, encodeFrame({ type, destination, source: this.address, data }));
+    }
+
+    protected after(ms: number, run: () => void): () => void {
+        return this.bus.clock.at(this.bus.clock.now() + Math.max(ms, this.bus.timeOf(4)), () => this.isPlugged && run());
+    }
+}
