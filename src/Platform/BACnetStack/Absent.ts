@@ -1,12 +1,10 @@
 import type { Outbox } from './Engine/Contracts';
 
 /**
- * What this build doesn't do yet: the virtual network, the held objects, backup and restore, and BACnet/SC with its
+ * What this build doesn't do yet: the held objects, backup and restore, and BACnet/SC with its
  * certificates.
  */
 const absent = [
-    'AddVirtualNetwork',
-    'AddDeviceToVirtualNetwork',
     'SetBackupAndRestoreEnabled',
     'AddScheduleObject',
     'SetScheduleDefault',

@@ -10,6 +10,7 @@ export interface ForeignDevice {
     endsAt: number;
 }
 
+const nowhere = new Uint8Array();
 /** Of each table: more don't fit the answer to a read. */
 const MOST_ENTRIES = 149;
 /** Annex J.5.2.3. */
@@ -78,6 +79,8 @@ export class Bbmd {
                 }
                 return !isEcho;
             case 'distributeBroadcastToNetwork':
+                // The copy for ourselves of what our BBMD distributes.
+                if (isSame(from, this.links.ownAddress(56) ?? nowhere)) return true;
                 if (own && this.foreignDevices().some(({ address }) => isSame(address, from))) {
                     this.forward(own, from, npdu, { toPeers: true, toSubnet: true });
                     return true;

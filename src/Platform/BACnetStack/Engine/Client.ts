@@ -1,5 +1,5 @@
 import { maxApduOctets, maxSegmentCounts, type ApduHeader, type Segment } from '../Frame/Apdu';
-import type { Address, Answer, Segmentation, Withdraw } from './Contracts';
+import type { Address, Answer, HostedNode, Withdraw } from './Contracts';
 import { InvokeIds } from './InvokeIds';
 import { linkLimits, sent, type Outgoing } from './Outgoing';
 import { peerKey } from './Routes';
@@ -11,11 +11,15 @@ const RETRIES = 3;
 /** Replies put together lately, whose sender may have missed our last Segment-ACK. */
 const MAX_FINISHED_REPLIES = 256;
 
+const nothing = new Uint8Array();
+
 type Reply = Extract<ApduHeader, { kind: 'simpleAck' | 'complexAck' | 'error' | 'reject' | 'abort' }>;
 type Outcome = Answer | { kind: 'timeout' };
 
 interface OpenRequest {
     to: Address;
+    /** Undefined: the system itself. */
+    sender: HostedNode | undefined;
     invokeId: number;
     service: number;
     collector?: SegmentCollector;
@@ -31,7 +35,8 @@ export class Client {
 
     constructor(
         private readonly outgoing: Outgoing,
-        private readonly segmentation: () => Segmentation | undefined,
+        /** The device at the links' own addresses, whose segmentation is the system's too. */
+        private readonly linkNode: () => HostedNode | undefined,
         private readonly elapsed: () => number,
     ) {}
 
@@ -40,8 +45,14 @@ export class Client {
         return this.open(to, service, body)?.invokeId;
     }
 
-    start(to: Address, service: number, body: Uint8Array, done: (outcome: Outcome) => void): Withdraw | undefined {
-        const request = this.open(to, service, body);
+    start(
+        to: Address,
+        service: number,
+        body: Uint8Array,
+        sender: HostedNode,
+        done: (outcome: Outcome) => void,
+    ): Withdraw | undefined {
+        const request = this.open(to, service, body, sender);
         if (!request) return undefined;
         request.own = { body, retriesLeft: RETRIES, due: this.elapsed() + APDU_TIMEOUT, done };
         this.own.add(request);
@@ -50,10 +61,12 @@ export class Client {
         };
     }
 
-    receive(from: Address, header: Reply, body: Uint8Array): void {
+    /** `to` is the device that the reply is addressed to. */
+    receive(from: Address, to: HostedNode | undefined, header: Reply, body: Uint8Array): void {
         const request = this.ids.find(peerKey(from), header.invokeId);
+        if (request && request.sender?.behind !== to?.behind) return;
         if (header.kind === 'complexAck' && header.segment) {
-            this.collect(from, header.invokeId, header.service, header.segment, body, request);
+            this.collect(from, to, header.invokeId, header.service, header.segment, body, request);
         } else if (request && (!('service' in header) || header.service === request.service)) {
             this.finish(from, request, outcomeOf(header, body));
         }
@@ -64,7 +77,7 @@ export class Client {
         const now = this.elapsed();
         this.ids.expire(now);
         for (const request of this.own) {
-            const { own, to, invokeId, service, collector } = request;
+            const { own, collector } = request;
             if (!own || own.due > now) continue;
             if (collector && now < collector.givenUp) {
                 own.due = collector.givenUp;
@@ -73,7 +86,7 @@ export class Client {
             delete request.collector;
             own.due = now + APDU_TIMEOUT;
             if (own.retriesLeft-- > 0) {
-                this.transmit(to, invokeId, service, own.body);
+                this.transmit(request, own.body);
             } else {
                 // A late reply still has its invoke id.
                 delete request.own;
@@ -85,13 +98,13 @@ export class Client {
         return false;
     }
 
-    private open(to: Address, service: number, body: Uint8Array): OpenRequest | undefined {
+    private open(to: Address, service: number, body: Uint8Array, sender?: HostedNode): OpenRequest | undefined {
         const peer = peerKey(to);
-        const request: OpenRequest = { to, service, invokeId: 0 };
+        const request: OpenRequest = { to, sender, service, invokeId: 0 };
         const invokeId = this.ids.take(peer, request, this.elapsed());
         if (invokeId === undefined) return undefined;
         request.invokeId = invokeId;
-        if (!this.transmit(to, invokeId, service, body)) {
+        if (!this.transmit(request, body)) {
             this.ids.giveBack(peer, invokeId);
             return undefined;
         }
@@ -99,8 +112,8 @@ export class Client {
         return request;
     }
 
-    private transmit(to: Address, invokeId: number, service: number, body: Uint8Array): boolean {
-        const segmentation = this.segmentation();
+    private transmit({ to, sender, invokeId, service }: OpenRequest, body: Uint8Array): boolean {
+        const { segmentation } = sender ?? this.linkNode() ?? {};
         const header: ApduHeader = {
             kind: 'confirmedRequest',
             invokeId,
@@ -109,11 +122,12 @@ export class Client {
             maxSegments: segmentation ? maxSegmentCounts.findLastIndex(count => count <= segmentation.maxSegments) : 0,
             maxApdu: maxApduOctets.indexOf(linkLimits[to.port].apdu),
         };
-        return sent(() => this.outgoing.sendApdu(to, header, body, { expectingReply: true }));
+        return sent(() => this.outgoing.sendApdu(to, header, body, { expectingReply: true, source: sender?.behind }));
     }
 
     private collect(
         from: Address,
+        to: HostedNode | undefined,
         invokeId: number,
         service: number,
         segment: Segment,
@@ -124,7 +138,7 @@ export class Client {
         const now = this.elapsed();
         if (request) {
             if (request.service !== service) return;
-            const segmentation = this.segmentation();
+            const { segmentation } = to ?? {};
             if (!segmentation) return this.abort(from, request, abortReasons.segmentationNotSupported);
             if (request.collector && now > request.collector.givenUp) delete request.collector;
             request.collector ??= new SegmentCollector(segmentation);
@@ -132,7 +146,8 @@ export class Client {
         const collector = request?.collector ?? this.finished.get(key);
         if (!collector) return;
         const { ack, whole, abort } = collector.add(segment, part, now);
-        if (ack) this.outgoing.sendApdu(from, { kind: 'segmentAck', invokeId, server: false, ...ack }, new Uint8Array());
+        const source = to?.behind;
+        if (ack) this.outgoing.sendApdu(from, { kind: 'segmentAck', invokeId, server: false, ...ack }, nothing, { source });
         if (!request) return;
         if (abort !== undefined) return this.abort(from, request, abort);
         if (!whole) return;
@@ -149,7 +164,8 @@ export class Client {
     }
 
     private abort(from: Address, request: OpenRequest, reason: number): void {
-        this.outgoing.sendApdu(from, { kind: 'abort', server: false, invokeId: request.invokeId, reason }, new Uint8Array());
+        const { invokeId, sender } = request;
+        this.outgoing.sendApdu(from, { kind: 'abort', server: false, invokeId, reason }, nothing, { source: sender?.behind });
         this.finish(from, request, { kind: 'abort', reason });
     }
 }

@@ -4,6 +4,7 @@
  */
 import type { BvllContent, BvllFunction } from '../Frame/Bvll';
 import type { NetworkMessageContent, NetworkMessageName } from '../Frame/NetworkMessages';
+import type { NetworkAddress } from '../Frame/Npdu';
 
 /** The Network Port instance of a link: BACnet/IP 56, BACnet/SC 57, MS/TP 58. */
 export type LinkPort = 56 | 57 | 58;
@@ -24,6 +25,14 @@ export interface Address {
 export interface IpNode {
     address: Uint8Array;
     mask: Uint8Array;
+}
+
+/** A hosted device, as the engine sees it. */
+export interface HostedNode {
+    /** On the virtual network behind us, another one after a renumbering; undefined at the links' own addresses. */
+    readonly behind: NetworkAddress | undefined;
+    /** The segmented messages that it accepts, which its confirmed requests announce too. Undefined: none. */
+    readonly segmentation: Segmentation | undefined;
 }
 
 /** A request that has arrived whole, segments put together. */
@@ -47,19 +56,20 @@ export type Answer =
     | { kind: 'abort'; reason: number };
 
 /** The hosted devices, as the engine sees them. */
-export interface RequestServer {
+export interface RequestServer<Node extends HostedNode = HostedNode> {
+    /** The device at the destination of a frame; undefined names the links' own addresses. */
+    nodeAt(destination: NetworkAddress | undefined): Node | undefined;
     /**
      * Undefined: stay silent. Rejects and Aborts are the server's own too: for a service it does not have, a request it can't
      * read, an answer longer than `maxApdu`, a fault of its own.
      */
-    answer(request: IncomingConfirmedRequest): Answer | undefined;
-    take(request: IncomingRequest): void;
+    answer(node: Node, request: IncomingConfirmedRequest): Answer | undefined;
+    /** Each step lets one of the devices that the request reaches carry it out: what they send must not come all at once. */
+    take(request: IncomingRequest, destination: NetworkAddress | undefined): Iterator<unknown>;
     /** Requests of this service get no reply at all for now, not even a Segment-ACK. */
-    ignores?(service: number): boolean;
+    ignores(node: Node, service: number): boolean;
     /** Everything timed; true when it did work. */
     tick(): boolean;
-    /** The segmented messages that are accepted, which our confirmed requests announce too. Undefined: none. */
-    segmentation(): Segmentation | undefined;
 }
 
 export interface Segmentation {
@@ -77,7 +87,7 @@ export interface Transport {
     now(): number;
     /** Seconds that have passed, for timers: a clock that is set back doesn't hold them up. */
     elapsed(): number;
-    sendUnconfirmed(to: Address, service: number, body: Uint8Array): boolean;
+    sendUnconfirmed(to: Address, service: number, body: Uint8Array, header: { sender: HostedNode }): boolean;
     /**
      * For what the layer starts by itself: repeated under the same invoke id until an answer has come, then given up.
      * `done` is called from a later tick, never from inside this call. Undefined: nothing has gone out.
@@ -86,16 +96,24 @@ export interface Transport {
         to: Address,
         service: number,
         body: Uint8Array,
+        header: { sender: HostedNode },
         done: (answer: Answer | { kind: 'timeout' }) => void,
     ): Withdraw | undefined;
     log(text: string, level: 'error' | 'info'): void;
+}
+
+export interface UnconfirmedHeader {
+    /** None: the system itself, which has the links' own addresses. */
+    sender?: HostedNode | undefined;
+    /** With a header of its own it is a test frame, which only the link itself limits. */
+    network?: { priority: number; hopCount: number };
 }
 
 /** The engine, as the system's own sends see it. Undefined or false: nothing has gone out. */
 export interface Outbox {
     /** Sent once, in one APDU; answers the invoke id, which stays open until the reply has come. */
     sendConfirmed(to: Address, service: number, body: Uint8Array): number | undefined;
-    sendUnconfirmed(to: Address, service: number, body: Uint8Array, header?: { priority: number; hopCount: number }): boolean;
+    sendUnconfirmed(to: Address, service: number, body: Uint8Array, header?: UnconfirmedHeader): boolean;
     sendNetworkMessage<N extends NetworkMessageName>(to: Address, name: N, content: NetworkMessageContent<N>): boolean;
     /** Any type, its octets unseen. */
     sendRawNetworkMessage(to: Address, type: number, vendor: number | undefined, data: Uint8Array): boolean;
@@ -107,6 +125,7 @@ export interface Outbox {
 
 /** What our own sends need to know of the hosted devices. */
 export interface HostedValues {
+    node?(device: number): HostedNode | undefined;
     /** The parameters of the device's I-Am on this link; undefined when the device isn't hosted. */
     iAm(device: number, port: LinkPort): Uint8Array | undefined;
     /** A property's value as in a ReadProperty answer, without its tags 3; undefined when it isn't served. */
@@ -115,7 +134,7 @@ export interface HostedValues {
     ipBroadcast(): Uint8Array | undefined;
     /** Our own address and subnet mask there; undefined while the port is bound to no one adapter. */
     ipNode?(): IpNode | undefined;
-    /** Networks behind the hosted devices. Absent while they route none. */
+    /** The networks behind us. */
     routedNetworks?(): readonly number[];
 }
 

@@ -3,7 +3,7 @@ import { describe, expect, it, vi } from 'vitest';
 import { HUB, Wire, type Faults, type Node } from '../testing/Wire';
 import { SegmentingPeer } from '../testing/SegmentingPeer';
 import { readFrame } from '../Frame/Frame';
-import type { Address, Answer, HostedValues, IncomingConfirmedRequest, IncomingRequest } from './Contracts';
+import type { Address, Answer, HostedNode, HostedValues, IncomingConfirmedRequest, IncomingRequest } from './Contracts';
 import { Engine } from './Engine';
 import { engineFunctions } from './Functions';
 import { MAX_SEGMENTED_REQUESTS } from './Responder';
@@ -23,20 +23,28 @@ class Station {
     readonly asked: IncomingConfirmedRequest[] = [];
     readonly told: IncomingRequest[] = [];
     answer: (request: IncomingConfirmedRequest) => Answer | undefined = () => ({ kind: 'simple' });
+    private readonly node: HostedNode;
 
     constructor(accepted = true) {
+        const segmentation = accepted ? { maxSegments: 32, windowSize: 16, timeoutMs: 5000 } : undefined;
+        this.node = { behind: undefined, segmentation };
         this.engine.attach({
             hosted: values,
             requests: {
-                answer: request => {
+                nodeAt: destination => (destination ? undefined : this.node),
+                answer: (_node, request) => {
                     this.asked.push(request);
                     return this.answer(request);
                 },
-                take: request => this.told.push(request),
+                take: request => [this.told.push(request)].values(),
+                ignores: () => false,
                 tick: () => false,
-                segmentation: () => (accepted ? { maxSegments: 32, windowSize: 16, timeoutMs: 5000 } : undefined),
             },
         });
+    }
+
+    start(to: Address, service: number, body: Uint8Array, done: (outcome: Answer | { kind: 'timeout' }) => void) {
+        return this.engine.startConfirmed(to, service, body, { sender: this.node }, done);
     }
 }
 
@@ -59,7 +67,7 @@ describe('confirmed requests', () => {
                 const body = Uint8Array.of(number);
                 outcomes.set(number, []);
                 expect(
-                    asker.engine.startConfirmed(toIp(there), CREATE_OBJECT, body, ({ kind }) => outcomes.get(number)!.push(kind)),
+                    asker.start(toIp(there), CREATE_OBJECT, body, ({ kind }) => outcomes.get(number)!.push(kind)),
                 ).toBeDefined();
                 wire.run(0.3);
             }
@@ -163,7 +171,7 @@ describe('confirmed requests', () => {
         const [asker, server, node] = stations(wire);
         server.answer = () => undefined;
         const kinds: string[] = [];
-        asker.engine.startConfirmed(toIp(there), WRITE_PROPERTY, none, ({ kind }) => kinds.push(kind));
+        asker.start(toIp(there), WRITE_PROPERTY, none, ({ kind }) => kinds.push(kind));
         wire.inject(node, octets('810a0009 0100 20 00 0a'), there);
         wire.run(1);
         expect(kinds).toEqual([]);
@@ -184,10 +192,11 @@ describe('confirmed requests', () => {
     });
 
     it('are repeated in time under a flood of frames', () => {
-        const { engine, stack } = new Station();
+        const station = new Station();
+        const { engine, stack } = station;
         const wire = new Wire();
         const node = wire.join(stack, here);
-        engine.startConfirmed(toIp(there), WRITE_PROPERTY, none, () => undefined);
+        station.start(toIp(there), WRITE_PROPERTY, none, () => undefined);
         for (let frames = 0; frames < 100; frames++) wire.inject(node, octets('810a0008 0100 1008'), there);
         vi.spyOn(engine.links, 'elapsed').mockReturnValue(engine.elapsed() + 11);
         for (let ticks = 0; ticks < 3; ticks++) stack.Tick();
@@ -216,7 +225,7 @@ describe('segments', () => {
             wire.join(station.stack, here);
             wire.join(peer, there);
             const outcomes: (Answer | { kind: 'timeout' })[] = [];
-            station.engine.startConfirmed(toIp(there), 14, none, outcome => outcomes.push(outcome));
+            station.start(toIp(there), 14, none, outcome => outcomes.push(outcome));
             peer.request(here, 9, WRITE_PROPERTY, body);
             wire.run(200);
             expect(outcomes).toEqual([{ kind: 'complex', body }]);
@@ -245,7 +254,7 @@ describe('segments', () => {
         const peerAddress = octets('c0000203bac0');
         wire.join(peer, peerAddress);
         peer.request(here, 1, WRITE_PROPERTY, message(300));
-        listening.engine.startConfirmed(toIp(peerAddress), 14, none, () => undefined);
+        listening.start(toIp(peerAddress), 14, none, () => undefined);
         wire.run(10);
         expect(peer.answers).toEqual([
             { kind: 'abort', server: true, invokeId: 1, reason: 4 },
@@ -360,7 +369,7 @@ describe('links', () => {
             fc.property(fc.array(frame, { maxLength: 30 }), frames => {
                 const wire = new Wire();
                 const [asker, , node] = stations(wire);
-                asker.engine.startConfirmed(toIp(there), 14, none, () => undefined);
+                asker.start(toIp(there), 14, none, () => undefined);
                 for (const each of frames) wire.inject(node, each, there);
                 wire.run(1);
                 expect(node.log).toEqual([]);

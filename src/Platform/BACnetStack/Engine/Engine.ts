@@ -1,19 +1,19 @@
-import { Reader } from '../Codec/Reader';
 import { Writer } from '../Codec/Writer';
 import type { ApduHeader } from '../Frame/Apdu';
 import { writeBvll, type BvllContent, type BvllFunction, type ReceivedBvll } from '../Frame/Bvll';
 import { readFrame, type NetworkType, type ReceivedFrame } from '../Frame/Frame';
 import type { Layout } from '../Frame/Layout';
 import { networkMessages, type NetworkMessageContent, type NetworkMessageName } from '../Frame/NetworkMessages';
-import { GLOBAL_BROADCAST, type NpduHeader } from '../Frame/Npdu';
+import { GLOBAL_BROADCAST, type NetworkAddress } from '../Frame/Npdu';
 import { connectionName } from './AddressGroups';
 import { Bbmd } from './Bbmd';
 import { Client } from './Client';
-import type { Address, HostedValues, LinkPort, Outbox, RequestServer, Transport, Withdraw } from './Contracts';
+import type { Address, HostedValues, LinkPort, Outbox, RequestServer, Transport, UnconfirmedHeader, Withdraw } from './Contracts';
 import { ForeignRegistration } from './ForeignRegistration';
 import { Links, type DeliveredFrame } from './Links';
 import { Outgoing, sent } from './Outgoing';
 import { Responder } from './Responder';
+import { Router } from './Router';
 import { Routes } from './Routes';
 
 const networkTypes: Record<LinkPort, NetworkType> = { 56: 0, 58: 1, 57: 2 };
@@ -21,10 +21,11 @@ const none: Uint8Array = new Uint8Array();
 
 /** While no device is hosted, requests of peers stay without an answer. */
 const noRequests: RequestServer = {
+    nodeAt: () => undefined,
     answer: () => undefined,
-    take: () => undefined,
+    take: () => [].values(),
+    ignores: () => true,
     tick: () => false,
-    segmentation: () => undefined,
 };
 const noValues: HostedValues = { iAm: () => undefined, value: () => undefined, ipBroadcast: () => undefined };
 
@@ -43,19 +44,24 @@ export class Engine implements Outbox, Transport {
         register: (bbmd, timeToLive) => this.links.send(56, writeBvll('registerForeignDevice', { timeToLive }), bbmd, false),
         lapsed: (bbmd, why) => this.links.registrationLapsed(bbmd, why),
     });
+    private readonly routed = () => this.hosted.routedNetworks?.() ?? [];
     private readonly outgoing = new Outgoing(
         this.links,
         this.routes,
         () => this.hosted.ipBroadcast(),
         this.registration,
         this.bbmd,
+        network => this.routed().includes(network),
     );
+    private readonly router = new Router(this.outgoing, this.routes, this.routed);
     private readonly client = new Client(
         this.outgoing,
-        () => this.requests.segmentation(),
+        () => this.requests.nodeAt(undefined),
         () => this.links.elapsed(),
     );
     private readonly responder = new Responder(this.outgoing, this.links, () => this.requests);
+    /** The devices that still have to carry out the latest request. */
+    private takers: Iterator<unknown> | undefined;
     private ticking = false;
     /** What the next tick looks at first, so that a flood of frames holds up no timer. */
     private turn = 0;
@@ -102,13 +108,13 @@ export class Engine implements Outbox, Transport {
         return namesOneNode(to) ? this.client.send(to, service, body) : undefined;
     }
 
-    startConfirmed(...[to, service, body, done]: Parameters<Transport['startConfirmed']>): Withdraw | undefined {
-        return namesOneNode(to) ? this.client.start(to, service, body, done) : undefined;
+    startConfirmed(...[to, service, body, { sender }, done]: Parameters<Transport['startConfirmed']>): Withdraw | undefined {
+        return namesOneNode(to) ? this.client.start(to, service, body, sender, done) : undefined;
     }
 
-    sendUnconfirmed(to: Address, service: number, body: Uint8Array, header?: { priority: number; hopCount: number }): boolean {
-        // With a header of its own it is a test frame, which only the link itself limits.
-        return sent(() => this.outgoing.sendApdu(to, { kind: 'unconfirmedRequest', service }, body, header, header && Infinity));
+    sendUnconfirmed(to: Address, service: number, body: Uint8Array, { sender, network }: UnconfirmedHeader = {}): boolean {
+        const header = { ...network, source: sender?.behind };
+        return sent(() => this.outgoing.sendApdu(to, { kind: 'unconfirmedRequest', service }, body, header, network && Infinity));
     }
 
     sendNetworkMessage<N extends NetworkMessageName>(to: Address, name: N, content: NetworkMessageContent<N>): boolean {
@@ -131,23 +137,31 @@ export class Engine implements Outbox, Transport {
     }
 
     private receive(): boolean {
+        if (this.takers?.next().done === false) return true;
+        this.takers = undefined;
         const delivered = this.links.receive();
         if (!delivered) return false;
         const frame = readFrame(networkTypes[delivered.port], delivered.octets);
         if (frame?.bvll && !this.takeBvll(delivered.source, frame.bvll)) return true;
         const sender = frame && linkSender(delivered, frame);
         if (!sender || !frame.npdu || !frame.body) return true;
-        const { source, destination, messageType } = frame.npdu;
+        const { source, destination, messageType, hopCount = 0 } = frame.npdu;
         const from = source ? { ...sender, network: source.network, address: new Uint8Array(source.address) } : sender;
         if (source) {
             if (source.address.length === 0 || source.network === 0 || source.network === GLOBAL_BROADCAST) return true;
             this.routes.learn(sender.port, source.network, sender);
         }
-        // We route nothing: what names another network is somebody else's.
-        if (destination && destination.network !== GLOBAL_BROADCAST) return true;
+        const isForAll = destination?.network === GLOBAL_BROADCAST;
+        const isBroadcast = isForAll || isLinkBroadcast(delivered, frame);
+        // A router takes one hop off, and what has none left goes no further (clause 6.2.3).
+        const goesOn = hopCount > 1;
+        if (destination && !isForAll && !(goesOn && this.router.leadsTo(destination.network))) {
+            if (goesOn && frame.apdu && !isBroadcast) this.router.refuse(from, destination.network);
+            return true;
+        }
         const body = frame.body.rest();
-        if (frame.apdu) this.dispatch(from, destination, frame.apdu, body, isLinkBroadcast(delivered, frame));
-        else if (messageType === networkMessages.iAmRouterToNetwork.type) this.learnRoutes(sender, body);
+        if (frame.apdu) this.dispatch(from, goesOn ? destination : undefined, frame.apdu, body, isBroadcast);
+        else if (!destination || isForAll) this.router.take(sender, messageType, body);
         return true;
     }
 
@@ -158,30 +172,35 @@ export class Engine implements Outbox, Transport {
         return this.bbmd.receive(from, message, npduOctets);
     }
 
-    private dispatch(from: Address, to: NpduHeader['destination'], apdu: ApduHeader, body: Uint8Array, broadcast: boolean): void {
+    private dispatch(
+        from: Address,
+        destination: NetworkAddress | undefined,
+        apdu: ApduHeader,
+        body: Uint8Array,
+        isBroadcast: boolean,
+    ): void {
+        if (apdu.kind === 'unconfirmedRequest') {
+            this.takers = this.requests.take({ service: apdu.service, body, from }, destination);
+            this.takers.next();
+            return;
+        }
+        const node = this.requests.nodeAt(destination);
+        if (destination && !node) return;
         switch (apdu.kind) {
-            case 'unconfirmedRequest':
-                this.requests.take({ service: apdu.service, body, from });
-                break;
             case 'confirmedRequest':
                 // Clause 5.4.5.1: one that came to several nodes is nobody's.
-                if (!broadcast && to?.network !== GLOBAL_BROADCAST) this.responder.receive(from, to, apdu, body);
+                if (node && (destination || !isBroadcast)) this.responder.receive(from, node, apdu, body);
                 break;
             case 'segmentAck':
                 // We send no segments.
                 break;
             case 'abort':
-                if (apdu.server) this.client.receive(from, apdu, body);
-                else this.responder.abandon(from, to, apdu.invokeId);
+                if (apdu.server) this.client.receive(from, node, apdu, body);
+                else if (node) this.responder.abandon(from, node, apdu.invokeId);
                 break;
             default:
-                this.client.receive(from, apdu, body);
+                this.client.receive(from, node, apdu, body);
         }
-    }
-
-    private learnRoutes(router: Address, content: Uint8Array): void {
-        const reader = new Reader(content);
-        while (reader.remaining >= 2) this.routes.learn(router.port, reader.u16(), router);
     }
 }
 

@@ -22,6 +22,7 @@ export function engineFunctions(engine: Engine) {
         RegisterCallbackDebugLog: (callback: unknown) => links.register('debugLog', callback),
         RegisterCallbackRegistrationLapsed: (callback: unknown) => links.register('registrationLapsed', callback),
         RegisterCallbackIsOwnAddress: (callback: unknown) => links.register('isOwnAddress', callback),
+        RegisterCallbackOwnAddress: (callback: unknown) => links.register('ownAddress', callback),
         Tick: () => engine.tick(),
     };
 }

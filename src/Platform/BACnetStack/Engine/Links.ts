@@ -28,6 +28,7 @@ interface Callbacks {
     debugLog: (text: string, length: number, level: 0 | 1) => unknown;
     registrationLapsed: (bbmd: Uint8Array, why: Lapse) => unknown;
     isOwnAddress: (address: Uint8Array) => unknown;
+    ownAddress: (port: LinkPort) => unknown;
 }
 
 /** A frame as the link has delivered it. */
@@ -104,6 +105,17 @@ export class Links {
             this.callbacks.registrationLapsed?.(bbmd, why);
         } catch (error) {
             this.fail('lapsed registration', error);
+        }
+    }
+
+    /** The connection string by which others reach us on the link; undefined while it is down. */
+    ownAddress(port: LinkPort): Uint8Array | undefined {
+        try {
+            const address = this.callbacks.ownAddress?.(port);
+            return address instanceof Uint8Array && address.length > 0 ? address : undefined;
+        } catch (error) {
+            this.fail('own connection string', error);
+            return undefined;
         }
     }
 

@@ -6,7 +6,7 @@ import { networkMessages } from '../Frame/NetworkMessages';
 import { GLOBAL_BROADCAST, writeNpduHeader, type NpduHeader } from '../Frame/Npdu';
 import { VIRTUAL_ADDRESS_LENGTH, writeScMessage } from '../Frame/SecureConnect';
 import type { Bbmd } from './Bbmd';
-import { isSameHost } from './BipAddress';
+import { isSame, isSameHost } from './BipAddress';
 import type { Address, LinkPort } from './Contracts';
 import type { ForeignRegistration } from './ForeignRegistration';
 import type { Links } from './Links';
@@ -35,6 +35,7 @@ export class Outgoing {
         private readonly ipBroadcast: () => Uint8Array | undefined,
         private readonly registration: ForeignRegistration,
         private readonly bbmd: Bbmd,
+        private readonly isBehindUs: (network: number) => boolean,
     ) {}
 
     /** False when the message doesn't fit the link, or when the link doesn't take it. */
@@ -61,11 +62,16 @@ export class Outgoing {
 
     private sendFrame(to: Address, npdu: Uint8Array): boolean {
         const { port, connection, broadcast } = to;
-        if (port === 58) return this.links.send(port, npdu, broadcast ? MSTP_BROADCAST : connection, broadcast);
         if (port === 57) return this.sendToHub(to, npdu);
-        const everyone = this.ipBroadcast() ?? LIMITED_BROADCAST;
-        const toAll = broadcast || [everyone, LIMITED_BROADCAST].some(address => isSameHost(address, connection));
-        if (!toAll) return this.links.send(port, writeBvll('originalUnicastNPDU', {}, npdu), connection, false);
+        const everyone = port === 58 ? MSTP_BROADCAST : (this.ipBroadcast() ?? LIMITED_BROADCAST);
+        const toAll = broadcast || this.isBroadcast(port, connection, everyone);
+        if (!toAll) return this.sendToNode(port, connection, npdu);
+        const own = this.links.ownAddress(port);
+        // Only the devices behind us need it, and the link hands it back to us.
+        if (this.isBehindUs(to.network)) return own !== undefined && this.sendToNode(port, own, npdu);
+        // A subnet of one node broadcasts to that node's own address.
+        if (!broadcast && own && isSame(own, connection)) return this.sendToNode(port, own, npdu);
+        if (port === 58) return this.links.send(port, npdu, everyone, broadcast);
 
         const distributor = this.registration.bbmd();
         if (distributor) return this.links.send(port, writeBvll('distributeBroadcastToNetwork', {}, npdu), distributor, false);
@@ -79,6 +85,15 @@ export class Outgoing {
         return isSent;
     }
 
+    private sendToNode(port: LinkPort, node: Uint8Array, npdu: Uint8Array): boolean {
+        return this.links.send(port, port === 58 ? npdu : writeBvll('originalUnicastNPDU', {}, npdu), node, false);
+    }
+
+    private isBroadcast(port: LinkPort, connection: Uint8Array, everyone: Uint8Array): boolean {
+        if (port === 58) return connection[0] === MSTP_BROADCAST[0];
+        return [everyone, LIMITED_BROADCAST].some(address => isSameHost(address, connection));
+    }
+
     /** Every frame goes through the hub; the virtual address names the node, or the router in front of a remote one. */
     private sendToHub(to: Address, npdu: Uint8Array): boolean {
         const { port, connection, network, broadcast } = to;
@@ -87,7 +102,7 @@ export class Outgoing {
         const node = remote ? this.routes.find(port, network)?.address : to.address;
         const destination = broadcast || !node?.length ? SC_BROADCAST : node;
         const sent = this.links.send(port, this.encapsulate(destination, npdu), connection, broadcast);
-        if (sent && remote && !node) this.askForRouter(connection, network);
+        if (sent && remote && !node && !this.isBehindUs(network)) this.askForRouter(connection, network);
         return sent;
     }
 

@@ -1,14 +1,11 @@
 import { createHash } from 'node:crypto';
 import { maxApduOctets, type ApduHeader, type Segment } from '../Frame/Apdu';
-import type { NpduHeader } from '../Frame/Npdu';
-import type { Address, Answer, RequestServer } from './Contracts';
+import type { Address, Answer, HostedNode, RequestServer } from './Contracts';
 import type { Links } from './Links';
 import { linkLimits, type Outgoing } from './Outgoing';
 import { peerKey } from './Routes';
 import { abortReasons, SegmentCollector, type SegmentAck } from './SegmentCollector';
 
-/** A hosted device behind us; undefined for the one that has the link's own address. */
-type Addressee = NpduHeader['destination'];
 type Request = Extract<ApduHeader, { kind: 'confirmedRequest' }>;
 
 /** Seconds in which a request may come again because our answer was lost: APDU_Timeout and all retries, with some room. */
@@ -30,6 +27,15 @@ export const MAX_SEGMENTED_REQUESTS = 64;
  */
 const repeatable: ReadonlySet<number> = new Set([3, 4, 5, 6, 12, 14, 26, 28, 29, 30, 33]);
 
+/** One request of a peer to one device. */
+interface Exchange {
+    /** Of peer, device and invoke id. */
+    key: string;
+    from: Address;
+    node: HostedNode;
+    request: Request;
+}
+
 interface KeptAnswer {
     /** Of the request, when it must not be carried out again. */
     digest: string | undefined;
@@ -47,7 +53,7 @@ interface Collecting {
 
 /** Confirmed requests of peers, up to our answer. */
 export class Responder {
-    /** Both by peer, device addressed and invoke id, the oldest first. */
+    /** Both by the key of their exchange, the oldest first. */
     private readonly kept = new Map<string, KeptAnswer>();
     private readonly collecting = new Map<string, Collecting>();
     /** Requests so far by peer, the peer that has been quiet longest first. */
@@ -59,19 +65,20 @@ export class Responder {
         private readonly server: () => RequestServer,
     ) {}
 
-    receive(from: Address, to: Addressee, request: Request, body: Uint8Array): void {
-        if (this.server().ignores?.(request.service)) return;
-        const key = keyOf(from, to, request.invokeId);
-        if (request.segment) this.collect(key, from, request, request.segment, body);
-        else this.answer(key, from, request, body);
+    receive(from: Address, node: HostedNode, request: Request, body: Uint8Array): void {
+        if (this.server().ignores(node, request.service)) return;
+        const exchange = { key: keyOf(from, node, request.invokeId), from, node, request };
+        if (request.segment) this.collect(exchange, request.segment, body);
+        else this.answer(exchange, body);
     }
 
     /** The peer has given its own request up. */
-    abandon(from: Address, to: Addressee, invokeId: number): void {
-        this.collecting.delete(keyOf(from, to, invokeId));
+    abandon(from: Address, node: HostedNode, invokeId: number): void {
+        this.collecting.delete(keyOf(from, node, invokeId));
     }
 
-    private answer(key: string, from: Address, request: Request, body: Uint8Array, collector?: SegmentCollector): void {
+    private answer(exchange: Exchange, body: Uint8Array, collector?: SegmentCollector): void {
+        const { key, from, request } = exchange;
         const count = this.count(from);
         const once = !repeatable.has(request.service);
         const digest = once ? createHash('sha1').update(Uint8Array.of(request.service)).update(body).digest('base64') : undefined;
@@ -82,16 +89,16 @@ export class Responder {
         const isRecent = known && now - known.since < keptFor && count - known.count <= REQUESTS_KEPT;
         if (isRecent && digest !== undefined && known.digest === digest) {
             known.collector = collector;
-            return this.reply(from, request, known.answer);
+            return this.reply(exchange, known.answer);
         }
         this.kept.delete(key);
-        const answer = this.carryOut(from, request, body);
+        const answer = this.carryOut(exchange, body);
         if (!answer) return;
         // What was refused may be tried again at once.
         const isDone = once && (answer.kind === 'simple' || answer.kind === 'complex');
         if (isDone || collector)
             this.kept.set(key, { digest: isDone ? digest : undefined, answer, since: now, count, collector });
-        this.reply(from, request, answer);
+        this.reply(exchange, answer);
     }
 
     private count(from: Address): number {
@@ -103,17 +110,17 @@ export class Responder {
         return count;
     }
 
-    private carryOut(from: Address, { service, maxApdu }: Request, body: Uint8Array): Answer | undefined {
+    private carryOut({ from, node, request: { service, maxApdu } }: Exchange, body: Uint8Array): Answer | undefined {
         const limit = linkLimits[from.port].apdu;
         const longest = Math.min(limit, maxApduOctets[maxApdu] ?? limit);
-        return this.server().answer({ service, body, from, maxApdu: longest });
+        return this.server().answer(node, { service, body, from, maxApdu: longest });
     }
 
-    private collect(key: string, from: Address, request: Request, segment: Segment, part: Uint8Array): void {
-        const { invokeId } = request;
-        const segmentation = this.server().segmentation();
+    private collect(exchange: Exchange, segment: Segment, part: Uint8Array): void {
+        const { key } = exchange;
+        const { segmentation } = exchange.node;
         const now = this.links.elapsed();
-        if (!segmentation) return this.abort(from, invokeId, abortReasons.segmentationNotSupported);
+        if (!segmentation) return this.abort(exchange, abortReasons.segmentationNotSupported);
         for (const [other, { collector }] of this.collecting) {
             if (now > collector.givenUp) this.collecting.delete(other);
         }
@@ -123,25 +130,25 @@ export class Responder {
             if (known && Buffer.compare(known.first, part) !== 0) known = undefined;
             known ??= { collector: new SegmentCollector(segmentation), first: part };
         }
-        if (!known) return this.repeat(key, from, request, segment, part);
+        if (!known) return this.repeat(exchange, segment, part);
         if (!this.collecting.has(key) && this.collecting.size >= MAX_SEGMENTED_REQUESTS) {
-            return this.abort(from, invokeId, abortReasons.outOfResources);
+            return this.abort(exchange, abortReasons.outOfResources);
         }
         this.collecting.set(key, known);
         const { ack, whole, abort } = known.collector.add(segment, part, now);
-        if (ack) this.acknowledge(from, invokeId, ack);
+        if (ack) this.acknowledge(exchange, ack);
         if (whole || abort !== undefined) this.collecting.delete(key);
-        if (whole) this.answer(key, from, request, whole, known.collector);
-        else if (abort !== undefined) this.abort(from, invokeId, abort);
+        if (whole) this.answer(exchange, whole, known.collector);
+        else if (abort !== undefined) this.abort(exchange, abort);
     }
 
     /** The last segments of a request that is answered already: our Segment-ACK and the answer were lost. */
-    private repeat(key: string, from: Address, request: Request, segment: Segment, part: Uint8Array): void {
-        const known = this.kept.get(key);
+    private repeat(exchange: Exchange, segment: Segment, part: Uint8Array): void {
+        const known = this.kept.get(exchange.key);
         const { ack } = known?.collector?.add(segment, part, this.links.elapsed()) ?? {};
         if (!known || !ack) return;
-        this.acknowledge(from, request.invokeId, ack);
-        this.reply(from, request, known.answer);
+        this.acknowledge(exchange, ack);
+        this.reply(exchange, known.answer);
     }
 
     private forget(now: number): void {
@@ -151,37 +158,37 @@ export class Responder {
         }
     }
 
-    private acknowledge(to: Address, invokeId: number, ack: SegmentAck): void {
-        this.outgoing.sendApdu(to, { kind: 'segmentAck', invokeId, server: true, ...ack }, nothing);
+    private acknowledge(exchange: Exchange, ack: SegmentAck): void {
+        this.send(exchange, { kind: 'segmentAck', invokeId: exchange.request.invokeId, server: true, ...ack });
     }
 
-    private abort(to: Address, invokeId: number, reason: number): void {
-        this.outgoing.sendApdu(to, { kind: 'abort', server: true, invokeId, reason }, nothing);
+    private abort(exchange: Exchange, reason: number): void {
+        this.send(exchange, { kind: 'abort', server: true, invokeId: exchange.request.invokeId, reason });
     }
 
-    private reply(to: Address, { invokeId, service }: Request, answer: Answer): void {
+    private reply(exchange: Exchange, answer: Answer): void {
+        const { invokeId, service } = exchange.request;
         switch (answer.kind) {
             case 'simple':
-                this.outgoing.sendApdu(to, { kind: 'simpleAck', invokeId, service }, nothing);
-                break;
+                return this.send(exchange, { kind: 'simpleAck', invokeId, service });
             case 'complex':
-                this.outgoing.sendApdu(to, { kind: 'complexAck', invokeId, service }, answer.body);
-                break;
+                return this.send(exchange, { kind: 'complexAck', invokeId, service }, answer.body);
             case 'error':
-                this.outgoing.sendApdu(to, { kind: 'error', invokeId, service }, answer.body);
-                break;
+                return this.send(exchange, { kind: 'error', invokeId, service }, answer.body);
             case 'reject':
-                this.outgoing.sendApdu(to, { kind: 'reject', invokeId, reason: answer.reason }, nothing);
-                break;
+                return this.send(exchange, { kind: 'reject', invokeId, reason: answer.reason });
             case 'abort':
-                this.abort(to, invokeId, answer.reason);
-                break;
+                return this.abort(exchange, answer.reason);
         }
+    }
+
+    private send({ from, node }: Exchange, header: ApduHeader, body: Uint8Array = nothing): void {
+        this.outgoing.sendApdu(from, header, body, { source: node.behind });
     }
 }
 
 const nothing = new Uint8Array();
 
-function keyOf(peer: Address, to: Addressee, invokeId: number): string {
-    return `${peerKey(peer)}>${to ? `${to.network}/${to.address.join()}` : ''}#${invokeId}`;
+function keyOf(peer: Address, { behind }: HostedNode, invokeId: number): string {
+    return `${peerKey(peer)}>${behind?.address.join() ?? ''}#${invokeId}`;
 }

@@ -44,7 +44,8 @@ export const unconfirmedSends = {
     SendWhoIsWithLimits: unconfirmed('whoIs', [...limits, A7]),
     SendIAm: send([u32('device'), A7], false, ({ device, to }, outbox) => {
         const body = outbox.hosted.iAm(device, to.port);
-        return body !== undefined && outbox.sendUnconfirmed(to, unconfirmedServices.iAm.choice, body);
+        const sender = outbox.hosted.node?.(device);
+        return body !== undefined && outbox.sendUnconfirmed(to, unconfirmedServices.iAm.choice, body, { sender });
     }),
     SendIHave: unconfirmed('iHave', [device('deviceIdentifier'), object('objectIdentifier'), text('objectName'), A7]),
     SendWhoHasWithObjectIdentifier: unconfirmed('whoHas', [wantedObject, A7]),
@@ -94,7 +95,8 @@ export const unconfirmedSends = {
                 return { ...property, value };
             });
             const { choice, request } = unconfirmedServices.unconfirmedCovNotification;
-            return outbox.sendUnconfirmed(to, choice, encode(request, { ...notification, listOfValues }));
+            const sender = outbox.hosted.node?.(device.instance);
+            return outbox.sendUnconfirmed(to, choice, encode(request, { ...notification, listOfValues }), { sender });
         },
     ),
     SendUnconfirmedEventNotification: unconfirmed('unconfirmedEventNotification', [...groups.eventNotification, A7]),
@@ -129,6 +131,7 @@ export const unconfirmedSends = {
     SendUnconfirmedRequestRaw: send(
         [u8('service'), octets('body'), A7, whole(0, 3)('priority'), u8('hopCount')],
         false,
-        ({ service, body, to, priority, hopCount }, outbox) => outbox.sendUnconfirmed(to, service, body, { priority, hopCount }),
+        ({ service, body, to, priority, hopCount }, outbox) =>
+            outbox.sendUnconfirmed(to, service, body, { network: { priority, hopCount } }),
     ),
 };

@@ -1,7 +1,6 @@
 import { HIGHEST_INSTANCE } from '../Codec/Primitives';
-import { activeSubscriptions } from './ActiveSubscriptions';
 import { createObject, discardObject, enableProperty } from './Creation';
-import { heldByDevice } from './DeviceProperties';
+import { DEFAULT_MAX_LIFETIME, hostDevice } from './DeviceCreation';
 import {
     DEVICE,
     deviceObject,
@@ -19,7 +18,7 @@ import {
     type HostedObject,
 } from './Devices';
 import { heldByFile } from './FileProperties';
-import { always } from './Held';
+import type { HostedDevices } from './HostedDevices';
 import { heldByPort, portProperties } from './PortProperties';
 import { properties } from './PropertyNumbers';
 import { hasProperty } from './Reading';
@@ -27,8 +26,6 @@ import type { Hosting } from './Services/Service';
 import { alwaysSupported, isImplemented } from './Services/All';
 import { canBeWritable } from './Writing';
 
-const DEFAULT_MAX_SUBSCRIPTIONS = 1000;
-const DEFAULT_MAX_LIFETIME = 28800;
 const HIGHEST_U32 = 2 ** 32 - 1;
 const HIGHEST_WINDOW = 127;
 const SHORTEST_SEGMENT_TIMEOUT = 1000;
@@ -41,8 +38,8 @@ function mark<T>(set: Set<T>, member: T, isMember: boolean): true {
 }
 
 /** The system's calls that build and change the hosted devices. Wrong arguments and missing devices answer false. */
-export function deviceFunctions(hosting: Hosting, devices: Map<number, HostedDevice>) {
-    const { transport, subscriptions, changes } = hosting;
+export function deviceFunctions(hosting: Hosting, devices: HostedDevices) {
+    const { subscriptions, changes } = hosting;
     const withDevice = (device: number, change: (device: HostedDevice) => boolean): boolean => {
         const hosted = devices.get(device);
         return hosted !== undefined && change(hosted);
@@ -56,32 +53,17 @@ export function deviceFunctions(hosting: Hosting, devices: Map<number, HostedDev
     return {
         /** One device answers at the links' own addresses; all others belong behind it. */
         AddDevice(device: number): boolean {
-            if (!isDeviceInstance(device) || devices.size > 0) return false;
-            const hosted: HostedDevice = {
-                instance: device,
-                objects: new Map(),
-                services: new Set(alwaysSupported),
-                creatable: new Set(),
-                subscribableByType: new Set(),
-                link: 56,
-                segmentation: undefined,
-                maxSubscriptions: DEFAULT_MAX_SUBSCRIPTIONS,
-                maxLifetime: DEFAULT_MAX_LIFETIME,
-                communication: 'enabled',
-                keepSilence: undefined,
-                // Higher than in any earlier run, so that no peer takes its old copy for valid.
-                databaseRevision: Math.floor(transport.now()) % 2 ** 32,
-                objectList: undefined,
-            };
-            const active = always(() => activeSubscriptions(subscriptions, hosted));
-            const held = new Map([...heldByDevice, [properties.activeCovSubscriptions, active]]);
-            createObject(hosted, { type: DEVICE, instance: device }, hosting, { held }, [properties.activeCovSubscriptions]);
-            devices.set(device, hosted);
+            if (!isDeviceInstance(device) || devices.atLink || devices.has(device)) return false;
+            devices.atLink = hostDevice(hosting, devices, device, undefined);
             return true;
         },
 
+        /** The way to the virtual network stays as long as anybody is there. */
         RemoveDevice: (device: number): boolean =>
             withDevice(device, hosted => {
+                const isRouter = hosted === devices.atLink;
+                if (isRouter && devices.size > 1) return false;
+                if (isRouter) devices.atLink = devices.virtualNetwork = undefined;
                 devices.delete(device);
                 enableCommunication(hosted);
                 for (const object of [...hosted.objects.values()]) discardObject(object, hosting);

@@ -1,6 +1,8 @@
 import { HIGHEST_INSTANCE, HIGHEST_OBJECT_TYPE, objectIdentifier, type ObjectIdentifier } from '../Codec/Primitives';
 import { encode } from '../Codec/Type';
-import type { LinkPort, Segmentation } from '../Engine/Contracts';
+import type { HostedNode, LinkPort, Segmentation } from '../Engine/Contracts';
+import type { NetworkAddress } from '../Frame/Npdu';
+import { virtualAddress } from './HostedDevices';
 import type { Callbacks } from './Callbacks';
 import type { Cancel } from './Due';
 
@@ -57,8 +59,9 @@ export interface HostedFile {
 /** What DeviceCommunicationControl leaves a device: everything, all but requests of its own, or nothing. */
 export type Communication = 'enabled' | 'initiationDisabled' | 'disabled';
 
-export interface HostedDevice {
+export interface HostedDevice extends HostedNode {
     instance: number;
+    behind: NetworkAddress | undefined;
     readonly objects: Map<number, HostedObject>;
     /** Numbers of BACnetServicesSupported. */
     readonly services: Set<number>;
@@ -81,6 +84,8 @@ export interface HostedDevice {
 export const DEVICE = 8;
 export const FILE = 10;
 export const NETWORK_PORT = 56;
+/** The one Network Port of a device on the virtual network. */
+export const VIRTUAL_DEVICE_PORT = 1;
 
 export function typeAndProperty(type: number, property: number): string {
     return `${type}/${property}`;
@@ -115,7 +120,8 @@ export function enableCommunication(device: HostedDevice): void {
 
 /** Peers may name the Device object, and the port that they come through, by the wildcard instance too (clause 15.5). */
 export function findObject(device: HostedDevice, { type, instance }: ObjectIdentifier): HostedObject | undefined {
-    const wildcard = type === DEVICE ? device.instance : type === NETWORK_PORT ? device.link : instance;
+    const port = device.behind ? VIRTUAL_DEVICE_PORT : device.link;
+    const wildcard = type === DEVICE ? device.instance : type === NETWORK_PORT ? port : instance;
     return device.objects.get(objectKey(type, instance === HIGHEST_INSTANCE ? wildcard : instance));
 }
 
@@ -139,6 +145,7 @@ export function renumber(device: HostedDevice, instance: number): void {
     const objects = [...device.objects.values()];
     device.objects.clear();
     device.instance = instance;
+    if (device.behind) device.behind = virtualAddress(device.behind.network, instance);
     for (const object of objects) {
         if (object.identifier.type === DEVICE) object.identifier.instance = instance;
         device.objects.set(objectKey(object.identifier.type, object.identifier.instance), object);

@@ -114,7 +114,7 @@ export function heldByPort(configuration: PortConfiguration): Held {
         [
             properties.macAddress,
             otherwise((port, source) => {
-                const address = networkType === networkTypes.ipv4 ? ipMacAddress(port, source) : undefined;
+                const address = networkType === networkTypes.ipv4 ? ipMacAddress(port, source) : port.device.behind?.address;
                 return address && encode(octetString, address);
             }),
         ],

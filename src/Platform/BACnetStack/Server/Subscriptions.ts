@@ -212,7 +212,7 @@ export class Subscriptions {
             : encode(confirmedCovNotification.request, { ...common, ...this.values(subscription.kind, changes[0]!) });
         const isSent = isConfirmed
             ? this.startConfirmed(subscription, confirmed.choice, body, changes)
-            : this.transport.sendUnconfirmed(subscriber, unconfirmed.choice, body);
+            : this.transport.sendUnconfirmed(subscriber, unconfirmed.choice, body, { sender: device });
         if (!isSent) {
             subscription.retries = this.transport.elapsed() + RETRY_INTERVAL;
             oweAgain(changes);
@@ -221,7 +221,8 @@ export class Subscriptions {
     }
 
     private startConfirmed(subscription: Subscription, service: number, body: Uint8Array, changes: readonly Change[]): boolean {
-        const withdraw = this.transport.startConfirmed(subscription.subscriber, service, body, ({ kind }) => {
+        const { subscriber, device: sender } = subscription;
+        const withdraw = this.transport.startConfirmed(subscriber, service, body, { sender }, ({ kind }) => {
             this.close(subscription);
             if (kind === 'timeout') for (const { watch } of changes) watch.told = undefined;
         });

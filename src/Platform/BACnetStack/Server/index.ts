@@ -8,6 +8,7 @@ import type {
     Server,
     Transport,
 } from '../Engine/Contracts';
+import type { NetworkAddress } from '../Frame/Npdu';
 import { Callbacks, type Registrations } from './Callbacks';
 import { Changes } from './Changes';
 import { deviceFunctions } from './DeviceFunctions';
@@ -15,6 +16,7 @@ import { findObject, NETWORK_PORT, type HostedDevice } from './Devices';
 import { Due } from './Due';
 import { ChangedLists } from './ElementLists';
 import { Building } from './HeldType';
+import { HostedDevices } from './HostedDevices';
 import { heldFunctions, heldTypes } from './Objects/All';
 import { ipBroadcastAddress, ipNodeOf, isBound } from './PortProperties';
 import { PropertyReader } from './Reading';
@@ -23,6 +25,7 @@ import { confirmedByChoice, unconfirmedByChoice } from './Services/All';
 import { iAmParameters } from './Services/Discovery';
 import type { Hosting } from './Services/Service';
 import { Subscriptions } from './Subscriptions';
+import { virtualNetworkFunctions } from './VirtualNetwork';
 import { PropertyWriter } from './Writing';
 
 const REJECT_UNRECOGNIZED_SERVICE = 9;
@@ -33,7 +36,10 @@ const BACNET_IP_PORT = 56;
 /** DeviceCommunicationControl and ReinitializeDevice: what a silenced device still hears (clause 16.1). */
 const heardWhenDisabled = new Set([17, 20]);
 
-export type HostedFunctions = ReturnType<typeof deviceFunctions> & ReturnType<typeof heldFunctions> & Registrations;
+export type HostedFunctions = ReturnType<typeof deviceFunctions> &
+    ReturnType<typeof virtualNetworkFunctions> &
+    ReturnType<typeof heldFunctions> &
+    Registrations;
 
 /** The hosted devices behind one engine. */
 export function createServer(transport: Transport): Server<HostedFunctions> {
@@ -53,24 +59,23 @@ export function createServer(transport: Transport): Server<HostedFunctions> {
         changedLists: new ChangedLists(),
         heldTypes,
     };
-    const devices = new Map<number, HostedDevice>();
+    const devices = new HostedDevices();
     return {
         requests: new HostedRequests(hosting, devices),
         hosted: hostedValues(reader, devices),
         functions: {
             ...deviceFunctions(hosting, devices),
+            ...virtualNetworkFunctions(hosting, devices),
             ...heldFunctions(new Building(hosting, devices)),
             ...callbacks.registrations(),
         },
     };
 }
 
-function hostedValues(reader: PropertyReader, devices: ReadonlyMap<number, HostedDevice>): HostedValues {
-    const ipPort = () => {
-        const [device] = devices.values();
-        return device && findObject(device, { type: NETWORK_PORT, instance: BACNET_IP_PORT });
-    };
+function hostedValues(reader: PropertyReader, devices: HostedDevices): HostedValues {
+    const ipPort = () => devices.atLink && findObject(devices.atLink, { type: NETWORK_PORT, instance: BACNET_IP_PORT });
     return {
+        node: device => devices.get(device),
         iAm(device, port) {
             const hosted = devices.get(device);
             if (!hosted) return undefined;
@@ -91,18 +96,23 @@ function hostedValues(reader: PropertyReader, devices: ReadonlyMap<number, Hoste
             const node = port && ipNodeOf(port, reader);
             return node && isBound(node) ? node : undefined;
         },
+        routedNetworks: () => (devices.virtualNetwork === undefined ? [] : [devices.virtualNetwork]),
     };
 }
 
-class HostedRequests implements RequestServer {
+class HostedRequests implements RequestServer<HostedDevice> {
     constructor(
         private readonly hosting: Hosting,
-        private readonly devices: ReadonlyMap<number, HostedDevice>,
+        private readonly devices: HostedDevices,
     ) {}
 
-    answer(request: IncomingConfirmedRequest): Answer | undefined {
-        const device = this.addressed(request);
-        if (!device || this.ignores(request.service)) return undefined;
+    nodeAt(destination: NetworkAddress | undefined): HostedDevice | undefined {
+        return this.devices.at(destination);
+    }
+
+    answer(device: HostedDevice, request: IncomingConfirmedRequest): Answer | undefined {
+        if (this.ignores(device, request.service)) return undefined;
+        device.link = request.from.port;
         const service = confirmedByChoice.get(request.service);
         if (!service || !device.services.has(service.supported)) return { kind: 'reject', reason: REJECT_UNRECOGNIZED_SERVICE };
         const room = request.maxApdu - COMPLEX_ACK_HEADER;
@@ -121,36 +131,28 @@ class HostedRequests implements RequestServer {
         }
     }
 
-    take(request: IncomingRequest): void {
-        const device = this.addressed(request);
+    *take(request: IncomingRequest, destination: NetworkAddress | undefined): Generator<void> {
         const service = unconfirmedByChoice.get(request.service);
-        if (!device || device.communication === 'disabled' || !service || !device.services.has(service.supported)) return;
-        try {
-            service.take(request.body, { device, from: request.from, room: 0 }, this.hosting);
-        } catch (error) {
-            if (!(error instanceof DecodeError)) this.fail(request, error);
+        if (!service) return;
+        for (const device of this.devices.reached(destination)) {
+            const isThere = this.devices.get(device.instance) === device;
+            if (!isThere || device.communication === 'disabled' || !device.services.has(service.supported)) continue;
+            device.link = request.from.port;
+            try {
+                service.take(request.body, { device, from: request.from, room: 0 }, this.hosting);
+            } catch (error) {
+                if (!(error instanceof DecodeError)) this.fail(request, error);
+            }
+            yield;
         }
     }
 
-    ignores(service: number): boolean {
-        const [device] = this.devices.values();
-        return device?.communication === 'disabled' && !heardWhenDisabled.has(service);
+    ignores(device: HostedDevice, service: number): boolean {
+        return device.communication === 'disabled' && !heardWhenDisabled.has(service);
     }
 
     tick(): boolean {
         return this.hosting.due.tick() || this.hosting.subscriptions.tick();
-    }
-
-    segmentation(): ReturnType<RequestServer['segmentation']> {
-        const [device] = this.devices.values();
-        return device?.segmentation;
-    }
-
-    /** The one device that has the link's own address. */
-    private addressed({ from }: IncomingRequest): HostedDevice | undefined {
-        const [device] = this.devices.values();
-        if (device) device.link = from.port;
-        return device;
     }
 
     private fail({ service }: IncomingRequest, error: unknown): void {

@@ -45,7 +45,8 @@ function nameOf(reader: PropertyReader, object: HostedObject): string {
 
 export const discoveryServices: UnconfirmedService[] = [
     unconfirmed(whoIs, 34, (request, { device, from }, { reader, transport }) => {
-        if (isAsked(device, request)) transport.sendUnconfirmed(from, iAm.choice, iAmParameters(reader, device));
+        if (isAsked(device, request))
+            transport.sendUnconfirmed(from, iAm.choice, iAmParameters(reader, device), { sender: device });
     }),
 
     unconfirmed(whoHas, 33, (request, { device, from }, { reader, transport }) => {
@@ -63,6 +64,7 @@ export const discoveryServices: UnconfirmedService[] = [
             from,
             iHave.choice,
             encode(iHave.request, { deviceIdentifier, objectIdentifier: object.identifier, objectName }),
+            { sender: device },
         );
     }),
 ];

@@ -1,5 +1,5 @@
 import { encode, type ValueOf } from '../../Codec/Type';
-import type { Address, HostedValues } from '../../Engine/Contracts';
+import type { Address, HostedNode, HostedValues } from '../../Engine/Contracts';
 import { Engine } from '../../Engine/Engine';
 import { engineFunctions } from '../../Engine/Functions';
 import { confirmedServices, unconfirmedServices } from '../../Messages/Services';
@@ -13,6 +13,8 @@ type Confirmed = typeof confirmedServices;
 type Unconfirmed = typeof unconfirmedServices;
 
 export const DEVICE_INSTANCE = 1234;
+/** The peer hosts no device of its own. */
+const nobody: HostedNode = { behind: undefined, segmentation: undefined };
 
 /** A hosted device and a peer that asks it, two whole layers on a wire. */
 export class Site {
@@ -43,10 +45,11 @@ export class Site {
         this.asker.attach({
             hosted: { iAm: () => undefined, value: () => undefined, ipBroadcast: () => undefined },
             requests: {
+                nodeAt: () => nobody,
                 answer: () => (this.isAcknowledging ? { kind: 'simple' } : undefined),
-                take: () => undefined,
+                take: () => [].values(),
+                ignores: () => false,
                 tick: () => false,
-                segmentation: () => undefined,
             },
         });
         this.functions.AddDevice(DEVICE_INSTANCE);
@@ -71,7 +74,7 @@ export class Site {
     }
 
     askRaw(choice: number, body: Uint8Array): string {
-        this.asker.startConfirmed(this.address, choice, body, () => {});
+        this.asker.startConfirmed(this.address, choice, body, { sender: nobody }, () => {});
         return this.after(0.1);
     }
 

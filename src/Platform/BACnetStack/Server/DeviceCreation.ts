@@ -1,0 +1,45 @@
+import type { NetworkAddress } from '../Frame/Npdu';
+import { activeSubscriptions } from './ActiveSubscriptions';
+import { createObject } from './Creation';
+import { heldByDevice } from './DeviceProperties';
+import { DEVICE, type HostedDevice } from './Devices';
+import { always } from './Held';
+import type { HostedDevices } from './HostedDevices';
+import { properties } from './PropertyNumbers';
+import { alwaysSupported } from './Services/All';
+import type { Hosting } from './Services/Service';
+
+const DEFAULT_MAX_SUBSCRIPTIONS = 1000;
+export const DEFAULT_MAX_LIFETIME = 28800;
+
+/** A device with its Device object. */
+export function hostDevice(
+    hosting: Hosting,
+    devices: HostedDevices,
+    instance: number,
+    behind: NetworkAddress | undefined,
+): HostedDevice {
+    const { transport, subscriptions } = hosting;
+    const device: HostedDevice = {
+        instance,
+        behind,
+        objects: new Map(),
+        services: new Set(alwaysSupported),
+        creatable: new Set(),
+        subscribableByType: new Set(),
+        link: 56,
+        segmentation: undefined,
+        maxSubscriptions: DEFAULT_MAX_SUBSCRIPTIONS,
+        maxLifetime: DEFAULT_MAX_LIFETIME,
+        communication: 'enabled',
+        keepSilence: undefined,
+        // Higher than in any earlier run, so that no peer takes its old copy for valid.
+        databaseRevision: Math.floor(transport.now()) % 2 ** 32,
+        objectList: undefined,
+    };
+    const active = always(() => activeSubscriptions(subscriptions, device));
+    const held = new Map([...heldByDevice, [properties.activeCovSubscriptions, active]]);
+    createObject(device, { type: DEVICE, instance }, hosting, { held }, [properties.activeCovSubscriptions]);
+    devices.set(instance, device);
+    return device;
+}

@@ -1,0 +1,37 @@
+import { isSame } from '../Engine/BipAddress';
+import { GLOBAL_BROADCAST, type NetworkAddress } from '../Frame/Npdu';
+import type { HostedDevice } from './Devices';
+
+const LONGEST_MAC = 3;
+
+/** The address of a device on the virtual network: its instance, big-endian in the fewest whole octets. */
+export function virtualAddress(network: number, instance: number): NetworkAddress {
+    const octets = Buffer.alloc(LONGEST_MAC);
+    octets.writeUIntBE(instance, 0, LONGEST_MAC);
+    const first = octets.findIndex(octet => octet > 0);
+    return { network, address: octets.subarray(first < 0 ? LONGEST_MAC - 1 : first) };
+}
+
+/** By their instances: one device at the links' own addresses, the others on the virtual network behind it. */
+export class HostedDevices extends Map<number, HostedDevice> {
+    /** Stays the one at the links' addresses, whatever is renumbered. */
+    atLink: HostedDevice | undefined;
+    virtualNetwork: number | undefined;
+
+    at(destination: NetworkAddress | undefined): HostedDevice | undefined {
+        if (!destination) return this.atLink;
+        const { network, address } = destination;
+        if (address.length === 0 || address.length > LONGEST_MAC) return undefined;
+        const device = this.get(Buffer.from(address).readUIntBE(0, address.length));
+        const isThere = device?.behind?.network === network && isSame(device.behind.address, address);
+        return isThere ? device : undefined;
+    }
+
+    /** Everybody whom a message to this destination reaches. */
+    reached(destination: NetworkAddress | undefined): HostedDevice[] {
+        if (destination?.network === GLOBAL_BROADCAST) return [...this.values()];
+        if (destination?.address.length === 0) return [...this.values()].filter(({ behind }) => behind !== undefined);
+        const device = this.at(destination);
+        return device ? [device] : [];
+    }
+}
