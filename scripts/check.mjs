@@ -1,11 +1,22 @@
-// npm run check: types (Vue files included), the rooms, lint and format, side by side.
+// npm run check [steps]: types (Vue files included), the rooms, lint and format, side by side. "rooms types" runs only those.
 import { execFile } from 'node:child_process';
 import { join } from 'node:path';
 import { fail, installPackages, root } from './setup.mjs';
 
 installPackages();
 const tool = (...path) => join(root, 'node_modules', ...path);
-const types = project => [tool('vue-tsc', 'bin', 'vue-tsc.js'), '--noEmit', '-p', project];
+
+/** What a step remembers of its last run. CI has none: lint, for one, doesn't see that a type has changed in another file. */
+const cache = (name, args) => (process.env.CI ? [] : args(tool('.cache', 'check', name)));
+const fileCache = name => cache(name, file => ['--cache', '--cache-strategy=content', '--cache-location', file]);
+const types = project => [
+    tool('vue-tsc', 'bin', 'vue-tsc.js'),
+    '--noEmit',
+    ...cache(`${project}.tsbuildinfo`, file => ['--incremental', '--tsBuildInfoFile', file]),
+    '-p',
+    project,
+];
+
 const steps = {
     types: types('tsconfig.json'),
     'types of the pages, without Node': types('tsconfig.pages.json'),
@@ -15,13 +26,19 @@ const steps = {
         '--max-old-space-size=6144',
         tool('eslint', 'bin', 'eslint.js'),
         '--max-warnings=0',
+        ...fileCache('eslint'),
         'src',
         'test',
         'bench',
         'scripts',
     ],
-    format: [tool('prettier', 'bin', 'prettier.cjs'), '--check', '--log-level=warn', '.'],
+    format: [tool('prettier', 'bin', 'prettier.cjs'), '--check', '--log-level=warn', ...fileCache('prettier'), '.'],
 };
+const kindOf = step => step.split(' ')[0];
+const kinds = [...new Set(Object.keys(steps).map(kindOf))];
+const wanted = process.argv.length > 2 ? process.argv.slice(2) : kinds;
+const unknown = wanted.filter(name => !kinds.includes(name));
+if (unknown.length > 0) fail(`There is no step ${unknown.join(', ')}. The steps are ${kinds.join(', ')}.`);
 
 /** A step's output stays together. Answers its name when it has failed. */
 const runStep = ([name, args]) =>
@@ -32,6 +49,7 @@ const runStep = ([name, args]) =>
         }),
     );
 
-const failed = (await Promise.all(Object.entries(steps).map(runStep))).flat();
+const chosen = Object.entries(steps).filter(([step]) => wanted.includes(kindOf(step)));
+const failed = (await Promise.all(chosen.map(runStep))).flat();
 if (failed.length > 0) fail(`Not in order: ${failed.join('; ')}.`);
-process.stdout.write('Types, rooms, lint and format are in order.\n');
+process.stdout.write(`In order: ${wanted.join(', ')}.\n`);

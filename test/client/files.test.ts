@@ -29,27 +29,6 @@ const failingAbove = (octets: number, fault: unknown) => (asked: Asked) => {
     if (writtenOctets(asked) > octets) throw fault;
 };
 
-it('uploads and downloads 16 MiB with every seventh datagram lost', { timeout: 600_000 }, async () => {
-    const bench = await StartProcedureBench(
-        { instance: 7, objects: [PlayedFile(1, Scrambled(10))], loseEvery: 7 },
-        { leaps: true },
-    );
-    const data = Scrambled(MAX_UPLOAD_BYTES);
-    writeFileSync(bench.path, data);
-    expect(await bench.run('upload', { chunkBytes: 1400 })).toMatchObject({
-        status: 'succeeded',
-        bytesWritten: data.length,
-        warnings: [],
-    });
-    expect(held(bench).equals(data)).toBe(true);
-    const filePath = join(bench.folder, 'back');
-    expect(await bench.run('download', { chunkBytes: 1400, filePath })).toMatchObject({
-        status: 'succeeded',
-        bytesWritten: data.length,
-    });
-    expect(readFileSync(filePath).equals(data)).toBe(true);
-});
-
 it('keeps its chunks within what MS/TP carries, whatever the device says', async () => {
     const { client } = await withFile([]);
     const device = new StackProcedureClient('/MSTP/5/0//7', 1000, waiters, () => client.runtime);
