@@ -6,13 +6,6 @@ import type { Outbox } from './Engine/Contracts';
  */
 const absent = [
     'SetBackupAndRestoreEnabled',
-    'AddScheduleObject',
-    'SetScheduleDefault',
-    'AddScheduleWeeklyTimeValue',
-    'SetScheduleEffectivePeriod',
-    'SetSchedulePriorityForWriting',
-    'AddScheduleObjectPropertyReference',
-    'AddScheduleExceptionTimeValue',
     'AddNotificationClassObject',
     'AddRecipientToNotificationClass',
     'AddChannelObject',
@@ -73,21 +66,16 @@ const absent = [
     'RegisterCallbackSCCertificateSignRequest',
 ] as const;
 
-type Refusal<T> = (...values: unknown[]) => T;
-type AbsentFunctions = Record<(typeof absent)[number], Refusal<boolean>>;
+type AbsentFunctions = Record<(typeof absent)[number], (...values: unknown[]) => false>;
 
 /** Callers get the failure that each function has, and the log says why. */
 export function absentFunctions({ log }: Pick<Outbox, 'log'>) {
-    function refusal<T>(name: string, failure: T): Refusal<T> {
-        return () => {
+    const refusals = absent.map(name => [
+        name,
+        () => {
             log(`${name} is not part of this version.`, 'info');
-            return failure;
-        };
-    }
-    const noException = { success: false, exceptionIndex: 0 };
-    return {
-        ...(Object.fromEntries(absent.map(name => [name, refusal(name, false)])) as AbsentFunctions),
-        AddScheduleExceptionEventWithCalendarReference: refusal('AddScheduleExceptionEventWithCalendarReference', noException),
-        AddScheduleExceptionEventWithCalendarEntry: refusal('AddScheduleExceptionEventWithCalendarEntry', noException),
-    };
+            return false;
+        },
+    ]);
+    return Object.fromEntries(refusals) as AbsentFunctions;
 }

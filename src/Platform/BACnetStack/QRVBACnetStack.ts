@@ -34,7 +34,9 @@ function guarded<F extends object>(functions: F, { log }: Outbox): F {
         name,
         (...values: unknown[]) => {
             try {
-                return run(...values) === true;
+                const result = run(...values);
+                // The few that answer a record say in it whether they succeeded.
+                return typeof result === 'object' && result !== null ? result : result === true;
             } catch (error) {
                 log(`${name} failed: ${String(error)}`, 'error');
                 return false;

@@ -50,6 +50,11 @@ export function dateRangeOf([startYear, startMonth, startDay, endYear, endMonth,
     return { startDate: dateOf(startYear, startMonth, startDay), endDate: dateOf(endYear, endMonth, endDay) };
 }
 
+/** Undefined when a number is no octet. */
+export function weekNDayOf(...pattern: [month: number, week: number, weekday: number]): CalendarEntry | undefined {
+    return pattern.every(octet => isWhole(octet, ANY)) ? { weekNDay: Uint8Array.from(pattern) } : undefined;
+}
+
 export function savedDate({ year, month, day }: BACnetDate) {
     return { year: year === ANY ? 0 : year + FIRST_YEAR, month, day };
 }

@@ -23,6 +23,8 @@ interface Declaration<State, T> {
     changed?(at: At<State>): void;
     /** Of an array: the element after its last one may be written, which appends it. */
     grows?: boolean;
+    /** Of an array: it always has so many elements. */
+    isFixed?: boolean;
 }
 
 /** What peers have changed in a request; the system hears of each list once, before the answer goes out. */
@@ -46,7 +48,17 @@ export class ChangedLists {
     }
 }
 
-export function elements<State, T>({ type, of, most, check, saved, stands, changed, grows }: Declaration<State, T>): Row<State> {
+export function elements<State, T>({
+    type,
+    of,
+    most,
+    check,
+    saved,
+    stands,
+    changed,
+    grows,
+    isFixed,
+}: Declaration<State, T>): Row<State> {
     const isSame = (one: T, other: T) => Buffer.compare(encode(type, one), encode(type, other)) === 0;
 
     return find => {
@@ -78,6 +90,7 @@ export function elements<State, T>({ type, of, most, check, saved, stands, chang
             }
             for (const element of fresh) check(element, at);
             const list = index === undefined ? fresh : [...kept.slice(0, index - 1), ...fresh, ...kept.slice(index)];
+            if (isFixed && list.length !== kept.length) throw new Refusal(errorCodes.writeAccessDenied);
             if (list.length > most) throw new Refusal(errorCodes.noSpaceToWriteProperty);
             take(at, property, list);
         };

@@ -1,7 +1,9 @@
+import { boolean, enumerated } from '../Codec/Primitives';
 import { encode, type Type } from '../Codec/Type';
 import { findObject, isObjectIdentifier, type HeldProperty, type HostedDevice, type HostedObject } from './Devices';
 import { createObject } from './Creation';
-import type { Held } from './Held';
+import { fixed, otherwise, type Held } from './Held';
+import { properties } from './PropertyNumbers';
 import { readAs } from './Writing';
 import type { Hosting } from './Services/Service';
 
@@ -35,6 +37,12 @@ export interface HeldType<State = unknown> {
     at(object: HostedObject, hosting: Hosting): At<State>;
 }
 
+/** What the system's table holds of these objects, while it holds none. */
+const startValues: Held = new Map([
+    [properties.reliability, otherwise(fixed(enumerated, 0))],
+    [properties.outOfService, otherwise(fixed(boolean, false))],
+]);
+
 export function heldType<State>({ type, begin, rows, more = [], writable = [] }: Declaration<State>): HeldType<State> {
     const states = new WeakMap<HostedObject, State>();
     /** The rows are the same for all objects behind one layer. */
@@ -51,7 +59,7 @@ export function heldType<State>({ type, begin, rows, more = [], writable = [] }:
                 Number(property),
                 row(object => at(object, hosting)),
             ]);
-            const fresh = new Map(served);
+            const fresh = new Map([...startValues, ...served]);
             held.set(hosting, fresh);
             return fresh;
         },

@@ -1,14 +1,31 @@
 import type { ValueOf } from '../Codec/Type';
 import type { deviceObjectPropertyReference } from '../Types/Common';
 import { HIGHEST_INSTANCE } from '../Codec/Primitives';
-import { DEVICE, findObject, type HostedDevice, type HostedObject } from './Devices';
+import { DEVICE, findObject, isObjectIdentifier, isWhole, type HostedDevice, type HostedObject } from './Devices';
 import { Refusal } from './Refusal';
 import type { Hosting } from './Services/Service';
+
+const HIGHEST_PROPERTY = 4194303;
+const HIGHEST_INDEX = 2 ** 32 - 2;
 
 // How the layer's own objects read and command others. A reference is looked up at each use: its object may come later.
 
 /** A property on the same device; one that names a device names its own, or the wildcard. */
 export type Reference = ValueOf<typeof deviceObjectPropertyReference>;
+
+/** Object type, instance and property, then whether it has an array index, and the index. */
+export type ReferenceArguments = [type: number, instance: number, property: number, useIndex: boolean, index: number];
+
+/** A reference of the system's calls, to an object that may come later; undefined when it can't name any. */
+export function referenceOf([type, instance, property, useIndex, index]: ReferenceArguments): Reference | undefined {
+    if (!isObjectIdentifier(type, instance) || !isWhole(property, HIGHEST_PROPERTY)) return undefined;
+    if (useIndex && !isWhole(index, HIGHEST_INDEX)) return undefined;
+    return {
+        objectIdentifier: { type, instance },
+        propertyIdentifier: property,
+        propertyArrayIndex: useIndex ? index : undefined,
+    };
+}
 
 function isOwn({ deviceIdentifier }: Reference, device: HostedDevice): boolean {
     return (

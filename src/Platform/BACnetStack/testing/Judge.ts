@@ -66,6 +66,7 @@ function isAlike(leaf: Leaf, [label = '', ...below]: string[]): boolean {
         case '9':
             return label.includes(`(${_value})`) || label.endsWith(` ${_value}`);
         case '10':
+            if (_text === 'Any, Any, Any, Any') return /\bany$/.test(label);
             return [leaf._yearFull, leaf._day].every(part => part === undefined || numbers.includes(Number(part)));
         case '11':
             return [leaf._hour, leaf._minute, leaf._second].every(part =>

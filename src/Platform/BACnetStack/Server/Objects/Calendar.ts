@@ -1,4 +1,4 @@
-import { boolean } from '../../Codec/Primitives';
+import { boolean, type BACnetDate } from '../../Codec/Primitives';
 import { calendarEntry } from '../../Types/Schedules';
 import {
     dateOf,
@@ -6,11 +6,11 @@ import {
     isCalendarEntry,
     requireEntry,
     savedEntry,
+    weekNDayOf,
     type CalendarEntry,
     type DateRangeArguments,
 } from '../CalendarEntries';
 import { matchesEntry } from '../Dates';
-import { isWhole } from '../Devices';
 import { elements } from '../ElementLists';
 import { heldType, value, type At, type Building } from '../HeldType';
 import { everyMinute, localTime } from '../LocalTime';
@@ -24,9 +24,13 @@ interface Calendar {
 
 const MOST_DATES = 1000;
 
-function isToday({ object, state, hosting }: At<Calendar>): boolean {
-    const { date } = localTime(hosting.callbacks, object.device, hosting.transport.now());
+export function isActiveOn({ state }: At<Calendar>, date: BACnetDate): boolean {
     return state.dateList.some(entry => matchesEntry(entry, date));
+}
+
+function isToday(at: At<Calendar>): boolean {
+    const { object, hosting } = at;
+    return isActiveOn(at, localTime(hosting.callbacks, object.device, hosting.transport.now()).date);
 }
 
 function report(at: At<Calendar>): void {
@@ -58,9 +62,9 @@ export const calendar = heldType<Calendar>({
 });
 
 export function calendarFunctions(building: Building) {
-    const add = (device: number, instance: number, entry: CalendarEntry) =>
+    const add = (device: number, instance: number, entry: CalendarEntry | undefined) =>
         building.change(calendar, device, instance, at => {
-            if (!isCalendarEntry(entry) || at.state.dateList.length >= MOST_DATES) return false;
+            if (!entry || !isCalendarEntry(entry) || at.state.dateList.length >= MOST_DATES) return false;
             at.state.dateList.push(entry);
             report(at);
             return true;
@@ -86,9 +90,6 @@ export function calendarFunctions(building: Building) {
             month: number,
             weekOfMonth: number,
             dayOfWeek: number,
-        ): boolean => {
-            const pattern = [month, weekOfMonth, dayOfWeek];
-            return pattern.every(octet => isWhole(octet, 255)) && add(device, instance, { weekNDay: Uint8Array.from(pattern) });
-        },
+        ): boolean => add(device, instance, weekNDayOf(month, weekOfMonth, dayOfWeek)),
     };
 }

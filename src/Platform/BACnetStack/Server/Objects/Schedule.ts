@@ -1,0 +1,235 @@
+import { unsigned, type BACnetDate } from '../../Codec/Primitives';
+import type { ValueOf } from '../../Codec/Type';
+import { deviceObjectPropertyReference } from '../../Types/Common';
+import { dailySchedule, dateRange, specialEvent } from '../../Types/Schedules';
+import { oneValue } from '../../Types/Values';
+import { dateRangeOf, isDateRange, requireEntry, savedDate, savedEntry } from '../CalendarEntries';
+import { ANY, hundredthsOfDay, isInRange, matchesEntry } from '../Dates';
+import { findObject } from '../Devices';
+import type { Cancel } from '../Due';
+import { elements } from '../ElementLists';
+import { heldType, value, values, type At } from '../HeldType';
+import { localTime, type DateTime } from '../LocalTime';
+import { properties } from '../PropertyNumbers';
+import { PRIORITIES } from '../Reading';
+import { writeReference, type Reference } from '../References';
+import { errorCodes, Refusal } from '../Refusal';
+import { calendar, isActiveOn } from './Calendar';
+import { checkTimeValues, NULL, savedTimeValues, type TimeValue } from './ScheduleValues';
+
+export type SpecialEvent = ValueOf<typeof specialEvent>;
+type DailySchedule = ValueOf<typeof dailySchedule>;
+
+export interface Schedule {
+    scheduleDefault: Uint8Array;
+    /** Monday first. */
+    readonly weekly: DailySchedule[];
+    readonly exceptions: SpecialEvent[];
+    effectivePeriod: ValueOf<typeof dateRange>;
+    priority: number;
+    readonly references: Reference[];
+    /** The Present_Value that was worked out last. */
+    present: Uint8Array | undefined;
+    /** What the references have been given; undefined when they are to be written whatever the value is. */
+    written: Uint8Array | undefined;
+    next: Cancel;
+    /** On the Calendars and references that it names. */
+    watches: Cancel[];
+}
+
+export const MOST_EXCEPTIONS = 1000;
+const DAYS = 7;
+export const CALENDAR = calendar.type;
+
+const isSame = (one: Uint8Array, other: Uint8Array | undefined) => other !== undefined && Buffer.compare(one, other) === 0;
+
+/** The latest value that has come by now; of two for one time the last. */
+function latest(list: readonly TimeValue[], now: number): Uint8Array | undefined {
+    let found: Uint8Array | undefined;
+    let since = 0;
+    for (const { time, value } of list) {
+        const at = hundredthsOfDay(time);
+        if (at > now || at < since) continue;
+        since = at;
+        found = value;
+    }
+    return found;
+}
+
+function isInEffect({ period }: SpecialEvent, date: BACnetDate, { object, hosting }: At<Schedule>): boolean {
+    if ('calendarEntry' in period) return matchesEntry(period.calendarEntry, date);
+    const named = period.calendarReference.type === CALENDAR && findObject(object.device, period.calendarReference);
+    return !!named && isActiveOn(calendar.at(named, hosting), date);
+}
+
+/** Clause 12.24.4, except that a Null of the day relinquishes in place of giving way to the default. */
+function valueAt(at: At<Schedule>, { date, time }: DateTime): Uint8Array {
+    const { exceptions, weekly, scheduleDefault } = at.state;
+    const now = hundredthsOfDay(time);
+    let special: Uint8Array | undefined;
+    let priority = PRIORITIES + 1;
+    for (const event of exceptions) {
+        if (event.eventPriority >= priority) continue;
+        const value = latest(event.listOfTimeValues, now);
+        if (!value || isSame(value, NULL) || !isInEffect(event, date, at)) continue;
+        special = value;
+        priority = event.eventPriority;
+    }
+    return special ?? latest(weekly[date.weekday - 1]!.daySchedule, now) ?? scheduleDefault;
+}
+
+function isActive({ object, state, hosting }: At<Schedule>, date: BACnetDate): boolean {
+    return isInRange(state.effectivePeriod, date) && !hosting.callbacks.get('Bool', object, properties.outOfService);
+}
+
+const now = ({ object, hosting }: At<Schedule>) => localTime(hosting.callbacks, object.device, hosting.transport.now());
+
+function presentValue(at: At<Schedule>): Uint8Array {
+    const local = now(at);
+    return isActive(at, local.date) ? valueAt(at, local) : (at.state.present ?? at.state.scheduleDefault);
+}
+
+/** Seconds to the next time value, but no more than to the next minute: the clock may be set, and summer time begins and ends. */
+function secondsToNext({ weekly, exceptions }: Schedule, { date, time }: DateTime): number {
+    const since = hundredthsOfDay(time);
+    let next = since - (since % 6000) + 6000;
+    for (const list of [weekly[date.weekday - 1]!.daySchedule, ...exceptions.map(event => event.listOfTimeValues)]) {
+        for (const { time: each } of list) {
+            const at = hundredthsOfDay(each);
+            if (at > since && at < next) next = at;
+        }
+    }
+    return (next - since) / 100;
+}
+
+/** Works the value out, and hands it to the references when it is another one. */
+function follow(at: At<Schedule>): void {
+    const { object, state, hosting } = at;
+    const local = now(at);
+    state.next = hosting.due.in(secondsToNext(state, local), () => follow(at));
+    if (!isActive(at, local.date)) {
+        state.written = undefined;
+        return;
+    }
+    const value = valueAt(at, local);
+    if (!isSame(value, state.present)) {
+        state.present = value;
+        hosting.changes.changed(object, properties.presentValue);
+    }
+    if (isSame(value, state.written)) return;
+    state.written = value;
+    for (const reference of state.references) writeReference(object.device, reference, value, state.priority, hosting);
+}
+
+/** With the next tick: by then the system has made all its calls that build the object. */
+export function followSoon(at: At<Schedule>): void {
+    at.state.next();
+    at.state.next = at.hosting.due.in(0, () => {
+        watch(at);
+        follow(at);
+    });
+}
+
+function watch(at: At<Schedule>): void {
+    const { object, state, hosting } = at;
+    const { device } = object;
+    for (const stop of state.watches) stop();
+    const calendars = new Set(
+        state.exceptions.flatMap(({ period }) => ('calendarReference' in period ? [period.calendarReference.instance] : [])),
+    );
+    state.watches = [
+        hosting.changes.watch(device, { ...object.identifier, property: properties.outOfService }, () => followSoon(at)),
+        ...[...calendars].map(instance =>
+            hosting.changes.watch(device, { type: CALENDAR, instance, property: properties.presentValue }, () => followSoon(at)),
+        ),
+        ...state.references.map(reference => {
+            const place = { ...reference.objectIdentifier, property: reference.propertyIdentifier };
+            return hosting.changes.watch(device, place, what => {
+                if (what !== 'appeared' || !state.written) return;
+                writeReference(device, reference, state.written, state.priority, hosting);
+            });
+        }),
+    ];
+}
+
+function requireEvent({ period, listOfTimeValues, eventPriority }: SpecialEvent, { object, state }: At<Schedule>): void {
+    checkTimeValues(listOfTimeValues, state.scheduleDefault);
+    if ('calendarEntry' in period) requireEntry(period.calendarEntry);
+    else if (period.calendarReference.type !== CALENDAR || !findObject(object.device, period.calendarReference)) {
+        throw new Refusal(errorCodes.valueOutOfRange);
+    }
+    if (eventPriority < 1 || eventPriority > PRIORITIES) throw new Refusal(errorCodes.valueOutOfRange);
+}
+
+const isOpen = ({ year, month, day }: BACnetDate) => year === ANY && month === ANY && day === ANY;
+const savedEnd = (date: BACnetDate) => (isOpen(date) ? null : savedDate(date));
+
+const ALWAYS = dateRangeOf([0, ANY, ANY, 0, ANY, ANY]);
+
+/** Clause 12.24. Our own schedule pages write what peers may write here, so it needs no leave of the system. */
+export const schedule = heldType<Schedule>({
+    type: 17,
+    writable: [properties.weeklySchedule, properties.exceptionSchedule, properties.effectivePeriod],
+    begin(object, hosting) {
+        const state: Schedule = {
+            scheduleDefault: NULL,
+            weekly: Array.from({ length: DAYS }, () => ({ daySchedule: [] })),
+            exceptions: [],
+            effectivePeriod: ALWAYS,
+            priority: PRIORITIES,
+            references: [],
+            present: undefined,
+            written: undefined,
+            next: () => {},
+            watches: [],
+        };
+        object.endings.push(() => {
+            state.next();
+            for (const stop of state.watches) stop();
+        });
+        followSoon({ object, state, hosting });
+        return state;
+    },
+    rows: {
+        [properties.presentValue]: value(oneValue(), presentValue),
+        [properties.scheduleDefault]: value(oneValue(), ({ state }) => state.scheduleDefault),
+        [properties.priorityForWriting]: value(unsigned, ({ state }) => state.priority),
+        [properties.listOfObjectPropertyReferences]: values(deviceObjectPropertyReference, ({ state }) => state.references),
+        [properties.effectivePeriod]: value(
+            dateRange,
+            ({ state }) => state.effectivePeriod,
+            (at, period) => {
+                if (!isDateRange(period)) throw new Refusal(errorCodes.valueOutOfRange);
+                at.state.effectivePeriod = period;
+                const saved = { start: savedEnd(period.startDate), end: savedEnd(period.endDate) };
+                at.hosting.changedLists.note(at, properties.effectivePeriod, () => [saved]);
+                followSoon(at);
+            },
+        ),
+        [properties.weeklySchedule]: elements({
+            type: dailySchedule,
+            of: ({ weekly }) => weekly,
+            most: DAYS,
+            isFixed: true,
+            check: ({ daySchedule }, { state }) => checkTimeValues(daySchedule, state.scheduleDefault),
+            saved: ({ daySchedule }) => savedTimeValues(daySchedule),
+            changed: followSoon,
+        }),
+        [properties.exceptionSchedule]: elements({
+            type: specialEvent,
+            of: ({ exceptions }) => exceptions,
+            most: MOST_EXCEPTIONS,
+            grows: true,
+            check: requireEvent,
+            saved: ({ period, listOfTimeValues, eventPriority }) => ({
+                period:
+                    'calendarEntry' in period
+                        ? savedEntry(period.calendarEntry)
+                        : { kind: 'calendar', instance: period.calendarReference.instance },
+                priority: eventPriority,
+                values: savedTimeValues(listOfTimeValues),
+            }),
+            changed: followSoon,
+        }),
+    },
+});
