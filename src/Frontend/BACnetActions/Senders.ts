@@ -6,31 +6,29 @@ import { EventNames, IsLogging, logger, MessageChannels, NetworkKeyDecoder } fro
 import { MaskPasswords } from '../Common/Commands/MaskPasswords';
 import { DeviceReadMode } from '../stores/DeviceSettings';
 
-/** The door through which the window's own modules send tasks to the client's queue. */
+/** The one door through which this window sends tasks to the client's queue. */
+
+/** For the user, when a task was not taken. */
+export const NOT_TAKEN = "The Brindor's backend isn't available.";
 
 export const GLOBAL_BROADCAST_IP_ADDRESS = LIMITED_BROADCAST_ADDRESS;
 
 /** Every object has them, and no Property_List names them (clause 12.1.1.4). */
 const PROPERTIES_NOT_IN_PROPERTY_LIST = [75, 77, 79, 371];
 
-/** Completes the task's `_meta` with what the caller left out. Answers the default reference. */
-export function SendBACnetAction(action: Task['action'], given: TaskParameters, referencePrefix: string): string {
-    const reference = given.networkKey ? `${referencePrefix}-${given.networkKey}` : referencePrefix;
-    const meta = given._meta ?? {};
-    const parameters = {
-        ...given,
-        _meta: {
-            ...meta,
-            reference: meta.reference ?? reference,
-            priority: meta.priority ?? TASK_PRIORITY.USER,
-            origin: meta.origin ?? 'user',
-        },
-    };
+/** Completes `_meta` with what the caller left out. */
+export function WithDefaultMeta(parameters: TaskParameters, defaultReference: string): TaskParameters {
+    const { reference = defaultReference, priority = TASK_PRIORITY.USER, origin = 'user', ...meta } = parameters._meta ?? {};
+    return { ...parameters, _meta: { ...meta, reference, priority, origin } };
+}
+
+/** False: the task was not taken, and no result will come of it. */
+export function SendBACnetAction(action: Task['action'], given: TaskParameters, referencePrefix: string): boolean {
+    const parameters = WithDefaultMeta(given, given.networkKey ? `${referencePrefix}-${given.networkKey}` : referencePrefix);
     // A line for each task of a scan and each background read would push all else out of the log files.
-    const level = meta.discoveryRunId || IsBackgroundOrigin(meta.origin) ? 'silly' : 'debug';
+    const level = given._meta?.discoveryRunId || IsBackgroundOrigin(given._meta?.origin) ? 'silly' : 'debug';
     if (IsLogging(level)) logger[level](`Sending ${action}, Parameters: ${JSON.stringify(MaskPasswords(parameters))}`);
-    MessageChannels.send(EventNames.EVENT_BROKER_BACNET_QUEUE_PUSH, { action, parameters });
-    return reference;
+    return MessageChannels.send(EventNames.EVENT_BROKER_BACNET_QUEUE_PUSH, { action, parameters });
 }
 
 /** Adds the `readMode` of a device that the user has set to single reads, unless the caller chose one. */
@@ -39,12 +37,12 @@ export const WithDeviceReadMode = (parameters: TaskParameters): TaskParameters =
         ? { ...parameters, readMode: 'readProperty' }
         : parameters;
 
-export function SendDiscoverDevices(parameters: TaskParameters): string {
+export function SendDiscoverDevices(parameters: TaskParameters): boolean {
     logger.debug('Sending Discover Devices');
     return SendBACnetAction(EventNames.EVENT_BACNET_CLIENT_DISCOVER_DEVICES, parameters, 'DiscoverDevices');
 }
 
-export const SendDiscoverObjects = (parameters: TaskParameters): string =>
+export const SendDiscoverObjects = (parameters: TaskParameters): boolean =>
     SendBACnetAction(EventNames.EVENT_BACNET_CLIENT_DISCOVER_OBJECTS, WithDeviceReadMode(parameters), 'DiscoverObjects');
 
 export function SendReadProperty(parameters: TaskParameters): void {
@@ -60,7 +58,7 @@ export function SendReadPropertyMultiple(parameters: TaskParameters): void {
 }
 
 /** Without a key, for every device. */
-export const ClearDiscoveryCache = (parameters: Partial<TaskParameters> = {}): string =>
+export const ClearDiscoveryCache = (parameters: Partial<TaskParameters> = {}): boolean =>
     SendBACnetAction(
         EventNames.EVENT_BACNET_CLIENT_CLEAR_DISCOVERY_CACHE,
         { ...parameters, networkKey: parameters.networkKey ?? '' },

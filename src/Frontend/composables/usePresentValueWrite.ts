@@ -1,8 +1,8 @@
 import { shallowRef } from 'vue';
 import { Datatype } from '../../Common/Packet';
-import { TASK_PRIORITY } from '../../Common/TaskPriorities';
 import { PROPERTY } from '../../Enumerations/Identifiers';
-import { EventNames, MessageChannels, NetworkKeyDecoder } from '../bridge';
+import { SendBACnetAction } from '../BACnetActions/Senders';
+import { EventNames, NetworkKeyDecoder } from '../bridge';
 import { WriteFailedText } from '../Common/Wording/WriteResultToast';
 import { useRequestOutcomes } from './useRequestOutcomes';
 
@@ -40,14 +40,8 @@ export function usePresentValueWrite(reference: string) {
             usePriority: priority !== undefined,
             priority: priority ?? 0,
         };
-        return MessageChannels.send(EventNames.EVENT_BROKER_BACNET_QUEUE_PUSH, {
-            action: EventNames.EVENT_BACNET_CLIENT_SEND_WRITE_PROPERTY,
-            parameters: {
-                networkKey: path,
-                properties: [element],
-                _meta: { priority: TASK_PRIORITY.USER, origin: 'user', reference, requestId },
-            },
-        });
+        const parameters = { networkKey: path, properties: [element], _meta: { reference, requestId } };
+        return SendBACnetAction(EventNames.EVENT_BACNET_CLIENT_SEND_WRITE_PROPERTY, parameters, reference);
     }
 
     function send(write: PresentValueWrite): void {

@@ -1,7 +1,7 @@
 import { flushPromises, mount } from '@vue/test-utils';
 import { createPinia, setActivePinia } from 'pinia';
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
-import { EventNames } from '../../bridge';
+import { EventNames, MessageChannels } from '../../bridge';
 import { FakeBridge } from '../../bridge/testing';
 import { GetBACnetCommandDefinitions, type CommandForm } from '../../Common/Commands';
 import { BuildCommandCatalogContext } from '../../Layout/Controller/CommandContext';
@@ -71,6 +71,14 @@ it("lets a send stand when the activity log can't take it", async () => {
     await press('Send request');
     expect(tasks()).toHaveLength(1);
     expect(shown).not.toHaveBeenCalled();
+});
+
+it('shows a request that nobody has taken as failed', async () => {
+    const { window, press } = Open('SendGetAlarmSummary');
+    const send = vi.spyOn(MessageChannels, 'send').mockReturnValue(false);
+    onTestFinished(() => void send.mockRestore());
+    await press('Send request');
+    expect(window.get('[role=article]').text()).toContain("The Brindor's backend isn't available.");
 });
 
 it('keeps a list of writes through a filter that matches nothing', async () => {

@@ -1,8 +1,8 @@
 import { ref, shallowRef } from 'vue';
 import type { BACnetJSONPacket } from '../../../Common/Packet';
-import { TASK_PRIORITY } from '../../../Common/TaskPriorities';
 import { TIMED_OUT_AFTER, type Task, type TaskParameters } from '../../../Common/Tasks';
 import { useChannel } from '../../../PageCommon/useChannel';
+import { NOT_TAKEN, SendBACnetAction } from '../../BACnetActions/Senders';
 import { EventNames, MessageChannels } from '../../bridge';
 
 /** Ends a reading; its message is for the user. */
@@ -38,11 +38,8 @@ export function useDeviceRequests(reference: string) {
         return new Promise((resolve, reject) => {
             const requestId = crypto.randomUUID();
             pending = { requestId, resolve, reject };
-            const _meta = { priority: TASK_PRIORITY.USER, origin: 'user', reference, requestId, ...parameters._meta };
-            if (
-                !MessageChannels.send(EventNames.EVENT_BROKER_BACNET_QUEUE_PUSH, { action, parameters: { ...parameters, _meta } })
-            )
-                reject(new ReadFailure("The Brindor's backend isn't available."));
+            const _meta = { reference, requestId, ...parameters._meta };
+            if (!SendBACnetAction(action, { ...parameters, _meta }, reference)) reject(new ReadFailure(NOT_TAKEN));
         });
     }
 

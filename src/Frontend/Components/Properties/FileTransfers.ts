@@ -5,6 +5,7 @@ import { TASK_PRIORITY } from '../../../Common/TaskPriorities';
 import type { CommandResult } from '../../../Common/Tasks';
 import { OBJECT_TYPE } from '../../../Enumerations/Identifiers';
 import { useChannel } from '../../../PageCommon/useChannel';
+import { NOT_TAKEN, SendBACnetAction } from '../../BACnetActions/Senders';
 import { EventNames, MessageChannels, NetworkKeyDecoder } from '../../bridge';
 import { useRequestsOnShow } from '../../stores/RequestsOnShow';
 
@@ -138,22 +139,14 @@ export function useFileTransfer(mode: TransferMode, path: string) {
         if (!file || IsBusy(transfer.value)) return;
         const requestId = `${mode}-${Date.now()}-${Math.random().toString(16).slice(2)}`;
         const Finish = follow(begin(filePath), mode, requestId);
-        const parameters = {
-            ...file,
-            filePath,
-            _meta: { priority: TASK_PRIORITY.USER, origin: 'user', reference, requestId },
-        } as const;
-        if (!MessageChannels.send(EventNames.EVENT_BROKER_BACNET_QUEUE_PUSH, { action: start, parameters }))
-            Finish('failed', "The Brindor's backend isn't available.");
+        const parameters = { ...file, filePath, _meta: { reference, requestId } };
+        if (!SendBACnetAction(start, parameters, reference)) Finish('failed', NOT_TAKEN);
     }
 
     function Cancel(): void {
         if (!file) return;
-        const _meta = { priority: TASK_PRIORITY.CANCEL, origin: 'user', reference: `${reference}Cancel` } as const;
-        MessageChannels.send(EventNames.EVENT_BROKER_BACNET_QUEUE_PUSH, {
-            action: cancel,
-            parameters: { networkKey: file.networkKey, _meta },
-        });
+        const _meta = { priority: TASK_PRIORITY.CANCEL, reference: `${reference}Cancel` };
+        SendBACnetAction(cancel, { networkKey: file.networkKey, _meta }, _meta.reference);
     }
 
     return { file, transfer, choose, Start, Cancel };

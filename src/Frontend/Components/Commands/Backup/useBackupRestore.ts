@@ -9,8 +9,7 @@ import {
 } from '../../../../Common/Records/Procedures';
 import { DescribeBroadcastDestination, OverlayObjectIdentityOnNetworkKey } from '../../../../Common/RequestEnvelope';
 import { IsIntegerInRange, IsPresent, type Bounds } from '../../../../Common/taskParameters';
-import { TASK_PRIORITY } from '../../../../Common/TaskPriorities';
-import { SendBACnetAction } from '../../../BACnetActions/Senders';
+import { NOT_TAKEN, SendBACnetAction } from '../../../BACnetActions/Senders';
 import { EventNames, FileDialogs } from '../../../bridge';
 import type { CommandPageProps } from '../PageContract';
 import { DestinationKeyOf } from '../Pages/PageDestination';
@@ -120,9 +119,9 @@ export function useBackupRestore(props: CommandPageProps) {
             ...(IsPresent(timeoutMs) && { apduTimeoutMs: Number(timeoutMs) }),
             ...(IsPresent(retryCount) && { requestRetries: Number(retryCount) }),
             allowIdentityMismatch: restoring.value && form.allowIdentityMismatch,
-            _meta: { priority: TASK_PRIORITY.USER, origin: 'user', reference: 'BackupRestore', requestId },
+            _meta: { reference: 'BackupRestore', requestId },
         };
-        SendBACnetAction(START, parameters, 'BackupRestore');
+        if (!SendBACnetAction(START, parameters, 'BackupRestore')) return void (startError.value = NOT_TAKEN);
         run.Started({ requestId, networkKey }, mode, deviceInstance);
         props.registerSentRequest(props.commandName, requestId, START, { ...parameters, password: password && '••••' });
     }

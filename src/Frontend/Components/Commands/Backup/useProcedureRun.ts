@@ -65,11 +65,8 @@ export function useProcedureRun({ onAdopt }: { onAdopt: (message: ProcedureProgr
 
     function SendCancel(): void {
         const _meta = { priority: TASK_PRIORITY.CANCEL, reference: 'BackupRestoreCancel' };
-        SendBACnetAction(
-            EventNames.EVENT_BACNET_CLIENT_CANCEL_BACKUP_RESTORE_PROCEDURE,
-            { networkKey: followed.networkKey, _meta },
-            _meta.reference,
-        );
+        const action = EventNames.EVENT_BACNET_CLIENT_CANCEL_BACKUP_RESTORE_PROCEDURE;
+        if (!SendBACnetAction(action, { networkKey: followed.networkKey, _meta }, _meta.reference)) return;
         AddLog('warning', 'Cancelling. The Brindor stops waiting for the current request and ends the procedure on the device.');
     }
 

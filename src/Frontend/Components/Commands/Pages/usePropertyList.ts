@@ -1,8 +1,9 @@
 import { computed, ref, shallowRef } from 'vue';
 import { DescribeBroadcastDestination, GetConfirmedApduMeta } from '../../../../Common/RequestEnvelope';
 import type { Task, ServiceMode } from '../../../../Common/Tasks';
+import { NOT_TAKEN } from '../../../BACnetActions/Senders';
 import type { CommandPageProps } from '../PageContract';
-import { PushTask, WithDefaultMeta } from '../Sending/CommandSending';
+import { PushTask } from '../Sending/CommandSending';
 import { useSendLock } from '../Sending/useSendLock';
 import { BuildNetworkKey } from './PageDestination';
 import type { Listed, PropertyTarget } from './PropertyTarget';
@@ -26,22 +27,23 @@ export function usePropertyList<Row extends PropertyTarget>(props: CommandPagePr
     /** Empty when the form names no address. */
     const keyOf = (row: PropertyTarget) => BuildNetworkKey(props.parameterState, row.objectType, row.objectInstance) ?? '';
 
-    function push({ action, parameters }: Task): void {
+    function push({ action, parameters }: Task): boolean {
         const _meta = { ...parameters._meta, ...GetConfirmedApduMeta(props.parameterState) };
         const requestId = props.generateRequestId();
-        const sent = PushTask({ action, parameters: WithDefaultMeta({ ...parameters, _meta }, props.commandName) }, requestId);
-        props.registerSentRequest(props.commandName, requestId, action, sent);
+        const { sent, isTaken } = PushTask(props.commandName, { action, parameters: { ...parameters, _meta } }, requestId);
+        if (isTaken) props.registerSentRequest(props.commandName, requestId, action, sent);
+        return isTaken;
     }
 
-    /** All tasks go out, or none does. */
+    /** Nothing goes out while one of the tasks lacks its address. */
     function Send(tasks: readonly Task[]): void {
         Run(() => {
             const problems = tasks.map(({ parameters: { networkKey } }) =>
                 networkKey ? DescribeBroadcastDestination(networkKey) : NO_ADDRESS,
             );
             sendError.value = problems.find(Boolean) ?? '';
+            if (!sendError.value && !tasks.every(push)) sendError.value = NOT_TAKEN;
             if (sendError.value) Release();
-            else tasks.forEach(push);
         });
     }
 

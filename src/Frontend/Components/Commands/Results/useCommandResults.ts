@@ -143,7 +143,7 @@ export function useCommandResults() {
     useChannel(MessageChannels, EventNames.EVENT_FRONTEND_ACTIVITY_LOG_MESSAGE, HandleActivityLogMessage);
     onScopeDispose(() => readBacks.forEach(clearTimeout));
 
-    return { GenerateRequestId, RegisterSentRequest, GetEntriesForCommand, FindEntry, EntryTelling };
+    return { GenerateRequestId, RegisterSentRequest, HandleCommandResult, GetEntriesForCommand, FindEntry, EntryTelling };
 }
 
 export type CommandResultsTracker = ReturnType<typeof useCommandResults>;

@@ -1,9 +1,9 @@
 import { watch } from 'vue';
 import { TASK_ACTIONS, type TaskAction } from '../../../../Common/TaskActions';
-import { TASK_PRIORITY } from '../../../../Common/TaskPriorities';
 import type { Task, TaskParameters } from '../../../../Common/Tasks';
 import { messageOf } from '../../../../Common/Unknown';
-import { EventNames, logger, MessageChannels } from '../../../bridge';
+import { NOT_TAKEN, SendBACnetAction, WithDefaultMeta } from '../../../BACnetActions/Senders';
+import { logger } from '../../../bridge';
 import { BuildGenericCommandPayload, PlainCopy, type CommandExpectation, type CommandForm } from '../../../Common/Commands';
 import { RecordOutboundRequest } from '../../../stores/ActivityLog';
 import { LocalDeviceInstances } from '../../../stores/Brindor';
@@ -23,16 +23,11 @@ export interface SendableStep {
 export const BuildPayload = (commandName: string, form: CommandForm) =>
     BuildGenericCommandPayload(commandName, form, { localDeviceInstances: LocalDeviceInstances.value });
 
-export function WithDefaultMeta(parameters: TaskParameters, commandName: string): TaskParameters {
-    const { priority = TASK_PRIORITY.USER, origin, reference, ...rest } = parameters._meta ?? {};
-    return { ...parameters, _meta: { ...rest, priority, origin: origin || 'user', reference: reference || commandName } };
-}
-
-/** Answers the parameters as they went out. */
-export function PushTask({ action, parameters }: Task, requestId: string): TaskParameters {
-    const sent = PlainCopy({ ...parameters, _meta: { ...parameters._meta, requestId } });
-    MessageChannels.send(EventNames.EVENT_BROKER_BACNET_QUEUE_PUSH, { action, parameters: sent });
-    return sent;
+/** `sent`: the parameters as they went out. */
+export function PushTask(commandName: string, { action, parameters }: Task, requestId: string) {
+    const _meta = { ...parameters._meta, requestId };
+    const sent = PlainCopy(WithDefaultMeta({ ...parameters, _meta }, commandName));
+    return { sent, isTaken: SendBACnetAction(action, sent, commandName) };
 }
 
 /** The request is on its way by now: a fault here must not make it look unsent. */
@@ -48,15 +43,18 @@ function RecordRequestInActivityLog(task: Task): void {
 function taskOf(commandName: string, form: CommandForm): Task | undefined {
     const { canSend, eventNameConstant, parameters } = BuildPayload(commandName, form);
     const action = eventNameConstant && TASK_ACTIONS[eventNameConstant];
-    return canSend && action ? { action, parameters: WithDefaultMeta(parameters as TaskParameters, commandName) } : undefined;
+    return canSend && action ? { action, parameters: parameters as TaskParameters } : undefined;
 }
 
 export function CreateCommandSending(tracker: CommandResultsTracker) {
     function DispatchTaskToBroker(commandName: string, task: Task, form?: CommandForm, expectation?: CommandExpectation): string {
+        const { action } = task;
         const requestId = tracker.GenerateRequestId();
-        const parameters = PushTask(task, requestId);
-        tracker.RegisterSentRequest(commandName, requestId, task.action, parameters, form, expectation);
-        RecordRequestInActivityLog({ action: task.action, parameters });
+        const { sent, isTaken } = PushTask(commandName, task, requestId);
+        tracker.RegisterSentRequest(commandName, requestId, action, sent, form, expectation);
+        if (isTaken) RecordRequestInActivityLog({ action, parameters: sent });
+        else
+            tracker.HandleCommandResult({ requestId, ok: false, reason: NOT_TAKEN, action, timeStamp: new Date().toISOString() });
         return requestId;
     }
 
