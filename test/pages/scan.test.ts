@@ -4,6 +4,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { effectScope } from 'vue';
 import { NumberOf, TextOf } from '../../src/Common/Packet';
 import { DeviceHealthPoller } from '../../src/Frontend/BACnetActions/DeviceHealthPoller';
+import type { ScanOptions } from '../../src/Frontend/BACnetActions/Scan/ScanTasks';
 import { SendReadProperty } from '../../src/Frontend/BACnetActions/Senders';
 import { ApplicationSettings, EventNames } from '../../src/Frontend/bridge';
 import { emitter } from '../../src/Frontend/Common/EventBus';
@@ -93,6 +94,24 @@ test.each([
         expect(instances(window).filter(instance => instance < 4000)).toEqual(found);
     },
 );
+
+test.each<[NonNullable<ScanOptions['properties']>, number[]]>([
+    [{ lowLimit: 1002, highLimit: 1003 }, [1002, 1003]],
+    [{ destinationNetwork: 2001, highLimit: 2102 }, [2101, 2102]],
+    [{ destinationNetwork: 0 }, [1001, 1002, 1003, 2000]],
+])('after a quick scan, a full one of %j reads %j alone', async (properties, read) => {
+    const window = await StartMainData(SmallBuilding());
+    const { site } = window.client;
+    await window.scan({ devicesObjectsAndProperties: false });
+    site.forget();
+    await window.scan({ properties });
+    const asked = site.asked().filter(({ service }) => /^read/.test(service));
+    expect([...new Set(asked.map(({ device }) => device))].sort()).toEqual(read);
+    site.forget();
+    const targetAddress = site.device(1003).address;
+    await window.scan({ properties: { addressRequested: true, targetAddress } });
+    expect(new Set(site.asked().map(({ device }) => device))).toEqual(new Set([1003]));
+});
 
 test("cancelling takes the scan's tasks out of the queue and leaves the user's", async () => {
     const window = await StartMainData(Campus({ devices: 1, objects: 200, delayMs: 1000 }));

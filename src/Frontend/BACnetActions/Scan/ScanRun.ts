@@ -174,14 +174,11 @@ export class ScanRun {
 
     private async discoverObjectsAndProperties(): Promise<void> {
         const { properties } = this.parts;
-        const { networkKey = '' } = this.options;
-
         this.step = 2;
         this.message = "Step 2 of 3: reading each device's objects ...";
-        const namesDevice = NetworkKeyDecoder.GetDeviceInstance(networkKey) !== false;
         const read = new Set<string>();
         for (let round = 0; round < MAX_DEVICE_ROUNDS; round++) {
-            const found = namesDevice ? [networkKey] : Tasks.GetDeviceNetworkKeysFromPropertiesList(properties, networkKey);
+            const found = Tasks.GetDeviceNetworkKeysFromPropertiesList(properties, this.options);
             const keys = found.filter(key => !read.has(key));
             for (const key of keys) read.add(key);
             await this.SendDiscoverObjectsByConnection(keys, 'objects');
@@ -191,7 +188,7 @@ export class ScanRun {
         this.step = 3;
         this.message = 'Step 3 of 3: reading the properties of each object ...';
         await this.SendDiscoverObjectsByConnection(
-            Tasks.GetObjectPropertiesFromPropertiesList(properties, networkKey),
+            Tasks.GetObjectPropertiesFromPropertiesList(properties, this.options),
             'properties',
         );
     }

@@ -4,14 +4,14 @@ import { MAX_BACNET_OBJECT_INSTANCE } from '../../../Common/taskParameters';
 import { TASK_PRIORITY } from '../../../Common/TaskPriorities';
 import type { NumberOrText, TaskMeta, TaskParameters } from '../../../Common/Tasks';
 import { logger, NetworkKeyDecoder } from '../../bridge';
-import { DeviceNetworkKey, IsKeyWithin } from '../../Common/Values/KeyParts';
+import { DeviceNetworkKey } from '../../Common/Values/KeyParts';
 import type { PropertyMap } from '../../stores/PropertyMap';
 import { GLOBAL_BROADCAST_IP_ADDRESS } from '../Senders';
 
 /** What a scan asks the client for, and of whom. */
 
 export interface ScanOptions {
-    /** Limits the reading of objects and properties to what lies at or below this key; the Who-Is goes to all. */
+    /** Of the one device that is read, unless `properties` say who is. */
     networkKey?: string;
     /** The settings' transport blocks. */
     networks?: object;
@@ -68,22 +68,34 @@ export const ConfigureMeta = ({ priority, networkKey, discoveryRunId }: ScanOpti
 
 export const WhoIsRequestPrefix = (discoveryRunId: string | undefined): string => `${discoveryRunId}-who-is-`;
 
+type Asked = NonNullable<ScanOptions['properties']>;
+
+function limitsOf({ lowLimit, highLimit }: Asked): { low: number; high: number } {
+    const limit = (given: Asked['lowLimit'], usual: number) => (given == null || given === '' ? usual : Number(given));
+    return { low: limit(lowLimit, 0), high: limit(highLimit, MAX_BACNET_OBJECT_INSTANCE) };
+}
+
+/** Undefined for all networks. */
+function networkOf({ destinationNetwork: given }: Asked): number | undefined {
+    const network = given === '' ? NaN : Number(given);
+    return network < DESTINATION_ADDRESS_BROADCAST ? network : undefined;
+}
+
 export function ConfigureDiscoverDevices(options: ScanOptions, network: NetworkTypeName): TaskParameters {
-    const { lowLimit, highLimit, targetAddress, destinationNetwork } = options.properties ?? {};
-    const limit = (given: NumberOrText | null | undefined, usual: number) =>
-        given == null || given === '' ? usual : Number(given);
-    const address = network === 'IP' && targetAddress;
+    const asked = options.properties ?? {};
+    const { low, high } = limitsOf(asked);
+    const address = network === 'IP' && asked.targetAddress;
     const connection = address || BROADCAST_CONNECTIONS[network];
-    const remote = destinationNetwork === '' ? NaN : Number(destinationNetwork);
+    const remote = networkOf(asked);
     const isLocal = address || remote === 0;
     return {
         networkKey:
             NetworkKeyDecoder.UpdateNetworkKey('', network, connection, isLocal ? '0' : DESTINATION_ADDRESS_BROADCAST) || '',
-        deviceInstanceRangeLowLimit: limit(lowLimit, 0),
-        deviceInstanceRangeHighLimit: limit(highLimit, MAX_BACNET_OBJECT_INSTANCE),
+        deviceInstanceRangeLowLimit: low,
+        deviceInstanceRangeHighLimit: high,
         broadcast: !address,
         // No key can name a remote network without a station on it.
-        ...(remote > 0 && remote < DESTINATION_ADDRESS_BROADCAST && { remoteNetwork: remote }),
+        ...(remote && { remoteNetwork: remote }),
         _meta: { ...ConfigureMeta(options, 'who-is'), requestId: WhoIsRequestPrefix(options.discoveryRunId) + network },
     };
 }
@@ -93,26 +105,32 @@ export const ConfigureObjectsOrProperties = (options: ScanOptions, networkKey: s
     _meta: ConfigureMeta({ ...options, networkKey }, phase),
 });
 
-/** Whether a key of the map belongs to the scan. A key above a device stands for its whole connection, as its row in the tree does. */
-function scopeOf(scanKey: string): (networkKey: string) => boolean {
-    if (scanKey === '') return () => true;
-    const isConnection = NetworkKeyDecoder.GetDeviceInstance(scanKey) === false;
-    const scope = (isConnection && NetworkKeyDecoder.GetConnectionNetworkKey(scanKey)) || scanKey;
-    return networkKey => IsKeyWithin(networkKey, scope);
+/** Whether a device lies within what the Who-Is asks for: the tree may hold others, which an earlier scan has found. */
+function isAskedFor({ properties = {} }: ScanOptions): (deviceKey: string) => boolean {
+    const { low, high } = limitsOf(properties);
+    const { addressRequested, targetAddress } = properties;
+    const network = networkOf(properties);
+    return deviceKey => {
+        const { connectionString, destinationNetwork, deviceInstance } = NetworkKeyDecoder.GetNetworkObject(deviceKey);
+        if (deviceInstance === false || deviceInstance < low || deviceInstance > high) return false;
+        if (addressRequested) return connectionString === targetAddress && destinationNetwork === (network ?? 0);
+        return destinationNetwork === (network ?? destinationNetwork);
+    };
 }
 
-export const GetDeviceNetworkKeysFromPropertiesList = (properties: PropertyMap, scanKey = ''): string[] => [
-    ...new Set([...properties.keys()].filter(scopeOf(scanKey)).map(DeviceNetworkKey)),
-];
+export const GetDeviceNetworkKeysFromPropertiesList = (properties: PropertyMap, options: ScanOptions): string[] =>
+    options.networkKey && !options.properties
+        ? [options.networkKey]
+        : [...new Set([...properties.keys()].map(DeviceNetworkKey))].filter(isAskedFor(options));
 
 /** Every device's first object, then every second: else all slots of a bus would wait for one device. */
-export function GetObjectPropertiesFromPropertiesList(properties: PropertyMap, scanKey = ''): string[] {
+export function GetObjectPropertiesFromPropertiesList(properties: PropertyMap, options: ScanOptions): string[] {
     const turns: string[][] = [];
-    const taken = new Map<string, number>();
-    for (const key of [...properties.keys()].filter(scopeOf(scanKey))) {
+    const taken = new Map(GetDeviceNetworkKeysFromPropertiesList(properties, options).map(deviceKey => [deviceKey, 0]));
+    for (const key of properties.keys()) {
         const deviceKey = DeviceNetworkKey(key);
-        if (deviceKey === key) continue;
-        const turn = taken.get(deviceKey) ?? 0;
+        const turn = taken.get(deviceKey);
+        if (turn === undefined || deviceKey === key) continue;
         taken.set(deviceKey, turn + 1);
         (turns[turn] ??= []).push(key);
     }

@@ -15,7 +15,7 @@ describe('the scan form', () => {
     it('is preset from a selected object, and forgets a range when it is switched off', () => {
         const { form, Validate, badge } = useScanForm('/IP/10.0.0.2:47808/5/0A/17/0/1', DEFAULTS.network);
         expect(Validate()).toMatchObject({
-            networkKey: '/IP/10.0.0.2:47808/5/0A/17/0/1',
+            networkKey: '/IP/10.0.0.2:47808/5/0A/17',
             devicesObjectsAndProperties: true,
             properties: { lowLimit: 17, highLimit: 17, destinationNetwork: 5, broadcast: false },
         });

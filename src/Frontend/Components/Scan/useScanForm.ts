@@ -80,11 +80,11 @@ export function useScanForm(networkKey: string, networks: SettingsRecord['networ
         form.startAttempted = true;
         if (networkInvalid.value || addressMissing.value) form.advancedOpen = true;
         if (rangeInvalid.value || networkInvalid.value || addressMissing.value) return undefined;
-        // The key keeps the reading to the selected device: it goes when the range on screen says something else.
+        // What is known of other devices need not be asked again.
         const instance = selected.deviceInstance;
-        const isWidened = instance !== false && (lowLimit.value !== instance || highLimit.value !== instance);
+        const isSelectedAlone = instance !== false && lowLimit.value === instance && highLimit.value === instance;
         return {
-            networkKey: isWidened ? '' : networkKey,
+            networkKey: (isSelectedAlone && networkKeyDecoder.GetDeviceNetworkKey(networkKey)) || '',
             networks,
             devices: true,
             devicesObjectsAndProperties: form.mode === 'devicesAndProperties',
