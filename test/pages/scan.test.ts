@@ -2,7 +2,7 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { effectScope } from 'vue';
-import { NumberOf, TextOf } from '../../src/Common/Packet';
+import { ListOf, NumberOf, TextOf } from '../../src/Common/Packet';
 import { DeviceHealthPoller } from '../../src/Frontend/BACnetActions/DeviceHealthPoller';
 import type { ScanOptions } from '../../src/Frontend/BACnetActions/Scan/ScanTasks';
 import { SendReadProperty } from '../../src/Frontend/BACnetActions/Senders';
@@ -94,6 +94,42 @@ test.each([
         expect(instances(window).filter(instance => instance < 4000)).toEqual(found);
     },
 );
+
+test('a device that claims 4,000,000 objects costs 30 requests, in a scan and at a click, and is named once', async () => {
+    const objects = SmallBuilding()[0]!.objects!.slice(0, 6);
+    const window = await StartMainData([{ instance: 7, objects, claimedObjects: 4_000_000 }]);
+    const { site } = window.client;
+    expect(await window.scan()).toMatchObject({
+        type: 'warning',
+        heading: 'Scan finished: 1 device with an Object_List that was read in part',
+    });
+    expect(unread(window).filter(key => key.includes('/7'))).toEqual([]);
+    expect(ListOf(window.properties.get(window.client.keyOf(7))?.[76]?.PropertyValue, 'ObjectIdentifier')).toHaveLength(7);
+    const notices = () => [...NotificationsInstance.list.values()].filter(({ heading }) => !/Scan finished/.test(heading ?? ''));
+    expect(notices()).toMatchObject([{ advice: expect.stringMatching(/4000000 entries, but it has no entry \d+/) }]);
+    expect(site.asked().length).toBeLessThanOrEqual(30);
+
+    site.forget();
+    NotificationsInstance.clear();
+    for (let clicks = 0; clicks < 3; clicks++) window.HandleDiscoverDevice(window.client.keyOf(7));
+    await window.client.run(20_000);
+    expect(site.asked('readProperty').length).toBeLessThanOrEqual(30);
+    expect(notices()).toHaveLength(1);
+});
+
+test('a scan names a device with more objects than are read, and reads on past an index that fails', async () => {
+    const objects = Array.from({ length: 12 }, (_, at) => ({ id: `analog-value ${at + 1}` }));
+    let failures = 1;
+    const window = await StartMainData([{ instance: 7, objects, claimedObjects: 13 }]);
+    window.client.site.device(7).traits.before = ({ service, request }) => {
+        if (service === 'readProperty' && request.propertyArrayIndex === 4 && failures-- > 0)
+            throw new Refusal('device', 'device-busy');
+    };
+    expect(await window.scan()).toMatchObject({ heading: expect.stringContaining('read in part') });
+    expect(window.deviceTree.GetDevice(window.client.keyOf(7))?.objectCount).toBe(12);
+    expect(await window.scan()).toMatchObject({ type: 'success' });
+    expect(window.deviceTree.GetDevice(window.client.keyOf(7))?.objectCount).toBe(13);
+});
 
 test.each<[NonNullable<ScanOptions['properties']>, number[]]>([
     [{ lowLimit: 1002, highLimit: 1003 }, [1002, 1003]],

@@ -46,6 +46,12 @@ export interface DiscoveryScheduler {
     resolveIAmBootstrapPropertyRequest(deviceNetworkKey: string, propertyIdentifier: number): void;
     /** `answered` is the meta of the request that brought the value. */
     handleObjectListCountResponse(objectNetworkKey: string, value: PacketNode, answered?: TaskMeta): number;
+    /** Every read that has ended for good: an Object_List is read on, index by index. */
+    handleReadEnded(requestData: RequestData, isAnswered: boolean): void;
+    /** For an index that the device doesn't have. Answers what the user is to be told, if he hasn't been. */
+    handleEndOfObjectList(requestData: RequestData): string | undefined;
+    /** The queue has been emptied. */
+    handleQueueCleared(): void;
     handlePropertyListResponse(objectNetworkKey: string, value: PacketNode, answered?: TaskMeta): number;
     /** How many smaller reads take the place of the refused one; with none the user is told of the refusal. */
     handleSegmentationNotSupportedAbort(requestData: RequestData, meta: TaskMeta | undefined): number;

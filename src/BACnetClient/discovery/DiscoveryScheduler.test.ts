@@ -2,6 +2,7 @@ import { describe, expect, it } from 'vitest';
 import type { Task, TaskMeta } from '../../Common/Tasks';
 import { CBACnetNetworkCatch } from '../requests/BACnetNetworkCatch';
 import { DiscoveryScheduler } from './DiscoveryScheduler';
+import { WALK_READS_AT_A_TIME } from './ObjectListWalks';
 
 const DEVICE = '/IP/10.0.0.7:47808/0//7';
 const INPUT = `${DEVICE}/0/1`;
@@ -121,7 +122,15 @@ describe('follow-ups', () => {
         scheduler.handleObjectListCountResponse(DEVICE, { ObjectIdentifier: [{ _objectType: '8', _objectInstance: '7' }] });
         scheduler.handleObjectListCountResponse(DEVICE, unsigned(2));
         expect(taken()).toEqual(['76[1]', '76[2]']);
-        expect(scheduler.handleObjectListCountResponse(DEVICE, unsigned(4294967295))).toBe(10000);
+        const end = (index: number) => {
+            const properties = [{ objectType: 8, objectInstance: 7, propertyIdentifier: 76, propertyArrayIndex: index }];
+            const _meta = { discoveryPhase: 'object-list-index' };
+            scheduler.handleReadEnded({ parameters: { networkKey: DEVICE, properties, _meta } }, true);
+        };
+        [1, 2].forEach(end);
+        expect(scheduler.handleObjectListCountResponse(DEVICE, unsigned(4294967295))).toBe(WALK_READS_AT_A_TIME);
+        for (let index = 1; index <= 10_001; index++) end(index);
+        expect(taken().at(-1)).toBe('76[10000]');
     });
 
     it('reads the name and the listed properties: in a scan those not seen, in a refresh all, and never a group', () => {

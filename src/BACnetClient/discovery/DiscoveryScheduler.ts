@@ -13,6 +13,7 @@ import { BACNET_PROPERTY_IDENTIFIER_ALL, BACNET_PROPERTY_IDENTIFIER_OBJECT_LIST 
 import { BACNET_PROPERTY_IDENTIFIER_PROPERTY_LIST, BACNET_PROPERTY_IDENTIFIER_PROTOCOL_REVISION } from './DiscoveryCapabilities';
 import { BACNET_PROPERTY_IDENTIFIER_PROTOCOL_SERVICES_SUPPORTED } from './DiscoveryCapabilities';
 import { DISCOVERY_RUN_MAX_DURATION_MS, DiscoveryRuns } from './DiscoveryRuns';
+import { OBJECT_LIST_INDEX_PHASE, ObjectListWalks } from './ObjectListWalks';
 import type { NetworkObject, Reader } from './PropertyReads';
 import { ObjectAt, ObjectOfKey, ReadEach, ReadOneByOne, ReadStandardProperties } from './PropertyReads';
 
@@ -43,7 +44,7 @@ const fallback = (backendNotes: string) => ({ discoveryPhase: 'segmentation-fall
 /** Users see the notes beside the request. */
 const FOLLOW_UPS = {
     'object-list-index': {
-        discoveryPhase: 'object-list-index',
+        discoveryPhase: OBJECT_LIST_INDEX_PHASE,
         backendNotes: 'On RP of ObjectList with Array index of zero - Automatically requested all of the object list one by one',
     },
     'property-list-follow-up': {
@@ -86,12 +87,14 @@ export class DiscoveryScheduler implements Contract {
     private readonly runs: DiscoveryRuns;
     /** When each was queued, oldest first. Any of them keeps a scan from ending. */
     private readonly iAmBootstrapPendingRequests = new Map<string, number>();
+    private readonly walks: ObjectListWalks;
     private counts = noCounts();
     private suppressIAmBootstrapUntilMs = 0;
     private suppressedIAmBootstrapCount = 0;
 
     constructor(private readonly core: Reader & { clock: Clock; messenger: Pick<Messenger, 'BACnetQueueLength'> }) {
         this.runs = new DiscoveryRuns(core.clock, logger);
+        this.walks = new ObjectListWalks(core.messenger);
     }
 
     observeRun(meta: TaskMeta | undefined): void {
@@ -118,7 +121,8 @@ export class DiscoveryScheduler implements Contract {
     }
 
     /** The user has cancelled a scan. The I-Ams that its Who-Is still brings start nothing. */
-    clear(discoveryRunId?: string): void {
+    clear(discoveryRunId = this.runs.activeId): void {
+        if (discoveryRunId) this.walks.drop(discoveryRunId);
         this.runs.finish('cancelled', discoveryRunId);
         // The reading of one device may go on beside it, and is active again with its next task.
         this.runs.start(undefined);
@@ -169,15 +173,24 @@ export class DiscoveryScheduler implements Contract {
         }
         const meta = this.buildFollowUpMeta('object-list-index', answered);
         const last = Math.min(count, MAX_OBJECT_LIST_FOLLOW_UP_READS);
-        let queued = 0;
-        for (let index = 1; index <= last; index++) {
-            if (this.readObjectList(object, index, meta)) queued++;
-        }
+        const queued = this.walks.start(object, count, last, meta);
         logger.debug(
             `Adding read property for BACNET_PROPERTY_IDENTIFIER_OBJECT_LIST. propertyArrayIndex: 1 to ${last}, queued: ${queued}, networkKey: ${objectNetworkKey}`,
         );
         this.counts.objectListFollowUpCount += queued;
         return queued;
+    }
+
+    handleReadEnded(request: RequestData, isAnswered: boolean): void {
+        this.counts.objectListFollowUpCount += this.walks.noteEnded(request, isAnswered);
+    }
+
+    handleEndOfObjectList(request: RequestData): string | undefined {
+        return this.walks.end(request);
+    }
+
+    handleQueueCleared(): void {
+        this.walks.drop();
     }
 
     handlePropertyListResponse(objectNetworkKey: string, value: PacketNode, answered?: TaskMeta): number {

@@ -49,11 +49,12 @@ export class BACnetPacketDecode {
         this.publish(packet, networkKey, request, rawBytes);
         this.count(packetType, networkKey);
 
-        const { procedures, covSubscriptions } = this.context;
+        const { procedures, covSubscriptions, discovery } = this.context;
         const handOffs = [
             () => procedures.DeliverPacket(request, packet),
             () => covSubscriptions.RecordCovReply(request, packet),
             () => this.dispatch(packet, packetType, networkKey, request, frame),
+            () => discovery.handleReadEnded(request, packetType.type === 'complexACKPDU'),
         ];
         for (const handOff of handOffs) {
             try {

@@ -2,6 +2,7 @@ import type { BACnetJSONPacket } from '../../Common/Packet';
 import { DestinationOf, ErrorOf, TextOf } from '../../Common/Packet';
 import type { RequestData } from '../../Common/Records/Replies';
 import { TimeStampOf } from '../contracts';
+import { OBJECT_LIST_INDEX_PHASE } from '../discovery/ObjectListWalks';
 import { TaskForLog, WithMaskedPassword } from '../requests/maskPassword';
 import { logger, truncateForLog } from './DecodeLog';
 import type { InboundContext } from './InboundContext';
@@ -29,6 +30,8 @@ function isOverloaded(reason = '', { parameters }: RequestData): boolean {
     return BUSY.includes(reason) || (OUT_OF_RESOURCES.includes(reason) && parameters?._meta?.objectRead === 'property-list');
 }
 
+const codeOf = ({ BACnetPacket }: BACnetJSONPacket) => TextOf(ErrorOf(BACnetPacket), 'ErrorCode');
+
 /** The request with the fate of each of its elements, where the Error tells it. */
 function withWriteResults(packet: BACnetJSONPacket, networkKey: string, request: RequestData): RequestData {
     const { parameters } = request;
@@ -54,6 +57,11 @@ export class FailedReplies {
     ) {}
 
     ProcessErrorPDU(packet: BACnetJSONPacket, networkKey: string, request: RequestData): void {
+        if (request.parameters?._meta?.discoveryPhase === OBJECT_LIST_INDEX_PHASE && codeOf(packet) === 'invalidArrayIndex') {
+            const explanation = this.context.discovery.handleEndOfObjectList(request);
+            if (explanation) this.EmitConfirmedRequestErrorNotification(packet, networkKey, request, explanation);
+            return;
+        }
         const service = packet.BACnetPacket.ErrorPDU?._errorChoice;
         const shown = service === 'writePropertyMultiple' ? withWriteResults(packet, networkKey, request) : request;
         if (!this.isReadAnotherWay(packet, request)) this.EmitConfirmedRequestErrorNotification(packet, networkKey, shown);
@@ -79,7 +87,7 @@ export class FailedReplies {
 
     /** Our own stack has given up on a reply: its request ends now, not at its timeout. Answers how many reads replace it. */
     ProcessOwnAbort(packet: BACnetJSONPacket): number {
-        const { inFlight, messenger, procedures, covSubscriptions, clock } = this.context;
+        const { inFlight, messenger, procedures, covSubscriptions, discovery, clock } = this.context;
         const abort = packet.BACnetPacket.AbortPDU;
         const invokeId = abort?._originalInvokeId;
         const connection = ConnectionOf(packet);
@@ -108,6 +116,7 @@ export class FailedReplies {
                 timeStamp: TimeStampOf(clock),
             });
         }
+        discovery.handleReadEnded(request, false);
         procedures.DeliverPacket(request, packet);
         covSubscriptions.RecordCovReply(request, packet);
         return queued;
@@ -139,7 +148,7 @@ export class FailedReplies {
     /** Whether the reading of a whole object goes on regardless of this Error. */
     private isReadAnotherWay(packet: BACnetJSONPacket, request: RequestData): boolean {
         const step = request.parameters?._meta?.objectRead;
-        const code = TextOf(ErrorOf(packet.BACnetPacket), 'ErrorCode');
+        const code = codeOf(packet);
         if (!step || code === 'unknownObject' || isOverloaded(code, request)) return false;
         return step === 'standard-property' ? code === 'unknownProperty' : this.readInParts(request) > 0;
     }

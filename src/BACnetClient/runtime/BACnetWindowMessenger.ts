@@ -136,6 +136,7 @@ export class BACnetWindowMessenger implements Messenger {
 
     BACnetQueueClear(): void {
         this.BACnetQueue.empty();
+        this.parts.collaborators().discovery.handleQueueCleared();
         this.Send(BrokerNames.EVENT_BROKER_BACNET_QUEUE_MIRROR_CLEAR, {});
     }
 

@@ -47,6 +47,7 @@ export function DoActions(runtime: Runtime): boolean {
         runtime.scanLog.run('tasks', IsBulkTask(task), () => {
             const outcome = runAction(task, runtime);
             EmitCommandResult(task, outcome, runtime);
+            if (!outcome.ok) runtime.discovery.handleReadEnded(task, false);
             Attempt(
                 () => runtime.covSubscriptions.RecordCovTaskOutcome(task, outcome),
                 logger.error,

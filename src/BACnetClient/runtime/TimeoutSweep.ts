@@ -42,7 +42,7 @@ export class TimeoutSweep {
     }
 
     private HandleExpiredConfirmedRequest(entry: ExpiredRequestEntry): void {
-        const { procedures, covSubscriptions } = this.runtime;
+        const { procedures, covSubscriptions, discovery } = this.runtime;
         const { invokeId, requestData } = entry;
         const notResent = `Could not resend the expired confirmed request, invokeId=${invokeId}; reporting it as timed out: `;
         if (Attempt(() => this.resend(entry), logger.error, notResent)) return;
@@ -50,6 +50,7 @@ export class TimeoutSweep {
         Attempt(() => procedures.DeliverTimeout(requestData), logger.error, notTold);
         Attempt(() => covSubscriptions.RecordCovTimeout(requestData), logger.error, notTold);
         this.EmitConfirmedRequestTimeoutNotification(entry);
+        discovery.handleReadEnded(requestData, false);
     }
 
     private resend({ requestData: task, invokeId, ageSeconds }: ExpiredRequestEntry): boolean {

@@ -51,7 +51,7 @@ interface Notice {
 export interface FailedReplyNotice extends Notice {
     _synthetic?: undefined;
     payload: BACnetJSONPacket;
-    /** Only when our own stack aborted; shown in place of the abort reason. */
+    /** Where the client knows more than the reply says; shown in place of its reason. */
     explanation?: string;
 }
 

@@ -8,6 +8,15 @@ import { FileObject, type FiledObject } from './Filing';
 /** As many as the client reads by index. A device may claim four thousand million. */
 export const MAX_OBJECT_LIST_PLACES = 10_000;
 
+/** The device has no entry at this index, whatever size it claims: the places from there on go. */
+export function EndObjectList(deviceKey: string, index: number, properties: PropertyMap): void {
+    const node = properties.Peek(deviceKey)?.[PROPERTY.OBJECT_LIST];
+    const list = node?.PropertyValue?.ObjectIdentifier;
+    if (!Array.isArray(list) || list.length < index) return;
+    const PropertyValue = { ...node!.PropertyValue, ObjectIdentifier: list.slice(0, index - 1) };
+    properties.Ensure(deviceKey)[PROPERTY.OBJECT_LIST] = { ...node!, PropertyValue };
+}
+
 /** A copy of the list, cut or filled up with null for the places that aren't read yet. */
 function resized(list: readonly PacketNode[], length: number): PacketNode[] {
     const places: (PacketNode | null)[] = list.slice(0, length);

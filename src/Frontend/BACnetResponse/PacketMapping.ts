@@ -1,24 +1,31 @@
 import { PduOf, PropertyResultsOf, type BACnetJSONPacket } from '../../Common/Packet';
 import { logger } from '../bridge';
+import type { RequestData } from '../../Common/Records/Replies';
 import { DeviceNetworkKey } from '../Common/Values/KeyParts';
 import type { DeviceTreeDatabase } from '../stores/DeviceTreeDatabase';
 import type { PropertyMap } from '../stores/PropertyMap';
 import type { ReplyQueueItem } from '../stores/Queue';
 import { ReadPropertyACK, ReadPropertyMultipleACK } from './Acknowledgements';
 import { IAmACK } from './IAm';
+import { RefusedRead } from './RefusedRead';
 
-type Handler = (networkKey: string, packet: BACnetJSONPacket, properties: PropertyMap, tree: DeviceTreeDatabase) => void;
+type Handler = (
+    networkKey: string,
+    packet: BACnetJSONPacket,
+    properties: PropertyMap,
+    tree: DeviceTreeDatabase,
+    request: RequestData,
+) => void;
 
-/** The client reports failures itself, with the request that they answer. */
-const needsNothing: Handler = () => undefined;
+const refusal: Handler = (networkKey, packet, properties, _, request) => RefusedRead(networkKey, packet, properties, request);
 
 const VALID_PACKET_TYPES = new Map<string | false, Handler>([
     ['iAm', IAmACK],
     ['readProperty', ReadPropertyACK],
     ['readPropertyMultiple', ReadPropertyMultipleACK],
-    ['errorPDU', needsNothing],
-    ['abortPDU', needsNothing],
-    ['rejectPDU', needsNothing],
+    ['errorPDU', refusal],
+    ['abortPDU', refusal],
+    ['rejectPDU', refusal],
 ]);
 
 export function GetPacketType(packet: BACnetJSONPacket | undefined): string | false {
@@ -45,7 +52,7 @@ export const IsPacketValid = (type: string | false): boolean => VALID_PACKET_TYP
 export function MapPacketDataToPropertiesList(item: ReplyQueueItem, properties: PropertyMap, tree: DeviceTreeDatabase): boolean {
     const type = GetPacketType(item.payload);
     if (type && !IsPacketValid(type)) logger.debug(`unsupported packet type: ${type}`, { networkKey: item.networkKey });
-    VALID_PACKET_TYPES.get(type)?.(item.networkKey, item.payload, properties, tree);
+    VALID_PACKET_TYPES.get(type)?.(item.networkKey, item.payload, properties, tree, item.requestData);
     return IsPacketValid(type);
 }
 

@@ -1,7 +1,14 @@
 import { objectProperties } from '../../../src/Enumerations/Lookup';
 import type { PlayedDevice } from '../PlayedDevice';
 import type { SiteService } from '../Service';
-import { propertyNumber, Refusal, type ObjectIdentifier } from '../Values';
+import { Breakdown, propertyNumber, Refusal, Tagged, type ObjectIdentifier } from '../Values';
+
+declare module '../PlayedDevice' {
+    interface DeviceTraits {
+        /** Gives its Object_List by index alone, and says that it has so many entries. */
+        claimedObjects?: number;
+    }
+}
 
 interface Reference {
     propertyIdentifier: number;
@@ -16,6 +23,16 @@ const groups = new Map<number, (isRequired: boolean) => boolean>([
 ]);
 /** No group holds these (clause 15.7.3.1.2). */
 const readAlone = ['property-list', 'log-buffer'].map(propertyNumber);
+const OBJECT_LIST = propertyNumber('object-list');
+
+function valueOf(device: PlayedDevice, id: ObjectIdentifier, { propertyIdentifier, propertyArrayIndex }: Reference): Uint8Array {
+    const { claimedObjects } = device.traits;
+    if (claimedObjects !== undefined && propertyIdentifier === OBJECT_LIST && !propertyArrayIndex) {
+        if (propertyArrayIndex === 0) return Tagged.Unsigned(claimedObjects);
+        throw Breakdown.abort('segmentation-not-supported');
+    }
+    return device.object(id).read(propertyIdentifier, propertyArrayIndex);
+}
 
 function refusalOf(error: unknown): Refusal {
     if (error instanceof Refusal) return error;
@@ -25,7 +42,7 @@ function refusalOf(error: unknown): Refusal {
 function readResults(device: PlayedDevice, id: ObjectIdentifier, reference: Reference) {
     const read = (one: Reference) => {
         try {
-            return { ...one, result: { propertyValue: device.object(id).read(one.propertyIdentifier, one.propertyArrayIndex) } };
+            return { ...one, result: { propertyValue: valueOf(device, id, one) } };
         } catch (error) {
             return { ...one, result: { propertyAccessError: refusalOf(error).error } };
         }
@@ -37,7 +54,10 @@ function readResults(device: PlayedDevice, id: ObjectIdentifier, reference: Refe
     return device
         .object(id)
         .properties.filter(
-            property => !readAlone.includes(property) && takes((records?.get(property)?.Conformance ?? 'O') !== 'O'),
+            property =>
+                !readAlone.includes(property) &&
+                !(property === OBJECT_LIST && device.traits.claimedObjects !== undefined) &&
+                takes((records?.get(property)?.Conformance ?? 'O') !== 'O'),
         )
         .map(propertyIdentifier => read({ propertyIdentifier }));
 }
@@ -55,7 +75,7 @@ export default {
     confirmed: {
         readProperty(device, request) {
             const object = device.object(request.objectIdentifier);
-            const propertyValue = object.read(request.propertyIdentifier, request.propertyArrayIndex);
+            const propertyValue = valueOf(device, object.id, request);
             return { ...request, objectIdentifier: object.id, propertyValue };
         },
         readPropertyMultiple: (device, specifications) =>

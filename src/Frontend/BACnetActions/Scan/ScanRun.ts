@@ -1,5 +1,8 @@
 import type { DiscoveryProgress } from '../../../Common/Records/Discovery';
+import { ListOf } from '../../../Common/Packet';
+import type { PropertyNode } from '../../../Common/Records/Properties';
 import { messageOf } from '../../../Common/Unknown';
+import { PROPERTY } from '../../../Enumerations/Identifiers';
 import { logger, NetworkKeyDecoder } from '../../bridge';
 import { TransportLabel } from '../../Common/NetworkSelection';
 import type { ScanOutcome, SendFailure } from '../../Common/Wording/ScanNotifications';
@@ -24,6 +27,12 @@ const QUEUE_TICK_MS = 250;
 const MAX_QUEUE_TICKS = 20;
 /** Devices whose I-Am comes late are read in a further round. */
 const MAX_DEVICE_ROUNDS = 3;
+
+/** Of an Object_List that was read by index: whether it lacks entries that the device says it has. */
+function HasGaps(list: PropertyNode | undefined): boolean {
+    const size = Number(list?.PropertyValue?._size);
+    return size > ListOf(list?.PropertyValue, 'ObjectIdentifier').filter(Boolean).length;
+}
 
 export interface ScanParts {
     properties: PropertyMap;
@@ -53,6 +62,8 @@ export class ScanRun {
     readonly ended: Promise<ScanOutcome>;
 
     private readonly options: Tasks.ScanOptions;
+    /** Device keys: of those whose objects it has read. */
+    private readonly read = new Set<string>();
     private stopped?: { reason?: string };
     private hasAskedOnIp = false;
     private wake?: () => void;
@@ -122,6 +133,9 @@ export class ScanRun {
         const hasReplied = (key: string) => this.answered.has(key) || this.refused.has(key);
         const timedOut = [...this.timedOut];
         const partly = [...this.leftOut].filter(key => this.answered.has(key) && !this.timedOut.has(key));
+        const cutShort = [...this.read].filter(
+            key => hasReplied(key) && HasGaps(this.parts.properties.Peek(key)?.[PROPERTY.OBJECT_LIST]),
+        );
         const heard = [...this.announced, ...[...this.answered].map(key => NetworkKeyDecoder.GetDeviceInstance(key))];
         return {
             cancelled,
@@ -129,7 +143,8 @@ export class ScanRun {
             sendFailures: this.sendFailures,
             silent: timedOut.filter(key => !hasReplied(key)),
             refusing: [...this.refused].filter(key => !this.answered.has(key) && !this.timedOut.has(key)),
-            incomplete: [...timedOut.filter(hasReplied), ...partly],
+            incomplete: [...timedOut.filter(hasReplied), ...partly].filter(key => !cutShort.includes(key)),
+            cutShort,
             foundNobody:
                 this.hasAskedOnIp && heard.every(instance => instance === false || LocalDeviceInstances.value.includes(instance)),
         };
@@ -176,14 +191,13 @@ export class ScanRun {
         const { properties } = this.parts;
         this.step = 2;
         this.message = "Step 2 of 3: reading each device's objects ...";
-        const read = new Set<string>();
         for (let round = 0; round < MAX_DEVICE_ROUNDS; round++) {
             const found = Tasks.GetDeviceNetworkKeysFromPropertiesList(properties, this.options);
-            const keys = found.filter(key => !read.has(key));
-            for (const key of keys) read.add(key);
+            const keys = found.filter(key => !this.read.has(key));
+            for (const key of keys) this.read.add(key);
             await this.SendDiscoverObjectsByConnection(keys, 'objects');
         }
-        if (read.size === 0) logger.debug('No Network Keys Found in Properties List');
+        if (this.read.size === 0) logger.debug('No Network Keys Found in Properties List');
 
         this.step = 3;
         this.message = 'Step 3 of 3: reading the properties of each object ...';

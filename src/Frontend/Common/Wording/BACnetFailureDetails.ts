@@ -80,7 +80,7 @@ function replySection({ payload, explanation }: FailureNotice): Section | undefi
             invokeId(ErrorPDU),
             ['Error Class', withNumber(errorClass)],
             ['Error Code', withNumber(errorCode)],
-            [MEANING, TranslateError(errorClass?._text, errorCode?._text)],
+            explanation ? [WHY, explanation] : [MEANING, TranslateError(errorClass?._text, errorCode?._text)],
         ];
         return ['BACnet Error', [...items, ...ComplexErrorFields(ErrorPDU)]];
     }

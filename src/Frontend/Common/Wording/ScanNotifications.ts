@@ -21,6 +21,8 @@ export interface ScanOutcome {
     /** Device keys: of those that answered none of the scan's reads, and of those that answered only some. */
     silent: readonly string[];
     incomplete: readonly string[];
+    /** Of those whose Object_List has fewer entries than they say, or more than are read. */
+    cutShort: readonly string[];
     /** Of those that refused them all. A refusal here and there is how an old device is found out. */
     refusing: readonly string[];
     /** Its Who-Is went out on BACnet/IP, and no device but our own was heard. */
@@ -48,11 +50,15 @@ const failure = (heading: string, message: string): NotificationRecord => ({
 
 const instanceOf = (deviceKey: string) => Number(NetworkKeyDecoder.GetDeviceInstance(deviceKey));
 
-function BuildUnansweredNotification({ silent, incomplete, refusing }: ScanOutcome, finished: string): NotificationRecord {
+function BuildUnansweredNotification(
+    { silent, incomplete, cutShort, refusing }: ScanOutcome,
+    finished: string,
+): NotificationRecord {
     const groups = [
         { words: "didn't answer", keys: silent },
         { words: "didn't answer every read", keys: incomplete },
         { words: 'refused every read', keys: refusing },
+        { words: 'with an Object_List that was read in part', keys: cutShort },
     ]
         .filter(({ keys }) => keys.length > 0)
         .map(({ words, keys }) => ({
@@ -74,7 +80,7 @@ function BuildUnansweredNotification({ silent, incomplete, refusing }: ScanOutco
 
 /** A success only when every Who-Is went out, somebody answered and every read was answered. */
 export function BuildDiscoveryFinishedNotification(outcome: ScanOutcome): NotificationRecord {
-    const { error, sendFailures, silent, incomplete, refusing } = outcome;
+    const { error, sendFailures, silent, incomplete, cutShort, refusing } = outcome;
     if (error) return failure('Scan stopped before its end', `${error} Devices, objects or values may be missing.`);
     if (sendFailures.length > 0) {
         const heading = GetLocalization('discover.Messages.Notifications.SendFailed');
@@ -85,7 +91,8 @@ export function BuildDiscoveryFinishedNotification(outcome: ScanOutcome): Notifi
         return failure(heading, `${heading} on ${parts.join('; ')} ${advice}`);
     }
     const finished = GetLocalization('discover.Messages.Notifications.Completed');
-    if (silent.length + incomplete.length + refusing.length > 0) return BuildUnansweredNotification(outcome, finished);
+    if ([silent, incomplete, cutShort, refusing].some(({ length }) => length > 0))
+        return BuildUnansweredNotification(outcome, finished);
     return outcome.foundNobody ? failure(`${finished}: no device answered`, NOBODY_ADVICE) : notification('success', finished);
 }
 

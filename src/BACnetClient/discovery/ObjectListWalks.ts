@@ -1,0 +1,85 @@
+import type { RequestData } from '../../Common/Records/Replies';
+import type { TaskMeta } from '../../Common/Tasks';
+import type { Messenger } from '../contracts';
+import { BACNET_PROPERTY_IDENTIFIER_OBJECT_LIST } from './DiscoveryCapabilities';
+import type { NetworkObject } from './PropertyReads';
+
+export const OBJECT_LIST_INDEX_PHASE = 'object-list-index';
+
+/** As many as a slow bus takes at once. All that a device can cost us beyond the end of a list whose length it has misstated. */
+export const WALK_READS_AT_A_TIME = 5;
+
+interface Walk {
+    object: NetworkObject;
+    /** The length that the device claims. */
+    size: number;
+    /** The last index to be read. */
+    last: number;
+    next: number;
+    waiting: Set<number>;
+    failuresInARow: number;
+    meta: TaskMeta;
+}
+
+/** Reads the lists that devices can't send whole, index by index: the end of one read queues the next. */
+export class ObjectListWalks {
+    /** By device key. */
+    private readonly walks = new Map<string, Walk>();
+
+    constructor(private readonly messenger: Pick<Messenger, 'SendReadProperty'>) {}
+
+    /** Answers how many reads were queued. A walk that is under way goes on, and belongs to the scan that now wants it too. */
+    start(object: NetworkObject, size: number, last: number, meta: TaskMeta): number {
+        const running = this.walks.get(object.networkKey);
+        if (running) {
+            if (meta.discoveryRunId) running.meta = meta;
+            return 0;
+        }
+        const walk = { object, size, last, next: 1, waiting: new Set<number>(), failuresInARow: 0, meta };
+        this.walks.set(object.networkKey, walk);
+        return this.readOn(walk);
+    }
+
+    /** For every read that has ended, however it did. */
+    noteEnded(request: RequestData, isAnswered: boolean): number {
+        const { walk, index } = this.walkOf(request) ?? {};
+        if (!walk || !walk.waiting.delete(index!)) return 0;
+        walk.failuresInARow = isAnswered ? 0 : walk.failuresInARow + 1;
+        if (walk.failuresInARow < WALK_READS_AT_A_TIME) return this.readOn(walk);
+        this.walks.delete(walk.object.networkKey);
+        return 0;
+    }
+
+    /** The device has no entry at this index. Answers what to tell the user, once for a walk. */
+    end(request: RequestData): string | undefined {
+        const { walk, index } = this.walkOf(request) ?? {};
+        if (!walk) return undefined;
+        this.walks.delete(walk.object.networkKey);
+        return `The device says that its Object_List has ${walk.size} entries, but it has no entry ${index}. The list was read up to there.`;
+    }
+
+    /** Their waiting reads have left the queue. Without a run: all of them. */
+    drop(discoveryRunId?: string): void {
+        for (const [key, { meta }] of this.walks)
+            if (discoveryRunId === undefined || meta.discoveryRunId === discoveryRunId) this.walks.delete(key);
+    }
+
+    private walkOf({ parameters }: RequestData): { walk: Walk; index: number } | undefined {
+        const walk = parameters?._meta?.discoveryPhase === OBJECT_LIST_INDEX_PHASE && this.walks.get(parameters.networkKey);
+        return walk ? { walk, index: Number(parameters?.properties?.[0]?.propertyArrayIndex) } : undefined;
+    }
+
+    private readOn(walk: Walk): number {
+        const { object, waiting, last, meta } = walk;
+        let queued = 0;
+        for (; waiting.size < WALK_READS_AT_A_TIME && walk.next <= last; walk.next++) {
+            const target = object.target(BACNET_PROPERTY_IDENTIFIER_OBJECT_LIST, walk.next);
+            // Within a scan an index that has been read is not read again.
+            if (!this.messenger.SendReadProperty(object.networkKey, [target], meta)) continue;
+            waiting.add(walk.next);
+            queued++;
+        }
+        if (waiting.size === 0) this.walks.delete(object.networkKey);
+        return queued;
+    }
+}
