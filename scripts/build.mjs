@@ -13,6 +13,7 @@ const hosts = {
     main: 'main.ts',
     BACnetClient: 'BACnetClient/main.ts',
     NativeHost: 'Platform/Shell/NativeHost.ts',
+    MSTPLine: 'Platform/MSTPThread/LineProcess.ts',
 };
 /** Scripts that the shell runs in a page before the page's own. */
 const pageScripts = {
@@ -22,7 +23,7 @@ const pageScripts = {
 const pages = ['Frontend/index.html', 'MonitorList/index.html', 'Splashscreen/Page/index.html'];
 
 /** These bring binaries of their own or load modules by name. */
-const unbundled = ['koffi', 'x11', 'playwright-core'];
+const unbundled = ['koffi', 'x11', 'playwright-core', '@serialport/bindings-cpp'];
 
 /** Their licences ask to go wherever the fonts and icons go. */
 const licensed = ['@fontsource-variable/inter', '@fontsource-variable/jetbrains-mono', '@lucide/vue'];

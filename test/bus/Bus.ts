@@ -11,6 +11,8 @@ export interface Sending {
 }
 
 export interface Plug {
+    /** Another has begun to send. */
+    begin?(): void;
     /** Octets of others, when the last one was on the bus. */
     hear(octets: Uint8Array): void;
 }
@@ -44,6 +46,7 @@ export class Bus {
         const sending: Sending = { from, octets: Uint8Array.from(octets), startedAt, endsAt, isGarbled };
         this.current = sending;
         if (this.log.push(sending) > MAX_LOGGED) this.log.splice(0, MAX_LOGGED / 2);
+        for (const [other, plug] of this.plugs) if (other !== from) plug.begin?.();
         this.clock.at(endsAt, () => {
             const arrived = sending.isGarbled ? sending.octets.map(octet => octet ^ 0x2a) : sending.octets;
             for (const [other, plug] of this.plugs) if (other !== from) plug.hear(arrived);

@@ -29,3 +29,23 @@ export class VirtualClock implements Clock {
         this.time = end;
     }
 }
+
+/** A timer comes up to this late; the rest of a wait is spent looking. */
+const TIMER_SLACK_MS = 1.5;
+
+export class RealClock implements Clock {
+    now = () => performance.now();
+
+    at = (time: number, run: () => void) => {
+        let isCancelled = false;
+        const look = () => {
+            if (isCancelled) return;
+            const wait = time - performance.now();
+            if (wait <= 0) run();
+            else if (wait <= TIMER_SLACK_MS) setImmediate(look);
+            else setTimeout(look, wait - TIMER_SLACK_MS);
+        };
+        look();
+        return () => void (isCancelled = true);
+    };
+}

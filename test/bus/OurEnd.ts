@@ -34,7 +34,7 @@ export class OurEnd {
             },
             requestLeft: (request: Request) => void this.left.push(request),
             joined: () => void (this.outcome = 'joined'),
-            refused: (reason: string, addresses: number[]) => void (this.outcome = `${reason} ${addresses.join(' ')}`),
+            refused: (reason: string) => void (this.outcome = reason),
             kept: (frame: KeptFrame) => void this.kept.push(frame),
         };
         this.line = new Line({ baudRate: bus.baudRate, maxMaster: 127, ...settings }, reports, bus.clock.now());

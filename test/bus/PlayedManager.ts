@@ -45,6 +45,10 @@ export class PlayedManager extends PlayedStation {
         return { maxMaster: 127, maxInfoFrames: 5, pollEvery: 50, ...this.traits };
     }
 
+    protected override beginHearing(): void {
+        this.stopWaiting?.();
+    }
+
     protected override hearNoise(): void {
         this.watch();
     }

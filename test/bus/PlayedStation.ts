@@ -39,7 +39,7 @@ export class PlayedStation {
     }
 
     plugIn(): void {
-        this.unplug = this.bus.plug(this.address, { hear: octets => this.hear(octets) });
+        this.unplug = this.bus.plug(this.address, { begin: () => this.beginHearing(), hear: octets => this.hear(octets) });
     }
 
     pullOut(): void {
@@ -69,6 +69,7 @@ export class PlayedStation {
         else this.hearOthers(type, from, to);
     }
 
+    protected beginHearing(): void {}
     protected hearNoise(): void {}
     protected hearOthers(_type: number, _from: number, _to: number): void {}
 

@@ -62,7 +62,8 @@ it.each([
 it('refuses an address that is taken, and names those heard', () => {
     const played = play({ managers: [2, OURS, 9] });
     played.clock.pass(5000);
-    expect(played.ours.outcome).toBe('taken 2 4 9');
+    expect(played.ours.outcome).toBe('taken');
+    expect(played.ours.line.status(0).observedSourceMacs).toEqual({ count: 3, list: [2, 4, 9] });
     expect(played.bus.log.filter(({ from }) => from === 'ours')).toEqual([]);
 });
 
@@ -74,7 +75,7 @@ it('refuses a bus on which it can read nothing', () => {
     clock.pass(4900);
     expect(ours.outcome).toBe('');
     clock.pass(1000);
-    expect(ours.outcome).toBe('unreadable ');
+    expect(ours.outcome).toBe('unreadable');
     expect(bus.log.filter(({ from }) => from === 'ours')).toEqual([]);
 });
 

@@ -26,8 +26,8 @@ export interface LineReports {
     requestLeft(request: Request): void;
     /** We may send, or wait for our turn among others. Told once. */
     joined(): void;
-    /** We must not speak here. The addresses are those that were heard. */
-    refused(reason: 'taken' | 'unreadable', addresses: number[]): void;
+    /** We must not speak here: another station has our address, or nothing can be read. */
+    refused(reason: 'taken' | 'unreadable'): void;
     kept(frame: KeptFrame): void;
 }
 
@@ -118,6 +118,12 @@ export class Line {
         return isTaken;
     }
 
+    /** Whether the bus can do without us: it is not our turn, and our last frame is through. */
+    mayLeave(now: number): boolean {
+        const { manager } = this;
+        return now >= this.busyUntil && (!manager?.hasToken || manager.isSoleManager);
+    }
+
     forgetObserved(): void {
         this.observed.clear();
     }
@@ -176,7 +182,7 @@ export class Line {
     private refuse(reason: 'taken' | 'unreadable'): void {
         this.outcome = 'refused';
         this.manager = undefined;
-        this.reports.refused(reason, this.status(0).observedSourceMacs.list);
+        this.reports.refused(reason);
     }
 
     private noteJoined(now: number): void {

@@ -28,7 +28,7 @@ export const octetsTime = (octets: number, baudRate: number) => (octets * BITS_P
 
 /** USB adapters hand octets over up to 16 ms late: hence the long timeouts. */
 export function parametersFor(baudRate: number, maxMaster: number): Parameters {
-    const bits = (count: number) => (count * 1000) / baudRate;
+    const bits = (count: number) => Number(((count * 1000) / baudRate).toFixed(3));
     return {
         Nmax_info_frames: MAX_INFO_FRAMES,
         Nmax_master: maxMaster,

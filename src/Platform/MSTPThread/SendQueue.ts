@@ -53,6 +53,10 @@ export class SendQueue {
         return this.waiting.shift()?.frame;
     }
 
+    clear(): void {
+        this.waiting = [];
+    }
+
     isAnswered(request: Frame): boolean {
         return this.waiting.some(fits(request));
     }

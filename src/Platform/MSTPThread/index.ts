@@ -1,0 +1,2 @@
+export { MSTPThread } from './MSTPThread';
+export { MAX_INFO_FRAMES } from './Parameters';

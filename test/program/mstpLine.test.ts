@@ -1,0 +1,116 @@
+import { execFileSync } from 'node:child_process';
+import { join } from 'node:path';
+import { expect, it, onTestFinished, vi } from 'vitest';
+import { MSTPThread } from '../../src/Platform/MSTPThread';
+import { Bus } from '../bus/Bus';
+import { RealClock } from '../bus/Clock';
+import { judge } from '../bus/Judge';
+import { PlayedManager } from '../bus/PlayedManager';
+import { plugAdapter, type PtyAdapter } from '../bus/Pty';
+
+const OURS = 4;
+const HIGHEST = 12;
+const LIMIT = { timeout: 10_000 };
+const readProperty = Buffer.from([1, 4, 0, 5, 7, 12, 12, 0, 0, 0, 1, 25, 85]);
+const answer = Buffer.from([1, 0, 0x30, 7, 12, 12, 0, 0, 0, 1, 25, 85, 0x3e, 0x44, 0, 0, 0, 0, 0x3f]);
+
+/** The link on a pseudo-terminal, with a process of its own as in the program. */
+async function play(managers: number[], baudRate = 38400) {
+    const bus = new Bus(new RealClock(), baudRate);
+    const ring = managers.map(address => new PlayedManager(bus, address, { maxMaster: HIGHEST }));
+    const adapter = await plugAdapter(bus);
+    await vi.waitUntil(() => ring.every(({ tokens }) => tokens > 1), LIMIT);
+    const thread = new MSTPThread(() => join('dist', 'MSTPLine.js'));
+    const lost = vi.fn();
+    const requestLeft = vi.fn();
+    thread.Listen({ lost, requestLeft });
+    onTestFinished(async () => {
+        await thread.Configure(false, '', 0, 0, 0);
+        ring.forEach(station => station.pullOut());
+        await adapter.pullOut();
+    });
+    const connect = (port = adapter.path) => thread.Configure(true, port, baudRate, OURS, HIGHEST);
+    return { bus, ring, adapter, thread, lost, requestLeft, connect };
+}
+
+/** The processes that have the port open, but for the one that plays it. */
+const holders = ({ path, pid }: PtyAdapter) =>
+    execFileSync('fuser', [path], { encoding: 'utf8', stdio: 'pipe' })
+        .trim()
+        .split(/\s+/)
+        .map(Number)
+        .filter(holder => holder !== pid);
+
+function statusOf(thread: MSTPThread) {
+    const area = Buffer.alloc(4096);
+    return JSON.parse(area.toString('utf8', 0, thread.GetStatus(area, area.length)));
+}
+
+function receive(thread: MSTPThread) {
+    const [message, source, destination] = [Buffer.alloc(1497), Buffer.alloc(16), Buffer.alloc(16)];
+    const [one, other, type] = [Buffer.alloc(1), Buffer.alloc(1), Buffer.alloc(1)];
+    const length = thread.RecvMessage(message, message.length, source, one, destination, other, 16, type);
+    return length && { from: source[0], to: destination[0], npdu: message.subarray(0, length) };
+}
+
+it.each([9600, 76800])('joins, asks and is answered at %i baud, and leaves the port free', async baudRate => {
+    const { bus, ring, adapter, thread, requestLeft, connect } = await play([2, 9], baudRate);
+    ring[1]!.traits.receive = (_, to) => ring[1]!.queue({ npdu: answer, to, expectsReply: false });
+    thread.KeepRawFrames(true);
+    expect(receive(thread)).toBe(0);
+    expect(thread.SendMessage(readProperty, readProperty.length, Buffer.of(9))).toBe(0);
+    expect(await connect()).toBe(true);
+
+    expect(thread.SendMessage(readProperty, readProperty.length, Buffer.of(9))).toBe(readProperty.length);
+    expect(thread.SendMessage(Buffer.alloc(502), 502, Buffer.of(9))).toBe(0);
+    thread.SendMessage(answer, answer.length, Buffer.of(OURS));
+    expect(receive(thread)).toEqual({ from: OURS, to: OURS, npdu: answer });
+    expect(await vi.waitUntil(() => receive(thread), LIMIT)).toEqual({ from: 9, to: OURS, npdu: answer });
+    expect(requestLeft).toHaveBeenCalledWith(9, 7);
+
+    await vi.waitUntil(() => statusOf(thread).stats.recvAPDU === 1, LIMIT);
+    expect(statusOf(thread)).toMatchObject({ 'serial.ISOpen': 1, observedSourceMacs: { list: [2, 9] } });
+    const [frame, direction, time] = [Buffer.alloc(1024), Buffer.alloc(1), new Float64Array(1)];
+    const times: number[] = [];
+    while (thread.RecvRawFrame(frame, 1024, direction, time) > 0) times.push(time[0]!);
+    expect(times.length).toBeGreaterThan(20);
+    expect(times).toEqual(times.toSorted((a, b) => a - b));
+    expect(Math.abs(times.at(-1)! - Date.now())).toBeLessThan(5000);
+
+    expect(await thread.Configure(false, '', 0, 0, 0)).toBe(true);
+    expect(holders(adapter)).toEqual([]);
+    expect(judge(bus.log, OURS, baudRate).outOfTurn).toEqual([]);
+});
+
+it('tells why it could not join, and frees the port each time', async () => {
+    const { bus, ring, adapter, thread, connect } = await play([OURS, 9]);
+    const refusal = async (port?: string) => [await connect(port), thread.GetLastConfigureError()];
+    expect(await refusal('/dev/ttyUSB99')).toEqual([false, -1]);
+    expect(await refusal()).toEqual([false, -7]);
+    expect(statusOf(thread)).toMatchObject({ 'serial.ISOpen': 0, observedSourceMacs: { list: [OURS, 9] } });
+    ring.forEach(station => station.pullOut());
+    const noise = setInterval(() => bus.send('noise', Buffer.from('00f8e080fc', 'hex')), 200);
+    onTestFinished(() => clearInterval(noise));
+    expect(await refusal()).toEqual([false, -8]);
+    clearInterval(noise);
+
+    expect(await connect()).toBe(true);
+    const second = new MSTPThread(() => join('dist', 'MSTPLine.js'));
+    expect(await second.Configure(true, adapter.path, 38400, 5, HIGHEST)).toBe(false);
+    expect(second.GetLastConfigureError()).toBe(-2);
+});
+
+it('tells of an adapter that is pulled out, and of a process that dies; a release ends a join', async () => {
+    const { adapter, thread, lost, connect } = await play([2, 9]);
+    const joining = connect();
+    expect(await thread.Configure(false, '', 0, 0, 0)).toBe(true);
+    expect(await joining).toBe(false);
+
+    expect(await connect()).toBe(true);
+    holders(adapter).forEach(pid => process.kill(pid, 'SIGKILL'));
+    await vi.waitUntil(() => lost.mock.calls.length === 1, { timeout: 2000 });
+    expect(await connect()).toBe(true);
+    await adapter.pullOut();
+    await vi.waitUntil(() => lost.mock.calls.length === 2, { timeout: 2000 });
+    expect(await connect()).toBe(false);
+});
