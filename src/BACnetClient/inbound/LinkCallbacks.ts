@@ -223,6 +223,12 @@ export function setupBACnetCallbacks(context: InboundContext): void {
     stack.RegisterCallbackIsOwnAddress((address: Uint8Array) =>
         context.registry.getNetworkAdapter('BACnetIP')?.IsOwnConnectionString?.(address),
     );
+    stack.RegisterCallbackOwnAddress((port: number) => {
+        const networkType = PortInstanceToNetworkType(port);
+        return networkType === undefined
+            ? null
+            : context.registry.getNetworkAdapterByType(networkType)?.GetOwnConnectionString?.();
+    });
     stack.RegisterCallbackSystemTime(() => clock.now() / 1000);
     stack.RegisterCallbackDebugLog((text: string, _length: number, type: number) =>
         logger[type === BACNET_DEBUG_LOG_TYPE_ERROR ? 'error' : 'info'](text),

@@ -15,23 +15,30 @@ function configured(): LocalLoopback {
     return loopback;
 }
 
-it('keeps the requests to the virtual network and their answers, and copies global broadcasts', () => {
+it('keeps what is for our own address, and copies global broadcasts', () => {
     expect(new LocalLoopback().OnSend(FRAME, OTHER, 0, true, to('65535'))).toBe('send');
     const loopback = configured();
-    expect([
-        loopback.OnSend(FRAME, OWN, 0, false),
-        loopback.OnSend(FRAME, OWN, 0, true, to('900')),
+    const decisions = [
+        loopback.OnSend(FRAME, OWN, 0, false, to('900')),
         loopback.OnSend(FRAME, OWN, 0, false),
         loopback.OnSend(FRAME, OWN, 0, true),
         loopback.OnSend(FRAME, OTHER, 0, false, to('5')),
         loopback.OnSend(FRAME, OTHER, 0, false, to('65535')),
-    ]).toEqual(['send', 'loopback', 'loopback', 'send', 'send', 'loopback-and-send']);
+    ];
+    expect(decisions).toEqual(['loopback', 'loopback', 'send', 'send', 'loopback-and-send']);
     expect([1, 2, 3, 4].map(() => loopback.Dequeue()).slice(2)).toEqual([
         { frame: FRAME, source: OWN, destination: OTHER, networkType: 0 },
         undefined,
     ]);
-    loopback.Reset();
-    expect(loopback.OnSend(FRAME, OWN, 0, false)).toBe('send');
+});
+
+it("takes no other node's address for ours: not that of a router to a network of the same number, nor of a BBMD's peer", () => {
+    const loopback = configured();
+    const forwarded = hex('8104000ac0000209bac00100');
+    expect(loopback.OnSend(FRAME, OTHER, 0, false, to('900'))).toBe('send');
+    expect(loopback.OnSend(forwarded, OTHER, 0, false, to('65535'))).toBe('send');
+    expect(loopback.OnSend(FRAME, OTHER, 0, false)).toBe('send');
+    expect(loopback.QueueLength()).toBe(0);
 });
 
 it('tells its own frames on BACnet/SC by the VMAC alone, and signs them as a hub would', () => {

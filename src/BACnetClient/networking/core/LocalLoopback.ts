@@ -8,6 +8,7 @@ import { BufferToHexString } from '../../requests/Octets';
 const logger = loggerObj.child({ label: 'LocalLoopback' });
 
 const MAX_QUEUED_FRAMES = 256;
+const BVLC_FORWARDED_NPDU = 0x04;
 const BVLC_SC_ENCAPSULATED_NPDU = 0x01;
 const BVLC_SC_ORIGINATING_VMAC = 0x08;
 const BVLC_SC_HEADER_LENGTH = 4;
@@ -39,7 +40,6 @@ export function WithOriginatingVmac(frame: Uint8Array, vmac: Uint8Array | null):
 }
 
 const echoKey = (frame: Uint8Array, source: Uint8Array) => `${BufferToHexString(source)}|${BufferToHexString(frame)}`;
-const addressKey = (networkType: number, address: Uint8Array) => `${networkType}|${BufferToHexString(address)}`;
 
 /**
  * The stack sends frames for the virtual devices, and their answers, to our own address. On the wire they would reach nobody:
@@ -50,8 +50,6 @@ export class LocalLoopback {
     private queue: LoopedFrame[] = [];
     /** Looped broadcasts that have not come back yet. */
     private echoes: string[] = [];
-    /** None of BACnet/SC, where every frame goes to the hub's connection, whichever node it is for. */
-    private readonly ownAddresses = new Set<string>();
 
     Configure({ virtualNetwork, ownAddress, ownScVmac }: Partial<LoopbackProviders>): void {
         this.providers = {
@@ -72,20 +70,21 @@ export class LocalLoopback {
         if (!virtualNetwork) return 'send';
         const isSc = networkType === BACnetConstants.NETWORK_TYPE_BACNET_SC;
         const network = Number(decoded?.BACnetPacket.NPDU?.DestinationNetwork);
-        const loop = (source: Uint8Array) => {
-            if (!isSc) this.ownAddresses.add(addressKey(networkType, source));
-            return this.enqueue({ frame, source, destination, networkType });
-        };
+        const own = isSc ? destination : this.providers.ownAddress(networkType);
+        const loop = (source: Uint8Array) => this.enqueue({ frame, source, destination, networkType });
 
-        const isOwn = isSc ? this.isForOwnVmac(decoded) : this.ownAddresses.has(addressKey(networkType, destination));
-        if (destination.length > 0 && (network === virtualNetwork || (isOwn && !broadcast))) {
-            return loop(destination) ? 'loopback' : 'send';
-        }
+        // Another node's address counts on the other links, also for a network of our virtual one's number: that is the site's.
+        const isForUs = isSc
+            ? network === virtualNetwork || (!broadcast && this.isForOwnVmac(decoded))
+            : !broadcast && own !== null && Buffer.compare(own, destination) === 0;
+        if (isForUs && destination.length > 0) return loop(destination) ? 'loopback' : 'send';
+
         // The flag does not tell: on MS/TP a global broadcast comes as a frame to 255.
         if (network !== GLOBAL_BROADCAST_NETWORK) return 'send';
-        const source = isSc ? destination : this.providers.ownAddress(networkType);
-        if (source?.length && loop(source) && networkType === BACnetConstants.NETWORK_TYPE_BACNET_IP)
-            this.echoes = [...this.echoes, echoKey(frame, source)].slice(-MAX_QUEUED_FRAMES);
+        const isIp = networkType === BACnetConstants.NETWORK_TYPE_BACNET_IP;
+        // What we pass on as a BBMD is a repetition, one for each peer.
+        if (isIp && frame[1] === BVLC_FORWARDED_NPDU) return 'send';
+        if (own?.length && loop(own) && isIp) this.echoes = [...this.echoes, echoKey(frame, own)].slice(-MAX_QUEUED_FRAMES);
         return 'loopback-and-send';
     }
 
@@ -107,11 +106,10 @@ export class LocalLoopback {
         return this.queue.length;
     }
 
-    /** On another connection our addresses may differ. */
+    /** What waits came from another connection's address. */
     Reset(): void {
         this.queue = [];
         this.echoes = [];
-        this.ownAddresses.clear();
     }
 
     private isForOwnVmac(decoded?: BACnetJSONPacket): boolean {

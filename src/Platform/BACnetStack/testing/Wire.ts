@@ -1,4 +1,6 @@
 import type { LinkPort } from '../Engine/Contracts';
+import { readFrame } from '../Frame/Frame';
+import { GLOBAL_BROADCAST } from '../Frame/Npdu';
 import { readScMessage, writeScMessage } from '../Frame/SecureConnect';
 
 /** What the wire needs of a protocol layer: the whole stack has these functions, an engine alone too. */
@@ -7,6 +9,7 @@ export interface Joined {
     RegisterCallbackRecvMessage(callback: unknown): boolean;
     RegisterCallbackSystemTime(callback: unknown): boolean;
     RegisterCallbackDebugLog(callback: unknown): boolean;
+    RegisterCallbackOwnAddress?(callback: unknown): boolean;
     Tick(): boolean;
 }
 
@@ -36,8 +39,12 @@ export interface Node {
     log: string[];
     /** The link takes nothing while this is set. */
     isDown: boolean;
+    /** Once set, the node gets back what it sends to itself and its own global broadcasts, as behind the system's links. */
+    virtualNetwork?: number;
 }
 
+const networkTypes = { 56: 0, 57: 2, 58: 1 } as const;
+const nowhere = new Uint8Array();
 const LATENCY = 0.002;
 const LONGEST_STEP = 0.25;
 /** So long a frame can be held back; others overtake it. */
@@ -83,7 +90,9 @@ export class Wire {
                     at: this.time,
                 };
                 node.sent.push(sent);
-                this.carry(node, sent, broadcast);
+                const looped = node.virtualNetwork !== undefined && throughLoop(node, sent, broadcast);
+                if (looped) node.waiting.push(looped.frame);
+                if (!looped || looped.isCopy) this.carry(node, sent, broadcast);
                 return length;
             },
         );
@@ -108,6 +117,7 @@ export class Wire {
                 return arrived.octets.copy(frame);
             },
         );
+        stack.RegisterCallbackOwnAddress?.(() => (node.isDown ? null : port === 57 ? HUB : node.address));
         stack.RegisterCallbackSystemTime(() => this.time);
         stack.RegisterCallbackDebugLog((text: string) => node.log.push(text));
         return node;
@@ -165,8 +175,22 @@ export class Wire {
     }
 }
 
-function isFor(node: Node, { destination }: WireFrame, broadcast: boolean): boolean {
-    return broadcast || destination[0] === 255 || node.address.equals(destination);
+/** A broadcast stays on its subnet of 256 addresses. */
+function isFor(node: Node, { source, destination }: WireFrame, broadcast: boolean): boolean {
+    const isOnSubnet = node.address.length === 1 || node.address.subarray(0, 3).equals(source.subarray(0, 3));
+    return ((broadcast || destination[0] === 255) && isOnSubnet) || node.address.equals(destination);
+}
+
+/** What comes back to its sender, and whether the wire carries it too. */
+function throughLoop(node: Node, sent: WireFrame, broadcast: boolean): { frame: WireFrame; isCopy: boolean } | undefined {
+    const { bvll, sc, npdu } = readFrame(networkTypes[sent.port], sent.octets)!;
+    const network = npdu?.destination?.network;
+    const isCopy = network === GLOBAL_BROADCAST && bvll?.message?.function !== 'forwardedNPDU';
+    const isForUs = sc
+        ? network === node.virtualNetwork || node.address.equals(sc.destination ?? nowhere)
+        : !broadcast && node.address.equals(sent.destination);
+    const frame = sc ? throughHub(node, node, sent) : sent;
+    return frame && (isForUs || isCopy) ? { frame, isCopy } : undefined;
 }
 
 /** A hub says who has sent a frame and takes the destination away, unless it is for all. */

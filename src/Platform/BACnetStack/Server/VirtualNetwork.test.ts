@@ -1,0 +1,190 @@
+import { describe, expect, it } from 'vitest';
+import { decode } from '../Codec/Type';
+import { readFrame } from '../Frame/Frame';
+import { unconfirmedServices } from '../Messages/Services';
+import { CreateBACnetStack, encodeReadPropertyArrays, encodeWritePropertyArrays, type BACnetStack } from '../index';
+import { tsharkDecode } from '../testing/Tshark';
+import { HUB, Wire, type Node, type WireFrame } from '../testing/Wire';
+import { HostedTable } from './testing/HostedTable';
+
+const NETWORK = 900;
+const OURS = 99;
+const PEER = 77;
+const NONE = Buffer.alloc(0);
+/** The shortest and the longest address on the virtual network among them. */
+const VIRTUAL: Record<number, string> = { 5: '05', 256: '0100', 4194302: '3ffffe' };
+const [ANALOG_VALUE, PRESENT_VALUE, REAL] = [2, 85, 4];
+const [WRITE_PROPERTY, READ_PROPERTY] = [15, 12];
+const value = { objectType: ANALOG_VALUE, objectInstance: 1, propertyIdentifier: PRESENT_VALUE, propertyArrayIndex: -1 };
+
+const at = (host: string) => Buffer.from([...host.split('.').map(Number), 0xba, 0xc0]);
+
+/** A layer with its own device on BACnet/IP. */
+function host(wire: Wire, address: string, device: number) {
+    const stack = CreateBACnetStack();
+    const link = wire.join(stack, at(address));
+    const port = { 400: [...at(address).subarray(0, 4)], 411: [255, 255, 255, 0], 412: 47808 };
+    const table = new HostedTable({ '56,56': port, [`${ANALOG_VALUE},1`]: { [PRESENT_VALUE]: 1 } }, stack);
+    stack.AddDevice(device);
+    stack.AddNetworkPortObject(device, 56, 5, 2, 0, 0, 4194303);
+    return { stack, link, table };
+}
+
+function addVirtualDevice(stack: BACnetStack, device: number): void {
+    expect(stack.AddDeviceToVirtualNetwork(device, NETWORK)).toBe(true);
+    for (const service of [15, 17]) stack.SetServiceEnabled(device, service, true);
+    stack.AddObject(device, ANALOG_VALUE, 1);
+    stack.SetPropertyWritable(device, ANALOG_VALUE, 1, PRESENT_VALUE, true);
+}
+
+/** Our device with three behind it, and a peer whose broadcasts reach us in the way that the case tells. */
+function site(as: 'a plain node' | 'a foreign device' | 'a BBMD' = 'a plain node') {
+    const wire = new Wire();
+    const ours = host(wire, '10.1.0.2', OURS);
+    const peer = host(wire, as === 'a plain node' ? '10.1.0.7' : '10.2.0.7', PEER);
+    ours.link.virtualNetwork = NETWORK;
+    const [bbmd, foreign] = as === 'a BBMD' ? [ours, peer] : [peer, ours];
+    if (as !== 'a plain node') {
+        expect(bbmd.stack.SetBBMD(as === 'a BBMD' ? OURS : PEER, 56)).toBe(true);
+        foreign.stack.SendRegisterForeignDevice(56, 600, bbmd.link.address, 6);
+    }
+    expect(ours.stack.AddVirtualNetwork(OURS, NETWORK, 60)).toBe(true);
+    for (const device of Object.keys(VIRTUAL)) addVirtualDevice(ours.stack, Number(device));
+    wire.run(1);
+
+    /** The frames that `act` brings to a node. */
+    const heardBy = (node: Node, act: () => unknown): WireFrame[] => {
+        node.received.length = 0;
+        expect(act()).not.toBe(false);
+        wire.run(1);
+        return [...node.received];
+    };
+    return { wire, ours, peer, heardBy };
+}
+
+/** Each I-Am as "device@network/address". */
+function found(frames: readonly WireFrame[]): string[] {
+    const { choice, request } = unconfirmedServices.iAm;
+    return frames.flatMap(({ octets }) => {
+        const { npdu, apdu, body } = readFrame(0, octets)!;
+        if (apdu?.kind !== 'unconfirmedRequest' || apdu.service !== choice) return [];
+        const source = npdu?.source && `@${npdu.source.network}/${Buffer.from(npdu.source.address).toString('hex')}`;
+        return [`${decode(request, body!.rest()).iAmDeviceIdentifier.instance}${source ?? ''}`];
+    });
+}
+const virtualOnes = Object.entries(VIRTUAL).map(([device, mac]) => `${device}@${NETWORK}/${mac}`);
+const whoIs = ({ stack }: ReturnType<typeof host>, network = 65535) => stack.SendWhoIs(NONE, 0, 56, true, network, NONE, 0);
+
+/** A device by the arguments that name it. */
+const behind = (device: number) => {
+    const mac = Buffer.from(VIRTUAL[device]!, 'hex');
+    return [at('10.1.0.2'), 6, 56, NETWORK, mac, mac.length] as const;
+};
+function write({ stack }: ReturnType<typeof host>, device: number): number {
+    const { count, buffer } = encodeWritePropertyArrays([{ ...value, priority: 0, datatype: REAL, value: '21.5' }]);
+    const id = Buffer.of(255);
+    expect(stack.SendWriteProperty(id, WRITE_PROPERTY, ...behind(device), count, buffer, buffer.length)).toBe(true);
+    return id[0]!;
+}
+
+describe.each(['a plain node', 'a foreign device', 'a BBMD'] as const)('devices behind %s', as => {
+    it('are found by their router, by everybody and on their network, but not on ours', () => {
+        const { ours, peer, heardBy } = site(as);
+        const { stack, link } = peer;
+        const routers = heardBy(link, () => stack.SendWhoIsRouterToNetwork(NETWORK, true, NONE, 0, 56, true, 0, NONE, 0));
+        expect(routers.map(({ octets }) => octets.subarray(-3).toString('hex'))).toEqual(['010384']);
+        expect(found(heardBy(link, () => whoIs(peer))).sort()).toEqual([...virtualOnes, `${OURS}`].sort());
+        expect(found(heardBy(link, () => whoIs(peer, NETWORK)))).toEqual(virtualOnes);
+        expect(found(heardBy(link, () => whoIs(peer, 0)))).toEqual([`${OURS}`]);
+
+        const everybody = [...virtualOnes, `${OURS}`, `${PEER}`];
+        expect(found(heardBy(ours.link, () => whoIs(ours))).sort()).toEqual(everybody.sort());
+        expect(found(heardBy(ours.link, () => whoIs(ours, NETWORK)))).toEqual(virtualOnes);
+        expect(found(heardBy(link, () => ours.stack.SendIAm(256, NONE, 0, 56, true, 65535, NONE, 0)))).toEqual([
+            `256@${NETWORK}/0100`,
+        ]);
+        const judgements = tsharkDecode([...ours.link.sent, ...peer.link.sent].map(({ octets }) => ({ networkType: 0, octets })));
+        expect(judgements.flatMap(({ complaints }) => complaints)).toEqual([]);
+    });
+
+    it('each carry out the same request under the same invoke id, for a peer and for us', () => {
+        const { ours, peer, heardBy } = site(as);
+        for (const [asker, id] of [
+            [peer, 0],
+            [ours, 0],
+        ] as const) {
+            ours.table.written.length = 0;
+            const replies = heardBy(asker.link, () => expect([write(asker, 5), write(asker, 256)]).toEqual([id, id]));
+            expect(ours.table.written.map(({ device }) => device)).toEqual([5, 256]);
+            const sources = replies.map(({ octets }) => readFrame(0, octets)!).filter(({ apdu }) => apdu?.kind === 'simpleAck');
+            expect(sources.map(({ npdu }) => Buffer.from(npdu!.source!.address).toString('hex'))).toEqual(['05', '0100']);
+        }
+    });
+});
+
+it('silences, renumbers and removes one device without a change for the others', () => {
+    const { ours, peer, heardBy } = site();
+    const { stack } = ours;
+    const all = () => found(heardBy(peer.link, () => whoIs(peer)));
+    stack.RegisterCallbackDeviceCommunicationControl(() => true);
+    heardBy(peer.link, () => peer.stack.SendDeviceCommunicationControl(Buffer.alloc(1), 1, false, 0, NONE, 0, ...behind(5), 0));
+    expect(all()).toEqual([`${OURS}`, ...virtualOnes.slice(1)]);
+    expect([stack.UpdateDeviceInstance(OURS, 98), stack.UpdateDeviceInstance(256, 257)]).toEqual([true, true]);
+    expect(all().sort()).toEqual([`257@${NETWORK}/0101`, virtualOnes[2], '98'].sort());
+    expect([stack.RemoveDevice(98), stack.RemoveDevice(4194302)]).toEqual([false, true]);
+    expect(all().sort()).toEqual([`257@${NETWORK}/0101`, '98'].sort());
+    heardBy(peer.link, () => write(peer, 256));
+    expect(ours.table.written).toEqual([]);
+});
+
+it.each([
+    ['MS/TP', 58, Buffer.of(5), Buffer.of(6), Buffer.of(5)],
+    ['BACnet/SC', 57, Buffer.from('010101010101', 'hex'), Buffer.from('020202020202', 'hex'), HUB],
+] as const)('serves the devices over %s too, to a peer and to us', (_link, port, address, peerAddress, connection) => {
+    const wire = new Wire();
+    const [ours, peer] = [CreateBACnetStack(), CreateBACnetStack()];
+    const [link, peerLink] = [wire.join(ours, address, port), wire.join(peer, peerAddress, port)];
+    link.virtualNetwork = NETWORK;
+    ours.AddDevice(OURS);
+    ours.AddVirtualNetwork(OURS, NETWORK, 60);
+    addVirtualDevice(ours, 256);
+    const { count, buffer } = encodeReadPropertyArrays([
+        { ...value, objectType: 8, objectInstance: 4194303, propertyIdentifier: 75 },
+    ]);
+    const target = [connection, connection.length, port, NETWORK, Buffer.of(1, 0), 2] as const;
+    for (const [stack, node] of [
+        [ours, link],
+        [peer, peerLink],
+    ] as const) {
+        for (let times = 0; times < 2; times++) {
+            stack.SendReadProperty(Buffer.alloc(1), READ_PROPERTY, ...target, count, buffer, buffer.length);
+            wire.run(1);
+        }
+        const answers = node.received.filter(({ octets }) => octets.toString('hex').includes('c402000100'));
+        expect(answers).toHaveLength(2);
+    }
+    // No router is asked for on the way to our own network.
+    expect(link.sent.filter(({ octets }) => octets.toString('hex').endsWith('000384'))).toEqual([]);
+});
+
+it('lets no more than one frame out at a tick, however many devices a request reaches', () => {
+    const { ours, peer, wire } = site();
+    for (let device = 1000; device < 1300; device++) addVirtualDevice(ours.stack, device);
+    whoIs(peer);
+    wire.time += 1;
+    const before = ours.link.sent.length;
+    for (let sent = before; ours.stack.Tick(); sent = ours.link.sent.length) expect(ours.link.sent.length - sent).toBeLessThan(2);
+    expect(ours.link.sent.length - before).toBe(304);
+});
+
+it('refuses what the virtual network has no place for', () => {
+    const { stack } = site().ours;
+    expect([
+        stack.AddVirtualNetwork(OURS, 901, 61),
+        stack.AddDeviceToVirtualNetwork(6, 901),
+        stack.AddDeviceToVirtualNetwork(5, NETWORK),
+        stack.AddDeviceToVirtualNetwork(4194303, NETWORK),
+        stack.AddDevice(6),
+        stack.UpdateDeviceInstance(5, 256),
+    ]).toEqual(Array(6).fill(false));
+});
