@@ -41,3 +41,29 @@ export function decodeApplicationValue(octets: Uint8Array): ApplicationValue {
     if (!type) throw new DecodeError('invalidParameterDataType', 'The value is not of one primitive datatype.');
     return { datatype, value: decode(type, octets) } as ApplicationValue;
 }
+
+/** Undefined when the octets hold anything but one primitive value. */
+export function findApplicationValue(octets: Uint8Array): ApplicationValue | undefined {
+    try {
+        return decodeApplicationValue(octets);
+    } catch (error) {
+        if (error instanceof DecodeError) return undefined;
+        throw error;
+    }
+}
+
+/** The number that a value is or stands for. */
+export function numberIn({ datatype, value }: ApplicationValue): number | undefined {
+    switch (datatype) {
+        case 1:
+            return Number(value);
+        case 2:
+        case 3:
+        case 4:
+        case 5:
+        case 9:
+            return value;
+        default:
+            return undefined;
+    }
+}

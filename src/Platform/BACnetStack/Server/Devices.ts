@@ -5,6 +5,7 @@ import type { NetworkAddress } from '../Frame/Npdu';
 import { virtualAddress } from './HostedDevices';
 import type { Callbacks } from './Callbacks';
 import type { Cancel } from './Due';
+import type { Items } from './Logs/Ranges';
 
 /** The octets of a value as on the wire, element by element when it is an array or a list. */
 export type PropertyContent = Uint8Array | readonly Uint8Array[];
@@ -25,6 +26,8 @@ export interface HeldProperty {
     /** Of a list that peers edit: its new elements, or those that it is to lose, one after the other. */
     add?(object: HostedObject, property: number, elements: Uint8Array): void;
     remove?(object: HostedObject, property: number, elements: Uint8Array): void;
+    /** Of a log: its records, which are read in ranges alone. */
+    items?(object: HostedObject): Items;
 }
 
 export interface HeldWrite {
@@ -97,6 +100,10 @@ export function isSubscribable({ device, identifier, subscribable }: HostedObjec
 
 export function isWhole(value: unknown, highest: number): value is number {
     return Number.isInteger(value) && (value as number) >= 0 && (value as number) <= highest;
+}
+
+export function areFlags(...values: unknown[]): boolean {
+    return values.every(value => typeof value === 'boolean');
 }
 
 export function isDeviceInstance(value: unknown): value is number {

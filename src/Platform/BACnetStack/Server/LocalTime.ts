@@ -13,7 +13,13 @@ export function localTime(callbacks: Callbacks, device: HostedDevice, secondsUtc
     const own = deviceObject(device);
     const minutesWest = callbacks.get('SignedInteger', own, properties.utcOffset) ?? 0;
     const isSummer = callbacks.get('Bool', own, properties.daylightSavingsStatus) ?? false;
-    const local = new Date((secondsUtc - minutesWest * 60 + (isSummer ? 3600 : 0)) * 1000);
+    return dateTimeOf(secondsUtc - minutesWest * 60 + (isSummer ? 3600 : 0));
+}
+
+/** The inverse of `secondsOf`. */
+export function dateTimeOf(localSeconds: number): DateTime {
+    // Hundredths have no exact fraction.
+    const local = new Date(Math.round(localSeconds * 1000));
     return {
         date: {
             year: local.getUTCFullYear() - 1900,

@@ -2,6 +2,7 @@ import type { ValueOf } from '../Codec/Type';
 import type { deviceObjectPropertyReference } from '../Types/Common';
 import { HIGHEST_INSTANCE } from '../Codec/Primitives';
 import { DEVICE, findObject, isObjectIdentifier, isWhole, type HostedDevice, type HostedObject } from './Devices';
+import { properties } from './PropertyNumbers';
 import { Refusal } from './Refusal';
 import type { Hosting } from './Services/Service';
 
@@ -12,6 +13,12 @@ const HIGHEST_INDEX = 2 ** 32 - 2;
 
 /** A property on the same device; one that names a device names its own, or the wildcard. */
 export type Reference = ValueOf<typeof deviceObjectPropertyReference>;
+
+/** What a reference begins as: it names no object. */
+export const uninitialized: Reference = {
+    objectIdentifier: { type: 0, instance: HIGHEST_INSTANCE },
+    propertyIdentifier: properties.presentValue,
+};
 
 /** Object type, instance and property, then whether it has an array index, and the index. */
 export type ReferenceArguments = [type: number, instance: number, property: number, useIndex: boolean, index: number];

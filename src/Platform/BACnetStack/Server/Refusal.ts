@@ -14,6 +14,7 @@ export const errorCodes = {
     propertyIsNotAList: 22,
     objectDeletionNotPermitted: 23,
     objectIdentifierAlreadyExists: 24,
+    readAccessDenied: 27,
     unknownObject: 31,
     unknownProperty: 32,
     valueOutOfRange: 37,
@@ -25,9 +26,13 @@ export const errorCodes = {
     optionalFunctionalityNotSupported: 45,
     datatypeNotSupported: 47,
     propertyIsNotAnArray: 50,
+    logBufferFull: 75,
     parameterOutOfRange: 80,
     listElementNotFound: 81,
     inconsistentObjectType: 130,
+    valueTooLong: 134,
+    listItemNotNumbered: 140,
+    listItemNotTimestamped: 141,
 } as const;
 
 /** BACnetErrorClass. */

@@ -52,7 +52,7 @@ const reportedWith: Readonly<Record<number, readonly number[]>> = {
     24: [properties.updateTime],
 };
 
-type Told = NonNullable<WatchState['told']>;
+export type Told = NonNullable<WatchState['told']>;
 type Change = { watch: WatchState; now: Told };
 
 const { confirmedCovNotification, confirmedCovNotificationMultiple } = confirmedServices;
@@ -250,7 +250,8 @@ export class Subscriptions {
                 break;
             }
             watch.isReported = false;
-            if (!now || now === 'tooLong' || !hasChanged(now, watch.told, this.increment(watch))) continue;
+            if (!now || now === 'tooLong' || !hasChanged(now, watch.told, watch.increment ?? ownIncrement(watch, this.reader)))
+                continue;
             watch.told = now;
             changes.push({ watch, now });
             room -= now.value.length + VALUE_OVERHEAD;
@@ -267,12 +268,6 @@ export class Subscriptions {
             if (error instanceof Refusal) return undefined;
             throw error;
         }
-    }
-
-    private increment({ object, property, increment }: Watch): number | undefined {
-        if (increment !== undefined || property !== properties.presentValue) return increment;
-        const own = this.reader.find(object, properties.covIncrement);
-        return own && numberOf(own);
     }
 
     private values(kind: Subscription['kind'], { watch, now }: Change) {
@@ -332,7 +327,16 @@ function numberOf(octets: Uint8Array): number | undefined {
     return decodeApplicationValue(octets).value as number;
 }
 
-function hasChanged(now: Told, told: Told | undefined, increment: number | undefined): boolean {
+/** What the object itself takes for a change of the property. */
+export function ownIncrement(
+    { object, property }: Pick<Watch, 'object' | 'property'>,
+    reader: PropertyReader,
+): number | undefined {
+    const own = property === properties.presentValue ? reader.find(object, properties.covIncrement) : undefined;
+    return own && numberOf(own);
+}
+
+export function hasChanged(now: Told, told: Told | undefined, increment: number | undefined): boolean {
     if (!told || !isSame(now.statusFlags, told.statusFlags)) return true;
     if (isSame(now.value, told.value)) return false;
     const [value, last] = increment === undefined ? [] : [numberOf(now.value), numberOf(told.value)];

@@ -20,16 +20,16 @@ const loggedValues = (first: number) => ({
     failure: tagged(first + 7, error),
 });
 
+export const logDatum = choice({
+    logStatus,
+    ...loggedValues(1),
+    timeChange: tagged(9, real),
+    anyValue: tagged(10, anyValue),
+});
+
 export const logRecord = named(
     'LogRecord',
-    sequence({
-        timestamp,
-        logDatum: tagged(
-            1,
-            choice({ logStatus, ...loggedValues(1), timeChange: tagged(9, real), anyValue: tagged(10, anyValue) }),
-        ),
-        statusFlags: optional(tagged(2, bitString)),
-    }),
+    sequence({ timestamp, logDatum: tagged(1, logDatum), statusFlags: optional(tagged(2, bitString)) }),
 );
 
 export const logMultipleRecord = named(

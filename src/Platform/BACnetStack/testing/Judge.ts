@@ -39,6 +39,9 @@ function valuesOf(lines: readonly string[]): string[][] {
 
 const letters = (text: string) => text.toLowerCase().replace(/[^a-z]/g, '');
 
+/** How tshark writes what is no finite number. */
+const notFinite: Readonly<Record<string, RegExp>> = { Infinity: / inf\b/, '-Infinity': / -inf\b/, NaN: /nan\b/ };
+
 /** Whether tshark's lines tell the value of a leaf. */
 function isAlike(leaf: Leaf, [label = '', ...below]: string[]): boolean {
     const { _text = '', _value } = leaf;
@@ -53,7 +56,10 @@ function isAlike(leaf: Leaf, [label = '', ...below]: string[]): boolean {
             return numbers.includes(Number(_value)) || Number(_value) === seconds(label);
         case '4':
         case '5':
-            return numbers.some(number => Math.abs(number - Number(_value)) <= Math.abs(number) * 1e-5);
+            return (
+                notFinite[_value!]?.test(label) ??
+                numbers.some(number => Math.abs(number - Number(_value)) <= Math.abs(number) * 1e-5)
+            );
         case '6':
             return isOctetString(_text.slice(2), [label, ...below]);
         case '7':

@@ -1,25 +1,35 @@
+import type { ValueOf } from '../../Codec/Type';
 import { confirmedServices, unconfirmedServices } from '../../Messages/Services';
+import type { auditNotifications } from '../../Messages/Unconfirmed';
+import type { eventNotification } from '../../Types/Notifications';
+import { noteAudit } from '../Objects/AuditLog';
+import { noteNotification } from '../Objects/EventLog';
 import { subscriptionServices } from './CovSubscriptions';
 import { discoveryServices } from './Discovery';
 import { fileServices } from './Files';
+import { logServices } from './Logs';
 import { managementServices, unconfirmedManagementServices } from './Management';
 import { objectServices } from './Objects';
 import { propertyServices } from './Properties';
-import { confirmed, type ConfirmedService, type UnconfirmedService } from './Service';
+import { confirmed, unconfirmed, type Call, type ConfirmedService, type UnconfirmedService } from './Service';
 
-/** The system reads notifications from the frames by itself: here they are acknowledged. */
+/** The system reads notifications from the frames by itself: here they are acknowledged, and logged by the device's own logs. */
+const noteEvent = (notification: ValueOf<typeof eventNotification>, { device }: Call) => noteNotification(device, notification);
+const noteAudits = ({ notifications }: ValueOf<typeof auditNotifications>, { device }: Call) =>
+    notifications.forEach(notification => noteAudit(device, notification));
+
 const acknowledged = [
     confirmed(confirmedServices.confirmedCovNotification, 1, () => {}),
-    confirmed(confirmedServices.confirmedEventNotification, 2, () => {}),
+    confirmed(confirmedServices.confirmedEventNotification, 2, noteEvent),
     confirmed(confirmedServices.confirmedCovNotificationMultiple, 42, () => {}),
-    confirmed(confirmedServices.confirmedAuditNotification, 44, () => {}),
+    confirmed(confirmedServices.confirmedAuditNotification, 44, noteAudits),
 ];
 const heard = [
-    [unconfirmedServices.unconfirmedCovNotification, 28],
-    [unconfirmedServices.unconfirmedEventNotification, 29],
-    [unconfirmedServices.unconfirmedCovNotificationMultiple, 43],
-    [unconfirmedServices.unconfirmedAuditNotification, 46],
-] as const;
+    unconfirmed(unconfirmedServices.unconfirmedCovNotification, 28, () => {}),
+    unconfirmed(unconfirmedServices.unconfirmedEventNotification, 29, noteEvent),
+    unconfirmed(unconfirmedServices.unconfirmedCovNotificationMultiple, 43, () => {}),
+    unconfirmed(unconfirmedServices.unconfirmedAuditNotification, 46, noteAudits),
+];
 
 /** Numbers of BACnetServicesSupported for what a device sends of its own accord. */
 const I_AM = 26;
@@ -32,6 +42,7 @@ export const confirmedByChoice: ReadonlyMap<number, ConfirmedService> = byChoice
     ...propertyServices,
     ...subscriptionServices,
     ...fileServices,
+    ...logServices,
     ...objectServices,
     ...managementServices,
     ...acknowledged,
@@ -39,7 +50,7 @@ export const confirmedByChoice: ReadonlyMap<number, ConfirmedService> = byChoice
 export const unconfirmedByChoice: ReadonlyMap<number, UnconfirmedService> = byChoice([
     ...discoveryServices,
     ...unconfirmedManagementServices,
-    ...heard.map(([{ choice }, supported]) => ({ choice, supported, take() {} })),
+    ...heard,
 ]);
 
 const implemented = new Set([

@@ -80,7 +80,11 @@ export class Site {
 
     tell<S extends keyof Unconfirmed>(service: S, request: ValueOf<Unconfirmed[S]['request']>): string {
         const { choice, request: type } = unconfirmedServices[service];
-        this.asker.sendUnconfirmed({ ...this.address, broadcast: true }, choice, encode(type as never, request));
+        return this.tellRaw(choice, encode(type as never, request));
+    }
+
+    tellRaw(choice: number, body: Uint8Array): string {
+        this.asker.sendUnconfirmed({ ...this.address, broadcast: true }, choice, body);
         return this.after(0.1);
     }
 

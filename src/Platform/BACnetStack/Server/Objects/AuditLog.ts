@@ -1,0 +1,42 @@
+import type { ValueOf } from '../../Codec/Type';
+import { auditLogRecord } from '../../Types/Logs';
+import type { auditNotification } from '../../Types/Notifications';
+import type { HostedDevice } from '../Devices';
+import { heldType, type Building } from '../HeldType';
+import { isBufferSize, Log, rowsOfLogs } from '../Logs/Log';
+import { LogsByDevice } from '../Logs/LogsByDevice';
+import { properties } from '../PropertyNumbers';
+
+type Content = Omit<ValueOf<typeof auditLogRecord>, 'timestamp'>;
+export type AuditNotification = ValueOf<typeof auditNotification>;
+
+const logs = new LogsByDevice<Content>();
+
+/** Clause 12.64. */
+export const auditLog = heldType<{ log: Log<Content> }>({
+    type: 61,
+    begin(object, hosting) {
+        const form = { type: auditLogRecord, status: (logStatus: boolean[]): Content => ({ logDatum: { logStatus } }) };
+        const log = logs.add(object, new Log(form, object, hosting));
+        log.isEnabled = true;
+        return { log };
+    },
+    rows: rowsOfLogs,
+    writable: [properties.logEnable],
+});
+
+/** Every audit notification that a device receives. */
+export function noteAudit(device: HostedDevice, notification: AuditNotification): void {
+    logs.record(device, { logDatum: { auditNotification: notification } });
+}
+
+export function auditLogFunctions(building: Building) {
+    return {
+        AddAuditLog: (device: number, instance: number, bufferSize: number): boolean =>
+            isBufferSize(bufferSize) &&
+            building.change(auditLog, device, instance, ({ state }) => {
+                state.log.records.size = bufferSize;
+                return true;
+            }),
+    };
+}
