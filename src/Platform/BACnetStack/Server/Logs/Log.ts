@@ -18,7 +18,8 @@ export interface LogForm<Content> {
 }
 
 const DEFAULT_SIZE = 100;
-const MOST_RECORDS = 100_000;
+/** An AuditLogQuery looks at all of them. */
+const MOST_RECORDS = 10_000;
 /** Log_Buffer is read with ReadRange alone, and a record that no APDU carries would end every reading there. */
 const LONGEST_RECORD = 1400;
 
@@ -75,7 +76,7 @@ export class Log<Content> {
     }
 
     /** The last place of a log that stops when it is full is for the note that it has stopped. */
-    private hasEnded(stopsWhenFull: boolean): boolean {
+    hasEnded(stopsWhenFull: boolean): boolean {
         return stopsWhenFull && this.records.count >= this.records.size - 1;
     }
 

@@ -86,10 +86,13 @@ describe('a polled Trend Log', () => {
         expect(write(site, trendLog, LOG_ENABLE, encode(boolean, true))).toMatch(/object.*logBufferFull/);
         expect(write(site, trendLog, RECORD_COUNT, encode(unsigned, 3))).toMatch(/valueOutOfRange/);
         expect(outline(site)).toEqual(full);
+        expect(site.functions.SetTrendLogTypeToPolled(DEVICE_INSTANCE, 20, 1, true, true, 500)).toBe(true);
+        site.after(60);
+        expect(outline(site)).toEqual(full);
 
         expect(write(site, trendLog, RECORD_COUNT, encode(unsigned, 0))).toBe('SimpleAck');
         expect(write(site, trendLog, LOG_ENABLE, encode(boolean, true))).toBe('SimpleAck');
-        expect(outline(site)).toEqual(['16:1:20 logStatus 110', '16:1:20 logStatus 000', '16:1:20 realValue 20']);
+        expect(outline(site)).toEqual(['16:2:20 logStatus 110', '16:2:20 logStatus 000', '16:2:20 realValue 20']);
         expect(pageOf(site, trendLog, { bySequenceNumber: { referenceSequenceNumber: 1, count: 9 } }).itemCount).toBe(3);
     });
 });

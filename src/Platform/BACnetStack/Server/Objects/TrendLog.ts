@@ -30,6 +30,8 @@ const TREND_LOG = 20;
 const HIGHEST_U32 = 2 ** 32 - 1;
 const idle: Cancel = () => {};
 
+// Either way the first record comes with the next tick: the system may put older ones back before.
+
 /** One record at once, then one for each interval that passes; after a long gap one, not all that it missed. */
 function poll({ object, state, hosting }: At<TrendLog>): Cancel {
     const { due, transport } = hosting;
@@ -76,7 +78,7 @@ function watchChanges({ object: { device }, state, hosting }: At<TrendLog>): Can
 function collect(at: At<TrendLog>): void {
     const { state } = at;
     state.stop();
-    if (!state.log.isEnabled) state.stop = idle;
+    if (!state.log.isEnabled || state.loggingType === undefined) state.stop = idle;
     else state.stop = state.loggingType === loggingTypes.cov ? watchChanges(at) : poll(at);
 }
 
@@ -111,12 +113,15 @@ const HUNDREDTHS = 100;
 const NULL_VALUE = 7;
 
 export function trendLogFunctions(building: Building) {
-    /** Records stay. The first setting is no change of the log's operation, which would be a record of its own. */
+    /**
+     * Records stay, and a log that has stopped when it was full stays so. The first setting is no change of the log's operation,
+     * which would be a record of its own.
+     */
     const set = (device: number, instance: number, loggingType: number, interval: number, isEnabled: boolean, stops: boolean) =>
         building.change(trendLog, device, instance, at => {
             const { log } = at.state;
             if (at.state.loggingType === undefined) Object.assign(log, { isEnabled, stopsWhenFull: stops });
-            else log.set(isEnabled, stops);
+            else log.set(isEnabled && !log.hasEnded(stops), stops);
             Object.assign(at.state, { loggingType, logInterval: interval });
             collect(at);
             return true;
