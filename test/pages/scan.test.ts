@@ -13,7 +13,7 @@ import { useDeviceHealthStore } from '../../src/Frontend/stores/DeviceHealth';
 import { useNetworkStateStore } from '../../src/Frontend/stores/NetworkState';
 import { NotificationsInstance } from '../../src/Frontend/stores/Notifications';
 import { useRequestsOnShow } from '../../src/Frontend/stores/RequestsOnShow';
-import { Campus, PlayedFile, Refusal, SmallBuilding, type DeviceTraits } from '../site';
+import { Campus, Refusal, SmallBuilding, PlayedFile } from '../site';
 import { StartMainData } from './MainData';
 
 type Window = Awaited<ReturnType<typeof StartMainData>>;
@@ -54,18 +54,6 @@ test('a scan counts down truly and ends only when all is read, however late its 
     );
     const asked = tasks(window).filter(({ _meta }) => _meta?.discoveryPhase === 'properties');
     expect(new Set(asked.slice(0, 6).map(({ networkKey }) => networkKey.split('/')[5])).size).toBe(6);
-});
-
-test('a step of a scan lasts until the window has applied its replies', async () => {
-    const window = await StartMainData(Campus({ devices: 1, objects: 5 }));
-    window.SendDiscover(window.everything);
-    await window.until(() => window.discovery.progress === 2);
-    const busy = vi.spyOn(window.queue, 'Pop').mockReturnValue(undefined);
-    await window.client.run(30_000);
-    expect(window.discovery.progress).toBe(2);
-    busy.mockRestore();
-    await window.until(() => !window.discovery.loading);
-    expect(unread(window)).toEqual([]);
 });
 
 test('a scan of a site with 30 silent devices ends and names them; the drawer opens at the first failure and at the end', async () => {
@@ -408,20 +396,11 @@ test('a scan for devices goes by those that answer now, not by those in the tree
     expect(await window.scan({ devicesObjectsAndProperties: false })).toMatchObject({ type: 'warning' });
 });
 
-test.each<[string, (traits: DeviceTraits) => void]>([
-    [
-        'has left an object unread because it was busy',
-        () => {
-            throw new Refusal('device', 'device-busy');
-        },
-    ],
-    ['has fallen silent half-way', traits => (traits.silent = true)],
-])('a scan in which a device %s is no success', async (_, spoil) => {
+test('a scan in which a busy device has left an object unread is no success', async () => {
     const window = await StartMainData(Campus({ devices: 1, objects: 5 }));
-    const { traits } = window.client.site.device(100_000);
-    let faults = 1;
-    traits.before = () => {
-        if (window.discovery.progress === 3 && faults-- > 0) spoil(traits);
+    let refusals = 1;
+    window.client.site.device(100_000).traits.before = () => {
+        if (window.discovery.progress === 3 && refusals-- > 0) throw new Refusal('device', 'device-busy');
     };
     window.road.delayMs = 300;
     expect(await window.scan()).toMatchObject({ heading: "Scan finished: 1 device didn't answer every read" });

@@ -73,7 +73,7 @@ const ENTRY_PHASES: unknown[] = [
 const logger = loggerObj.child({ label: 'DiscoveryScheduler' });
 
 const noCounts = () => ({ segmentationFallbackCount: 0, objectListFollowUpCount: 0, propertyListFollowUpCount: 0 });
-const runMeta = (discoveryRunId: string | undefined): TaskMeta => ({
+const runMeta = (discoveryRunId: string | undefined) => ({
     discoveryRunId,
     origin: discoveryRunId ? 'discovery' : 'decode-follow-up',
 });

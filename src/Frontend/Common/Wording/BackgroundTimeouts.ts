@@ -1,6 +1,6 @@
 import { RENEW_REFERENCE } from '../../../Common/Records/CovSubscriptions';
 import type { BACnetErrorNotice } from '../../../Common/Records/Replies';
-import { IsBackgroundOrigin, type TaskOrigin } from '../../../Common/Tasks';
+import { IsBackgroundOrigin } from '../../../Common/Tasks';
 import { DeviceNetworkKey } from '../Values/KeyParts';
 import { Plural } from './Words';
 
@@ -14,7 +14,7 @@ const RENEWAL_TIMEOUT_PREFIX = 'renewal-timeout:';
 
 export const BackgroundTimeoutName = (deviceKey: string): string => `background-timeout:${deviceKey}`;
 
-export const RequestOrigin = ({ requestData }: Notice): TaskOrigin | undefined => requestData?.parameters?._meta?.origin;
+export const RequestOrigin = ({ requestData }: Notice): string => requestData?.parameters?._meta?.origin || '';
 
 export const RequestNetworkKey = ({ requestData, networkKey }: Notice): string =>
     requestData?.parameters?.networkKey || networkKey || '';

@@ -24,7 +24,7 @@ export function createObject(
     device: HostedDevice,
     identifier: ObjectIdentifier,
     hosting: Hosting,
-    { held, file }: Pick<Partial<HostedObject>, 'held' | 'file'> = {},
+    held?: Held,
     more: readonly number[] = [],
 ): HostedObject {
     const type = hosting.heldTypes.get(identifier.type);
@@ -35,7 +35,6 @@ export function createObject(
         writable: new Set(),
         subscribable: new Set(),
         held: held ?? type?.held(hosting) ?? nothingHeld,
-        ...(file && { file }),
         endings: [],
     };
     for (const [property, { Conformance }] of objectProperties(identifier.type) ?? []) {

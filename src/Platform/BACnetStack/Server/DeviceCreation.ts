@@ -39,7 +39,7 @@ export function hostDevice(
     };
     const active = always(() => activeSubscriptions(subscriptions, device));
     const held = new Map([...heldByDevice, [properties.activeCovSubscriptions, active]]);
-    createObject(device, { type: DEVICE, instance }, hosting, { held }, [properties.activeCovSubscriptions]);
+    createObject(device, { type: DEVICE, instance }, hosting, held, [properties.activeCovSubscriptions]);
     devices.set(instance, device);
     return device;
 }

@@ -5,7 +5,6 @@ import {
     DEVICE,
     deviceObject,
     enableCommunication,
-    FILE,
     findObject,
     isDeviceInstance,
     isObjectIdentifier,
@@ -17,7 +16,6 @@ import {
     type HostedDevice,
     type HostedObject,
 } from './Devices';
-import { heldByFile } from './FileProperties';
 import type { HostedDevices } from './HostedDevices';
 import { heldByPort, portProperties } from './PortProperties';
 import { properties } from './PropertyNumbers';
@@ -201,25 +199,7 @@ export function deviceFunctions(hosting: Hosting, devices: HostedDevices) {
                 const numbers = [networkType, protocolLevel, networkNumber, networkNumberQuality];
                 if (!numbers.every(value => isWhole(value, 0xffff)) || !isWhole(referencePort, HIGHEST_INSTANCE)) return false;
                 const held = heldByPort({ networkType, protocolLevel, networkNumber, networkNumberQuality, referencePort });
-                createObject(hosted, identifier, hosting, { held }, portProperties(networkType));
-                return true;
-            }),
-
-        AddFileObject: (
-            device: number,
-            instance: number,
-            isWritable: boolean,
-            isConfiguration: boolean,
-            accessMethod: number,
-        ): boolean =>
-            withDevice(device, hosted => {
-                const identifier = { type: FILE, instance };
-                if (!isObjectIdentifier(FILE, instance) || findObject(hosted, identifier) || !isWhole(accessMethod, 1))
-                    return false;
-                const file = { isWritable, isConfiguration, isStream: accessMethod === 1, modified: undefined };
-                const object = createObject(hosted, identifier, hosting, { held: heldByFile, file });
-                if (isWritable) object.writable.add(properties.fileSize);
-                if (isConfiguration) enableProperty(deviceObject(hosted), properties.configurationFiles, true);
+                createObject(hosted, identifier, hosting, held, portProperties(networkType));
                 return true;
             }),
     };

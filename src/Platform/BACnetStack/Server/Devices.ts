@@ -35,6 +35,7 @@ export interface HeldWrite {
     /** Of an array's element, counted from 1. */
     readonly index: number | undefined;
     readonly value: Uint8Array;
+    readonly priority: number;
 }
 
 export interface HostedObject {
@@ -45,7 +46,7 @@ export interface HostedObject {
     readonly writable: Set<number>;
     readonly subscribable: Set<number>;
     readonly held: ReadonlyMap<number, HeldProperty>;
-    readonly file?: HostedFile;
+    file?: HostedFile;
     /** Run when the object goes: they end its timers and watches. */
     readonly endings: (() => void)[];
 }

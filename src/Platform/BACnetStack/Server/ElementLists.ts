@@ -70,15 +70,15 @@ export function elements<State, T>({
             at.hosting.changes.changed(at.object, property);
             changed?.(at);
         };
-        const edit = (object: HostedObject, property: number, octets: Uint8Array, one: (list: T[], element: T) => void) => {
+        const edit = (
+            object: HostedObject,
+            property: number,
+            octets: Uint8Array,
+            one: (list: T[], element: T, at: At<State>) => void,
+        ) => {
             const at = find(object);
             const list = [...of(at.state)];
-            readElements(type, octets).forEach((element, index) =>
-                atPart({ element: index + 1 }, () => {
-                    check(element, at);
-                    one(list, element);
-                }),
-            );
+            readElements(type, octets).forEach((element, index) => atPart({ element: index + 1 }, () => one(list, element, at)));
             take(at, property, list);
         };
         const write = (object: HostedObject, { property, index, value }: HeldWrite) => {
@@ -99,7 +99,8 @@ export function elements<State, T>({
             read: object => of(find(object).state).map(element => encode(type, element)),
             write,
             add(object, property, octets) {
-                edit(object, property, octets, (list, element) => {
+                edit(object, property, octets, (list, element, at) => {
+                    check(element, at);
                     if (list.some(each => isSame(element, each))) return;
                     if (list.length >= most) throw new Refusal(errorCodes.noSpaceToAddListElement);
                     list.push(element);

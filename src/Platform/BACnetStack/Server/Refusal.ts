@@ -29,6 +29,7 @@ export const errorCodes = {
     logBufferFull: 75,
     parameterOutOfRange: 80,
     listElementNotFound: 81,
+    busy: 82,
     inconsistentObjectType: 130,
     valueTooLong: 134,
     listItemNotNumbered: 140,

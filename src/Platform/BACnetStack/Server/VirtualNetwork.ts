@@ -30,7 +30,7 @@ function addVirtualPort(hosting: Hosting, device: HostedDevice, instance: number
         referencePort: HIGHEST_INSTANCE,
     });
     const more = device.behind ? [properties.macAddress] : [];
-    createObject(device, { type: NETWORK_PORT, instance }, hosting, { held }, [...portProperties(networkType), ...more]);
+    createObject(device, { type: NETWORK_PORT, instance }, hosting, held, [...portProperties(networkType), ...more]);
 }
 
 /** The system's calls for the one network behind the device at the links' own addresses. */

@@ -52,7 +52,7 @@ export class PropertyWriter {
         const isArray = propertyRecord(type, property)?.IsArray === true;
         if (!isArray && index !== undefined) throw new Refusal(errorCodes.propertyIsNotAnArray);
         const held = heldProperty(object, property);
-        if (held?.write) return held.write(object, { property, index, value }, this.reader);
+        if (held?.write) return held.write(object, { property, index, value, priority }, this.reader);
         if (property === properties.presentValue && value.length === 1 && value[0] === 0) {
             return this.callbacks.relinquish(object, property, priority);
         }

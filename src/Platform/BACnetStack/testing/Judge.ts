@@ -75,6 +75,7 @@ function isAlike(leaf: Leaf, [label = '', ...below]: string[]): boolean {
             if (_text === 'Any, Any, Any, Any') return /\bany$/.test(label);
             return [leaf._yearFull, leaf._day].every(part => part === undefined || numbers.includes(Number(part)));
         case '11':
+            if (_text === '**:**:**.**') return /\bany$/.test(label);
             return [leaf._hour, leaf._minute, leaf._second].every(part =>
                 label.match(/\d+/g)?.some(text => Number(text) === Number(part)),
             );

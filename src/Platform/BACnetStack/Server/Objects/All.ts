@@ -2,14 +2,28 @@ import type { Building, HeldType } from '../HeldType';
 import { auditLog, auditLogFunctions } from './AuditLog';
 import { averaging, averagingFunctions } from './Averaging';
 import { calendar, calendarFunctions } from './Calendar';
+import { channel, channelFunctions } from './Channel';
 import { eventLog, eventLogFunctions } from './EventLog';
+import { file, fileFunctions } from './File';
+import { group, groupFunctions } from './Group';
 import { schedule } from './Schedule';
 import { scheduleFunctions } from './ScheduleFunctions';
 import { trendLog, trendLogFunctions } from './TrendLog';
 import { trendLogMultiple, trendLogMultipleFunctions } from './TrendLogMultiple';
 
 /** The types whose lists, constructed values and logs the layer keeps. */
-const types: readonly HeldType[] = [auditLog, averaging, calendar, eventLog, schedule, trendLog, trendLogMultiple];
+const types: readonly HeldType[] = [
+    auditLog,
+    averaging,
+    calendar,
+    channel,
+    eventLog,
+    file,
+    group,
+    schedule,
+    trendLog,
+    trendLogMultiple,
+];
 
 export const heldTypes: ReadonlyMap<number, HeldType> = new Map(types.map(type => [type.type, type]));
 
@@ -19,7 +33,10 @@ export function heldFunctions(building: Building) {
         ...auditLogFunctions(building),
         ...averagingFunctions(building),
         ...calendarFunctions(building),
+        ...channelFunctions(building),
         ...eventLogFunctions(building),
+        ...fileFunctions(building),
+        ...groupFunctions(building),
         ...scheduleFunctions(building),
         ...trendLogFunctions(building),
         ...trendLogMultipleFunctions(building),

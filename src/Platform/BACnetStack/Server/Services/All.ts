@@ -4,6 +4,7 @@ import type { auditNotifications } from '../../Messages/Unconfirmed';
 import type { eventNotification } from '../../Types/Notifications';
 import { noteAudit } from '../Objects/AuditLog';
 import { noteNotification } from '../Objects/EventLog';
+import { channelGroupServices } from './ChannelGroups';
 import { subscriptionServices } from './CovSubscriptions';
 import { discoveryServices } from './Discovery';
 import { fileServices } from './Files';
@@ -50,6 +51,7 @@ export const confirmedByChoice: ReadonlyMap<number, ConfirmedService> = byChoice
 export const unconfirmedByChoice: ReadonlyMap<number, UnconfirmedService> = byChoice([
     ...discoveryServices,
     ...unconfirmedManagementServices,
+    ...channelGroupServices,
     ...heard,
 ]);
 

@@ -1,63 +1,14 @@
-import { objectProperties, propertyRecord } from '../../../../Enumerations/Lookup';
+import { propertyRecord } from '../../../../Enumerations/Lookup';
 import { DecodeError } from '../../Codec/DecodeError';
-import type { ObjectIdentifier } from '../../Codec/Primitives';
-import type { ValueOf } from '../../Codec/Type';
 import { confirmedServices } from '../../Messages/Services';
-import type { readAccessResult } from '../../Types/Properties';
-import type { HostedObject } from '../Devices';
-import { findObject } from '../Devices';
 import { heldProperty } from '../Held';
-import { properties } from '../PropertyNumbers';
+import { readAccess } from '../ReadAccess';
 import { hasProperty } from '../Reading';
-import { atPart, errorCodes, Refusal, TooLong } from '../Refusal';
-import { confirmed, requireObject, type ConfirmedService, type Hosting } from './Service';
+import { atPart, errorCodes, Refusal } from '../Refusal';
+import { confirmed, requireObject, type ConfirmedService } from './Service';
 
 const { readProperty, readPropertyMultiple, writeProperty, writePropertyMultiple, addListElement, removeListElement } =
     confirmedServices;
-
-type ReadResult = ValueOf<typeof readAccessResult>['listOfResults'][number];
-
-/** Property_List leaves them out, ALL and REQUIRED name them (clause 15.7). */
-const identification = [properties.objectIdentifier, properties.objectName, properties.objectType];
-
-function isRequired({ identifier }: HostedObject, property: number): boolean {
-    return (objectProperties(identifier.type)?.get(property)?.Conformance ?? 'O') !== 'O';
-}
-
-/** What the three group names stand for; undefined for a property's own number. */
-function propertiesOfGroup(object: HostedObject, group: number): number[] | undefined {
-    const enabled = [...object.enabled];
-    if (group === properties.all) return [...identification, ...enabled];
-    if (group === properties.required) return [...identification, ...enabled.filter(property => isRequired(object, property))];
-    if (group === properties.optional) return enabled.filter(property => !isRequired(object, property));
-    return undefined;
-}
-
-/** Tags and numbers around each value and each object of a ReadPropertyMultiple-ACK, at least. */
-const RESULT_OVERHEAD = 4;
-const OBJECT_OVERHEAD = 7;
-
-function readOne(
-    hosting: Hosting,
-    object: HostedObject | undefined,
-    reference: { propertyIdentifier: number; propertyArrayIndex?: number | undefined },
-    room: number,
-): ReadResult {
-    const { propertyIdentifier, propertyArrayIndex } = reference;
-    try {
-        if (!object) throw new Refusal(errorCodes.unknownObject);
-        const propertyValue = hosting.reader.read(object, propertyIdentifier, propertyArrayIndex, room);
-        return { propertyIdentifier, propertyArrayIndex, result: { propertyValue } };
-    } catch (error) {
-        if (!(error instanceof Refusal)) throw error;
-        return { propertyIdentifier, propertyArrayIndex, result: { propertyAccessError: error.error } };
-    }
-}
-
-/** The object as it is called, also when it was asked for by the wildcard instance. */
-function nameOf(object: HostedObject | undefined, asked: ObjectIdentifier): ObjectIdentifier {
-    return object?.identifier ?? asked;
-}
 
 /** A request names at least one object, and of each at least one property (clauses 15.7 and 15.10). */
 function requireProperties(byObject: readonly (readonly unknown[])[]): void {
@@ -78,27 +29,9 @@ export const propertyServices: ConfirmedService[] = [
         };
     }),
 
-    confirmed(readPropertyMultiple, 14, (specifications, { device, room }, hosting) => {
+    confirmed(readPropertyMultiple, 14, (specifications, { device, room }, { reader }) => {
         requireProperties(specifications.map(each => each.listOfPropertyReferences));
-        let left = room;
-        const spend = (octets: number) => {
-            left -= octets;
-            if (left < 0) throw new TooLong();
-        };
-        return specifications.map(({ objectIdentifier, listOfPropertyReferences }) => {
-            spend(OBJECT_OVERHEAD);
-            const object = findObject(device, objectIdentifier);
-            const references = listOfPropertyReferences.flatMap(reference => {
-                const group = object && propertiesOfGroup(object, reference.propertyIdentifier);
-                return group ? group.map(propertyIdentifier => ({ propertyIdentifier })) : [reference];
-            });
-            const listOfResults = references.map(reference => {
-                const result = readOne(hosting, object, reference, left);
-                spend(RESULT_OVERHEAD + ('propertyValue' in result.result ? result.result.propertyValue.length : 0));
-                return result;
-            });
-            return { objectIdentifier: nameOf(object, objectIdentifier), listOfResults };
-        });
+        return readAccess(specifications, device, reader, room);
     }),
 
     confirmed(writeProperty, 15, ({ objectIdentifier, propertyValue, ...place }, { device }, { writer }) => {
