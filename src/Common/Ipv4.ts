@@ -5,3 +5,16 @@ export function Ipv4Octets(text: string | null | undefined): number[] | undefine
     const octets = text && /^\d{1,3}(\.\d{1,3}){3}$/.test(text) ? text.split('.').map(Number) : undefined;
     return octets?.every(octet => octet <= 255) ? octets : undefined;
 }
+
+export function IsMulticast(address: string): boolean {
+    const [first = 0] = Ipv4Octets(address) ?? [];
+    return first >= 224 && first < 240;
+}
+
+export function BroadcastAddressOf(address: string, netmask: string): string {
+    const mask = netmask.split('.');
+    return address
+        .split('.')
+        .map((octet, index) => Number(octet) | (~Number(mask[index]) & 255))
+        .join('.');
+}

@@ -1,4 +1,4 @@
-import { LIMITED_BROADCAST_ADDRESS } from './Ipv4';
+import { IsMulticast, LIMITED_BROADCAST_ADDRESS } from './Ipv4';
 import { DEFAULT_IP_PORT, DESTINATION_ADDRESS_BROADCAST, networkKeyDecoder } from './NetworkKey';
 import type { NetworkTypeName } from './NetworkKey';
 import { MAX_DEVICE_INSTANCE } from './Records/BrindorState';
@@ -158,15 +158,16 @@ export function GetConfirmedApduMeta(
     return { ...(timeoutMs !== undefined && { timeoutMs }), ...(retryCount !== undefined && { retryCount }) };
 }
 
+export const NotABroadcastAddress = (address: string): string =>
+    `A confirmed request needs one device's address, not the broadcast address ${address}. Pick a device, or enter its IP address and port.`;
+
 /** Only one device can answer a confirmed request: the sentence that says why this key names more than one, else empty text. */
 export function DescribeBroadcastDestination(networkKey?: string | null): string {
     const [, type, connection = '', networkText, address = ''] = (networkKey ?? '').split('/');
     const network = Number(networkText);
+    const [host = ''] = connection.split(':');
     const reasons: [boolean, string][] = [
-        [
-            type === 'IP' && connection.split(':')[0] === LIMITED_BROADCAST_ADDRESS,
-            "A confirmed request needs one device's address, not the broadcast address 255.255.255.255. Pick a device, or enter its IP address and port.",
-        ],
+        [type === 'IP' && (host === LIMITED_BROADCAST_ADDRESS || IsMulticast(host)), NotABroadcastAddress(host)],
         [
             type === 'MSTP' && /^0*255$/.test(connection),
             "A confirmed request needs one device's MAC address, not the broadcast MAC 255. Pick a device, or enter its MAC address.",

@@ -126,6 +126,22 @@ describe('refusals', () => {
         expect(write(191).reason).toContain('The WriteProperty request would be 207 octets, more than the 206 the device takes');
     });
 
+    it.each([
+        '255.255.255.255:47808/0/',
+        '10.0.0.255:47808/0//7',
+        '10.0.0.255:47999/5/0A/7',
+        '239.255.186.192:47808/0/',
+        '10.0.0.7:47808/65535/',
+    ])('sends no confirmed request to everyone at %s', destination => {
+        const hosts = ['10.0.0.255'];
+        const bench = new ActionBench({ ipLink: { IsConnected: () => true, IsBroadcastHost: host => hosts.includes(host) } });
+        const request = { networkKey: `/IP/${destination}`, properties: [{ ...property, propertyIdentifier: 85 }] };
+        const coldStart = { networkKey: request.networkKey, reinitializedStateOfDevice: 0, password: 'secret' };
+        for (const outcome of [bench.run('SendReadProperty', request), bench.run('SendReinitializeDevice', coldStart)])
+            expect(outcome).toEqual({ ok: false, reason: expect.stringMatching(/^A confirmed request (needs one|can't)/) });
+        expect([bench.link.sent, bench.recorded]).toEqual([[], []]);
+    });
+
     it('records nothing of a request that the link did not take', () => {
         const bench = new ActionBench();
         bench.link.isDown = true;

@@ -19,6 +19,8 @@ export interface ClientCore {
 /** What the actions ask of the BACnet/IP adapter. */
 export interface IpLink {
     IsConnected(): boolean;
+    /** Whether every node of a subnet of ours hears what is sent there. */
+    IsBroadcastHost?(host: string): boolean;
     /** Logs, that much later, which addresses have been heard meanwhile. */
     LogReceiveReportAfter?(label: string, delayMs: number): void;
 }

@@ -1,6 +1,6 @@
 import { getServers } from 'node:dns';
 import { networkInterfaces } from 'node:os';
-import { Ipv4Octets } from '../Ipv4';
+import { BroadcastAddressOf, Ipv4Octets } from '../Ipv4';
 import type { AdapterInfo, AdapterMap } from '../Records/Adapters';
 import { NETWORK_ADAPTER_UNBOUND } from '../Records/Adapters';
 import { GatewayFor, GetDefaultGateways } from './DefaultGateways';
@@ -26,14 +26,6 @@ const unbound = (): AdapterInfo => ({
     linkSpeed: DEFAULT_LINK_SPEED,
 });
 
-function broadcastAddressOf(address: string, netmask: string): string {
-    const mask = netmask.split('.');
-    return address
-        .split('.')
-        .map((octet, index) => Number(octet) | (~Number(mask[index]) & 255))
-        .join('.');
-}
-
 export function Ipv4DnsServers(servers: readonly string[] = []): string[] {
     const kept = servers.filter(Ipv4Octets);
     return kept.length > 0 ? kept : [NO_ADDRESS];
@@ -48,7 +40,7 @@ export async function ListAdapters(host = system): Promise<AdapterMap> {
     for (const [name, addresses = []] of Object.entries(interfaces)) {
         for (const { address, netmask, family, mac, internal, cidr } of addresses) {
             if (family !== 'IPv4' || internal) continue;
-            const broadcastIpAddress = broadcastAddressOf(address, netmask);
+            const broadcastIpAddress = BroadcastAddressOf(address, netmask);
             const ipDefaultGateway = GatewayFor(gateways, name, address);
             const linkSpeed = DEFAULT_LINK_SPEED;
             adapters.set(name, {

@@ -1,5 +1,7 @@
 import { loggerObj } from '../../../Common/Host/Logger';
 import type { Logger } from '../../../Common/Logger';
+import { networkKeyDecoder } from '../../../Common/NetworkKey';
+import { DescribeBroadcastDestination, NotABroadcastAddress } from '../../../Common/RequestEnvelope';
 import type { SendOutcome, Task } from '../../../Common/Tasks';
 import { rehearse } from '../../../Platform/BACnetStack';
 import type { Sends } from '../../../Platform/BACnetStack';
@@ -41,12 +43,19 @@ export function DefineAction(name: string, carryOut: (run: ActionRun) => SendOut
 /** True with the invoke id in the out buffer, the id itself or -1, or both in a record: the stack's sends have all three. */
 export type ConfirmedAnswer = boolean | number | { success: boolean; invokeId: number };
 
+function broadcastReason(networkKey: string, { ipLink }: ActionContext): string {
+    const connection = networkKeyDecoder.GetNetworkType(networkKey) === 'IP' && networkKeyDecoder.GetConnectionString(networkKey);
+    const [host = ''] = connection ? connection.split(':') : [];
+    return DescribeBroadcastDestination(networkKey) || (ipLink?.IsBroadcastHost?.(host) ? NotABroadcastAddress(host) : '');
+}
+
 /** Makes a confirmed send and records `task` for its reply. Undefined when the stack has refused. */
 export function SendConfirmed(
     task: Task,
     context: ActionContext,
     send: (invokeId: Uint8Array) => ConfirmedAnswer,
 ): SendOutcome | undefined {
+    RefuseIf(broadcastReason(task.parameters.networkKey, context));
     const outBuffer = new Uint8Array(1);
     const answer = send(outBuffer);
     const invokeId = typeof answer === 'object' ? answer.invokeId : answer === true ? outBuffer[0] : answer;

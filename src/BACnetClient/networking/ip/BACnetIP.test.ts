@@ -58,6 +58,7 @@ function setUp() {
 it('sends and receives unicasts and broadcasts, and passes over what does not fit', async () => {
     const { ip, connect, take, arrive, reports } = setUp();
     const toPeer = Uint8Array.of(127, 47, 0, 3, port >> 8, port & 255);
+    expect(['127.255.255.255', '127.47.0.3'].map(host => ip.IsBroadcastHost(host))).toEqual([true, false]);
     const send = (text: string, to: Uint8Array, broadcast = false) => {
         const area = Buffer.from(`${text} and more`);
         const sent = ip.SendMessage(area, text.length, to, to.length, 0, broadcast);

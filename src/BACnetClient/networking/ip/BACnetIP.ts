@@ -16,7 +16,7 @@ import {
 import { SendNotification } from '../errors/ConnectionNotices';
 import type { AdapterReports, InterfaceBACnetNetworkLayer, ReceiveBufferStats } from '../types/NetworkAdapterContract';
 import { BacnetIpAdapter, type hostAdapters } from './BacnetIpAdapter';
-import { ANY_ADDRESS, GetLocalIPv4Addresses } from './LocalAddresses';
+import { ANY_ADDRESS, GetLocalBroadcastAddresses, GetLocalIPv4Addresses } from './LocalAddresses';
 import type { UdpEnd } from './PcapFormat';
 import { CaptureIsFull, PcapSessionRecorder } from './PcapSessionRecorder';
 import { CSimpleUDP } from './SimpleUDP';
@@ -79,6 +79,10 @@ export class CBACnetIP implements InterfaceBACnetNetworkLayer<AdapterMap> {
         const { local } = this.udp;
         const hosts = local?.address === ANY_ADDRESS ? GetLocalIPv4Addresses() : [local?.address];
         return hosts.some(host => `${host}:${local?.port}` === this.DescribeConnectionString(octets));
+    }
+
+    IsBroadcastHost(host: string): boolean {
+        return GetLocalBroadcastAddresses().has(host);
     }
 
     SendMessage(

@@ -1,25 +1,44 @@
-import { networkInterfaces } from 'node:os';
+import { networkInterfaces, type NetworkInterfaceInfoIPv4 } from 'node:os';
 import { loggerObj } from '../../../Common/Host/Logger';
+import { BroadcastAddressOf } from '../../../Common/Ipv4';
 import { messageOf } from '../../../Common/Unknown';
 
 const logger = loggerObj.child({ label: 'SimpleUDP' });
 
 export const ANY_ADDRESS = '0.0.0.0';
 
-/** The IPv4 addresses of each adapter that is up, the loopback too. Undefined when the system won't tell. */
-export function AddressesByAdapter(): Map<string, string[]> | undefined {
+/** Subnets of one and of two nodes have no broadcast address (RFC 3021). */
+const MASKS_WITHOUT_BROADCAST = ['255.255.255.254', '255.255.255.255'];
+const BROADCASTS_KEPT_MS = 1000;
+
+function interfacesByAdapter(): Map<string, NetworkInterfaceInfoIPv4[]> | undefined {
     try {
         const adapters = Object.entries(networkInterfaces());
-        return new Map(
-            adapters.map(([name, all = []]) => [
-                name,
-                all.filter(({ family }) => family === 'IPv4').map(({ address }) => address),
-            ]),
-        );
+        return new Map(adapters.map(([name, all = []]) => [name, all.filter(each => each.family === 'IPv4')]));
     } catch (error) {
         logger.debug(`Could not read the network interfaces: ${messageOf(error)}`);
         return undefined;
     }
 }
 
+/** The IPv4 addresses of each adapter that is up, the loopback too. Undefined when the system won't tell. */
+export function AddressesByAdapter(): Map<string, string[]> | undefined {
+    const adapters = interfacesByAdapter();
+    return adapters && new Map(Array.from(adapters, ([name, all]) => [name, all.map(({ address }) => address)]));
+}
+
 export const GetLocalIPv4Addresses = (): string[] => [...(AddressesByAdapter()?.values() ?? [])].flat();
+
+let broadcasts = { hosts: new Set<string>(), readAt: -Infinity };
+
+/** Of every subnet that this computer is on. A scan asks for each of its requests, and the system takes its time to tell. */
+export function GetLocalBroadcastAddresses(): ReadonlySet<string> {
+    if (performance.now() - broadcasts.readAt >= BROADCASTS_KEPT_MS) {
+        const subnets = [...(interfacesByAdapter()?.values() ?? [])].flat();
+        const hosts = subnets
+            .filter(({ netmask }) => !MASKS_WITHOUT_BROADCAST.includes(netmask))
+            .map(({ address, netmask }) => BroadcastAddressOf(address, netmask));
+        broadcasts = { hosts: new Set(hosts), readAt: performance.now() };
+    }
+    return broadcasts.hosts;
+}

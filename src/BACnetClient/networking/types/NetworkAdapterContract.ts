@@ -67,6 +67,7 @@ export interface NetworkAdapterContract {
     GetOwnConnectionString?(): Uint8Array | null;
     /** Bound to all adapters, a link has as many addresses. */
     IsOwnConnectionString?(octets: Uint8Array): boolean;
+    IsBroadcastHost?(host: string): boolean;
     /** MS/TP. */
     ResetObservedMacs?(): void;
     /** BACnet/SC. */
