@@ -80,6 +80,18 @@ it('lists one entry for each subscription that went out, and counts the notifica
     ]);
 });
 
+it('counts the notifications of a device apart from those of another with its instance', async () => {
+    const { client, list, subscribe } = await start();
+    await client.site.add(behindRouter(7));
+    await subscribe();
+    await subscribe({ networkKey: client.keyOf(7).replace('/01/', '/03/') });
+    const [first, , twin] = client.site.devices;
+    for (const value of [1, 2, 3]) twin!.object('analog-input 1').set('present-value', value);
+    first!.object('analog-input 1').set('present-value', 1);
+    await client.run();
+    expect(list().map(({ notifications }) => notifications)).toEqual([2, 4]);
+});
+
 it.each([
     ['refused', new Refusal('services', 'cov-subscription-failed'), 60],
     ['unanswered', Breakdown.silence(), 600],

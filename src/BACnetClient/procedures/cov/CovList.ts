@@ -88,13 +88,18 @@ export class CovList {
         const process = NumberOf(notification, 'SubscriberProcessIdentifier');
         const object = ObjectIdOf(notification, 'MonitoredObjectIdentifier');
         const device = ObjectIdOf(notification, 'InitiatingDeviceIdentifier')?.instance;
-        const counting = [...this.entries.values()].filter(
-            ({ networkKey, subscriberProcessIdentifier, monitoredObjectType, monitoredObjectInstance }) =>
-                subscriberProcessIdentifier === process &&
-                monitoredObjectType === object?.type &&
-                monitoredObjectInstance === object.instance &&
-                (networkKeyDecoder.GetDeviceInstance(networkKey) === device ||
-                    GetStationKey(networkKey) === GetStationKey(sender)),
+        const entries = [...this.entries.values()];
+        const isAtSender = ({ networkKey }: CovSubscription) => GetStationKey(networkKey) === GetStationKey(sender);
+        // A device may send from another address than it is asked at. But two devices may also have one instance.
+        const isOfSender = entries.some(isAtSender)
+            ? isAtSender
+            : ({ networkKey }: CovSubscription) => networkKeyDecoder.GetDeviceInstance(networkKey) === device;
+        const counting = entries.filter(
+            entry =>
+                entry.subscriberProcessIdentifier === process &&
+                entry.monitoredObjectType === object?.type &&
+                entry.monitoredObjectInstance === object.instance &&
+                isOfSender(entry),
         );
         for (const entry of counting) {
             entry.notifications++;
