@@ -132,7 +132,15 @@ export const Overriding = (override: FieldOverrides[string], ...keys: string[]):
     Object.fromEntries(keys.map(key => [key, override]));
 export const Hidden = (...keys: string[]) => Overriding({ hidden: true }, ...keys);
 
+/** For messages that no router passes on. */
+export const WithoutRoute = (readOnlyReason: string): FieldOverrides =>
+    Overriding(
+        { ignoresContext: true, readOnlyReason },
+        ...['destinationNetwork', 'destinationAddress', 'destinationNetworkBroadcast', 'destinationNetworkAll'],
+    );
+
 export const BBMD_ADDRESS_OVERRIDES: FieldOverrides = {
+    ...WithoutRoute('A BBMD is asked at its own IP address: no router passes this message on.'),
     connectionString: {
         label: 'BBMD address',
         placeholder: 'e.g. 10.20.0.5:47808',

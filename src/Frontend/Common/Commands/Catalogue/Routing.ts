@@ -1,6 +1,6 @@
 import { BOUNDS } from '../../../../Common/taskParameters';
 import { COMMAND_CATEGORIES } from '../Definitions';
-import { DEFAULT_LOCAL_BROADCAST_PARAMETERS, Hidden, Overriding } from './Blocks';
+import { DEFAULT_LOCAL_BROADCAST_PARAMETERS, Hidden, Overriding, WithoutRoute } from './Blocks';
 import * as F from './Fields';
 import { bvll, Category, networkLayer, type More } from './Pages';
 
@@ -129,10 +129,7 @@ const localOnly: More = {
     defaultParameters: DEFAULT_LOCAL_BROADCAST_PARAMETERS,
     fieldOverrides: {
         ...Overriding({ ignoresContext: true }, 'connectionString', 'broadcast'),
-        ...Overriding(
-            { ignoresContext: true, readOnlyReason: 'This message stays on the local network.' },
-            ...['destinationNetwork', 'destinationAddress', 'destinationNetworkBroadcast', 'destinationNetworkAll'],
-        ),
+        ...WithoutRoute('This message stays on the local network.'),
     },
 };
 

@@ -82,9 +82,9 @@ export function useBackupRestore(props: CommandPageProps) {
     const destination = computed(() => DestinationKeyOf(props.parameterState));
     watch(() => networkKeyDecoder.GetDeviceInstance(destination.value), Prefill, { immediate: true });
 
-    // A consent is for one file on one device, and another device's backup must not land on the one just saved.
+    // A consent and a password are for one device, and another device's backup must not land on the one just saved.
     watch([destination, () => form.deviceInstance], () => {
-        form.confirmRestore = false;
+        Object.assign(form, { confirmRestore: false, password: '' });
         if (!restoring.value && run.status.value === 'succeeded') form.filePath = '';
     });
 

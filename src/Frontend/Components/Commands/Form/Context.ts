@@ -1,3 +1,4 @@
+import { networkKeyDecoder } from '../../../../Common/NetworkKey';
 import { NetworkOf } from '../../../../Common/Networks';
 import { OBJECT_TYPE } from '../../../../Enumerations/Identifiers';
 import type { CommandForm } from '../../../Common/Commands';
@@ -39,6 +40,13 @@ export const FormatDestination = (network: unknown, address: unknown): string =>
 
 export const FormatObjectContext = (type: unknown, instance: unknown): string =>
     type == null || instance == null ? '' : `${ObjectTypeTitle(Number(type))} (${textOf(instance)})`;
+
+/** The destination that is chosen on the page takes the place of the node that the window was opened on. */
+export function ShownContext(context: CommandForm | undefined, destinationDevice: unknown): CommandForm | undefined {
+    const { physicalLayer: networkType, ...device } = networkKeyDecoder.GetNetworkObject(textOf(destinationDevice));
+    if (!networkType || device.deviceInstance === context?.deviceInstance) return context;
+    return { ...device, networkType, objectType: null };
+}
 
 export const ContextChips = (context: CommandForm = {}): Chip[] =>
     WithoutEmptyChips({

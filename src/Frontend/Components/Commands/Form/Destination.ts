@@ -79,8 +79,20 @@ export function SettleDestination(form: CommandForm): void {
         Object.assign(form, { destinationNetwork: GLOBAL_BROADCAST_NETWORK, destinationAddress: '' });
 }
 
+/** A route that came with an address goes with it: behind another one it would lead elsewhere. A typed route stays. */
+function dropRoute(form: CommandForm, key: string, before: CommandForm, overrides: CommandForm): void {
+    const isSame = (one: unknown, other: unknown) => textOf(one) === textOf(other);
+    const isOfContext = ['connectionString', 'destinationNetwork', 'destinationAddress'].every(part =>
+        isSame(before[part], overrides[part]),
+    );
+    const isOfDevice = key === 'destinationDevice' && before.destinationDevice && !form.destinationDevice;
+    if (isOfDevice || (key === 'connectionString' && isOfContext))
+        Object.assign(form, { destinationNetwork: 0, destinationAddress: '' });
+}
+
 /** What follows from the user's change of one field. */
-export function FollowChange(form: CommandForm, key: string, overrides: CommandForm): void {
+export function FollowChange(form: CommandForm, key: string, before: CommandForm, overrides: CommandForm): void {
+    dropRoute(form, key, before, overrides);
     if (key === 'broadcast' && !form.broadcast) {
         // Aimed at one address now: "All networks" left on would have a router pass it to every device behind it.
         EndBroadcast(form);

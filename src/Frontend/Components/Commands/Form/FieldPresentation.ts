@@ -25,7 +25,7 @@ export function GetEnumerationOptions(enumName: string): Option<string>[] {
     return options;
 }
 
-let listed: { revision: number; devices: (Option<string> & { networkType: string })[] } | undefined;
+let listed: { revision: number; devices: (Option<string> & { networkType: string; isRouted: boolean })[] } | undefined;
 
 /** The tree's devices as choices. Every page shows the same thousands, so they are listed again only after a change. */
 export function ListedDevices() {
@@ -36,6 +36,7 @@ export function ListedDevices() {
         label: device.name,
         note: FormatDestination(device.destinationNetwork, device.destinationAddress) || device.connectionString,
         networkType: device.networkType,
+        isRouted: device.destinationNetwork > 0,
     }));
     listed = { revision, devices };
     return devices;

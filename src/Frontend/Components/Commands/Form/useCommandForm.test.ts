@@ -73,6 +73,13 @@ describe('where a request goes', () => {
         ['even of a routed device', '', ['WhatIsNetworkNumber', chosen(ROUTED)], '/IP/10.0.0.1:47808/0'],
         ['the BBMD pages share their address', A, ['ReadForeignDeviceTable', typed('10.0.0.9:47808'), 'ReadBroadcastDistributionTable'], '/IP/10.0.0.9:47808/0'],
         ['and keep it to themselves', A, ['ReadProperty', 'ReadForeignDeviceTable', typed('10.0.0.9:47808'), 'ReadProperty'], `${A}/0/1`],
+        ['and take neither a routed device nor its router', '', ['ReadProperty', chosen(ROUTED), 'WriteBroadcastDistributionTable'], undefined],
+        ['nor a node behind one', ROUTED, ['WriteBroadcastDistributionTable'], undefined],
+        ['nor a route', ROUTED, ['ReadForeignDeviceTable', typed('10.0.0.9:47808')], '/IP/10.0.0.9:47808/0'],
+        ['but hand the device back', '', ['ReadProperty', chosen(ROUTED), 'ReadForeignDeviceTable', 'ReadProperty'], `${ROUTED}/0/1`],
+        ["a typed address leaves the node's route behind", ROUTED, ['ReinitializeDevice', typed('10.0.0.12:47808')], '/IP/10.0.0.12:47808/0'],
+        ["and no device leaves the device's", A, ['ReadProperty', chosen(ROUTED), chosen('')], '/IP/10.0.0.1:47808/0'],
+        ['but a typed route stays', ROUTED, ['ReadProperty', { destinationAddress: '0B' }, typed('10.0.0.3:47808')], '/IP/10.0.0.3:47808/5/0B'],
         ['MS/TP broadcasts to 255', '', [onNetwork('MSTP'), 'WhoIs'], '/MSTP/255/65535'],
         ['and comes back to the node', ON_MSTP, [onNetwork('MSTP'), 'WhoIs', 'ReadProperty'], `${ON_MSTP}/0/1`],
         ['a BBMD page takes no MS/TP address', ON_MSTP, [onNetwork('MSTP'), 'ReadProperty', 'ReadForeignDeviceTable'], undefined],
@@ -103,6 +110,24 @@ describe('where a request goes', () => {
         expect(GetCommandFacts(window.state())).toContainEqual({ label: 'To', value: to });
         expect(GetSectionSummaryChips('npduRouting', window.state())[0]?.value).toBe(chip);
     });
+});
+
+it('forgets a password when the destination changes, on every page', async () => {
+    const window = Open(A, 'SendDeviceCommunicationControl');
+    const password = () => window.state().form.password;
+    window.SetField('password', 'one');
+    window.SelectCommand('SendReinitializeDevice');
+    window.SetField('password', 'two');
+    window.SelectCommand('SendDeviceCommunicationControl');
+    expect(password()).toBe('one');
+    window.SetField('destinationDevice', B);
+    expect(password()).toBe('');
+    window.SelectCommand('SendReinitializeDevice');
+    expect(password()).toBe('');
+    window.SetField('password', 'three');
+    window.opening.value = { context: BuildCommandCatalogContext(ROUTED) };
+    await nextTick();
+    expect(password()).toBe('');
 });
 
 describe('what a page starts with', () => {

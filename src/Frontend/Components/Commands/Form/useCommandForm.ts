@@ -39,7 +39,7 @@ export function useCommandForm(opening: () => OpeningOptions) {
     const pageMemory = new Map<string, CommandForm>();
     let contextOverrides = BuildContextOverrides(opening().context);
     let deviceBeforeBroadcastPage = '';
-    /** Set while pages that are locked to one network type are shown: their addresses mean nothing to the others. */
+    /** Set while the BBMD pages are shown, which alone are locked to a network type: their address means nothing to the others. */
     let beforeLockedPage: { envelope: CommandForm; device: string } | undefined;
 
     /** A page that broadcasts by nature opens on its own broadcast, whatever the page before left. */
@@ -78,7 +78,9 @@ export function useCommandForm(opening: () => OpeningOptions) {
     function enter(page: CommandDefinition, envelope: CommandForm): void {
         const { context = {}, commandName, parameterOverrides = {} } = opening();
         let overrides = { ...contextOverrides, ...carryTo(page, envelope) };
-        if (page.lockedNetworkType && page.lockedNetworkType !== overrides.networkType) {
+        // In front of a routed device stands its router, which may be a BBMD too.
+        const isNoBbmd = page.lockedNetworkType !== overrides.networkType || Number(overrides.destinationNetwork) > 0;
+        if (page.lockedNetworkType && isNoBbmd) {
             overrides = pick(overrides, key => !DESTINATION_KEYS.has(key));
             deviceBeforeBroadcastPage = '';
         }
@@ -99,6 +101,12 @@ export function useCommandForm(opening: () => OpeningOptions) {
         pageMemory.set(selectedCommand.value.name, PlainCopy(own));
     }
 
+    /** They were typed for the device that was the destination then. */
+    function forgetPasswords(): void {
+        for (const form of [parameterState.value, ...pageMemory.values()])
+            for (const key of Object.keys(form)) if (/password/i.test(key)) form[key] = '';
+    }
+
     function SelectCommand(name: string): void {
         const page = GetBACnetCommandDefinition(name);
         if (!page || page === selectedCommand.value) return;
@@ -111,16 +119,19 @@ export function useCommandForm(opening: () => OpeningOptions) {
         contextOverrides = BuildContextOverrides(opening().context);
         deviceBeforeBroadcastPage = '';
         beforeLockedPage = undefined;
+        forgetPasswords();
         enter(page, {});
     }
 
     function SetField(key: string, value: unknown): void {
+        const before = { ...parameterState.value };
         parameterState.value[key] = value;
         if (!DESTINATION_KEYS.has(key)) return;
         const form = parameterState.value;
+        forgetPasswords();
         const fixed = GetFieldDefinitionsForCommand(selectedCommand.value.name).filter(field => field.readOnlyReason);
         const kept = fixed.map(field => [field.key, form[field.key]] as const);
-        Destination.FollowChange(form, key, contextOverrides);
+        Destination.FollowChange(form, key, before, contextOverrides);
         Object.assign(form, Object.fromEntries(kept));
     }
 
