@@ -1,11 +1,9 @@
 import type { Outbox } from './Engine/Contracts';
 
 /**
- * What this build doesn't do yet: the held objects, backup and restore, and BACnet/SC with its
- * certificates.
+ * What this build doesn't do yet: the held objects, and BACnet/SC with its certificates.
  */
 const absent = [
-    'SetBackupAndRestoreEnabled',
     'AddNotificationClassObject',
     'AddRecipientToNotificationClass',
     'AddLifeSafetyPointObject',
@@ -25,10 +23,6 @@ const absent = [
     'SetIntrinsicOutOfRangeAlgorithm',
     'SetIntrinsicChangeOfStateAlgorithmBool',
     'SetIntrinsicChangeOfStateAlgorithmUnsigned',
-    'RegisterCallbackPrepareBackup',
-    'RegisterCallbackCompleteBackup',
-    'RegisterCallbackPrepareRestore',
-    'RegisterCallbackCompleteRestore',
     'SetBACnetSCUuid',
     'SetBACnetSCDirectConnectConfig',
     'SetBACnetSCCertificateFileObjects',

@@ -19,6 +19,10 @@ const serviceCallbacks = [
     'DeviceCommunicationControl',
     'ReinitializeDevice',
     'SetSystemTime',
+    'PrepareBackup',
+    'CompleteBackup',
+    'PrepareRestore',
+    'CompleteRestore',
 ] as const;
 
 export type CallbackName =

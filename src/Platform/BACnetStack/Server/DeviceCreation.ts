@@ -33,6 +33,7 @@ export function hostDevice(
         maxLifetime: DEFAULT_MAX_LIFETIME,
         communication: 'enabled',
         keepSilence: undefined,
+        backup: undefined,
         // Higher than in any earlier run, so that no peer takes its old copy for valid.
         databaseRevision: Math.floor(transport.now()) % 2 ** 32,
         objectList: undefined,

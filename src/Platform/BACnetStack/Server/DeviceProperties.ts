@@ -3,13 +3,13 @@ import { bitString, characterString, enumerated, objectIdentifier, unsigned } fr
 import { encode } from '../Codec/Type';
 import { linkLimits } from '../Engine/Outgoing';
 import { layerVersion, PROTOCOL_REVISION } from '../Version';
+import { heldForBackup, systemStatus } from './BackupAndRestore';
 import { objectList, type HeldProperty, type HostedDevice, type HostedObject, type PropertySource } from './Devices';
 import { always, fixed, otherwise, type Held } from './Held';
 import { properties } from './PropertyNumbers';
 
 const SEGMENTED_RECEIVE = 2;
 const NO_SEGMENTATION = 3;
-const OPERATIONAL = 0;
 /** Of our protocol revision: services up to you-are, object types up to audit-reporter. */
 const SERVICE_BITS = 49;
 const OBJECT_TYPE_BITS = 63;
@@ -55,8 +55,9 @@ export const heldByDevice: Held = new Map<number, HeldProperty>([
     [properties.databaseRevision, always(({ device }) => encode(unsigned, device.databaseRevision))],
     [properties.objectList, always(({ device }) => objectList(device))],
     [properties.configurationFiles, always(({ device }) => configurationFiles(device))],
+    ...heldForBackup,
     [properties.deviceAddressBinding, otherwise(() => [])],
-    [properties.systemStatus, otherwise(fixed(enumerated, OPERATIONAL))],
+    [properties.systemStatus, otherwise(({ device }) => encode(enumerated, systemStatus(device)))],
     [properties.apduTimeout, otherwise(fixed(unsigned, 10000))],
     [properties.numberOfApduRetries, otherwise(fixed(unsigned, 3))],
 ]);

@@ -3,6 +3,7 @@ import { encode } from '../Codec/Type';
 import type { HostedNode, LinkPort, Segmentation } from '../Engine/Contracts';
 import type { NetworkAddress } from '../Frame/Npdu';
 import { virtualAddress } from './HostedDevices';
+import type { BackupAndRestore } from './BackupAndRestore';
 import type { Callbacks } from './Callbacks';
 import type { Cancel } from './Due';
 import type { Items } from './Logs/Ranges';
@@ -80,6 +81,8 @@ export interface HostedDevice extends HostedNode {
     communication: Communication;
     /** Takes back that communication returns by itself. */
     keepSilence: Cancel | undefined;
+    /** Undefined: peers can't back it up. */
+    backup: BackupAndRestore | undefined;
     databaseRevision: number;
     /** Object_List, kept until an object comes, goes or is renumbered: peers read it element by element. */
     objectList: readonly Uint8Array[] | undefined;

@@ -3,6 +3,7 @@ import type { ObjectIdentifier } from '../Codec/Primitives';
 /** The error codes that the hosted devices answer by themselves (BACnetErrorCode). */
 export const errorCodes = {
     other: 0,
+    configurationInProgress: 2,
     dynamicCreationNotSupported: 4,
     fileAccessDenied: 5,
     invalidDataType: 9,
@@ -24,6 +25,7 @@ export const errorCodes = {
     covSubscriptionFailed: 43,
     notCovProperty: 44,
     optionalFunctionalityNotSupported: 45,
+    invalidConfigurationData: 46,
     datatypeNotSupported: 47,
     propertyIsNotAnArray: 50,
     logBufferFull: 75,
@@ -32,6 +34,7 @@ export const errorCodes = {
     busy: 82,
     inconsistentObjectType: 130,
     valueTooLong: 134,
+    invalidOperationInThisState: 139,
     listItemNotNumbered: 140,
     listItemNotTimestamped: 141,
 } as const;

@@ -291,3 +291,96 @@ it('a Network Port answers from its table, and for the rest as it was set up', (
     expect(length).toContain('UnsignedInteger:480');
     expect(judge(site.answers).flat()).toEqual([]);
 });
+
+describe('backup and restore', () => {
+    const CONFIGURATION = { type: 10, instance: 4194302 };
+    const [START_BACKUP, END_BACKUP, START_RESTORE, END_RESTORE, ABORT_RESTORE] = [2, 3, 4, 5, 6];
+    const invalidState = 'Error Error:{ErrorClass:services,ErrorCode:invalidOperationInThisState}';
+    const inProgress = 'Error Error:{ErrorClass:device,ErrorCode:configurationInProgress}';
+    let calls: string[];
+    let answers: Record<string, boolean>;
+
+    beforeEach(() => {
+        const { functions } = site;
+        [calls, answers] = [[], {}];
+        const note = (name: string) => (_device: number, aborted?: boolean) => {
+            calls.push(aborted ? `${name} aborted` : name);
+            return answers[name] ?? true;
+        };
+        functions.RegisterCallbackPrepareBackup(note('prepare backup'));
+        functions.RegisterCallbackCompleteBackup(note('complete backup'));
+        functions.RegisterCallbackPrepareRestore(note('prepare restore'));
+        functions.RegisterCallbackCompleteRestore(note('complete restore'));
+        functions.RegisterCallbackReinitializeDevice((_device: number, _state: number, password: Buffer, code: Buffer) =>
+            String(password) === 'secret' ? true : writeCode(code, PASSWORD_FAILURE),
+        );
+        functions.RegisterCallbackReadFile(() => ({ success: true, fileData: Buffer.from('{}'), endOfFile: true }));
+        expect(functions.SetBackupAndRestoreEnabled(DEVICE_INSTANCE, 1, 1, 1, 300, true)).toBe(true);
+        expect(functions.AddFileObject(DEVICE_INSTANCE, CONFIGURATION.instance, true, true, 1)).toBe(true);
+    });
+
+    const password = { characterSet: 0, octets: Buffer.from('secret') };
+    const ask = (state: number) => site.ask('reinitializeDevice', { reinitializedStateOfDevice: state, password });
+    const read = (propertyIdentifier: number) =>
+        /PropertyValue:\{\w+:(.*?)\}/.exec(site.ask('readProperty', { objectIdentifier: device, propertyIdentifier }))?.[1];
+    const state = () => read(338);
+
+    it('goes through each procedure, and tells its state', () => {
+        expect([ask(START_BACKUP), state(), ask(START_RESTORE)]).toEqual(['SimpleAck', 'performingABackup', inProgress]);
+        expect([ask(END_BACKUP), state()]).toEqual(['SimpleAck', 'idle']);
+        expect([ask(START_RESTORE), state(), ask(START_BACKUP)]).toEqual(['SimpleAck', 'performingARestore', inProgress]);
+        expect([ask(END_RESTORE), state()]).toEqual(['SimpleAck', 'idle']);
+        expect([ask(START_RESTORE), ask(ABORT_RESTORE), state()]).toEqual(['SimpleAck', 'SimpleAck', 'idle']);
+        expect(calls).toEqual([
+            ...['prepare backup', 'complete backup', 'prepare restore', 'complete restore'],
+            ...['prepare restore', 'complete restore aborted'],
+        ]);
+    });
+
+    it('shows a failure until the next start, and ends nothing that has not begun', () => {
+        expect([END_BACKUP, END_RESTORE, ABORT_RESTORE].map(ask)).toEqual(Array(3).fill(invalidState));
+        answers = { 'prepare backup': false, 'complete restore': false };
+        expect([ask(START_BACKUP), state()]).toEqual(['SimpleAck', 'backupFailure']);
+        expect(ask(START_RESTORE)).toBe('SimpleAck');
+        expect(ask(END_RESTORE)).toBe('Error Error:{ErrorClass:services,ErrorCode:invalidConfigurationData}');
+        expect([state(), ask(END_RESTORE), ask(ABORT_RESTORE), state()]).toEqual([
+            'restoreFailure',
+            invalidState,
+            'SimpleAck',
+            'idle',
+        ]);
+    });
+
+    it('does nothing for a wrong password, and ends by itself once the peer has fallen silent', () => {
+        const refused = site.ask('reinitializeDevice', { reinitializedStateOfDevice: START_BACKUP });
+        expect([refused, state(), calls]).toEqual(['Error Error:{ErrorClass:security,ErrorCode:passwordFailure}', 'idle', []]);
+        const accessMethod = { streamAccess: { fileStartPosition: 0, requestedOctetCount: 100 } };
+        for (const [start, end] of [
+            [START_BACKUP, 'complete backup'],
+            [START_RESTORE, 'complete restore aborted'],
+        ] as const) {
+            ask(start);
+            site.after(290);
+            site.ask('atomicReadFile', { fileIdentifier: CONFIGURATION, accessMethod });
+            site.after(290);
+            expect(state()).toMatch(/^performing/);
+            site.after(11);
+            expect([state(), calls.at(-1)]).toEqual(['idle', end]);
+        }
+        expect(ask(END_RESTORE)).toBe(invalidState);
+    });
+
+    it('lets a peer set how long it may be silent', () => {
+        const write = (seconds: number) =>
+            site.ask('writeProperty', {
+                objectIdentifier: device,
+                propertyIdentifier: 153,
+                propertyValue: encodeApplicationValue({ datatype: 2, value: seconds }),
+            });
+        expect([write(0), write(65536)]).toEqual(Array(2).fill('Error Error:{ErrorClass:property,ErrorCode:valueOutOfRange}'));
+        expect([write(20), read(153)]).toEqual(['SimpleAck', '20']);
+        ask(START_BACKUP);
+        site.after(21);
+        expect(state()).toBe('idle');
+    });
+});

@@ -9,6 +9,7 @@ import type {
     Transport,
 } from '../Engine/Contracts';
 import type { NetworkAddress } from '../Frame/Npdu';
+import { backupFunctions } from './BackupAndRestore';
 import { Callbacks, type Registrations } from './Callbacks';
 import { Changes } from './Changes';
 import { deviceFunctions } from './DeviceFunctions';
@@ -38,6 +39,7 @@ const heardWhenDisabled = new Set([17, 20]);
 
 export type HostedFunctions = ReturnType<typeof deviceFunctions> &
     ReturnType<typeof virtualNetworkFunctions> &
+    ReturnType<typeof backupFunctions> &
     ReturnType<typeof heldFunctions> &
     Registrations;
 
@@ -66,6 +68,7 @@ export function createServer(transport: Transport): Server<HostedFunctions> {
         functions: {
             ...deviceFunctions(hosting, devices),
             ...virtualNetworkFunctions(hosting, devices),
+            ...backupFunctions(devices),
             ...heldFunctions(new Building(hosting, devices)),
             ...callbacks.registrations(),
         },

@@ -1,6 +1,7 @@
 import { unsigned } from '../../Codec/Primitives';
 import { decode } from '../../Codec/Type';
 import { confirmedServices } from '../../Messages/Services';
+import { noteFileAccess } from '../BackupAndRestore';
 import { FILE, isWhole, type HostedDevice, type HostedFile, type HostedObject } from '../Devices';
 import type { ObjectIdentifier } from '../../Codec/Primitives';
 import { properties } from '../PropertyNumbers';
@@ -32,7 +33,8 @@ function refusalOf(result: { errorCode?: unknown }): Refusal {
 }
 
 export const fileServices: ConfirmedService[] = [
-    confirmed(atomicReadFile, 6, ({ fileIdentifier, accessMethod }, { device, room }, { callbacks, reader }) => {
+    confirmed(atomicReadFile, 6, ({ fileIdentifier, accessMethod }, { device, room }, hosting) => {
+        const { callbacks, reader } = hosting;
         const object = requireFile(device, fileIdentifier);
         const { fileStartPosition, requestedOctetCount } = requireStream(accessMethod, object);
         if (!callbacks.has('ReadFile')) throw notSupported();
@@ -50,6 +52,7 @@ export const fileServices: ConfirmedService[] = [
             errorCode?: unknown;
         };
         if (result.success !== true || !(result.fileData instanceof Uint8Array)) throw refusalOf(result);
+        noteFileAccess(object, hosting);
         // What the reply can't carry is left for the next request, so it isn't the end.
         const fileData = result.fileData.subarray(0, Math.min(most, requestedOctetCount));
         return {
@@ -58,7 +61,8 @@ export const fileServices: ConfirmedService[] = [
         };
     }),
 
-    confirmed(atomicWriteFile, 7, ({ fileIdentifier, accessMethod }, { device }, { callbacks, transport }) => {
+    confirmed(atomicWriteFile, 7, ({ fileIdentifier, accessMethod }, { device }, hosting) => {
+        const { callbacks, transport } = hosting;
         const object = requireFile(device, fileIdentifier);
         const { fileStartPosition, fileData } = requireStream(accessMethod, object);
         if (!callbacks.has('WriteFile')) throw notSupported();
@@ -72,6 +76,7 @@ export const fileServices: ConfirmedService[] = [
             errorCode?: unknown;
         };
         if (result.success !== true) throw refusalOf(result);
+        noteFileAccess(object, hosting);
         object.file.modified = transport.now();
         return { fileStartPosition: isWhole(result.ackFileStart, 2 ** 31 - 1) ? result.ackFileStart : 0 };
     }),

@@ -2,6 +2,7 @@ import { textOf } from '../../Codec/CharacterSets';
 import type { CharacterString } from '../../Codec/Primitives';
 import type { ValueOf } from '../../Codec/Type';
 import { confirmedServices, unconfirmedServices } from '../../Messages/Services';
+import { isBackupStep, requireBackupStep, runBackupStep } from '../BackupAndRestore';
 import type { CallbackName } from '../Callbacks';
 import { enableCommunication, type Communication } from '../Devices';
 import { localTime, secondsOf, type DateTime } from '../LocalTime';
@@ -24,7 +25,6 @@ const communications: readonly Communication[] = ['enabled', 'disabled', 'initia
 
 const REINITIALIZED_STATES = 8;
 const isRestart = (state: number) => state <= 1;
-const isBackupOrRestore = (state: number) => state >= 2 && state <= 6;
 
 function passwordOctets(password: CharacterString | undefined): Buffer {
     return Buffer.from(password ? textOf(password) : '');
@@ -57,11 +57,11 @@ export const managementServices: ConfirmedService[] = [
 
     confirmed(reinitializeDevice, 20, ({ reinitializedStateOfDevice: state, password }, { device }, hosting) => {
         if (state >= REINITIALIZED_STATES) throw new Refusal(errorCodes.parameterOutOfRange);
-        // No device is set up for backup and restore.
-        if (isBackupOrRestore(state)) throw notSupported();
+        if (isBackupStep(state)) requireBackupStep(device, state);
         requireConsent(hosting, 'ReinitializeDevice', [device.instance, state, passwordOctets(password)]);
         // A device that was silenced speaks again once it has started (clause 16.1).
         if (isRestart(state)) enableCommunication(device);
+        if (isBackupStep(state)) runBackupStep(device, state, hosting);
     }),
 
     confirmed(confirmedTextMessage, 19, (message, call, hosting) => {
