@@ -1,5 +1,6 @@
 import { bvllResults, writeBvll, type Bvll } from '../Frame/Bvll';
-import { broadcastOf, isSame, isSameHost } from './BipAddress';
+import { isSame } from '../Codec/Octets';
+import { broadcastOf, isSameHost } from './BipAddress';
 import type { IpNode } from './Contracts';
 import type { Links } from './Links';
 

@@ -1,6 +1,5 @@
 /** B/IP addresses: the four octets of the IP address, then the UDP port (Annex J.1.2). */
-
-export const isSame = (one: Uint8Array, other: Uint8Array) => Buffer.compare(one, other) === 0;
+import { isSame } from '../Codec/Octets';
 
 export const isSameHost = (one: Uint8Array, other: Uint8Array) => isSame(one.subarray(0, 4), other.subarray(0, 4));
 

@@ -1,5 +1,5 @@
 import { bvllResults, type BvllContent, type BvllFunction } from '../Frame/Bvll';
-import { isSame } from './BipAddress';
+import { isSame } from '../Codec/Octets';
 
 interface Registration {
     bbmd: Uint8Array;

@@ -1,6 +1,6 @@
 import type { ObjectIdentifier } from '../Codec/Primitives';
 import type { Cancel, Due } from './Due';
-import { findObject, objectKey, type HostedDevice, type HostedObject } from './Devices';
+import { DEVICE, findObject, objectKey, type HostedDevice, type HostedObject } from './Devices';
 
 /** What has happened to a watched property: its value may differ, or its object has come into being. */
 export type Happening = 'changed' | 'appeared';
@@ -28,7 +28,7 @@ export class Changes {
     ): Cancel {
         const watched = this.byDevice.get(device) ?? new Map<number, Set<Watcher>>();
         this.byDevice.set(device, watched);
-        const key = objectKey(type, instance);
+        const key = keyOf({ type, instance });
         const watchers = watched.get(key) ?? new Set();
         watched.set(key, watchers);
         const watcher = { property, listener };
@@ -42,7 +42,9 @@ export class Changes {
     /** "This value may have changed": whether it has is for the listener to find out. */
     changed(object: HostedObject, property: number): void {
         this.report(object, property);
-        for (const watcher of [...(this.watchersOf(object) ?? [])]) {
+        const watchers = this.watchersOf(object);
+        if (!watchers) return;
+        for (const watcher of [...watchers]) {
             if (watcher.property === property) watcher.listener('changed');
         }
     }
@@ -57,6 +59,11 @@ export class Changes {
     }
 
     private watchersOf({ device, identifier }: HostedObject): Set<Watcher> | undefined {
-        return this.byDevice.get(device)?.get(objectKey(identifier.type, identifier.instance));
+        return this.byDevice.get(device)?.get(keyOf(identifier));
     }
+}
+
+/** A Device object is watched on when it is renumbered. */
+function keyOf({ type, instance }: ObjectIdentifier): number {
+    return objectKey(type, type === DEVICE ? 0 : instance);
 }

@@ -1,6 +1,7 @@
+import { isSame } from '../Codec/Octets';
 import { TagReader } from '../Codec/TagReader';
 import { encode, type Type } from '../Codec/Type';
-import type { HeldProperty, HeldWrite, HostedObject } from './Devices';
+import { findObject, type HeldProperty, type HeldWrite, type HostedObject } from './Devices';
 import type { At, Row } from './HeldType';
 import { atPart, errorCodes, Refusal } from './Refusal';
 import { asValue, readAs } from './Writing';
@@ -36,7 +37,7 @@ export class ChangedLists {
         const { type, instance } = identifier;
         this.changed.set([device.instance, type, instance, property].join(), () => {
             // A new object whose initial values were refused is gone again.
-            if (![...device.objects.values()].includes(object)) return;
+            if (findObject(device, identifier) !== object) return;
             callbacks.call('ListChanged', device.instance, type, instance, property, elements());
         });
     }
@@ -59,7 +60,7 @@ export function elements<State, T>({
     grows,
     isFixed,
 }: Declaration<State, T>): Row<State> {
-    const isSame = (one: T, other: T) => Buffer.compare(encode(type, one), encode(type, other)) === 0;
+    const isAlike = (one: T, other: T) => isSame(encode(type, one), encode(type, other));
 
     return find => {
         /** The whole change has been checked: from here on nothing fails. */
@@ -101,14 +102,14 @@ export function elements<State, T>({
             add(object, property, octets) {
                 edit(object, property, octets, (list, element, at) => {
                     check(element, at);
-                    if (list.some(each => isSame(element, each))) return;
+                    if (list.some(each => isAlike(element, each))) return;
                     if (list.length >= most) throw new Refusal(errorCodes.noSpaceToAddListElement);
                     list.push(element);
                 });
             },
             remove(object, property, octets) {
                 edit(object, property, octets, (list, element) => {
-                    const found = list.findIndex(each => (stands ?? isSame)(element, each));
+                    const found = list.findIndex(each => (stands ?? isAlike)(element, each));
                     if (found < 0) throw new Refusal(errorCodes.listElementNotFound);
                     list.splice(found, 1);
                 });

@@ -1,4 +1,4 @@
-import { isSame } from '../Engine/BipAddress';
+import { isSame } from '../Codec/Octets';
 import { GLOBAL_BROADCAST, type NetworkAddress } from '../Frame/Npdu';
 import type { HostedDevice } from './Devices';
 

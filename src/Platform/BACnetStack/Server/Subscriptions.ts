@@ -1,4 +1,5 @@
 import { decodeApplicationValue } from '../Codec/ApplicationValue';
+import { isSame } from '../Codec/Octets';
 import { encode } from '../Codec/Type';
 import type { Address, LinkPort, Transport, Withdraw } from '../Engine/Contracts';
 import { confirmedServices, unconfirmedServices } from '../Messages/Services';
@@ -316,10 +317,6 @@ function oweAgain(changes: readonly Change[]): void {
 export function watchKey({ object: { identifier }, property, index }: Watch): string {
     const { type, instance } = identifier;
     return `${type}/${type === DEVICE ? '' : instance}/${property}/${index ?? ''}`;
-}
-
-function isSame(one: Uint8Array | undefined, other: Uint8Array | undefined): boolean {
-    return one === other || (one !== undefined && other !== undefined && Buffer.compare(one, other) === 0);
 }
 
 function numberOf(octets: Uint8Array): number | undefined {

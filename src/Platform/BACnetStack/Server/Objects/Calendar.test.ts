@@ -45,6 +45,23 @@ describe('a Calendar', () => {
         expect(saved).toEqual([[DEVICE_INSTANCE, 6, 1, DATE_LIST, [savedChristmas]]]);
     });
 
+    it('begins with the dates that a peer creates it with, or not at all', () => {
+        const { functions } = site;
+        functions.SetServiceEnabled(DEVICE_INSTANCE, 10, true);
+        functions.SetObjectTypeCreatable(DEVICE_INSTANCE, 6, true);
+        functions.RegisterCallbackCreateObject(() => true);
+        functions.RegisterCallbackDeleteObject(() => true);
+        const create = (...values: Uint8Array[]) =>
+            site.ask('createObject', {
+                objectSpecifier: { objectType: 6 },
+                listOfInitialValues: values.map(value => ({ propertyIdentifier: DATE_LIST, value })),
+            });
+        expect(create(entries(christmas), entries({ date: dateOf(2025, 15, 1) }))).toMatch(/FirstFailedElementNumber:2/);
+        expect(saved).toEqual([]);
+        expect(create(entries(christmas))).toMatch(/calendar, 0/);
+        expect(saved).toEqual([[DEVICE_INSTANCE, 6, 0, DATE_LIST, [savedChristmas]]]);
+    });
+
     it('is active on the days of its list, from midnight on and at once when the list changes', () => {
         const isActive = () => /true/.test(read(85));
         const midnight = Math.ceil(site.wire.time / 86400) * 86400;

@@ -1,4 +1,5 @@
 import { unsigned, type BACnetDate } from '../../Codec/Primitives';
+import { isSame } from '../../Codec/Octets';
 import type { ValueOf } from '../../Codec/Type';
 import { deviceObjectPropertyReference } from '../../Types/Common';
 import { dailySchedule, dateRange, specialEvent } from '../../Types/Schedules';
@@ -41,7 +42,7 @@ export const MOST_EXCEPTIONS = 1000;
 const DAYS = 7;
 export const CALENDAR = calendar.type;
 
-const isSame = (one: Uint8Array, other: Uint8Array | undefined) => other !== undefined && Buffer.compare(one, other) === 0;
+const isNull = (value: Uint8Array) => value.length === 1 && value[0] === 0;
 
 /** The latest value that has come by now; of two for one time the last. */
 function latest(list: readonly TimeValue[], now: number): Uint8Array | undefined {
@@ -71,7 +72,7 @@ function valueAt(at: At<Schedule>, { date, time }: DateTime): Uint8Array {
     for (const event of exceptions) {
         if (event.eventPriority >= priority) continue;
         const value = latest(event.listOfTimeValues, now);
-        if (!value || isSame(value, NULL) || !isInEffect(event, date, at)) continue;
+        if (!value || isNull(value) || !isInEffect(event, date, at)) continue;
         special = value;
         priority = event.eventPriority;
     }
