@@ -21,13 +21,14 @@ const borders = {
     'Platform/BACnetStack': ['Enumerations', 'Platform/BACnetStack/index.ts', 'node:'],
     'Platform/BACnetStack/index.ts': ['Platform/BACnetStack'],
     'Platform/MSTPThread': ['node:'],
+    'Platform/MSTPThread/index.ts': ['Platform/MSTPThread'],
     'Platform/Shell': ['node:'],
     Broker: [...host, 'Platform/Shell', 'BACnetClient/scheduling'],
     ...Object.fromEntries(
         mainProcess.map(name => [name, [...host, ...mainProcess, 'Broker', 'Platform/Shell', 'PageServices/Contracts']]),
     ),
     'PageServices/Contracts': everywhere,
-    BACnetClient: [...host, 'BACnetClient/scheduling', 'Platform/BACnetStack/index.ts'],
+    BACnetClient: [...host, 'BACnetClient/scheduling', 'Platform/BACnetStack/index.ts', 'Platform/MSTPThread/index.ts'],
     'BACnetClient/main.ts': [...host, 'BACnetClient', 'Platform/Shell', 'Platform/BACnetStack/index.ts'],
     'BACnetClient/scheduling': host, // the broker loads it too
     'PageCommon/Kit': [...page, 'reka-ui'],

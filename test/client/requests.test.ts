@@ -106,6 +106,23 @@ describe('a read', () => {
         expect(await answer(1)).toEqual(['timely']);
     });
 
+    it('may wait for its turn on a bus: its timeout begins when it leaves, or withdraws it', async () => {
+        const client = await StartTestClient([device({ silent: true, network: 5 })]);
+        const Withdraw = vi.fn();
+        Object.assign(client.adapter, { Withdraw });
+        const request = {
+            connectionString: client.keyOf(7).split('/')[2]!,
+            station: { network: 5, address: '01' },
+            invokeId: 0,
+        };
+        expect((await read(client, {}, 2500)).notices).toEqual([]);
+        client.adapter.reports?.requestLeft(request);
+        await client.run(2500);
+        expect([client.notices(), Withdraw.mock.calls]).toEqual([[], []]);
+        await client.run(4000);
+        expect([client.notices().length, Withdraw.mock.calls]).toEqual([1, [[request]]]);
+    });
+
     it('comes in segments that take longer than its timeout', async () => {
         const objects = Array.from({ length: 200 }, (_, instance) => ({ id: `analog-value ${instance}` }));
         const client = await StartTestClient([

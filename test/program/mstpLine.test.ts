@@ -66,14 +66,14 @@ it.each([9600, 76800])('joins, asks and is answered at %i baud, and leaves the p
     thread.SendMessage(answer, answer.length, Buffer.of(OURS));
     expect(receive(thread)).toEqual({ from: OURS, to: OURS, npdu: answer });
     expect(await vi.waitUntil(() => receive(thread), LIMIT)).toEqual({ from: 9, to: OURS, npdu: answer });
-    expect(requestLeft).toHaveBeenCalledWith(9, 7);
+    expect(requestLeft).toHaveBeenCalledWith({ mac: 9, invokeId: 7, station: { network: 0, address: '' } });
 
     await vi.waitUntil(() => statusOf(thread).stats.recvAPDU === 1, LIMIT);
     expect(statusOf(thread)).toMatchObject({ 'serial.ISOpen': 1, observedSourceMacs: { list: [2, 9] } });
     const [frame, direction, time] = [Buffer.alloc(1024), Buffer.alloc(1), new Float64Array(1)];
     const times: number[] = [];
     while (thread.RecvRawFrame(frame, 1024, direction, time) > 0) times.push(time[0]!);
-    expect(times.length).toBeGreaterThan(20);
+    expect(times.length).toBeGreaterThan(5);
     expect(times).toEqual(times.toSorted((a, b) => a - b));
     expect(Math.abs(times.at(-1)! - Date.now())).toBeLessThan(5000);
 

@@ -96,7 +96,7 @@ export class MessageProcessor {
         if (result.kind === 'repeated') log(`${segment} came again after its reply was complete.`);
         else {
             log(`${segment} held (${result.segmentsHeld} so far); decoding when the reply is complete.`);
-            inFlight.refreshForSegment(this.describe(source, networkType) || '', result.invokeId, result.station);
+            inFlight.restartTimeout(this.describe(source, networkType) || '', result.invokeId, result.station);
         }
         return undefined;
     }

@@ -75,7 +75,7 @@ describe('the table of requests in flight', () => {
         table.set(task.parameters.networkKey, 5, task);
         table.set(device, 15, request());
         wait(59_000);
-        expect(table.refreshForSegment(connection, '5')).toBe(1);
+        expect(table.restartTimeout(connection, '5')).toBe(1);
         wait(2000);
         expect(expire()).toHaveLength(1);
         expect(table.takeByConnection(connection, 15)).toBe(false);

@@ -134,8 +134,8 @@ export class CBACnetConfirmRequestCatch {
         return request ? this.consume(request) : false;
     }
 
-    /** Restarts the timeout while the segments of a long reply come in. */
-    refreshForSegment(connectionString: string, invokeId: NumberOrText, station?: StationAddress): number {
+    /** While the segments of a long reply come in, and when a request has waited for its turn on a bus. */
+    restartTimeout(connectionString: string, invokeId: NumberOrText, station?: StationAddress): number {
         const requests = this.onConnection(connectionString, invokeId, station);
         for (const request of requests) {
             request.sentAt = this.now();

@@ -13,6 +13,7 @@ import { NetworkConnectionManager } from '../networking/core/NetworkConnectionMa
 import type { NetworkAdapters } from '../networking/core/NetworkRegistry';
 import { NetworkRegistry } from '../networking/core/NetworkRegistry';
 import { CBACnetIP } from '../networking/ip/BACnetIP';
+import { CBACnetMSTP } from '../networking/mstp/BACnetMSTP';
 import { CreateCovSubscriptions, CreateProcedures } from '../procedures';
 import { CBACnetConfirmRequestCatch } from '../requests/BACnetConfirmRequestCatch';
 import { CreateBACnetHelpers } from '../requests/BACnetHelpers';
@@ -70,7 +71,9 @@ export function CreateClient({
         },
     });
     const { ports } = ownDevice;
-    const registry = new NetworkRegistry(given.adapters ?? { BACnetIP: new CBACnetIP({ messenger, ports }) });
+    const registry = new NetworkRegistry(
+        given.adapters ?? { BACnetIP: new CBACnetIP({ messenger, ports }), BACnetMSTP: new CBACnetMSTP({ messenger }) },
+    );
     loopback.Configure({ ownAddress: type => registry.getNetworkAdapterByType(type)?.GetOwnConnectionString?.() ?? null });
     const connections: NetworkConnectionManager = new NetworkConnectionManager({
         messenger,
@@ -103,7 +106,10 @@ export function CreateClient({
     };
     const loops = new BACnetLoops(runtime);
     Object.assign(runtime, given.collaborators?.(runtime));
-    registry.listen({ frameWaiting: wake });
+    registry.listen({
+        frameWaiting: wake,
+        requestLeft: ({ connectionString, invokeId, station }) => inFlight.restartTimeout(connectionString, invokeId, station),
+    });
     RegisterAnswers(runtime);
     return { runtime, StartClient: () => StartClient(runtime, loops), StopClient: () => StopClient(runtime, loops) };
 }

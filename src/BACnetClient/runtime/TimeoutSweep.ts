@@ -1,4 +1,5 @@
 import { loggerObj } from '../../Common/Host/Logger';
+import { networkKeyDecoder } from '../../Common/NetworkKey';
 import { TIMED_OUT_AFTER, type Task } from '../../Common/Tasks';
 import { BACnetConstants } from '../contracts';
 import type { ExpiredRequestEntry } from '../requests/BACnetConfirmRequestCatch';
@@ -22,9 +23,22 @@ export class TimeoutSweep {
     SweepTimedOutConfirmedRequests(): void {
         // They are out of the table by now: each must reach its waiters, whatever becomes of the others.
         for (const entry of this.runtime.inFlight.removeOldEntries('', this.GetConfiguredApduTimeoutSeconds())) {
+            Attempt(() => this.withdraw(entry), logger.error, 'Could not withdraw an expired request: ');
             const failure = `Could not handle the expired confirmed request, invokeId=${entry.invokeId}: `;
             Attempt(() => this.HandleExpiredConfirmedRequest(entry), logger.error, failure);
         }
+    }
+
+    /** A write that is reported as unanswered must not reach its device later. */
+    private withdraw({ routerNetworkKey: key, invokeId }: ExpiredRequestEntry): void {
+        const { registry, inFlight } = this.runtime;
+        const [network, address] = [networkKeyDecoder.GetDestinationNetwork(key), networkKeyDecoder.GetDestinationAddress(key)];
+        const connectionString = networkKeyDecoder.GetConnectionString(key);
+        const type = networkKeyDecoder.GetNetworkTypeEnumeration(key);
+        // A newer request may have taken the invoke id over.
+        if (type === false || !connectionString || inFlight.peek(key, invokeId)) return;
+        const station = { network, address: address || '' };
+        registry.getNetworkAdapterByType(type)?.Withdraw?.({ connectionString, station, invokeId });
     }
 
     /** Another process writes the settings, so the file is read again every few seconds. */

@@ -108,8 +108,8 @@ it('sends its requests in its turn, and hears the answers', () => {
     expect(postponed).toBe(6);
     // Once when it leaves, and once when the token does: the answer can't come sooner.
     expect(ours.left.filter(({ mac }) => mac === 9)).toEqual([
-        { mac: 9, invokeId: 6 },
-        { mac: 9, invokeId: 6 },
+        { mac: 9, invokeId: 6, station: { network: 0, address: '' } },
+        { mac: 9, invokeId: 6, station: { network: 0, address: '' } },
     ]);
     ring[1]!.queue({ npdu: answer(6), to: OURS, expectsReply: false });
     clock.pass(200);

@@ -84,7 +84,10 @@ function reportsOf(keepsFrames: boolean): LineReports {
     return {
         received: frame => void (report.received = [...report.received, frame].slice(-MAX_RECEIVED)),
         requestLeft: request => void report.requestsLeft.push(request),
-        joined: () => void (report.outcome = { joined: true }),
+        joined() {
+            report.outcome = { joined: true };
+            report.status = line?.status(now());
+        },
         refused: refused => end({ refused }),
         kept(frame) {
             if (!keepsFrames) return;

@@ -4,7 +4,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { BROADCAST, MAX_DATA, type Frame } from './Frame';
 import type { KeptFrame, LineSettings } from './Line';
 import type { Order, Outcome, Report } from './Messages';
-import { MAX_WAITING } from './SendQueue';
+import { MAX_WAITING, type Request } from './SendQueue';
 import { openErrorCode } from './SerialPort';
 
 const VERSION = '1.0.0';
@@ -19,7 +19,8 @@ const KILL_LIMIT_MS = 2000;
 
 export interface MSTPListener {
     frameWaiting?(): void;
-    requestLeft?(mac: number, invokeId: number): void;
+    /** A confirmed request has gone on the bus; told again when the token follows it. */
+    requestLeft?(request: Request): void;
     /** The port has failed; it is free. */
     lost?(reason: string): void;
     log?(text: string): void;
@@ -92,8 +93,8 @@ export class MSTPThread {
     }
 
     /** Takes a confirmed request back that has not left yet. */
-    Withdraw(mac: number, invokeId: number): void {
-        this.order({ withdraw: { mac, invokeId } });
+    Withdraw(request: Request): void {
+        this.order({ withdraw: request });
     }
 
     RecvMessage(
@@ -217,7 +218,7 @@ export class MSTPThread {
         running.counts = report;
         this.status = report.status ?? this.status;
         this.droppedFrames += report.droppedFrames;
-        for (const { mac, invokeId } of report.requestsLeft) this.listener.requestLeft?.(mac, invokeId);
+        for (const request of report.requestsLeft) this.listener.requestLeft?.(request);
         for (const frame of report.kept) {
             if (this.kept.length >= MAX_KEPT) this.droppedFrames++;
             else this.kept.push(frame);

@@ -1,9 +1,14 @@
+/** A node behind a router, by hexadecimal address; network 0 is the bus itself. */
+export interface Station {
+    network: number;
+    address: string;
+}
+
 /** What the line has to know of a message of the network layer (clauses 6.2 and 20.1.2). */
 export interface NpduFacts {
     expectingReply: boolean;
-    /** Behind a router: network and address of the node that it is for, or that it comes from. Empty for the station itself. */
-    to: string;
-    from: string;
+    to: Station;
+    from: Station;
     apdu?: { type: number; isSegmented: boolean; invokeId: number };
 }
 
@@ -18,13 +23,15 @@ const SEGMENTED = 0x08;
 export function factsOf(npdu: Uint8Array): NpduFacts {
     const [, bits = 0] = npdu;
     let at = 2;
-    const address = () => {
-        const start = at;
-        at += 3 + (npdu[at + 2] ?? 0);
-        return Buffer.from(npdu.subarray(start, at)).toString('hex');
+    const station = (isGiven: number): Station => {
+        if (!isGiven) return { network: 0, address: '' };
+        const [high = 0, low = 0, length = 0] = npdu.subarray(at);
+        const start = at + 3;
+        at = start + length;
+        return { network: high * 256 + low, address: Buffer.from(npdu.subarray(start, at)).toString('hex').toUpperCase() };
     };
-    const to = bits & control.destination ? address() : '';
-    const from = bits & control.source ? address() : '';
+    const to = station(bits & control.destination);
+    const from = station(bits & control.source);
     if (bits & control.destination) at++;
     const facts = { expectingReply: (bits & control.expectingReply) !== 0, to, from };
     if (bits & control.networkMessage) return facts;
@@ -40,10 +47,12 @@ export const isConfirmedRequest = ({ apdu }: NpduFacts) => apdu?.type === CONFIR
 /** Whether a request can be answered without another turn on the bus. */
 export const mayBeAnsweredAtOnce = (request: NpduFacts) => isConfirmedRequest(request) && !request.apdu?.isSegmented;
 
+export const isSame = (one: Station, other: Station) => one.network === other.network && one.address === other.address;
+
 /** Also by the first segment of an answer, which has to wait for our turn. */
 export const isAnswerTo = (request: NpduFacts, { apdu, to }: NpduFacts) =>
     apdu !== undefined &&
     apdu.type !== CONFIRMED_REQUEST &&
     apdu.type !== SEGMENT_ACK &&
     apdu.invokeId === request.apdu?.invokeId &&
-    to === request.from;
+    isSame(to, request.from);

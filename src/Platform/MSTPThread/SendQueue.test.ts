@@ -13,8 +13,10 @@ it('takes a bounded number of messages, and sends none that has waited too long'
 it('withdraws the one request that has timed out', () => {
     const queue = new SendQueue(1);
     for (const mac of [8, 9]) for (const invokeId of [1, 2]) queue.add(request(invokeId), mac, 0);
-    queue.withdraw({ mac: 9, invokeId: 1 });
-    queue.withdraw({ mac: 9, invokeId: 3 });
+    const station = { network: 0, address: '' };
+    queue.withdraw({ mac: 9, invokeId: 1, station });
+    queue.withdraw({ mac: 9, invokeId: 3, station });
+    queue.withdraw({ mac: 9, invokeId: 2, station: { network: 7, address: '01' } });
     const left = Array.from({ length: queue.length }, () => queue.next(0)!);
     expect(left.map(({ destination, data }) => [destination, data[4]])).toEqual([
         [8, 1],

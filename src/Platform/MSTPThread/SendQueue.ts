@@ -1,5 +1,5 @@
 import { BROADCAST, frameTypes, type Frame } from './Frame';
-import { factsOf, isAnswerTo, isConfirmedRequest, type NpduFacts } from './Npdu';
+import { factsOf, isAnswerTo, isConfirmedRequest, isSame, type NpduFacts, type Station } from './Npdu';
 
 export const MAX_WAITING = 256;
 /** Whoever asked for it has given up by then. */
@@ -15,11 +15,12 @@ interface Waiting {
 export interface Request {
     mac: number;
     invokeId: number;
+    station: Station;
 }
 
 export const requestIn = ({ destination: mac, data }: Frame): Request | undefined => {
     const facts = factsOf(data);
-    return isConfirmedRequest(facts) && facts.apdu ? { mac, invokeId: facts.apdu.invokeId } : undefined;
+    return isConfirmedRequest(facts) && facts.apdu ? { mac, invokeId: facts.apdu.invokeId, station: facts.to } : undefined;
 };
 
 function fits({ source, data }: Frame): (entry: Waiting) => boolean {
@@ -67,9 +68,13 @@ export class SendQueue {
         return this.takeOut(entry => isAnswer(entry) && !entry.facts.apdu?.isSegmented);
     }
 
-    withdraw({ mac, invokeId }: Request): void {
+    withdraw({ mac, invokeId, station }: Request): void {
         this.takeOut(
-            ({ frame, facts }) => frame.destination === mac && isConfirmedRequest(facts) && facts.apdu?.invokeId === invokeId,
+            ({ frame, facts }) =>
+                frame.destination === mac &&
+                isConfirmedRequest(facts) &&
+                facts.apdu?.invokeId === invokeId &&
+                isSame(facts.to, station),
         );
     }
 

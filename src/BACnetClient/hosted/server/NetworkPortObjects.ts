@@ -9,6 +9,7 @@ import {
     BACNET_SC_NETWORK_PORT_INSTANCE,
 } from '../../networking/core/NetworkPortInstances';
 import type { AdapterLookup } from '../../networking/ip/AdapterResolver';
+import { MAX_INFO_FRAMES as MSTP_MAX_INFO_FRAMES } from '../../../Platform/MSTPThread';
 import type { DeviceStore } from '../store/DeviceStore';
 import { log } from './ServerLog';
 
@@ -18,7 +19,6 @@ const PROTOCOL_LEVEL_BACNET_APPLICATION = 2;
 /** As Reference_Port: layered on no other port. */
 const NETWORK_PORT_LOWEST_PROTOCOL_LAYER = 4194303;
 const MSTP_DEFAULT_MAX_MASTER = 127;
-export const MSTP_MAX_INFO_FRAMES = 10;
 const NO_ADDRESS = '0.0.0.0';
 
 /** What a port holds before its link has connected, and what its values are laid over afterwards. */

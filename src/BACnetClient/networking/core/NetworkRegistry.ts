@@ -2,7 +2,7 @@ import { loggerObj } from '../../../Common/Host/Logger';
 import type { NetworkTypeNumber } from '../../../Common/NetworkKey';
 import { NETWORKS } from '../../../Common/Networks';
 import type { KnownNetworkName } from '../../../Common/Records/Network';
-import type { NetworkAdapterContract } from '../types/NetworkAdapterContract';
+import type { NetworkAdapterContract, SentRequest } from '../types/NetworkAdapterContract';
 
 const logger = loggerObj.child({ label: 'NetworkRegistry' });
 
@@ -37,6 +37,7 @@ export type NetworkAdapters = Partial<Record<string, NetworkAdapterContract>>;
 /** What the adapters report, with the name of the network. */
 export interface NetworkListener {
     frameWaiting?(): void;
+    requestLeft?(request: SentRequest): void;
     linkLost?(networkName: string, reason: string): void;
     connectRefused?(networkName: string, reason: string): void;
 }
@@ -55,6 +56,7 @@ export class NetworkRegistry {
             this.networkTypeCallbacks.set(networkType, adapter);
             adapter.ReportTo({
                 frameWaiting: () => this.listeners.forEach(listener => listener.frameWaiting?.()),
+                requestLeft: request => this.listeners.forEach(listener => listener.requestLeft?.(request)),
                 linkLost: reason => this.listeners.forEach(listener => listener.linkLost?.(name, reason)),
                 connectRefused: reason => this.listeners.forEach(listener => listener.connectRefused?.(name, reason)),
             });

@@ -4,14 +4,17 @@ import { NETWORK_TYPE_IP_ENUMERATION } from '../../../Common/NetworkKey';
 import type { HardErrorOptions } from '../../../Common/Records/Dialogs';
 import type { NetworkErrorInfo, NetworkResult } from '../../../Common/Records/Network';
 import {
+    CAPTURE_STOPPED_NOTIFICATION,
     NETWORK_CONNECTION_NOTIFICATION,
     PORT_CONFLICT_NOTIFICATION,
     type NotificationRecord,
 } from '../../../Common/Records/Notifications';
 import type { NetworkParameters } from '../../../Common/Tasks';
+import { messageOf } from '../../../Common/Unknown';
 import type { Lapse } from '../../../Platform/BACnetStack';
 import type { Messenger } from '../../contracts';
 import { ConnectionBufferToConnectionString } from '../../requests/Connections';
+import { CaptureIsFull } from '../core/PcapSessionRecorder';
 import { PORT_CONFLICT } from './NetworkErrors';
 
 const logger = loggerObj.child({ label: 'NetworkConnectionManager' });
@@ -85,4 +88,15 @@ export function NotifyLapsedRegistration(sender: Sender, bbmd: Uint8Array, why: 
         { type: 'warning', heading: 'Foreign device registration ended', message, action: undefined },
         'foreign-registration',
     );
+}
+
+function causeAndRemedy(error: unknown): string {
+    if (error instanceof CaptureIsFull) return `${error.message}: move the file away, then connect again`;
+    if ((error as NodeJS.ErrnoException).code === 'ENOSPC') return 'the disk is full: make room, then connect again';
+    return `its file can't be written (${messageOf(error)}): connect again`;
+}
+
+export function NotifyEndedCapture(sender: Sender, error: unknown): void {
+    const message = `The packet capture has stopped because ${causeAndRemedy(error)} to go on recording.`;
+    SendNotification(sender, { heading: 'Packet capture stopped', message }, CAPTURE_STOPPED_NOTIFICATION);
 }

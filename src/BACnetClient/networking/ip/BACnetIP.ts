@@ -2,7 +2,6 @@ import { ListAdapters } from '../../../Common/Host/GetAdapters';
 import { loggerObj } from '../../../Common/Host/Logger';
 import { DEFAULT_IP_PORT, NETWORK_TYPE_IP_ENUMERATION as IP } from '../../../Common/NetworkKey';
 import type { AdapterMap } from '../../../Common/Records/Adapters';
-import { CAPTURE_STOPPED_NOTIFICATION } from '../../../Common/Records/Notifications';
 import type { NetworkParameters } from '../../../Common/Tasks';
 import { messageOf } from '../../../Common/Unknown';
 import type { Messenger } from '../../contracts';
@@ -13,14 +12,15 @@ import {
     GetConnectionBuffer,
     MAX_UDP_PORT,
 } from '../../requests/Connections';
-import { SendNotification } from '../errors/ConnectionNotices';
+import { linkTypes } from '../core/PcapFormat';
+import { PcapSessionRecorder } from '../core/PcapSessionRecorder';
+import { NotifyEndedCapture } from '../errors/ConnectionNotices';
 import type { AdapterReports, InterfaceBACnetNetworkLayer, ReceiveBufferStats } from '../types/NetworkAdapterContract';
 import { BacnetIpAdapter, type hostAdapters } from './BacnetIpAdapter';
 import { ANY_ADDRESS, GetLocalBroadcastAddresses, GetLocalIPv4Addresses } from './LocalAddresses';
-import type { UdpEnd } from './PcapFormat';
-import { CaptureIsFull, PcapSessionRecorder } from './PcapSessionRecorder';
 import { CSimpleUDP } from './SimpleUDP';
 import type { BindSocket } from './Sockets';
+import type { UdpEnd } from './UdpPacket';
 
 const logger = loggerObj.child({ label: 'BACnetIP' });
 
@@ -39,12 +39,6 @@ function nothing(reason: string): 0 {
     return 0;
 }
 
-function causeAndRemedy(error: unknown): string {
-    if (error instanceof CaptureIsFull) return `${error.message}: move the file away, then connect again`;
-    if ((error as NodeJS.ErrnoException).code === 'ENOSPC') return 'the disk is full: make room, then connect again';
-    return `its file can't be written (${messageOf(error)}): connect again`;
-}
-
 /** The BACnet/IP data link (Annex J): each frame is one datagram. */
 export class CBACnetIP implements InterfaceBACnetNetworkLayer<AdapterMap> {
     private readonly udp: CSimpleUDP;
@@ -52,7 +46,9 @@ export class CBACnetIP implements InterfaceBACnetNetworkLayer<AdapterMap> {
     private reports?: AdapterReports;
 
     constructor(private readonly parts: BACnetIPParts) {
-        const recorder = new PcapSessionRecorder({ onFailure: error => this.tellOfEndedCapture(error) });
+        const recorder = new PcapSessionRecorder(linkTypes.rawIp, {
+            onFailure: error => NotifyEndedCapture(parts.messenger, error),
+        });
         const reports = {
             frameWaiting: () => this.reports?.frameWaiting(),
             linkLost: (reason: string) => this.reports?.linkLost(reason),
@@ -175,11 +171,5 @@ export class CBACnetIP implements InterfaceBACnetNetworkLayer<AdapterMap> {
         messenger.StatsSet(['IP', 'RecvQueueBytes'], queueBytes);
         messenger.StatsSet(['IP', 'RecvQueueDroppedMessages'], droppedMessages);
         messenger.StatsSet(['IP', 'RecvQueueDroppedBytes'], droppedBytes);
-    }
-
-    private tellOfEndedCapture(error: unknown): void {
-        const message = `The packet capture has stopped because ${causeAndRemedy(error)} to go on recording.`;
-        const notification = { heading: 'Packet capture stopped', message };
-        SendNotification(this.parts.messenger, notification, CAPTURE_STOPPED_NOTIFICATION);
     }
 }

@@ -3,12 +3,12 @@ import { loggerObj } from '../../../Common/Host/Logger';
 import { messageOf } from '../../../Common/Unknown';
 import { WaitAtMost } from '../../../Common/WaitAtMost';
 import type { AdapterReports } from '../types/NetworkAdapterContract';
+import type { PcapSessionRecorder } from '../core/PcapSessionRecorder';
 import { ANY_ADDRESS, GetLocalIPv4Addresses } from './LocalAddresses';
-import type { UdpEnd } from './PcapFormat';
-import type { PcapSessionRecorder } from './PcapSessionRecorder';
 import { ReceiveQueue } from './ReceiveQueue';
 import { ReceiveReport, type UdpSocketReceiveStats } from './ReceiveReport';
 import { BindSocket, CloseSocket } from './Sockets';
+import { buildUdpPacket, type UdpEnd } from './UdpPacket';
 
 const logger = loggerObj.child({ label: 'SimpleUDP' });
 
@@ -97,9 +97,12 @@ export class CSimpleUDP {
     send(octets: Uint8Array, to: UdpEnd, onFailure: (error: Error) => void): void {
         if (!this.udpServer) return onFailure(new Error('UDP server not initialized'));
         const { socket, local } = this.udpServer;
-        socket.send(octets, to.port, to.address, error =>
-            error ? onFailure(error) : this.pcapRecorder.recordPacket(local, to, octets),
-        );
+        socket.send(octets, to.port, to.address, error => (error ? onFailure(error) : this.capture(local, to, octets)));
+    }
+
+    private capture(from: UdpEnd, to: UdpEnd, octets: Uint8Array): void {
+        const packet = this.pcapRecorder.enabled && buildUdpPacket(from, to, octets);
+        if (packet) this.pcapRecorder.recordPacket(packet);
     }
 
     private listen(socket: Socket, local: UdpEnd, role: UdpSocketReceiveStats['role']): void {
@@ -111,7 +114,7 @@ export class CSimpleUDP {
         }
         socket.on('message', (octets, remote) => {
             const source = `${remote.address}:${remote.port}`;
-            this.pcapRecorder.recordPacket(remote, local, octets);
+            this.capture(remote, local, octets);
             this.report.RecordSocketReceive(name, role, remote.address, octets.length);
             if (role === 'broadcast')
                 logger.silly(`Broadcast on ${name} from ${source}, ${octets.length} octets: ${octets.toString('hex', 0, 12)}`);

@@ -1,9 +1,19 @@
 import type { NetworkParameters } from '../../../Common/Tasks';
+import type { StationAddress } from '../../requests/BACnetConfirmRequestCatch';
+
+/** A confirmed request on its way, by the link's address, the device behind that, and the invoke id. */
+export interface SentRequest {
+    connectionString: string;
+    station: StationAddress;
+    invokeId: number;
+}
 
 /** What an adapter tells without being asked. A reason is a sentence for the user. */
 export interface AdapterReports {
     /** A frame has arrived for `RecvMessage`: the stack is ticked without waiting for its timer. */
     frameWaiting(): void;
+    /** On a bus a request waits for our turn: only now can it be answered. */
+    requestLeft(request: SentRequest): void;
     /** The link was up, and has gone without a `Disconnect`. */
     linkLost(reason: string): void;
     /** The other side has turned down a connect, also one whose `Connect` has completed already. */
@@ -70,6 +80,8 @@ export interface NetworkAdapterContract {
     IsBroadcastHost?(host: string): boolean;
     /** MS/TP. */
     ResetObservedMacs?(): void;
+    /** Takes a request back that has timed out before it could leave. */
+    Withdraw?(request: SentRequest): void;
     /** BACnet/SC. */
     GetHubConnectionString?(): Uint8Array | null | undefined;
     IsKnownConnectionStringAlias?(connectionString: string): boolean;

@@ -4,6 +4,8 @@ import { open } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, it, vi } from 'vitest';
 import { appPaths } from '../../../Common/Host/Paths';
+import { buildUdpPacket } from '../ip/UdpPacket';
+import { linkTypes } from './PcapFormat';
 import { CaptureIsFull, PcapSessionRecorder } from './PcapSessionRecorder';
 
 const filePath = join(appPaths.PATH_DOCUMENTS_DIR, 'session.pcap');
@@ -11,6 +13,7 @@ const on = { enabled: true, filePath };
 const us = { address: '192.168.1.10', port: 47808 };
 const all = { address: '192.168.1.255', port: 47808 };
 const whoIs = Buffer.from('810b000c0120ffff00ff1008', 'hex');
+const udp = (...ends: Parameters<typeof buildUdpPacket>) => buildUdpPacket(...ends)!;
 const [HEADER, RECORD] = [24, 44 + whoIs.length];
 
 /** A line for each packet; tshark fails on a file that is cut or holds a second header. */
@@ -25,14 +28,13 @@ function judged(): string[] {
 
 it('empties the file of an earlier run, and appends within a run', async () => {
     writeFileSync(filePath, 'of an earlier run');
-    const recorder = new PcapSessionRecorder();
+    const recorder = new PcapSessionRecorder(linkTypes.rawIp);
     recorder.configure(on);
-    recorder.recordPacket(us, all, whoIs);
-    recorder.recordPacket({ address: '1.2.3', port: 1 }, all, whoIs);
+    recorder.recordPacket(udp(us, all, whoIs));
     recorder.configure({ enabled: false });
-    recorder.recordPacket(us, us, whoIs);
+    recorder.recordPacket(udp(us, us, whoIs));
     recorder.configure(on);
-    recorder.recordPacket(all, us, whoIs);
+    recorder.recordPacket(udp(all, us, whoIs));
     await recorder.close();
     expect(judged()).toEqual(['192.168.1.10\t192.168.1.255\t8', '192.168.1.255\t192.168.1.10\t8']);
 });
@@ -40,7 +42,7 @@ it('empties the file of an earlier run, and appends within a run', async () => {
 it('ends once on a full disk, and goes on behind the last whole record at the next connect', async () => {
     let isFull = false;
     const onFailure = vi.fn();
-    const recorder = new PcapSessionRecorder({
+    const recorder = new PcapSessionRecorder(linkTypes.rawIp, {
         onFailure,
         async open(path, flags) {
             const file = await open(path, flags);
@@ -52,14 +54,14 @@ it('ends once on a full disk, and goes on behind the last whole record at the ne
         },
     });
     recorder.configure(on);
-    recorder.recordPacket(us, all, whoIs);
+    recorder.recordPacket(udp(us, all, whoIs));
     await recorder.close();
     isFull = true;
     recorder.configure(on);
-    await vi.waitUntil(() => (recorder.recordPacket(us, all, whoIs), !recorder.enabled), 20_000);
+    await vi.waitUntil(() => (recorder.recordPacket(udp(us, all, whoIs)), !recorder.enabled), 20_000);
     isFull = false;
     recorder.configure(on);
-    recorder.recordPacket(us, all, whoIs);
+    recorder.recordPacket(udp(us, all, whoIs));
     await recorder.close();
     expect(onFailure).toHaveBeenCalledOnce();
     expect(judged()).toHaveLength(2);
@@ -67,9 +69,9 @@ it('ends once on a full disk, and goes on behind the last whole record at the ne
 
 it('ends, and says so, when the file is as large as it may get', async () => {
     const onFailure = vi.fn();
-    const recorder = new PcapSessionRecorder({ onFailure, maxFileBytes: HEADER + RECORD });
+    const recorder = new PcapSessionRecorder(linkTypes.rawIp, { onFailure, maxFileBytes: HEADER + RECORD });
     recorder.configure(on);
-    for (let count = 0; count < 3; count++) recorder.recordPacket(us, all, whoIs);
+    for (let count = 0; count < 3; count++) recorder.recordPacket(udp(us, all, whoIs));
     await vi.waitUntil(() => !recorder.enabled, 20_000);
     await recorder.close();
     expect(onFailure).toHaveBeenCalledExactlyOnceWith(expect.any(CaptureIsFull));
@@ -80,9 +82,9 @@ it.each([
     ['the cap of the file', HEADER + 2 * RECORD + 5, whoIs, HEADER + 2 * RECORD],
     ['what a slow disk may be behind', undefined, Buffer.alloc(32_724), HEADER + 257 * 32_768],
 ])('drops whole records beyond %s', async (_, maxFileBytes, payload, size) => {
-    const recorder = new PcapSessionRecorder({ maxFileBytes });
+    const recorder = new PcapSessionRecorder(linkTypes.rawIp, { maxFileBytes });
     recorder.configure(on);
-    for (let count = 0; count < 300; count++) recorder.recordPacket(us, all, payload);
+    for (let count = 0; count < 300; count++) recorder.recordPacket(udp(us, all, payload));
     await recorder.close();
     expect(statSync(filePath).size).toBe(size);
 });

@@ -2,7 +2,7 @@ import { mkdir, open, truncate, type FileHandle } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { loggerObj } from '../../../Common/Host/Logger';
 import { messageOf } from '../../../Common/Unknown';
-import { buildPcapGlobalHeader, buildPcapRecord, type UdpEnd } from './PcapFormat';
+import { buildPcapGlobalHeader, buildPcapRecord, type LinkType } from './PcapFormat';
 
 const logger = loggerObj.child({ label: 'PcapSessionRecorder' });
 
@@ -36,7 +36,7 @@ interface Capture {
     hasFailed: boolean;
 }
 
-/** Writes the datagrams of a session into a capture file. The network never waits for it, and never learns of its failures. */
+/** Writes the packets of a session into a capture file. The network never waits for it, and never learns of its failures. */
 export class PcapSessionRecorder {
     private capture?: Capture;
     /** The first open of a run empties the file, the later ones append. */
@@ -44,7 +44,10 @@ export class PcapSessionRecorder {
     /** All work on the file, in order: an open sees the size that the close before it has left. */
     private work: Promise<void> = Promise.resolve();
 
-    constructor(private readonly parts: RecorderParts = {}) {}
+    constructor(
+        private readonly linkType: LinkType,
+        private readonly parts: RecorderParts = {},
+    ) {}
 
     get enabled(): boolean {
         return this.capture !== undefined;
@@ -67,10 +70,11 @@ export class PcapSessionRecorder {
         this.enqueue(capture, 'openStream: failed to initialize pcap capture', () => this.openStream(capture));
     }
 
-    recordPacket(source: UdpEnd, destination: UdpEnd, payload: Uint8Array): void {
+    /** Copies the octets. */
+    recordPacket(packet: Uint8Array, timeMs = Date.now()): void {
         const { capture } = this;
-        const record = capture && buildPcapRecord(source, destination, payload, Date.now());
-        if (!capture || !record) return;
+        if (!capture) return;
+        const record = buildPcapRecord(packet, timeMs);
         if (capture.unwrittenBytes > MAX_STREAM_BACKPRESSURE_BYTES) {
             const figures = `bufferedBytes=${capture.unwrittenBytes} maxBufferedBytes=${MAX_STREAM_BACKPRESSURE_BYTES}`;
             return this.drop(
@@ -108,7 +112,7 @@ export class PcapSessionRecorder {
         capture.file = await (this.parts.open ?? open)(capture.path, this.hasInitializedCaptureInThisRun ? 'a' : 'w');
         this.hasInitializedCaptureInThisRun = true;
         capture.bytesWritten = (await capture.file.stat()).size;
-        if (capture.bytesWritten === 0) await this.writeBuffer(capture, buildPcapGlobalHeader());
+        if (capture.bytesWritten === 0) await this.writeBuffer(capture, buildPcapGlobalHeader(this.linkType));
         logger.info(`PCAP capture enabled at: ${capture.path}`);
     }
 

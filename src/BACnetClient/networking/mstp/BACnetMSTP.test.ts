@@ -1,0 +1,137 @@
+import { execFileSync } from 'node:child_process';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { Bus } from '../../../../test/bus/Bus';
+import { VirtualClock } from '../../../../test/bus/Clock';
+import { OurEnd } from '../../../../test/bus/OurEnd';
+import { PlayedManager } from '../../../../test/bus/PlayedManager';
+import { appPaths } from '../../../Common/Host/Paths';
+import type { MSTPThread } from '../../../Platform/MSTPThread';
+import { CBACnetMSTP } from './BACnetMSTP';
+
+type Listener = Parameters<MSTPThread['Listen']>[0];
+
+const block = { enabled: true, port: '/dev/ttyUSB0', baudRate: 38400, MSTPAddress: 4, maxMaster: 127, recordWiresharkLog: true };
+const status = {
+    stats: { sentFrames: 7, recvInvalidFrame: 2 },
+    runningVariables: { hasToken: 1 },
+    observedSourceMacs: { count: 2, list: [4, 9] },
+};
+
+function create({ code = 0, known = status as object, isFree = true } = {}) {
+    let listener: Listener = {};
+    const messenger = { StatsSet: vi.fn(), StatsIncrement: vi.fn(), SendBACnetMessageQueue: vi.fn() };
+    const frames: { octets: Uint8Array; at: number }[] = [];
+    const thread = {
+        GetVersion: () => '1',
+        Configure: vi.fn(async (enabled: boolean) => (enabled ? code === 0 : isFree)),
+        GetLastConfigureError: () => code,
+        Listen: (given: Listener) => void (listener = given),
+        KeepRawFrames: vi.fn(),
+        SendMessage: vi.fn(() => 9),
+        RecvMessage: vi.fn(() => 0),
+        RecvRawFrame(area: Uint8Array, _size: number, _direction: Uint8Array, time: Float64Array) {
+            const next = frames.shift();
+            if (!next) return 0;
+            area.set(next.octets);
+            time[0] = next.at;
+            return next.octets.length;
+        },
+        GetStatus: (area: Uint8Array) => Buffer.from(JSON.stringify(known)).copy(area),
+        ResetObservedMacMap: () => true,
+        Withdraw: vi.fn(),
+    };
+    const reports = { frameWaiting: vi.fn(), requestLeft: vi.fn(), linkLost: vi.fn(), connectRefused: vi.fn() };
+    const serialPortService = { listPorts: async () => [{ path: '/dev/ttyUSB0' }] };
+    const link = new CBACnetMSTP({ messenger, thread, serialPortService });
+    link.ReportTo(reports);
+    const told = () => messenger.SendBACnetMessageQueue.mock.calls.map(([{ parameters }]) => parameters.parameters.message);
+    return { link, thread, messenger, reports, frames, told, listener: () => listener };
+}
+
+beforeEach(() => void vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] }));
+afterEach(() => void vi.useRealTimers());
+
+it.each([
+    ['a rate that MS/TP has not', { baudRate: '38400' }, 'Invalid baud rate. Baud rate 38400'],
+    ['a subordinate address', { MSTPAddress: 128 }, 'MSTP address 128 must be a whole number from 0 to 127 (128 to 254'],
+    ['no highest address', { maxMaster: undefined }, 'Missing or invalid maxMaster parameter'],
+    ['a highest address beyond the managers', { maxMaster: 128 }, 'maxMaster 128 must be a whole number from 0 to 127.'],
+    ['a highest address below ours', { maxMaster: 3 }, 'maxMaster 3 must not be lower than the MSTP address 4.'],
+    ['a port that is not there', { port: '/dev/ttyUSB1' }, "COM port '/dev/ttyUSB1' does not exist or is unavailable"],
+])('refuses %s before the port is opened', async (_, change, sentence) => {
+    const { link, thread } = create();
+    await expect(link.Connect({ ...block, ...change })).rejects.toThrow(sentence);
+    expect(thread.Configure).not.toHaveBeenCalled();
+});
+
+it.each([
+    [-1, 'The port was not found. MSTP has been auto-disabled.'],
+    [-2, 'Another program may be using it'],
+    [-5, 'baud rate 38400, 8 data bits'],
+    [-7, 'has the MAC address 4. Addresses heard: 4, 9. Choose a free one.'],
+    [-8, 'no valid frame at 38400 baud'],
+    [99, 'Please check your port and settings.'],
+])('says why the line was not joined: %i', async (code, sentence) => {
+    const { link, told } = create({ code });
+    await expect(link.Connect({ ...block })).rejects.toThrow(sentence);
+    expect(link.IsConnected()).toBe(false);
+    // The connection manager tells the user: once is enough.
+    expect(told()).toEqual([]);
+});
+
+it('mirrors the status, warns once while nobody passes us the token, and tells of a lost port', async () => {
+    const { link, messenger, told, reports, listener } = create({ known: { ...status, runningVariables: { hasToken: 0 } } });
+    expect(link.SendMessage(Buffer.alloc(9), 9, Buffer.of(9), 1, 1, false)).toBe(0);
+    expect(await link.Connect({ ...block })).toBe(true);
+    vi.advanceTimersByTime(5000);
+    expect(told()).toEqual([expect.stringContaining('has not taken token ownership yet')]);
+    expect(messenger.StatsSet).toHaveBeenCalledWith(['MSTP', 'Messages', 'Sent'], 7);
+    expect(messenger.StatsSet).toHaveBeenCalledWith(['MSTP', 'APDU', 'Recv'], 0);
+    expect(link.GetOwnConnectionString()).toEqual(Uint8Array.of(4));
+
+    listener().lost?.('EIO');
+    expect(reports.linkLost).toHaveBeenCalledOnce();
+    expect(link.IsConnected()).toBe(false);
+    messenger.StatsSet.mockClear();
+    vi.advanceTimersByTime(5000);
+    expect(messenger.StatsSet).not.toHaveBeenCalled();
+});
+
+it('stays connected when the port may still be held, and tries again before the next connect', async () => {
+    const { link, thread } = create({ isFree: false });
+    await link.Connect({ ...block });
+    await expect(link.Disconnect()).rejects.toThrow('the COM port may still be held');
+    expect(link.IsConnected()).toBe(true);
+    await expect(link.Connect({ ...block })).rejects.toThrow('Could not release the existing MSTP connection');
+    thread.Configure.mockImplementation(async () => true);
+    expect(await link.Connect({ ...block })).toBe(true);
+});
+
+it('records what was on the bus, when it was there', async () => {
+    const clock = new VirtualClock();
+    const bus = new Bus(clock, 38400);
+    for (const address of [2, 9]) new PlayedManager(bus, address, { maxMaster: 12 });
+    clock.pass(3000);
+    const ours = new OurEnd(bus, { address: 4, maxMaster: 12 });
+    clock.pass(5000);
+    ours.send(Buffer.from('01040005070c0c000000011955', 'hex'), 9);
+    clock.pass(500);
+
+    const { link, frames } = create();
+    await link.Connect({ ...block });
+    frames.push(...ours.kept.map(frame => ({ ...frame, at: 1_700_000_000_000 + frame.at })));
+    const times = frames.map(({ at }) => at);
+    await link.Disconnect();
+
+    const read = (...options: string[]) =>
+        execFileSync('tshark', ['-r', appPaths.PATH_SESSION_MSTP_PCAP_FILE, ...options], { encoding: 'utf8', stdio: 'pipe' });
+    const judged = read('-T', 'fields', '-e', 'frame.time_epoch').trimEnd().split('\n');
+    const offsets = judged.map((time, index) => Math.abs(Number(time) * 1000 - times[index]!));
+    expect(offsets).toHaveLength(times.length);
+    expect(Math.max(...offsets)).toBeLessThan(0.01);
+    const text = read('-V');
+    // One for each header, and one for the request's data.
+    expect(text.match(/CRC: .*\[correct\]/g)).toHaveLength(times.length + 1);
+    expect(text).not.toContain('incorrect');
+    expect(text).toContain('readProperty');
+});

@@ -1,0 +1,203 @@
+import { loggerObj } from '../../../Common/Host/Logger';
+import { appPaths } from '../../../Common/Host/Paths';
+import { NETWORK_TYPE_MSTP_ENUMERATION as MSTP } from '../../../Common/NetworkKey';
+import { RX_NO_TOKEN } from '../../../Common/Records/MstpStatus';
+import { SanitizeSettingsForLogging } from '../../../Common/Settings';
+import type { NetworkParameters } from '../../../Common/Tasks';
+import { isRecord, messageOf } from '../../../Common/Unknown';
+import { MSTPThread } from '../../../Platform/MSTPThread';
+import type { Messenger } from '../../contracts';
+import { ConnectionBufferToConnectionString } from '../../requests/Connections';
+import { linkTypes } from '../core/PcapFormat';
+import { PcapSessionRecorder } from '../core/PcapSessionRecorder';
+import { NotifyEndedCapture, SendNotification } from '../errors/ConnectionNotices';
+import type { AdapterReports, NetworkAdapterContract, SentRequest } from '../types/NetworkAdapterContract';
+import { BacnetMstpAdapter } from './BacnetMstpAdapter';
+
+const logger = loggerObj.child({ label: 'BACnetMSTP' });
+
+const MAINTENANCE_INTERVAL_MS = 1000;
+const DRAIN_INTERVAL_MS = 100;
+const MAX_DRAINED = 1000;
+const RAW_FRAME_SIZE = 1024;
+const STATUS_SIZE = 4096;
+
+export interface BACnetMSTPParts {
+    messenger: Pick<Messenger, 'StatsSet' | 'StatsIncrement' | 'SendBACnetMessageQueue'>;
+    thread?: Pick<MSTPThread, keyof MSTPThread>;
+    serialPortService?: ConstructorParameters<typeof BacnetMstpAdapter>[0]['serialPortService'];
+}
+
+/** The statistics that follow the thread's totals: path below "MSTP", and counter. */
+const mirrored = [
+    [['Messages', 'Sent'], 'sentFrames'],
+    [['Messages', 'Recv'], 'recvFrames'],
+    [['Bytes', 'Sent'], 'sentBytes'],
+    [['Bytes', 'Recv'], 'recvBytes'],
+    [['APDU', 'Sent'], 'sentAPDU'],
+    [['APDU', 'Recv'], 'recvAPDU'],
+    [['Frames', 'InvalidRecv'], 'recvInvalidFrame'],
+] as const;
+
+type Status = ReturnType<CBACnetMSTP['readStatus']>;
+
+/** The MS/TP data link (clause 9). The bus itself is the thread's. */
+export class CBACnetMSTP implements NetworkAdapterContract {
+    private readonly thread: Pick<MSTPThread, keyof MSTPThread>;
+    private readonly mstpAdapter: BacnetMstpAdapter;
+    private readonly mstpPcapRecorder: PcapSessionRecorder;
+    private readonly timers = new Set<NodeJS.Timeout>();
+    private ownAddress?: Uint8Array;
+    private reports?: AdapterReports;
+
+    constructor(private readonly parts: BACnetMSTPParts) {
+        const thread = (this.thread = parts.thread ?? new MSTPThread());
+        logger.info(`BACnetMSTP constructor. MSTPThread Version: ${thread.GetVersion()}`);
+        this.mstpAdapter = new BacnetMstpAdapter({
+            configure: (...settings) => thread.Configure(...settings),
+            getLastConfigureError: () => thread.GetLastConfigureError(),
+            addressesHeard: () => this.readStatus().observedSourceMacs?.list ?? [],
+            serialPortService: parts.serialPortService,
+        });
+        this.mstpPcapRecorder = new PcapSessionRecorder(linkTypes.mstp, {
+            onFailure: error => NotifyEndedCapture(parts.messenger, error),
+        });
+        thread.Listen({
+            frameWaiting: () => this.reports?.frameWaiting(),
+            requestLeft: ({ mac, ...request }) => this.reports?.requestLeft({ connectionString: String(mac), ...request }),
+            lost: reason => this.lose(reason),
+            log: text => logger.warn(text),
+        });
+    }
+
+    ReportTo = (reports: AdapterReports) => void (this.reports = reports);
+    IsConnected = () => this.mstpAdapter.isConnected();
+    DescribeConnectionString = (octets: Uint8Array) => ConnectionBufferToConnectionString(MSTP, octets);
+    GetOwnConnectionString = () => (this.IsConnected() && this.ownAddress) || null;
+    Withdraw = ({ connectionString, ...request }: SentRequest) =>
+        this.thread.Withdraw({ mac: Number(connectionString), ...request });
+
+    async Connect(block: NetworkParameters): Promise<boolean> {
+        logger.info(`Connect ${JSON.stringify(SanitizeSettingsForLogging(block))}`);
+        const enabled = Boolean(block.recordWiresharkLog);
+        this.stopTimers();
+        this.thread.KeepRawFrames(enabled);
+        const isConnected = await this.mstpAdapter.connect(block).catch(async (error: unknown) => {
+            await this.mstpPcapRecorder.close();
+            throw error;
+        });
+        this.mstpPcapRecorder.configure({ enabled: isConnected && enabled, filePath: appPaths.PATH_SESSION_MSTP_PCAP_FILE });
+        if (!isConnected) return false;
+        this.ownAddress = Uint8Array.of(Number(block.MSTPAddress));
+        this.timers.add(setInterval(() => this.MSTPMaintenance(), MAINTENANCE_INTERVAL_MS));
+        if (enabled) this.timers.add(setInterval(() => this.DrainRawMstpFramesToPcap(), DRAIN_INTERVAL_MS));
+        this.MSTPMaintenance();
+        if (!this.readStatus().runningVariables?.hasToken) this.warnOfNoToken();
+        logger.info('Connected to MSTP network');
+        return true;
+    }
+
+    async Disconnect(): Promise<void> {
+        this.stopTimers();
+        try {
+            this.DrainRawMstpFramesToPcap();
+            await this.mstpAdapter.disconnect();
+            logger.info('Disconnected from MSTP network');
+        } finally {
+            await this.mstpPcapRecorder.close();
+        }
+    }
+
+    SendMessage(
+        message: Uint8Array,
+        length: number,
+        connection: Uint8Array,
+        connectionLength: number,
+        networkType: number,
+        broadcast: boolean,
+    ): number {
+        if (!this.IsConnected()) {
+            logger.error('SendMessage: Not connected to the network');
+            return 0;
+        }
+        return this.count('Sent', this.thread.SendMessage(message, length, connection, connectionLength, networkType, broadcast));
+    }
+
+    RecvMessage(...areas: Parameters<NetworkAdapterContract['RecvMessage']>): number {
+        return this.count('Recv', this.thread.RecvMessage(...areas));
+    }
+
+    ResetObservedMacs(): void {
+        if (!this.thread.ResetObservedMacMap()) throw new Error('MS/TP is not connected.');
+    }
+
+    private count(direction: 'Sent' | 'Recv', length: number): number {
+        if (length > 0) {
+            this.parts.messenger.StatsIncrement(['MSTP', 'Messages', direction]);
+            this.parts.messenger.StatsIncrement(['MSTP', 'Bytes', direction], length);
+        }
+        return length;
+    }
+
+    private readStatus(): {
+        stats?: Record<string, number>;
+        runningVariables?: Record<string, number>;
+        observedSourceMacs?: { list: number[] };
+    } {
+        const area = Buffer.alloc(STATUS_SIZE);
+        const length = this.thread.GetStatus(area, area.length);
+        try {
+            const status: unknown = JSON.parse(area.toString('utf8', 0, length));
+            return isRecord(status) ? status : {};
+        } catch (error) {
+            logger.debug(`MSTPMaintenance: Failed to parse MSTP status JSON: ${messageOf(error)}`);
+            return {};
+        }
+    }
+
+    private MSTPMaintenance(): void {
+        this.DrainRawMstpFramesToPcap();
+        this.publish(this.readStatus());
+    }
+
+    private publish(status: Status): void {
+        const { messenger } = this.parts;
+        messenger.StatsSet(['MSTP', 'Status'], status);
+        if (!status.stats) return;
+        for (const [path, counter] of mirrored) messenger.StatsSet(['MSTP', ...path], Number(status.stats[counter] ?? 0));
+    }
+
+    private DrainRawMstpFramesToPcap(): void {
+        if (!this.mstpPcapRecorder.enabled) return;
+        const frame = Buffer.alloc(RAW_FRAME_SIZE);
+        const [direction, time] = [new Uint8Array(1), new Float64Array(1)];
+        for (let count = 0; count < MAX_DRAINED; count++) {
+            const length = this.thread.RecvRawFrame(frame, frame.length, direction, time);
+            if (length <= 0) return;
+            this.mstpPcapRecorder.recordPacket(frame.subarray(0, length), time[0]);
+        }
+    }
+
+    private lose(reason: string): void {
+        this.mstpAdapter.noteLost();
+        this.stopTimers();
+        this.publish(this.readStatus());
+        void this.mstpPcapRecorder.close();
+        logger.error(`The MS/TP link is lost: ${reason}`);
+        this.reports?.linkLost('The MS/TP adapter has gone: plug it in again, then connect again.');
+    }
+
+    private warnOfNoToken(): void {
+        const { title, message, action } = RX_NO_TOKEN;
+        SendNotification(
+            this.parts.messenger,
+            { type: 'warning', heading: title, message: `${message} ${action}` },
+            'mstp-no-token',
+        );
+    }
+
+    private stopTimers(): void {
+        for (const timer of this.timers) clearInterval(timer);
+        this.timers.clear();
+    }
+}
