@@ -2,7 +2,7 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { effectScope } from 'vue';
-import { ListOf, NumberOf, TextOf } from '../../src/Common/Packet';
+import { ListOf, NumberOf, TextOf, ValueMember } from '../../src/Common/Packet';
 import { DeviceHealthPoller } from '../../src/Frontend/BACnetActions/DeviceHealthPoller';
 import type { ScanOptions } from '../../src/Frontend/BACnetActions/Scan/ScanTasks';
 import { SendReadProperty } from '../../src/Frontend/BACnetActions/Senders';
@@ -13,7 +13,7 @@ import { useDeviceHealthStore } from '../../src/Frontend/stores/DeviceHealth';
 import { useNetworkStateStore } from '../../src/Frontend/stores/NetworkState';
 import { NotificationsInstance } from '../../src/Frontend/stores/Notifications';
 import { useRequestsOnShow } from '../../src/Frontend/stores/RequestsOnShow';
-import { Campus, Refusal, SmallBuilding, PlayedFile } from '../site';
+import { Analog, Campus, Refusal, SmallBuilding, PlayedFile } from '../site';
 import { StartMainData } from './MainData';
 
 type Window = Awaited<ReturnType<typeof StartMainData>>;
@@ -147,6 +147,30 @@ test.each<[NonNullable<ScanOptions['properties']>, number[]]>([
     const targetAddress = site.device(1003).address;
     await window.scan({ properties: { addressRequested: true, targetAddress } });
     expect(new Set(site.asked().map(({ device }) => device))).toEqual(new Set([1003]));
+});
+
+test.each([50, 128, 206])('every present value of a device with an APDU of %i is refreshed, long ones too', async maxApdu => {
+    const objects = Array.from({ length: 25 }, (_, at) => Analog(`analog-value ${at + 1}`, `Point ${at + 1}`, at, 'percent'));
+    const texts = Array.from({ length: 5 }, (_, at) => ({
+        id: `characterstring-value ${at + 1}`,
+        properties: { 'present-value': 'Off' },
+    }));
+    const small = { maxApdu, segmentation: 'no-segmentation' } as const;
+    const window = await StartMainData([{ instance: 7, network: 5, ...small, objects: [...objects, ...texts] }]);
+    await window.scan();
+    const key = window.client.keyOf(7);
+    const device = window.client.site.device(7);
+    NotificationsInstance.clear();
+    const text = 'Heating since six'.padEnd(38, '.');
+    for (const { id } of device.objects.slice(1))
+        device.object(id).set('present-value', id.type === 40 ? text.slice(0, maxApdu - 24) : 99);
+    DeviceHealthPoller.RefreshDeviceObjects(key, window.deviceTree.GetDeviceObjects(key));
+    await window.client.run(20_000);
+    const values = device.objects.slice(1).map(({ id }) => window.properties.get(`${key}/${id.type}/${id.instance}`)?.[85]);
+    expect(new Set(values.map(node => ValueMember(node?.PropertyValue)?.node._text))).toEqual(
+        new Set([expect.stringMatching(/^99/), expect.stringMatching(/^Heating/)]),
+    );
+    expect(headings()).toEqual([]);
 });
 
 test("cancelling takes the scan's tasks out of the queue and leaves the user's", async () => {

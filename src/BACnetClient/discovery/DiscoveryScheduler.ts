@@ -232,7 +232,15 @@ export class DiscoveryScheduler implements Contract {
             logger.debug('Segmentation fallback skipped for malformed read-property request.');
             return 0;
         }
-        const fallbacks = parameters.properties.flatMap(element => this.fallbacksFor(parameters.networkKey, element, meta));
+        const { networkKey, properties } = parameters;
+        const fallbacks = properties.flatMap(element => this.fallbacksFor(networkKey, element, meta));
+        // Whoever waits for the answer to this very request is told of its refusal instead.
+        const isAwaited = meta?.requestId !== undefined || meta?.procedureReplyId !== undefined;
+        if (fallbacks.length === 0 && properties.length > 1 && !isAwaited) {
+            const middle = Math.ceil(properties.length / 2);
+            for (const half of [properties.slice(0, middle), properties.slice(middle)])
+                fallbacks.push(() => this.core.messenger.SendReadProperty(networkKey, half, meta));
+        }
         if (!this.runs.isCancelled(meta?.discoveryRunId)) for (const queue of fallbacks) queue();
         this.counts.segmentationFallbackCount += fallbacks.length;
         return fallbacks.length;

@@ -20,6 +20,9 @@ const TIMEOUT_GRACE_MS = 500;
 const INITIAL_STAGGER_MAX_MS = 3000;
 /** So many references fit the 480 octets of MS/TP. */
 const REFRESH_BATCH_SIZE = 20;
+/** Of the reply's own header, and of the answer to one reference: a number with its object. The client halves what is longer. */
+const REPLY_HEADER_OCTETS = 3;
+const OCTETS_PER_REFERENCE = 16;
 const REFRESH_SPACING_MS = 50;
 
 type Timer = ReturnType<typeof setTimeout>;
@@ -172,6 +175,12 @@ const propertiesToRefresh = (objectKey: string): number[] =>
         ? [PROPERTY.PRESENT_VALUE, PROPERTY.STATUS_FLAGS]
         : [PROPERTY.PRESENT_VALUE];
 
+function batchSizeFor(deviceKey: string): number {
+    const maxApdu = NumberOf(propertyMap.Peek(deviceKey)?.[PROPERTY.MAX_APDU_LENGTH_ACCEPTED]?.PropertyValue, 'UnsignedInteger');
+    const fitting = Math.floor(((maxApdu ?? Infinity) - REPLY_HEADER_OCTETS) / OCTETS_PER_REFERENCE);
+    return Math.min(REFRESH_BATCH_SIZE, Math.max(1, fitting));
+}
+
 /** Reads the Present_Value of every object of the device that can have one, a batch at a time. */
 function RefreshDeviceObjects(deviceKey: string, objects: DeviceEntry['objects'] | readonly ObjectEntry[] | undefined): void {
     const entries: ObjectEntry[] = Object.values(objects ?? {});
@@ -181,12 +190,13 @@ function RefreshDeviceObjects(deviceKey: string, objects: DeviceEntry['objects']
             : [],
     );
     const references = byObject.flat();
-    const batches = Math.ceil(references.length / REFRESH_BATCH_SIZE);
+    const size = batchSizeFor(deviceKey);
+    const batches = Math.ceil(references.length / size);
     logger.info(
         `Refreshing the present value of ${byObject.length} of ${entries.length} object(s) on ${deviceKey} in ${batches} request(s)`,
     );
     for (let batch = 0; batch < batches; batch++) {
-        const properties = references.slice(batch * REFRESH_BATCH_SIZE, (batch + 1) * REFRESH_BATCH_SIZE);
+        const properties = references.slice(batch * size, (batch + 1) * size);
         setTimeout(() => {
             try {
                 SendReadProperty({
