@@ -13,7 +13,7 @@ import { useDeviceHealthStore } from '../../src/Frontend/stores/DeviceHealth';
 import { useNetworkStateStore } from '../../src/Frontend/stores/NetworkState';
 import { NotificationsInstance } from '../../src/Frontend/stores/Notifications';
 import { useRequestsOnShow } from '../../src/Frontend/stores/RequestsOnShow';
-import { Analog, Campus, Refusal, SmallBuilding, PlayedFile } from '../site';
+import { Analog, Campus, MultiState, Refusal, SmallBuilding, PlayedFile } from '../site';
 import { StartMainData } from './MainData';
 
 type Window = Awaited<ReturnType<typeof StartMainData>>;
@@ -147,6 +147,17 @@ test.each<[NonNullable<ScanOptions['properties']>, number[]]>([
     const targetAddress = site.device(1003).address;
     await window.scan({ properties: { addressRequested: true, targetAddress } });
     expect(new Set(site.asked().map(({ device }) => device))).toEqual(new Set([1003]));
+});
+
+test('a property that is too long for its device has a row that says so, and the scan names the device', async () => {
+    const states = Array.from({ length: 40 }, (_, at) => `A rather long state text ${at}`);
+    const objects = [MultiState('multi-state-value 1', 'Mode', 2, states), Analog('analog-value 1', 'Level', 1, 'percent')];
+    const device = { instance: 7, maxApdu: 480, segmentation: 'no-segmentation', objects } as const;
+    const window = await StartMainData([device]);
+    expect(await window.scan()).toMatchObject({ heading: "Scan finished: 1 device didn't answer every read" });
+    const entry = window.properties.get(`${window.client.keyOf(7)}/19/1`)!;
+    expect(NumberOf(entry[85]?.PropertyValue, 'UnsignedInteger')).toBe(2);
+    expect(entry[110]).toMatchObject({ PropertyAccessError: { ErrorCode: { _text: 'abort-segmentation-not-supported' } } });
 });
 
 test.each([50, 128, 206])('every present value of a device with an APDU of %i is refreshed, long ones too', async maxApdu => {

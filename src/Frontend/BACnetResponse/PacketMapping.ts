@@ -17,15 +17,13 @@ type Handler = (
     request: RequestData,
 ) => void;
 
-const refusal: Handler = (networkKey, packet, properties, _, request) => RefusedRead(networkKey, packet, properties, request);
-
 const VALID_PACKET_TYPES = new Map<string | false, Handler>([
     ['iAm', IAmACK],
     ['readProperty', ReadPropertyACK],
     ['readPropertyMultiple', ReadPropertyMultipleACK],
-    ['errorPDU', refusal],
-    ['abortPDU', refusal],
-    ['rejectPDU', refusal],
+    ['errorPDU', RefusedRead],
+    ['abortPDU', RefusedRead],
+    ['rejectPDU', RefusedRead],
 ]);
 
 export function GetPacketType(packet: BACnetJSONPacket | undefined): string | false {

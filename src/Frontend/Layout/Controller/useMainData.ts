@@ -3,6 +3,7 @@ import { ObjectIdOf } from '../../../Common/Packet';
 import { useChannel } from '../../../PageCommon/useChannel';
 import { DeviceHealthPoller } from '../../BACnetActions/DeviceHealthPoller';
 import { ClearDiscoveryCache, ClearQueue } from '../../BACnetActions/Senders';
+import { IsTooLongToRead } from '../../BACnetResponse/RefusedRead';
 import { ApplicationSettings, EventNames, logger, MessageChannels } from '../../bridge';
 import { emitter } from '../../Common/EventBus';
 import { useTopic } from '../../composables/useTopic';
@@ -74,6 +75,7 @@ export function useMainData({ selectedKey }: MainDataOptions) {
                 const announced = ObjectIdOf(payload.BACnetPacket.UnconfirmedRequestPDU, 'IAmRequest', 'IAmDeviceIdentifier');
                 if (announced) tool.TakeIAm(announced.instance);
                 tool.TakeOutcome(requestData, payload.BACnetPacket.ComplexAckPDU ? 'answered' : 'refused');
+                if (IsTooLongToRead(requestData, payload)) tool.TakeOutcome(requestData, 'leftOut');
                 if (requestData?.parameters) NoteDeviceAnswered(requestData.parameters, payload);
             }
             monitorList.TakeReplies(items);
