@@ -160,6 +160,31 @@ test('a property that is too long for its device has a row that says so, and the
     expect(entry[110]).toMatchObject({ PropertyAccessError: { ErrorCode: { _text: 'abort-segmentation-not-supported' } } });
 });
 
+test('an object that does not exist stays out of the tree, and a device that lacks itself is found to be another', async () => {
+    const window = await StartMainData(Campus({ devices: 1, objects: 1 }));
+    await window.scan();
+    DeviceHealthPoller.Resume();
+    const key = window.client.keyOf(100_000);
+    const [before, size] = [window.deviceTree.CountContents(), window.properties.size];
+    const read = (objectType: number, objectInstance: number, ...properties: number[]) =>
+        SendReadProperty({
+            networkKey: key,
+            properties: properties.map(propertyIdentifier => ({ objectType, objectInstance, propertyIdentifier })),
+        });
+    read(0, 99, 85, 111);
+    await window.client.run(1000);
+    expect([window.deviceTree.CountContents(), window.properties.size]).toEqual([before, size]);
+
+    const device = window.client.site.device(100_000);
+    device.remove('device 100000');
+    for (const properties of [[77, 28], [77]]) {
+        useDeviceHealthStore().clear();
+        read(8, 100_000, ...properties);
+        await window.client.run(4000);
+        expect(useDeviceHealthStore().getRecord(key).isReplaced).toBe(true);
+    }
+});
+
 test.each([50, 128, 206])('every present value of a device with an APDU of %i is refreshed, long ones too', async maxApdu => {
     const objects = Array.from({ length: 25 }, (_, at) => Analog(`analog-value ${at + 1}`, `Point ${at + 1}`, at, 'percent'));
     const texts = Array.from({ length: 5 }, (_, at) => ({

@@ -13,8 +13,8 @@ import { propertyMap } from '../stores/PropertyMap';
 import { SettingSeconds } from '../stores/SettingSeconds';
 import { SendReadProperty } from './Senders';
 
-const POLL_ORIGIN = 'deviceHealthPoller';
-const UNKNOWN_OBJECT = 31;
+export const POLL_ORIGIN = 'deviceHealthPoller';
+export const UNKNOWN_OBJECT = 31;
 const TIMEOUT_GRACE_MS = 500;
 /** The devices that one scan finds are not all polled in the same instant. */
 const INITIAL_STAGGER_MAX_MS = 3000;

@@ -6,7 +6,7 @@ import { DeviceHealthPoller } from '../BACnetActions/DeviceHealthPoller';
 import { logger } from '../bridge';
 import type { DeviceTreeDatabase } from '../stores/DeviceTreeDatabase';
 import type { PropertyMap } from '../stores/PropertyMap';
-import { DeviceKeyOf, FileObject, type FiledObject } from './Filing';
+import { CheckOwnObject, DeviceKeyOf, FileObject, IsUnknownObject, type FiledObject } from './Filing';
 import { ProcessObjectList } from './ObjectList';
 import { CreatePropertyNode } from './PropertyNode';
 
@@ -63,7 +63,13 @@ function ProcessReadAccessResult(
 ): FiledObject | undefined {
     const id = ObjectIdOf(holder, 'ObjectIdentifier');
     if (!id) logger.warn(`Invalid ReadAccessResult: it names no object. networkKey=${replyKey}`);
-    const object = id && FileObject(replyKey, DeviceKeyOf(replyKey), id, into.properties, into.tree);
+    const deviceKey = DeviceKeyOf(replyKey);
+    const isUnknown = results.length > 0 && results.every(result => IsUnknownObject(Member(result, 'PropertyAccessError')));
+    if (id && deviceKey && isUnknown) {
+        CheckOwnObject(deviceKey, id);
+        if (!into.tree.GetDeviceObjects(deviceKey)?.[`${id.type}/${id.instance}`]) return undefined;
+    }
+    const object = id && FileObject(replyKey, deviceKey, id, into.properties, into.tree);
     if (object) for (const result of results) ProcessProperty(object, result, into);
     return object;
 }

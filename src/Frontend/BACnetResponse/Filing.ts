@@ -1,6 +1,7 @@
 import { BACNET_OBJECT_TYPE_DEVICE } from '../../Common/NetworkKey';
-import type { ObjectId } from '../../Common/Packet';
+import { NumberOf, type ObjectId, type PacketNode } from '../../Common/Packet';
 import { WILDCARD_INSTANCE } from '../../Common/taskParameters';
+import { DeviceHealthPoller, UNKNOWN_OBJECT } from '../BACnetActions/DeviceHealthPoller';
 import { NetworkKeyDecoder } from '../bridge';
 import type { DeviceTreeDatabase } from '../stores/DeviceTreeDatabase';
 import type { PropertyMap } from '../stores/PropertyMap';
@@ -11,6 +12,15 @@ export function DeviceKeyOf(replyKey: string, instance?: number): string | undef
     const device =
         instance === undefined || instance === WILDCARD_INSTANCE ? NetworkKeyDecoder.GetDeviceInstance(replyKey) : instance;
     return router && device !== false && device !== WILDCARD_INSTANCE ? `${router}/${device}` : undefined;
+}
+
+/** Of the node with an Error's class and code. */
+export const IsUnknownObject = (error: PacketNode | undefined): boolean => NumberOf(error, 'ErrorCode') === UNKNOWN_OBJECT;
+
+/** A device that lacks its own Device object is another one. The poll finds that out and tells the user. */
+export function CheckOwnObject(deviceKey: string, { type, instance }: ObjectId): void {
+    if (type === BACNET_OBJECT_TYPE_DEVICE && instance === NetworkKeyDecoder.GetDeviceInstance(deviceKey))
+        DeviceHealthPoller.PollNow(deviceKey);
 }
 
 export interface FiledObject extends ObjectId {

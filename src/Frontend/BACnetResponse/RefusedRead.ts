@@ -7,7 +7,8 @@ import { PROPERTY } from '../../Enumerations/Identifiers';
 import { BACnetEnumerations, EventNames } from '../bridge';
 import type { DeviceTreeDatabase } from '../stores/DeviceTreeDatabase';
 import type { PropertyMap } from '../stores/PropertyMap';
-import { DeviceKeyOf, FileObject } from './Filing';
+import { POLL_ORIGIN } from '../BACnetActions/DeviceHealthPoller';
+import { CheckOwnObject, DeviceKeyOf, FileObject, IsUnknownObject } from './Filing';
 import { EndObjectList } from './ObjectList';
 import { CreatePropertyNode } from './PropertyNode';
 
@@ -66,10 +67,15 @@ export function RefusedRead(
         return;
     }
     const element = elementOf(request);
+    if (!element || !deviceKey) return;
+    const error = ErrorOf(packet.BACnetPacket);
+    // The poll's own refusal is dealt with where it was sent.
+    if (IsUnknownObject(error) && request.parameters?._meta?.origin !== POLL_ORIGIN)
+        CheckOwnObject(deviceKey, { type: Number(element.objectType), instance: Number(element.objectInstance) });
     const isListEntry =
-        Number(element?.objectType) === BACNET_OBJECT_TYPE_DEVICE &&
-        Number(element?.propertyIdentifier) === PROPERTY.OBJECT_LIST &&
-        IsFlagSet(element?.usePropertyArrayIndex);
-    if (isListEntry && deviceKey && TextOf(ErrorOf(packet.BACnetPacket), 'ErrorCode') === 'invalidArrayIndex')
-        EndObjectList(deviceKey, Number(element?.propertyArrayIndex), properties);
+        Number(element.objectType) === BACNET_OBJECT_TYPE_DEVICE &&
+        Number(element.propertyIdentifier) === PROPERTY.OBJECT_LIST &&
+        IsFlagSet(element.usePropertyArrayIndex);
+    if (isListEntry && TextOf(error, 'ErrorCode') === 'invalidArrayIndex')
+        EndObjectList(deviceKey, Number(element.propertyArrayIndex), properties);
 }
