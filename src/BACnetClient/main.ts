@@ -1,10 +1,10 @@
+import { Attempt } from '../Common/Attempt';
 import { BrokerNames } from '../Common/BrokerNames';
 import { loggerObj, SetUpLogger } from '../Common/Host/Logger';
 import { IpcLogTransport } from '../Common/Logger';
 import { messageOf, traceOf } from '../Common/Unknown';
 import { channels } from '../Platform/Shell/NodeWindowSide';
 import type { ClientLink } from './contracts';
-import { Attempt } from './runtime/Attempt';
 
 SetUpLogger(IpcLogTransport((channel, line) => channels.send(channel, line)));
 const logger = loggerObj.child({ label: 'BACnetClient' });

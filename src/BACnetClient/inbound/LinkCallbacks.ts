@@ -1,7 +1,7 @@
+import { Attempt } from '../../Common/Attempt';
 import { loggerObj } from '../../Common/Host/Logger';
 import type { NetworkTypeNumber } from '../../Common/NetworkKey';
 import type { BACnetJSONPacket } from '../../Common/Packet';
-import { messageOf } from '../../Common/Unknown';
 import type { Lapse } from '../../Platform/BACnetStack';
 import { BACnetConstants, TimeStampOf } from '../contracts';
 import {
@@ -23,17 +23,10 @@ const logger = loggerObj.child({ label: 'BACnetCallbacks' });
 const { NETWORK_TYPE_BACNET_MSTP, NETWORK_TYPE_BACNET_SC, BACNET_DEBUG_LOG_TYPE_ERROR } = BACnetConstants;
 const SHORTEST_FRAME = 4;
 
-/** Nothing that is thrown may reach the stack. */
-function guarded<Result>(work: () => Result, failure: string): Result | undefined {
-    try {
-        return work();
-    } catch (error) {
-        logger.error(`${failure}: ${String(error)}`);
-        return undefined;
-    }
-}
-
-/** Where the stack meets the links: every frame in either direction passes here, and is recorded on its way. */
+/**
+ * Where the stack meets the links: every frame in either direction passes here, and is recorded on its way. Nothing that is
+ * thrown may reach the stack.
+ */
 class LinkCallbacks {
     private readonly frames: FrameDecoder;
     private readonly packets: BACnetPacketDecode;
@@ -63,15 +56,16 @@ class LinkCallbacks {
         if (!adapter) return 0;
 
         const decoded = this.RecordOutboundActivityLogMessage(frame, destination, networkType, broadcast);
-        const decision = guarded(
+        const decision = Attempt(
             () => loopback.OnSend(frame, destination, networkType, broadcast, decoded),
-            'CallbackSendMessage: LocalLoopback.OnSend threw',
+            logger.error,
+            'CallbackSendMessage: LocalLoopback.OnSend threw: ',
         );
         const send = () => adapter.SendMessage(message, length, connection, connectionLength, networkType, broadcast);
         const sent =
             decision === 'loopback'
                 ? length
-                : guarded(send, `CallbackSendMessage: adapter SendMessage threw for networkType=${networkType}`);
+                : Attempt(send, logger.error, `CallbackSendMessage: adapter SendMessage threw for networkType=${networkType}: `);
         if (!sent || !decoded) return sent ?? 0;
 
         const { type } = GetPacketType(decoded);
@@ -94,14 +88,15 @@ class LinkCallbacks {
         const { loopback, registry } = this.context;
         const deliver = (length: number, networkType: NetworkTypeNumber, failure: string) => {
             new DataView(port.buffer, port.byteOffset).setUint32(0, NetworkTypeToPortInstance(networkType), true);
-            guarded(
+            Attempt(
                 () =>
                     this.processor.DecodeRecvMessage(
                         message.subarray(0, length),
                         source.subarray(0, sourceLength[0]),
                         networkType,
                     ),
-                failure,
+                logger.error,
+                `${failure}: `,
             );
             return length;
         };
@@ -127,7 +122,7 @@ class LinkCallbacks {
 
         for (const [networkType, adapter] of registry.networkTypeCallbacks) {
             const poll = () =>
-                guarded(
+                Attempt(
                     () =>
                         adapter.RecvMessage(
                             message,
@@ -139,7 +134,8 @@ class LinkCallbacks {
                             maxConnectionLength,
                             Uint8Array.of(networkType),
                         ),
-                    `CallbackRecvMessage: adapter RecvMessage threw for networkType=${networkType}`,
+                    logger.error,
+                    `CallbackRecvMessage: adapter RecvMessage threw for networkType=${networkType}: `,
                 );
             let length = poll();
             while (length && loopback.TakeEcho(message.subarray(0, length), source.subarray(0, sourceLength[0]))) length = poll();
@@ -195,11 +191,7 @@ class LinkCallbacks {
     }
 
     private recoverFromOwnAbort(packet: BACnetJSONPacket): void {
-        try {
-            this.packets.failedReplies.ProcessOwnAbort(packet);
-        } catch (error) {
-            logger.warn(`Own-abort recovery failed: ${messageOf(error)}`);
-        }
+        Attempt(() => this.packets.failedReplies.ProcessOwnAbort(packet), logger.warn, 'Own-abort recovery failed: ');
     }
 
     /** The notifications of our hosted devices take invoke ids too: their ACK must not pass for a late or repeated reply. */

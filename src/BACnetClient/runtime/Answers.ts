@@ -1,3 +1,4 @@
+import { Attempt } from '../../Common/Attempt';
 import { BrokerNames } from '../../Common/BrokerNames';
 import { ListAdapters } from '../../Common/Host/GetAdapters';
 import { loggerObj } from '../../Common/Host/Logger';
@@ -5,7 +6,6 @@ import type { BACnetInfo } from '../../Common/Records/BACnetInfo';
 import type { DiscoveryProgress, QueueDiagnosticsSnapshot } from '../../Common/Records/Discovery';
 import { messageOf } from '../../Common/Unknown';
 import { PROGRESS_MARKER, QUEUE_MARKER } from '../diagnostics/DiscoveryFieldLog';
-import { Attempt } from './Attempt';
 import type { Runtime } from './Runtime';
 import { GetStackCapabilitiesInfo, StackVersionOf } from './StackInformation';
 

@@ -1,7 +1,7 @@
+import { Attempt } from '../../Common/Attempt';
 import { loggerObj } from '../../Common/Host/Logger';
 import { BACnetConstants } from '../contracts';
 import { dumpError } from '../requests/Refusals';
-import { Attempt } from './Attempt';
 import { DoActions } from './Dispatcher';
 import { logMemoryUsage } from './MemoryLine';
 import type { Runtime } from './Runtime';

@@ -1,3 +1,4 @@
+import { Attempt } from '../../Common/Attempt';
 import { BrokerNames } from '../../Common/BrokerNames';
 import type { QueuedMessage } from '../../Common/Channels';
 import { loggerObj } from '../../Common/Host/Logger';
@@ -14,7 +15,6 @@ import { IsScanTask } from '../scheduling/ActionClassification';
 import type { DiscardListeners } from '../scheduling/BACnetQueue';
 import { CreateBACnetQueue, TellOwner } from '../scheduling/BACnetQueue';
 import type { BACnetRequestScheduler } from '../scheduling/BACnetRequestScheduler';
-import { Attempt } from './Attempt';
 import { GatheredStats } from './GatheredStats';
 import { ReadRequests } from './ReadRequests';
 import { Resends } from './Resends';

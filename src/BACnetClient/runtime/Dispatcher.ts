@@ -1,3 +1,4 @@
+import { Attempt } from '../../Common/Attempt';
 import { loggerObj } from '../../Common/Host/Logger';
 import { IsTaskAction } from '../../Common/TaskActions';
 import type { SendOutcome, Task } from '../../Common/Tasks';
@@ -6,7 +7,6 @@ import { TimeStampOf } from '../contracts';
 import { KeyForSending } from '../requests/BACnetHelpers';
 import { TaskForLog } from '../requests/maskPassword';
 import { IsBulkTask, IsScanTask } from '../scheduling/ActionClassification';
-import { Attempt } from './Attempt';
 import type { Runtime } from './Runtime';
 
 const logger = loggerObj.child({ label: 'DoActions' });

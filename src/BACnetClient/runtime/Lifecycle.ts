@@ -1,10 +1,10 @@
+import { Attempt } from '../../Common/Attempt';
 import { BrokerNames } from '../../Common/BrokerNames';
 import { ReadEnvDuration } from '../../Common/Host/EnvDuration';
 import { loggerObj } from '../../Common/Host/Logger';
 import { WaitAtMost } from '../../Common/WaitAtMost';
 import { BACnetConstants } from '../contracts';
 import { setupBACnetCallbacks } from '../inbound/LinkCallbacks';
-import { Attempt } from './Attempt';
 import type { BACnetLoops } from './BACnetLoops';
 import type { Runtime } from './Runtime';
 import { StackVersionOf } from './StackInformation';

@@ -1,7 +1,7 @@
+import { Attempt } from '../../Common/Attempt';
 import { loggerObj } from '../../Common/Host/Logger';
 import type { StackCapabilitiesInfo } from '../../Common/Records/BACnetInfo';
 import type { BACnetStack } from '../contracts';
-import { Attempt } from './Attempt';
 
 const logger = loggerObj.child({ label: 'StackCapabilities' });
 

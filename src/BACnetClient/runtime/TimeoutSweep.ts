@@ -1,10 +1,10 @@
+import { Attempt } from '../../Common/Attempt';
 import { loggerObj } from '../../Common/Host/Logger';
 import { networkKeyDecoder } from '../../Common/NetworkKey';
 import { TIMED_OUT_AFTER, type Task } from '../../Common/Tasks';
 import { BACnetConstants } from '../contracts';
 import type { ExpiredRequestEntry } from '../requests/BACnetConfirmRequestCatch';
 import { WithMaskedPassword } from '../requests/maskPassword';
-import { Attempt } from './Attempt';
 import type { Runtime } from './Runtime';
 
 const logger = loggerObj.child({ label: 'BACnetLoops' });

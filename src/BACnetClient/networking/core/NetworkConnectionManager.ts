@@ -1,3 +1,4 @@
+import { Attempt } from '../../../Common/Attempt';
 import { BrokerNames } from '../../../Common/BrokerNames';
 import { ReadEnvDuration } from '../../../Common/Host/EnvDuration';
 import { loggerObj } from '../../../Common/Host/Logger';
@@ -48,15 +49,6 @@ export interface ConnectionParts {
 }
 
 const newRequestId = () => `network-${Date.now().toString(36)}-${Math.random().toString(36).slice(2, 8).padEnd(6, '0')}`;
-
-/** A step that must not stop those behind it. */
-function attempt(what: string, step: () => void): void {
-    try {
-        step();
-    } catch (error) {
-        logger.warn(`Could not ${what}: ${messageOf(error)}`);
-    }
-}
 
 /** Brings one network up at a time, and tells the main window of every outcome. */
 export class NetworkConnectionManager implements ConnectionManager, ConnectionReports {
@@ -274,18 +266,15 @@ export class NetworkConnectionManager implements ConnectionManager, ConnectionRe
     }
 
     private async endWorkOn(networkNames?: string[]): Promise<void> {
-        try {
-            await this.parts.beforeTakeDown?.(networkNames);
-        } catch (error) {
-            logger.warn(`Could not cancel the COV subscriptions: ${messageOf(error)}`);
-        }
+        const end = () => this.parts.beforeTakeDown?.(networkNames);
+        await Attempt(end, logger.warn, 'Could not cancel the COV subscriptions: ');
     }
 
     private ClearQueuedWork(): void {
         const { loopback, messenger, inFlight } = this.parts;
-        attempt('reset the local loopback', () => loopback.Reset());
-        attempt('empty the request queue', () => messenger.BACnetQueueClear());
-        attempt('clear the confirmed requests', () => inFlight.clear());
+        Attempt(() => loopback.Reset(), logger.warn, 'Could not reset the local loopback: ');
+        Attempt(() => messenger.BACnetQueueClear(), logger.warn, 'Could not empty the request queue: ');
+        Attempt(() => inFlight.clear(), logger.warn, 'Could not clear the confirmed requests: ');
     }
 
     /** The stack's hub connector needs the Network Port object, and that needs the device's UUID. */
@@ -312,12 +301,7 @@ export class NetworkConnectionManager implements ConnectionManager, ConnectionRe
 
     private setActiveTransport(name: KnownNetworkName | null): void {
         this.activeTransport = name;
-        for (const listener of this.listeners) {
-            try {
-                listener(this.GetConnectionState());
-            } catch (error) {
-                logger.error(`Connection state listener failed: ${messageOf(error)}`);
-            }
-        }
+        for (const listener of this.listeners)
+            Attempt(() => listener(this.GetConnectionState()), logger.error, 'Connection state listener failed: ');
     }
 }

@@ -1,4 +1,4 @@
-import { messageOf } from '../../Common/Unknown';
+import { messageOf } from './Unknown';
 
 /** Does the work. Its failure, thrown now or promised for later, goes to `log` behind `text` and no further. */
 export function Attempt<Result>(work: () => Result, log: (line: string) => void, text: string): Result | undefined {
