@@ -21,6 +21,7 @@ export { MonitorListSettings } from './MonitorListSettings';
 export const IS_DEV = pageStart?.isDev;
 export const PLATFORM = pageStart?.platform;
 export const BACnetEnumerations = CreateEnumerations(() => pageStart?.enumerations ?? defaultBACnetEnumerations);
+Object.assign(globalThis, { BACnetEnumerations }); // where the shared value text looks for the user's names
 export const PropertyOrdering = CreatePropertyOrdering(() => pageStart?.propertyOrdering ?? defaultPropertyOrdering);
 
 export function SetUpBridge(): void {

@@ -1,8 +1,9 @@
 import { flushPromises } from '@vue/test-utils';
-import { afterEach, expect, it, vi } from 'vitest';
+import { afterEach, expect, it, onTestFinished, vi } from 'vitest';
 import { any, Refused } from '../../../../test/Packets';
 import type { BrindorState } from '../../../Common/Records/BrindorState';
 import { ClockUserCount } from '../../../PageCommon/SharedClock';
+import { BACnetEnumerations } from '../../bridge';
 import { emitter } from '../../Common/EventBus';
 import { useBrindorStore } from '../../stores/Brindor';
 import { DEVICE, OpenPane } from './testing';
@@ -87,18 +88,22 @@ it.each([`${DEVICE}/2/2`, `${DEVICE}/2/99`, DEVICE, '/IP/10.0.0.5:47808/0', ''])
     },
 );
 
-it('filters a long object only, and copies all of it', async () => {
+it("filters a long object only, and copies all of it, with the user's names", async () => {
+    const { GetNameByValue } = BACnetEnumerations;
+    const names = vi.spyOn(BACnetEnumerations, 'GetNameByValue');
+    names.mockImplementation((value, table) => (value === '600' ? 'chiller' : GetNameByValue(value, table)));
+    onTestFinished(() => void names.mockRestore());
     const pane = OpenPane();
     const rows = () => pane.view.findAll('[data-property]').map(row => row.attributes('data-property'));
-    await pane.show(['analog-value', 1], longPoint);
+    await pane.show(['analog-value', 1], { ...longPoint, 'object-identifier': { type: 600, instance: 3 } });
     await pane.view.get('input').setValue(' PRESENT   85');
-    expect([rows(), pane.words('.k-bar [role=status]')]).toEqual([['85'], '1 of 9']);
+    expect([rows(), pane.words('.k-bar [role=status]')]).toEqual([['85'], '1 of 10']);
 
     await pane.press('Copy');
     await flushPromises();
     const lines = (await navigator.clipboard.readText()).split('\n');
     expect(lines.slice(0, 3)).toEqual([`Object: ${DEVICE}/2/1`, 'Present Value: 21.5', '']);
-    expect(lines).toContain('Description (28): North');
+    expect(lines).toEqual(expect.arrayContaining(['Description (28): North', 'Object Identifier (75): chiller:3']));
     expect(pane.buttons('Copied')).toHaveLength(1);
 
     await pane.show(['analog-value', 2], point);
