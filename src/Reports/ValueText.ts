@@ -1,5 +1,5 @@
 import { BACnetEnumerations } from '../Common/Host/BACnetEnumerations';
-import { IsNode, Member, ValueMember, type PacketNode } from '../Common/Packet';
+import { EntriesOf, IsNode, Member, ValueMember, type PacketNode } from '../Common/Packet';
 import type { PropertyEntry } from '../Common/Records/Properties';
 import { ConstructedText, PLACED_LISTS, UNDECODED } from './ConstructedText';
 
@@ -41,9 +41,7 @@ function listTexts(name: string, list: unknown[]): string[] {
 /** All that a `PropertyValue` holds; of a priority array the commanded slots. */
 export function normalizePropertyValue(value: PacketNode | undefined): string {
     const texts: string[] = [];
-    for (const name in value) {
-        if (name.startsWith('_') || name === 'lastUpdated') continue;
-        const member = value[name];
+    for (const [name, member] of EntriesOf(value)) {
         if (Array.isArray(member)) texts.push(listTexts(name, member).join(' | '));
         else if (name === 'PriorityArray') texts.push(normalizePropertyValue(Member(value, name)));
         else texts.push(elementText(name, member));

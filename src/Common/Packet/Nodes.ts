@@ -28,6 +28,13 @@ export function ListOf(node: Node, ...path: [...string[], string]): PacketNode[]
     return AsList(Member(node, ...path.slice(0, -1))?.[path.at(-1)!]);
 }
 
+/** `lastUpdated` is the time of arrival, which the main window puts beside a value's members. */
+const isMember = (name: string) => !name.startsWith('_') && name !== 'lastUpdated';
+
+/** The members by name, as they stand: plain texts and empty lists too. */
+export const EntriesOf = <Value>(node: Readonly<Record<string, Value>> | null | undefined): [name: string, member: Value][] =>
+    Object.entries(node ?? {}).filter(([name]) => isMember(name));
+
 export interface NamedMember {
     name: string;
     /** The first of `nodes`. */
@@ -40,7 +47,7 @@ export interface NamedMember {
 /** The members that hold nodes, in the order of the wire. */
 export function MembersOf(node: Node): NamedMember[] {
     return Object.entries(node ?? {}).flatMap(([name, member]) => {
-        const nodes = name.startsWith('_') ? [] : AsList(member);
+        const nodes = isMember(name) ? AsList(member) : [];
         return nodes[0] ? [{ name, node: nodes[0], nodes, isList: Array.isArray(member) }] : [];
     });
 }

@@ -1,6 +1,7 @@
 /** A decoded property value as one line of plain text, for the clipboard, the monitor list and its graph. */
 
 import type { Enumerations } from '../../Common/BACnetEnumerations';
+import { EntriesOf } from '../../Common/Packet';
 import { isRecord } from '../../Common/Unknown';
 import { enumerationName } from '../../Enumerations/Lookup';
 
@@ -64,8 +65,8 @@ export function FormatPropertyValueText(
     if (typeof propertyValue === 'string') return propertyValue;
     if (!isRecord(propertyValue)) return scalarText(propertyValue) || fallback;
 
-    for (const [name, member] of Object.entries(propertyValue)) {
-        if (name.startsWith('_') || name === 'lastUpdated' || !isRecord(member)) continue;
+    for (const [name, member] of EntriesOf(propertyValue)) {
+        if (!isRecord(member)) continue;
         const text = FORMS.get(name)?.(member, maximumFractionDigits) || plainText(member);
         if (text) return text;
     }

@@ -2,6 +2,7 @@
 import {
     DatatypeOf,
     Datatype,
+    EntriesOf,
     HexOf,
     IsNode,
     ObjectIdOf,
@@ -84,8 +85,8 @@ const NETWORK_TYPE_NAMES = ['IP', 'MSTP', 'BACnet/SC'];
 const LABEL_INITIALISMS = /\b(?:apdu|npdu|bvll|cov|utc|id|ip|mac|bbmd|bacnet|dnet|snet|vt|fd)\b/gi;
 const UNDECODED_MEMBER = 'UnknownAPDU';
 const UNDECODED = '(value not decoded)';
-/** What the program adds for its own use. The same records stand beside it in words. */
-const UNLISTED_MEMBERS = ['DecodedLogRecords', 'lastUpdated'];
+/** Added by the program for its own use. The same records stand beside it in words. */
+const UNLISTED_MEMBER = 'DecodedLogRecords';
 
 const withInitialisms = (words: string) =>
     words.replace(LABEL_INITIALISMS, word => word.toUpperCase().replace('BACNET', 'BACnet'));
@@ -97,8 +98,7 @@ const SingularLabel = (name: string) =>
         .replace(/ies$/, 'y')
         .replace(/(?<![is])s$/, '') || 'Item';
 
-const membersOf = (node: PacketNode) =>
-    Object.entries(node).filter(([name]) => !name.startsWith('_') && !UNLISTED_MEMBERS.includes(name));
+const membersOf = (node: PacketNode) => EntriesOf(node).filter(([name]) => name !== UNLISTED_MEMBER);
 const isLeaf = (node: unknown) => !Array.isArray(node) && (!IsNode(node) || membersOf(node).length === 0);
 
 function LeafValue(name: string, leaf: PacketNode): string {

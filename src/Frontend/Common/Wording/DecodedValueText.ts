@@ -1,4 +1,4 @@
-import { IsNode } from '../../../Common/Packet';
+import { EntriesOf, IsNode } from '../../../Common/Packet';
 import { Join, SentenceWords, textOf } from './Words';
 
 const ENUMERATED = '9';
@@ -19,7 +19,7 @@ export function Sentence(value: unknown): string {
 export function DescribeValue(node: unknown): string {
     if (Array.isArray(node)) return Join(node.map(DescribeValue));
     if (!IsNode(node)) return textOf(node);
-    const members = Object.entries(node).filter(([name]) => !name.startsWith('_') && name !== 'lastUpdated');
+    const members = EntriesOf(node);
     if (members.length === 0) {
         const text = textOf(node._text ?? node._value);
         return node._datatype === ENUMERATED ? Sentence(text) : text;

@@ -1,7 +1,7 @@
 /** Chooses the one renderer that draws a property. */
 import { h, type Component, type FunctionalComponent } from 'vue';
 import { IsListOrArrayProperty } from '../../../Common/ObjectTypeProperties';
-import { MembersOf, type PacketNode } from '../../../Common/Packet';
+import { EntriesOf, MembersOf, type PacketNode } from '../../../Common/Packet';
 import type { PropertyNode } from '../../../Common/Records/Properties';
 import { GetDataTypeNameFromPropertyValue } from '../../Common/Values/Enumerations';
 import { HasArrayInPropertyValue } from '../../Common/Values/PropertyGetters';
@@ -70,8 +70,7 @@ function rowsOf(node: Node): RenderTypeRow[] {
     );
 }
 
-const memberNames = (value: PacketNode | undefined) =>
-    Object.keys(value ?? {}).filter(name => !name.startsWith('_') && name !== 'lastUpdated');
+const memberNames = (value: PacketNode | undefined) => EntriesOf(value).map(([name]) => name);
 
 export const RendersWholeValue = (value: PacketNode | undefined): boolean =>
     memberNames(value).some(name => WHOLE_VALUE_DATATYPES.has(name));

@@ -1,4 +1,4 @@
-import { Datatype, DatatypeOf, IsNode, type PacketNode } from '../../../Common/Packet';
+import { Datatype, DatatypeOf, EntriesOf, IsNode, type PacketNode } from '../../../Common/Packet';
 import { IpAddressLabel, ObjectLabel } from '../../Common/Wording/BasicLabels';
 import { LeafText } from '../../Common/Wording/LeafText';
 import { SpacedWords, textOf } from '../../Common/Wording/Words';
@@ -25,10 +25,8 @@ export function OutlineOf(value: PacketNode | undefined): { lines: OutlineLine[]
     const outline = { lines: [] as OutlineLine[], isCut: false };
 
     function walkMembers(node: unknown, depth: number): void {
-        for (const [name, member] of Object.entries(IsNode(node) ? node : {})) {
-            if (!name.startsWith('_') && name !== 'lastUpdated')
-                walk(member, SpacedWords(name.replace(/^BACnet(?=[A-Z])/, '')), depth);
-        }
+        for (const [name, member] of EntriesOf(IsNode(node) ? node : undefined))
+            walk(member, SpacedWords(name.replace(/^BACnet(?=[A-Z])/, '')), depth);
     }
 
     function walk(node: unknown, label: string, depth: number): void {
