@@ -1,28 +1,7 @@
 import type { Outbox } from './Engine/Contracts';
 
-/**
- * What this build doesn't do yet: the held objects, and BACnet/SC with its certificates.
- */
+/** What this build doesn't do yet: BACnet/SC with its certificates. */
 const absent = [
-    'AddNotificationClassObject',
-    'AddRecipientToNotificationClass',
-    'AddLifeSafetyPointObject',
-    'AddLifeSafetyZoneObject',
-    'SetLifeSafetyAcceptedModes',
-    'SetLifeSafetyZoneMembers',
-    'AddEventEnrollmentObject',
-    'AddEventEnrollmentObjectWithOutOfRangeAlgorithm',
-    'AddEventEnrollmentObjectWithChangeOfStateAlgorithm',
-    'AddEventEnrollmentObjectWithChangeOfValueAlgorithm',
-    'SetEventEnrollmentAlgorithmPropertyReference',
-    'SetAlarmsAndEventsForObjectEnabled',
-    'SetIntrinsicFloatingLimitAlgorithm',
-    'SetIntrinsicUnsignedRangeAlgorithm',
-    'SetIntrinsicChangeOfValueAlgorithm',
-    'SetIntrinsicChangeOfStatusFlagsAlgorithm',
-    'SetIntrinsicOutOfRangeAlgorithm',
-    'SetIntrinsicChangeOfStateAlgorithmBool',
-    'SetIntrinsicChangeOfStateAlgorithmUnsigned',
     'SetBACnetSCUuid',
     'SetBACnetSCDirectConnectConfig',
     'SetBACnetSCCertificateFileObjects',

@@ -87,6 +87,10 @@ export interface Transport {
     now(): number;
     /** Seconds that have passed, for timers: a clock that is set back doesn't hold them up. */
     elapsed(): number;
+    /** The connection string by which others reach us on the link; undefined while it is down. */
+    ownAddress(port: LinkPort): Uint8Array | undefined;
+    /** How the link reaches a node by its BACnet address, or without a MAC address all nodes of the network. */
+    locate(port: LinkPort, network: number, mac: Uint8Array): Address;
     sendUnconfirmed(to: Address, service: number, body: Uint8Array, header: { sender: HostedNode }): boolean;
     /**
      * For what the layer starts by itself: repeated under the same invoke id until an answer has come, then given up.

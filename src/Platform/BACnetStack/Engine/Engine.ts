@@ -85,6 +85,21 @@ export class Engine implements Outbox, Transport {
         return this.links.elapsed();
     }
 
+    ownAddress(port: LinkPort): Uint8Array | undefined {
+        return this.links.ownAddress(port);
+    }
+
+    locate(port: LinkPort, network: number, mac: Uint8Array): Address {
+        const isForMany = mac.length === 0 || network === GLOBAL_BROADCAST;
+        // Behind the hub of BACnet/SC nodes differ by their addresses alone.
+        const hub = port === 57 ? (this.links.ownAddress(port) ?? none) : undefined;
+        const place = { port, connection: hub ?? none, network, address: isForMany ? none : mac, broadcast: isForMany };
+        if (isForMany || hub) return place;
+        if (network === 0) return { ...place, connection: mac, address: none };
+        const router = this.routes.find(port, network);
+        return router ? { ...place, connection: router.connection } : { ...place, broadcast: true };
+    }
+
     /** One unit of work; false when there was none. */
     tick(): boolean {
         if (this.ticking) return false;

@@ -11,7 +11,7 @@ import { localTime, type DateTime } from './LocalTime';
 import { properties } from './PropertyNumbers';
 import { errorCodes, Refusal } from './Refusal';
 import { notSupported, type Hosting } from './Services/Service';
-import { readAs } from './Writing';
+import { readAs } from './GivenValues';
 
 /** BACnetBackupState. */
 const states = {

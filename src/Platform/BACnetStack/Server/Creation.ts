@@ -48,8 +48,10 @@ export function createObject(
 }
 
 /** Removes the object with all that hangs on it. */
-export function discardObject(object: HostedObject, { subscriptions }: Hosting): void {
+export function discardObject(object: HostedObject, { notifications, subscriptions }: Hosting): void {
     removeObject(object);
     subscriptions.forget(object);
+    object.reporting?.stop();
+    notifications.forget(object);
     for (const end of object.endings.splice(0)) end();
 }

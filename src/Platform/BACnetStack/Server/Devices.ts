@@ -2,11 +2,12 @@ import { HIGHEST_INSTANCE, HIGHEST_OBJECT_TYPE, objectIdentifier, type ObjectIde
 import { encode } from '../Codec/Type';
 import type { HostedNode, LinkPort, Segmentation } from '../Engine/Contracts';
 import type { NetworkAddress } from '../Frame/Npdu';
-import { virtualAddress } from './HostedDevices';
 import type { BackupAndRestore } from './BackupAndRestore';
+import type { Reporting } from './Alarms/Reporting';
 import type { Callbacks } from './Callbacks';
 import type { Cancel } from './Due';
 import type { Items } from './Logs/Ranges';
+import { virtualAddress } from './HostedDevices';
 
 /** The octets of a value as on the wire, element by element when it is an array or a list. */
 export type PropertyContent = Uint8Array | readonly Uint8Array[];
@@ -48,6 +49,8 @@ export interface HostedObject {
     readonly subscribable: Set<number>;
     readonly held: ReadonlyMap<number, HeldProperty>;
     file?: HostedFile;
+    /** Of an object that reports events. */
+    reporting?: Reporting | undefined;
     /** Run when the object goes: they end its timers and watches. */
     readonly endings: (() => void)[];
 }
@@ -89,6 +92,7 @@ export interface HostedDevice extends HostedNode {
 }
 
 export const DEVICE = 8;
+export const EVENT_ENROLLMENT = 9;
 export const FILE = 10;
 export const NETWORK_PORT = 56;
 /** The one Network Port of a device on the virtual network. */

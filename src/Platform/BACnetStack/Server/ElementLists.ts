@@ -4,7 +4,7 @@ import { encode, type Type } from '../Codec/Type';
 import { findObject, type HeldProperty, type HeldWrite, type HostedObject } from './Devices';
 import type { At, Row } from './HeldType';
 import { atPart, errorCodes, Refusal } from './Refusal';
-import { asValue, readAs } from './Writing';
+import { asValue, readAs } from './GivenValues';
 
 /** A list or an array that the layer keeps and peers edit. */
 interface Declaration<State, T> {

@@ -2,6 +2,7 @@ import { enumerationName } from '../../../Enumerations/Lookup';
 import { utf8 } from '../Codec/CharacterSets';
 import { bitString, boolean, characterString, enumerated, objectIdentifier } from '../Codec/Primitives';
 import { decode, encode, type Type } from '../Codec/Type';
+import { inhibitReference } from './Alarms/Inhibition';
 import type { HeldProperty, HostedObject, PropertySource } from './Devices';
 import { properties } from './PropertyNumbers';
 
@@ -47,10 +48,13 @@ const heldByEveryObject: Held = new Map<number, HeldProperty>([
     [properties.objectType, always(({ identifier }) => encode(enumerated, identifier.type))],
     [properties.objectName, otherwise(placeholderName)],
     [properties.propertyList, always(({ enabled }) => [...enabled].map(property => encode(enumerated, property)))],
+    [properties.eventAlgorithmInhibitRef, inhibitReference],
     [properties.eventState, otherwise(fixed(enumerated, NORMAL))],
+    [properties.reliability, otherwise(fixed(enumerated, NO_FAULT))],
+    [properties.outOfService, otherwise(fixed(boolean, false))],
     [properties.statusFlags, otherwise(statusFlags)],
 ]);
 
 export function heldProperty(object: HostedObject, property: number): HeldProperty | undefined {
-    return object.held.get(property) ?? heldByEveryObject.get(property);
+    return object.reporting?.held(property) ?? object.held.get(property) ?? heldByEveryObject.get(property);
 }

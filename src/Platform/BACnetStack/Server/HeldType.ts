@@ -4,7 +4,7 @@ import { findObject, isObjectIdentifier, type HeldProperty, type HostedDevice, t
 import { createObject } from './Creation';
 import { fixed, otherwise, type Held } from './Held';
 import { properties } from './PropertyNumbers';
-import { readAs } from './Writing';
+import { readAs } from './GivenValues';
 import type { Hosting } from './Services/Service';
 
 /** One object of a held type, with what the layer keeps for it. */
@@ -104,11 +104,15 @@ export class Building {
         private readonly devices: ReadonlyMap<number, HostedDevice>,
     ) {}
 
+    find(device: number, type: number, instance: number): HostedObject | undefined {
+        const hosted = this.devices.get(device);
+        return hosted && isObjectIdentifier(type, instance) ? findObject(hosted, { type, instance }) : undefined;
+    }
+
     /** Changes an object that is there. */
     change<State>(type: HeldType<State>, device: number, instance: number, change: (at: At<State>) => boolean): boolean {
-        const hosted = this.devices.get(device);
-        const object = hosted && isObjectIdentifier(type.type, instance) && findObject(hosted, { type: type.type, instance });
-        return !!object && change(type.at(object, this.hosting));
+        const object = this.find(device, type.type, instance);
+        return object !== undefined && change(type.at(object, this.hosting));
     }
 
     /** Creates the object, for the calls that come without `AddObject`. */

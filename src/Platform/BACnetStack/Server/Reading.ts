@@ -1,8 +1,9 @@
 import { propertyRecord } from '../../../Enumerations/Lookup';
 import { EncodeError } from '../Codec/DecodeError';
-import { nothing, unsigned } from '../Codec/Primitives';
-import { encode, type Type } from '../Codec/Type';
+import { bitString, nothing, unsigned } from '../Codec/Primitives';
+import { decode, encode, type Type } from '../Codec/Type';
 import { dateTime } from '../Types/Common';
+import { eventStates } from './Alarms/Algorithms';
 import type { ArrayIndex, Callbacks } from './Callbacks';
 import { callbackDatatypes, type DatatypeName } from './Datatypes';
 import type { HostedObject, PropertyContent, PropertySource } from './Devices';
@@ -71,7 +72,7 @@ export class PropertyReader implements PropertySource {
         const held = heldProperty(object, property);
         try {
             const table = !held || held.tableFirst ? this.readTable(object, property, index, room) : undefined;
-            const value = table ?? (held && pick(held.read(object, this), object, property, index));
+            const value = reported(table ?? (held && pick(held.read(object, this), object, property, index)), object, property);
             if (value === undefined) throw new Refusal(errorCodes.unknownProperty);
             if (value.length > room) throw new TooLong();
             return value;
@@ -165,6 +166,13 @@ export class PropertyReader implements PropertySource {
         const datatype = tableDatatype(object.identifier.type, properties.presentValue);
         return datatype && this.tableValue(object, properties.priorityArray, datatype, priority);
     }
+}
+
+/** The in-alarm flag follows the Event_State that the layer keeps; the other flags may be the system's. */
+function reported(value: Uint8Array | undefined, { reporting }: HostedObject, property: number): Uint8Array | undefined {
+    if (!value || !reporting || property !== properties.statusFlags) return value;
+    const [, ...others] = decode(bitString, value);
+    return encode(bitString, [reporting.state !== eventStates.normal, ...others]);
 }
 
 function gather(count: number, element: (index: number) => Uint8Array | undefined, room = Infinity): Uint8Array | undefined {

@@ -1,10 +1,12 @@
 import { decodeApplicationValue } from '../Codec/ApplicationValue';
 import { isSame } from '../Codec/Octets';
 import { encode } from '../Codec/Type';
-import type { Address, LinkPort, Transport, Withdraw } from '../Engine/Contracts';
+import type { Address, Transport } from '../Engine/Contracts';
 import { confirmedServices, unconfirmedServices } from '../Messages/Services';
 import { DEVICE, deviceObject, type HostedDevice, type HostedObject } from './Devices';
+import { hasMovedBy } from './Increments';
 import { localTime } from './LocalTime';
+import type { OpenNotifications } from './OpenNotifications';
 import { properties } from './PropertyNumbers';
 import type { PropertyReader } from './Reading';
 import { errorCodes, Refusal, TooLong } from './Refusal';
@@ -66,21 +68,19 @@ const NUMBER_TAGS = new Set([2, 3, 4, 5]);
 
 const SWEEP_INTERVAL = 1;
 const RETRY_INTERVAL = 10;
-/** Confirmed notifications open toward one peer: it isn't flooded, and invoke ids are left for our own requests. */
-const MAX_OPEN_NOTIFICATIONS: Readonly<Record<LinkPort, number>> = { 56: 8, 57: 8, 58: 2 };
 
 /** The subscriptions of all hosted devices and the notifications that they are owed. Everything leaves from `tick`. */
 export class Subscriptions {
     private readonly byDevice = new Map<HostedDevice, Map<string, Subscription>>();
     private readonly byObject = new WeakMap<HostedObject, Set<Subscription>>();
     private readonly due = new Set<Subscription>();
-    /** The confirmed notifications on their way, by peer. A subscription's next one waits for the answer. */
-    private readonly open = new Map<string, Map<Subscription, Withdraw>>();
     private swept = 0;
 
     constructor(
         private readonly transport: Transport,
         private readonly reader: PropertyReader,
+        /** A subscription's next notification waits for the answer to the last one. */
+        private readonly open: OpenNotifications,
     ) {}
 
     /** Adds the watches to the subscription of this key, or renews it; throws when the device has no room for them. */
@@ -153,14 +153,8 @@ export class Subscriptions {
     }
 
     private mustWait(subscription: Subscription): boolean {
-        const open = subscription.isConfirmed && this.open.get(subscription.peer);
-        return !!open && (open.has(subscription) || open.size >= MAX_OPEN_NOTIFICATIONS[subscription.subscriber.port]);
-    }
-
-    private close(subscription: Subscription): void {
-        const open = this.open.get(subscription.peer);
-        open?.delete(subscription);
-        if (open?.size === 0) this.open.delete(subscription.peer);
+        const { isConfirmed, peer, subscriber } = subscription;
+        return isConfirmed && !this.open.hasRoom(peer, subscriber.port, subscription);
     }
 
     private sweep(now: number): void {
@@ -187,8 +181,7 @@ export class Subscriptions {
     }
 
     private end(subscription: Subscription): void {
-        this.open.get(subscription.peer)?.get(subscription)?.();
-        this.close(subscription);
+        this.open.withdraw(subscription.peer, subscription);
         this.byDevice.get(subscription.device)?.delete(subscription.key);
         this.due.delete(subscription);
         for (const { object } of subscription.watches.values()) this.byObject.get(object)?.delete(subscription);
@@ -222,20 +215,15 @@ export class Subscriptions {
     }
 
     private startConfirmed(subscription: Subscription, service: number, body: Uint8Array, changes: readonly Change[]): boolean {
-        const { subscriber, device: sender } = subscription;
-        const withdraw = this.transport.startConfirmed(subscriber, service, body, { sender }, ({ kind }) => {
-            this.close(subscription);
-            if (kind === 'timeout') for (const { watch } of changes) watch.told = undefined;
-        });
-        if (!withdraw) return false;
-        const open = this.open.get(subscription.peer) ?? new Map<Subscription, Withdraw>();
-        this.open.set(subscription.peer, open);
-        open.set(subscription, () => {
-            withdraw();
+        const { subscriber: to, device: sender, peer } = subscription;
+        return this.open.start(peer, subscription, {
+            ...{ to, sender, service, body },
+            done(kind) {
+                if (kind === 'timeout') for (const { watch } of changes) watch.told = undefined;
+            },
             // Watches may outlive the end of the others.
-            oweAgain(changes);
+            withdrawn: () => oweAgain(changes),
         });
-        return true;
     }
 
     /** The reported watches whose subscriber knows another value, as many as fit one notification. */
@@ -338,7 +326,5 @@ export function hasChanged(now: Told, told: Told | undefined, increment: number 
     if (isSame(now.value, told.value)) return false;
     const [value, last] = increment === undefined ? [] : [numberOf(now.value), numberOf(told.value)];
     if (increment === undefined || value === undefined || last === undefined) return true;
-    // A REAL keeps 24 bits: 21.8 - 21.7 is a little less than 0.1.
-    const rounding = Math.max(Math.abs(value), Math.abs(last)) * 2 ** -23;
-    return !(Math.abs(value - last) < increment - rounding);
+    return hasMovedBy(increment, last, value);
 }

@@ -1,12 +1,12 @@
 import { propertyRecord } from '../../../Enumerations/Lookup';
-import { DecodeError } from '../Codec/DecodeError';
-import { decode, type Type } from '../Codec/Type';
 import { listOf } from '../Codec/Constructed';
+import type { Type } from '../Codec/Type';
 import type { Transport } from '../Engine/Contracts';
 import { dateTime } from '../Types/Common';
 import type { ArrayIndex, Callbacks, Setter } from './Callbacks';
 import { callbackDatatypes, type DatatypeName } from './Datatypes';
 import type { HostedObject } from './Devices';
+import { readAs } from './GivenValues';
 import { heldProperty } from './Held';
 import { properties } from './PropertyNumbers';
 import { hasProperty, PRIORITIES, tableDatatype, type PropertyReader, type TableDatatype } from './Reading';
@@ -115,20 +115,5 @@ export class PropertyWriter {
             date(object, property, priority);
             time(object, property, priority);
         };
-    }
-}
-
-/** The value of a property, which has to be of the property's datatype. */
-export function readAs<T>(type: Type<T>, octets: Uint8Array): T {
-    return asValue(() => decode(type, octets));
-}
-
-/** Runs what reads a property's value; octets that are none are refused. */
-export function asValue<T>(read: () => T): T {
-    try {
-        return read();
-    } catch (error) {
-        if (!(error instanceof DecodeError)) throw error;
-        throw new Refusal(error.code === 'parameterOutOfRange' ? errorCodes.valueOutOfRange : errorCodes.invalidDataType);
     }
 }

@@ -9,6 +9,8 @@ import type {
     Transport,
 } from '../Engine/Contracts';
 import type { NetworkAddress } from '../Frame/Npdu';
+import { Addresses } from './Addresses';
+import { Notifications } from './Alarms/Notifications';
 import { backupFunctions } from './BackupAndRestore';
 import { Callbacks, type Registrations } from './Callbacks';
 import { Changes } from './Changes';
@@ -19,6 +21,7 @@ import { ChangedLists } from './ElementLists';
 import { Building } from './HeldType';
 import { HostedDevices } from './HostedDevices';
 import { heldFunctions, heldTypes } from './Objects/All';
+import { OpenNotifications } from './OpenNotifications';
 import { ipBroadcastAddress, ipNodeOf, isBound } from './PortProperties';
 import { PropertyReader } from './Reading';
 import { TooLong } from './Refusal';
@@ -48,8 +51,11 @@ export function createServer(transport: Transport): Server<HostedFunctions> {
     const log: Transport['log'] = (text, level) => transport.log(text, level);
     const callbacks = new Callbacks(log);
     const reader = new PropertyReader(callbacks);
-    const subscriptions = new Subscriptions(transport, reader);
     const due = new Due(() => transport.elapsed());
+    const devices = new HostedDevices();
+    const addresses = new Addresses(devices, transport);
+    const open = new OpenNotifications(transport);
+    const subscriptions = new Subscriptions(transport, reader, open);
     const hosting: Hosting = {
         transport,
         callbacks,
@@ -57,11 +63,13 @@ export function createServer(transport: Transport): Server<HostedFunctions> {
         writer: new PropertyWriter(callbacks, reader, log),
         subscriptions,
         due,
+        addresses,
+        open,
+        notifications: new Notifications({ addresses, callbacks, due, open, transport }),
         changes: new Changes(due, (object, property) => subscriptions.report(object, property)),
         changedLists: new ChangedLists(),
         heldTypes,
     };
-    const devices = new HostedDevices();
     return {
         requests: new HostedRequests(hosting, devices),
         hosted: hostedValues(reader, devices),
@@ -146,6 +154,7 @@ class HostedRequests implements RequestServer<HostedDevice> {
             } catch (error) {
                 if (!(error instanceof DecodeError)) this.fail(request, error);
             }
+            if (service.isShared) return;
             yield;
         }
     }
@@ -155,7 +164,8 @@ class HostedRequests implements RequestServer<HostedDevice> {
     }
 
     tick(): boolean {
-        return this.hosting.due.tick() || this.hosting.subscriptions.tick();
+        const { due, notifications, subscriptions } = this.hosting;
+        return due.tick() || notifications.tick() || subscriptions.tick();
     }
 
     private fail({ service }: IncomingRequest, error: unknown): void {

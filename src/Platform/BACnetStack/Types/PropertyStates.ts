@@ -25,6 +25,15 @@ const enumerations = new Map(
     Array.from(tags.matchAll(/(\d+) (\w+)/g), ([, tag, name]) => [Number(tag), `BACnet${name}`] as const),
 );
 
+const tagsOfDatatypes = new Map<string, number>([...enumerations].map(([tag, name]) => [name, tag]));
+const UNSIGNED = 11;
+
+/** The tag under which a property of this datatype reports its state. */
+export function propertyStateTag(datatype: string): number {
+    if (datatype === 'BOOLEAN') return 0;
+    return tagsOfDatatypes.get(datatype) ?? UNSIGNED;
+}
+
 const flag = tagged(0, boolean);
 const flagAsNumber: Type<number> = {
     ...flag,
@@ -38,7 +47,7 @@ const flagAsNumber: Type<number> = {
 const HIGHEST_TAG = 254;
 const states: Type<number>[] = Array.from({ length: HIGHEST_TAG + 1 }, (_, tag) => {
     if (tag === 0) return flagAsNumber;
-    if (tag === 11 || tag === 63) return tagged(tag, unsigned);
+    if (tag === UNSIGNED || tag === 63) return tagged(tag, unsigned);
     if (tag === 41) return tagged(tag, signed);
     return tagged(tag, enumeration(enumerations.get(tag)));
 });

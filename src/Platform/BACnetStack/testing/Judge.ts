@@ -45,6 +45,8 @@ const notFinite: Readonly<Record<string, RegExp>> = { Infinity: / inf\b/, '-Infi
 /** Whether tshark's lines tell the value of a leaf. */
 function isAlike(leaf: Leaf, [label = '', ...below]: string[]): boolean {
     const { _text = '', _value } = leaf;
+    // A moment without any of its fields.
+    if (/^(Date|Time): any$/.test(label)) return _text === (label.startsWith('Date') ? 'Any, Any, Any, Any' : '**:**:**.**');
     const numbers = (label.match(/-?\d+(\.\d+)?(e[+-]?\d+)?/gi) ?? []).map(Number);
     switch (leaf._datatype) {
         case '0':

@@ -1,11 +1,15 @@
+import { intrinsicFunctions } from '../Alarms/IntrinsicReporting';
 import type { Building, HeldType } from '../HeldType';
 import { auditLog, auditLogFunctions } from './AuditLog';
 import { averaging, averagingFunctions } from './Averaging';
 import { calendar, calendarFunctions } from './Calendar';
 import { channel, channelFunctions } from './Channel';
+import { eventEnrollment, eventEnrollmentFunctions } from './EventEnrollment';
 import { eventLog, eventLogFunctions } from './EventLog';
 import { file, fileFunctions } from './File';
 import { group, groupFunctions } from './Group';
+import { lifeSafetyFunctions, lifeSafetyTypes } from './LifeSafety';
+import { notificationClass, notificationClassFunctions } from './NotificationClass';
 import { schedule } from './Schedule';
 import { scheduleFunctions } from './ScheduleFunctions';
 import { trendLog, trendLogFunctions } from './TrendLog';
@@ -17,9 +21,12 @@ const types: readonly HeldType[] = [
     averaging,
     calendar,
     channel,
+    eventEnrollment,
     eventLog,
     file,
     group,
+    ...lifeSafetyTypes,
+    notificationClass,
     schedule,
     trendLog,
     trendLogMultiple,
@@ -34,9 +41,13 @@ export function heldFunctions(building: Building) {
         ...averagingFunctions(building),
         ...calendarFunctions(building),
         ...channelFunctions(building),
+        ...eventEnrollmentFunctions(building),
         ...eventLogFunctions(building),
         ...fileFunctions(building),
         ...groupFunctions(building),
+        ...intrinsicFunctions(building),
+        ...lifeSafetyFunctions(building),
+        ...notificationClassFunctions(building),
         ...scheduleFunctions(building),
         ...trendLogFunctions(building),
         ...trendLogMultipleFunctions(building),

@@ -9,7 +9,7 @@ import { properties } from '../PropertyNumbers';
 import { PRIORITIES } from '../Reading';
 import { referenceOf, writeReference, type Reference, type ReferenceArguments } from '../References';
 import { errorCodes, Refusal } from '../Refusal';
-import { asValue } from '../Writing';
+import { asValue } from '../GivenValues';
 import { NULL } from './ScheduleValues';
 
 /** BACnetWriteStatus. */

@@ -11,7 +11,7 @@ import { localTime, type DateTime } from '../LocalTime';
 import { properties } from '../PropertyNumbers';
 import { PRIORITIES } from '../Reading';
 import { errorCodes, Refusal } from '../Refusal';
-import { readAs } from '../Writing';
+import { readAs } from '../GivenValues';
 
 const STREAM_ACCESS = 1;
 const RECORD_ACCESS = 0;

@@ -5,6 +5,7 @@ import type { eventNotification } from '../../Types/Notifications';
 import { noteAudit } from '../Objects/AuditLog';
 import { noteNotification } from '../Objects/EventLog';
 import { channelGroupServices } from './ChannelGroups';
+import { alarmServices } from './Alarms';
 import { subscriptionServices } from './CovSubscriptions';
 import { discoveryServices } from './Discovery';
 import { fileServices } from './Files';
@@ -33,7 +34,6 @@ const heard = [
 ];
 
 /** Numbers of BACnetServicesSupported for what a device sends of its own accord. */
-const I_AM = 26;
 const I_HAVE = 27;
 
 const byChoice = <S extends { choice: number }>(services: readonly S[]) =>
@@ -46,6 +46,7 @@ export const confirmedByChoice: ReadonlyMap<number, ConfirmedService> = byChoice
     ...logServices,
     ...objectServices,
     ...managementServices,
+    ...alarmServices,
     ...acknowledged,
 ]);
 export const unconfirmedByChoice: ReadonlyMap<number, UnconfirmedService> = byChoice([
@@ -56,7 +57,6 @@ export const unconfirmedByChoice: ReadonlyMap<number, UnconfirmedService> = byCh
 ]);
 
 const implemented = new Set([
-    I_AM,
     I_HAVE,
     ...[...confirmedByChoice.values(), ...unconfirmedByChoice.values()].map(({ supported }) => supported),
 ]);

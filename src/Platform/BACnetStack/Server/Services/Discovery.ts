@@ -44,6 +44,14 @@ function nameOf(reader: PropertyReader, object: HostedObject): string {
 }
 
 export const discoveryServices: UnconfirmedService[] = [
+    {
+        ...unconfirmed(iAm, 26, ({ iAmDeviceIdentifier: { instance } }, { from }, { addresses, notifications }) => {
+            addresses.learn(instance, from);
+            notifications.found(instance);
+        }),
+        isShared: true,
+    },
+
     unconfirmed(whoIs, 34, (request, { device, from }, { reader, transport }) => {
         if (isAsked(device, request))
             transport.sendUnconfirmed(from, iAm.choice, iAmParameters(reader, device), { sender: device });

@@ -1,5 +1,7 @@
 import { decode, encode, type Type, type ValueOf } from '../../Codec/Type';
 import type { Address, Answer, Transport } from '../../Engine/Contracts';
+import type { Addresses } from '../Addresses';
+import type { Notifications } from '../Alarms/Notifications';
 import type { Callbacks } from '../Callbacks';
 import { findObject, type HostedDevice, type HostedObject } from '../Devices';
 import type { ObjectIdentifier } from '../../Codec/Primitives';
@@ -7,6 +9,7 @@ import type { Changes } from '../Changes';
 import type { Due } from '../Due';
 import type { ChangedLists } from '../ElementLists';
 import type { HeldType } from '../HeldType';
+import type { OpenNotifications } from '../OpenNotifications';
 import type { PropertyReader } from '../Reading';
 import { errorClasses, errorCodes, Refusal, type RefusedPart } from '../Refusal';
 import type { Subscriptions } from '../Subscriptions';
@@ -21,6 +24,10 @@ export interface Hosting {
     readonly subscriptions: Subscriptions;
     /** What happens later, of all devices. */
     readonly due: Due;
+    /** Where other devices are. */
+    readonly addresses: Addresses;
+    readonly open: OpenNotifications;
+    readonly notifications: Notifications;
     readonly changes: Changes;
     readonly changedLists: ChangedLists;
     /** The types whose objects the layer keeps, by their number. */
@@ -45,6 +52,8 @@ export interface ConfirmedService {
 export interface UnconfirmedService {
     readonly choice: number;
     readonly supported: number;
+    /** What one device hears of it serves all. */
+    readonly isShared?: boolean;
     take(body: Uint8Array, call: Call, hosting: Hosting): void;
 }
 

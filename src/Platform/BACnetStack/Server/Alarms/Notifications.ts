@@ -1,0 +1,184 @@
+import { encode, type ValueOf } from '../../Codec/Type';
+import type { Address } from '../../Engine/Contracts';
+import { peerKey } from '../../Engine/Routes';
+import { GLOBAL_BROADCAST } from '../../Frame/Npdu';
+import { confirmedServices, unconfirmedServices } from '../../Messages/Services';
+import type { eventNotification } from '../../Types/Notifications';
+import type { HostedDevice, HostedObject } from '../Devices';
+import { localTime, type DateTime } from '../LocalTime';
+import { noteNotification } from '../Objects/EventLog';
+import type { Destination } from '../Objects/NotificationClass';
+import type { Hosting } from '../Services/Service';
+
+/** As every recipient gets it. */
+export type Notification = Omit<ValueOf<typeof eventNotification>, 'processIdentifier'>;
+
+interface Waiting {
+    /** What it tells of; undefined for a search. */
+    readonly object: HostedObject | undefined;
+    readonly sender: HostedDevice;
+    readonly isConfirmed: boolean;
+    readonly service: number;
+    readonly body: Uint8Array;
+    /** When it is given up, in seconds that have passed. */
+    readonly until: number;
+}
+
+/** To a device that is being looked for. */
+interface Unaddressed {
+    readonly instance: number;
+    readonly waiting: Waiting;
+    readonly until: number;
+}
+
+/** What goes to one peer, in order. */
+interface Queue {
+    readonly to: Address;
+    readonly waiting: Waiting[];
+    /** After a failure of the link, in seconds that have passed. */
+    resumes: number;
+}
+
+/** For one peer, with a whole site of devices in alarm at once. */
+const MOST_WAITING = 5000;
+/** For recipients that haven't said yet where they are. */
+const MOST_UNADDRESSED = 100;
+const SEARCH_TIME = 30;
+/** A peer that takes them slowly gets them late, one that takes none isn't bothered for ever. */
+const LIFETIME = 300;
+const RETRY_INTERVAL = 10;
+
+const { confirmedEventNotification } = confirmedServices;
+const { unconfirmedEventNotification, whoIs } = unconfirmedServices;
+const nothing = new Uint8Array();
+
+const inHundredths = ({ hour, minute, second, hundredths }: DateTime['time']) =>
+    ((hour * 60 + minute) * 60 + second) * 100 + hundredths;
+
+function isWanted(
+    { validDays, fromTime, toTime, transitions }: Destination,
+    transition: number,
+    { date, time }: DateTime,
+): boolean {
+    const now = inHundredths(time);
+    const isInside = inHundredths(fromTime) <= now && now <= inHundredths(toTime);
+    return isInside && validDays[date.weekday - 1] === true && transitions[transition] === true;
+}
+
+/** A network, whose nodes can't all be asked to acknowledge. */
+const isForMany = (recipient: Destination['recipient']) => 'address' in recipient && recipient.address.macAddress.length === 0;
+
+/** The event notifications that the hosted devices owe their recipients. Each tick sends one. */
+export class Notifications {
+    private readonly queues = new Map<string, Queue>();
+    /** The oldest first. */
+    private readonly unaddressed: Unaddressed[] = [];
+
+    constructor(private readonly hosting: Pick<Hosting, 'addresses' | 'callbacks' | 'due' | 'open' | 'transport'>) {}
+
+    /** To those of the recipients that want to hear of this transition now (clause 13.2.5). */
+    distribute(object: HostedObject, recipients: readonly Destination[], transition: number, notification: Notification): void {
+        const { callbacks, transport } = this.hosting;
+        const { device: sender } = object;
+        const now = localTime(callbacks, sender, transport.now());
+        const reached = recipients.filter(destination => isWanted(destination, transition, now));
+        // Once for all of them; an event that nobody is told of belongs into the device's own log as well.
+        noteNotification(sender, { processIdentifier: reached[0]?.processIdentifier ?? 0, ...notification });
+        for (const destination of reached) {
+            const { recipient, processIdentifier, issueConfirmedNotifications } = destination;
+            const isConfirmed = issueConfirmedNotifications && !isForMany(recipient);
+            const { choice: service } = isConfirmed ? confirmedEventNotification : unconfirmedEventNotification;
+            const body = encode(confirmedEventNotification.request, { processIdentifier, ...notification });
+            const waiting = { object, sender, isConfirmed, service, body, until: transport.elapsed() + LIFETIME };
+            if ('device' in recipient) this.sendTo(recipient.device.instance, waiting);
+            else this.add(transport.locate(sender.link, recipient.address.networkNumber, recipient.address.macAddress), waiting);
+        }
+    }
+
+    /** A device has said where it is. */
+    found(instance: number): void {
+        const found = this.unaddressed.filter(each => each.instance === instance);
+        for (const each of found) {
+            this.unaddressed.splice(this.unaddressed.indexOf(each), 1);
+            this.sendTo(instance, each.waiting);
+        }
+    }
+
+    forget(object: HostedObject): void {
+        const keep = (waiting: Waiting) => waiting.object !== object;
+        retain(this.unaddressed, each => keep(each.waiting));
+        for (const [peer, { waiting }] of this.queues) {
+            retain(waiting, keep);
+            if (waiting.length === 0) this.queues.delete(peer);
+        }
+    }
+
+    tick(): boolean {
+        if (this.queues.size === 0) return false;
+        const now = this.hosting.transport.elapsed();
+        for (const [peer, queue] of this.queues) {
+            const { to, waiting } = queue;
+            const next = waiting[0]!;
+            if (queue.resumes > now || (next.isConfirmed && !this.hosting.open.hasRoom(peer, to.port, next))) continue;
+            // Nobody is told what happens while the device is silenced (clause 16.1).
+            const isOver = next.sender.communication !== 'enabled' || next.until <= now || this.send(peer, to, next);
+            if (isOver) waiting.shift();
+            else queue.resumes = now + RETRY_INTERVAL;
+            // The other peers come first now.
+            this.queues.delete(peer);
+            if (waiting.length > 0) this.queues.set(peer, queue);
+            return true;
+        }
+        return false;
+    }
+
+    private send(peer: string, to: Address, waiting: Waiting): boolean {
+        const { sender, service, body, isConfirmed } = waiting;
+        if (isConfirmed) return this.hosting.open.start(peer, waiting, { to, sender, service, body });
+        return this.hosting.transport.sendUnconfirmed(to, service, body, { sender });
+    }
+
+    private sendTo(instance: number, waiting: Waiting): void {
+        const to = this.hosting.addresses.find(instance, waiting.sender.link);
+        if (to) return this.add(to, waiting);
+        const isSought = this.unaddressed.some(each => each.instance === instance);
+        this.unaddressed.push({ instance, waiting, until: this.hosting.transport.elapsed() + SEARCH_TIME });
+        if (this.unaddressed.length > MOST_UNADDRESSED) this.unaddressed.shift();
+        if (!isSought) this.search(instance, waiting.sender);
+    }
+
+    /** Asks until the device has answered or nothing waits for it any longer. */
+    private search(instance: number, sender: HostedDevice): void {
+        const { due, transport } = this.hosting;
+        const now = transport.elapsed();
+        const isSought = (each: Unaddressed) => each.instance === instance;
+        const before = this.unaddressed.filter(isSought).length;
+        retain(this.unaddressed, each => !isSought(each) || each.until > now);
+        const left = this.unaddressed.filter(isSought).length;
+        if (left < before) {
+            transport.log(
+                `Device ${instance} hasn't said where it is: ${before - left} event notifications were not sent.`,
+                'info',
+            );
+        }
+        if (left === 0) return;
+        const everybody = transport.locate(sender.link, GLOBAL_BROADCAST, nothing);
+        const body = encode(whoIs.request, { deviceInstanceRangeLowLimit: instance, deviceInstanceRangeHighLimit: instance });
+        const until = now + RETRY_INTERVAL;
+        this.add(everybody, { object: undefined, sender, isConfirmed: false, service: whoIs.choice, body, until });
+        due.at(until, () => this.search(instance, sender));
+    }
+
+    private add(to: Address, waiting: Waiting): void {
+        const peer = peerKey(to);
+        const queue = this.queues.get(peer) ?? { to, waiting: [], resumes: 0 };
+        this.queues.set(peer, queue);
+        queue.waiting.push(waiting);
+        if (queue.waiting.length > MOST_WAITING) queue.waiting.shift();
+    }
+}
+
+function retain<T>(list: T[], isKept: (element: T) => boolean): void {
+    const kept = list.filter(isKept);
+    if (kept.length < list.length) list.splice(0, list.length, ...kept);
+}

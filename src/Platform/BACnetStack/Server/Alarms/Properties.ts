@@ -1,0 +1,30 @@
+import { bitString, boolean, enumerated, unsigned } from '../../Codec/Primitives';
+import { encode, type Type } from '../../Codec/Type';
+import { timeStamp } from '../../Types/Common';
+import type { HeldProperty } from '../Devices';
+import { always, type Held } from '../Held';
+import { properties } from '../PropertyNumbers';
+import type { Reporting } from './Reporting';
+
+function one<T>(type: Type<T>, read: (reporting: Reporting) => T | undefined): HeldProperty {
+    return always(({ reporting }) => {
+        const value = reporting && read(reporting);
+        return value === undefined ? undefined : encode(type, value);
+    });
+}
+
+/** What every object with event reporting tells of it. */
+export const heldByReporting: Held = new Map<number, HeldProperty>([
+    [properties.eventState, one(enumerated, ({ state }) => state)],
+    [properties.ackedTransitions, one(bitString, ({ acked }) => acked)],
+    [properties.notificationClass, one(unsigned, ({ terms }) => terms.notificationClass)],
+    [properties.notifyType, one(enumerated, ({ terms }) => terms.notifyType)],
+    [properties.eventEnable, one(bitString, ({ terms }) => terms.eventEnable)],
+    [properties.eventDetectionEnable, one(boolean, ({ terms }) => terms.isDetecting)],
+    [properties.timeDelay, one(unsigned, ({ detection }) => detection?.timeDelay)],
+    [properties.timeDelayNormal, one(unsigned, ({ detection }) => detection?.timeDelayNormal)],
+    [
+        properties.eventTimeStamps,
+        always(({ reporting }) => reporting?.timeStamps.map(dateTime => encode(timeStamp, { dateTime }))),
+    ],
+]);
