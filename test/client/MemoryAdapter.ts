@@ -17,6 +17,7 @@ export class MemoryAdapter implements NetworkAdapterContract {
 
     ReportTo = (reports: AdapterReports) => void (this.reports = reports);
     IsConnected = () => this.outlet !== undefined;
+    GetOwnConnectionString = () => (this.outlet && GetConnectionBuffer(0, this.address)) || null;
     DescribeConnectionString = (octets: Uint8Array) => ConnectionBufferToConnectionString(0, octets);
 
     async Connect(): Promise<boolean> {
