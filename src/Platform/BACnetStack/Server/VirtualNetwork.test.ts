@@ -1,3 +1,4 @@
+import fc from 'fast-check';
 import { describe, expect, it } from 'vitest';
 import { decode } from '../Codec/Type';
 import { readFrame } from '../Frame/Frame';
@@ -175,6 +176,49 @@ it('lets no more than one frame out at a tick, however many devices a request re
     const before = ours.link.sent.length;
     for (let sent = before; ours.stack.Tick(); sent = ours.link.sent.length) expect(ours.link.sent.length - sent).toBeLessThan(2);
     expect(ours.link.sent.length - before).toBe(304);
+});
+
+it('routes as far as the hops go, and tells a sender that it leads to no other network', () => {
+    const { ours, peer, wire } = site();
+    const answer = (npdu: string) => {
+        ours.link.sent.length = 0;
+        const octets = Buffer.from(`810a0000${npdu}0205010c0c0200000519`.replaceAll(' ', '') + '4b', 'hex');
+        octets.writeUInt16BE(octets.length, 2);
+        wire.inject(ours.link, octets, peer.link.address);
+        wire.run(0.1);
+        return ours.link.sent.map(frame => frame.octets.toString('hex', 4, 10));
+    };
+    expect(answer('0124 0384 01 05 02')).toEqual(['010803840105']);
+    expect(answer('0124 0384 01 05 01')).toEqual([]);
+    expect(answer('0124 0007 01 05 ff')).toEqual(['018003010007']);
+    expect(answer('0124 0384 01 06 ff')).toEqual([]);
+});
+
+it('takes any frame for the network without harm', () => {
+    const { ours, peer, wire } = site();
+    const sound = [
+        '0124038401 05ff 0205010c0c0200000519 4b',
+        '0120038400ff1008',
+        '0128ffff00038401051008ff',
+        '0180000384',
+        '01800103840005',
+    ];
+    const frames = sound.map(npdu => Buffer.from(npdu.replaceAll(' ', ''), 'hex'));
+    const alteration = fc.tuple(fc.nat(), fc.nat(255));
+    fc.assert(
+        fc.property(fc.constantFrom(...frames), fc.array(alteration, { maxLength: 4 }), fc.nat(40), (npdu, altered, length) => {
+            const octets = Buffer.concat([Buffer.of(0x81, 0x0a, 0, 0), npdu.subarray(0, length || npdu.length)]);
+            octets.writeUInt16BE(octets.length, 2);
+            for (const [at, octet] of altered) octets[4 + (at % (octets.length - 4))] = octet;
+            wire.inject(ours.link, octets, peer.link.address);
+            wire.run(0);
+        }),
+        { numRuns: 3000 },
+    );
+    expect(ours.link.log).toEqual([]);
+    whoIs(peer);
+    wire.run(1);
+    expect(found(peer.link.received.slice(-4)).sort()).toEqual([...virtualOnes, `${OURS}`].sort());
 });
 
 it('refuses what the virtual network has no place for', () => {
