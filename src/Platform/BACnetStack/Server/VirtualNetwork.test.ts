@@ -232,3 +232,39 @@ it('refuses what the virtual network has no place for', () => {
         stack.UpdateDeviceInstance(5, 256),
     ]).toEqual(Array(6).fill(false));
 });
+
+it.each(['a plain node', 'a foreign device', 'a BBMD'] as const)(
+    'an alarm behind %s reaches each recipient by its instance',
+    as => {
+        const { ours, peer, wire } = site(as);
+        const { stack } = ours;
+        const recipients = [OURS, 256, PEER];
+        for (const device of [5, ...recipients]) {
+            for (const service of [2, 26, 29]) (device === PEER ? peer.stack : stack).SetServiceEnabled(device, service, true);
+        }
+        const always = [127, 0, 0, 0, 0, 23, 59, 59, 99] as const;
+        stack.AddNotificationClassObject(5, 1, 10, 20, 30, false, false, false);
+        for (const device of recipients) {
+            const isConfirmed = device !== OURS;
+            const recipient = [true, device, false, 0, NONE, 0] as const;
+            expect(stack.AddRecipientToNotificationClass(5, 1, ...always, 1, isConfirmed, true, true, true, ...recipient)).toBe(
+                true,
+            );
+        }
+        ours.link.received.length = 0;
+        peer.link.received.length = 0;
+        stack.SetAlarmsAndEventsForObjectEnabled(5, ANALOG_VALUE, 1, 1, 0, true, true, true, true, true);
+        stack.SetIntrinsicOutOfRangeAlgorithm(5, ANALOG_VALUE, 1, 10, 20, 0, true, true, 0, false, 0, true);
+        wire.run(15);
+        const notified = ({ received }: Node) =>
+            received.flatMap(({ octets }) => {
+                const { npdu, apdu } = readFrame(0, octets)!;
+                if (apdu?.kind !== 'unconfirmedRequest' && apdu?.kind !== 'confirmedRequest') return [];
+                const { source, destination } = npdu!;
+                const [from, to] = [source, destination].map(each => each && Buffer.from(each.address).toString('hex'));
+                return apdu.service === (apdu.kind === 'confirmedRequest' ? 2 : 3) ? [`${from} > ${to ?? 'ours'}`] : [];
+            });
+        expect(notified(ours.link)).toEqual(['05 > ours', '05 > 0100']);
+        expect(notified(peer.link)).toEqual(['05 > ours']);
+    },
+);

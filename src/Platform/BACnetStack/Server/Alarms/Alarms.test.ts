@@ -2,6 +2,7 @@ import { beforeEach, describe, expect, it } from 'vitest';
 import { boolean, enumerated } from '../../Codec/Primitives';
 import { encode } from '../../Codec/Type';
 import { confirmedServices } from '../../Messages/Services';
+import { objectPropertyReference } from '../../Types/Common';
 import { frameWith } from '../../testing/Frames';
 import { judge } from '../../testing/Judge';
 import type { HostedFunctions } from '../index';
@@ -276,6 +277,28 @@ describe('intrinsic reporting', () => {
         // Events are no alarms.
         expect(site.ask('getAlarmSummary', {})).toBe('ComplexAck GetAlarmSummaryAck:{}');
         expect(judge(site.answers).flat()).toEqual([]);
+    });
+
+    it('rests while it is inhibited, by the object itself or by the one that it refers to', () => {
+        const [INHIBIT, INHIBIT_REF] = [354, 355];
+        site.table.table['0,1']![INHIBIT] = false;
+        for (const property of [INHIBIT, INHIBIT_REF]) functions.SetPropertyEnabled(DEVICE_INSTANCE, 0, 1, property, true);
+        functions.SetPropertyWritable(DEVICE_INSTANCE, 0, 1, INHIBIT_REF, true);
+        report();
+        const states = (text: string) => transitions(text).map(each => each.split(' {')[0]);
+        expect(states(change(0, 40, 1))).toEqual(['normal > highLimit']);
+        expect(states(change(0, true, 1, INHIBIT))).toEqual(['highLimit > normal']);
+        expect(states(change(0, 41, 1))).toEqual([]);
+        const door = { objectIdentifier: { type: 3, instance: 1 }, propertyIdentifier: PRESENT_VALUE };
+        const write = {
+            objectIdentifier: input,
+            propertyIdentifier: INHIBIT_REF,
+            propertyValue: encode(objectPropertyReference, door),
+        };
+        expect(site.ask('writeProperty', write)).toBe('SimpleAck');
+        expect(read(input, INHIBIT_REF)).toMatch('binaryInput, 1');
+        expect(states(change(0, 42, 1))).toEqual(['normal > highLimit']);
+        expect(states(change(3, 1, 1) + change(0, 43, 1))).toEqual(['highLimit > normal']);
     });
 });
 
