@@ -65,12 +65,12 @@ const program: Program = {
 };
 
 PrintSystemInfo();
-shell.listen(LOG_FORWARD_CHANNEL, (_, line) => WriteForwardedLogLine(line));
+program.shell.listen(LOG_FORWARD_CHANNEL, (_, line) => WriteForwardedLogLine(line));
 shell.on('browserStarted', (version, executable) => loggerObj.info(`Browser: ${version} (${executable})`));
 shell.on('cannotHide', reason => loggerObj.warn(`Windows can't be hidden here: ${reason}`));
 shell.on('strayWindow', address => loggerObj.warn(`Closed a window that nobody asked for: ${address}`));
 shell.on('refusedMessage', (from, channel) => loggerObj.warn(`Refused a message of ${from.name} on ${channel}`));
-shell.listen(BrokerNames.EVENT_MAIN_WINDOW_READY, (_, window) => {
+program.shell.listen(BrokerNames.EVENT_MAIN_WINDOW_READY, (_, window) => {
     if (window === 'frontend-window') documents.ShowWith((name, notice) => NotifyUser(program.state, name, { ...notice }));
 });
 

@@ -1,3 +1,4 @@
+import type { Sends, ToMain } from '../Common/Link';
 import type { AppWindow } from '../Platform/Shell';
 import type { ChannelEndpoint } from './Types';
 
@@ -8,8 +9,8 @@ export type WindowAnswer = { kind: 'answered'; payload: unknown } | { kind: 'tim
 export function AskWindow(
     channels: ChannelEndpoint,
     window: AppWindow | undefined,
-    question: string,
-    answerChannel: string,
+    question: keyof Sends<'main'>,
+    answerChannel: ToMain,
     limitMs: number,
 ): Promise<WindowAnswer> {
     if (!window || window.destroyed || window.crashed) return Promise.resolve({ kind: 'gone' });

@@ -1,4 +1,5 @@
 import { BrokerNames } from '../Common/BrokerNames';
+import type { QueuedMessage as Queued } from '../Common/Channels';
 import type { Logger } from '../Common/Logger';
 
 const PAUSE_MS = 1000;
@@ -7,7 +8,7 @@ const MAX_WAITING_MESSAGES = 200;
 
 /** `action` is the main window's channel, `parameters` what goes out on it. */
 export interface QueuedMessage {
-    action: string;
+    action: Queued['action'];
     parameters?: unknown;
 }
 

@@ -3,7 +3,10 @@ import { BrokerNames } from '../Common/BrokerNames';
 import { loggerObj } from '../Common/Host/Logger';
 import type { Stats } from '../Common/Host/Stats';
 import { stats as processStats } from '../Common/Host/Stats';
-import { IsQueuedChannel, ROUTES, type Route } from '../Common/Link';
+import { type Hears, IsQueuedChannel, ROUTES, type Route, type ToMain } from '../Common/Link';
+import type { CovSubscription } from '../Common/Records/CovSubscriptions';
+import type { DiscoveryProgress } from '../Common/Records/Discovery';
+import type { ProcedureProgressMessage } from '../Common/Records/Procedures';
 import { NO_DESTINATION } from '../Common/Tasks';
 import { isRecord } from '../Common/Unknown';
 import type { AppWindow } from '../Platform/Shell';
@@ -63,11 +66,11 @@ export class Broker {
     private isShuttingDown = false;
     /** Windows that take nothing, since too much waits for them already. */
     private readonly fullWindows = new Set<AppWindow>();
-    private latestDiscoveryProgress: unknown = null;
-    private covSubscriptions: unknown = [];
+    private latestDiscoveryProgress: DiscoveryProgress | null = null;
+    private covSubscriptions: CovSubscription[] = [];
 
-    private readonly procedureProgressLog = new ProgressLog('string', MAX_PROCEDURE_MESSAGES);
-    private readonly scCertificateProgressLog = new ProgressLog('number', MAX_SC_CERTIFICATE_MESSAGES);
+    private readonly procedureProgressLog = new ProgressLog<ProcedureProgressMessage>('string', MAX_PROCEDURE_MESSAGES);
+    private readonly scCertificateProgressLog = new ProgressLog<unknown>('number', MAX_SC_CERTIFICATE_MESSAGES);
     private readonly receivedPackets = new ReceivedPackets();
     private readonly payloadStats = new PayloadStats();
     private readonly memoryLog = new MemoryLog(() => this.memoryFigures(), logger);
@@ -111,7 +114,8 @@ export class Broker {
             this.scCertificateProgressLog.record(message);
             forward(message);
         },
-        [BrokerNames.EVENT_BROKER_COV_SUBSCRIPTIONS]: (list, forward) => forward((this.covSubscriptions = list)),
+        [BrokerNames.EVENT_BROKER_COV_SUBSCRIPTIONS]: (list, forward) =>
+            forward((this.covSubscriptions = Array.isArray(list) ? list : [])),
         [BrokerNames.EVENT_BROKER_MONITOR_LIST_UPDATE_DATA]: (data, forward) => this.takeMonitorListData(data, forward),
         [BrokerNames.EVENT_BROKER_MONITOR_LIST_UPDATE_VALUES]: (data, forward) => this.takeMonitorListData(data, forward),
     };
@@ -200,7 +204,7 @@ export class Broker {
     }
 
     /** Measuring a message costs as much as sending it. Packets are spared that: the client window counts what it sends. */
-    private listenCounting(channel: string, take: (payload: unknown) => unknown): void {
+    private listenCounting(channel: ToMain, take: (payload: unknown) => unknown): void {
         this.channels.listen(channel, (_, payload) => {
             this.payloadStats.recordIpcPayload(channel, payload);
             take(payload);
@@ -224,7 +228,7 @@ export class Broker {
         return isTaken;
     }
 
-    private sendToFrontend(channel: string, payload?: unknown): boolean {
+    private sendToFrontend(channel: keyof Hears<'frontend'>, payload?: unknown): boolean {
         return this.safeIPCSend(this.windowHandles.frontend, channel, payload);
     }
 
@@ -252,7 +256,9 @@ export class Broker {
         }
         const { action, parameters } = message;
         if (action === BrokerNames.EVENT_FRONTEND_DISCOVERY_PROGRESS && isRecord(parameters)) {
-            this.latestDiscoveryProgress = parameters.progress ?? null;
+            this.latestDiscoveryProgress = isRecord(parameters.progress)
+                ? (parameters.progress as unknown as DiscoveryProgress)
+                : null;
         }
         if (pacedActions.has(action)) this.messageQueue.push({ action, parameters });
         else this.sendToFrontend(action, parameters);

@@ -1,8 +1,9 @@
 import { isRecord } from '../Common/Unknown';
 
 /** The messages of the latest procedure, for a page that is opened while it runs or after it. */
-export class ProgressLog {
-    private readonly messages: Record<string, unknown>[] = [];
+export class ProgressLog<Message> {
+    private readonly messages: Message[] = [];
+    private procedureId: unknown;
 
     constructor(
         private readonly idType: 'string' | 'number',
@@ -13,12 +14,13 @@ export class ProgressLog {
         if (!isRecord(message) || typeof message.procedureId !== this.idType) return;
         // a file transfer is followed by the control that started it alone
         if (message.mode === 'download' || message.mode === 'upload') return;
-        if (this.messages[0]?.procedureId !== message.procedureId) this.messages.length = 0;
-        this.messages.push(message);
+        if (this.procedureId !== message.procedureId) this.messages.length = 0;
+        this.procedureId = message.procedureId;
+        this.messages.push(message as Message);
         if (this.messages.length > this.maxMessages) this.messages.shift();
     }
 
-    all(): Record<string, unknown>[] {
+    all(): Message[] {
         return [...this.messages];
     }
 }

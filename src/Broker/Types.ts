@@ -1,7 +1,15 @@
-import type { AppWindow, DesktopShell } from '../Platform/Shell';
+import type { Answers, ToMain } from '../Common/Link';
+import type { AppWindow, MessageListener } from '../Platform/Shell';
 
-/** The main process's end of the channels. */
-export type ChannelEndpoint = Pick<DesktopShell, 'listen' | 'unlisten' | 'handle'>;
+/** The main process's end of the channels. What arrives can be anything: it is the listener's to check. */
+export interface ChannelEndpoint {
+    listen(channel: ToMain, listener: MessageListener): void;
+    unlisten(channel: ToMain, listener: MessageListener): void;
+    handle<C extends keyof Answers>(
+        channel: C,
+        handler: (from: AppWindow, payload: unknown) => Answers[C] | Promise<Answers[C]>,
+    ): void;
+}
 
 /** The windows that the broker carries messages between. */
 export interface BrokerWindows {

@@ -34,6 +34,9 @@ interface End<Sent, Asked, Answered, Heard> {
 /** One window's end of the channels. */
 export type Link<P extends Party> = { [Each in Party]: End<Sends<Each>, Asks<Each>, Answers, Hears<Each>> }[P];
 
+/** What the main process listens to: whatever a window sends. */
+export type ToMain = keyof Sends<Exclude<Party, 'main'>>;
+
 /** The main process's own message to a window. False: nobody is there to take it. */
 export function SendToWindow<C extends keyof Sends<'main'>>(
     window: { send(channel: string, payload?: unknown): boolean } | undefined,
@@ -55,7 +58,7 @@ export const IsQueuedChannel = (name: unknown): name is QueuedMessage['action'] 
     Object.values(QUEUED_CHANNELS).some(row => row.name === name);
 
 export interface Route {
-    channel: string;
+    channel: ToMain;
     arrivesAs: string;
     from: readonly Party[];
     to: readonly Exclude<Party, 'main'>[];
@@ -64,6 +67,6 @@ export interface Route {
 /** What goes from one window to another. */
 export const ROUTES: readonly Route[] = rows.flatMap(({ name, from, to, twin = {} }) =>
     !from.includes('main') && to.every(party => party !== 'main')
-        ? { channel: name, arrivesAs: Object.values(twin)[0] ?? name, from, to }
+        ? { channel: name as ToMain, arrivesAs: Object.values(twin)[0] ?? name, from, to }
         : [],
 );

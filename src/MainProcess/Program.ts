@@ -1,3 +1,4 @@
+import type { ChannelEndpoint } from '../Broker/Types';
 import type { DesktopShell, DialogBackend } from '../Platform/Shell';
 import type { ProgramState } from './ProgramState';
 import type { ProgramServices } from './Services';
@@ -6,7 +7,7 @@ import type { ProgramServices } from './Services';
 export interface Program {
     /** Where the built program lies. */
     folder: string;
-    shell: DesktopShell;
+    shell: Omit<DesktopShell, keyof ChannelEndpoint> & ChannelEndpoint;
     state: ProgramState;
     services: ProgramServices;
     /** For `askFile` and `askMessage`. */

@@ -2,6 +2,7 @@ import { BrokerNames } from '../../Common/BrokerNames';
 import { SendToWindow } from '../../Common/Link';
 import { loggerObj } from '../../Common/Host/Logger';
 import type { Program } from '../Program';
+import { fieldsOf, textOf } from '../Requests/RequestHandlersShared';
 
 const logger = loggerObj.child({ label: 'Main' });
 const ANSWER_LIMIT_MS = 300_000;
@@ -17,13 +18,15 @@ export class CloseFeedback {
     private finish?: (result: CloseFeedbackResult) => void;
 
     constructor(private readonly program: Program) {
-        program.shell.listen<CloseFeedbackResult | null>(BrokerNames.EVENT_MAIN_CLOSE_FEEDBACK_RESULT, (_, result) =>
-            this.ResolvePendingCloseFeedback(result),
-        );
+        program.shell.listen(BrokerNames.EVENT_MAIN_CLOSE_FEEDBACK_RESULT, (_, sent) => {
+            const { action, reason } = fieldsOf(sent);
+            const isResult = typeof action === 'string';
+            this.ResolvePendingCloseFeedback(isResult ? { action, reason: textOf(reason) } : undefined);
+        });
     }
 
     /** False when nobody waits for an answer. */
-    ResolvePendingCloseFeedback(result: CloseFeedbackResult | null | undefined): boolean {
+    ResolvePendingCloseFeedback(result: CloseFeedbackResult | undefined): boolean {
         const { finish } = this;
         finish?.(result ?? { action: 'cancel', reason: 'unknown' });
         return finish !== undefined;

@@ -1,5 +1,6 @@
 import { BrokerNames } from '../../Common/BrokerNames';
 import { SendToWindow } from '../../Common/Link';
+import type { FeedbackOutcome } from '../../Common/Records/MainProcess';
 import { messageOf } from '../../Common/Unknown';
 import { OpenExternalIfSafe } from './OpenElsewhere';
 import type { Program } from '../Program';
@@ -28,7 +29,7 @@ export function RegisterRequestHandlers(program: Program): void {
             return { error: messageOf(error) };
         }
     });
-    shell.handle(BrokerNames.EVENT_MAIN_SUBMIT_FEEDBACK, async (_, feedback) => {
+    shell.handle(BrokerNames.EVENT_MAIN_SUBMIT_FEEDBACK, async (_, feedback): Promise<FeedbackOutcome> => {
         try {
             return await ServiceOf(program, 'feedback').SubmitFeedback(feedback);
         } catch (error) {

@@ -1,15 +1,17 @@
 import { BrokerNames } from '../../Common/BrokerNames';
-import { SendToWindow } from '../../Common/Link';
+import { type Answers, SendToWindow } from '../../Common/Link';
 import { messageOf } from '../../Common/Unknown';
 import { OpenExternalIfSafe } from './OpenElsewhere';
 import type { Program } from '../Program';
 import { fieldsOf, ListenOrTell, ServiceOf, textOf } from './RequestHandlersShared';
-import type { CloudPushState } from '../../Common/Records/MainProcess';
+import type { CloudPushOutcome, CloudPushState } from '../../Common/Records/MainProcess';
 import type { PushToCloud } from '../Services';
 
 type Operation = (cloudPush: PushToCloud, payload: unknown) => CloudPushState | Promise<CloudPushState>;
 
-const operations: Record<string, Operation> = {
+type OperationChannel = { [C in keyof Answers]: Answers[C] extends CloudPushOutcome ? C : never }[keyof Answers];
+
+const operations: Record<OperationChannel, Operation> = {
     [BrokerNames.EVENT_MAIN_PUSH_TO_CLOUD_REGISTER_ANONYMOUS]: (push, name) => push.RegisterAnonymous(textOf(name)),
     [BrokerNames.EVENT_MAIN_PUSH_TO_CLOUD_CREATE_AUTH_SITE]: (push, name) => push.CreateAuthenticatedSite(textOf(name)),
     [BrokerNames.EVENT_MAIN_PUSH_TO_CLOUD_LOGIN]: push =>
@@ -27,8 +29,8 @@ export function RegisterCloudPushHandlers(program: Program): void {
     const { shell, state, services } = program;
 
     shell.handle(BrokerNames.EVENT_MAIN_PUSH_TO_CLOUD_GET_STATE, () => ServiceOf(program, 'cloudPush').GetPublicState());
-    for (const [channel, run] of Object.entries(operations)) {
-        shell.handle(channel, async (_, payload) => {
+    for (const [channel, run] of Object.entries(operations) as [OperationChannel, Operation][]) {
+        shell.handle(channel, async (_, payload): Promise<CloudPushOutcome> => {
             try {
                 return { ok: true, state: await run(ServiceOf(program, 'cloudPush'), payload) };
             } catch (error) {

@@ -27,10 +27,12 @@ function readPart(sent: unknown, expected: number): PropertyMapRecord {
     throw new Error("The window's data could not be read.");
 }
 
+type MapChannel = typeof BrokerNames.EVENT_MAIN_EXPORT | typeof BrokerNames.EVENT_MAIN_GENERATE_REPORTS;
+
 /** `open` gets the message of the first part. A failure rejects the request, and the window tells the user. */
 function HandleParts(
     { shell }: Program,
-    channel: string,
+    channel: MapChannel,
     open: (sent: Record<string, unknown>, from: AppWindow) => MapTaker,
 ): void {
     let taker: MapTaker | undefined;

@@ -1,4 +1,5 @@
 import { loggerObj } from '../../Common/Host/Logger';
+import type { ToMain } from '../../Common/Link';
 import { messageOf } from '../../Common/Unknown';
 import type { AppWindow } from '../../Platform/Shell';
 import { NotifyUser } from '../Notify';
@@ -25,7 +26,7 @@ export function ServiceOf<Name extends keyof ProgramServices>(
 /** Takes messages that get no answer: when the work fails, the user reads why in the main window. */
 export function ListenOrTell(
     program: Program,
-    channel: string,
+    channel: ToMain,
     failure: string,
     work: (payload: unknown, from: AppWindow) => unknown,
 ): void {
