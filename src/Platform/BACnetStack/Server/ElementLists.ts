@@ -1,4 +1,5 @@
 import { isSame } from '../Codec/Octets';
+import { unsigned } from '../Codec/Primitives';
 import { TagReader } from '../Codec/TagReader';
 import { encode, type Type } from '../Codec/Type';
 import { findObject, type HeldProperty, type HeldWrite, type HostedObject } from './Devices';
@@ -22,8 +23,8 @@ interface Declaration<State, T> {
     stands?(given: T, element: T): boolean;
     /** What follows from a change. */
     changed?(at: At<State>): void;
-    /** Of an array: the element after its last one may be written, which appends it. */
-    grows?: boolean;
+    /** Of an array that peers make longer: what a new place holds at first. The place after the last may be written at once. */
+    blank?(): T;
     /** Of an array: it always has so many elements. */
     isFixed?: boolean;
 }
@@ -57,7 +58,7 @@ export function elements<State, T>({
     saved,
     stands,
     changed,
-    grows,
+    blank,
     isFixed,
 }: Declaration<State, T>): Row<State> {
     const isAlike = (one: T, other: T) => isSame(encode(type, one), encode(type, other));
@@ -82,13 +83,17 @@ export function elements<State, T>({
             readElements(type, octets).forEach((element, index) => atPart({ element: index + 1 }, () => one(list, element, at)));
             take(at, property, list);
         };
+        const resized = (kept: readonly T[], size: number): T[] => {
+            if (!blank) throw new Refusal(errorCodes.writeAccessDenied);
+            if (size > most) throw new Refusal(errorCodes.noSpaceToWriteProperty);
+            return Array.from({ length: size }, (_, at) => kept[at] ?? blank());
+        };
         const write = (object: HostedObject, { property, index, value }: HeldWrite) => {
             const at = find(object);
             const kept = of(at.state);
+            if (index === 0) return take(at, property, resized(kept, readAs(unsigned, value)));
+            if (index !== undefined && index > kept.length + (blank ? 1 : 0)) throw new Refusal(errorCodes.invalidArrayIndex);
             const fresh = index === undefined ? readElements(type, value) : [readAs(type, value)];
-            if (index !== undefined && (index < 1 || index > kept.length + (grows ? 1 : 0))) {
-                throw new Refusal(index === 0 ? errorCodes.writeAccessDenied : errorCodes.invalidArrayIndex);
-            }
             for (const element of fresh) check(element, at);
             const list = index === undefined ? fresh : [...kept.slice(0, index - 1), ...fresh, ...kept.slice(index)];
             if (isFixed && list.length !== kept.length) throw new Refusal(errorCodes.writeAccessDenied);

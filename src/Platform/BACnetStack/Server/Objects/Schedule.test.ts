@@ -168,6 +168,7 @@ describe('a Schedule', () => {
     const place = [DEVICE_INSTANCE, 1] as const;
     const objectIdentifier = { type: SCHEDULE, instance: 1 };
     const time = (hour: number, minute = 0) => ({ hour, minute, second: 0, hundredths: 0 });
+    const savedOpen = { year: 0, month: ANY, day: ANY };
     const savedTime = (hour: number) => ({ hour, minute: 0, second: 0, hundredthSecond: 0 });
     const day = (...entries: [hour: number, value: Uint8Array][]) =>
         encode(dailySchedule, { daySchedule: entries.map(([hour, value]) => ({ time: time(hour), value })) });
@@ -283,6 +284,13 @@ describe('a Schedule', () => {
         };
         expect(saved.splice(0)).toEqual([[EXCEPTIONS, [exception]]]);
 
+        // Our own page makes room first.
+        expect(write(EXCEPTIONS, encodeApplicationValue({ datatype: 2, value: 2 }), 0)).toBe('SimpleAck');
+        const blank = { period: { kind: 'range', start: savedOpen, end: savedOpen }, priority: 16, values: [] };
+        expect(saved.splice(0)).toEqual([[EXCEPTIONS, [exception, blank]]]);
+        expect(write(EXCEPTIONS, encodeApplicationValue({ datatype: 2, value: 1 }), 0)).toBe('SimpleAck');
+        expect(saved.splice(0)).toEqual([[EXCEPTIONS, [exception]]]);
+
         const many = Array.from({ length: 65 }, (): [number, Uint8Array] => [1, real(1)]);
         const refused: [string, number, Uint8Array, number | undefined, RegExp][] = [
             [
@@ -297,6 +305,14 @@ describe('a Schedule', () => {
             ['a week of six days', WEEKLY, Buffer.concat(Array.from({ length: 6 }, () => day())), undefined, /writeAccessDenied/],
             ['an eighth day', WEEKLY, day(), 8, /invalidArrayIndex/],
             ['a gap', EXCEPTIONS, event(always, 5), 3, /invalidArrayIndex/],
+            ['another number of days', WEEKLY, encodeApplicationValue({ datatype: 2, value: 6 }), 0, /writeAccessDenied/],
+            [
+                'a size beyond all bounds',
+                EXCEPTIONS,
+                encodeApplicationValue({ datatype: 2, value: 1001 }),
+                0,
+                /noSpaceToWriteProperty/,
+            ],
             [
                 'a Calendar that is not there',
                 EXCEPTIONS,

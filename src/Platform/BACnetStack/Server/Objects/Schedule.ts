@@ -220,7 +220,7 @@ export const schedule = heldType<Schedule>({
             type: specialEvent,
             of: ({ exceptions }) => exceptions,
             most: MOST_EXCEPTIONS,
-            grows: true,
+            blank: () => ({ period: { calendarEntry: { dateRange: ALWAYS } }, listOfTimeValues: [], eventPriority: PRIORITIES }),
             check: requireEvent,
             saved: ({ period, listOfTimeValues, eventPriority }) => ({
                 period:
