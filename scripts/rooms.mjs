@@ -7,7 +7,7 @@ import ts from 'typescript';
 
 const everywhere = ['Enumerations', 'Common'];
 const host = [...everywhere, 'Common/Host', 'node:'];
-const page = [...everywhere, 'PageCommon', 'PageCommon/Kit', 'PageServices/Contracts'];
+const page = [...everywhere, 'PageCommon', 'PageCommon/Kit', 'PageServices/Contracts', 'vue'];
 const mainProcess = ['main.ts', 'MainProcess', 'AutoUpdate', 'Session', 'Splashscreen', 'PushToCloud', 'PageServices', 'Reports'];
 
 /**
@@ -33,7 +33,8 @@ const borders = {
     'BACnetClient/scheduling': host, // the broker loads it too
     'PageCommon/Kit': [...page, 'reka-ui'],
     PageCommon: page,
-    Frontend: page,
+    Frontend: [...page, 'Frontend/Common'],
+    'Frontend/Common': [...everywhere, 'PageCommon', 'Frontend'], // rules and wording, which need no page
     MonitorList: page,
     ReferenceGuide: page,
     'Splashscreen/Page': page,
@@ -77,8 +78,18 @@ const ranks = {
     ],
 };
 
-/** Packages that only the parts above that name them may import. */
-const guardedPackage = name => (isBuiltin(name) ? 'node:' : name === 'reka-ui' ? name : undefined);
+/**
+ * The folders in these don't import each other, so that each can be understood alone; types are no exception. What several of
+ * them need lies in the ones named here, which import none of the others.
+ */
+const families = {
+    'BACnetClient/actions': ['frame'],
+    'BACnetClient/networking': ['core', 'config', 'errors', 'types'],
+};
+
+/** Packages that only the parts above may import that name them, here with their satellites. */
+const guardedPackages = { 'reka-ui': 'reka-ui', vue: 'vue', pinia: 'vue', '@lucide/vue': 'vue' };
+const guardedPackage = name => (isBuiltin(name) ? 'node:' : guardedPackages[name]);
 
 const isTest = file => /\.test\.ts$|(^|\/)testing(\/|\.ts$)/.test(file);
 const isIn = (file, name) => file === name || file === `${name}.ts` || file.startsWith(`${name}/`);
@@ -89,6 +100,14 @@ function roomOf(file) {
     const rooms = ranks[process]?.map(rank => rank.map(name => `${process}/${name}`));
     const name = rooms && longest(rooms.flat(), file);
     return rooms && { process, name, rank: rooms.findIndex(rank => rank.includes(name)) };
+}
+
+/** Whether an import leads to a folder beside the file's own that isn't there to be shared. */
+function leavesFamilyMember(file, target) {
+    const family = longest(Object.keys(families), file);
+    if (!family || !isIn(target, family)) return false;
+    const [from, to] = [file, target].map(path => path.slice(family.length + 1).split('/'));
+    return from.length > 1 && to.length > 1 && from[0] !== to[0] && !families[family].includes(to[0]);
 }
 
 /** `import type` leaves nothing behind; `import()` runs later, so that it closes no circle. */
@@ -120,6 +139,7 @@ function objectionTo(file, { name, target, isType }) {
     if (isTest(target)) return `${target} is for tests`;
     const other = longest(Object.keys(borders), target);
     if (other !== part && !borders[part].includes(other)) return `${part} may not import ${target}`;
+    if (leavesFamilyMember(file, target)) return `${posix.dirname(file)} may not import ${target}`;
     const [from, to] = [roomOf(file), roomOf(target)];
     if (isType || !from || from.process !== to?.process || from.name === to.name || from.rank < to.rank) return undefined;
     return `${from.name} may not run code of ${to.name}: ${target}`;

@@ -24,6 +24,10 @@ it.each<[Record<string, string>, RegExp]>([
     [{ 'Frontend/Layout/A.ts': "import { DialogRoot } from 'reka-ui';" }, /may not use reka-ui/],
     [{ 'Frontend/stores/A.ts': "import { B } from '../Layout/B';" }, /may not run code of Frontend\/Layout/],
     [{ 'Frontend/Components/Tree/A.ts': "import { B } from '../Scan/B';" }, /may not run code of/],
+    [{ 'Frontend/Common/A.ts': "import { ref } from 'vue';" }, /may not use vue/],
+    [{ 'BACnetClient/networking/mstp/A.ts': "import type { B } from '../ip/B';" }, /mstp may not import/],
+    [{ 'BACnetClient/networking/core/A.ts': "import { B } from '../ip/B';" }, /core may not import/],
+    [{ 'BACnetClient/actions/cov/A.ts': "import { B } from '../who/B';" }, /cov may not import/],
     [{ 'Common/A.ts': "import { B } from './testing/B';" }, /is for tests/],
     [{ 'Elsewhere/A.ts': '' }, /no room/],
 ])('refuses %j', (files, fault) => {
@@ -35,6 +39,8 @@ it('lets a room run code of those below it, and name types of those above', () =
         'BACnetClient/inbound/A.ts': "import { B } from '../requests/B'; import '../../Platform/BACnetStack';",
         'BACnetClient/requests/B.ts': "import type { A } from '../inbound/A';",
         'Platform/BACnetStack/index.ts': '',
+        'BACnetClient/networking/ip/A.ts': "import { B } from '../core/B';",
+        'BACnetClient/actions/index.ts': "import { A } from './cov'; import { B } from './who';",
     };
     expect(faultsOf(files)).toEqual([]);
 });
