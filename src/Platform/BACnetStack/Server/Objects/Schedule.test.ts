@@ -219,6 +219,18 @@ describe('a Schedule', () => {
         expect(written()).toEqual([]);
     });
 
+    it('keeps the seconds of its times', () => {
+        const start = new Date(site.wire.time * 1000);
+        written();
+        const time = [start.getUTCHours(), start.getUTCMinutes(), start.getUTCSeconds() + 10, 50] as const;
+        site.functions.AddScheduleWeeklyTimeValue(...place, 6, ...time, 4, 0, 21);
+        written();
+        site.after(start.getTime() / 1000 + 10.4 - site.wire.time);
+        expect(site.table.written).toEqual([]);
+        site.after(0.4);
+        expect(site.table.written.map(shown)).toEqual(['2,1 21 @16', '2,2 21 @16']);
+    });
+
     it('writes nothing outside its Effective_Period and while it is out of service, and catches up afterwards', () => {
         written();
         const past = dateRangeOf([2000, 1, 1, 2001, 1, 1]);
