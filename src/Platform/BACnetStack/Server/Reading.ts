@@ -84,6 +84,8 @@ export class PropertyReader implements PropertySource {
 
     /** As `read`, for values that may be missing. */
     find(object: HostedObject, property: number, index?: ArrayIndex): Uint8Array | undefined {
+        // Alarms look at each value with properties beside it that few objects have: an exception takes 10 µs.
+        if (!hasProperty(object, property)) return undefined;
         try {
             return this.read(object, property, index);
         } catch (error) {
