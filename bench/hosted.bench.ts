@@ -41,22 +41,29 @@ function linked(waiting: () => Uint8Array | undefined = () => undefined) {
 
 /** A device as a template makes it: values with alarms, a Schedule that writes one of them, and logs. */
 function furnish(stack: BACnetStack, device: number): void {
-    stack.AddNotificationClassObject(device, 1, 3, 3, 3, false, false, false);
+    const built = [stack.AddNotificationClassObject(device, 1, 3, 3, 3, false, false, false)];
     for (let value = 1; value <= ALARMS; value++) {
-        stack.AddObject(device, ANALOG_VALUE, value);
-        stack.SetPropertyWritable(device, ANALOG_VALUE, value, PRESENT_VALUE, true);
-        stack.SetAlarmsAndEventsForObjectEnabled(device, ANALOG_VALUE, value, 1, 0, true, true, true, true, true);
-        stack.SetIntrinsicOutOfRangeAlgorithm(device, ANALOG_VALUE, value, 0, 100, 1, true, true, 10, false, 0, true);
+        built.push(
+            stack.AddObject(device, ANALOG_VALUE, value),
+            stack.SetPropertyWritable(device, ANALOG_VALUE, value, PRESENT_VALUE, true),
+            stack.SetAlarmsAndEventsForObjectEnabled(device, ANALOG_VALUE, value, 1, 0, true, true, true, true, true),
+            stack.SetIntrinsicOutOfRangeAlgorithm(device, ANALOG_VALUE, value, 0, 100, 1, true, true, 10, false, 0, true),
+        );
     }
-    stack.AddObject(device, SCHEDULE, 1);
-    stack.AddScheduleObject(device, 1);
-    stack.SetScheduleDefault(device, 1, 4, 0, 21.5);
-    stack.SetScheduleEffectivePeriod(device, 1, ...ALWAYS);
-    stack.AddScheduleObjectPropertyReference(device, 1, 4194303, ANALOG_VALUE, 1, PRESENT_VALUE, false, 0);
+    built.push(
+        stack.AddObject(device, SCHEDULE, 1),
+        stack.AddScheduleObject(device, 1),
+        stack.SetScheduleDefault(device, 1, 4, 0, 21.5),
+        stack.SetScheduleEffectivePeriod(device, 1, ...ALWAYS),
+        stack.AddScheduleObjectPropertyReference(device, 1, 4194303, ANALOG_VALUE, 1, PRESENT_VALUE, false, 0),
+    );
     for (let log = 1; log <= LOGS; log++) {
-        stack.AddTrendLogObject(device, log, ANALOG_VALUE, log, PRESENT_VALUE, false, 0, 1000, false, 0);
-        stack.SetTrendLogTypeToPolled(device, TREND_LOG, log, true, false, 6000);
+        built.push(
+            stack.AddTrendLogObject(device, log, ANALOG_VALUE, log, PRESENT_VALUE, false, 0, 1000, false, 0),
+            stack.SetTrendLogTypeToPolled(device, TREND_LOG, log, true, false, 6000),
+        );
     }
+    if (built.includes(false)) throw new Error(`Call ${built.indexOf(false)} for device ${device} was refused.`);
 }
 
 /** Nanoseconds that one call takes. */

@@ -164,7 +164,7 @@ export class Engine implements Outbox, Transport {
         const from = source ? { ...sender, network: source.network, address: new Uint8Array(source.address) } : sender;
         if (source) {
             if (source.address.length === 0 || source.network === 0 || source.network === GLOBAL_BROADCAST) return true;
-            this.routes.learn(sender.port, source.network, sender);
+            this.router.learn(sender, source.network);
         }
         const isForAll = destination?.network === GLOBAL_BROADCAST;
         const isBroadcast = isForAll || isLinkBroadcast(delivered, frame);

@@ -21,9 +21,16 @@ export class Router {
         return this.networks().includes(network);
     }
 
+    /** A site may have a network with the number of our virtual one: that is no way to ours. */
+    learn(router: Address, network: number): void {
+        if (!this.leadsTo(network)) this.routes.learn(router.port, network, router);
+    }
+
     take(from: Address, messageType: number | undefined, content: Uint8Array): void {
-        if (messageType === whoIsRouterToNetwork.type) this.announce(from, content);
-        else if (messageType === iAmRouterToNetwork.type) this.learn(from, content);
+        if (messageType === whoIsRouterToNetwork.type) return this.announce(from, content);
+        if (messageType !== iAmRouterToNetwork.type) return;
+        const numbers = new Reader(content);
+        while (numbers.remaining >= 2) this.learn(from, numbers.u16());
     }
 
     /** Told to somebody who takes us for the way to another network. */
@@ -43,10 +50,5 @@ export class Router {
         iAmRouterToNetwork.write(content, { networkNumbers });
         const everyone = { ...from, network: 0, address: new Uint8Array(), broadcast: true };
         this.outgoing.sendNpdu(everyone, { messageType: iAmRouterToNetwork.type }, content.finish());
-    }
-
-    private learn(router: Address, content: Uint8Array): void {
-        const reader = new Reader(content);
-        while (reader.remaining >= 2) this.routes.learn(router.port, reader.u16(), router);
     }
 }

@@ -221,6 +221,31 @@ it('takes any frame for the network without harm', () => {
     expect(found(peer.link.received.slice(-4)).sort()).toEqual([...virtualOnes, `${OURS}`].sort());
 });
 
+it('brings alarms from one device to another, though a router on the site leads to a network of the same number', () => {
+    const { ours, peer, wire } = site();
+    const { stack, link } = ours;
+    const iAmRouter = Buffer.from('810b0009018001' + '0384', 'hex');
+    wire.inject(link, iAmRouter, peer.link.address);
+    wire.run(0);
+    stack.AddNotificationClassObject(5, 1, 3, 3, 3, false, false, false);
+    const always = [127, 0, 0, 0, 0, 23, 59, 59, 99, 9, true, true, true, true] as const;
+    expect(stack.AddRecipientToNotificationClass(5, 1, ...always, true, 256, false, 0, NONE, 0)).toBe(true);
+    expect(stack.SetServiceEnabled(256, 2, true)).toBe(true);
+    stack.SetAlarmsAndEventsForObjectEnabled(5, ANALOG_VALUE, 1, 1, 0, true, true, true, true, true);
+    stack.SetIntrinsicOutOfRangeAlgorithm(5, ANALOG_VALUE, 1, 10, 100, 1, true, true, 0, false, 0, true);
+    stack.UpdateValue(5, ANALOG_VALUE, 1, PRESENT_VALUE);
+    link.sent.length = 0;
+    wire.run(1);
+    const between = link.sent.map(({ octets, destination }) => {
+        const { apdu, npdu } = readFrame(0, octets)!;
+        return [apdu!.kind, Buffer.from(npdu!.source!.address).toString('hex'), destination.equals(link.address)];
+    });
+    expect(between).toEqual([
+        ['confirmedRequest', '05', true],
+        ['simpleAck', '0100', true],
+    ]);
+});
+
 it('refuses what the virtual network has no place for', () => {
     const { stack } = site().ours;
     expect([
