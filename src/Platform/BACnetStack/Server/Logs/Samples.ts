@@ -13,7 +13,7 @@ import type { Told } from '../Subscriptions';
 export type Sample = Omit<ValueOf<typeof logRecord>, 'timestamp'>;
 type Datum = Sample['logDatum'];
 
-/** Longer values are noted as a failure: a record has to fit even a short APDU beside others. */
+/** Longer values are noted as a failure: a record has to fit a short APDU too, and the area in which the system copies its datum. */
 const LONGEST_VALUE = 250;
 
 /** The choices for primitive datatypes, by their application tag number; all others are kept as they came. */
