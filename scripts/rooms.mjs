@@ -57,6 +57,8 @@ const ranks = {
         ['discovery'],
         ['networking'],
         ['config'],
+        ['hosted/simulation'], // these two without the devices that run them
+        ['hosted/objects'],
         ['encoding'],
         ['requests'],
         ['scheduling', 'diagnostics'],

@@ -17,6 +17,9 @@ export function ReadVendorIdentifier(text: string | undefined): number {
 
 /** For trials only: ship the program with an identifier that ASHRAE assigned to you. */
 export const VENDOR_IDENTIFIER = ReadVendorIdentifier(import.meta.env.VITE_VENDOR_IDENTIFIER as string | undefined);
+
+/** What users take by convention. It is only ever suggested, so that two installations never come up as the same device. */
+export const DEFAULT_BRINDOR_DEVICE_INSTANCE = VENDOR_IDENTIFIER * 1000 + 99;
 export const VENDOR_NAME: string = import.meta.env.VITE_VENDOR_NAME || 'Quorvane';
 
 export const APP_VERSION = version;

@@ -3,9 +3,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { BrindorConfiguration, SAVE_DELAY_MS, SAVE_RETRY_MS } from './BrindorConfiguration';
-import { DefaultBrindorDeviceName } from './BrindorDevice';
+import { DefaultBrindorDeviceName } from '../hosted/objects/DeviceProperties';
 import { BACNET_SC_SIMULATED_FILE_MARKER, type BrindorConfigurationData } from './ConfigurationFile';
-import type { ObjectDatabase } from './ObjectDatabase';
+import type { ObjectDatabase } from '../hosted/objects/ObjectDatabase';
 import { CheckVirtualDevicePassword, MakePasswordDigest } from './VirtualDevicePassword';
 
 vi.mock('node:fs', { spy: true });

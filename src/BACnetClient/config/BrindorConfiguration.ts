@@ -7,7 +7,7 @@ import { ReadTextFile } from '../../Common/Host/ReadTextFile';
 import { WriteSuccessor } from '../../Common/Host/WriteFileAtomically';
 import { ValidateDeviceInstance, type SaveStatus } from '../../Common/Records/BrindorState';
 import { isRecord, messageOf } from '../../Common/Unknown';
-import { DefaultBrindorDeviceName } from './BrindorDevice';
+import { DefaultBrindorDeviceName } from '../hosted/objects/DeviceProperties';
 import {
     BuildDefaults,
     CONFIGURATION_VERSION,
@@ -17,7 +17,7 @@ import {
     Validate,
     type BrindorConfigurationData,
 } from './ConfigurationFile';
-import { ReplaceContents, type ObjectDatabase } from './ObjectDatabase';
+import { ReplaceContents, type ObjectDatabase } from '../hosted/objects/ObjectDatabase';
 
 const log = loggerObj.child({ label: 'BrindorConfiguration' });
 

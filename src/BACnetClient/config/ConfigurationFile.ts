@@ -3,8 +3,8 @@ import { randomUUID } from 'node:crypto';
 import { loggerObj } from '../../Common/Host/Logger';
 import { ValidateDeviceInstance } from '../../Common/Records/BrindorState';
 import { isRecord } from '../../Common/Unknown';
-import { BrindorDeviceProperties, DefaultBrindorDeviceName } from './BrindorDevice';
-import { IsObjectDatabase, ObjectsOf, type ObjectDatabase, type ObjectEntry } from './ObjectDatabase';
+import { BrindorDeviceProperties, DefaultBrindorDeviceName } from '../hosted/objects/DeviceProperties';
+import { IsObjectDatabase, ObjectsOf, type ObjectDatabase, type ObjectEntry } from '../hosted/objects/ObjectDatabase';
 import { UpgradeVirtualDevicePassword, type PasswordDigest } from './VirtualDevicePassword';
 
 const log = loggerObj.child({ label: 'BrindorConfiguration' });

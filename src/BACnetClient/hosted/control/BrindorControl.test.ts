@@ -1,6 +1,6 @@
 import { describe, expect, it, vi } from 'vitest';
 import { SAVE_DELAY_MS } from '../../config/BrindorConfiguration';
-import { DefaultBrindorDeviceName } from '../../config/BrindorDevice';
+import { DefaultBrindorDeviceName } from '../objects/DeviceProperties';
 import { DefaultProperties } from '../objects/Defaults';
 import { OwnDeviceOnWire } from '../testing/OwnDeviceOnWire';
 import { PUBLICATION_INTERVAL_MS, STARTUP_I_AM_DELAY_MS } from './BrindorControl';

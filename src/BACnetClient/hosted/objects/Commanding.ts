@@ -1,5 +1,5 @@
 /** Changes the slots of a commandable object (clause 19.2). Whether a peer may do so is the caller's question. */
-import type { ObjectEntry } from '../../config/ObjectDatabase';
+import type { ObjectEntry } from './ObjectDatabase';
 import { CheckObject } from './ObjectChecks';
 import { IsCommandable, RelinquishedSlot, SlotsOf, type PrioritySlot } from './ObjectState';
 import { PRIORITY_ARRAY_SIZE, PropertySpecFor } from './PropertySpecs';

@@ -1,6 +1,6 @@
 /** What a new or incomplete object starts with. Every default is a new value. */
 import { PROPERTY } from '../../../Enumerations/Identifiers';
-import type { ObjectEntry } from '../../config/ObjectDatabase';
+import type { ObjectEntry } from './ObjectDatabase';
 import { ObjectTypeNumber } from './Names';
 import { IsCommandable, RelinquishedSlot } from './ObjectState';
 import { IsHostedObjectType, IsMultiStateType } from './ObjectTypes';

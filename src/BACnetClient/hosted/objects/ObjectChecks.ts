@@ -1,6 +1,6 @@
 /** The rules between the properties of one object, and between the objects of one device. Each answers a sentence or null. */
 import { isRecord } from '../../../Common/Unknown';
-import type { ObjectEntry } from '../../config/ObjectDatabase';
+import type { ObjectEntry } from './ObjectDatabase';
 import { DEVICE_OBJECT_TYPE, ObjectTypeName, ObjectTypeNumber, PropertyLabel } from './Names';
 import { IsCommandable, SlotsOf } from './ObjectState';
 import { IsMultiStateType } from './ObjectTypes';

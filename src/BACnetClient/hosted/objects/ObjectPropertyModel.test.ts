@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import type { ObjectEntry } from '../../config/ObjectDatabase';
+import type { ObjectEntry } from './ObjectDatabase';
 import { Command, Relinquish } from './Commanding';
 import { DefaultProperties, FillRequiredProperties } from './Defaults';
 import { DescribeObjectTypes } from './Descriptions';

@@ -1,5 +1,5 @@
 /** What follows from an object's entry: its commanded value (clause 19.2), its flags, and what peers may write. */
-import { WritablePropertiesOf, type ObjectEntry } from '../../config/ObjectDatabase';
+import { WritablePropertiesOf, type ObjectEntry } from './ObjectDatabase';
 
 export interface PrioritySlot {
     isNULL: boolean;

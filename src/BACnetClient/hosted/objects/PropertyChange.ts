@@ -1,5 +1,5 @@
 /** The object editor's changes to one object, all or nothing. Each step works on a copy and answers a sentence or null. */
-import { ReplaceContents, WritablePropertiesOf, type ObjectEntry } from '../../config/ObjectDatabase';
+import { ReplaceContents, WritablePropertiesOf, type ObjectEntry } from './ObjectDatabase';
 import { CheckObject } from './ObjectChecks';
 import { IsCommandable } from './ObjectState';
 import { IsMultiStateType } from './ObjectTypes';

@@ -3,7 +3,7 @@ import { VENDOR_IDENTIFIER } from '../../../Common/BuildSettings';
 import { encodeApplicationValue, type ApplicationValue } from '../../../Platform/BACnetStack/Codec/ApplicationValue';
 import { utf8 } from '../../../Platform/BACnetStack/Codec/CharacterSets';
 import { judge } from '../../../Platform/BACnetStack/testing/Judge';
-import type { ObjectDatabase, ObjectEntry } from '../../config/ObjectDatabase';
+import type { ObjectDatabase, ObjectEntry } from '../objects/ObjectDatabase';
 import { DefaultProperties } from '../objects/Defaults';
 import { TABLE_OBJECT_TYPES } from '../objects/ObjectTypes';
 import { Identifier, OwnDeviceOnWire } from '../testing/OwnDeviceOnWire';

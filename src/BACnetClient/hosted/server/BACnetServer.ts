@@ -1,6 +1,6 @@
 import type { HostedDeviceSummary } from '../../../Common/Records/BrindorState';
 import type { BrindorConfiguration } from '../../config/BrindorConfiguration';
-import { ObjectsOf, type ObjectDatabase } from '../../config/ObjectDatabase';
+import { ObjectsOf, type ObjectDatabase } from '../objects/ObjectDatabase';
 import type { BACnetStack, Clock, DatabaseDiagnostics } from '../../contracts';
 import type { AdapterLookup } from '../../networking/ip/AdapterResolver';
 import { DeviceStore } from '../store/DeviceStore';

@@ -7,7 +7,7 @@ import {
     WritablePropertiesOf,
     type ObjectDatabase,
     type ObjectEntry,
-} from '../../config/ObjectDatabase';
+} from '../objects/ObjectDatabase';
 import type { BACnetStack } from '../../contracts';
 import { DEVICE_OBJECT_TYPE, ObjectTypeNumber, PropertyNumber } from '../objects/Names';
 import { IsCommandable, IsWritableByPeer } from '../objects/ObjectState';

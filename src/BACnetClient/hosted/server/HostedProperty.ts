@@ -1,6 +1,6 @@
 /** Where the stack's callbacks meet the object tables. */
 import { SETTING_SERVER_DEBUG_MESSAGES_ENABLED } from '../../../Common/BuildSettings';
-import type { ObjectEntry } from '../../config/ObjectDatabase';
+import type { ObjectEntry } from '../objects/ObjectDatabase';
 import { DEVICE_OBJECT_TYPE, ObjectTypeName, PropertyName } from '../objects/Names';
 import type { DeviceStore } from '../store/DeviceStore';
 import { log } from './ServerLog';

@@ -1,7 +1,7 @@
 /** The Brindor device answers for each of its links through one Network Port object, which stays for the whole run. */
 import { DEFAULT_IP_PORT } from '../../../Common/NetworkKey';
 import { SanitizeSettingsForLogging, type BACnetIPSettings, type BACnetMSTPSettings } from '../../../Common/Settings';
-import type { ObjectDatabase, ObjectEntry } from '../../config/ObjectDatabase';
+import type { ObjectDatabase, ObjectEntry } from '../objects/ObjectDatabase';
 import type { BACnetStack, NetworkPorts } from '../../contracts';
 import {
     BACNET_IP_NETWORK_PORT_INSTANCE,

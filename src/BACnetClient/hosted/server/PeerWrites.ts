@@ -1,5 +1,5 @@
 /** The one path by which what a peer writes enters an object table. A refused write changes nothing. */
-import { ObjectNameInUse, type ObjectDatabase, type ObjectEntry } from '../../config/ObjectDatabase';
+import { ObjectNameInUse, type ObjectDatabase, type ObjectEntry } from '../objects/ObjectDatabase';
 import { Command, IsPriority, Relinquish, SlotsWith } from '../objects/Commanding';
 import { StateTextFor } from '../objects/Defaults';
 import { ObjectTypeName, ObjectTypeNumber } from '../objects/Names';

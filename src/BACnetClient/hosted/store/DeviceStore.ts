@@ -1,5 +1,5 @@
 import type { HostedDeviceSummary } from '../../../Common/Records/BrindorState';
-import type { ObjectDatabase } from '../../config/ObjectDatabase';
+import type { ObjectDatabase } from '../objects/ObjectDatabase';
 
 export interface HostedDevice extends HostedDeviceSummary {
     /** The very table that the configuration saves. */

@@ -9,7 +9,7 @@ import type { Task } from '../../../Common/Tasks';
 import { DEVICE_INSTANCE, Site } from '../../../Platform/BACnetStack/Server/testing/Site';
 import { BrindorConfiguration } from '../../config/BrindorConfiguration';
 import { BuildDefaults } from '../../config/ConfigurationFile';
-import { ObjectsOf, type ObjectDatabase } from '../../config/ObjectDatabase';
+import { ObjectsOf, type ObjectDatabase } from '../objects/ObjectDatabase';
 import { systemClock, type BACnetStack, type Messenger } from '../../contracts';
 import { CreateOwnDevice } from '../control/CreateOwnDevice';
 import { ObjectTypeNumber, PropertyNumber } from '../objects/Names';

@@ -1,5 +1,5 @@
 /** The records that describe the pages of the commands window. They draw nothing and send nothing. */
-import { VENDOR_IDENTIFIER } from '../../../Common/BuildSettings';
+import { DEFAULT_BRINDOR_DEVICE_INSTANCE } from '../../../Common/BuildSettings';
 import type { NetworkTypeName } from '../../../Common/NetworkKey';
 import type { TASK_ACTIONS } from '../../../Common/TaskActions';
 import type { CWidth } from '../../../Common/taskParameters';
@@ -168,7 +168,7 @@ export const COMMAND_CATEGORIES = Object.freeze({
 export const COMMAND_CATEGORY_ORDER: readonly string[] = Object.freeze(Object.values(COMMAND_CATEGORIES));
 
 /** As a default it stands for our own device, whose instance is known only at run time. */
-export const BRINDOR_DEVICE_PLACEHOLDER = VENDOR_IDENTIFIER * 1000 + 99;
+export const BRINDOR_DEVICE_PLACEHOLDER = DEFAULT_BRINDOR_DEVICE_INSTANCE;
 export const BRINDOR_DEVICE_FIELD_KEYS: readonly string[] = [
     'deviceInstance',
     'sourceDevice',

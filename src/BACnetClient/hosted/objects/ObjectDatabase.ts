@@ -1,4 +1,4 @@
-import { isRecord } from '../../Common/Unknown';
+import { isRecord } from '../../../Common/Unknown';
 
 /** The program's own settings for one object. No BACnet property: peers never see them. */
 export interface BrindorOptions {
