@@ -20,6 +20,11 @@ export class Addresses {
         if (this.heard.size > MOST_ADDRESSES) this.heard.delete(this.heard.keys().next().value!);
     }
 
+    /** Nobody answers there; whoever has spoken from there since is left alone. */
+    forget(address: Address): void {
+        for (const [instance, from] of this.heard) if (from === address) this.heard.delete(instance);
+    }
+
     find(instance: number, link: LinkPort): Address | undefined {
         const hosted = this.devices.get(instance);
         if (hosted?.behind) return this.transport.locate(link, hosted.behind.network, hosted.behind.address);

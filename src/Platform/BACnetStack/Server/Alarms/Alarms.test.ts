@@ -279,6 +279,21 @@ describe('intrinsic reporting', () => {
         expect(judge(site.answers).flat()).toEqual([]);
     });
 
+    it('tells subscribers of the in-alarm flag when the delay has passed', () => {
+        report();
+        functions.SetIntrinsicOutOfRangeAlgorithm(DEVICE_INSTANCE, 0, 1, 10, 30, 1, true, true, 5, false, 0, true);
+        functions.SetPropertySubscribable(DEVICE_INSTANCE, 0, 1, PRESENT_VALUE, true);
+        const flags = (text: string) => text.match(/(?<=BitString:)b\d+/g);
+        const subscription = {
+            subscriberProcessIdentifier: 1,
+            monitoredObjectIdentifier: input,
+            issueConfirmedNotifications: false,
+        };
+        expect(flags(site.ask('subscribeCov', subscription))).toEqual(['b0000']);
+        expect(flags(change(0, 40, 4))).toEqual(['b0000']);
+        expect(flags(site.after(2))).toEqual(['b1000']);
+    });
+
     it('rests while it is inhibited, by the object itself or by the one that it refers to', () => {
         const [INHIBIT, INHIBIT_REF] = [354, 355];
         site.table.table['0,1']![INHIBIT] = false;
@@ -394,7 +409,7 @@ describe('a Notification Class', () => {
                 CLASS,
                 ...always,
                 7,
-                false,
+                true,
                 ...everyTransition,
                 true,
                 77,
@@ -419,6 +434,11 @@ describe('a Notification Class', () => {
         // The first one has waited for too long.
         expect(transitions(here())).toEqual([expect.stringMatching(/^highLimit > normal/)]);
         expect(transitions(change(0, 40, 1))).toHaveLength(1);
+
+        // It may have moved: after four attempts it is looked for again.
+        site.isAcknowledging = false;
+        expect(transitions(change(0, 20, 50))).toHaveLength(4);
+        expect(change(0, 40, 1)).toBe(search);
     });
 });
 

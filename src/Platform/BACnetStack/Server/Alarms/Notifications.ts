@@ -134,8 +134,14 @@ export class Notifications {
 
     private send(peer: string, to: Address, waiting: Waiting): boolean {
         const { sender, service, body, isConfirmed } = waiting;
-        if (isConfirmed) return this.hosting.open.start(peer, waiting, { to, sender, service, body });
-        return this.hosting.transport.sendUnconfirmed(to, service, body, { sender });
+        const { addresses, open, transport } = this.hosting;
+        if (!isConfirmed) return transport.sendUnconfirmed(to, service, body, { sender });
+        return open.start(peer, waiting, {
+            ...{ to, sender, service, body },
+            done(kind) {
+                if (kind === 'timeout') addresses.forget(to);
+            },
+        });
     }
 
     private sendTo(instance: number, waiting: Waiting): void {
