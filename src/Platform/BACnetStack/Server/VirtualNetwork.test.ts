@@ -123,6 +123,21 @@ describe.each(['a plain node', 'a foreign device', 'a BBMD'] as const)('devices 
     });
 });
 
+it('takes segments for the device that accepts them, and for no other', () => {
+    const { ours, peer, wire } = site();
+    ours.stack.SetSegmentationEnabled(5, 2, 32, 5000, 16, 16, 64, true);
+    ours.link.sent.length = 0;
+    for (const device of [5, 256]) {
+        const mac = VIRTUAL[device]!;
+        const npdu = `01240384${mac.length === 2 ? '01' : '02'}${mac}ff`;
+        const octets = Buffer.from(`810a0000${npdu}0c050700040faa`, 'hex');
+        octets.writeUInt16BE(octets.length, 2);
+        wire.inject(ours.link, octets, peer.link.address);
+        wire.run(0);
+    }
+    expect(ours.link.sent.map(({ octets }) => readFrame(0, octets)!.apdu!.kind)).toEqual(['segmentAck', 'abort']);
+});
+
 it('silences, renumbers and removes one device without a change for the others', () => {
     const { ours, peer, heardBy } = site();
     const { stack } = ours;
@@ -248,14 +263,20 @@ it('brings alarms from one device to another, though a router on the site leads 
 
 it('refuses what the virtual network has no place for', () => {
     const { stack } = site().ours;
+    const alone = CreateBACnetStack();
+    alone.AddDevice(OURS);
     expect([
+        alone.AddDeviceToVirtualNetwork(5, undefined as unknown as number),
+        alone.AddVirtualNetwork(OURS, 0, 60),
+        alone.AddVirtualNetwork(OURS, 65535, 60),
+        alone.AddVirtualNetwork(5, NETWORK, 60),
         stack.AddVirtualNetwork(OURS, 901, 61),
         stack.AddDeviceToVirtualNetwork(6, 901),
         stack.AddDeviceToVirtualNetwork(5, NETWORK),
         stack.AddDeviceToVirtualNetwork(4194303, NETWORK),
         stack.AddDevice(6),
         stack.UpdateDeviceInstance(5, 256),
-    ]).toEqual(Array(6).fill(false));
+    ]).toEqual(Array(10).fill(false));
 });
 
 it.each(['a plain node', 'a foreign device', 'a BBMD'] as const)(

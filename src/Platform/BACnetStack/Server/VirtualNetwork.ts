@@ -47,7 +47,8 @@ export function virtualNetworkFunctions(hosting: Hosting, devices: HostedDevices
         },
 
         AddDeviceToVirtualNetwork(device: number, network: number): boolean {
-            if (network !== devices.virtualNetwork || !isDeviceInstance(device) || devices.has(device)) return false;
+            if (devices.virtualNetwork === undefined || network !== devices.virtualNetwork) return false;
+            if (!isDeviceInstance(device) || devices.has(device)) return false;
             addVirtualPort(
                 hosting,
                 hostDevice(hosting, devices, device, virtualAddress(network, device)),
