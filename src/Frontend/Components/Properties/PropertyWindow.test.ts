@@ -6,6 +6,7 @@ import { ClockUserCount } from '../../../PageCommon/SharedClock';
 import { BACnetEnumerations } from '../../bridge';
 import { emitter } from '../../Common/EventBus';
 import { useBrindorStore } from '../../stores/Brindor';
+import { DeviceReadMode } from '../../stores/DeviceSettings';
 import { DEVICE, OpenPane } from './testing';
 
 afterEach(() => void vi.useRealTimers());
@@ -43,6 +44,18 @@ it.each<[string, Record<string, unknown>, string, string]>([
     const pane = OpenPane();
     await pane.show([type, 1], values);
     expect([pane.words('.hero h2'), pane.words('[data-hero]')]).toEqual([label, text]);
+});
+
+it('switches a device to one property at a time and back', async () => {
+    const pane = OpenPane();
+    pane.read(['device', 1200], { 'system-status': 0 });
+    await pane.select(DEVICE);
+    const modes = [];
+    for (let presses = 0; presses < 2; presses++) {
+        await pane.press('ReadProperty only');
+        modes.push(DeviceReadMode(`${DEVICE}/2/1`));
+    }
+    expect(modes).toEqual(['readProperty', 'auto']);
 });
 
 it('lets values age without new data, until a reply makes them fresh', async () => {
