@@ -13,7 +13,7 @@ import { useDeviceHealthStore } from '../../src/Frontend/stores/DeviceHealth';
 import { useNetworkStateStore } from '../../src/Frontend/stores/NetworkState';
 import { NotificationsInstance } from '../../src/Frontend/stores/Notifications';
 import { useRequestsOnShow } from '../../src/Frontend/stores/RequestsOnShow';
-import { Analog, Campus, MultiState, Refusal, SmallBuilding, PlayedFile } from '../site';
+import { Analog, Breakdown, Campus, MultiState, Refusal, SmallBuilding, PlayedFile } from '../site';
 import { StartMainData } from './MainData';
 
 type Window = Awaited<ReturnType<typeof StartMainData>>;
@@ -56,7 +56,7 @@ test('a scan counts down truly and ends only when all is read, however late its 
     expect(new Set(asked.slice(0, 6).map(({ networkKey }) => networkKey.split('/')[5])).size).toBe(6);
 });
 
-test('a scan of a site with 30 silent devices ends and names them; the drawer opens at the first failure and at the end', async () => {
+test('a scan of a site with 30 silent devices ends and names them, and then opens the drawer', async () => {
     const window = await StartMainData(Campus({ devices: 40, objects: 2 }));
     const opened: unknown[] = [];
     const stop = emitter.on('notifications:openDrawer', request => opened.push(request?.filterType));
@@ -67,7 +67,7 @@ test('a scan of a site with 30 silent devices ends and names them; the drawer op
     stop();
     expect(told).toMatchObject({ type: 'warning', heading: "Scan finished: 30 devices didn't answer" });
     expect(told?.fullDescription?.match(/\d{6}(?=<)/g)).toEqual(Array.from({ length: 30 }, (_, n) => `${100_010 + n}`));
-    expect(opened).toEqual(['error', 'all']);
+    expect(opened).toEqual(['all']);
 });
 
 test.each([
@@ -183,6 +183,31 @@ test('an object that does not exist stays out of the tree, and a device that lac
         await window.client.run(4000);
         expect(useDeviceHealthStore().getRecord(key).isReplaced).toBe(true);
     }
+});
+
+test('devices that announce themselves and never answer hold up no scan, and have one counted notice each', async () => {
+    const gone = Campus({ devices: 500, objects: 0 });
+    const objects = [Analog('analog-value 1', 'Level', 1, 'percent')];
+    const window = await StartMainData([{ instance: 7, objects }, ...gone]);
+    const [, ...silent] = window.client.site.devices;
+    for (const device of silent)
+        device.traits.before = ({ service }) => {
+            if (service.startsWith('read')) throw Breakdown.silence();
+        };
+    const opened: unknown[] = [];
+    onTestFinished(emitter.on('notifications:openDrawer', request => opened.push(request?.highlightName)));
+    for (const device of silent.slice(0, 3)) device.announce();
+    await window.client.run(10_000);
+    expect([opened, headings().length]).toEqual([[], 3]);
+
+    const startedAt = performance.now();
+    window.SendDiscover(window.everything);
+    await window.until(() => window.properties.get(`${window.client.keyOf(7)}/2/1`)?.[77]);
+    expect(performance.now() - startedAt).toBeLessThan(9000);
+    await window.until(() => !window.discovery.loading);
+    expect(opened).toEqual(['reports']);
+    const notices = headings().filter(heading => heading.includes("isn't answering: 4 background reads"));
+    expect(notices.length).toBeGreaterThan(490);
 });
 
 test.each([50, 128, 206])('every present value of a device with an APDU of %i is refreshed, long ones too', async maxApdu => {

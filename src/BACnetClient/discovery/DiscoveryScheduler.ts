@@ -25,6 +25,8 @@ const MAX_PENDING_I_AM_BOOTSTRAP_READS = 20000;
 const MAX_QUEUE_LENGTH_FOR_I_AM_BOOTSTRAP = 50000;
 const MAX_PROPERTY_LIST_FOLLOW_UP_READS = 2000;
 
+const BOOTSTRAP_PHASE = 'i-am-bootstrap';
+
 /** How the device's objects are read depends on these two, so they are asked for as soon as it is heard. */
 const I_AM_BOOTSTRAP_READS = [
     {
@@ -145,7 +147,7 @@ export class DiscoveryScheduler implements Contract {
             const isQueued = this.core.messenger.SendReadProperty(device.networkKey, [device.target(propertyIdentifier)], {
                 ...runMeta(this.runs.activeId),
                 priority: TASK_PRIORITY.BOOTSTRAP,
-                discoveryPhase: 'i-am-bootstrap',
+                discoveryPhase: BOOTSTRAP_PHASE,
                 reference: `discover-bootstrap-${referenceSuffix}-${device.networkKey}`,
                 backendNotes,
             });
@@ -183,6 +185,11 @@ export class DiscoveryScheduler implements Contract {
 
     handleReadEnded(request: RequestData, isAnswered: boolean): void {
         this.counts.objectListFollowUpCount += this.walks.noteEnded(request, isAnswered);
+        const { _meta, networkKey = '', properties = [] } = request.parameters ?? {};
+        // No scan need wait any longer for a device that has just let it time out.
+        if (_meta?.discoveryPhase !== BOOTSTRAP_PHASE) return;
+        for (const { propertyIdentifier } of properties)
+            this.resolveIAmBootstrapPropertyRequest(networkKey, Number(propertyIdentifier));
     }
 
     handleEndOfObjectList(request: RequestData): string | undefined {

@@ -12,6 +12,9 @@ const INVOKE_ID_SEPARATOR = '/-inokeID:';
 /** A station that lets more requests than these time out in a row doesn't lose frames: it is gone. */
 const MAX_LOST_IN_A_ROW = 16;
 
+/** Who hasn't answered by then is slow, or gone: its reply won't come in one burst with the others. */
+const BURST_MS = 500;
+
 interface ActiveRequest {
     readonly cacheKey: string;
     readonly routerNetworkKey: string;
@@ -64,6 +67,8 @@ function withoutRetries(request: ActiveRequest): ActiveRequest {
  */
 export class CBACnetConfirmRequestCatch {
     private readonly active = new Map<string, ActiveRequest>();
+    /** Those that were sent last, in that order. */
+    private readonly recent = new Set<ActiveRequest>();
     private readonly byAdmissionKey = new Tally();
     private readonly silentStations = new Set<string>();
     /** By station: the last run that it has answered in, and its timeouts since it last answered. */
@@ -98,14 +103,10 @@ export class CBACnetConfirmRequestCatch {
         task.timeStamp = new Date().toISOString();
         const [routerNetworkKey = ''] = cacheKey.split(INVOKE_ID_SEPARATOR);
         const station = GetStationKey(routerNetworkKey);
-        this.active.set(cacheKey, {
-            cacheKey,
-            routerNetworkKey,
-            invokeId: Number(invokeId),
-            station,
-            task,
-            sentAt: this.now(),
-        });
+        const sentAt = this.now();
+        const request = { cacheKey, routerNetworkKey, invokeId: Number(invokeId), station, task, sentAt };
+        this.active.set(cacheKey, request);
+        this.recent.add(request);
         this.byAdmissionKey.add(GetAdmissionKey(station));
         this.logger.debug(`Added key: ${cacheKey}`);
         return true;
@@ -270,6 +271,7 @@ export class CBACnetConfirmRequestCatch {
         const freed = Object.keys(this.byAdmissionKey.toRecord());
         this.unanswerable = [...this.unanswerable, ...this.active.values()].filter(hasOwner).map(withoutRetries);
         this.active.clear();
+        this.recent.clear();
         this.byAdmissionKey.clear();
         this.silentStations.clear();
         this.lastAnswers.clear();
@@ -280,6 +282,16 @@ export class CBACnetConfirmRequestCatch {
 
     size(): number {
         return this.active.size;
+    }
+
+    /** How many replies may come at once. */
+    countRecent(): number {
+        const start = this.now() - BURST_MS;
+        for (const request of this.recent) {
+            if (request.sentAt > start) break;
+            this.recent.delete(request);
+        }
+        return this.recent.size;
     }
 
     private cacheKeyOf(networkKey: string, invokeId: NumberOrText): string | false {
@@ -320,6 +332,7 @@ export class CBACnetConfirmRequestCatch {
 
     private takeOut(request: ActiveRequest): void {
         this.active.delete(request.cacheKey);
+        this.recent.delete(request);
         const admissionKey = GetAdmissionKey(request.station);
         this.byAdmissionKey.add(admissionKey, -1);
         this.tellSlotFreed(admissionKey);

@@ -125,7 +125,7 @@ export class BACnetWindowMessenger implements Messenger {
     }
 
     BACnetQueuePop(): Task | undefined {
-        const task = this.BACnetQueue.pop(this.brake.isHeld(this.parts.inFlight.size()));
+        const task = this.BACnetQueue.pop(this.brake.isHeld(this.parts.inFlight.countRecent()));
         if (task) this.Send(BrokerNames.EVENT_BROKER_BACNET_QUEUE_MIRROR_REMOVE, WithMaskedPassword(task));
         return task;
     }

@@ -3,7 +3,7 @@ import type { RepliesApplied } from '../../Common/Records/Replies';
 /** The answer to a user's read waits behind these, and behind the replies to the outstanding requests. */
 const MAX_UNAPPLIED_REPLIES = 128;
 /** Their replies can all come at once, and must fit the socket's receive buffer. */
-const MAX_OUTSTANDING_REQUESTS = 256;
+const MAX_RECENT_REQUESTS = 256;
 
 /** Holds a scan's reads back while the main window or the socket could not take their replies. */
 export class ScanBrake {
@@ -20,8 +20,8 @@ export class ScanBrake {
         this.applied = Math.max(this.applied ?? 0, typeof sequence === 'number' ? sequence : this.published);
     }
 
-    isHeld(outstandingRequests: number): boolean {
+    isHeld(recentRequests: number): boolean {
         const unapplied = this.published - (this.applied ?? this.published);
-        return unapplied >= MAX_UNAPPLIED_REPLIES || outstandingRequests >= MAX_OUTSTANDING_REQUESTS;
+        return unapplied >= MAX_UNAPPLIED_REPLIES || recentRequests >= MAX_RECENT_REQUESTS;
     }
 }

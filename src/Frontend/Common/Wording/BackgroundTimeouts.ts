@@ -9,6 +9,7 @@ import { Plural } from './Words';
 type Notice = Partial<BACnetErrorNotice>;
 
 export const REMOTE_FOLLOW_SOURCE_ORIGIN = 'remoteFollowSource';
+const ONE_OF_MANY_ORIGINS = ['decode-follow-up', 'deviceHealthPoller-refresh'];
 const BACKGROUND_FAILURE_PREFIX = 'background-failure:';
 const RENEWAL_TIMEOUT_PREFIX = 'renewal-timeout:';
 
@@ -19,6 +20,12 @@ export const RequestOrigin = ({ requestData }: Notice): string => requestData?.p
 export const RequestNetworkKey = ({ requestData, networkKey }: Notice): string =>
     requestData?.parameters?.networkKey || networkKey || '';
 
+/** Of reads that come by the dozen, or that nobody has asked for: those of a scan, of a refresh and after an I-Am. */
+export function IsOneOfMany(notice: Notice): boolean {
+    const { discoveryRunId } = notice.requestData?.parameters?._meta ?? {};
+    return Boolean(discoveryRunId) || ONE_OF_MANY_ORIGINS.includes(RequestOrigin(notice));
+}
+
 /** Null when the failure gets a notification of its own. */
 export function BackgroundTimeoutNotificationName(notice: Notice, subType: string): string | null {
     const origin = RequestOrigin(notice);
@@ -26,7 +33,8 @@ export function BackgroundTimeoutNotificationName(notice: Notice, subType: strin
     if (deviceKey === '') return null;
     const isRenewal = notice.requestData?.parameters?._meta?.reference === RENEW_REFERENCE;
     if (subType === 'bacnetTimeout' && isRenewal) return RENEWAL_TIMEOUT_PREFIX + deviceKey;
-    if (subType === 'bacnetTimeout') return IsBackgroundOrigin(origin) ? BackgroundTimeoutName(deviceKey) : null;
+    if (subType === 'bacnetTimeout')
+        return IsBackgroundOrigin(origin) || IsOneOfMany(notice) ? BackgroundTimeoutName(deviceKey) : null;
     return origin === REMOTE_FOLLOW_SOURCE_ORIGIN ? BACKGROUND_FAILURE_PREFIX + deviceKey : null;
 }
 
@@ -36,7 +44,7 @@ export function BackgroundTimeoutHeading(deviceLabel: string, count: number, nam
         return `${device} isn't answering: ${Plural(count, 'renewal')} of a COV subscription timed out (see COV Subscriptions)`;
     return name.startsWith(BACKGROUND_FAILURE_PREFIX)
         ? `${device} refused ${Plural(count, 'read')} of an object a virtual object follows (Settings, Virtual devices shows why)`
-        : `${device} isn't answering: ${Plural(count, 'background read')} timed out (Monitor List, health polls, auto-refresh or followed objects)`;
+        : `${device} isn't answering: ${Plural(count, 'background read')} timed out (scan, Monitor List, health polls, auto-refresh or followed objects)`;
 }
 
 export const AnswersAgainHeading = (deviceLabel: string, count: number): string =>

@@ -15,6 +15,7 @@ import {
     BackgroundTimeoutHeading,
     BackgroundTimeoutName,
     BackgroundTimeoutNotificationName,
+    IsOneOfMany,
     ReplacedHeading,
     RequestNetworkKey,
     RequestOrigin,
@@ -63,6 +64,21 @@ function headingOf(notice: FailureNotice): string {
     const [device, ...others] = deviceTree.Devices().filter(({ _meta }) => _meta.path === `${station}/${_meta.deviceInstance}`);
     return `${device && others.length === 0 ? `Device: ${device._meta.deviceInstance}` : BuildSourceLabel(station)} - ${heading}`;
 }
+
+/** A refused poll is refused again every few seconds, and a scan by the hundred: neither may fill the list. */
+function nameOf(notice: FailureNotice, isPoll: boolean, isOneOfMany: boolean): string | false {
+    const networkKey = RequestNetworkKey(notice);
+    if (isPoll) return `${RequestOrigin(notice)}-failure:${networkKey}`;
+    const { ErrorPDU, AbortPDU, RejectPDU } = notice.payload?.BACnetPacket ?? {};
+    const code = ErrorPDU ? TextOf(ErrorOf(notice.payload?.BACnetPacket), 'ErrorCode') : AbortPDU?._abortReason;
+    return isOneOfMany && `refused:${DeviceNetworkKey(networkKey)}:${code ?? RejectPDU?._rejectReason}`;
+}
+
+/** What a device is asked because it has announced itself, and an Error that answers no request of ours. */
+const isUnasked = (notice: FailureNotice): boolean =>
+    notice.requestData?.action === 'unknown' ||
+    notice.requestData?.parameters?._meta?.discoveryPhase === 'i-am-bootstrap' ||
+    RequestOrigin(notice) === 'decode-follow-up';
 
 /** A device that has replied is no longer said to be silent. Its count stays: it tells of a link that loses frames. */
 export function NoteDeviceAnswered({ networkKey, properties = [] }: TaskParameters, { BACnetPacket }: BACnetJSONPacket): void {
@@ -119,13 +135,14 @@ export function useFailureNotices(takePollFailure: (notice: BACnetErrorNotice) =
             return NotificationsInstance.push(group, { ...record, heading, message: heading, count });
         }
 
-        // A refused poll is refused again every few seconds: one notification for the object, and the drawer stays shut.
-        const name = isPoll
-            ? `${origin}-failure:${RequestNetworkKey(notice)}`
-            : id || `bacnet-error-${Date.now()}-${Math.round(Math.random() * 100_000)}`;
-        const heading = typeof error === 'string' ? error : headingOf(notice);
-        NotificationsInstance.push(name, { ...record, heading, message: heading });
-        if (isPoll || IsRequestOnShow(notice.requestData?.parameters)) return;
+        const isOneOfMany = IsOneOfMany(notice);
+        const name =
+            nameOf(notice, isPoll, isOneOfMany) || id || `bacnet-error-${Date.now()}-${Math.round(Math.random() * 100_000)}`;
+        const count = isOneOfMany ? Number(NotificationsInstance.list.get(name)?.count ?? 0) + 1 : undefined;
+        const times = count && count > 1 ? ` (${count} times)` : '';
+        const heading = typeof error === 'string' ? error : headingOf(notice) + times;
+        NotificationsInstance.push(name, { ...record, heading, message: heading, count });
+        if (isPoll || isUnasked(notice) || IsRequestOnShow(notice.requestData?.parameters)) return;
 
         // A scan's failures come for minutes: a drawer that each of them opened could not be closed.
         const run = RunOf(notice.requestData);
