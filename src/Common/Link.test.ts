@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest';
+import type { ChannelEndpoint } from '../Broker/Types';
 import { BrokerNames as N } from './BrokerNames';
 import { MaySend, type Link } from './Link';
 
@@ -16,7 +17,16 @@ it('keeps a page from the channels of the client window and the main process', (
     expect(others.filter(maySend)).toEqual([]);
 });
 
-/** Never run: the type check fails when one of these compiles. */
+/** These never run: the type check fails when one of their lines compiles. */
+export function misuseInMain(main: ChannelEndpoint): void {
+    // @ts-expect-error no such channel
+    main.listen('broker:NoSuch', () => undefined);
+    // @ts-expect-error a text for a number
+    main.handle(N.EVENT_BROKER_ASYNC_BACNET_QUEUE_LENGTH, () => '7');
+    // @ts-expect-error a payload that was not checked
+    main.listen(N.EVENT_MAIN_OPEN_WEB, (_, address: string) => address);
+}
+
 export async function misuse(page: Link<'frontend'>): Promise<string> {
     // @ts-expect-error a wrong payload
     page.send(N.EVENT_MAIN_OPEN_WEB, 5);
