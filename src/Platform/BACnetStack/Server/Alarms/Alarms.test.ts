@@ -212,6 +212,16 @@ const report = (notifyType = 0) =>
     functions.SetAlarmsAndEventsForObjectEnabled(DEVICE_INSTANCE, 0, 1, CLASS, notifyType, ...everyTransition, true, true) &&
     functions.SetIntrinsicOutOfRangeAlgorithm(DEVICE_INSTANCE, 0, 1, 10, 30, 1, true, true, 0, false, 0, true);
 
+it('an Event Enrollment is in fault while what it watches is', () => {
+    expect(cases.OUT_OF_RANGE!.build()).toEqual([true]);
+    const [told] = transitions(change(0, 7, 1, RELIABILITY));
+    expect(told).toMatch(/^normal > fault {ChangeOfReliability:{Reliability:monitoredObjectFault,StatusFlags:b1100/);
+    expect(told).toMatch('PropertyIdentifier:reliability,Value:{Reliability:unreliableOther}');
+    expect(read(enrollment, RELIABILITY)).toMatch('monitoredObjectFault');
+    expect(transitions(change(0, 0, 1, RELIABILITY))).toEqual([expect.stringMatching(/^fault > normal/)]);
+    expect(judge(site.answers).flat()).toEqual([]);
+});
+
 describe('intrinsic reporting', () => {
     it('shows in the object, the summaries and the notifications alike, and nowhere once it is off', () => {
         const listed = read(input, 371);

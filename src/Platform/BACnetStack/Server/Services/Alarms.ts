@@ -34,6 +34,7 @@ function reportingObjects({ objects }: HostedDevice): Reporting[] {
 function keyOf({ object: { identifier } }: Reporting): number {
     return objectKey(identifier.type, identifier.instance);
 }
+
 function entryOf<T>(table: readonly T[], index: number): T {
     const entry = table[index];
     if (entry === undefined) throw new Refusal(errorCodes.parameterOutOfRange);
