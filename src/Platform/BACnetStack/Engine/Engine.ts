@@ -176,7 +176,7 @@ export class Engine implements Outbox, Transport {
         }
         const body = frame.body.rest();
         if (frame.apdu) this.dispatch(from, goesOn ? destination : undefined, frame.apdu, body, isBroadcast);
-        else if (!destination || isForAll) this.router.take(sender, messageType, body);
+        else if (!destination || isForAll) this.router.take(from, sender, messageType, body);
         return true;
     }
 

@@ -4,6 +4,7 @@ import { decode } from '../Codec/Type';
 import { readFrame } from '../Frame/Frame';
 import { unconfirmedServices } from '../Messages/Services';
 import { CreateBACnetStack, encodeReadPropertyArrays, encodeWritePropertyArrays, type BACnetStack } from '../index';
+import { outline, treeOf } from '../testing/Frames';
 import { tsharkDecode } from '../testing/Tshark';
 import { HUB, Wire, type Node, type WireFrame } from '../testing/Wire';
 import { HostedTable } from './testing/HostedTable';
@@ -15,7 +16,7 @@ const NONE = Buffer.alloc(0);
 /** The shortest and the longest address on the virtual network among them. */
 const VIRTUAL: Record<number, string> = { 5: '05', 256: '0100', 4194302: '3ffffe' };
 const [ANALOG_VALUE, PRESENT_VALUE, REAL] = [2, 85, 4];
-const [WRITE_PROPERTY, READ_PROPERTY] = [15, 12];
+const [READ_PROPERTY, READ_PROPERTY_MULTIPLE, WRITE_PROPERTY] = [12, 14, 15];
 const value = { objectType: ANALOG_VALUE, objectInstance: 1, propertyIdentifier: PRESENT_VALUE, propertyArrayIndex: -1 };
 
 const at = (host: string) => Buffer.from([...host.split('.').map(Number), 0xba, 0xc0]);
@@ -27,13 +28,14 @@ function host(wire: Wire, address: string, device: number) {
     const port = { 400: [...at(address).subarray(0, 4)], 411: [255, 255, 255, 0], 412: 47808 };
     const table = new HostedTable({ '56,56': port, [`${ANALOG_VALUE},1`]: { [PRESENT_VALUE]: 1 } }, stack);
     stack.AddDevice(device);
+    stack.SetServiceEnabled(device, 14, true);
     stack.AddNetworkPortObject(device, 56, 5, 2, 0, 0, 4194303);
     return { stack, link, table };
 }
 
 function addVirtualDevice(stack: BACnetStack, device: number): void {
     expect(stack.AddDeviceToVirtualNetwork(device, NETWORK)).toBe(true);
-    for (const service of [15, 17]) stack.SetServiceEnabled(device, service, true);
+    for (const service of [14, 15, 17]) stack.SetServiceEnabled(device, service, true);
     stack.AddObject(device, ANALOG_VALUE, 1);
     stack.SetPropertyWritable(device, ANALOG_VALUE, 1, PRESENT_VALUE, true);
 }
@@ -123,6 +125,25 @@ describe.each(['a plain node', 'a foreign device', 'a BBMD'] as const)('devices 
     });
 });
 
+it('shows the network in the port of our device and in the one port of each device behind it', () => {
+    const { peer, heardBy } = site();
+    const ALL = 8;
+    const portOf = (instance: number, ...target: readonly [Uint8Array, number, number, number, Uint8Array, number]) => {
+        const every = { objectType: 56, objectInstance: instance, propertyIdentifier: ALL, propertyArrayIndex: -1 };
+        const { count, buffer } = encodeReadPropertyArrays([every]);
+        const [reply] = heardBy(peer.link, () =>
+            peer.stack.SendReadProperty(Buffer.alloc(1), READ_PROPERTY_MULTIPLE, ...target, count, buffer, buffer.length),
+        );
+        return outline(treeOf({ networkType: 0, octets: reply!.octets }));
+    };
+    const shown = [portOf(60, at('10.1.0.2'), 6, 56, 0, NONE, 0), portOf(4194303, ...behind(256))];
+    for (const port of shown) {
+        expect(port).toContain('networkNumber,PropertyValue:{UnsignedInteger:900}');
+        expect(port).not.toContain('PropertyAccessError');
+    }
+    expect(shown[1]).toContain('macAddress,PropertyValue:{OctetString:0x0100}');
+});
+
 it('takes segments for the device that accepts them, and for no other', () => {
     const { ours, peer, wire } = site();
     ours.stack.SetSegmentationEnabled(5, 2, 32, 5000, 16, 16, 64, true);
@@ -207,6 +228,32 @@ it('routes as far as the hops go, and tells a sender that it leads to no other n
     expect(answer('0124 0384 01 05 01')).toEqual([]);
     expect(answer('0124 0007 01 05 ff')).toEqual(['018003010007']);
     expect(answer('0124 0384 01 06 ff')).toEqual([]);
+});
+
+it('shows its routing table to who asks, but lets none write it', () => {
+    const { peer, heardBy } = site();
+    const ask = (count: number) => {
+        const [networks, ports, lengths] = [Buffer.alloc(count * 2, 1), Buffer.alloc(count, 1), Buffer.alloc(count)];
+        const replies = heardBy(peer.link, () =>
+            peer.stack.SendInitializeRoutingTable(
+                networks,
+                ports,
+                lengths,
+                NONE,
+                0,
+                count,
+                at('10.1.0.2'),
+                6,
+                56,
+                false,
+                0,
+                NONE,
+                0,
+            ),
+        );
+        return replies.map(({ octets }) => octets.toString('hex', 4));
+    };
+    expect([ask(0), ask(1)]).toEqual([['0180070103840100'], []]);
 });
 
 it('takes any frame for the network without harm', () => {
