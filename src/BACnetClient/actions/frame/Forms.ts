@@ -15,7 +15,7 @@ import { OversizedRequestReason } from './unsegmentedRequest';
 
 /**
  * The forms of an action. Most are a row for `ConfirmedAction` or `UnconfirmedAction`: the fields with their guards, the stack
- * call and the texts. What sends several requests, or none, is a function for `DefineAction`.
+ * call and the texts. Such a task with the flag "checkOnly" is refused as it would be, and else sends nothing. What sends several requests, or none, is a function for `DefineAction`.
  */
 
 /** One task on its way through an action. */
@@ -100,6 +100,7 @@ function rowAction<Values>(
         const apduBytes = rehearse(stack => sendDry(stack, values, to));
         if (apduBytes) RefuseIf(OversizedRequestReason(networkKey, apduBytes, oversized, context));
         if (testTool) RefuseIf(TestToolUnavailableReason(testTool, context));
+        if (fields.flag('checkOnly')) return { ok: true };
 
         const outcome = sendForReal(values, to, run) ?? Refuse(typeof failure === 'string' ? failure : failure(values, run));
         const invokeId = outcome.invokeId === undefined ? '' : `sentInvokeId=${outcome.invokeId}, `;

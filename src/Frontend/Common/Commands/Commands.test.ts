@@ -1,5 +1,5 @@
 import { afterEach, describe, expect, it, vi } from 'vitest';
-import { PropertyValue } from '../../../../test/Packets';
+import { any, PropertyValue } from '../../../../test/Packets';
 import type { PacketNode } from '../../../Common/Packet';
 import { EnvelopeToNetworkKey } from '../../../Common/RequestEnvelope';
 import * as Commands from '.';
@@ -251,8 +251,11 @@ describe('the payload', () => {
 
 it("switches a schedule's default rows to the datatype of its Schedule_Default", () => {
     const rows = [{ dataType: 4, value: '21' }, { dataType: '0' }];
-    const rowsFor = (objectType: number, value: PacketNode) => {
-        const properties = { 174: { PropertyIdentifier: 174, PropertyValue: value } };
+    const rowsFor = (objectType: number, value: PacketNode, weekly?: PacketNode) => {
+        const properties = {
+            123: { PropertyIdentifier: 123, PropertyValue: weekly },
+            174: { PropertyIdentifier: 174, PropertyValue: value },
+        };
         return Commands.ApplyScheduleValue(
             rows,
             Commands.ScheduleValueForContext({ objectType, contextPath: 'key' }, () => properties),
@@ -261,6 +264,19 @@ it("switches a schedule's default rows to the datatype of its Schedule_Default",
     expect(rowsFor(17, PropertyValue('binary-value', 'present-value', 0))).toEqual([{ dataType: 9, value: '1' }, rows[1]]);
     expect(rowsFor(17, PropertyValue('schedule', 'object-name', 'Lobby'))[0]).toEqual({ dataType: 7, value: 'Lobby' });
     expect(rowsFor(2, PropertyValue('binary-value', 'present-value', 0))).toBe(rows);
+
+    const time = { hour: 8, minute: 0, second: 0, hundredths: 0 };
+    const binary = {
+        daySchedule: [
+            { time, value: any(0, null) },
+            { time, value: any(9, 1) },
+        ],
+    };
+    const weekly = PropertyValue('schedule', 'weekly-schedule', [{ daySchedule: [] }, binary]);
+    expect(rowsFor(17, PropertyValue('schedule', 'schedule-default', any(0, null)), weekly)[0]).toEqual({
+        dataType: 9,
+        value: '1',
+    });
 });
 
 it.each([

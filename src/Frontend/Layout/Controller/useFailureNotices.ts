@@ -33,6 +33,7 @@ import {
     type FailureNotice,
 } from '../../Common/Wording/BACnetFailureHeading';
 import { GetBACnetNotificationSeverity, GetDrawerFilterForSeverity } from '../../Common/Wording/BACnetNotificationSeverity';
+import { IsRefusedEnlarging } from '../../Components/Commands/Sending/EnlargeArray';
 import { useDeviceHealthStore } from '../../stores/DeviceHealth';
 import { deviceTree } from '../../stores/DeviceTreeDatabase';
 import { NotificationsInstance } from '../../stores/Notifications';
@@ -116,6 +117,7 @@ export function useFailureNotices(takePollFailure: (notice: BACnetErrorNotice) =
 
     useChannel(MessageChannels, EventNames.EVENT_FRONTEND_SEND_BACNET_ERROR, ({ id, error }) => {
         const notice: FailureNotice = typeof error === 'string' ? {} : (error ?? {});
+        if (typeof error === 'object' && IsRefusedEnlarging(error)) return;
         const origin = RequestOrigin(notice);
         const isPoll = IsBackgroundOrigin(origin);
         if (origin === 'monitor' && typeof error === 'object' && takePollFailure(error)) return;

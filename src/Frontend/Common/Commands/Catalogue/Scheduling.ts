@@ -50,8 +50,8 @@ export const sections = F.DefineSections({
             F.list('timeValues', 'Times and values', timeValue, upTo256, F.preset(workingDay)),
             F.flag(
                 'enlargeArray',
-                'Make room if needed',
-                'First reads how many exceptions the device holds and, if they are fewer than this number, writes the number as the new size.',
+                'Add as a new exception',
+                'Puts it behind all that the device holds when you press Send, whatever number stands above.',
             ),
         ],
     ],

@@ -30,6 +30,9 @@ export function useCommandResults() {
     /** The properties whose read-back is under way. It carries no request id, like any refresh. */
     const awaited = new WeakMap<CommandResultEntry, { properties: Set<string>; until: number }>();
 
+    /** Tasks that the client only checks have no card. */
+    const checks = new Map<string, (result: CommandResult) => void>();
+
     const allEntries = () => [...entriesByCommand.values()].flat();
     const GetEntriesForCommand = (commandName: string) => entriesByCommand.get(commandName) ?? [];
     const FindEntry = (requestId: string) => allEntries().find(entry => entry.requestId === requestId);
@@ -102,7 +105,11 @@ export function useCommandResults() {
         });
     }
 
-    function HandleCommandResult({ requestId, ok, invokeId, reason, timeStamp }: CommandResult): void {
+    function HandleCommandResult(result: CommandResult): void {
+        const { requestId, ok, invokeId, reason, timeStamp } = result;
+        const takeVerdict = checks.get(requestId);
+        checks.delete(requestId);
+        if (takeVerdict) return takeVerdict(result);
         const entry = FindEntry(requestId);
         if (!entry) return;
         if (ok) scheduleReadBack(entry);
@@ -139,11 +146,27 @@ export function useCommandResults() {
         }
     }
 
+    const AwaitCheck = (requestId: string, next: (result: CommandResult) => void) => void checks.set(requestId, next);
+
+    function DropEntry({ commandName, requestId }: CommandResultEntry): void {
+        const others = GetEntriesForCommand(commandName).filter(entry => entry.requestId !== requestId);
+        entriesByCommand.set(commandName, others);
+    }
+
     useChannel(MessageChannels, EventNames.EVENT_FRONTEND_COMMAND_RESULT, HandleCommandResult);
     useChannel(MessageChannels, EventNames.EVENT_FRONTEND_ACTIVITY_LOG_MESSAGE, HandleActivityLogMessage);
     onScopeDispose(() => readBacks.forEach(clearTimeout));
 
-    return { GenerateRequestId, RegisterSentRequest, HandleCommandResult, GetEntriesForCommand, FindEntry, EntryTelling };
+    return {
+        GenerateRequestId,
+        RegisterSentRequest,
+        HandleCommandResult,
+        GetEntriesForCommand,
+        FindEntry,
+        EntryTelling,
+        AwaitCheck,
+        DropEntry,
+    };
 }
 
 export type CommandResultsTracker = ReturnType<typeof useCommandResults>;

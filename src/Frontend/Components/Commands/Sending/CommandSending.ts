@@ -7,9 +7,9 @@ import { logger } from '../../../bridge';
 import { BuildGenericCommandPayload, PlainCopy, type CommandExpectation, type CommandForm } from '../../../Common/Commands';
 import { RecordOutboundRequest } from '../../../stores/ActivityLog';
 import { LocalDeviceInstances } from '../../../stores/Brindor';
-import type { ReplyDetail } from '../Results/CommandResultEntry';
+import type { CommandResultEntry, ReplyDetail } from '../Results/CommandResultEntry';
 import type { CommandResultsTracker } from '../Results/useCommandResults';
-import { EnlargingFor, SizeReadFor } from './EnlargeArray';
+import { EnlargingFor, IndexBehind, SizeReadFor } from './EnlargeArray';
 
 /** A request that went out before: the entry of a card, or the step of a test sequence. */
 export interface SendableStep {
@@ -59,27 +59,53 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
     }
 
     /** A reply that comes after the request was given up leads to nothing: the device may have changed since. */
-    function ask(commandName: string, task: Task, next: (reply: ReplyDetail) => void): void {
+    function ask(commandName: string, task: Task, next: (reply: ReplyDetail, entry: CommandResultEntry) => void): void {
         const entry = tracker.FindEntry(DispatchTaskToBroker(commandName, task));
         watch(
             () => entry?.reply,
-            reply => reply && entry?.status !== 'failed' && next(reply),
+            reply => reply && entry && entry.status !== 'failed' && next(reply, entry),
             { once: true },
         );
+    }
+
+    /** Nothing on the device may change for a request that can't be sent in the end. */
+    function check(commandName: string, task: Task, form: CommandForm, next: () => void): void {
+        const requestId = tracker.GenerateRequestId();
+        tracker.AwaitCheck(requestId, result => {
+            if (result.ok) return next();
+            tracker.RegisterSentRequest(commandName, requestId, task.action, task.parameters, form);
+            tracker.HandleCommandResult(result);
+        });
+        const parameters = { ...task.parameters, checkOnly: true };
+        if (!PushTask(commandName, { ...task, parameters }, requestId).isTaken)
+            tracker.HandleCommandResult({
+                requestId,
+                ok: false,
+                reason: NOT_TAKEN,
+                action: task.action,
+                timeStamp: new Date().toISOString(),
+            });
+    }
+
+    function addElement(commandName: string, task: Task, form: CommandForm): void {
+        ask(commandName, SizeReadFor(task.parameters), size => {
+            const propertyArrayIndex = IndexBehind(size) ?? Number(task.parameters.propertyArrayIndex);
+            const write = { ...task, parameters: { ...task.parameters, propertyArrayIndex } };
+            const send = () => void DispatchTaskToBroker(commandName, write, { ...form, propertyArrayIndex });
+            if (IndexBehind(size) === undefined) return send();
+            ask(commandName, EnlargingFor(write.parameters), ({ explanation }, entry) => {
+                if (explanation) tracker.DropEntry(entry);
+                send();
+            });
+        });
     }
 
     function SendForm(commandName: string, form: CommandForm): void {
         const copy = PlainCopy(form);
         const task = taskOf(commandName, copy);
         if (!task) return;
-        const send = () => void DispatchTaskToBroker(commandName, task, copy);
-        if (!copy.enlargeArray) return send();
-        // Also after a refusal the element is sent: some devices keep the size to themselves, and grow by the write.
-        ask(commandName, SizeReadFor(task.parameters), size => {
-            const enlarging = EnlargingFor(task.parameters, size);
-            if (enlarging) ask(commandName, enlarging, send);
-            else send();
-        });
+        if (copy.enlargeArray) check(commandName, task, copy, () => addElement(commandName, task, copy));
+        else DispatchTaskToBroker(commandName, task, copy);
     }
 
     function SendTestStep({ commandName, action, payload, formParameters, expectation }: SendableStep): string {

@@ -1,4 +1,5 @@
 import { Datatype, NumberOf, PropertyResultsOf } from '../../../../Common/Packet';
+import type { BACnetErrorNotice } from '../../../../Common/Records/Replies';
 import type { Task, TaskParameters } from '../../../../Common/Tasks';
 import type { CommandResultEntry, ReplyDetail } from '../Results/CommandResultEntry';
 
@@ -20,16 +21,24 @@ export const SizeReadFor = (write: TaskParameters): Task => ({
     parameters: { networkKey: write.networkKey, properties: [sizeOf(write)], _meta: write._meta },
 });
 
-/** None unless the reply to that read shows the array to end before the element. */
-export function EnlargingFor(write: TaskParameters, { decoded }: ReplyDetail): Task | undefined {
+/** The index behind the last element: others may have added some since the page was opened. None when the size was refused. */
+export function IndexBehind({ decoded }: ReplyDetail): number | undefined {
     const size = NumberOf(PropertyResultsOf(decoded.BACnetPacket)[0]?.value, 'UnsignedInteger');
-    const needed = Number(write.propertyArrayIndex);
-    if (size === undefined || size >= needed) return undefined;
-    const properties = [{ ...sizeOf(write), dataType: Datatype.UnsignedInteger, value: String(needed) }];
+    return size === undefined ? undefined : size + 1;
+}
+
+export function EnlargingFor(write: TaskParameters): Task {
+    const properties = [{ ...sizeOf(write), dataType: Datatype.UnsignedInteger, value: String(write.propertyArrayIndex) }];
     // A resend could come after the next enlargement, and undo it.
     const _meta = { ...write._meta, reference: REFERENCE, retryCount: 0 };
     return { action: 'bacnetClient:SendWriteProperty', parameters: { networkKey: write.networkKey, properties, _meta } };
 }
 
+const isEnlarging = (request: Partial<TaskParameters> | undefined) => request?._meta?.reference === REFERENCE;
+
 /** Sent again later, it would cut off what has been added since. */
-export const IsEnlarging = ({ payload }: CommandResultEntry): boolean => payload._meta?.reference === REFERENCE;
+export const IsEnlarging = ({ payload }: CommandResultEntry): boolean => isEnlarging(payload);
+
+/** Some devices keep the size to themselves, and grow by the write that follows: only its failure is news. */
+export const IsRefusedEnlarging = ({ _synthetic, requestData }: Partial<BACnetErrorNotice>): boolean =>
+    !_synthetic && isEnlarging(requestData?.parameters);

@@ -1,0 +1,68 @@
+import { expect, onTestFinished, test } from 'vitest';
+import { effectScope } from 'vue';
+import { BuildDefaultParametersForCommand, type CommandForm } from '../../src/Frontend/Common/Commands';
+import { useCommandResults } from '../../src/Frontend/Components/Commands/Results/useCommandResults';
+import { CreateCommandSending } from '../../src/Frontend/Components/Commands/Sending/CommandSending';
+import { NotificationsInstance } from '../../src/Frontend/stores/Notifications';
+import { objectId, Refusal } from '../site';
+import { StartMainData } from './MainData';
+
+const PAGE = 'SendWriteExceptionSchedule';
+const event = (calendar: number) => ({
+    period: { calendarReference: objectId(`calendar ${calendar}`) },
+    listOfTimeValues: [],
+    eventPriority: 5,
+});
+
+/** A Schedule with one exception, and the page as "Add exception" opens it. */
+async function start() {
+    const schedule = { id: 'schedule 1', properties: { 'exception-schedule': [event(1)] } };
+    const window = await StartMainData([{ instance: 7, objects: [schedule] }]);
+    const { site } = window.client;
+    const scope = effectScope();
+    onTestFinished(() => scope.stop());
+    const tracker = scope.run(useCommandResults)!;
+    const form = {
+        ...BuildDefaultParametersForCommand(PAGE, { connectionString: site.device(7).address }),
+        ...{ objectInstance: 1, propertyArrayIndex: 2, enlargeArray: true, periodKind: 'date', date: '2026-12-25' },
+    };
+    const played = site.device(7).object('schedule 1');
+    return {
+        site,
+        played,
+        async add(fields: CommandForm = {}) {
+            CreateCommandSending(tracker).SendForm(PAGE, { ...form, ...fields });
+            await window.client.run(2000);
+            return tracker.GetEntriesForCommand(PAGE);
+        },
+        exceptions: () => played.elements('exception-schedule').map(octets => Buffer.from(octets).toString('hex')),
+    };
+}
+
+test('a new exception takes the place of none, whoever has added one meanwhile', async () => {
+    const { played, add, exceptions } = await start();
+    played.set('exception-schedule', [event(1), event(2)]);
+    const before = exceptions();
+    await add();
+    expect(exceptions()).toEqual([...before, expect.stringContaining('7e0c19')]);
+});
+
+test('an exception that cannot be written changes nothing on the device', async () => {
+    const { site, add } = await start();
+    const [card] = await add({ date: '2026-02-30' });
+    expect(card).toMatchObject({ status: 'failed', reason: expect.stringContaining("Date doesn't exist") });
+    expect(site.asked()).toEqual([]);
+});
+
+test('a device that keeps the size to itself and grows by the write is no failure', async () => {
+    const { site, played, add, exceptions } = await start();
+    site.device(7).traits.before = ({ service, request }) => {
+        if (service !== 'writeProperty') return;
+        if (request.propertyArrayIndex === 0) throw new Refusal('property', 'write-access-denied');
+        played.set('exception-schedule', [event(1), event(9)]);
+    };
+    const cards = await add();
+    expect(exceptions()).toHaveLength(2);
+    expect(cards.filter(({ reply }) => reply?.explanation)).toEqual([]);
+    expect(NotificationsInstance.length()).toBe(0);
+});
