@@ -1,3 +1,4 @@
+import type { BacnetScConfigurationFields } from '../Common/BacnetScConfiguration';
 import type { LoadedMonitorList, MonitorListRecord } from '../Common/Records/MonitorList';
 import type { PropertyOrderingTable } from '../Common/PropertyOrdering';
 import type { AdapterMap } from '../Common/Records/Adapters';
@@ -17,6 +18,15 @@ export interface PageStart {
 
 export type HexFile = { ok: true; hex: string; size: number } | { ok: false; reason: string; size?: number };
 
+/** A configuration file or package as it was read: the three files are named by their full paths. */
+export interface BacnetScPackageLoadResult {
+    configText: string;
+    configFilePath: string;
+    /** Where the package was unpacked; empty for a configuration file. */
+    extractedDirectory: string;
+    parsedConfiguration: BacnetScConfigurationFields;
+}
+
 /** What the pages need of the host. The main process answers; a page waits for those that answer no promise. */
 export interface PageServices {
     Start(): PageStart;
@@ -32,6 +42,7 @@ export interface PageServices {
     ReadTextFile(request: { path: string }): Promise<string>;
     /** A long text goes in pieces, all but the first with `append`. */
     WriteTextFile(request: { path: string; content: string; append?: boolean }): Promise<true>;
+    LoadBacnetScConfiguration(request: { path: string }): Promise<BacnetScPackageLoadResult>;
 }
 
 export type PageServiceName = keyof PageServices;

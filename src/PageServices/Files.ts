@@ -11,18 +11,23 @@ export interface FilePlaces {
     findFolders(): Promise<FoldersByRoot>;
 }
 
-const fieldsOf = (sent: unknown) => Object(sent) as Record<string, unknown>;
-const isPath = (path: unknown): path is string => typeof path === 'string' && path !== '';
+export const fieldsOf = (sent: unknown) => Object(sent) as Record<string, unknown>;
+export const isPath = (path: unknown): path is string => typeof path === 'string' && path !== '';
 
-/** Reading and writing files for a page: those that the user chose, and those in his and the program's own folders. */
-export function CreateFileServices({ chosen, findFolders }: FilePlaces) {
-    async function accepted(sent: string): Promise<string> {
+/** The full path of a file that a page names, if the user chose it or it lies in his or the program's own folders. */
+export type AcceptPath = (sent: string) => Promise<string>;
+
+export const CreateAcceptPath =
+    ({ chosen, findFolders }: FilePlaces): AcceptPath =>
+    async sent => {
         const path = resolve(sent);
         if ([appPaths.PATH_DOCUMENTS_DIR, ...chosen].some(root => IsWithinRoot(path, root))) return path;
         if (ResolvePathWithinAllowedRoots(path, await findFolders()) !== '') return path;
         throw new Error(`${path} isn't a place the Brindor may use. Choose the file in the file dialog.`);
-    }
+    };
 
+/** Reading and writing files for a page. */
+export function CreateFileServices(accepted: AcceptPath) {
     return {
         async ReadFileAsHex(sent: unknown): Promise<HexFile> {
             const { path, maxBytes } = fieldsOf(sent);

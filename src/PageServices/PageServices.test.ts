@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
 import { FakeProgram } from '../../test/fakes/Program';
+import { buildBacnetScConfigurationText } from '../Common/BacnetScConfiguration';
 import { loggerObj } from '../Common/Host/Logger';
 import { Settings } from '../Common/Host/Settings';
 import { MergeSettings } from '../Common/Settings';
@@ -53,4 +54,22 @@ test('what is no settings record never replaces the file', async () => {
     expect(await ask('SaveSettings', MergeSettings({ apduTimeout: 9 }))).toBe(true);
     for (const sent of [null, [], 'text', { a: 1 }]) expect(await ask('SaveSettings', sent)).toBe(false);
     expect(await ask('LoadSettings')).toMatchObject({ ok: true, settings: { apduTimeout: 9 } });
+});
+
+test('a BACnet/SC configuration is read with the full paths of its files', async () => {
+    const path = at('picked', 'site.config');
+    writeFileSync(at('picked', 'ca.pem'), '');
+    writeFileSync(
+        path,
+        buildBacnetScConfigurationText({ clientCertificateFile: 'own.pem', caCertificateFile: '/old/ca.pem' }, String),
+    );
+    expect(await ask('LoadBacnetScConfiguration', { path })).toMatchObject({
+        configFilePath: path,
+        parsedConfiguration: {
+            clientCertificateFile: at('picked', 'own.pem'),
+            clientPrivateKeyFile: '',
+            caCertificateFile: at('picked', 'ca.pem'),
+        },
+    });
+    await expect(ask('LoadBacnetScConfiguration', { path: at('private', 'site.config') })).rejects.toThrow("isn't a place");
 });

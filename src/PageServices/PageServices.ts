@@ -7,13 +7,15 @@ import { MergeMonitorList } from '../Common/Records/MonitorList';
 import { MergeSettings } from '../Common/Settings';
 import { isRecord } from '../Common/Unknown';
 import type { DesktopShell } from '../Platform/Shell';
+import { CreateBacnetScServices } from './BacnetScFiles';
 import { PageServiceChannel, type PageServiceName, type PageServices } from './Contracts';
-import { CreateFileServices, type FilePlaces } from './Files';
+import { CreateAcceptPath, CreateFileServices, type FilePlaces } from './Files';
 
 /** The services as the main process sees them: what a page sends can be anything. */
 type Handlers = { [Name in PageServiceName]: (sent: unknown) => ReturnType<PageServices[Name]> };
 
 export function RegisterPageServices(shell: Pick<DesktopShell, 'handle'>, store: Settings, places: FilePlaces): void {
+    const accepted = CreateAcceptPath(places);
     const monitorList = new MonitorListSettings();
     const handlers: Handlers = {
         Start: () => ({
@@ -33,7 +35,8 @@ export function RegisterPageServices(shell: Pick<DesktopShell, 'handle'>, store:
         SaveMonitorList: sent =>
             isRecord(sent) && Array.isArray(sent.monitoredNetworkKeys) && monitorList.Save(MergeMonitorList(sent)),
         ListAdapters: () => ListAdapters(),
-        ...CreateFileServices(places),
+        ...CreateFileServices(accepted),
+        ...CreateBacnetScServices(accepted),
     };
     for (const [name, handler] of Object.entries(handlers))
         shell.handle(PageServiceChannel(name as PageServiceName), (_, sent) => handler(sent));

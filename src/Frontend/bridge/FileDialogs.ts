@@ -14,4 +14,5 @@ export const FileDialogs = {
     readTextFile: (path: string) => Ask('ReadTextFile', { path }),
     appendTextFile: (path: string, content: string) => Ask('WriteTextFile', { path, content, append: true }),
     writeTextFile: (path: string, content = '') => Ask('WriteTextFile', { path, content }),
+    loadBacnetScConfiguration: (path: string) => Ask('LoadBacnetScConfiguration', { path }),
 };

@@ -1,6 +1,6 @@
 import { ListAdapters } from '../../../Common/Host/GetAdapters';
 import { loggerObj } from '../../../Common/Host/Logger';
-import { isPkcs12FilePath } from '../../../Common/Pkcs12';
+import { isPkcs12FilePath } from '../../../Common/BacnetScConfiguration';
 import { NETWORK_ADAPTER_UNBOUND, type AdapterMap } from '../../../Common/Records/Adapters';
 import { isRecord } from '../../../Common/Unknown';
 

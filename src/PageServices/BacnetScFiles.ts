@@ -1,0 +1,37 @@
+import { statSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
+import path from 'node:path';
+import {
+    BACNET_SC_FILE_MEMBERS,
+    isBacnetScPackagePath,
+    parseBacnetScConfigurationText,
+    resolveBacnetScConfigurationReference,
+} from '../Common/BacnetScConfiguration';
+import type { BacnetScPackageLoadResult } from './Contracts';
+import { fieldsOf, isPath, type AcceptPath } from './Files';
+
+const isRegularFile = (candidate: string) => statSync(candidate, { throwIfNoEntry: false })?.isFile() ?? false;
+
+async function loadConfigurationFile(configFilePath: string): Promise<BacnetScPackageLoadResult> {
+    const configText = await readFile(configFilePath, 'utf8');
+    const parsedConfiguration = parseBacnetScConfigurationText(configText);
+    for (const member of BACNET_SC_FILE_MEMBERS) {
+        const reference = parsedConfiguration[member];
+        parsedConfiguration[member] = resolveBacnetScConfigurationReference(configFilePath, reference, isRegularFile, path);
+    }
+    return { configText, configFilePath, extractedDirectory: '', parsedConfiguration };
+}
+
+/** The configurations and credentials of BACnet/SC, read and written for a page. */
+export function CreateBacnetScServices(accepted: AcceptPath) {
+    return {
+        async LoadBacnetScConfiguration(sent: unknown): Promise<BacnetScPackageLoadResult> {
+            const { path: named } = fieldsOf(sent);
+            if (!isPath(named)) throw new Error('A BACnet/SC configuration path is required.');
+            const file = await accepted(named);
+            if (isBacnetScPackagePath(file))
+                throw new Error("The Brindor can't open BACnet/SC packages yet. Choose the configuration file instead.");
+            return loadConfigurationFile(file);
+        },
+    };
+}
