@@ -44,6 +44,14 @@ export function WritablePropertiesOf(entry: ObjectEntry): string[] {
     return Array.isArray(names) ? names : [];
 }
 
+/** Undefined takes the option off, and the last one its record too. */
+export function SetBrindorOption<K extends keyof BrindorOptions>(entry: ObjectEntry, name: K, value: BrindorOptions[K]): void {
+    const options = { ...entry.BrindorOptions, [name]: value };
+    if (value === undefined) delete options[name];
+    if (Object.keys(options).length > 0) entry.BrindorOptions = options;
+    else delete entry.BrindorOptions;
+}
+
 /** Refills a record in place, so that all who hold it see the new contents. */
 export function ReplaceContents<T extends Record<string, unknown>>(target: T, source: T): T {
     for (const key of Object.keys(target)) delete target[key];

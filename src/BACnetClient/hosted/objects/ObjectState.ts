@@ -35,9 +35,10 @@ export function IsWritableByPeer(entry: ObjectEntry | undefined, property: strin
     return writable !== undefined && writable !== false;
 }
 
+export const IsOutOfService = (entry: ObjectEntry) => ([true, 1, 'true'] as unknown[]).includes(entry['out-of-service']);
+
 /** In-alarm, fault, overridden, out-of-service, as the table stores a bit string. */
 export function StatusFlags(entry: ObjectEntry): string {
     const isSet = (property: string) => Number(entry[property] ?? 0) !== 0;
-    const outOfService = ([true, 1, 'true'] as unknown[]).includes(entry['out-of-service']);
-    return [isSet('event-state'), isSet('reliability'), false, outOfService].map(Number).join('');
+    return [isSet('event-state'), isSet('reliability'), false, IsOutOfService(entry)].map(Number).join('');
 }

@@ -1,3 +1,5 @@
+import type { StackObjectType } from '../../../Common/Records/ObjectStructures';
+
 const words = (text: string): readonly string[] => Object.freeze(text.trim().split(/\s+/));
 
 /** Types whose properties the callbacks serve from the object table. */
@@ -41,6 +43,7 @@ export const STACK_PROPERTIES = words(`
 export const DERIVED_PROPERTIES = words('status-flags');
 
 export const IsTableObjectType = (objectType: string) => TABLE_OBJECT_TYPES.includes(objectType);
-export const IsStackObjectType = (objectType: string) => STACK_OBJECT_TYPES.includes(objectType);
+export const IsStackObjectType = (objectType: string): objectType is StackObjectType =>
+    Object.hasOwn(STACK_TABLE_PROPERTIES, objectType);
 export const IsHostedObjectType = (objectType: string) => IsTableObjectType(objectType) || IsStackObjectType(objectType);
 export const IsMultiStateType = (objectType: string) => objectType.startsWith('multi-state-');

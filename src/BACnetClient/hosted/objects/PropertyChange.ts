@@ -1,5 +1,5 @@
 /** The object editor's changes to one object, all or nothing. Each step works on a copy and answers a sentence or null. */
-import { ReplaceContents, WritablePropertiesOf, type ObjectEntry } from './ObjectDatabase';
+import { ReplaceContents, SetBrindorOption, WritablePropertiesOf, type ObjectEntry } from './ObjectDatabase';
 import { CheckObject } from './ObjectChecks';
 import { IsCommandable } from './ObjectState';
 import { IsMultiStateType } from './ObjectTypes';
@@ -72,9 +72,7 @@ function setWritable({ objectType, copy, result }: Draft, writable: unknown): st
         ...wanted.filter(name => !current.includes(name)),
         ...current.filter(name => !wanted.includes(name)),
     ];
-    copy.BrindorOptions = { ...copy.BrindorOptions, WritableProperties: wanted };
-    if (wanted.length === 0) delete copy.BrindorOptions.WritableProperties;
-    if (Object.keys(copy.BrindorOptions).length === 0) delete copy.BrindorOptions;
+    SetBrindorOption(copy, 'WritableProperties', wanted.length > 0 ? wanted : undefined);
     return null;
 }
 

@@ -1,12 +1,7 @@
-import { ReadClock } from '../../../Common/WireDateTime';
+export { LocalClock } from '../objects/LocalClock';
 
 /** Local_Date, Local_Time, UTC_Offset and Daylight_Savings_Status. */
 export const LOCAL_TIME_PROPERTIES: readonly number[] = [56, 57, 119, 24];
-
-export function LocalClock(moment: Date) {
-    const { year, month, day, weekday, ...time } = ReadClock(moment);
-    return { date: { year: year + 1900, month, day, weekday }, time };
-}
 
 /** UTC_Offset is that of standard time, positive west of Greenwich. Either January or July has it, in both hemispheres. */
 export function LocalTimeZone(moment: Date) {
