@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import { readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { describe, expect, it } from 'vitest';
+import { describe, expect, it, vi } from 'vitest';
+import { StackProcedureClient } from '../../src/BACnetClient/procedures/replies/StackProcedureClient';
 import { BrokerNames as Names } from '../../src/Common/BrokerNames';
 import type { Asked, DeviceDescription } from '../site';
 import { Breakdown, ContentOf, PlayedFile, Refusal, Restorable, Scrambled } from '../site';
@@ -221,6 +222,42 @@ describe('A restore', () => {
             reason: expect.stringContaining(reason),
         });
         expect(bench.reinitialized()).toEqual([]);
+    });
+
+    it.each<[string, string[], number, string]>([
+        ['its File_Size', ['file-size'], 99, 'succeeded'],
+        ['any size, but holds no more records', ['file-size', 'record-count'], 10, 'succeeded'],
+        ['any size, and holds more records', ['file-size', 'record-count'], 11, 'failed'],
+    ])('into a device that lets nobody write %s: %s, %i records', async (_, readOnly, count, status) => {
+        const bench = await backedUp();
+        const before = filesOf(bench);
+        bench.device.add(PlayedFile(2, Array<Buffer>(count).fill(Buffer.of(1)), { readOnly }));
+        const end = await bench.run('restore');
+        expect(end.status).toBe(status);
+        if (status === 'succeeded') expect(filesOf(bench)).toEqual(before);
+        else expect(end.reason).toMatch(/old data would remain.*may be partly written/);
+    });
+
+    it('goes into another device only when allowed', async () => {
+        const bench = await backedUp();
+        writeFileSync(bench.path, readFileSync(bench.path, 'utf8').replace('"deviceInstance": 7', '"deviceInstance": 8'));
+        expect(await bench.run('restore')).toMatchObject({ reason: expect.stringContaining('The backup is from device 8') });
+        expect(bench.reinitialized()).toEqual([]);
+        expect(await bench.run('restore', { allowIdentityMismatch: true })).toMatchObject({ status: 'succeeded' });
+    });
+
+    it('that ends with a fault of ours takes the device out of its restore', async () => {
+        const bench = await backedUp();
+        bench.device.traits.before = ({ service }) => {
+            if (service !== 'atomicWriteFile') return;
+            vi.spyOn(StackProcedureClient.prototype, 'WriteFile').mockRejectedValueOnce(new Error('a slip'));
+        };
+        expect(await bench.run('restore')).toMatchObject({
+            status: 'failed',
+            reason: expect.stringMatching(/^The procedure stopped unexpectedly. a slip/),
+            abortSent: true,
+        });
+        expect(bench.device.self.get(STATE)).toBe(IDLE);
     });
 
     it('goes on into another model when allowed', async () => {

@@ -15,6 +15,7 @@ declare module '../PlayedObject' {
 
 const FILE = numberOf('BACnetObjectType', 'file');
 const FILE_SIZE = propertyNumber('file-size');
+const RECORD_COUNT = propertyNumber('record-count');
 const ACCESS_METHOD = propertyNumber('file-access-method');
 const STREAM_ACCESS = 1;
 const APPEND = -1;
@@ -44,6 +45,8 @@ const sizeOf = ({ records, length }: Held) => records.reduce((sum, record) => su
 function showSize(file: PlayedObject): void {
     const size = sizeOf(heldBy(file));
     if (file.get(FILE_SIZE) !== size) file.set(FILE_SIZE, size);
+    const { length } = heldBy(file).records;
+    if (file.has(RECORD_COUNT) && file.get(RECORD_COUNT) !== length) file.set(RECORD_COUNT, length);
 }
 
 /** What a played File object holds now. */
@@ -61,6 +64,7 @@ export const PlayedFile = (instance: number, content: Content, more?: Partial<Ob
         'file-type': 'configuration',
         'file-access-method': Number(!Array.isArray(content)),
         'file-size': [content].flat().reduce((sum, { length }) => sum + length, 0),
+        ...(Array.isArray(content) && { 'record-count': content.length }),
         'read-only': false,
         ...more?.properties,
     },
@@ -80,8 +84,9 @@ function startIn(file: PlayedObject, byStream: boolean, start: number): number {
 export default {
     setUp(device) {
         device.on('change', (file, property) => {
-            if (file.id.type !== FILE || property !== FILE_SIZE || file.get(FILE_SIZE) !== 0) return;
+            if (file.id.type !== FILE || ![FILE_SIZE, RECORD_COUNT].includes(property) || file.get(property) !== 0) return;
             Object.assign(heldBy(file), { records: [], length: 0 });
+            showSize(file);
         });
     },
     confirmed: {

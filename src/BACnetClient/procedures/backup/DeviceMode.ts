@@ -1,11 +1,15 @@
+import { loggerObj } from '../../../Common/Host/Logger';
 import type { ProcedureStep } from '../../../Common/Records/Procedures';
+import { messageOf, traceOf } from '../../../Common/Unknown';
 import { OBJECT_TYPE, PROPERTY } from '../../../Enumerations/Identifiers';
 import type { ReinitializeName } from '../Identifiers';
 import type { Procedure, ProcedureFailure } from '../Procedure';
-import { Stop } from '../Procedure';
+import { ProcedureStop, Stop } from '../Procedure';
 import type { ConfirmedReply } from '../replies/ConfirmedReplies';
 import { DescribeReply, IsError, IsUnanswered, ReadNumberValue } from '../replies/ConfirmedReplies';
 import type { DeviceIdentity } from './BackupImage';
+
+const logger = loggerObj.child({ label: 'DeviceMode' });
 
 const POLL_INTERVAL_MS = 1000;
 /** Beyond the time that the device says it needs. */
@@ -46,6 +50,12 @@ const modes = {
 function stateOf(reply: ConfirmedReply): StateName | undefined {
     const value = ReadNumberValue(reply);
     return value === null ? undefined : (BACKUP_STATE_NAMES[value] ?? `in backup state ${value}`);
+}
+
+/** The device must not be left in its mode for a fault of ours either. */
+function faultOfOurs(error: unknown): ProcedureStop {
+    logger.error(`A backup or restore stopped unexpectedly: ${traceOf(error)}`);
+    return new ProcedureStop(`The procedure stopped unexpectedly. ${messageOf(error)}`);
 }
 
 export interface BackupRestoreFailure extends ProcedureFailure {
@@ -165,7 +175,7 @@ export class DeviceMode {
     }
 
     async Fail(stop: unknown): Promise<BackupRestoreFailure> {
-        const failure = this.run.Fail(stop);
+        const failure = this.run.Fail(stop instanceof ProcedureStop ? stop : faultOfOurs(stop));
         if (!this.mayBeEntered) return { ...failure, abortSent: false };
         const reply = await this.Leave('abort');
         const isAcknowledged = reply.kind === 'simpleAck';

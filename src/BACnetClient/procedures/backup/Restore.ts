@@ -9,6 +9,8 @@ import { DeviceMode } from './DeviceMode';
 /** An AtomicWriteFile of one record without that record: header, file, the longest start, count, and the two tags around them. */
 const RECORD_WRITE_OVERHEAD_BYTES = 18;
 
+const PARTLY_WRITTEN = "The device's configuration files may be partly written: restore again before you rely on it.";
+
 const COMPARED = { model: 'modelName', firmware: 'firmwareRevision' } as const;
 
 function CompareIdentity(run: Procedure, saved: DeviceIdentity, device: DeviceIdentity, allowMismatch: boolean): void {
@@ -31,6 +33,11 @@ function CompareIdentity(run: Procedure, saved: DeviceIdentity, device: DeviceId
         run.Warn('check', message);
     }
     if (differs('deviceInstance')) {
+        if (!allowMismatch) {
+            Stop(
+                `The backup is from device ${saved.deviceInstance}, and this is device ${device.deviceInstance}. Allow a different device to restore anyway.`,
+            );
+        }
         run.Warn(
             'check',
             `The backup is from device ${saved.deviceInstance} and is being restored to device ${device.deviceInstance}.`,
@@ -105,6 +112,7 @@ export async function RunRestore(
     options: { password: string; allowIdentityMismatch: boolean },
 ): Promise<{ status: 'succeeded' } | BackupRestoreFailure> {
     const mode = new DeviceMode(run, 'restore', options.password);
+    const writers: FileWriter[] = [];
     try {
         CompareIdentity(run, device, await mode.CheckDevice(), options.allowIdentityMismatch);
         CheckRecordsFit(run, files);
@@ -112,11 +120,17 @@ export async function RunRestore(
         const completionSeconds = (await run.ReadOptionalNumber(PROPERTY.RESTORE_COMPLETION_TIME)) ?? 0;
         await mode.Start(preparationSeconds);
         for (const [fileIndex, { fileInstance, objectName, content }] of files.entries()) {
-            await new FileWriter(run, { fileIndex, fileCount: files.length, fileInstance }, content).RestoreFile(objectName);
+            const writer = new FileWriter(run, { fileIndex, fileCount: files.length, fileInstance }, content);
+            writers.push(writer);
+            await writer.RestoreFile(objectName);
         }
         await finish(run, mode, completionSeconds, run.options.requestRetries);
         return { status: 'succeeded' };
     } catch (stop) {
-        return mode.Fail(stop);
+        const failure = await mode.Fail(stop);
+        if (writers.every(({ harm }) => harm === 'none')) return failure;
+        if (failure.status === 'cancelled') run.Warn('abort', PARTLY_WRITTEN);
+        else failure.reason += ` ${PARTLY_WRITTEN}`;
+        return failure;
     }
 }

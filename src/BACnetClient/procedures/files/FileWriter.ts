@@ -74,21 +74,31 @@ export class FileWriter {
     }
 
     private async truncate(currentSize: number | null): Promise<void> {
-        const { run, instance, size } = this;
+        const { run, instance, content, size } = this;
         if (currentSize === size) return;
-        const reply = await run.Request(async () => {
-            const answer = await run.client.WriteFileSize(instance, 0);
-            if (answer.kind === 'simpleAck') this.harm = 'truncated';
-            else if (IsUnanswered(answer)) this.harm = 'perhaps truncated';
-            return answer;
-        });
+        let reply = await this.empty('FILE_SIZE');
         if (reply.kind === 'simpleAck') return;
-        if (currentSize === null || currentSize > size)
-            Stop(`Couldn't truncate File ${instance} before writing it, so old data would remain.`, reply);
+        let isLonger = currentSize === null || currentSize > size;
+        if (Array.isArray(content)) {
+            reply = await this.empty('RECORD_COUNT');
+            if (reply.kind === 'simpleAck') return;
+            const records = ReadNumberValue(await run.ReadFileProperty(instance, PROPERTY.RECORD_COUNT));
+            isLonger = records === null || records > content.length;
+        }
+        if (isLonger) Stop(`Couldn't truncate File ${instance} before writing it, so old data would remain.`, reply);
         run.Warn(
             'files',
             `Couldn't truncate File ${instance}. It is no longer than what is being written, so writing that replaces all of it. ${DescribeReply(reply)}`,
         );
+    }
+
+    private empty(by: 'FILE_SIZE' | 'RECORD_COUNT'): Promise<ConfirmedReply> {
+        return this.run.Request(async () => {
+            const answer = await this.run.client.EmptyFile(this.instance, by);
+            if (answer.kind === 'simpleAck') this.harm = 'truncated';
+            else if (IsUnanswered(answer)) this.harm = 'perhaps truncated';
+            return answer;
+        });
     }
 
     private async writeAll(): Promise<void> {

@@ -79,9 +79,10 @@ export class StackProcedureClient {
             : this.send(action, { fileInstance, fileStart: start, fileDataHex: data.toString('hex') });
     }
 
-    WriteFileSize(objectInstance: number, size: number): Promise<ConfirmedReply> {
-        const property = { objectType: OBJECT_TYPE.FILE, objectInstance, propertyIdentifier: PROPERTY.FILE_SIZE };
-        const value = { dataType: Datatype.UnsignedInteger, value: String(size), usePriority: false };
+    /** A File object is emptied by its File_Size or, with record access, its Record_Count (clauses 12.13.8 and 12.13.12). */
+    EmptyFile(objectInstance: number, by: 'FILE_SIZE' | 'RECORD_COUNT'): Promise<ConfirmedReply> {
+        const property = { objectType: OBJECT_TYPE.FILE, objectInstance, propertyIdentifier: PROPERTY[by] };
+        const value = { dataType: Datatype.UnsignedInteger, value: '0', usePriority: false };
         const properties = [{ ...property, ...WHOLE_PROPERTY, ...value }];
         return this.send(Names.EVENT_BACNET_CLIENT_SEND_WRITE_PROPERTY, { properties });
     }

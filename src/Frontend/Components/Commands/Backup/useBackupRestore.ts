@@ -88,6 +88,10 @@ export function useBackupRestore(props: CommandPageProps) {
         if (!restoring.value && run.status.value === 'succeeded') form.filePath = '';
     });
 
+    watch(run.isBusy, isBusy => {
+        if (!isBusy) form.confirmRestore = false;
+    });
+
     function SetMode(mode: BackupRestoreMode): void {
         if (!run.isBusy.value && mode !== form.mode) Object.assign(form, { mode, filePath: '', confirmRestore: false });
     }
