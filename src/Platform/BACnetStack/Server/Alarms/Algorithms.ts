@@ -1,5 +1,5 @@
 import { propertyRecord } from '../../../../Enumerations/Lookup';
-import type { ApplicationValue } from '../../Codec/ApplicationValue';
+import { numberIn, type ApplicationValue } from '../../Codec/ApplicationValue';
 import type { ValueOf } from '../../Codec/Type';
 import type { deviceObjectPropertyReference } from '../../Types/Common';
 import type { eventParameter, eventValues } from '../../Types/Events';
@@ -57,21 +57,6 @@ export interface Algorithm {
 }
 
 const { normal, offnormal, highLimit, lowLimit } = eventStates;
-
-export function numberIn({ datatype, value }: ApplicationValue): number | undefined {
-    switch (datatype) {
-        case 1:
-            return Number(value);
-        case 2:
-        case 3:
-        case 4:
-        case 5:
-        case 9:
-            return value;
-        default:
-            return undefined;
-    }
-}
 
 /** As a REAL, which is all that most notifications have for it. */
 const realIn = (value: ApplicationValue) => Math.fround(numberIn(value) ?? 0);

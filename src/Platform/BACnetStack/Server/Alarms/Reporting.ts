@@ -1,6 +1,5 @@
 import { objectProperties } from '../../../../Enumerations/Lookup';
-import { decodeApplicationValue, type ApplicationValue } from '../../Codec/ApplicationValue';
-import { DecodeError } from '../../Codec/DecodeError';
+import { findApplicationValue, numberIn, type ApplicationValue } from '../../Codec/ApplicationValue';
 import { bitString, enumerated } from '../../Codec/Primitives';
 import { decode, encode, type Type, type ValueOf } from '../../Codec/Type';
 import { deviceObjectPropertyReference } from '../../Types/Common';
@@ -15,7 +14,6 @@ import type { Hosting } from '../Services/Service';
 import {
     eventStates,
     eventTypes,
-    numberIn,
     type Algorithm,
     type EventState,
     type Observation,
@@ -350,11 +348,6 @@ export class Reporting {
     /** Undefined also for a constructed value: no algorithm looks at one. */
     private readValue(reference: PropertyReference): ApplicationValue | undefined {
         const octets = readReference(this.object.device, reference, this.hosting);
-        try {
-            return octets && decodeApplicationValue(octets);
-        } catch (error) {
-            if (error instanceof DecodeError) return undefined;
-            throw error;
-        }
+        return octets && findApplicationValue(octets);
     }
 }

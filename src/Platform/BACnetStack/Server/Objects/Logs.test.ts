@@ -50,6 +50,8 @@ describe('an Event Log', () => {
         site.tell('unconfirmedEventNotification', notification(1));
         expect(enable(site, eventLog)).toBe('SimpleAck');
         site.tell('unconfirmedEventNotification', notification(2));
+        const itself = { type: 8, instance: DEVICE_INSTANCE };
+        site.tell('unconfirmedEventNotification', { ...notification(9), initiatingDeviceIdentifier: itself });
         expect(site.ask('confirmedEventNotification', notification(3))).toBe('SimpleAck');
         const records = recordsOf(site, eventLog, eventLogRecord);
         expect(records.map(({ logDatum }) => logDatum)).toEqual([

@@ -16,7 +16,10 @@ import { propertyServices } from './Properties';
 import { confirmed, unconfirmed, type Call, type ConfirmedService, type UnconfirmedService } from './Service';
 
 /** The system reads notifications from the frames by itself: here they are acknowledged, and logged by the device's own logs. */
-const noteEvent = (notification: ValueOf<typeof eventNotification>, { device }: Call) => noteNotification(device, notification);
+const noteEvent = (notification: ValueOf<typeof eventNotification>, { device }: Call) => {
+    // A broadcast comes back to its sender, whose log has it already.
+    if (notification.initiatingDeviceIdentifier.instance !== device.instance) noteNotification(device, notification);
+};
 const noteAudits = ({ notifications }: ValueOf<typeof auditNotifications>, { device }: Call) =>
     notifications.forEach(notification => noteAudit(device, notification));
 
