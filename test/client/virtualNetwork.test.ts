@@ -29,3 +29,17 @@ it('finds and reads the devices behind our own without a frame to them on the wi
     expect(JSON.stringify(replies)).toContain('device 256');
     expect(client.adapter.sent.map(({ to }) => to)).not.toContain(OWN_ADDRESS);
 });
+
+it('hears each of many devices that answer one Who-Is', async () => {
+    const client = await StartTestClient();
+    const { stack, loopback } = client.runtime;
+    stack.AddVirtualNetwork(OWN_INSTANCE, NETWORK, 60);
+    for (let device = 1000; device < 1400; device++) stack.AddDeviceToVirtualNetwork(device, NETWORK);
+    loopback.Configure({ virtualNetwork: () => NETWORK });
+    await client.ask(N.EVENT_BACNET_CLIENT_DISCOVER_DEVICES, { networkKey: '/IP/255.255.255.255:47808/65535' }, 10_000);
+    const heard = client.page.activity.flatMap(({ direction, networkKey = '' }) =>
+        direction === 'inbound' && networkKey.includes(`/${NETWORK}/`) ? networkKey : [],
+    );
+    expect(new Set(heard).size).toBe(400);
+    expect(client.logged()).toEqual([]);
+});

@@ -18,6 +18,7 @@ import { Routes } from './Routes';
 
 const networkTypes: Record<LinkPort, NetworkType> = { 56: 0, 58: 1, 57: 2 };
 const none: Uint8Array = new Uint8Array();
+const MOST_SHARED = 64;
 
 /** While no device is hosted, requests of peers stay without an answer. */
 const noRequests: RequestServer = {
@@ -60,13 +61,14 @@ export class Engine implements Outbox, Transport {
         () => this.links.elapsed(),
     );
     private readonly responder = new Responder(this.outgoing, this.links, () => this.requests);
-    /** The devices that still have to carry out the latest request. */
-    private takers: Iterator<unknown> | undefined;
+    /** Requests that more devices still have to carry out, the oldest first. */
+    private readonly shared: Iterator<unknown>[] = [];
     private ticking = false;
     /** What the next tick looks at first, so that a flood of frames holds up no timer. */
     private turn = 0;
     private readonly work = [
         () => this.receive(),
+        () => this.carryOn(),
         () => this.client.tick(),
         () => this.requests.tick(),
         () => this.registration.tick(),
@@ -151,9 +153,19 @@ export class Engine implements Outbox, Transport {
         return isSent;
     }
 
+    /**
+     * The next device's turn with a request that reaches several. Frames are received in between: what the devices send may
+     * come back to us, and the link keeps only so much of it.
+     */
+    private carryOn(): boolean {
+        const [taking] = this.shared;
+        if (taking?.next().done) this.shared.shift();
+        return taking !== undefined;
+    }
+
     private receive(): boolean {
-        if (this.takers?.next().done === false) return true;
-        this.takers = undefined;
+        // The link keeps what we don't take yet.
+        if (this.shared.length >= MOST_SHARED) return false;
         const delivered = this.links.receive();
         if (!delivered) return false;
         const frame = readFrame(networkTypes[delivered.port], delivered.octets);
@@ -195,8 +207,8 @@ export class Engine implements Outbox, Transport {
         isBroadcast: boolean,
     ): void {
         if (apdu.kind === 'unconfirmedRequest') {
-            this.takers = this.requests.take({ service: apdu.service, body, from }, destination);
-            this.takers.next();
+            const taking = this.requests.take({ service: apdu.service, body, from }, destination);
+            if (!taking.next().done) this.shared.push(taking);
             return;
         }
         const node = this.requests.nodeAt(destination);

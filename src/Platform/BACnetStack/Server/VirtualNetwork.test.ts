@@ -30,7 +30,7 @@ function host(wire: Wire, address: string, device: number) {
     stack.AddDevice(device);
     stack.SetServiceEnabled(device, 14, true);
     stack.AddNetworkPortObject(device, 56, 5, 2, 0, 0, 4194303);
-    return { stack, link, table };
+    return { stack, link, table, wire };
 }
 
 function addVirtualDevice(stack: BACnetStack, device: number): void {
@@ -204,14 +204,20 @@ it.each([
     expect(link.sent.filter(({ octets }) => octets.toString('hex').endsWith('000384'))).toEqual([]);
 });
 
-it('lets no more than one frame out at a tick, however many devices a request reaches', () => {
-    const { ours, peer, wire } = site();
-    for (let device = 1000; device < 1300; device++) addVirtualDevice(ours.stack, device);
+it('answers for many devices one after the other: no more comes back to us at a time than the link keeps', () => {
+    const { ours, peer } = site();
+    const { stack, link } = ours;
+    for (let device = 1000; device < 1300; device++) addVirtualDevice(stack, device);
+    link.sent.length = link.received.length = 0;
+    whoIs(ours);
+    let most = 0;
+    while (stack.Tick()) most = Math.max(most, link.sent.length - link.received.length);
+    expect(most).toBeLessThan(5);
+    expect(found(link.received)).toHaveLength(304);
+
     whoIs(peer);
-    wire.time += 1;
-    const before = ours.link.sent.length;
-    for (let sent = before; ours.stack.Tick(); sent = ours.link.sent.length) expect(ours.link.sent.length - sent).toBeLessThan(2);
-    expect(ours.link.sent.length - before).toBe(304);
+    peer.wire.time += 1;
+    for (let sent = link.sent.length; stack.Tick(); sent = link.sent.length) expect(link.sent.length - sent).toBeLessThan(2);
 });
 
 it('routes as far as the hops go, and tells a sender that it leads to no other network', () => {

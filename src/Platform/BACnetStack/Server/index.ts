@@ -145,7 +145,8 @@ class HostedRequests implements RequestServer<HostedDevice> {
     *take(request: IncomingRequest, destination: NetworkAddress | undefined): Generator<void> {
         const service = unconfirmedByChoice.get(request.service);
         if (!service) return;
-        for (const device of this.devices.reached(destination)) {
+        const devices = this.devices.reached(destination);
+        for (const device of devices) {
             const isThere = this.devices.get(device.instance) === device;
             if (!isThere || device.communication === 'disabled' || !device.services.has(service.supported)) continue;
             device.link = request.from.port;
@@ -154,7 +155,7 @@ class HostedRequests implements RequestServer<HostedDevice> {
             } catch (error) {
                 if (!(error instanceof DecodeError)) this.fail(request, error);
             }
-            if (service.isShared) return;
+            if (service.isShared || device === devices.at(-1)) return;
             yield;
         }
     }
