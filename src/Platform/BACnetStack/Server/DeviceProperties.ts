@@ -2,6 +2,7 @@ import { utf8 } from '../Codec/CharacterSets';
 import { bitString, characterString, enumerated, objectIdentifier, unsigned } from '../Codec/Primitives';
 import { encode } from '../Codec/Type';
 import { linkLimits } from '../Engine/Outgoing';
+import { timeStamp } from '../Types/Common';
 import { layerVersion, PROTOCOL_REVISION } from '../Version';
 import { heldForBackup, systemStatus } from './BackupAndRestore';
 import { objectList, type HeldProperty, type HostedDevice, type HostedObject, type PropertySource } from './Devices';
@@ -39,6 +40,13 @@ function maxApdu(object: HostedObject, { callbacks }: PropertySource): Uint8Arra
     );
 }
 
+/** The system's table has it as a date and a time. */
+function restartTime(object: HostedObject, { callbacks }: PropertySource): Uint8Array | undefined {
+    const date = callbacks.get('Date', object, properties.timeOfDeviceRestart);
+    const time = callbacks.get('Time', object, properties.timeOfDeviceRestart);
+    return date && time && encode(timeStamp, { dateTime: { date, time } });
+}
+
 export const heldByDevice: Held = new Map<number, HeldProperty>([
     [properties.firmwareRevision, always(fixed(characterString, utf8(layerVersion.join('.'))))],
     [properties.protocolVersion, always(fixed(unsigned, 1))],
@@ -56,6 +64,7 @@ export const heldByDevice: Held = new Map<number, HeldProperty>([
     [properties.objectList, always(({ device }) => objectList(device))],
     [properties.configurationFiles, always(({ device }) => configurationFiles(device))],
     ...heldForBackup,
+    [properties.timeOfDeviceRestart, always(restartTime)],
     [properties.deviceAddressBinding, otherwise(() => [])],
     [properties.systemStatus, otherwise(({ device }) => encode(enumerated, systemStatus(device)))],
     [properties.apduTimeout, otherwise(fixed(unsigned, 10000))],

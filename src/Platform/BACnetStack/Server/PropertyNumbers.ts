@@ -128,6 +128,7 @@ export const properties = {
     systemStatus: 112,
     timeDelay: 113,
     timeDelayNormal: 356,
+    timeOfDeviceRestart: 203,
     totalRecordCount: 145,
     trackingValue: 164,
     updateTime: 189,
