@@ -18,6 +18,8 @@ import {
     type BrindorConfigurationData,
 } from './ConfigurationFile';
 import { ReplaceContents, type ObjectDatabase } from '../hosted/objects/ObjectDatabase';
+import { VirtualDeviceObjects } from './VirtualDeviceObjects';
+import { VirtualDevices } from './VirtualDevices';
 
 const log = loggerObj.child({ label: 'BrindorConfiguration' });
 
@@ -82,6 +84,12 @@ export class BrindorConfiguration {
     private readonly statusListeners = new Set<Listener<SaveStatus>>();
     private readonly changeListeners = new Set<Listener<BrindorConfigurationData>>();
 
+    readonly virtualDevices = new VirtualDevices(
+        () => this.data,
+        () => this.changed(),
+    );
+    readonly virtualObjects = new VirtualDeviceObjects(this.virtualDevices.FindVirtualDevice, () => this.changed());
+
     constructor(private readonly filePath = appPaths.PATH_BRINDOR_CONFIGURATION_FILE) {}
 
     /** The live record, not a copy. */
@@ -139,8 +147,7 @@ export class BrindorConfiguration {
     RestoreBrindorInstance(instance: number | null): void {
         Object.assign(this.data.brindor, { instance, name: DefaultBrindorDeviceName() });
         NormalizeBrindorDevice(this.data.brindor);
-        this.NotifyChanged();
-        this.ScheduleSave();
+        this.changed();
     }
 
     /** For changes made in a device's table in place. */
@@ -181,6 +188,11 @@ export class BrindorConfiguration {
             return this.SetSaveStatus({ state: 'failed', error });
         }
         return this.SetSaveStatus({ state: 'saved', savedAt: new Date().toISOString() });
+    }
+
+    private changed(): void {
+        this.NotifyChanged();
+        this.ScheduleSave();
     }
 
     private saveAfter(ms: number): void {

@@ -3,8 +3,11 @@ import { randomUUID } from 'node:crypto';
 import { loggerObj } from '../../Common/Host/Logger';
 import { ValidateDeviceInstance } from '../../Common/Records/BrindorState';
 import { isRecord } from '../../Common/Unknown';
-import { BrindorDeviceProperties, DefaultBrindorDeviceName } from '../hosted/objects/DeviceProperties';
+import { FillRequiredProperties } from '../hosted/objects/Defaults';
+import { BrindorDeviceProperties, DefaultBrindorDeviceName, VirtualDeviceProperties } from '../hosted/objects/DeviceProperties';
+import { SampleSimulation } from '../hosted/objects/DeviceTemplates';
 import { IsObjectDatabase, ObjectsOf, type ObjectDatabase, type ObjectEntry } from '../hosted/objects/ObjectDatabase';
+import { CheckSimulation, Initial, Shape, SimulationFamilyOf, TargetProperty } from '../hosted/simulation/SimulationEngine';
 import { UpgradeVirtualDevicePassword, type PasswordDigest } from './VirtualDevicePassword';
 
 const log = loggerObj.child({ label: 'BrindorConfiguration' });
@@ -31,6 +34,8 @@ export interface VirtualDeviceConfiguration {
     name: string;
     enabled: boolean;
     template: string;
+    /** Sample points of older files lack their simulations. They get them once: the user may take them off again. */
+    hasSampleSimulations?: boolean;
     objects: ObjectDatabase;
     passwordDigest?: PasswordDigest;
 }
@@ -140,6 +145,38 @@ export function NormalizeBrindorDevice({ instance, name, objects }: BrindorConfi
     objects.device = instance === null ? {} : { [instance]: { ...BrindorDeviceProperties(name), ...saved, 'object-name': name } };
 }
 
+function fillRequiredProperties({ instance: device, objects }: VirtualDeviceConfiguration): void {
+    for (const { objectType, instance, entry } of ObjectsOf(objects)) {
+        const added = FillRequiredProperties(objectType, entry, Number(instance));
+        if (added.length > 0)
+            log.debug(`Virtual device ${device}, ${objectType} ${instance}: added the required ${added.join(', ')}.`);
+    }
+}
+
+/** Makes the one Device object match the record, and completes all others. */
+export function NormalizeVirtualDevice(device: VirtualDeviceConfiguration): void {
+    const { instance, name, objects } = device;
+    const [saved] = Object.values(objects.device ?? {});
+    const own = saved ?? {};
+    Object.assign(own, { ...VirtualDeviceProperties(name), ...saved, 'object-name': name });
+    objects.device = { [instance]: own };
+    fillRequiredProperties(device);
+}
+
+function fillSampleSimulations(device: VirtualDeviceConfiguration): void {
+    if (device.hasSampleSimulations) return;
+    device.hasSampleSimulations = true;
+    for (const { objectType, instance, entry } of ObjectsOf(device.objects)) {
+        const name = String(entry['object-name'] ?? '');
+        const simulation = entry.BrindorOptions?.Simulation ? null : SampleSimulation(objectType, instance, name);
+        if (!simulation) continue;
+        entry.BrindorOptions = { ...entry.BrindorOptions, Simulation: simulation };
+        log.info(
+            `Virtual device ${device.instance}, ${objectType} ${instance} (${name}): gave the sample point its ${simulation.algorithm} simulation.`,
+        );
+    }
+}
+
 /** A block that was copied in the file and given a new instance still has the id and the Device object's key of its source. */
 function separateCopy(device: VirtualDeviceConfiguration, earlierIds: ReadonlySet<string>): boolean {
     const isRepeated = earlierIds.has(device.id);
@@ -167,6 +204,8 @@ export function FromFileData(file: BrindorConfigurationData): { data: BrindorCon
             separateCopy(device, ids),
         );
         ids.add(device.id);
+        fillRequiredProperties(device);
+        fillSampleSimulations(device);
     }
     const data: BrindorConfigurationData = {
         version: CONFIGURATION_VERSION,
@@ -178,13 +217,25 @@ export function FromFileData(file: BrindorConfigurationData): { data: BrindorCon
     return { data, needsSave: changes.includes(true) };
 }
 
-function PersistableObjects(objects: ObjectDatabase): ObjectDatabase {
+/** A simulated object is saved with the value that its simulation starts from. */
+function savedEntry(objectType: string, entry: ObjectEntry): ObjectEntry {
+    const family = SimulationFamilyOf(objectType);
+    const checked = CheckSimulation(objectType, entry.BrindorOptions?.Simulation);
+    const start = checked.ok ? Initial(checked.value) : null;
+    return start === null || !family ? entry : { ...entry, [TargetProperty(entry)]: Shape(family, start, entry, objectType) };
+}
+
+/** What is saved of a device's objects: a new table, for the most part over the same entries. */
+export function PersistableObjects(objects: ObjectDatabase): ObjectDatabase {
     const kept = filterObjects(
         objects,
         (objectType, entry) => objectType !== 'file' || entry.BrindorOptions?.Owner !== BACNET_SC_SIMULATED_FILE_MARKER,
     );
     for (const objectType of RUNTIME_ONLY_OBJECT_TYPES) delete kept[objectType];
     if (kept.file && isEmpty(kept.file)) delete kept.file;
+    for (const { objectType, instance, entry } of ObjectsOf(kept)) {
+        if (entry.BrindorOptions?.Simulation) kept[objectType]![instance] = savedEntry(objectType, entry);
+    }
     return kept;
 }
 

@@ -1,5 +1,9 @@
 /** What the main window knows of the program's own BACnet side, and the requests that change it. */
 import type { ConnectionState } from './Network';
+import type { IntrinsicAlgorithm, IntrinsicReporting, Structure } from './ObjectStructures';
+import type { ObjectTypeOffer, ValueTables } from './ObjectTypes';
+import type { AlgorithmDescription, RemoteSourceStatus, Simulation } from './Simulations';
+import type { CreatableGroup, CreatableValueKind } from './VirtualObjects';
 
 /** 4194303 is the instance that BACnet reserves for an unconfigured device. */
 export const MAX_DEVICE_INSTANCE = 4194302;
@@ -45,26 +49,30 @@ export interface ServiceEvent {
 
 export interface VirtualObjectSummary {
     objectType: string;
-    objectTypeValue: number;
+    /** Null for a type that the tables lack. */
+    objectTypeValue: number | null;
     objectInstance: number;
     name: string;
     description: string;
     commandable: boolean;
-    /** Relinquish_Default for a commandable object. */
+    /** What the editor changes: Relinquish_Default for a commandable object. */
     presentValue: unknown;
     activePriority: number | null;
+    /** What peers read. */
     effectiveValue: unknown;
-    units?: number;
-    numberOfStates?: number;
-    kind: string;
+    units: number | null;
+    numberOfStates: number | null;
+    /** How the editor takes the value; null when it can't. "other" goes through the properties. */
+    kind: CreatableValueKind | 'other' | null;
     writable: boolean;
     properties: Record<string, unknown>;
     writableProperties: string[];
-    simulation?: unknown;
-    followSources?: unknown;
-    intrinsic?: unknown;
-    intrinsicAlgorithm?: string;
-    structure?: unknown;
+    simulation: Simulation | null;
+    followSources: RemoteSourceStatus[];
+    intrinsic: IntrinsicReporting | null;
+    /** Null for a type that can't report its own alarms. */
+    intrinsicAlgorithm: IntrinsicAlgorithm | null;
+    structure: Structure | null;
 }
 
 export interface VirtualDeviceSummary {
@@ -96,7 +104,52 @@ export interface SelfTestState {
     instance: number;
     objectInstance: number;
     startedAt: string;
-    result?: unknown;
+    result?: TrendLogSelfTestResult;
+}
+
+/** One answer to a ReadRange. */
+export interface ReadRangePage {
+    referenceIndex: number;
+    itemCount: number;
+    firstItem: boolean;
+    lastItem: boolean;
+    moreItems: boolean;
+}
+
+export interface TrendLogSelfTestResult {
+    /** Every record came back. */
+    ok: boolean;
+    objectType: number;
+    objectInstance: number;
+    /** As the device reports it; null when that can't be read. */
+    recordCount: number | null;
+    recordsRead: number;
+    requests: number;
+    pages: ReadRangePage[];
+    /** What the last page was asked with. */
+    pageSize: number;
+    elapsedMs: number;
+    /** One sentence, when the test has failed. */
+    problem?: string;
+}
+
+/** Whether another device answers to an instance. */
+export interface InstanceProbeResult {
+    instance: number;
+    /** Whether the question went out. */
+    sent: boolean;
+    /** Why it did not. */
+    problem?: string;
+    /** The network keys of those that answered, our own devices left out. */
+    answeredBy: string[];
+}
+
+/** What the object editor builds its forms from. */
+export interface ObjectTypeDescriptions {
+    /** By the type's name. */
+    types: Record<string, ObjectTypeOffer>;
+    tables: ValueTables;
+    algorithms: readonly AlgorithmDescription[];
 }
 
 export interface BrindorRequestResult {
@@ -109,10 +162,11 @@ export interface BrindorRequestResult {
     warning?: string;
     deviceId?: string;
     restartRequired?: boolean;
-    instanceCheck?: unknown;
-    objectTypes?: Record<string, unknown>;
-    preview?: unknown[];
-    remoteSources?: unknown[];
+    instanceCheck?: InstanceProbeResult;
+    objectTypes?: ObjectTypeDescriptions;
+    /** The first values of a simulation, one for each second; null where there is none. */
+    preview?: (number | null)[];
+    remoteSources?: RemoteSourceStatus[];
 }
 
 export interface BrindorState extends ConnectionState {
@@ -124,7 +178,7 @@ export interface BrindorState extends ConnectionState {
     hostedDevices: HostedDeviceSummary[];
     simulation: SimulationSummary;
     templates: { key: string; label: string; description: string }[];
-    creatableObjectTypes: { objectType: string; label: string; kind: string; group: string }[];
+    creatableObjectTypes: { objectType: string; label: string; kind: CreatableValueKind; group: CreatableGroup }[];
     /** By the id of a virtual device. */
     selfTests: Record<string, SelfTestState>;
     /** Only in the state that answers a request. */
@@ -137,8 +191,25 @@ export interface SetIdentityRequest {
     instance?: number | string | null;
 }
 
+export type VirtualDeviceAction =
+    | 'add'
+    | 'update'
+    | 'start'
+    | 'stop'
+    | 'remove'
+    | 'resetClock'
+    | 'addObject'
+    | 'updateObject'
+    | 'removeObject'
+    | 'describeObjectTypes'
+    | 'previewSimulation'
+    | 'checkInstance'
+    | 'selfTest'
+    | 'setNetworkNumber';
+
+/** Each action reads its own fields. Numbers may come as decimal text. */
 export interface VirtualDeviceRequest {
-    action: string;
+    action: VirtualDeviceAction;
     requestId?: string;
     [field: string]: unknown;
 }

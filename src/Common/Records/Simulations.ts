@@ -48,3 +48,20 @@ export interface AlgorithmDescription {
     families: readonly SimulationFamily[];
     parameters: readonly ParameterDescription[];
 }
+
+/** How the reading of a source on another device goes. */
+export interface RemoteSourceStatus {
+    networkKey: string;
+    deviceInstance: number | null;
+    objectType: string;
+    objectInstance: number;
+    /** The last one read. */
+    value: number | null;
+    /** ISO 8601. */
+    valueAt: string | null;
+    error: string | null;
+    /** Waiting for the first value, or the last one is too old to be followed. */
+    state: 'waiting' | 'stale' | 'ok';
+    /** One sentence for the user. */
+    text: string;
+}

@@ -19,11 +19,11 @@ test('each configuration request gets its own answer, or one sentence after five
     const host = FakeBridge();
     const store = useBrindorStore();
     const channel = EventNames.EVENT_BROKER_BRINDOR_VIRTUAL_DEVICE;
-    const answers = Promise.all(['a', 'b', 'c'].map(action => store.request(channel, { action })));
+    const answers = Promise.all((['add', 'start', 'stop'] as const).map(action => store.request(channel, { action })));
     for (const { requestId, action } of host.sent(channel).slice(0, 2).reverse())
         store.applyState(state({ lastResult: { requestId, ok: false, error: action } }));
     vi.advanceTimersByTime(5000);
-    expect((await answers).map(({ error }) => error)).toEqual(['a', 'b', "The Brindor didn't answer. Try again."]);
+    expect((await answers).map(({ error }) => error)).toEqual(['add', 'start', "The Brindor didn't answer. Try again."]);
 });
 
 test('the last transport outlasts a disconnect', () => {

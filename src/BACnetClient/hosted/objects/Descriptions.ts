@@ -1,5 +1,6 @@
 /** What the object editor is told of the object types. */
 import { BACnetEnumerations } from '../../../Common/Host/BACnetEnumerations';
+import type { ObjectTypeDescription, PropertySpec, ValueTables } from '../../../Common/Records/ObjectTypes';
 import { DefaultFor } from './Defaults';
 import { ObjectTypeNumber, PropertyLabel } from './Names';
 import {
@@ -9,30 +10,7 @@ import {
     OptionalEditableProperties,
     PropertySpecFor,
     RequiredEditableProperties,
-    type PropertySpec,
 } from './PropertySpecs';
-
-export interface PropertyDescription extends PropertySpec {
-    label: string;
-    default?: unknown;
-}
-
-export interface ObjectTypeDescription {
-    objectType: string;
-    objectTypeValue: number | undefined;
-    commandable: boolean;
-    hasPresentValue: boolean;
-    /** Without Object_Name and Description: the editor has fields of its own for them. */
-    required: PropertyDescription[];
-    optional: PropertyDescription[];
-    /** Required properties that are not the user's to set. */
-    brindor: string[];
-}
-
-export interface ValueTables {
-    enumerations: Record<string, { value: number; label: string }[]>;
-    bitStrings: Record<string, string[]>;
-}
 
 function describeType(objectType: string): ObjectTypeDescription | undefined {
     const specs = ObjectTypeProperties(objectType);

@@ -1,5 +1,6 @@
 /** Which properties an object type has, who sets them, and as what kind of value they are checked and stored. */
 import { BACnetEnumerations } from '../../../Common/Host/BACnetEnumerations';
+import type { EditorKind, PropertySpec } from '../../../Common/Records/ObjectTypes';
 import { GetPropertyIdentifierByObjectType } from '../../../Common/ObjectsProperties';
 import { defaultBACnetBitStrings } from '../../../Enumerations/NameTables';
 import type { ObjectTypeRecord, PropertyRecord } from '../../../Enumerations/ObjectProperties';
@@ -12,43 +13,10 @@ import {
     STACK_TABLE_PROPERTIES,
 } from './ObjectTypes';
 
+export type { EditorKind, PropertySpec };
+
 export const PRIORITY_ARRAY_SIZE = 16;
 export const MAX_ARRAY_LENGTH = 256;
-
-export type EditorKind =
-    | 'real'
-    | 'double'
-    | 'unsigned'
-    | 'integer'
-    | 'boolean'
-    | 'enumerated'
-    | 'bitstring'
-    | 'string'
-    | 'octets'
-    | 'date'
-    | 'time'
-    | 'priority-array'
-    | 'datetime'
-    | 'object-property-reference'
-    | 'setpoint-reference'
-    | 'device-object-reference'
-    | 'scale'
-    | 'unsupported';
-
-export interface PropertySpec {
-    name: string;
-    identifier: number | undefined;
-    required: boolean;
-    kind: EditorKind;
-    array: boolean;
-    /** "brindor": the stack or the program serves it, and the user never sets it. */
-    owner: 'brindor' | 'user';
-    datatype: string;
-    /** The enumeration or bit string; for a Priority_Array that of its slots. */
-    table?: string;
-    /** The kind of a Priority_Array's slots. */
-    elementKind?: EditorKind;
-}
 
 export interface ObjectTypeSpecs {
     objectType: string;

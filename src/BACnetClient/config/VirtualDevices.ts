@@ -1,0 +1,184 @@
+import { VENDOR_IDENTIFIER } from '../../Common/BuildSettings';
+import { ValidateDeviceInstance } from '../../Common/Records/BrindorState';
+import { FindDeviceTemplate } from '../hosted/objects/DeviceTemplates';
+import { ReplaceContents, type ObjectDatabase } from '../hosted/objects/ObjectDatabase';
+import { Done, Fail, type ChangeResult } from './ChangeResult';
+import {
+    NewDeviceId,
+    NormalizeVirtualDevice,
+    type BrindorConfigurationData,
+    type VirtualDeviceConfiguration,
+} from './ConfigurationFile';
+import { AddressTemplateAlarms, RedirectAlarms, RenumberReferences } from './InstanceReferences';
+import { CheckRestoredObjects } from './RestoreImage';
+import { MakePasswordDigest, MAX_PASSWORD_LENGTH, type PasswordDigest } from './VirtualDevicePassword';
+
+export const VIRTUAL_NETWORK_SUGGESTED_FIRST = VENDOR_IDENTIFIER * 100;
+export const VIRTUAL_NETWORK_SUGGESTED_LAST = VIRTUAL_NETWORK_SUGGESTED_FIRST + 99;
+const HIGHEST_NETWORK = 65534;
+
+const NO_SUCH_DEVICE = 'No such virtual device.';
+
+interface AddRequest {
+    instance: unknown;
+    name?: unknown;
+    template?: unknown;
+}
+
+interface DeviceChange {
+    instance?: number | undefined;
+    name?: string | undefined;
+    /** Empty for none. */
+    password?: string | undefined;
+}
+
+/** What an update replaces, for going back when the running device can't follow it. */
+export interface DeviceIdentity {
+    instance: number;
+    name: string;
+    passwordDigest: PasswordDigest | undefined;
+}
+
+/** The saved virtual devices. Whoever changes one brings the running device in line afterwards: nothing here calls the stack. */
+export class VirtualDevices {
+    constructor(
+        private readonly current: () => BrindorConfigurationData,
+        private readonly changed: () => void,
+    ) {}
+
+    /** The live records, as with all that is answered here. */
+    List = (): VirtualDeviceConfiguration[] => this.current().simulation.devices;
+    FindVirtualDevice = (id: unknown) => this.List().find(device => device.id === id);
+
+    /** Drawn when the first device starts, and the same from then on. */
+    EnsureVirtualNetworkNumber(random: () => number = Math.random): number {
+        const { simulation } = this.current();
+        if (simulation.networkNumber === null) {
+            const span = VIRTUAL_NETWORK_SUGGESTED_LAST - VIRTUAL_NETWORK_SUGGESTED_FIRST + 1;
+            simulation.networkNumber = VIRTUAL_NETWORK_SUGGESTED_FIRST + Math.floor(random() * span);
+            this.changed();
+        }
+        return simulation.networkNumber;
+    }
+
+    SetVirtualNetworkNumber(number: number | undefined): ChangeResult<number> {
+        if (number === undefined || !Number.isInteger(number) || number < 1 || number > HIGHEST_NETWORK)
+            return Fail(`The network number must be between 1 and ${HIGHEST_NETWORK}.`);
+        this.current().simulation.networkNumber = number;
+        this.changed();
+        return Done(number);
+    }
+
+    AddVirtualDevice({ instance, name, template: key }: AddRequest): ChangeResult<VirtualDeviceConfiguration> {
+        const problem = ValidateDeviceInstance(instance) ?? this.InstanceTaken(instance as number);
+        if (problem) return Fail(problem);
+        const template = FindDeviceTemplate(String(key || 'empty'));
+        if (!template) return Fail(`Unknown template: ${String(key)}`);
+        const device: VirtualDeviceConfiguration = {
+            id: NewDeviceId(),
+            instance: instance as number,
+            name: (typeof name === 'string' && name.trim()) || `${template.label} ${String(instance)}`,
+            enabled: true,
+            template: template.key,
+            hasSampleSimulations: true,
+            objects: template.objects({ brindorInstance: this.current().brindor.instance }),
+        };
+        NormalizeVirtualDevice(device);
+        this.List().push(device);
+        this.changed();
+        return Done(device);
+    }
+
+    UpdateVirtualDevice(
+        id: unknown,
+        { instance, name, password }: DeviceChange,
+    ): ChangeResult<{ device: VirtualDeviceConfiguration; previous: DeviceIdentity }> {
+        const device = this.FindVirtualDevice(id);
+        if (!device) return Fail(NO_SUCH_DEVICE);
+        const problem =
+            (instance !== undefined && instance !== device.instance
+                ? (ValidateDeviceInstance(instance) ?? this.InstanceTaken(instance, device.id))
+                : undefined) ??
+            (name?.trim() === '' ? "The name can't be empty." : undefined) ??
+            (password !== undefined && password.length > MAX_PASSWORD_LENGTH
+                ? `The password can be at most ${MAX_PASSWORD_LENGTH} characters.`
+                : undefined);
+        if (problem) return Fail(problem);
+        const previous = { instance: device.instance, name: device.name, passwordDigest: device.passwordDigest };
+        this.identify(device, {
+            instance: instance ?? device.instance,
+            name: name?.trim() ?? device.name,
+            passwordDigest: password === undefined ? device.passwordDigest : password ? MakePasswordDigest(password) : undefined,
+        });
+        return Done({ device, previous });
+    }
+
+    /** Takes an update back. */
+    RestoreIdentity(device: VirtualDeviceConfiguration, previous: DeviceIdentity): void {
+        this.identify(device, previous);
+    }
+
+    SetVirtualDeviceEnabled(id: unknown, enabled: boolean): ChangeResult<VirtualDeviceConfiguration> {
+        const device = this.FindVirtualDevice(id);
+        if (!device) return Fail(NO_SUCH_DEVICE);
+        device.enabled = enabled;
+        this.changed();
+        return Done(device);
+    }
+
+    RemoveVirtualDevice(id: unknown): ChangeResult<VirtualDeviceConfiguration> {
+        const device = this.FindVirtualDevice(id);
+        if (!device) return Fail(NO_SUCH_DEVICE);
+        this.List().splice(this.List().indexOf(device), 1);
+        this.changed();
+        return Done(device);
+    }
+
+    /** The device keeps its instance and its name, whatever the image holds. `before` is a copy. */
+    RestoreVirtualDeviceObjects(id: unknown, image: unknown): ChangeResult<{ before: ObjectDatabase; after: ObjectDatabase }> {
+        const device = this.FindVirtualDevice(id);
+        if (!device) return Fail(NO_SUCH_DEVICE);
+        const checked = CheckRestoredObjects(image);
+        if (!checked.ok) return checked;
+        const before = structuredClone(device.objects);
+        const { device: own, ...objects } = checked.value;
+        const [restored] = Object.entries(own ?? {});
+        if (restored) RenumberReferences(checked.value, Number(restored[0]), device.instance);
+        ReplaceContents(device.objects, {
+            device: restored ? { [device.instance]: restored[1] } : (before.device ?? {}),
+            ...objects,
+        });
+        NormalizeVirtualDevice(device);
+        this.changed();
+        return Done({ before, after: device.objects });
+    }
+
+    PutObjectsBack({ objects }: VirtualDeviceConfiguration, before: ObjectDatabase): void {
+        ReplaceContents(objects, before);
+        this.changed();
+    }
+
+    /** Alarms to the Brindor device go on to its new instance. Answers the devices whose Notification Classes changed. */
+    FollowBrindorInstance(before: number | null, now: number): VirtualDeviceConfiguration[] {
+        const devices = this.List().filter(device =>
+            before === null ? AddressTemplateAlarms(device, now) : RedirectAlarms(device.objects, before, now),
+        );
+        if (devices.length > 0) this.changed();
+        return devices;
+    }
+
+    private identify(device: VirtualDeviceConfiguration, { passwordDigest, ...names }: DeviceIdentity): void {
+        if (names.instance !== device.instance) RenumberReferences(device.objects, device.instance, names.instance);
+        Object.assign(device, names);
+        if (passwordDigest) device.passwordDigest = passwordDigest;
+        else delete device.passwordDigest;
+        NormalizeVirtualDevice(device);
+        this.changed();
+    }
+
+    private InstanceTaken(instance: number, exceptId?: string): string | undefined {
+        if (instance === this.current().brindor.instance) return `Instance ${instance} is the Brindor's own device.`;
+        const other = this.List().find(device => device.instance === instance && device.id !== exceptId);
+        return other && `Virtual device "${other.name}" already uses instance ${instance}.`;
+    }
+}
