@@ -31,14 +31,15 @@ export interface FrameOptions {
     invokeId?: number;
     /** For a device behind a router. */
     source?: { network: number; address: Uint8Array };
+    destination?: { network: number; address: Uint8Array };
 }
 
 /** What the decoder makes of a frame with its link header. */
 export const Decode = (octets: Uint8Array, networkType: NetworkType = 0) => treeOf({ networkType, octets }) as BACnetPacket;
 
-function frame(header: ApduHeader, body: Uint8Array | undefined, { source }: FrameOptions): Uint8Array {
+function frame(header: ApduHeader, body: Uint8Array | undefined, { source, destination }: FrameOptions): Uint8Array {
     const writer = new Writer();
-    writeNpduHeader(writer, { expectingReply: header.kind === 'confirmedRequest', priority: 0, source });
+    writeNpduHeader(writer, { expectingReply: header.kind === 'confirmedRequest', priority: 0, source, destination });
     writeApduHeader(writer, header);
     if (body) writer.take(body);
     return writeBvll('originalUnicastNPDU', {}, writer.finish());

@@ -96,10 +96,11 @@ export async function CreateTestClient(devices: DeviceDescription[] = [], option
 
     const settings = MergeSettings({ apduTimeout: APDU_TIMEOUT_SECONDS });
     const folder = mkdtempSync(join(process.env.QRV_BACNET_BRINDOR_DOCUMENTS_DIR!, 'client-'));
+    const configurationPath = join(folder, 'brindor.json');
     const client = CreateClient({
         stack: CreateBACnetStack(),
         settings: { settings, load: () => true },
-        configuration: new BrindorConfiguration(join(folder, 'brindor.json')),
+        configuration: new BrindorConfiguration(configurationPath),
         getAdapter: () => GetAdapterByName('unbound'),
         ...options,
         link,
@@ -131,6 +132,7 @@ export async function CreateTestClient(devices: DeviceDescription[] = [], option
         adapter,
         page,
         settings,
+        configurationPath,
         messages,
         tell,
         sent,

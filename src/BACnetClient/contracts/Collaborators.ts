@@ -1,5 +1,5 @@
 import type { BACnetJSONPacket, PacketNode } from '../../Common/Packet';
-import type { BrindorState } from '../../Common/Records/BrindorState';
+import type { BrindorState, TrendLogSelfTestResult } from '../../Common/Records/BrindorState';
 import type { DiscoverySchedulerDiagnostics } from '../../Common/Records/Discovery';
 import type { RequestData } from '../../Common/Records/Replies';
 import type { SendOutcome, Task, TaskMeta } from '../../Common/Tasks';
@@ -27,6 +27,12 @@ export interface OwnDevice {
     /** Gives a hosted device another instance for this run: nothing is saved or announced. */
     Renumber(instance: number, newInstance: number): boolean;
     GetDatabaseDiagnostics(): DatabaseDiagnostics | undefined;
+    /** The network that our own device routes, while any device is on it. */
+    VirtualNetwork(): number | null;
+    /** Each frame that has arrived, before the stack gets it, and each that the stack sends. */
+    NoteReceivedPacket(packet: BACnetJSONPacket): void;
+    NoteSentPacket(packet: BACnetJSONPacket | undefined): void;
+    ReportIAm(instance: number, networkKey: string): void;
 }
 
 export interface ConnectionManager {
@@ -59,6 +65,9 @@ export interface DiscoveryScheduler {
     diagnostics(hasRequests?: (runId: string) => boolean): DiscoverySchedulerDiagnostics;
 }
 
+/** A value read from the network, or one sentence why there is none. */
+export type PresentValueReading = { value: number } | { problem: string };
+
 /** Backup, restore and file transfers: their steps wait for replies by `_meta.procedureReplyId`. */
 export interface Procedures {
     /** Every packet, with its request unmasked; also the Abort by which our own stack gave up on a reply. */
@@ -75,6 +84,12 @@ export interface Procedures {
     IsBackupRestoreRunning(): boolean;
     CancelBackupRestore(): SendOutcome;
     CancelBackupRestoreForShutdown(): Promise<unknown>;
+    /** Reads a log of one of our own devices as any client would. */
+    RunTrendLogSelfTest(
+        networkKey: string,
+        target: { objectType: number; objectInstance: number },
+    ): Promise<TrendLogSelfTestResult>;
+    ReadPresentValue(source: { networkKey: string; objectType: string; objectInstance: number }): Promise<PresentValueReading>;
     /** Of the named networks, or of all. */
     CancelProceduresForNetworkChange(networkNames?: string[]): Promise<unknown>;
 }

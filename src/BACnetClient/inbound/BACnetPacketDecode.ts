@@ -8,6 +8,7 @@ import { IsBulkTask } from '../scheduling/ActionClassification';
 import { BuildComplexAckCorrelationSummary, BuildComplexAckPayloadHash, logger, summarizePacketForLog } from './DecodeLog';
 import { FailedReplies } from './FailedReplies';
 import type { InboundContext } from './InboundContext';
+import { HostedNotifications } from './HostedNotifications';
 import type { LinkFrame } from './IncompleteAnswers';
 import { IsIncompleteAnswer } from './IncompleteAnswers';
 import type { PacketType } from './PacketFacts';
@@ -18,9 +19,13 @@ const COV_NOTIFICATIONS = ['confirmedCovNotification', 'unconfirmedCovNotificati
 /** What peers ask of us every day, and the stack answers. */
 const USUAL_REQUESTS = ['readProperty', 'readPropertyMultiple', 'reinitializeDevice'];
 
+/** In place of a request of the user's: the packet answers what a hosted device has sent by itself. */
+const TO_HOSTED_DEVICE: RequestData = { action: 'unknown' };
+
 /** Matches each packet that has an NPDU to its request, publishes it, and hands it to those who learn from it. */
 export class BACnetPacketDecode {
     readonly failedReplies: FailedReplies;
+    readonly notifications = new HostedNotifications();
     private readonly readResults: ReadResults;
 
     constructor(private readonly context: InboundContext) {
@@ -48,6 +53,7 @@ export class BACnetPacketDecode {
         const packetType = GetPacketType(packet);
         this.publish(packet, networkKey, request, rawBytes);
         this.count(packetType, networkKey);
+        if (request === TO_HOSTED_DEVICE) return;
 
         const { procedures, covSubscriptions, discovery } = this.context;
         const handOffs = [
@@ -70,11 +76,14 @@ export class BACnetPacketDecode {
 
     /** Undefined for the copy of a reply that has been taken already. */
     private requestOf(packet: BACnetJSONPacket, sender: string): RequestData | undefined {
-        const { inFlight } = this.context;
+        const { inFlight, ownDevice } = this.context;
         const originalInvokeId = GetOriginalInvokeId(packet);
         if (originalInvokeId === null) return {};
-        const request = inFlight.get(sender, originalInvokeId);
+        // A virtual device numbers its requests by itself: a request of ours may be out under the same number.
+        const isToVirtualDevice = Number(packet.BACnetPacket.NPDU?.DestinationNetwork) === ownDevice.VirtualNetwork();
+        const request = !isToVirtualDevice && inFlight.get(sender, originalInvokeId);
         if (request) return request;
+        if (isToVirtualDevice || this.notifications.isAnswered(sender, originalInvokeId)) return TO_HOSTED_DEVICE;
 
         const which = `networkKey=${sender}${BuildComplexAckCorrelationSummary(packet, sender, originalInvokeId)}`;
         const consumed = inFlight.getRecentlyConsumed(sender, originalInvokeId);

@@ -48,14 +48,16 @@ class LinkCallbacks {
         port: number,
         broadcast: boolean,
     ): number {
-        const { registry, loopback, messenger } = this.context;
+        const { registry, loopback, messenger, ownDevice } = this.context;
         const frame = message.subarray(0, length);
         const destination = connection.subarray(0, connectionLength);
         const networkType = this.networkTypeOf(port, destination);
-        const adapter = networkType !== undefined && registry.getNetworkAdapterByType(networkType);
-        if (!adapter) return 0;
+        const adapter = networkType === undefined ? undefined : registry.getNetworkAdapterByType(networkType);
+        // The devices behind ours have alarms to send at any time.
+        if (networkType === undefined || !adapter?.IsConnected()) return 0;
 
         const decoded = this.RecordOutboundActivityLogMessage(frame, destination, networkType, broadcast);
+        Attempt(() => ownDevice.NoteSentPacket(decoded), logger.error, 'CallbackSendMessage: NoteSentPacket threw: ');
         const decision = Attempt(
             () => loopback.OnSend(frame, destination, networkType, broadcast, decoded),
             logger.error,
@@ -199,7 +201,9 @@ class LinkCallbacks {
         const invokeId = packet.BACnetPacket.ConfirmedRequestPDU?._invokeId;
         if (invokeId === undefined) return;
         const networkKey = DestinationNetworkKeyOf(packet);
-        if (networkKey) this.context.inFlight.forgetEnded(networkKey, invokeId);
+        if (!networkKey) return;
+        this.context.inFlight.forgetEnded(networkKey, invokeId);
+        this.packets.notifications.noteSent(packet, networkKey);
     }
 }
 

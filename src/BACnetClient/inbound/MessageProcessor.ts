@@ -70,6 +70,7 @@ export class MessageProcessor {
                 );
             }
             this.context.diagnostics.recordDecodedPacket(packet);
+            this.context.ownDevice.NoteReceivedPacket(packet);
             packet.BACnetPacket.ConnectionString = this.describe(source, networkType);
             StampNetworkTypeOnPacket(packet, networkType);
             this.context.scanLog.run('packets', this.packets.IsOfScan(packet), () =>

@@ -38,11 +38,16 @@ function objectKeyOf(networkKey: string, { type, instance }: ObjectId): string |
 export class ReadResults {
     private copiedAt = -Infinity;
 
-    constructor(private readonly context: Pick<InboundContext, 'clock' | 'messenger' | 'networkCatch' | 'discovery'>) {}
+    constructor(
+        private readonly context: Pick<InboundContext, 'clock' | 'messenger' | 'networkCatch' | 'discovery' | 'ownDevice'>,
+    ) {}
 
     ProcessIAm(packet: BACnetJSONPacket, networkKey: string): void {
-        const { networkCatch, discovery } = this.context;
-        const _value = Member(IAmOf(packet), 'MaxApduLengthAccepted')?._value;
+        const { networkCatch, discovery, ownDevice } = this.context;
+        const iAm = IAmOf(packet);
+        const device = ObjectIdOf(iAm, 'IAmDeviceIdentifier');
+        if (device) ownDevice.ReportIAm(device.instance, networkKey);
+        const _value = Member(iAm, 'MaxApduLengthAccepted')?._value;
         if (_value) networkCatch.set(networkKey, PROPERTY.MAX_APDU_LENGTH_ACCEPTED, { UnsignedInteger: { _value } });
         discovery.handleIAm(networkKey);
     }

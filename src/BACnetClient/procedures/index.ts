@@ -1,11 +1,16 @@
 import type { Procedures } from '../contracts';
 import { BackupRestoreRunner } from './backup/BackupRestoreRunner';
 import { FileDownloadRunner, FileUploadRunner } from './files/FileRunners';
+import { RunTrendLogSelfTest } from './logs/TrendLogSelfTest';
+import { CreatePresentValueReader } from './PresentValues';
 import { ProcedureReplyWaiters } from './replies/ProcedureReplyWaiters';
+import { StackProcedureClient } from './replies/StackProcedureClient';
 import { Runner } from './Runner';
 import type { GetContext } from './SendNow';
 
 export { CreateCovSubscriptions } from './cov/CovSubscriptions';
+
+const SELF_TEST_TIMEOUT_MS = 5000;
 
 /** One backup or restore, one download and one upload can run side by side. */
 export function CreateProcedures(context: GetContext): Procedures {
@@ -28,6 +33,14 @@ export function CreateProcedures(context: GetContext): Procedures {
         StartFileUpload: upload.Start,
         IsFileUploadRunning: upload.IsRunning,
         CancelFileUpload: upload.Cancel,
+
+        /** A virtual device answers from inside the program: a short time is enough. */
+        RunTrendLogSelfTest: (networkKey, target) =>
+            RunTrendLogSelfTest(
+                new StackProcedureClient(networkKey, SELF_TEST_TIMEOUT_MS, waiters, context, 'self-test'),
+                target,
+            ),
+        ReadPresentValue: CreatePresentValueReader(waiters, context),
 
         CancelProceduresForNetworkChange: names => Promise.all([backup, download, upload].map(runner => runner.End(names))),
     };

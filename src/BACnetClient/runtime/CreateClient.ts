@@ -1,5 +1,6 @@
 import { GetAdapterByName } from '../../Common/Host/GetAdapters';
 import { ApplicationSettings } from '../../Common/Host/Settings';
+import type { NetworkTypeNumber } from '../../Common/NetworkKey';
 import { actions } from '../actions';
 import type { ActionTable, BACnetStack, ClientLink, Clock, Collaborators } from '../contracts';
 import { systemClock } from '../contracts';
@@ -65,6 +66,8 @@ export function CreateClient({
         messenger,
         configuration: given.configuration,
         getAdapter: given.getAdapter ?? GetAdapterByName,
+        ownAddress: type => ownAddress(type),
+        procedures: () => runtime.procedures,
         connections: {
             GetConnectionState: () => connections.GetConnectionState(),
             OnConnectionStateChanged: listener => connections.OnConnectionStateChanged(listener),
@@ -74,7 +77,8 @@ export function CreateClient({
     const registry = new NetworkRegistry(
         given.adapters ?? { BACnetIP: new CBACnetIP({ messenger, ports }), BACnetMSTP: new CBACnetMSTP({ messenger }) },
     );
-    loopback.Configure({ ownAddress: type => registry.getNetworkAdapterByType(type)?.GetOwnConnectionString?.() ?? null });
+    const ownAddress = (type: NetworkTypeNumber) => registry.getNetworkAdapterByType(type)?.GetOwnConnectionString?.() ?? null;
+    loopback.Configure({ ownAddress, virtualNetwork: () => ownDevice.VirtualNetwork() });
     const connections: NetworkConnectionManager = new NetworkConnectionManager({
         messenger,
         registry,

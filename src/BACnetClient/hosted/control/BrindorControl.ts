@@ -1,11 +1,22 @@
 import { BrokerNames } from '../../../Common/BrokerNames';
 import { loggerObj } from '../../../Common/Host/Logger';
-import type { BrindorRequestResult, BrindorState, SetIdentityRequest } from '../../../Common/Records/BrindorState';
-import { messageOf } from '../../../Common/Unknown';
+import type {
+    BrindorRequestResult,
+    BrindorState,
+    SetIdentityRequest,
+    VirtualDeviceRequest,
+} from '../../../Common/Records/BrindorState';
+import type { ConnectionState } from '../../../Common/Records/Network';
+import { messageOf, traceOf } from '../../../Common/Unknown';
 import type { BrindorConfiguration } from '../../config/BrindorConfiguration';
 import type { Clock, ConnectionReports, Messenger } from '../../contracts';
 import type { BACnetServer } from '../server/BACnetServer';
+import { CREATABLE_OBJECT_TYPES, DEVICE_TEMPLATES } from '../objects/DeviceTemplates';
+import type { VirtualDeviceParts } from '../virtual/CreateVirtualDevices';
 import { CreateConnectAnnouncer, IAmTask } from './Announcements';
+import { ReadNumber } from './ReadNumber';
+import { SelfTests, type RunTrendLogSelfTest } from './SelfTests';
+import { VirtualDeviceRequests, type Outcome } from './VirtualDeviceRequests';
 
 const log = loggerObj.child({ label: 'BrindorControl' });
 
@@ -15,20 +26,12 @@ export const STARTUP_I_AM_DELAY_MS = 10000;
 
 export interface ControlOptions {
     messenger: Pick<Messenger, 'Send' | 'BACnetQueuePush' | 'RegisterBrindorConfigCallbacks'>;
-    clock: Pick<Clock, 'elapsed'>;
+    clock: Clock;
     configuration: BrindorConfiguration;
     server: Pick<BACnetServer, 'ApplyBrindorIdentity' | 'GetHostedDevices'>;
     connections: ConnectionReports;
-}
-
-type Outcome = Omit<BrindorRequestResult, 'requestId'>;
-
-/** None for an empty field; NaN, which the configuration refuses, for what is no decimal number. */
-function readInstance(given: unknown): number | undefined {
-    if (typeof given === 'number') return given;
-    const text = String(given ?? '').trim();
-    if (text === '') return undefined;
-    return /^[+-]?\d+(\.\d*)?$/.test(text) ? Number(text) : NaN;
+    virtual: VirtualDeviceParts;
+    runSelfTest: RunTrendLogSelfTest;
 }
 
 /** The main window's view of the Brindor device, and its requests to change it. The only answer is a published state. */
@@ -39,21 +42,34 @@ export class BrindorControl {
     private lastUnaskedAt = -Infinity;
     private startupIAm: NodeJS.Timeout | undefined;
     private readonly subscriptions: (() => void)[] = [];
+    private readonly selfTests: SelfTests;
+    private readonly requests: VirtualDeviceRequests;
 
-    constructor(private readonly options: ControlOptions) {}
+    constructor(private readonly options: ControlOptions) {
+        const { clock, configuration, virtual, runSelfTest } = options;
+        this.selfTests = new SelfTests({
+            clock,
+            network: virtual.network,
+            runningInstance: virtual.manager.InstanceInStack,
+            run: runSelfTest,
+            ended: () => this.PublishState(),
+        });
+        this.requests = new VirtualDeviceRequests(configuration, virtual, this.selfTests);
+    }
 
     Register(): void {
         if (this.isRegistered) return;
         this.isRegistered = true;
-        const { messenger, configuration, connections } = this.options;
+        const { messenger, configuration, connections, virtual } = this.options;
         messenger.RegisterBrindorConfigCallbacks(
             () => this.PublishState(),
             request => this.SetIdentity(request),
-            request => this.answer(request, () => ({ ok: false, error: 'Virtual devices are not part of this version.' })),
+            request => void this.VirtualDeviceRequest(request),
             () => configuration.ResetToDefaults(),
         );
         this.subscriptions.push(
-            configuration.OnSaveStatus(() => (this.isAnswering ? this.PublishState() : this.publishSoon())),
+            configuration.OnSaveStatus(() => (this.isAnswering ? this.PublishState() : this.PublishSoon())),
+            virtual.remoteSources.OnChange(() => this.PublishSoon()),
             connections.OnConnectionStateChanged(() => this.PublishState()),
             connections.OnConnectionStateChanged(
                 CreateConnectAnnouncer(
@@ -61,18 +77,22 @@ export class BrindorControl {
                     () => this.runningInstance(),
                 ),
             ),
+            connections.OnConnectionStateChanged(this.announceVirtualNetwork()),
         );
+        virtual.Register();
+        virtual.manager.StartAll();
     }
 
     Stop(): void {
         for (const unsubscribe of this.subscriptions.splice(0)) unsubscribe();
         clearTimeout(this.publication);
         clearTimeout(this.startupIAm);
+        this.options.virtual.Stop();
     }
 
     BuildState(lastResult?: BrindorRequestResult): BrindorState {
-        const { configuration, connections, server } = this.options;
-        const { brindor, simulation } = configuration.Current();
+        const { configuration, connections, server, virtual } = this.options;
+        const { brindor } = configuration.Current();
         const { activeTransport, sessionId } = connections.GetConnectionState();
         return {
             brindor: { instance: brindor.instance, name: brindor.name },
@@ -81,10 +101,15 @@ export class BrindorControl {
             activeTransport,
             sessionId,
             hostedDevices: server.GetHostedDevices(),
-            simulation: { networkNumber: simulation.networkNumber, networkInStack: null, devices: [] },
-            templates: [],
-            creatableObjectTypes: [],
-            selfTests: {},
+            simulation: virtual.Summary(),
+            templates: DEVICE_TEMPLATES.map(({ key, label, description }) => ({ key, label, description })),
+            creatableObjectTypes: Object.entries(CREATABLE_OBJECT_TYPES).map(([objectType, { label, kind, group }]) => ({
+                objectType,
+                label,
+                kind,
+                group,
+            })),
+            selfTests: this.selfTests.States(),
             ...(lastResult && { lastResult }),
         };
     }
@@ -99,7 +124,30 @@ export class BrindorControl {
     }
 
     SetIdentity(request: SetIdentityRequest | undefined): BrindorState {
-        return this.answer(request, () => this.changeIdentity(readInstance(request?.instance)));
+        return this.answer(request, () => this.changeIdentity(ReadNumber(request?.instance)));
+    }
+
+    /** Answered by one published state: at once, or when the network has been asked. */
+    async VirtualDeviceRequest(request: VirtualDeviceRequest | undefined): Promise<void> {
+        const given = request ?? ({} as VirtualDeviceRequest);
+        const fail = (error: unknown): Outcome => {
+            log.error(`Virtual device request failed: ${traceOf(error)}`);
+            return { ok: false, error: `The request failed: ${messageOf(error)}` };
+        };
+        let later: Promise<Outcome> | undefined;
+        const carryOut = (): Outcome | undefined => {
+            try {
+                const outcome = this.requests.CarryOut(given);
+                if (!(outcome instanceof Promise)) return outcome;
+                later = outcome;
+                return undefined;
+            } catch (error) {
+                return fail(error);
+            }
+        };
+        const outcome = this.whileAnswering(carryOut) ?? (await later!.catch(fail));
+        if (!outcome.ok) log.warn(`Virtual device request ${given.action} refused: ${outcome.error}`);
+        this.publishResult(given, outcome);
     }
 
     /** Once more, a while after the device has come up: for those who missed the I-Am of the connect. */
@@ -107,14 +155,47 @@ export class BrindorControl {
         this.startupIAm = setTimeout(() => this.announce('server-startup-i-am'), STARTUP_I_AM_DELAY_MS).unref();
     }
 
+    /** For changes that nobody waits for. They may come from inside a callback of the stack, which mustn't be held up. */
+    PublishSoon(): void {
+        const { clock } = this.options;
+        const publish = () => {
+            this.lastUnaskedAt = clock.elapsed();
+            this.PublishState();
+        };
+        this.publication ??= setTimeout(
+            publish,
+            Math.max(0, this.lastUnaskedAt + PUBLICATION_INTERVAL_MS - clock.elapsed()),
+        ).unref();
+    }
+
+    /** The reconnect of a transport reports that none is active in between. */
+    private announceVirtualNetwork(): (state: ConnectionState) => void {
+        let wasActive = this.options.connections.GetConnectionState().activeTransport !== null;
+        return ({ activeTransport }) => {
+            const isActive = activeTransport !== null;
+            const { network, manager } = this.options.virtual;
+            if (isActive && !wasActive) network.Announce(manager.runningInstances());
+            wasActive = isActive;
+        };
+    }
+
     private answer(request: { requestId?: unknown } | undefined, carryOut: () => Outcome): BrindorState {
-        const requestId = request?.requestId;
+        return this.publishResult(request, this.whileAnswering(carryOut));
+    }
+
+    /** What a request changes is published at once: whoever asked sees it pending first. */
+    private whileAnswering<T>(work: () => T): T {
         this.isAnswering = true;
         try {
-            return this.PublishState({ ...(typeof requestId === 'string' && { requestId }), ...carryOut() });
+            return work();
         } finally {
             this.isAnswering = false;
         }
+    }
+
+    private publishResult(request: { requestId?: unknown } | undefined, outcome: Outcome): BrindorState {
+        const requestId = request?.requestId;
+        return this.PublishState({ ...(typeof requestId === 'string' && { requestId }), ...outcome });
     }
 
     private changeIdentity(instance: number | undefined): Outcome {
@@ -132,9 +213,20 @@ export class BrindorControl {
             return { ok: false, error: refusal };
         }
         const { brindor } = configuration.Current();
+        if (instanceChanged) this.followIdentity(before);
         log.info(`Brindor device: instance ${brindor.instance}, name "${brindor.name}".`);
         if (instanceChanged) this.announce('brindor-identity-changed');
         return { ok, instanceChanged };
+    }
+
+    /** Alarms of the virtual devices are addressed to the Brindor device, and without it none of them could start. */
+    private followIdentity(before: number | null): void {
+        const { configuration, virtual } = this.options;
+        const now = configuration.BrindorInstance();
+        if (now === null) return;
+        for (const device of configuration.virtualDevices.FollowBrindorInstance(before, now))
+            virtual.objects.RebuildNotificationClasses(device);
+        virtual.manager.StartAll();
     }
 
     private applyIdentity(): string | undefined {
@@ -160,18 +252,5 @@ export class BrindorControl {
         } catch (error) {
             log.warn(`The I-Am "${reference}" could not be queued: ${messageOf(error)}`);
         }
-    }
-
-    /** For changes that nobody waits for. They may come from inside a callback of the stack, which mustn't be held up. */
-    private publishSoon(): void {
-        const { clock } = this.options;
-        const publish = () => {
-            this.lastUnaskedAt = clock.elapsed();
-            this.PublishState();
-        };
-        this.publication ??= setTimeout(
-            publish,
-            Math.max(0, this.lastUnaskedAt + PUBLICATION_INTERVAL_MS - clock.elapsed()),
-        ).unref();
     }
 }

@@ -1,15 +1,52 @@
+import { NETWORK_TYPE_IP_ENUMERATION, NETWORK_TYPE_MSTP_ENUMERATION } from '../../../Common/NetworkKey';
 import { BrindorConfiguration } from '../../config/BrindorConfiguration';
-import type { NetworkPorts, OwnDevice } from '../../contracts';
+import type { NetworkPorts, OwnDevice, Procedures } from '../../contracts';
+import { GetConnectionBuffer } from '../../requests/Connections';
 import { BACnetServer, type ServerOptions } from '../server/BACnetServer';
+import { DeviceStore } from '../store/DeviceStore';
+import { CreateVirtualDevices } from '../virtual/CreateVirtualDevices';
+import type { LinkAddresses } from '../virtual/VirtualNetwork';
 import { BrindorControl, type ControlOptions } from './BrindorControl';
 
-export type OwnDeviceOptions = Pick<ServerOptions, 'stack' | 'clock' | 'getAdapter'> &
-    Pick<ControlOptions, 'messenger' | 'clock' | 'connections'> & { configuration?: BrindorConfiguration };
+const MSTP_BROADCAST = Uint8Array.of(255);
 
-/** Puts the program's own device together. `connections` is not asked before `Register`. */
+export type OwnDeviceOptions = Pick<ServerOptions, 'stack' | 'getAdapter'> &
+    Pick<ControlOptions, 'messenger' | 'clock' | 'connections'> &
+    Pick<LinkAddresses, 'ownAddress'> & {
+        configuration?: BrindorConfiguration;
+        /** They are made after the device. */
+        procedures(): Pick<Procedures, 'RunTrendLogSelfTest' | 'ReadPresentValue'>;
+    };
+
+/** Puts the program's own device together, with those behind it. `connections` is not asked before `Register`. */
 export function CreateOwnDevice({ configuration = new BrindorConfiguration(), ...options }: OwnDeviceOptions) {
-    const server = new BACnetServer({ ...options, configuration, added: () => control.ScheduleStartupIAm() });
-    const control: BrindorControl = new BrindorControl({ ...options, configuration, server });
+    const { ownAddress, connections, procedures } = options;
+    const store = new DeviceStore();
+    const links: LinkAddresses = {
+        ownAddress,
+        broadcastAddress(networkType) {
+            if (networkType === NETWORK_TYPE_MSTP_ENUMERATION) return MSTP_BROADCAST;
+            // On BACnet/SC all go to the hub.
+            if (networkType !== NETWORK_TYPE_IP_ENUMERATION) return ownAddress(networkType);
+            const { broadcastAddress, udpPort } = server.ports.IpPort();
+            return GetConnectionBuffer(networkType, `${broadcastAddress}:${udpPort}`) || null;
+        },
+    };
+    const common = { ...options, configuration, store };
+    const virtual = CreateVirtualDevices({
+        ...common,
+        links,
+        activeTransport: () => connections.GetConnectionState().activeTransport,
+        readPresentValue: source => procedures().ReadPresentValue(source),
+        recorded: () => control.PublishSoon(),
+    });
+    const server = new BACnetServer({ ...common, ...virtual, added: () => control.ScheduleStartupIAm() });
+    const control: BrindorControl = new BrindorControl({
+        ...common,
+        server,
+        virtual,
+        runSelfTest: (networkKey, target) => procedures().RunTrendLogSelfTest(networkKey, target),
+    });
     return {
         ports: server.ports as NetworkPorts,
         StartDB: () => server.StartDB(),
@@ -18,10 +55,17 @@ export function CreateOwnDevice({ configuration = new BrindorConfiguration(), ..
         GetLocalDeviceInstances: () => server.GetLocalDeviceInstances(),
         GetDatabaseDiagnostics: () => server.GetDatabaseDiagnostics(),
         Renumber(instance, newInstance) {
-            const isDone = server.Renumber(instance, newInstance);
+            const isVirtual = store.Get(instance)?.role === 'virtual';
+            const isDone = isVirtual
+                ? virtual.manager.Renumber(instance, newInstance) === undefined
+                : server.Renumber(instance, newInstance);
             if (isDone) control.PublishState();
             return isDone;
         },
+        VirtualNetwork: () => (store.HasVirtual() ? virtual.network.NetworkNumberInStack() : null),
+        NoteReceivedPacket: virtual.NoteReceivedPacket,
+        NoteSentPacket: virtual.NoteSentPacket,
+        ReportIAm: (instance, networkKey) => virtual.probe.ReportIAm(instance, networkKey),
         Flush() {
             control.Stop();
             return configuration.Flush();

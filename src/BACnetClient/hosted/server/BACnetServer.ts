@@ -3,32 +3,38 @@ import type { BrindorConfiguration } from '../../config/BrindorConfiguration';
 import { ObjectsOf, type ObjectDatabase } from '../objects/ObjectDatabase';
 import type { BACnetStack, Clock, DatabaseDiagnostics } from '../../contracts';
 import type { AdapterLookup } from '../../networking/ip/AdapterResolver';
-import { DeviceStore } from '../store/DeviceStore';
+import type { DeviceStore } from '../store/DeviceStore';
 import { ConfigureSegmentation, EnableOptionalServices } from './DeviceSetUp';
 import { CreateGetter, DATATYPES } from './Getters';
 import { AddHostedDeviceObjects, EnableLocalTime, NotifyValueChanged, ValidateObjectDatabase } from './HostedObjects';
-import { GuardNativeCallback } from './HostedProperty';
+import { GuardNativeCallback, type HostedProperty } from './HostedProperty';
 import { NetworkPortObjects } from './NetworkPortObjects';
 import { log } from './ServerLog';
+import type { ServedSources } from './ServedValues';
 import { CreateSetters } from './Setters';
 
 export interface ServerOptions {
     stack: BACnetStack;
+    store: DeviceStore;
     clock: Pick<Clock, 'now'>;
     configuration: BrindorConfiguration;
     getAdapter: AdapterLookup;
+    clocks: Pick<ServedSources, 'ClockOffsetMs'>;
+    files: Pick<ServedSources, 'FileSize'> & { Truncate(device: number, file: number): boolean };
     /** The Brindor device has entered the stack. */
     added(): void;
 }
 
 /** Serves the hosted devices' tables to the stack, and keeps the Brindor device in the stack as it is configured. */
 export class BACnetServer {
-    readonly store = new DeviceStore();
     /** The Brindor device's objects: one table for the whole run, which the configuration fills and saves. */
     readonly database: ObjectDatabase = {};
     readonly ports: NetworkPortObjects;
 
+    private readonly store: DeviceStore;
+
     constructor(private readonly options: ServerOptions) {
+        this.store = options.store;
         this.ports = new NetworkPortObjects(options.stack, this.store, this.database, options.getAdapter);
     }
 
@@ -92,14 +98,17 @@ export class BACnetServer {
     }
 
     private registerCallbacks(): void {
-        const { stack, clock, configuration } = this.options;
-        const setterFor = CreateSetters(this.store, (at, changed) => {
+        const { stack, clock, configuration, clocks, files } = this.options;
+        const { store } = this;
+        const sources: ServedSources = { clock, store, ClockOffsetMs: clocks.ClockOffsetMs, FileSize: files.FileSize };
+        const stored = (at: HostedProperty, changed: readonly string[]) => {
             configuration.MarkObjectsChanged();
             NotifyValueChanged(stack, at, changed, { deferred: true });
-        });
+        };
+        const setterFor = CreateSetters(store, stored, files.Truncate);
         for (const datatype of DATATYPES) {
             const name = `GetProperty${datatype}` as const;
-            stack[`RegisterCallback${name}`](GuardNativeCallback(name, CreateGetter(datatype, this.store, clock)));
+            stack[`RegisterCallback${name}`](GuardNativeCallback(name, CreateGetter(datatype, sources)));
         }
         for (const datatype of [...DATATYPES, 'Null'] as const) {
             const name = `SetProperty${datatype}` as const;

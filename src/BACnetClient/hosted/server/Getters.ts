@@ -2,12 +2,11 @@
 import { isIPv4 } from 'node:net';
 import { isRecord } from '../../../Common/Unknown';
 import { PROPERTY } from '../../../Enumerations/Identifiers';
-import { BACnetConstants, type Clock } from '../../contracts';
+import { BACnetConstants } from '../../contracts';
 import { StoredReference, type StoredReferenceValue } from '../objects/ObjectChecks';
 import { IsOctetList, IsSetBit, IsWhole, MAX_UNSIGNED, UNSPECIFIED } from '../objects/ValueChecks';
-import type { DeviceStore } from '../store/DeviceStore';
 import { FindProperty, GetDatabaseList, TraceCallback, type HostedProperty, type PropertyNumbers } from './HostedProperty';
-import { IsLeftToStack, ServedValue } from './ServedValues';
+import { IsLeftToStack, ServedValue, type ServedSources } from './ServedValues';
 import { log } from './ServerLog';
 
 /** Puts a value of the table into the stack's output areas. It takes the looser shapes of older files too. */
@@ -160,19 +159,19 @@ const OUTPUTS = {
 export type Datatype = keyof typeof OUTPUTS;
 export const DATATYPES = Object.keys(OUTPUTS) as Datatype[];
 
-export function CreateGetter(datatype: Datatype, store: DeviceStore, clock: Pick<Clock, 'now'>) {
+export function CreateGetter(datatype: Datatype, sources: ServedSources) {
     const output = OUTPUTS[datatype] as Output<unknown[]>;
     return (...values: unknown[]): boolean => {
         // The getters of constructed values end with an error-code area, which only a failure may touch.
         const end = values.length - (Buffer.isBuffer(values.at(-1)) ? 3 : 2);
         const numbers = values.slice(0, 4) as PropertyNumbers;
-        const at = FindProperty(store, numbers, Boolean(values[end]), Number(values[end + 1]));
+        const at = FindProperty(sources.store, numbers, Boolean(values[end]), Number(values[end + 1]));
         if (IsLeftToStack(at)) return false;
         const isUnsigned = datatype === 'UnsignedInteger';
         // The stack asks that one with every message it sends.
         if (!isUnsigned) TraceCallback(`GetProperty${datatype}`, numbers, at);
         const isSize = isUnsigned && at.index === 0;
-        const value = isSize ? GetDatabaseList(at)?.length : ServedValue(at, datatype === 'Bool' ? 'isNULL' : 'value', clock);
+        const value = isSize ? GetDatabaseList(at)?.length : ServedValue(at, datatype === 'Bool' ? 'isNULL' : 'value', sources);
         return value !== undefined && output(value, at, ...values.slice(4, end));
     };
 }

@@ -1,6 +1,12 @@
 /** Tells the stack of a device's objects: which there are, what they list, what peers may write and subscribe to. */
 import { SETTING_SERVER_DEBUG_MESSAGES_ENABLED } from '../../../Common/BuildSettings';
-import { messageOf } from '../../../Common/Unknown';
+import type {
+    IntrinsicReporting as IntrinsicSetting,
+    Structure,
+    TrendLogStructure,
+} from '../../../Common/Records/ObjectStructures';
+import { isRecord, messageOf } from '../../../Common/Unknown';
+import * as IntrinsicReporting from '../objects/IntrinsicReporting';
 import {
     ObjectsOf,
     PropertyNamesOf,
@@ -11,8 +17,11 @@ import {
 import type { BACnetStack } from '../../contracts';
 import { DEVICE_OBJECT_TYPE, ObjectTypeNumber, PropertyNumber } from '../objects/Names';
 import { IsCommandable, IsWritableByPeer } from '../objects/ObjectState';
+import { IsStackObjectType } from '../objects/ObjectTypes';
+import * as StackObjects from '../objects/StackObjects';
 import { LOCAL_TIME_PROPERTIES } from './LocalTime';
 import { log } from './ServerLog';
+import { AddSimulatedTrendLogMultiple } from './SimulatedLogs';
 
 /** Logs every name that the enumeration tables lack, and changes nothing. */
 export function ValidateObjectDatabase(objects: ObjectDatabase, label: string): boolean {
@@ -29,14 +38,48 @@ export function ValidateObjectDatabase(objects: ObjectDatabase, label: string): 
     return problems.length === 0;
 }
 
-function addObject(stack: BACnetStack, device: number, objectType: string, instance: number, entry: ObjectEntry): void {
+export interface ObjectInStack {
+    deviceInstance: number;
+    objectType: string;
+    objectInstance: number;
+}
+
+/** Answers what could not be made of it. Such an object stands there bare. */
+function createObject(
+    stack: BACnetStack,
+    { deviceInstance, objectType, objectInstance }: ObjectInStack,
+    entry: ObjectEntry,
+): string | undefined {
+    const { Structure: structure, TrendLogMultiple: log } = entry.BrindorOptions ?? {};
+    if (objectType === 'trend-log-multiple' && isRecord(log)) {
+        AddSimulatedTrendLogMultiple(stack, deviceInstance, objectInstance, log);
+        return undefined;
+    }
+    const type = ObjectTypeNumber(objectType)!;
+    let problem: string | undefined;
+    if (structure && IsStackObjectType(objectType)) {
+        try {
+            StackObjects.Build(stack, deviceInstance, objectType, objectInstance, structure as Structure);
+            return undefined;
+        } catch (error) {
+            // A file edited by hand can hold anything.
+            problem = messageOf(error);
+        }
+    }
+    return stack.AddObject(deviceInstance, type, objectInstance) ? problem : (problem ?? 'the stack refused it');
+}
+
+function addObject(stack: BACnetStack, at: ObjectInStack, entry: ObjectEntry): string | undefined {
+    const { deviceInstance: device, objectType, objectInstance: instance } = at;
     const type = ObjectTypeNumber(objectType);
     const text = `device: ${device}, object-type: ${objectType} (${type}), object-instance: ${instance}`;
-    if (type === undefined) return log.error(`Skipped an object of an unknown type. ${text}`);
-    if (type !== DEVICE_OBJECT_TYPE) {
-        if (SETTING_SERVER_DEBUG_MESSAGES_ENABLED) log.debug(`Adding object: ${text}`);
-        if (!stack.AddObject(device, type, instance)) log.error(`Failed to add object. ${text}`);
+    if (type === undefined) {
+        log.error(`Skipped an object of an unknown type. ${text}`);
+        return undefined;
     }
+    if (SETTING_SERVER_DEBUG_MESSAGES_ENABLED) log.debug(`Adding object: ${text}`);
+    const problem = type === DEVICE_OBJECT_TYPE ? undefined : createObject(stack, at, entry);
+    if (problem) log.error(`Failed to add object. ${text}: ${problem}`);
     const mark = (call: BACnetStack['SetPropertyEnabled'], name: string) => {
         const property = PropertyNumber(name);
         return property !== undefined && call(device, type, instance, property, true);
@@ -57,14 +100,76 @@ function addObject(stack: BACnetStack, device: number, objectType: string, insta
     for (const name of 'present-value' in entry || IsCommandable(entry) ? ['present-value', 'status-flags'] : []) {
         if (!mark(stack.SetPropertySubscribable, name)) log.debug(`Could not make ${name} subscribable. ${text}`);
     }
+    return problem;
 }
 
-/** A whole table, or one that holds a single new object. What the stack refuses is logged, and the rest goes on. */
-export function AddHostedDeviceObjects(stack: BACnetStack, deviceInstance: number, objects: ObjectDatabase): void {
-    for (const { objectType, instance, entry } of ObjectsOf(objects)) {
-        // A port is added when its link connects.
-        if (objectType !== 'network-port') addObject(stack, deviceInstance, objectType, Number(instance), entry);
+/** Alarms are judged at once, by the value that the object starts with. */
+function startReporting(stack: BACnetStack, at: ObjectInStack, setting: unknown): string | undefined {
+    const { deviceInstance, objectType, objectInstance } = at;
+    try {
+        const type = ObjectTypeNumber(objectType)!;
+        IntrinsicReporting.Apply(stack, deviceInstance, type, objectType, objectInstance, setting as IntrinsicSetting);
+        NotifyValueChanged(stack, at, ['present-value']);
+        return undefined;
+    } catch (error) {
+        log.error(`The alarms of ${objectType} ${objectInstance} on device ${deviceInstance} are off: ${messageOf(error)}`);
+        return messageOf(error);
     }
+}
+
+/**
+ * A whole table, or one that holds a single new object. What the stack refuses is logged, and the rest goes on. Answers the
+ * objects that aren't whole.
+ */
+export function AddHostedDeviceObjects(stack: BACnetStack, deviceInstance: number, objects: ObjectDatabase): string[] {
+    const order = StackObjects.BuildOrder(Object.keys(objects));
+    const inOrder = ObjectsOf(Object.fromEntries(order.map(objectType => [objectType, objects[objectType]!])))
+        // A port is added when its link connects.
+        .filter(({ objectType }) => objectType !== 'network-port')
+        .map(({ objectType, instance, entry }) => ({
+            entry,
+            at: { deviceInstance, objectType, objectInstance: Number(instance) },
+        }));
+    const failed = new Set<string>();
+    const note = ({ objectType, objectInstance }: ObjectInStack, problem: string | undefined) =>
+        problem !== undefined && failed.add(`${objectType} ${objectInstance}`);
+    for (const { at, entry } of inOrder) note(at, addObject(stack, at, entry));
+    // Last, when every Notification Class is there.
+    for (const { at, entry } of inOrder) {
+        const setting = entry.BrindorOptions?.Intrinsic;
+        if (setting && IntrinsicReporting.AlgorithmFor(at.objectType)) note(at, startReporting(stack, at, setting));
+    }
+    return [...failed];
+}
+
+/** The stack's calls only add: a changed object is built anew. A Trend Log with another size keeps the records that fit. */
+export function RebuildStackObject(stack: BACnetStack, at: ObjectInStack, entry: ObjectEntry, before?: Structure): void {
+    const { deviceInstance, objectType, objectInstance } = at;
+    const structure = entry.BrindorOptions?.Structure as Structure | undefined;
+    const keepsRecords = StackObjects.KeepsTrendLogRecords(objectType, before, structure);
+    const records = keepsRecords ? StackObjects.CopyTrendLogRecords(stack, deviceInstance, objectInstance) : [];
+    if (!stack.RemoveObject(deviceInstance, ObjectTypeNumber(objectType)!, objectInstance))
+        log.debug(`RemoveObject before a rebuild found nothing. device: ${deviceInstance}, ${objectType} ${objectInstance}`);
+    AddHostedDeviceObjects(stack, deviceInstance, { [objectType]: { [objectInstance]: entry } });
+    if (!keepsRecords) return;
+    const { bufferSize } = structure as TrendLogStructure;
+    const kept = StackObjects.RestoreTrendLogRecords(stack, deviceInstance, objectInstance, records, bufferSize);
+    log.info(
+        `Trend Log ${objectInstance} on device ${deviceInstance} rebuilt for a new buffer size: kept ${kept} of ${records.length} records.`,
+    );
+}
+
+/** False for an object that has to be rebuilt. */
+export function UpdateStackObjectInPlace(
+    stack: BACnetStack,
+    { deviceInstance, objectType, objectInstance }: ObjectInStack,
+    before: Structure | undefined,
+    after: Structure | undefined,
+): boolean {
+    const failed = StackObjects.UpdateInPlace(stack, deviceInstance, objectType, objectInstance, before, after);
+    if (failed?.length)
+        log.warn(`Updating ${objectType} ${objectInstance} on device ${deviceInstance} in place: ${failed.join(', ')} failed.`);
+    return failed !== null;
 }
 
 export function EnableLocalTime(stack: BACnetStack, deviceInstance: number): void {
@@ -79,7 +184,7 @@ const STATUS_FLAGS_SOURCES = ['out-of-service', 'reliability', 'event-state'];
 /** Has the stack notify its subscribers. Inside one of its callbacks that must be `deferred`: the stack is not re-entrant. */
 export function NotifyValueChanged(
     stack: BACnetStack,
-    { deviceInstance, objectType, objectInstance }: { deviceInstance: number; objectType: string; objectInstance: number },
+    { deviceInstance, objectType, objectInstance }: ObjectInStack,
     properties: readonly string[],
     { deferred = false } = {},
 ): void {
@@ -101,4 +206,15 @@ export function NotifyValueChanged(
     };
     if (deferred) setImmediate(send);
     else send();
+}
+
+/** Has the alarms judged that a peer's Event Enrollments raise after a delay, though the value holds still. */
+export function ReportTimeDelayedWatches(
+    stack: BACnetStack,
+    devices: readonly { instance: number; objects: ObjectDatabase }[],
+): void {
+    for (const { instance, objects } of devices) {
+        for (const { objectType, objectInstance, propertyIdentifier } of StackObjects.TimeDelayedWatches(objects))
+            stack.UpdateValue(instance, objectType, objectInstance, propertyIdentifier);
+    }
 }

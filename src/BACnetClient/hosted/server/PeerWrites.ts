@@ -5,7 +5,7 @@ import { StateTextFor } from '../objects/Defaults';
 import { ObjectTypeName, ObjectTypeNumber } from '../objects/Names';
 import { CheckObject, CheckReferences } from '../objects/ObjectChecks';
 import { IsCommandable, IsWritableByPeer } from '../objects/ObjectState';
-import { MAX_ARRAY_LENGTH, PRIORITY_ARRAY_SIZE, PropertySpecFor } from '../objects/PropertySpecs';
+import { MAX_ARRAY_LENGTH, IsEditable, PRIORITY_ARRAY_SIZE, PropertySpecFor } from '../objects/PropertySpecs';
 import { CheckPropertyValue, IsWhole, ReadNumber } from '../objects/ValueChecks';
 import { IdentifierText, type HostedProperty } from './HostedProperty';
 import { log } from './ServerLog';
@@ -81,12 +81,21 @@ function store(objects: ObjectDatabase, at: HostedProperty, entry: ObjectEntry, 
     return { changed: Object.keys(changes) };
 }
 
-export function SetDatabaseValue(objects: ObjectDatabase, at: HostedProperty, value: unknown, priority: number): WriteOutcome {
+/** `isNew`: the initial values of an object may be all that the editor could set. */
+export function SetDatabaseValue(
+    objects: ObjectDatabase,
+    at: HostedProperty,
+    value: unknown,
+    priority: number,
+    isNew = false,
+): WriteOutcome {
     const { objectType, property, index, entry } = at;
     const isCommand = property === 'present-value' && IsCommandable(entry);
-    if (!entry || !(isCommand || property in entry)) return refuse(at, 'write-access-denied', 'Property not found in database.');
+    const mayBeSet = isNew && IsEditable(PropertySpecFor(objectType, property));
+    if (!entry || !(isCommand || mayBeSet || property in entry))
+        return refuse(at, 'write-access-denied', 'Property not found in database.');
     if (isCommand && objectType === 'channel' && index === undefined) return commandChannel(at, entry, value, priority);
-    if (!IsWritableByPeer(entry, property)) return refuse(at, 'write-access-denied', 'Property is not writable.');
+    if (!mayBeSet && !IsWritableByPeer(entry, property)) return refuse(at, 'write-access-denied', 'Property is not writable.');
     if (isCommand) return command(at, entry, value, priority);
     if (index === undefined) return store(objects, at, entry, value);
 

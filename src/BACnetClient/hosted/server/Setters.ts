@@ -63,7 +63,12 @@ const IsDateTimeProperty = ({ objectType, property, index }: HostedProperty) =>
 const DateTimeKey = (at: HostedProperty) => [at.deviceInstance, at.objectType, at.objectInstance, at.property].join('/');
 
 /** `stored` hears of every write that was taken, still inside the stack's callback. */
-export function CreateSetters(store: DeviceStore, stored: (at: HostedProperty, changed: readonly string[]) => void) {
+export function CreateSetters(
+    store: DeviceStore,
+    stored: (at: HostedProperty, changed: readonly string[]) => void,
+    /** Empties a File. False for one that can't be written. */
+    truncate: (device: number, file: number) => boolean,
+) {
     /** A BACnetDateTime comes as a date and then a time, and is checked and stored as one value. */
     const pendingDateHalves = new Map<string, unknown>();
 
@@ -79,8 +84,13 @@ export function CreateSetters(store: DeviceStore, stored: (at: HostedProperty, c
         if (datatype === 'Date' && IsDateTimeProperty(at)) return void pendingDateHalves.set(DateTimeKey(at), value);
         // A refusal with code 0 means "not ours" here: the stack holds some references itself.
         if (datatype === 'ObjectPropertyReference' && at.entry?.[at.property] === undefined) return { errorCode: 'other' };
+        if (at.objectType === 'file' && at.property === 'file-size') {
+            const isDone = value === 0 && truncate(at.deviceInstance, at.objectInstance);
+            return isDone ? { changed: [] } : { errorCode: 'write-access-denied' };
+        }
         const whole = datatype === 'Time' && IsDateTimeProperty(at) ? withDateHalf(at, value) : value;
-        return SetDatabaseValue(store.Objects(at.deviceInstance), at, whole, priority);
+        const isNew = at.entry !== undefined && store.beingCreated.has(at.entry);
+        return SetDatabaseValue(store.Objects(at.deviceInstance), at, whole, priority, isNew);
     }
 
     return (datatype: Datatype | 'Null') =>

@@ -62,6 +62,10 @@ export function OwnDeviceOnWire(instance: number | null, objects: ObjectDatabase
             BACnetQueuePush: task => tasks.push(task),
             RegisterBrindorConfigCallbacks: (...hooks) => (requests = hooks),
         },
+        ownAddress: () => null,
+        procedures: () => {
+            throw new Error('Nothing is read from the network here.');
+        },
         connections: {
             GetConnectionState: () => connection,
             OnConnectionStateChanged: listener => (listeners.push(listener), () => {}),

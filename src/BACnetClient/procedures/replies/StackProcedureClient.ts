@@ -55,6 +55,18 @@ export class StackProcedureClient {
         return this.send(Names.EVENT_BACNET_CLIENT_SEND_READ_PROPERTY, { properties });
     }
 
+    /** So many items of a list or a log, from an index that counts from 1. */
+    ReadRangeByPosition(
+        objectType: number,
+        objectInstance: number,
+        propertyIdentifier: number,
+        referenceIndex: number,
+        count: number,
+    ): Promise<ConfirmedReply> {
+        const list = { objectType, objectInstance, propertyIdentifier, ...WHOLE_PROPERTY };
+        return this.send(Names.EVENT_BACNET_CLIENT_SEND_READ_RANGE_WITH_POSITION, { ...list, referenceIndex, count });
+    }
+
     /** The answer to a request that ends the device's backup or restore is always waited for. */
     ReinitializeDevice(name: ReinitializeName, password: string): Promise<ConfirmedReply> {
         const isHarmlessTwice = name === 'end backup' || name === 'abort restore';

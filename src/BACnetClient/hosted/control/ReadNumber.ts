@@ -1,0 +1,7 @@
+/** None for an empty field; NaN, which whoever takes the number refuses, for what is no decimal number. */
+export function ReadNumber(given: unknown): number | undefined {
+    if (typeof given === 'number') return given;
+    const text = String(given ?? '').trim();
+    if (text === '') return undefined;
+    return /^[+-]?\d+(\.\d*)?$/.test(text) ? Number(text) : NaN;
+}

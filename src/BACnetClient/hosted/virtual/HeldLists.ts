@@ -1,0 +1,24 @@
+/** The lists that the stack keeps and peers edit, by property, each with its place in the object's saved structure. */
+import { PROPERTY } from '../../../Enumerations/Identifiers';
+import type { ObjectEntry } from '../objects/ObjectDatabase';
+
+const asList = (elements: unknown[]): unknown => elements;
+
+export const HELD_LISTS = new Map<number | undefined, [member: string, saved: (elements: unknown[]) => unknown]>([
+    [PROPERTY.DATE_LIST, ['dateList', asList]],
+    [PROPERTY.RECIPIENT_LIST, ['recipients', asList]],
+    [PROPERTY.LIST_OF_GROUP_MEMBERS, ['members', asList]],
+    [PROPERTY.WEEKLY_SCHEDULE, ['weekly', asList]],
+    [PROPERTY.EXCEPTION_SCHEDULE, ['exceptions', asList]],
+    [PROPERTY.EFFECTIVE_PERIOD, ['effectivePeriod', ([period]) => period]],
+]);
+
+/** Takes over the whole list as it now stands. False for an object that isn't built from a structure. */
+export function SaveHeldList(entry: ObjectEntry | undefined, property: number, elements: unknown[]): boolean {
+    const structure = entry?.BrindorOptions?.Structure as Record<string, unknown> | undefined;
+    const list = HELD_LISTS.get(property);
+    if (!structure || !list) return false;
+    const [member, saved] = list;
+    structure[member] = saved(elements);
+    return true;
+}

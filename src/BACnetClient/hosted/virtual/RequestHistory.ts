@@ -1,0 +1,61 @@
+import { loggerObj } from '../../../Common/Host/Logger';
+import type { ServiceEvent } from '../../../Common/Records/BrindorState';
+import { TimeStampOf, type Clock } from '../../contracts';
+
+export const log = loggerObj.child({ label: 'VirtualDeviceServices' });
+
+export const MAX_EVENTS_PER_DEVICE = 100;
+
+interface Entry {
+    event: ServiceEvent;
+    /** What a device was only told, or a peer's next piece of a file. It makes room for the rest. */
+    isMinor: boolean;
+}
+
+/** What peers have asked of each virtual device in this run. */
+export class RequestHistory {
+    private readonly entries = new Map<number, Entry[]>();
+
+    constructor(
+        private readonly clock: Pick<Clock, 'now'>,
+        /** Somebody may be looking. */
+        private readonly recorded: () => void,
+    ) {}
+
+    /** Oldest first. */
+    ServiceEvents = (instance: number): ServiceEvent[] => (this.entries.get(instance) ?? []).map(({ event }) => event);
+
+    /** A reason makes it a refusal. */
+    Record(instance: number, service: string, detail: string, reason?: string): void {
+        this.add(instance, service, detail, reason, false);
+        if (reason === undefined) log.info(`Virtual device ${instance}: ${service} ${detail}, accepted.`);
+        else log.warn(`Virtual device ${instance}: ${service} ${detail}, refused: ${reason}`);
+        this.recorded();
+    }
+
+    RecordMinor(instances: readonly number[], service: string, detail: string): void {
+        if (instances.length === 0) return;
+        for (const instance of instances) this.add(instance, service, detail, undefined, true);
+        const whom = instances.length === 1 ? `Virtual device ${instances[0]}` : `${instances.length} virtual devices`;
+        log.debug(`${whom}: ${service} ${detail}`);
+    }
+
+    Forget(instance: number): void {
+        this.entries.delete(instance);
+    }
+
+    private add(instance: number, service: string, detail: string, reason: string | undefined, isMinor: boolean): void {
+        const entries = this.entries.get(instance) ?? [];
+        this.entries.set(instance, entries);
+        const event = { time: TimeStampOf(this.clock), service, detail, accepted: reason === undefined };
+        entries.push({ event: reason === undefined ? event : { ...event, reason }, isMinor });
+        if (entries.length > MAX_EVENTS_PER_DEVICE)
+            entries.splice(
+                Math.max(
+                    0,
+                    entries.findIndex(entry => entry.isMinor),
+                ),
+                1,
+            );
+    }
+}

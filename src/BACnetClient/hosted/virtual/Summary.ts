@@ -1,0 +1,90 @@
+/** What the main window is told of the virtual network. */
+import type { SimulationSummary, VirtualDeviceSummary, VirtualObjectSummary } from '../../../Common/Records/BrindorState';
+import type { VirtualDeviceConfiguration } from '../../config/ConfigurationFile';
+import { ObjectValueKind } from '../objects/DeviceTemplates';
+import { AlgorithmFor } from '../objects/IntrinsicReporting';
+import { ObjectTypeNumber } from '../objects/Names';
+import { ObjectsOf, WritablePropertiesOf, type ObjectEntry } from '../objects/ObjectDatabase';
+import { ActivePriority, EffectivePresentValue, IsCommandable } from '../objects/ObjectState';
+import { IsStackObjectType, IsTableObjectType } from '../objects/ObjectTypes';
+import type { BrindorConfiguration } from '../../config/BrindorConfiguration';
+import { DescribeOffset, type DeviceClocks } from './DeviceClocks';
+import type { RemoteFollowSources } from './RemoteFollowSources';
+import type { RequestHistory } from './RequestHistory';
+import type { VirtualNetwork } from './VirtualNetwork';
+import type { VirtualNetworkManager } from './VirtualNetworkManager';
+
+interface Described {
+    configuration: BrindorConfiguration;
+    network: VirtualNetwork;
+    manager: VirtualNetworkManager;
+    history: RequestHistory;
+    clocks: DeviceClocks;
+    remoteSources: RemoteFollowSources;
+}
+
+const textOf = (value: unknown) => (value === undefined || value === null ? '' : String(value));
+
+function kindOf(objectType: string, entry: ObjectEntry): VirtualObjectSummary['kind'] {
+    const stackKind = IsStackObjectType(objectType) && entry.BrindorOptions?.Structure ? 'stack' : null;
+    return ObjectValueKind(objectType) ?? (IsTableObjectType(objectType) ? 'other' : stackKind);
+}
+
+function describeObject(objectType: string, instance: string, entry: ObjectEntry, remoteSources: RemoteFollowSources) {
+    const { BrindorOptions: options, ...properties } = entry;
+    const commandable = IsCommandable(entry);
+    return {
+        objectType,
+        objectTypeValue: ObjectTypeNumber(objectType) ?? null,
+        objectInstance: Number(instance),
+        name: textOf(entry['object-name']),
+        description: textOf(entry.description),
+        commandable,
+        presentValue: entry[commandable ? 'relinquish-default' : 'present-value'] ?? null,
+        activePriority: ActivePriority(entry) ?? null,
+        effectiveValue: EffectivePresentValue(entry) ?? null,
+        units: (entry.units as number | undefined) ?? null,
+        numberOfStates: (entry['number-of-states'] as number | undefined) ?? null,
+        kind: kindOf(objectType, entry),
+        writable: Boolean(options?.Writable),
+        properties,
+        writableProperties: WritablePropertiesOf(entry),
+        simulation: (options?.Simulation ?? null) as VirtualObjectSummary['simulation'],
+        followSources: remoteSources.StatusesOf(options?.Simulation),
+        intrinsic: (options?.Intrinsic ?? null) as VirtualObjectSummary['intrinsic'],
+        intrinsicAlgorithm: AlgorithmFor(objectType),
+        structure: (options?.Structure ?? null) as VirtualObjectSummary['structure'],
+    } satisfies VirtualObjectSummary;
+}
+
+const byTypeAndInstance = (one: VirtualObjectSummary, other: VirtualObjectSummary) =>
+    one.objectType === other.objectType ? one.objectInstance - other.objectInstance : one.objectType < other.objectType ? -1 : 1;
+
+function describeDevice(device: VirtualDeviceConfiguration, parts: Described): VirtualDeviceSummary {
+    const { manager, history, clocks, remoteSources } = parts;
+    const { id, instance, name, enabled, template } = device;
+    const running = manager.InstanceInStack(device) ?? instance;
+    const clockOffsetMs = clocks.ClockOffsetMs(running);
+    return {
+        id,
+        instance,
+        name,
+        enabled,
+        template,
+        status: manager.Status(device),
+        hasPassword: device.passwordDigest !== undefined,
+        serviceEvents: history.ServiceEvents(running),
+        clockOffsetMs,
+        clockOffsetText: DescribeOffset(clockOffsetMs),
+        objects: ObjectsOf(device.objects)
+            .filter(({ objectType }) => objectType !== 'device')
+            .map(({ objectType, instance: at, entry }) => describeObject(objectType, at, entry, remoteSources))
+            .sort(byTypeAndInstance),
+    };
+}
+
+export const Summary = (parts: Described): SimulationSummary => ({
+    networkNumber: parts.configuration.Current().simulation.networkNumber,
+    networkInStack: parts.network.NetworkNumberInStack(),
+    devices: parts.configuration.virtualDevices.List().map(device => describeDevice(device, parts)),
+});

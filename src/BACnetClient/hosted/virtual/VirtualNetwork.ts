@@ -1,0 +1,162 @@
+import { loggerObj } from '../../../Common/Host/Logger';
+import {
+    DESTINATION_ADDRESS_BROADCAST as GLOBAL_BROADCAST_NETWORK,
+    networkKeyDecoder,
+    type NetworkTypeNumber,
+} from '../../../Common/NetworkKey';
+import { NetworkOf, type Network } from '../../../Common/Networks';
+import type { ConnectionState } from '../../../Common/Records/Network';
+import { OBJECT_TYPE, PROPERTY } from '../../../Enumerations/Identifiers';
+import type { BrindorConfiguration } from '../../config/BrindorConfiguration';
+import type { BACnetStack } from '../../contracts';
+import { NetworkTypeToPortInstance } from '../../networking/core/NetworkPortInstances';
+import { ConnectionBufferToConnectionString } from '../../requests/Connections';
+import type { DeviceStore } from '../store/DeviceStore';
+
+const log = loggerObj.child({ label: 'VirtualNetworkManager' });
+
+export const VIRTUAL_NETWORK_PORT_INSTANCE = 60;
+const VIRTUAL_NETWORK_PORT_NAME = 'Virtual';
+
+/** The loop to our own devices holds 256 frames, and each I-Am goes to all of them. */
+const ANNOUNCED_AT_ONCE = 32;
+const ANNOUNCEMENT_INTERVAL_MS = 100;
+const NOBODY = new Uint8Array();
+
+/** Where our own device is on a link, and how all others there are reached. */
+export interface LinkAddresses {
+    ownAddress(networkType: NetworkTypeNumber): Uint8Array | null;
+    broadcastAddress(networkType: NetworkTypeNumber): Uint8Array | null;
+}
+
+export interface VirtualNetworkOptions {
+    stack: BACnetStack;
+    store: DeviceStore;
+    configuration: BrindorConfiguration;
+    links: LinkAddresses;
+    activeTransport(): ConnectionState['activeTransport'];
+}
+
+/** The stack gives each device its instance for an address, in the fewest whole octets. */
+export function VirtualMac(instance: number): string {
+    const digits = instance.toString(16).toUpperCase();
+    return digits.length % 2 ? `0${digits}` : digits;
+}
+
+/** The one network behind the Brindor device. It comes with the first device on it and stays until the program ends. */
+export class VirtualNetwork {
+    private networkInStack: number | null = null;
+    private waiting: number[] = [];
+    private announcing: NodeJS.Timeout | undefined;
+
+    constructor(private readonly options: VirtualNetworkOptions) {}
+
+    NetworkNumberInStack = () => this.networkInStack;
+
+    /** The network's number, or why there is none. */
+    EnsureNetwork(): number | string {
+        if (this.networkInStack !== null) return this.networkInStack;
+        const { stack, store, configuration } = this.options;
+        const brindor = store.Brindor();
+        if (!brindor) return "The Brindor's own device doesn't exist yet. Choose its device instance on the Connect page first.";
+        const number = configuration.virtualDevices.EnsureVirtualNetworkNumber();
+        if (!stack.AddVirtualNetwork(brindor.instance, number, VIRTUAL_NETWORK_PORT_INSTANCE))
+            return `The BACnet stack could not create virtual network ${number}.`;
+        this.networkInStack = number;
+        (brindor.objects['network-port'] ??= {})[VIRTUAL_NETWORK_PORT_INSTANCE] = {
+            'object-name': VIRTUAL_NETWORK_PORT_NAME,
+            description: `The Brindor's virtual network ${number}. The Brindor routes it, and its virtual devices (Settings, Virtual devices) sit on it.`,
+        };
+        const port = [OBJECT_TYPE.NETWORK_PORT, VIRTUAL_NETWORK_PORT_INSTANCE, PROPERTY.DESCRIPTION] as const;
+        if (!stack.SetPropertyEnabled(brindor.instance, ...port, true))
+            log.warn('Could not enable Description on the virtual Network Port.');
+        log.info(`Virtual network ${number} created on the Brindor's device ${brindor.instance}.`);
+        return number;
+    }
+
+    /** The stack says nothing of the network unasked. */
+    Announce(running: readonly number[]): void {
+        const network = this.activeNetwork();
+        if (this.networkInStack === null || running.length === 0 || !network) return;
+        const broadcast = this.options.links.broadcastAddress(network.typeNumber);
+        if (!broadcast) {
+            log.warn(`No broadcast address on ${network.name} yet; the virtual network is not announced.`);
+            return;
+        }
+        const port = NetworkTypeToPortInstance(network.typeNumber);
+        const number = Uint8Array.of(this.networkInStack >> 8, this.networkInStack & 0xff);
+        const { stack } = this.options;
+        if (!stack.SendIAmRouterToNetwork(number, 1, broadcast, broadcast.length, port, true, 0, NOBODY, 0))
+            log.warn(`I-Am-Router-To-Network for virtual network ${this.networkInStack} was not sent.`);
+        this.AnnounceDevices(running);
+    }
+
+    /** A global broadcast for each, a few at a time. */
+    AnnounceDevices(instances: readonly number[]): void {
+        this.waiting = [...new Set([...this.waiting, ...instances])];
+        if (!this.announcing) this.announceNext();
+    }
+
+    /** Answers why the global Who-Is was not sent. */
+    SendWhoIsForInstance = (instance: number): string | undefined => {
+        const network = this.activeNetwork();
+        if (!network) return 'The Brindor is not connected to a network.';
+        const broadcast = this.options.links.broadcastAddress(network.typeNumber);
+        if (!broadcast) return `No broadcast address on ${network.name} yet.`;
+        const port = NetworkTypeToPortInstance(network.typeNumber);
+        const everybody = [broadcast, broadcast.length, port, true, GLOBAL_BROADCAST_NETWORK, NOBODY, 0] as const;
+        return this.options.stack.SendWhoIsWithLimits(instance, instance, ...everybody)
+            ? undefined
+            : 'The stack did not send the Who-Is.';
+    };
+
+    /** By which we ask a running device ourselves, as any client behind a router would. */
+    NetworkKeyForDevice(instance: number): { ok: true; networkKey: string } | { ok: false; error: string } {
+        const fail = (error: string) => ({ ok: false, error }) as const;
+        const network = this.activeNetwork();
+        if (this.networkInStack === null || this.options.store.Get(instance)?.role !== 'virtual')
+            return fail(`Virtual device ${instance} isn't running.`);
+        if (!network) return fail("The Brindor isn't connected to a network.");
+        const own = this.options.links.ownAddress(network.typeNumber);
+        const connection = own && ConnectionBufferToConnectionString(network.typeNumber, own);
+        if (!connection) return fail(`The Brindor's own address on ${network.name} isn't known yet.`);
+        const networkKey = networkKeyDecoder.UpdateNetworkKey(
+            '',
+            network.type,
+            connection,
+            this.networkInStack,
+            VirtualMac(instance),
+            instance,
+        );
+        return networkKey ? { ok: true, networkKey } : fail(`Could not build the network key for virtual device ${instance}.`);
+    }
+
+    Stop(): void {
+        clearTimeout(this.announcing);
+        this.waiting = [];
+    }
+
+    private activeNetwork(): Readonly<Network> | undefined {
+        return NetworkOf(this.options.activeTransport());
+    }
+
+    private announceNext(): void {
+        const { stack, store, links } = this.options;
+        const network = this.activeNetwork();
+        const broadcast = network && links.broadcastAddress(network.typeNumber);
+        // The next connect announces them all.
+        if (!broadcast) this.waiting = [];
+        else {
+            const port = NetworkTypeToPortInstance(network.typeNumber);
+            for (const instance of this.waiting.splice(0, ANNOUNCED_AT_ONCE)) {
+                if (store.Get(instance))
+                    stack.SendIAm(instance, broadcast, broadcast.length, port, true, GLOBAL_BROADCAST_NETWORK, NOBODY, 0);
+            }
+        }
+        const next = () => {
+            this.announcing = undefined;
+            this.announceNext();
+        };
+        this.announcing = this.waiting.length > 0 ? setTimeout(next, ANNOUNCEMENT_INTERVAL_MS).unref() : undefined;
+    }
+}

@@ -1,0 +1,23 @@
+import { networkKeyDecoder } from '../../Common/NetworkKey';
+import { ServiceOf, type BACnetJSONPacket } from '../../Common/Packet';
+import { AgedMap } from '../requests/AgedMap';
+
+const MAX_OPEN_NOTIFICATIONS = 256;
+
+const keyOf = (networkKey: string, invokeId: string) => `${networkKeyDecoder.GetRouterNetworkKey(networkKey)}|${invokeId}`;
+
+/** The confirmed notifications that our hosted devices have sent by themselves. Their answers are no replies to the user. */
+export class HostedNotifications {
+    private readonly open = new AgedMap<string, true>();
+
+    /** `networkKey` is that of the station which gets the frame. */
+    noteSent({ BACnetPacket: packet }: BACnetJSONPacket, networkKey: string): void {
+        const invokeId = packet.ConfirmedRequestPDU?._invokeId;
+        if (invokeId === undefined || !ServiceOf(packet)?.includes('Notification')) return;
+        if (this.open.set(keyOf(networkKey, invokeId), true).size > MAX_OPEN_NOTIFICATIONS) this.open.dropOldest();
+    }
+
+    isAnswered(sender: string, invokeId: string): boolean {
+        return this.open.delete(keyOf(sender, invokeId));
+    }
+}

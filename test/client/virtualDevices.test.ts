@@ -1,0 +1,231 @@
+import { createHash } from 'node:crypto';
+import { readFileSync, writeFileSync } from 'node:fs';
+import { describe, expect, it } from 'vitest';
+import type { BrindorConfigurationData } from '../../src/BACnetClient/config/ConfigurationFile';
+import { BrokerNames as N } from '../../src/Common/BrokerNames';
+import { ServiceOf } from '../../src/Common/Packet';
+import { any, utf8, ValueOctets } from '../Packets';
+import { OWN_INSTANCE, StartTestClient, type TestClient } from '.';
+import { StartProcedureBench } from './Procedures';
+import { PeerOf, virtualKey, VirtualDevicesOf } from './VirtualDevices';
+
+const SAVED = 1000;
+
+async function start() {
+    const client = await StartTestClient([{ instance: 7 }]);
+    const virtual = VirtualDevicesOf(client);
+    const peer = PeerOf(client, () => virtual.state().simulation.networkInStack!);
+    return { client, virtual, peer, saved: () => savedBy(client) };
+}
+
+function savedBy(client: TestClient): BrindorConfigurationData {
+    return JSON.parse(readFileSync(client.configurationPath, 'utf8')) as BrindorConfigurationData;
+}
+
+const object = (type: number, instance: number) => ({ type, instance });
+const property = (type: number, instance: number, propertyIdentifier: number) => ({
+    objectIdentifier: object(type, instance),
+    propertyIdentifier,
+});
+const [CALENDAR, ANALOG_VALUE, DEVICE] = [6, 2, 8];
+const [PRESENT_VALUE, DATE_LIST, OBJECT_NAME, UNITS] = [85, 23, 77, 117];
+
+describe('the life of a virtual device', () => {
+    it('is added, renumbered, stopped and removed, and an instance that has left the network stays out of use', async () => {
+        const { virtual, client } = await start();
+        const id = await virtual.add(1200);
+        expect(virtual.state().hostedDevices).toMatchObject([
+            { instance: OWN_INSTANCE },
+            { instance: 1200, role: 'virtual', parentInstance: OWN_INSTANCE, id },
+        ]);
+        expect(await virtual.result({ action: 'add', instance: ' 1200 ' })).toMatchObject({
+            ok: false,
+            error: expect.any(String),
+        });
+        expect(await virtual.result({ action: 'add', instance: OWN_INSTANCE })).toMatchObject({ ok: false });
+
+        expect(await virtual.result({ action: 'update', id, instance: 1201, name: ' Boiler ' })).toMatchObject({ ok: true });
+        expect(virtual.state().hostedDevices[1]).toMatchObject({ instance: 1201, name: 'Boiler' });
+        await client.run(SAVED);
+        client.messages.length = 0;
+        const refused = await virtual.result({ action: 'update', id, instance: 1200, name: 'X', password: 'secret' });
+        expect(refused).toMatchObject({ ok: false, error: expect.stringContaining('1200') });
+        expect(virtual.device(1201)).toMatchObject({ name: 'Boiler', hasPassword: false, status: 'running' });
+
+        await virtual.request({ action: 'stop', id });
+        expect(await virtual.result({ action: 'start', id })).toMatchObject({ ok: false });
+        expect(virtual.device(1201).status).toBe('restart-required');
+        expect(await virtual.result({ action: 'remove', id })).toEqual({ requestId: expect.any(String), ok: true });
+        expect(virtual.state().simulation.devices).toEqual([]);
+        expect(client.logged()).toEqual([]);
+    });
+
+    it.each([
+        [{ action: 'nonsense' }, 'Unknown virtual device request: nonsense'],
+        [{ action: 'toString' }, 'Unknown virtual device request: toString'],
+        [{ action: 'start', id: 'x' }, 'No such virtual device.'],
+        [{ action: 'checkInstance', instance: '2.5' }, 'Device instance must be a whole number from 0 to 4194302.'],
+        [{ action: 'setNetworkNumber', networkNumber: 65535 }, 'The network number must be between 1 and 65534.'],
+        [{ action: 'add', instance: 5, template: 'x' }, 'Unknown template: x'],
+    ])('refuses %j', async (fields, error) => {
+        const { virtual } = await start();
+        expect(await virtual.result(fields as never)).toMatchObject({ ok: false, error });
+        expect(virtual.state().simulation.devices).toEqual([]);
+    });
+
+    it('asks the network whether another device has an instance', async () => {
+        const { virtual, client } = await start();
+        await virtual.add(1200);
+        const check = async (instance: number) =>
+            (await virtual.result({ action: 'checkInstance', instance }, 3100)).instanceCheck;
+        expect(await check(1200)).toEqual({ instance: 1200, sent: true, answeredBy: [] });
+        expect(await check(7)).toEqual({ instance: 7, sent: true, answeredBy: [client.keyOf(7)] });
+    });
+});
+
+describe('a peer', () => {
+    it('finds the router and the devices behind it', async () => {
+        const { virtual, peer, client } = await start();
+        await virtual.add(1200);
+        await virtual.add(1201);
+        peer.heard.length = 0;
+        peer.tell('whoIs', {});
+        await client.run(500);
+        const instances = peer.heard.flatMap(packet => /device, (\d+)/.exec(JSON.stringify(packet))?.[1] ?? []);
+        expect(instances.toSorted()).toEqual(['1200', '1201', String(OWN_INSTANCE)]);
+    });
+
+    it('writes values and lists, which the next start finds', async () => {
+        const { virtual, peer, client, saved } = await start();
+        const id = await virtual.add(1200);
+        await virtual.request({ action: 'addObject', id, objectType: 'analog-value' });
+        await virtual.request({ action: 'addObject', id, objectType: 'calendar', objectInstance: 1 });
+        const value = { ...property(ANALOG_VALUE, 0, PRESENT_VALUE), propertyValue: any(4, 21.5), priority: 8 };
+        expect(await peer.ask(1200, 'writeProperty', value)).toBe('simpleAck');
+        const date = { date: { year: 126, month: 12, day: 24, weekday: 255 } };
+        const listOfElements = ValueOctets('calendar', 'date-list', [date]);
+        const added = await peer.ask(1200, 'addListElement', { ...property(CALENDAR, 1, DATE_LIST), listOfElements });
+        expect(added).toBe('simpleAck');
+        await client.run(SAVED);
+        const [device] = saved().simulation.devices;
+        expect(JSON.stringify(device!.objects['analog-value']![0])).toContain('21.5');
+        expect(device!.objects.calendar![1]!.BrindorOptions!.Structure).toMatchObject({
+            dateList: expect.arrayContaining([{ kind: 'date', date: { year: 2026, month: 12, day: 24, weekday: 255 } }]),
+        });
+        expect(virtual.device(1200).serviceEvents.map(({ service, detail }) => `${service}: ${detail}`)).toEqual([
+            'AddListElement: added 1 element to calendar 1 Date_List',
+        ]);
+    });
+
+    it('creates objects with all that the editor could set, and deletes them; what it can not create leaves nothing', async () => {
+        const { virtual, peer, client } = await start();
+        await virtual.add(1200);
+        const create = (...values: [number, Uint8Array][]) =>
+            peer.ask(1200, 'createObject', {
+                objectSpecifier: { objectIdentifier: object(ANALOG_VALUE, 3) },
+                listOfInitialValues: values.map(([propertyIdentifier, value]) => ({ propertyIdentifier, value })),
+            });
+        const name = ValueOctets('analog-value', 'object-name', 'Supply');
+        expect(await create([OBJECT_NAME, name], [UNITS, any(2, 1)])).toBe('invalidDataType');
+        await client.run(SAVED);
+        expect(virtual.device(1200).objects).toEqual([]);
+        await create([OBJECT_NAME, name], [UNITS, any(9, 62)], [PRESENT_VALUE, any(4, 20)]);
+        await client.run(SAVED);
+        expect(virtual.device(1200).objects).toMatchObject([
+            { objectInstance: 3, name: 'Supply', units: 62, effectiveValue: 20 },
+        ]);
+        expect(await peer.ask(1200, 'writeProperty', { ...property(ANALOG_VALUE, 3, UNITS), propertyValue: any(9, 1) })).toBe(
+            'writeAccessDenied',
+        );
+        expect(await peer.ask(1200, 'deleteObject', { objectIdentifier: object(ANALOG_VALUE, 3) })).toBe('simpleAck');
+        await client.run(SAVED);
+        expect(virtual.device(1200).objects).toEqual([]);
+    });
+
+    it('silences, restarts and times a device with its password alone, and never our own', async () => {
+        const { virtual, peer, client, saved } = await start();
+        const id = await virtual.add(1200);
+        await virtual.request({ action: 'update', id, password: 'sésame' });
+        const restart = (password?: string) =>
+            peer.ask(1200, 'reinitializeDevice', { reinitializedStateOfDevice: 1, password: password && utf8(password) });
+        expect([await restart(), await restart('sesame'), await restart('sésame')]).toEqual([
+            'passwordFailure',
+            'passwordFailure',
+            'simpleAck',
+        ]);
+        peer.heard.length = 0;
+        await client.run(1500);
+        expect(peer.heard.map(ServiceOf)).toContain('iAm');
+        const read = (propertyIdentifier: number) =>
+            peer.ask(1200, 'readProperty', property(DEVICE, 1200, propertyIdentifier)).then(answer => JSON.stringify(answer));
+        expect(await read(196)).toContain('warmstart');
+        expect(await read(203)).toContain('"DateTime"');
+
+        const dateTime = {
+            date: { year: 130, month: 1, day: 2, weekday: 255 },
+            time: { hour: 3, minute: 4, second: 5, hundredths: 0 },
+        };
+        peer.tell('timeSynchronization', { dateTime });
+        await client.run(SAVED);
+        expect(await read(56)).toContain('2030');
+        expect(virtual.device(1200).clockOffsetText).toContain('ahead of the PC');
+        await virtual.request({ action: 'resetClock', id });
+        expect(virtual.device(1200).clockOffsetMs).toBe(0);
+        expect(JSON.stringify([saved(), client.messages, client.logged()])).not.toMatch(/sésame|sesame/);
+    });
+});
+
+it('sends the alarms of virtual devices after its own device when that is renumbered', async () => {
+    const { virtual, client, saved } = await start();
+    await virtual.add(1200, 'alarms-and-events');
+    client.tell(N.EVENT_BACNET_CLIENT_BRINDOR_CONFIG_SET_IDENTITY, { instance: 4002 });
+    await client.run(SAVED);
+    expect(JSON.stringify(saved().simulation)).not.toContain(String(OWN_INSTANCE));
+    client.page.activity.length = 0;
+    await client.run(90_000);
+    const notifications = client.page.activity.filter(
+        ({ direction, payload }) => direction === 'inbound' && /eventNotification/i.test(ServiceOf(payload.BACnetPacket) ?? ''),
+    );
+    expect(notifications.length).toBeGreaterThan(0);
+    expect(client.logged()).toEqual([]);
+});
+
+describe('backup and restore', () => {
+    it('brings a device back as it was saved, whichever tool does it, and takes nothing that is no image of one', async () => {
+        const bench = await StartProcedureBench({ instance: 7 }, { leaps: true });
+        const { client } = bench;
+        const virtual = VirtualDevicesOf(client);
+        const id = await virtual.add(1200, 'alarms-and-events');
+        await virtual.request({ action: 'update', id, password: 'abc' });
+        await virtual.request({ action: 'addObject', id, objectType: 'file', name: 'Notes' });
+        const device = { networkKey: virtualKey(virtual.state(), 1200), deviceInstance: 1200, password: 'abc' };
+        const gist = () => JSON.stringify(virtual.device(1200).objects.map(({ name, structure }) => [name, structure]));
+        const before = gist();
+        expect(await bench.run('backup', device)).toMatchObject({ status: 'succeeded' });
+
+        await virtual.request({ action: 'removeObject', id, objectType: 'file', objectInstance: 0 });
+        await virtual.request({ action: 'addObject', id, objectType: 'analog-value' });
+        expect(gist()).not.toBe(before);
+        expect(await bench.run('restore', device)).toMatchObject({ status: 'succeeded' });
+        await client.run(SAVED);
+        expect(gist()).toBe(before);
+
+        const backup = readFileSync(bench.path, 'utf8');
+        const [{ data }] = (JSON.parse(backup) as { files: [{ data: string }] }).files;
+        const image = Buffer.from(data, 'base64').toString();
+        expect(image).not.toContain('Digest');
+        const broken = Buffer.from(image.replace('"out-of-range"', '"out-of-mind"'));
+        const sha256 = createHash('sha256').update(broken).digest('hex');
+        writeFileSync(
+            bench.path,
+            backup
+                .replace(data, broken.toString('base64'))
+                .replace(/"size": ?\d+/, `"size":${broken.length}`)
+                .replace(/"sha256": ?"\w+"/, `"sha256":"${sha256}"`),
+        );
+        expect(await bench.run('restore', device)).toMatchObject({ status: 'failed' });
+        expect(virtual.device(1200).serviceEvents.at(-2)).toMatchObject({ reason: expect.stringContaining('nothing changed') });
+        expect(gist()).toBe(before);
+        expect(client.logged()).toEqual([]);
+    });
+});
