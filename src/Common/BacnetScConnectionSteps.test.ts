@@ -1,0 +1,48 @@
+import { expect, test } from 'vitest';
+import {
+    BACNET_SC_STACK_CLOSED_MESSAGE,
+    classifyBacnetScFailure,
+    describeBacnetScFailure,
+    type BacnetScFailureContext,
+    type BacnetScStepKey,
+} from './BacnetScConnectionSteps';
+
+const hub = { hubHost: '10.0.0.5', hubPort: 4443 };
+const reached = (reachedStep: BacnetScStepKey): BacnetScFailureContext => ({ ...hub, reachedStep });
+
+/** The texts are those of Node's and the WebSocket library's own errors. */
+test.each<[string, BacnetScFailureContext, BacnetScStepKey, string]>([
+    ['getaddrinfo ENOTFOUND ssl-hub.example', reached('ready'), 'resolve', 'could not be resolved'],
+    ['connect ECONNREFUSED 10.0.0.5:4443', reached('resolve'), 'tcp', 'Nothing answered on port 4443 at 10.0.0.5.'],
+    ['websocket connect timed out after 10000ms', reached('resolve'), 'tcp', 'No reply from 10.0.0.5.'],
+    ['read ECONNRESET', reached('resolve'), 'tcp', 'closed before TLS'],
+    ['Client network socket disconnected before secure TLS connection was established', hub, 'tls', 'secure (TLS) handshake'],
+    ['socket hang up', reached('tls'), 'tls', 'secure (TLS) handshake'],
+    ['unable to get issuer certificate', hub, 'tls', 'its root CA is missing'],
+    ['unable to get local issuer certificate', hub, 'tls', 'not issued by the CA'],
+    ['self-signed certificate in certificate chain', hub, 'tls', 'not issued by the CA'],
+    ['certificate has expired', hub, 'tls', 'has expired'],
+    ['certificate is not yet valid', hub, 'tls', 'not valid yet'],
+    ["Hostname/IP does not match certificate's altnames: IP: 10.0.0.5", hub, 'tls', 'for another address'],
+    ['ssl/tls alert certificate required: SSL alert number 116', reached('tls'), 'tls', 'validating certificates'],
+    ['tlsv1 alert unknown ca: SSL alert number 48', reached('tls'), 'tls', 'did not accept your certificate'],
+    ['packet length too long', hub, 'tls', 'not with TLS'],
+    ['Server sent no subprotocol', reached('tls'), 'upgrade', 'refused the WebSocket subprotocol'],
+    ['closed', { closeCode: 1002 }, 'upgrade', 'refused the WebSocket subprotocol'],
+    ['Unexpected server response: 503', { ...reached('tls'), httpStatusCode: 503 }, 'upgrade', 'with HTTP 503 instead of 101'],
+    ['websocket connect timed out after 10000ms', reached('upgrade'), 'connectRequest', 'after the Open the secure channel'],
+    [BACNET_SC_STACK_CLOSED_MESSAGE, reached('connectRequest'), 'connectAccept', 'instead of accepting it'],
+    ['ConnectRequest was rejected', { refusalCode: 151 }, 'connectAccept', 'the same ID as this Brindor'],
+    ['anything else', reached('connectAccept'), 'connectAccept', 'ended after the Hub accepted'],
+    ['anything else', reached('resolve'), 'tcp', 'failed before the BACnet/SC session'],
+    ['', { closeCode: 1002 }, 'tcp', 'failed before the BACnet/SC session'],
+])('%s with %o stops at %s', (raw, context, step, summary) => {
+    expect(classifyBacnetScFailure(raw, context)).toMatchObject({ step, summary: expect.stringContaining(summary) });
+});
+
+test('the headline names the step, and the remedy the adapter that was used', () => {
+    const timeout = classifyBacnetScFailure('timed out', { ...hub, adapterName: 'Wi-Fi', localAddress: '192.168.1.20' });
+    expect(describeBacnetScFailure(timeout, 'wss://10.0.0.5:4443/')).toMatch(
+        /^Failed at step 3 of 7 \(Reach the hub's port\) connecting to wss:\/\/10\.0\.0\.5:4443\/\. No reply from .*\(this attempt used: Wi-Fi, 192\.168\.1\.20\)\.$/,
+    );
+});
