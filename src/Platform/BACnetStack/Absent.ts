@@ -1,20 +1,7 @@
 import type { Outbox } from './Engine/Contracts';
 
-/** What this build doesn't do yet: BACnet/SC with its certificates. */
+/** What this build doesn't do yet: the certificate procedures of BACnet/SC. */
 const absent = [
-    'SetBACnetSCUuid',
-    'SetBACnetSCDirectConnectConfig',
-    'SetBACnetSCCertificateFileObjects',
-    'ActivateNetworkPortPendingChanges',
-    'SetBACnetSCHubConnector',
-    'SetBACnetSCSettings',
-    'SetBACnetSCCompatibilityFlags',
-    'SetBACnetSCHelloCapabilities',
-    'SetBACnetSCWebSocketStatus',
-    'RegisterCallbackInitiateWebsocket',
-    'RegisterCallbackDisconnectWebsocket',
-    'RegisterCallbackSCStartListening',
-    'RegisterCallbackSCStopListening',
     'SCCertificateAddIssuer',
     'SCCertificateReplaceOperational',
     'SCCertificateRemoveIssuer',

@@ -4,6 +4,7 @@ import { bbmdFunctions } from './Engine/BbmdFunctions';
 import type { Outbox } from './Engine/Contracts';
 import { Engine } from './Engine/Engine';
 import { engineFunctions } from './Engine/Functions';
+import { hubFunctions } from './Engine/HubFunctions';
 import { createSends } from './Sends/index';
 import { createServer } from './Server/index';
 
@@ -16,6 +17,7 @@ export function CreateBACnetStack() {
         ...absentFunctions(engine),
         ...engineFunctions(engine),
         ...bbmdFunctions(engine),
+        ...hubFunctions(engine),
         ...guarded(server.functions, engine),
         ...createSends(engine),
         DecodeAs,

@@ -39,7 +39,6 @@ describe('the arguments that name a destination', () => {
         ['a network that does not exist', [node, 6, 56, false, 65536, none, 0]],
         ['an address on the local network of BACnet/IP', [node, 6, 56, false, 0, octets('07'), 1]],
         ['a virtual address of five octets', [hub, hub.length, 57, false, 0, virtualAddress.subarray(1), 5]],
-        ['a hub that is not connected', [Buffer.from('(existing connection)'), 21, 57, false, 0, virtualAddress, 6]],
         ['text in place of octets', ['c0000202bac0', 6, 56, false, 0, none, 0]],
         ['nothing', []],
     ])('are refused with %s', (_name, values) => {

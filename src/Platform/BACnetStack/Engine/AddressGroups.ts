@@ -37,9 +37,7 @@ export function isLinkPort(port: unknown): port is LinkPort {
 }
 
 const CONNECTION_LENGTH = { 56: 6, 58: 1 } as const;
-const LONGEST_CONNECTION = 255;
-/** Texts of the BACnet/SC settings that stand for a hub: no connection has such a name. */
-const placeholders = ['(existing SC connection)', '(existing connection)'];
+export const LONGEST_CONNECTION = 255;
 
 /** Checked once for all sends; undefined when the arguments name no destination. */
 function readAddress(
@@ -55,8 +53,7 @@ function readAddress(
     const local = network === 0 || network === GLOBAL_BROADCAST;
     if (port === 57) {
         const name = connectionName(connection);
-        if (name.length === 0 || name.length > LONGEST_CONNECTION || placeholders.includes(Buffer.from(name).toString()))
-            return undefined;
+        if (name.length === 0 || name.length > LONGEST_CONNECTION) return undefined;
         if (local && address.length !== 0 && address.length !== VIRTUAL_ADDRESS_LENGTH) return undefined;
         return { port, connection: name, network, address, broadcast: broadcast === true };
     }

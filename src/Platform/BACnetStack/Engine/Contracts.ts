@@ -78,6 +78,14 @@ export interface Segmentation {
     timeoutMs: number;
 }
 
+/** Our place behind the hub of BACnet/SC. */
+export interface HubLink {
+    /** Our virtual address; all zeros before the first connect. */
+    readonly macAddress: Uint8Array;
+    /** BACnetSCHubConnectorState: no hub, the primary, the failover hub. */
+    readonly state: 0 | 1 | 2;
+}
+
 /** Gives an open request up: it is not repeated, and nobody hears of its outcome. */
 export type Withdraw = () => void;
 
@@ -103,6 +111,7 @@ export interface Transport {
         header: { sender: HostedNode },
         done: (answer: Answer | { kind: 'timeout' }) => void,
     ): Withdraw | undefined;
+    readonly hubConnector: HubLink;
     log(text: string, level: 'error' | 'info'): void;
 }
 

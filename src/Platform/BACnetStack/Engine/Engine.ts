@@ -5,11 +5,13 @@ import { readFrame, type NetworkType, type ReceivedFrame } from '../Frame/Frame'
 import type { Layout } from '../Frame/Layout';
 import { networkMessages, type NetworkMessageContent, type NetworkMessageName } from '../Frame/NetworkMessages';
 import { GLOBAL_BROADCAST, type NetworkAddress } from '../Frame/Npdu';
+import { isForAll } from '../Frame/SecureConnect';
 import { connectionName } from './AddressGroups';
 import { Bbmd } from './Bbmd';
 import { Client } from './Client';
 import type { Address, HostedValues, LinkPort, Outbox, RequestServer, Transport, UnconfirmedHeader, Withdraw } from './Contracts';
 import { ForeignRegistration } from './ForeignRegistration';
+import { HubConnector } from './HubConnector';
 import { Links, type DeliveredFrame } from './Links';
 import { Outgoing, sent } from './Outgoing';
 import { Responder } from './Responder';
@@ -54,6 +56,15 @@ export class Engine implements Outbox, Transport {
         this.bbmd,
         network => this.routed().includes(network),
     );
+    readonly hubConnector = new HubConnector({
+        elapsed: () => this.links.elapsed(),
+        nextMessageId: () => this.outgoing.nextMessageId(),
+        send: (hub, frame) => this.links.send(57, frame, hub, false),
+        initiate: hub => this.links.initiateWebSocket(hub),
+        disconnect: hub => this.links.disconnectWebSocket(hub),
+        accepted: () => this.routes.forget(57),
+        log: text => this.log(text, 'info'),
+    });
     private readonly router = new Router(this.outgoing, this.routes, this.routed);
     private readonly client = new Client(
         this.outgoing,
@@ -72,6 +83,7 @@ export class Engine implements Outbox, Transport {
         () => this.client.tick(),
         () => this.requests.tick(),
         () => this.registration.tick(),
+        () => this.hubConnector.tick(),
     ];
 
     attach({ requests, hosted }: { requests: RequestServer; hosted: HostedValues }): void {
@@ -170,6 +182,7 @@ export class Engine implements Outbox, Transport {
         if (!delivered) return false;
         const frame = readFrame(networkTypes[delivered.port], delivered.octets);
         if (frame?.bvll && !this.takeBvll(delivered.source, frame.bvll)) return true;
+        if (frame?.sc) this.hubConnector.receive(delivered.source, frame.sc);
         const sender = frame && linkSender(delivered, frame);
         if (!sender || !frame.npdu || !frame.body) return true;
         const { source, destination, messageType, hopCount = 0 } = frame.npdu;
@@ -241,7 +254,7 @@ function linkSender({ port, source }: DeliveredFrame, { bvll, sc }: ReceivedFram
 }
 
 function isLinkBroadcast({ destination }: DeliveredFrame, { bvll, sc }: ReceivedFrame): boolean {
-    if (sc) return sc.destination?.every(octet => octet === 255) ?? false;
+    if (sc) return isForAll(sc.destination);
     if (bvll) return bvll.message?.function !== 'originalUnicastNPDU';
     return destination[0] === 255;
 }

@@ -3,8 +3,8 @@ import { PROTOCOL_REVISION } from '../Version';
 
 /** Known to the decoder alone. */
 const decodedOnly: readonly string[] = ['vtOpen', 'vtClose', 'vtData'];
-const links = { bacnetIp: true, mstp: true, bacnetSc: false };
-const features = ['BACNET_IP', 'BACNET_MSTP', 'TEST_TOOL'];
+const links = { bacnetIp: true, mstp: true, bacnetSc: true };
+const features = ['BACNET_IP', 'BACNET_MSTP', 'BACNET_SC', 'TEST_TOOL'];
 
 /** What this build can do, for reports and support. */
 function capabilityDocument(): string {

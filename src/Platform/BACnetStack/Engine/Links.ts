@@ -29,6 +29,8 @@ interface Callbacks {
     registrationLapsed: (bbmd: Uint8Array, why: Lapse) => unknown;
     isOwnAddress: (address: Uint8Array) => unknown;
     ownAddress: (port: LinkPort) => unknown;
+    initiateWebSocket: (hub: Uint8Array, length: number) => unknown;
+    disconnectWebSocket: (hub: Uint8Array, length: number) => unknown;
 }
 
 /** A frame as the link has delivered it. */
@@ -126,6 +128,24 @@ export class Links {
         } catch (error) {
             this.fail('own address', error);
             return false;
+        }
+    }
+
+    /** Whether a WebSocket to the hub is being opened, or open. */
+    initiateWebSocket(hub: Uint8Array): boolean {
+        try {
+            return this.callbacks.initiateWebSocket?.(Buffer.from(hub), hub.length) === true;
+        } catch (error) {
+            this.fail('initiate WebSocket', error);
+            return false;
+        }
+    }
+
+    disconnectWebSocket(hub: Uint8Array): void {
+        try {
+            this.callbacks.disconnectWebSocket?.(Buffer.from(hub), hub.length);
+        } catch (error) {
+            this.fail('disconnect WebSocket', error);
         }
     }
 

@@ -107,9 +107,13 @@ export class Outgoing {
         return sent;
     }
 
+    /** Of BACnet/SC, never 0. */
+    nextMessageId(): number {
+        return (this.messageId = (this.messageId % 0xffff) + 1);
+    }
+
     private encapsulate(destination: Uint8Array, npdu: Uint8Array): Uint8Array {
-        this.messageId = (this.messageId % 0xffff) + 1;
-        return writeScMessage('EncapsulatedNPDU', {}, { messageId: this.messageId, destination }, npdu);
+        return writeScMessage('EncapsulatedNPDU', {}, { messageId: this.nextMessageId(), destination }, npdu);
     }
 
     private askForRouter(connection: Uint8Array, networkNumber: number): void {

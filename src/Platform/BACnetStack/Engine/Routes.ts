@@ -21,6 +21,11 @@ export class Routes {
         if (this.routers.size > MAX_ROUTES) this.routers.delete(this.routers.keys().next().value!);
     }
 
+    /** Behind another hub the routers may be others. */
+    forget(port: LinkPort): void {
+        for (const key of this.routers.keys()) if (key.startsWith(`${port}/`)) this.routers.delete(key);
+    }
+
     find(port: LinkPort, network: number): Router | undefined {
         return this.routers.get(`${port}/${network}`);
     }

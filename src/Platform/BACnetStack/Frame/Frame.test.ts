@@ -86,6 +86,24 @@ describe('headers of received frames', () => {
             { NPDU: { ...npdu, _messageType: '2', ICouldBeRouterToNetwork: {} } },
         ],
         [
+            'a BACnet/SC frame with an option that has to be understood',
+            2,
+            '01 0a 0001 aabbccddeeff 5f 01 00 10 08',
+            {
+                BACnetSCEncapsulatedNPDU: {
+                    _messageId: '1',
+                    OriginatingVirtualAddress: 'AABBCCDDEEFF',
+                    UnknownAPDU: {},
+                },
+            },
+        ],
+        [
+            'a BACnet/SC message of a later standard',
+            2,
+            '0d 00 0001 07',
+            { BACnetSCUnknownMessage: { _messageId: '1', UnknownAPDU: {} } },
+        ],
+        [
             'a BACnet/SC frame with a data option in front of the NPDU',
             2,
             '01 0d 0001 aabbccddeeff ffffffffffff 3f 0001 00 01 00 50 07 0c',

@@ -19,8 +19,11 @@ import {
 
 export const VIRTUAL_ADDRESS_LENGTH = 6;
 
+/** Whether a virtual address is the broadcast one. */
+export const isForAll = (destination: Uint8Array | undefined) => destination?.every(octet => octet === 255) ?? false;
+
 const flags = { originating: 0x08, destination: 0x04, destinationOptions: 0x02, dataOptions: 0x01 };
-const option = { moreFollows: 0x80, hasData: 0x20 };
+const option = { moreFollows: 0x80, mustUnderstand: 0x40, hasData: 0x20 };
 
 const text: Field<Uint8Array> = { ...octets(), show: value => `{${textLeaf(Buffer.from(value).toString(), 0)}}` };
 const virtualAddress: Field<Uint8Array> = { ...octets(VIRTUAL_ADDRESS_LENGTH), show: value => `"${hex(value)}"` };
@@ -102,43 +105,56 @@ export function writeScMessage<F extends ScFunction>(
 }
 
 export interface ReceivedScMessage extends ScHeader {
-    /** Undefined when its content can't be read. */
+    functionNumber: number;
+    /** Undefined for a function that the standard doesn't know. */
+    functionName: ScFunction | undefined;
+    /** It ends too early. */
+    isCut: boolean;
+    /** Marker of a header option that we would have to know to act on the message. */
+    notUnderstood?: number | undefined;
+    /** Undefined when its content can't be read, or must not be. */
     message?: ScMessage;
     /** The content as far as it can be read. */
     readable?: unknown;
-    functionName: ScFunction;
     /** Stands at the NPDU, when there is one. */
     npdu?: Reader;
 }
 
 export function readScMessage(frame: Uint8Array): ReceivedScMessage {
     const reader = new Reader(frame);
-    const functionName = functions[reader.u8()];
-    if (!functionName) throw new DecodeError('other', 'No such BACnet/SC message.');
+    const functionNumber = reader.u8();
+    const functionName = functions[functionNumber];
     const bits = reader.u8();
-    const received: ReceivedScMessage = { functionName, messageId: reader.u16() };
+    const received: ReceivedScMessage = { functionNumber, functionName, messageId: reader.u16(), isCut: false };
     try {
         if (bits & flags.originating) received.originating = virtualAddress.read(reader);
         if (bits & flags.destination) received.destination = virtualAddress.read(reader);
-        if (bits & flags.destinationOptions) skipOptions(reader);
-        if (bits & flags.dataOptions) skipOptions(reader);
+        if (bits & flags.destinationOptions) received.notUnderstood = passOptions(reader);
+        // Ours to pass over: they are for those who read the content, and Secure Path says nothing to them.
+        if (bits & flags.dataOptions) passOptions(reader);
+        if (!functionName || received.notUnderstood !== undefined) return received;
         const { part, isWhole } = (scMessages[functionName] as Layout<unknown>).salvage(reader);
         received.readable = part;
+        received.isCut = !isWhole;
         if (isWhole) received.message = { function: functionName, content: part } as ScMessage;
         if (functionName === 'EncapsulatedNPDU') received.npdu = reader;
     } catch (error) {
         if (!(error instanceof DecodeError)) throw error;
+        received.isCut = true;
     }
     return received;
 }
 
-/** One list of header options (AB.2.3). */
-function skipOptions(reader: Reader): void {
+/** One list of header options (AB.2.3). We know none: answers the marker of the first that must be understood. */
+function passOptions(reader: Reader): number | undefined {
     let marker: number;
+    let notUnderstood: number | undefined;
     do {
         marker = reader.u8();
+        if (marker & option.mustUnderstand) notUnderstood ??= marker;
         if (marker & option.hasData) reader.take(reader.u16());
     } while (marker & option.moreFollows);
+    return notUnderstood;
 }
 
 /** The member of the packet that shows the message. */
@@ -153,6 +169,6 @@ export function showScMessage({
     let text = `"_messageId":"${messageId}"`;
     if (originating) text += `,"OriginatingVirtualAddress":"${hex(originating)}"`;
     if (destination) text += `,"DestinationVirtualAddress":"${hex(destination)}"`;
-    if (readable) text = join(text, (scMessages[functionName] as Layout<unknown>).members(readable));
-    return `"BACnetSC${functionName}":{${message ? text : join(text, '"UnknownAPDU":{}')}}`;
+    if (functionName && readable) text = join(text, (scMessages[functionName] as Layout<unknown>).members(readable));
+    return `"BACnetSC${functionName ?? 'UnknownMessage'}":{${message ? text : join(text, '"UnknownAPDU":{}')}}`;
 }

@@ -198,7 +198,8 @@ export function deviceFunctions(hosting: Hosting, devices: HostedDevices) {
                 if (!isObjectIdentifier(NETWORK_PORT, instance) || findObject(hosted, identifier)) return false;
                 const numbers = [networkType, protocolLevel, networkNumber, networkNumberQuality];
                 if (!numbers.every(value => isWhole(value, 0xffff)) || !isWhole(referencePort, HIGHEST_INSTANCE)) return false;
-                const held = heldByPort({ networkType, protocolLevel, networkNumber, networkNumberQuality, referencePort });
+                const configuration = { networkType, protocolLevel, networkNumber, networkNumberQuality, referencePort };
+                const held = heldByPort(configuration, hosting.transport);
                 createObject(hosted, identifier, hosting, held, portProperties(networkType));
                 return true;
             }),

@@ -8,6 +8,7 @@ import type { Callbacks } from './Callbacks';
 import type { Cancel } from './Due';
 import type { Items } from './Logs/Ranges';
 import { virtualAddress } from './HostedDevices';
+import type { CertificateFiles } from './SecureConnectPort';
 
 /** The octets of a value as on the wire, element by element when it is an array or a list. */
 export type PropertyContent = Uint8Array | readonly Uint8Array[];
@@ -49,6 +50,8 @@ export interface HostedObject {
     readonly subscribable: Set<number>;
     readonly held: ReadonlyMap<number, HeldProperty>;
     file?: HostedFile;
+    /** Of the port to a BACnet/SC hub. */
+    certificateFiles?: CertificateFiles;
     /** Of an object that reports events. */
     reporting?: Reporting | undefined;
     /** Run when the object goes: they end its timers and watches. */

@@ -2,12 +2,13 @@ import { boolean, characterString, enumerated, octetString, real, unsigned } fro
 import { textOf, utf8 } from '../Codec/CharacterSets';
 import { encode } from '../Codec/Type';
 import { broadcastOf } from '../Engine/BipAddress';
-import type { IpNode } from '../Engine/Contracts';
+import type { IpNode, Transport } from '../Engine/Contracts';
 import { linkLimits } from '../Engine/Outgoing';
 import { hostNPort } from '../Types/Common';
 import type { HeldProperty, HostedObject, PropertySource } from './Devices';
 import { always, fixed, otherwise, type Held } from './Held';
 import { properties } from './PropertyNumbers';
+import { heldBySecureConnectPort } from './SecureConnectPort';
 
 /** BACnetNetworkType. */
 export const networkTypes = { mstp: 2, ipv4: 5, virtual: 7, secureConnect: 11 } as const;
@@ -26,6 +27,7 @@ const propertiesByNetworkType: Readonly<Record<number, readonly number[]>> = {
         properties.fdBbmdAddress,
     ],
     [networkTypes.secureConnect]: [
+        properties.macAddress,
         properties.maxBvlcLengthAccepted,
         properties.maxNpduLengthAccepted,
         properties.scPrimaryHubUri,
@@ -95,7 +97,7 @@ interface PortConfiguration {
     referencePort: number;
 }
 
-export function heldByPort(configuration: PortConfiguration): Held {
+export function heldByPort(configuration: PortConfiguration, transport: Transport): Held {
     const { networkType, protocolLevel, networkNumber, networkNumberQuality, referencePort } = configuration;
     return new Map<number, HeldProperty>([
         [properties.description, otherwise(fixed(characterString, utf8('')))],
@@ -120,5 +122,6 @@ export function heldByPort(configuration: PortConfiguration): Held {
         ],
         [properties.bacnetIpMode, otherwise(fixed(enumerated, IP_MODE_NORMAL))],
         [properties.fdBbmdAddress, always(bbmdAddress)],
+        ...(networkType === networkTypes.secureConnect ? heldBySecureConnectPort(transport) : []),
     ]);
 }

@@ -22,13 +22,16 @@ const CONFIGURED = 3;
 
 function addVirtualPort(hosting: Hosting, device: HostedDevice, instance: number, networkNumber: number): void {
     const networkType = networkTypes.virtual;
-    const held = heldByPort({
-        networkType,
-        protocolLevel: BACNET_APPLICATION,
-        networkNumber,
-        networkNumberQuality: CONFIGURED,
-        referencePort: HIGHEST_INSTANCE,
-    });
+    const held = heldByPort(
+        {
+            networkType,
+            protocolLevel: BACNET_APPLICATION,
+            networkNumber,
+            networkNumberQuality: CONFIGURED,
+            referencePort: HIGHEST_INSTANCE,
+        },
+        hosting.transport,
+    );
     const more = device.behind ? [properties.macAddress] : [];
     createObject(device, { type: NETWORK_PORT, instance }, hosting, held, [...portProperties(networkType), ...more]);
 }

@@ -25,6 +25,7 @@ import { OpenNotifications } from './OpenNotifications';
 import { ipBroadcastAddress, ipNodeOf, isBound } from './PortProperties';
 import { PropertyReader } from './Reading';
 import { TooLong } from './Refusal';
+import { secureConnectPortFunctions } from './SecureConnectPort';
 import { confirmedByChoice, unconfirmedByChoice } from './Services/All';
 import { iAmParameters } from './Services/Discovery';
 import type { Hosting } from './Services/Service';
@@ -43,6 +44,7 @@ const heardWhenDisabled = new Set([17, 20]);
 export type HostedFunctions = ReturnType<typeof deviceFunctions> &
     ReturnType<typeof virtualNetworkFunctions> &
     ReturnType<typeof backupFunctions> &
+    ReturnType<typeof secureConnectPortFunctions> &
     ReturnType<typeof heldFunctions> &
     Registrations;
 
@@ -77,6 +79,7 @@ export function createServer(transport: Transport): Server<HostedFunctions> {
             ...deviceFunctions(hosting, devices),
             ...virtualNetworkFunctions(hosting, devices),
             ...backupFunctions(devices),
+            ...secureConnectPortFunctions(devices),
             ...heldFunctions(new Building(hosting, devices)),
             ...callbacks.registrations(),
         },

@@ -1,7 +1,7 @@
 import type { LinkPort } from '../Engine/Contracts';
 import { readFrame } from '../Frame/Frame';
 import { GLOBAL_BROADCAST } from '../Frame/Npdu';
-import { readScMessage, writeScMessage } from '../Frame/SecureConnect';
+import { isForAll, readScMessage, writeScMessage } from '../Frame/SecureConnect';
 
 /** What the wire needs of a protocol layer: the whole stack has these functions, an engine alone too. */
 export interface Joined {
@@ -195,13 +195,13 @@ function throughLoop(node: Node, sent: WireFrame, broadcast: boolean): { frame: 
 
 /** A hub says who has sent a frame and takes the destination away, unless it is for all. */
 function throughHub(from: Node, to: Node, frame: WireFrame): WireFrame | undefined {
-    const { functionName, messageId, message, destination, npdu } = readScMessage(frame.octets);
-    const isForAll = destination?.every(octet => octet === 255);
-    if (!message || !destination || !(isForAll || to.address.equals(destination))) return undefined;
-    const header = { messageId, originating: from.address, destination: isForAll ? destination : undefined };
+    const { messageId, message, destination, npdu } = readScMessage(frame.octets);
+    const isBroadcast = isForAll(destination);
+    if (!message || !destination || !(isBroadcast || to.address.equals(destination))) return undefined;
+    const header = { messageId, originating: from.address, destination: isBroadcast ? destination : undefined };
     return {
         ...frame,
         source: HUB,
-        octets: Buffer.from(writeScMessage(functionName, message.content as never, header, npdu?.rest())),
+        octets: Buffer.from(writeScMessage(message.function, message.content as never, header, npdu?.rest())),
     };
 }
