@@ -224,7 +224,12 @@ describe('backup and restore', () => {
                 .replace(/"sha256": ?"\w+"/, `"sha256":"${sha256}"`),
         );
         expect(await bench.run('restore', device)).toMatchObject({ status: 'failed' });
-        expect(virtual.device(1200).serviceEvents.at(-2)).toMatchObject({ reason: expect.stringContaining('nothing changed') });
+        expect(virtual.device(1200).serviceEvents).toContainEqual(
+            expect.objectContaining({
+                service: 'Restore',
+                reason: expect.stringMatching(/^event-enrollment 1: .*; nothing changed$/),
+            }),
+        );
         expect(gist()).toBe(before);
         expect(client.logged()).toEqual([]);
     });
