@@ -228,6 +228,19 @@ describe('The client window', () => {
         expect(received(frontend, Names.EVENT_FRONTEND_NOTIFICATION)).toHaveLength(1);
     });
 
+    it('has every page told that it has stopped, also one that is loaded later', () => {
+        const { client, tell, received, frontend, shell } = start();
+        tell(Names.EVENT_BROKER_COV_SUBSCRIPTIONS, [{ id: 'a', status: 'active', autoRenew: true }]);
+        const told = () => received(frontend, Names.EVENT_FRONTEND_BACNET_CLIENT_STOPPED).length;
+        shell.deliver(frontend, Names.EVENT_BROKER_BRINDOR_CONFIG_GET);
+        expect(told()).toBe(0);
+        client.crash();
+        expect(told()).toBe(1);
+        expect(received(frontend, Names.EVENT_FRONTEND_COV_SUBSCRIPTIONS).at(-1)).toMatchObject([{ id: 'a', status: 'expired' }]);
+        shell.deliver(frontend, Names.EVENT_BROKER_BRINDOR_CONFIG_GET);
+        expect(told()).toBe(2);
+    });
+
     it('is answered for when it ends before it was ready, takes too little, or a request has no destination', () => {
         const early = start({ clientIsReady: false });
         early.push(task(1, { requestId: 'held' }));

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { BrokerNames } from '../Common/BrokerNames';
+import { CLIENT_STOPPED } from '../Common/ClientStopped';
 import { loggerObj } from '../Common/Host/Logger';
 import type { Stats } from '../Common/Host/Stats';
 import { stats as processStats } from '../Common/Host/Stats';
@@ -38,15 +39,15 @@ const pacedActions = new Set<string>([BrokerNames.EVENT_FRONTEND_NOTIFICATION, B
 /** This sentence reaches the user. */
 const NOT_CHOSEN = 'Choose the file in the file dialog first.';
 
-const CLIENT_STOPPED: QueuedMessage = {
+const CLIENT_STOPPED_NOTICE: QueuedMessage = {
     action: BrokerNames.EVENT_FRONTEND_NOTIFICATION,
     parameters: {
         name: 'bacnetClientStopped',
         parameters: {
             type: 'danger',
             isDismissable: true,
-            heading: 'The BACnet client has stopped',
-            message: 'Nothing can be sent or received any more. Restart the program to go on.',
+            heading: CLIENT_STOPPED.heading,
+            message: CLIENT_STOPPED.advice,
         },
     },
 };
@@ -95,6 +96,11 @@ export class Broker {
             if (forward(task)) this.queueMirror.push(task);
         },
         [BrokerNames.EVENT_BROKER_BACNET_QUEUE_CLEAR]: (payload, forward) => this.clearMirror(payload) && forward(payload),
+        // the first word of every page, also of one that was loaded after the client window had stopped
+        [BrokerNames.EVENT_BROKER_BRINDOR_CONFIG_GET]: (payload, forward) => {
+            if (this.clientRoad.hasStopped) this.sendToFrontend(BrokerNames.EVENT_FRONTEND_BACNET_CLIENT_STOPPED);
+            else forward(payload);
+        },
         [BrokerNames.EVENT_BROKER_RECEIVED_PACKET_AS_JSON]: (packet, forward) => {
             this.clientRoad.openRequests.takePacket(packet);
             forward(this.receivedPackets.sanitizeReceivedPacketForFrontend(packet));
@@ -280,7 +286,16 @@ export class Broker {
         if (this.isShuttingDown) return;
         this.BACnetQueueClear();
         this.latestDiscoveryProgress = null;
-        this.messageQueue.push(CLIENT_STOPPED);
+        this.covSubscriptions = this.covSubscriptions.map(one => ({
+            ...one,
+            status: 'expired',
+            detail: `${CLIENT_STOPPED.heading}.`,
+            autoRenew: false,
+            renewing: false,
+        }));
+        this.sendToFrontend(BrokerNames.EVENT_FRONTEND_COV_SUBSCRIPTIONS, this.covSubscriptions);
+        this.sendToFrontend(BrokerNames.EVENT_FRONTEND_BACNET_CLIENT_STOPPED);
+        this.messageQueue.push(CLIENT_STOPPED_NOTICE);
     }
 
     private async resetObservedMacs(): Promise<{ success: boolean; message?: string }> {

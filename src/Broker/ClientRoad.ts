@@ -18,8 +18,6 @@ interface RoadParts {
     stopped(): void;
 }
 
-const isGone = (window?: AppWindow) => window !== undefined && (window.destroyed || window.crashed);
-
 /** The way to the client window: holds messages until it is ready, and answers for it when it has stopped. */
 export class ClientRoad {
     readonly openRequests = new OpenRequests();
@@ -38,10 +36,14 @@ export class ClientRoad {
         return this.window !== undefined && this.window === this.readyWindow;
     }
 
+    get hasStopped(): boolean {
+        return this.window !== undefined && (this.window.destroyed || this.window.crashed);
+    }
+
     setWindow(window: AppWindow | undefined): void {
         if (window === this.window) return;
         this.window = window;
-        if (isGone(window)) this.stop();
+        if (this.hasStopped) this.stop();
         else window?.once('pageGone', () => this.stop());
         this.release();
     }
@@ -54,7 +56,7 @@ export class ClientRoad {
     /** False: the message will not arrive, and the sender of a request has been told. */
     send(channel: string, payload: unknown): boolean {
         const { window, readyWindow } = this;
-        if (isGone(window)) return this.refuse(payload, STOPPED);
+        if (this.hasStopped) return this.refuse(payload, STOPPED);
         const isTaken =
             window && window === readyWindow ? this.parts.send(window, channel, payload) : this.hold(channel, payload);
         return isTaken || this.refuse(payload, FULL);

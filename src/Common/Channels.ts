@@ -235,6 +235,7 @@ export const CHANNELS = {
         ['main'],
         ['bacnetClient'],
     )<unknown>(),
+    EVENT_FRONTEND_BACNET_CLIENT_STOPPED: sent('frontend:BACnetClientStopped', ['main'], ['frontend'])(),
     EVENT_FRONTEND_CLEAR_NETWORK_TREE: sent('frontend:ClearNetworkTree', ['main'], ['frontend'])(),
     EVENT_FRONTEND_EXPORT: sent('frontend:Export', ['main'], ['frontend'])<string>(),
     EVENT_FRONTEND_GENERATE_REPORTS: sent('frontend:generateReports', ['main'], ['frontend'])<GenerateReportsResult>(),

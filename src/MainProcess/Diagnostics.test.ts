@@ -1,4 +1,5 @@
 import { beforeEach, expect, it } from 'vitest';
+import { FakeWindow } from '../../test/fakes/Desktop';
 import { FakeProgram } from '../../test/fakes/Program';
 import { ConsoleLogOutput, SetUpLogger } from '../Common/Host/Logger';
 import { CreateGlobalErrorHandler, ReportRendererCrash } from './Diagnostics';
@@ -44,4 +45,14 @@ it("reports a window's crash, unless the program is closing", () => {
     expect(ask).toHaveBeenCalledExactlyOnceWith(
         expect.objectContaining({ title: 'Renderer Crash', text: expect.stringContaining('(oom)') as unknown }),
     );
+});
+
+it("says what the end of the client's process means", () => {
+    const { program, ask } = FakeProgram();
+    const client = new FakeWindow('bacnetClient');
+    program.state.windows.client = client;
+    ReportRendererCrash(program, client);
+    client.crash();
+    const text = expect.stringMatching(/BACnet communication has stopped\..*start it again\.$/s) as unknown;
+    expect(ask).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ text, buttons: ['OK'] }));
 });

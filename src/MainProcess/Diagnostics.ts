@@ -1,4 +1,5 @@
 import { release, type, version } from 'node:os';
+import { CLIENT_STOPPED } from '../Common/ClientStopped';
 import { loggerObj } from '../Common/Host/Logger';
 import { appPaths } from '../Common/Host/Paths';
 import { messageOf } from '../Common/Unknown';
@@ -30,8 +31,10 @@ export function ReportRendererCrash({ state, dialogs }: Program, window: AppWind
         // The browser's own crash page takes none of the program's keys: the box is the way on.
         const hasPage = window !== state.windows.client;
         // Windows names the two buttons "OK" and "Cancel".
-        const question = hasPage ? '\n\nReload the window? Otherwise it is closed.' : '';
-        const text = `A renderer process has stopped (${reason}). Please check the logs for details.${question}`;
+        const consequence = hasPage
+            ? 'Reload the window? Otherwise it is closed.'
+            : `${CLIENT_STOPPED.heading}. ${CLIENT_STOPPED.advice}`;
+        const text = `A renderer process has stopped (${reason}). Please check the logs for details.\n\n${consequence}`;
         const buttons = hasPage ? ['Reload the window', 'Close the window'] : undefined;
         askMessage(dialogs, { kind: 'error', title: 'Renderer Crash', text, buttons })
             .then(choice => {

@@ -5,10 +5,13 @@ import { effectScope } from 'vue';
 import { ListOf, NumberOf, TextOf, ValueMember } from '../../src/Common/Packet';
 import { DeviceHealthPoller } from '../../src/Frontend/BACnetActions/DeviceHealthPoller';
 import type { ScanOptions } from '../../src/Frontend/BACnetActions/Scan/ScanTasks';
-import { SendReadProperty } from '../../src/Frontend/BACnetActions/Senders';
+import { ConnectToNetwork } from '../../src/Frontend/BACnetActions/ConnectNetwork';
+import { SendDiscoverObjects, SendReadProperty } from '../../src/Frontend/BACnetActions/Senders';
 import { ApplicationSettings, EventNames } from '../../src/Frontend/bridge';
 import { emitter } from '../../src/Frontend/Common/EventBus';
 import { useFileTransfer } from '../../src/Frontend/Components/Properties/FileTransfers';
+import type { BrindorState } from '../../src/Common/Records/BrindorState';
+import { useBrindorStore } from '../../src/Frontend/stores/Brindor';
 import { useDeviceHealthStore } from '../../src/Frontend/stores/DeviceHealth';
 import { useNetworkStateStore } from '../../src/Frontend/stores/NetworkState';
 import { NotificationsInstance } from '../../src/Frontend/stores/Notifications';
@@ -54,6 +57,33 @@ test('a scan counts down truly and ends only when all is read, however late its 
     );
     const asked = tasks(window).filter(({ _meta }) => _meta?.discoveryPhase === 'properties');
     expect(new Set(asked.slice(0, 6).map(({ networkKey }) => networkKey.split('/')[5])).size).toBe(6);
+});
+
+test('when the client stops, a scan ends, nothing seems connected, and no request is taken any more', async () => {
+    const window = await StartMainData(SmallBuilding());
+    const brindor = useBrindorStore();
+    brindor.applyState({ brindor: { instance: 7, name: '' }, activeTransport: 'BACnetIP' } as BrindorState);
+    window.SendDiscover(window.everything);
+    await window.until(() => window.discovery.progress === 3);
+    window.road.delayMs = undefined;
+    window.host.deliver(EventNames.EVENT_FRONTEND_BACNET_CLIENT_STOPPED);
+    await window.until(() => !window.discovery.loading, 0);
+    expect(NotificationsInstance.list.get('reports')).toMatchObject({
+        type: 'warning',
+        message: expect.stringContaining('BACnet communication has stopped'),
+    });
+    expect([brindor.activeTransport, useDeviceHealthStore().records.size]).toEqual([null, 0]);
+    expect(window.deviceTree.Devices().length).toBeGreaterThan(0);
+
+    const sent = window.host.messages.length;
+    expect(SendDiscoverObjects({ networkKey: window.client.keyOf(1001) })).toBe(false);
+    ConnectToNetwork({ BACnetIP: { enabled: true } });
+    expect(useNetworkStateStore().getNetworkState('BACnetIP')).toMatchObject({
+        state: 'failed',
+        error: { message: expect.stringContaining('start it again') },
+    });
+    expect(await brindor.request('broker:BrindorConfigSetIdentity', { instance: '8' })).toMatchObject({ ok: false });
+    expect(window.host.messages).toHaveLength(sent);
 });
 
 test('a scan of a site with 30 silent devices ends and names them, and then opens the drawer', async () => {

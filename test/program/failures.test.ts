@@ -1,7 +1,8 @@
 import { expect, it } from 'vitest';
 import { canIsolate, StartProgram, until, type Driver } from '.';
 import { Refusal, SmallBuilding } from '../site';
-import { ScanEnded, StartFullScan } from './Scanning';
+import { ReportsWritten } from './Reporting';
+import { ScanBar, ScanEnded, StartFullScan } from './Scanning';
 
 async function openSite(instance?: number) {
     const program = await StartProgram({ devices: SmallBuilding().slice(0, 1), instance });
@@ -65,4 +66,31 @@ it.runIf(canIsolate)('lets the user work on while a repeated read is refused, an
     await button('Connect…').waitFor({ state: 'detached' });
     await rows('This Brindor').waitFor();
     expect(program.consoleProblems).toEqual([]);
+});
+
+it.runIf(canIsolate)('says that BACnet has stopped when its process dies, and still writes a report', async () => {
+    const { program, rows, button } = await openSite();
+    const { main, dialogs } = program;
+    await rows('Return Air Temp').click();
+    await StartFullScan(program);
+    const client = program.process.processes.find(({ command }) => command.includes('BACnetClient.js'));
+    process.kill(client!.id, 'SIGKILL');
+    await until('a box is shown', () => dialogs.asked.length > 0);
+    expect(dialogs.asked).toMatchObject([
+        { text: expect.stringMatching(/BACnet communication has stopped\..*start it again\./s) },
+    ]);
+    dialogs.answer(0);
+    await main.getByRole('contentinfo').getByText('BACnet communication has stopped').waitFor();
+    await main.getByText('these values were read earlier').waitFor();
+    expect(await ScanBar(program).count()).toBe(0);
+    if (process.env.LOOK) await program.screenshot(`${process.env.LOOK}/stopped.png`);
+
+    await button('Connect').click();
+    await main.getByRole('dialog').getByRole('button', { name: 'Connect', exact: true }).click();
+    await main.getByRole('dialog').getByText('BACnet communication has stopped.').waitFor();
+    if (process.env.LOOK) await program.screenshot(`${process.env.LOOK}/stopped-connect.png`);
+    await main.keyboard.press('Escape');
+
+    await button('Report').click();
+    await ReportsWritten(program);
 });

@@ -1,4 +1,5 @@
 /** The requests to join and to leave a network. Neither is answered: the outcome arrives in the network state store. */
+import { CLIENT_STOPPED } from '../../Common/ClientStopped';
 import type { KnownNetworkName, NetworkConnectParameters, NetworkName } from '../../Common/Records/Network';
 import type { TaskMeta } from '../../Common/Tasks';
 import { messageOf } from '../../Common/Unknown';
@@ -6,6 +7,7 @@ import { ApplicationSettings, EventNames, logger, MessageChannels } from '../bri
 import { emitter } from '../Common/EventBus';
 import { TRANSPORT_NAMES } from '../Common/NetworkSelection';
 import { useCaptureStore } from '../stores/Capture';
+import { useNetworkStateStore } from '../stores/NetworkState';
 
 type Networks = NetworkConnectParameters | null | undefined;
 
@@ -43,7 +45,14 @@ export function ConnectToNetwork(networks: Networks): void {
     logger.debug(`Sending Network Connect: ${JSON.stringify(ApplicationSettings.sanitizeForLogging(request))}`);
     useCaptureStore().noteConnectRequest(request.parameters);
     emitter.emit('network:connect');
-    MessageChannels.send(EventNames.EVENT_BROKER_NETWORK_CONNECT, request);
+    if (MessageChannels.send(EventNames.EVENT_BROKER_NETWORK_CONNECT, request)) return;
+    for (const networkName of TRANSPORT_NAMES.filter(name => request.parameters[name]?.enabled))
+        useNetworkStateStore().applyStateChange({
+            networkName,
+            enabled: true,
+            state: 'failed',
+            error: { code: 'INTERNAL_ERROR', message: `${CLIENT_STOPPED.heading}. ${CLIENT_STOPPED.advice}` },
+        });
 }
 
 export function DisconnectNetwork(networkName?: NetworkName): void {

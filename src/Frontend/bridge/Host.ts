@@ -2,6 +2,7 @@ import { CreateLogger, IpcLogTransport, IsLogged } from '../../Common/Logger';
 import type { LogLevel } from '../../Common/LogLine';
 import { PageServiceChannel, type PageServiceName, type PageServices } from '../../PageServices/Contracts';
 import { WithInboundActivity } from './PublishedReplies';
+import { WithStoppedClient } from './StoppedClient';
 
 /** The page's untyped end of the channels, as the script before the page leaves it in the window. */
 export interface HostChannels {
@@ -15,7 +16,7 @@ export interface HostChannels {
 let channels: HostChannels | undefined;
 
 export const HasHost = (): boolean => channels !== undefined;
-export const SetHost = (host: HostChannels): void => void (channels = WithInboundActivity(host));
+export const SetHost = (host: HostChannels): void => void (channels = WithStoppedClient(WithInboundActivity(host)));
 
 const { MessageChannels: given } = globalThis as { MessageChannels?: HostChannels };
 if (given) SetHost(given);

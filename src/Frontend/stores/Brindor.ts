@@ -1,5 +1,6 @@
 import { defineStore } from 'pinia';
 import { computed, ref, shallowRef } from 'vue';
+import { CLIENT_STOPPED } from '../../Common/ClientStopped';
 import type { Sends } from '../../Common/Link';
 import type { NetworkTypeName } from '../../Common/NetworkKey';
 import { NetworkOf } from '../../Common/Networks';
@@ -30,7 +31,9 @@ export const useBrindorStore = defineStore('brindor', () => {
     const lastActiveTransport = ref<NetworkName | null>(null);
     /** Goes up when the tree and the property pane are to be emptied. */
     const treeClearRequest = ref(0);
-    const activeTransport = computed(() => state.value?.activeTransport ?? null);
+    /** The client is gone for good: its latest word no longer holds. */
+    const clientStopped = ref(false);
+    const activeTransport = computed(() => (clientStopped.value ? null : (state.value?.activeTransport ?? null)));
     const openRequests = new Map<string | undefined, (result: BrindorRequestResult) => void>();
 
     function applyState(next: BrindorState | null | undefined): void {
@@ -63,7 +66,8 @@ export const useBrindorStore = defineStore('brindor', () => {
                 resolve(result);
             }
             openRequests.set(requestId, answer);
-            MessageChannels.send<RequestChannel>(channel, { ...payload, requestId });
+            if (!MessageChannels.send<RequestChannel>(channel, { ...payload, requestId }))
+                answer({ requestId, ok: false, error: `${CLIENT_STOPPED.heading}. ${CLIENT_STOPPED.advice}` });
         });
     }
 
@@ -74,6 +78,7 @@ export const useBrindorStore = defineStore('brindor', () => {
         connectError,
         lastActiveTransport,
         treeClearRequest,
+        clientStopped,
 
         activeTransport,
         activeTransportLabel: computed(() => TransportLabel(activeTransport.value)),

@@ -1,4 +1,5 @@
 import { computed, onScopeDispose, reactive, ref, shallowRef, watch, watchEffect } from 'vue';
+import { CLIENT_STOPPED } from '../../../Common/ClientStopped';
 import type { KnownNetworkName } from '../../../Common/Records/Network';
 import type { SettingsRecord } from '../../../Common/Settings';
 import { ConnectToNetwork, CreateSerializableNetworkConnectPayload } from '../../BACnetActions/ConnectNetwork';
@@ -50,6 +51,7 @@ export function useConnectPage() {
             : `${TransportLabel(selectedTransport.value)} is not available yet. Choose another network.`,
     );
     const error = computed((): ConnectError | undefined => {
+        if (brindor.clientStopped) return { summary: `${CLIENT_STOPPED.heading}.`, message: CLIENT_STOPPED.advice };
         const summary =
             brindor.connectReason === 'lost'
                 ? 'The connection was lost.'

@@ -1,3 +1,4 @@
+import { CLIENT_STOPPED } from '../../../Common/ClientStopped';
 import { useChannel } from '../../../PageCommon/useChannel';
 import { ApplicationSettings, EventNames, logger, MessageChannels } from '../../bridge';
 import { useBrindorStore } from '../../stores/Brindor';
@@ -9,13 +10,14 @@ export interface ConnectionOptions {
     /** Once, after the first connect, when the user wants a scan at launch. */
     onLaunchScan(): void;
     /** The network in use has gone down or been joined anew: what was asked on it is void. */
-    onLinkChanged(): void;
+    onLinkChanged(reason: string): void;
 }
 
 /** Feeds the stores with what the client reports of itself and of its networks. */
 export function useConnectionState({ onLaunchScan, onLinkChanged }: ConnectionOptions): void {
     const networkState = useNetworkStateStore();
     const brindor = useBrindorStore();
+    const confirmedRequests = useConfirmedRequestStore();
     let isLaunchScanPending = ApplicationSettings.settings.discoverAtLaunch === true;
 
     useChannel(MessageChannels, EventNames.EVENT_BACNET_CLIENT_NETWORK_CONNECTED, payload => {
@@ -29,7 +31,7 @@ export function useConnectionState({ onLaunchScan, onLinkChanged }: ConnectionOp
 
     useChannel(MessageChannels, EventNames.EVENT_BACNET_CLIENT_NETWORK_STATE_CHANGED, payload => {
         const { networkName, enabled, state, error } = payload;
-        if (networkState.getNetworkConnectionState(networkName)) onLinkChanged();
+        if (networkState.getNetworkConnectionState(networkName)) onLinkChanged('The network connection ended.');
         networkState.applyStateChange(payload);
         logger.debug(`BACnet network state changed: ${JSON.stringify(payload)}`);
         if (enabled && state === 'connected') NotificationsInstance.ResolveNetworkConnected();
@@ -42,7 +44,17 @@ export function useConnectionState({ onLaunchScan, onLinkChanged }: ConnectionOp
             );
     });
 
-    useChannel(MessageChannels, EventNames.EVENT_FRONTEND_CONFIRMED_REQUESTS_UPDATE, useConfirmedRequestStore().applySnapshot);
+    useChannel(MessageChannels, EventNames.EVENT_FRONTEND_BACNET_CLIENT_STOPPED, () => {
+        logger.error(CLIENT_STOPPED.heading);
+        brindor.clientStopped = true;
+        onLinkChanged(`${CLIENT_STOPPED.heading}.`);
+        const error = { code: 'CONNECTION_LOST', message: `${CLIENT_STOPPED.heading}. ${CLIENT_STOPPED.advice}` } as const;
+        for (const record of Object.values(networkState.getAllNetworkStates))
+            if (record.enabled) networkState.applyStateChange({ ...record, success: false, state: 'failed', error });
+        confirmedRequests.clear();
+    });
+
+    useChannel(MessageChannels, EventNames.EVENT_FRONTEND_CONFIRMED_REQUESTS_UPDATE, confirmedRequests.applySnapshot);
     useChannel(MessageChannels, EventNames.EVENT_BRINDOR_CONFIG_STATE, brindor.applyState);
     MessageChannels.send(EventNames.EVENT_BROKER_BRINDOR_CONFIG_GET);
 }

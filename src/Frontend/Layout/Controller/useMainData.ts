@@ -88,7 +88,7 @@ export function useMainData({ selectedKey }: MainDataOptions) {
     useDeviceHealthPolling(deviceTree);
     useConnectionState({
         onLaunchScan: () => SendDiscover({ devices: true, networks: ApplicationSettings.settings.network }),
-        onLinkChanged: () => tool.CancelAll('The network connection ended.'),
+        onLinkChanged: reason => tool.CancelAll(reason),
     });
 
     /** Forgets all that has been found, and the requests that wait. */
