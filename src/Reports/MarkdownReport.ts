@@ -23,27 +23,30 @@ function nameIn(table: string, value: number | string, unnamed: string): string 
 const buildPropertyLabel = (key: string) =>
     `${isNumber(key) ? nameIn('BACnetPropertyIdentifier', key, 'Property') : StartCase(key)} (${key})`;
 
+/** The text of a device, which must not format the report, put HTML or a picture into it, or begin a line of its own. */
+const plain = (text: string) => text.replace(/\r\n|[\r\n]/g, ' ').replace(/[\\<[`]/g, '\\$&');
+
 /** `labels` keeps what is worked out: a site has a million values of a few hundred properties. */
 function buildPropertyLines(properties: PropertyEntry, labels: Map<string, string>): string {
     const keys = Object.keys(properties); // numbers come in ascending order by themselves
     const lines = [...keys.filter(isNumber), ...keys.filter(key => !isNumber(key)).sort(compare)].flatMap(key => {
         const text = extractStringValue(properties, key);
         if (!labels.has(key)) labels.set(key, buildPropertyLabel(key));
-        return text ? `- **${labels.get(key)}:** ${text}` : [];
+        return text ? `- **${labels.get(key)}:** ${plain(text)}` : [];
     });
     return lines.join('\n') || '- No readable property values were found.';
 }
 
 function* deviceLines(device: ReportDevice, { deviceInfo }: ReportContext, labels: Map<string, string>): Generator<string> {
     const { deviceName, vendorName } = deviceInfo ?? device;
-    yield `\n#### Device: ${device.deviceInstance}${deviceName && ` ${deviceName}`}${vendorName && ` (${vendorName})`}`;
+    yield `\n#### Device: ${device.deviceInstance}${plain(deviceName && ` ${deviceName}`)}${plain(vendorName && ` (${vendorName})`)}`;
     if (device.destinationAddress) yield `- **SADR:** ${device.destinationAddress.toUpperCase()}`;
     const deviceObject = device.objects.find(IsDeviceObject);
     if (deviceObject) yield buildPropertyLines(deviceObject.properties, labels);
     for (const object of device.objects) {
         if (object === deviceObject) continue;
         const name = extractStringValue(object.properties, PROPERTY_IDS.objectName);
-        yield `\n##### ${nameIn('BACnetObjectType', object.objectType, 'Object')} (${object.objectInstance})${name && ` - ${name}`}`;
+        yield `\n##### ${nameIn('BACnetObjectType', object.objectType, 'Object')} (${object.objectInstance})${plain(name && ` - ${name}`)}`;
         yield buildPropertyLines(object.properties, labels);
     }
 }
@@ -55,7 +58,7 @@ function* generateMarkdownReport({ devices }: ReportData, context: ReportContext
     let last: ReportDevice | undefined;
     for (const device of devices.toSorted(byRoute)) {
         const isNewConnection = device.physicalLayer !== last?.physicalLayer || device.connectionString !== last.connectionString;
-        if (isNewConnection) yield `\n## ${device.physicalLayer}: ${device.connectionString}`;
+        if (isNewConnection) yield `\n## ${device.physicalLayer}: ${plain(device.connectionString)}`;
         if (isNewConnection || device.destinationNetwork !== last?.destinationNetwork)
             yield `\n### Network: ${device.destinationNetwork}`;
         yield* deviceLines(device, context, labels);
