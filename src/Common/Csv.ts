@@ -3,13 +3,17 @@
 export type CsvValue = string | number | boolean | null | undefined;
 
 const STARTS_A_FORMULA = /^[=+\-@\t\r]/;
-const PLAIN_NUMBER = /^[+-]?(?:\d+(?:\.\d*)?|\.\d+)(?:e[+-]?\d+)?$/i;
+const NUMBER = /[+-]?(?:\d+(?:\.\d*)?|\.\d+)(?:e[+-]?\d+)?/.source;
+const PLAIN_NUMBER = new RegExp(`^${NUMBER}$`, 'i');
+/** Where a cell begins for a spreadsheet that takes the other separator: it goes by the region, not by the file. */
+const FORMULA_INSIDE = new RegExp(`([,;\\r\\n]["\\t]*)(?=[=+\\-@])(?!${NUMBER}(?:[,;"\\r\\n]|$))`, 'gi');
 const NEEDS_QUOTES = /[",\r\n]/;
 
 /** Names and texts come from the network, and a spreadsheet would run one that reads like a formula. A number stays a number. */
 export function NeutralizeSpreadsheetFormula(value: CsvValue): string {
     const text = String(value ?? '');
-    return STARTS_A_FORMULA.test(text) && !PLAIN_NUMBER.test(text) ? `'${text}` : text;
+    const isFormula = STARTS_A_FORMULA.test(text) && !PLAIN_NUMBER.test(text);
+    return (isFormula ? "'" : '') + text.replace(FORMULA_INSIDE, "$1'");
 }
 
 export const InQuotes = (text: string): string => `"${text.replaceAll('"', '""')}"`;

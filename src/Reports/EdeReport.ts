@@ -58,7 +58,8 @@ function sanitizeValue(value: CsvValue): string {
         .replace(/[\r\n]/g, ' ')
         .replaceAll(';', ',')
         .trim();
-    return oneField.startsWith('"') ? InQuotes(oneField) : NeutralizeSpreadsheetFormula(oneField);
+    const safe = NeutralizeSpreadsheetFormula(oneField);
+    return safe.startsWith('"') ? InQuotes(safe) : safe;
 }
 
 /** Every line has all fields. */

@@ -1,3 +1,4 @@
+import MarkdownIt from 'markdown-it';
 import { describe, expect, it } from 'vitest';
 import { ReadCsv } from '../../test/ReadCsv';
 import type { PropertyMapRecord } from '../Common/Records/Properties';
@@ -89,6 +90,15 @@ Report generated on 2025-12-21 18:12:05 +01:00 by Quorvane BACnet Brindor v1.2.3
 End of Report`);
 });
 
+it('lets no text of a device format the Markdown, add HTML or begin a line', async () => {
+    const name = 'AHU_1 (east) #2\r\n# Heading <img src=x onerror=alert(1)> ![a](http://x/y) `code` C:\\';
+    const map = { [DEVICE]: Entry('device', { 'object-name': name, 'vendor-name': name }), [`${DEVICE}/0/1`]: Named(name) };
+    const html = new MarkdownIt({ html: true }).render((await ReportText(MarkdownReportGenerator, map))!);
+    const read = html.replaceAll('&lt;', '<').replaceAll('&gt;', '>');
+    expect(read.split(name.replace('\r\n', ' ')).length - 1).toBe(6);
+    expect(html.match(/<(?!\/|h\d|ul|li|strong|p)[^>]*>|<h1/g)).toEqual(['<h1']);
+});
+
 describe('the EDE file', () => {
     it('has numbers as numbers, a Device object once, and COV only where an increment was read', async () => {
         const lines = (await ReportText(EdeReportGenerator, site))!.split('\n');
@@ -108,7 +118,7 @@ describe('the EDE file', () => {
 
     it('gives every object a key name of its own, and a spreadsheet no formula', async () => {
         const long = 'x'.repeat(70);
-        const names = ['送风', '回风', long, long, ' "=HYPERLINK(1)"', '-1+2;\r\nb'];
+        const names = ['送风', '回风', long, long, ' "=HYPERLINK(1)"', '-1+2;\r\nb', 'x;=1+1'];
         const map = Object.fromEntries(names.map((name, index) => [`${DEVICE}/0/${index}`, Named(name)]));
         map['/IP/192.168.1.21:47808/0//1234/0/1'] = Named('回风');
         const deviceInfo = { deviceInstance: 1234, vendorName: 'UnknownVendor', deviceName: 'AHU-1' };
@@ -122,6 +132,7 @@ describe('the EDE file', () => {
             [`AHU1${'x'.repeat(48)}analoginput3`, long],
             ['AHU1HYPERLINK1', '"=HYPERLINK(1)"'],
             ['AHU112b', "'-1+2,  b"],
+            ['AHU1x11', "x,'=1+1"],
         ]);
     });
 });
