@@ -68,7 +68,7 @@ export function requireBackupStep({ backup }: HostedDevice, step: number): void 
     throw new Refusal(isStart ? errorCodes.configurationInProgress : errorCodes.invalidOperationInThisState);
 }
 
-/** All but the end of a restore happens once the peer has its acknowledgment. */
+/** A start is only acknowledged here: preparing may take its time. What ends a procedure is done when the peer hears of it. */
 export function runBackupStep(device: HostedDevice, step: number, hosting: Hosting): void {
     const { callbacks, transport } = hosting;
     const backup = device.backup!;
@@ -95,7 +95,7 @@ export function runBackupStep(device: HostedDevice, step: number, hosting: Hosti
             backup.lastRestore = localTime(callbacks, device, transport.now());
             return;
         default:
-            backup.stopWaiting = hosting.due.in(0, () => end(device, step === steps.endBackup, hosting));
+            return end(device, step === steps.endBackup, hosting);
     }
 }
 
