@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest';
 import { BrokerNames as N } from '../../src/Common/BrokerNames';
 import { OWN_ADDRESS, OWN_INSTANCE, StartTestClient } from '.';
+import { StartProcedureBench } from './Procedures';
 
 const NETWORK = 900;
 const keyOf = (mac: string, instance: number) => `/IP/${OWN_ADDRESS}/${NETWORK}/${mac}/${instance}`;
@@ -42,4 +43,44 @@ it('hears each of many devices that answer one Who-Is', async () => {
     );
     expect(new Set(heard).size).toBe(400);
     expect(client.logged()).toEqual([]);
+});
+
+it('backs a device behind our own up, and restores it', async () => {
+    const { client, run } = await StartProcedureBench({ instance: 7 });
+    const { stack, loopback } = client.runtime;
+    const [DEVICE, FILE, FILE_SIZE] = [5, 4194302, 42];
+    let image = Buffer.from('as it was');
+    stack.AddVirtualNetwork(OWN_INSTANCE, NETWORK, 60);
+    stack.AddDeviceToVirtualNetwork(DEVICE, NETWORK);
+    loopback.Configure({ virtualNetwork: () => NETWORK });
+    for (const service of [6, 7, 14, 15, 20]) stack.SetServiceEnabled(DEVICE, service, true);
+    stack.SetBackupAndRestoreEnabled(DEVICE, 1, 1, 1, 300, true);
+    stack.AddFileObject(DEVICE, FILE, true, true, 1);
+    stack.RegisterCallbackGetPropertyUnsignedInteger(
+        (...[, , instance, property, size]: [number, number, number, number, Buffer]) => {
+            if (instance !== FILE || property !== FILE_SIZE) return false;
+            size.writeUInt32LE(image.length);
+            return true;
+        },
+    );
+    stack.RegisterCallbackReinitializeDevice(() => true);
+    stack.RegisterCallbackPrepareBackup(() => true);
+    stack.RegisterCallbackCompleteBackup(() => true);
+    stack.RegisterCallbackPrepareRestore(() => ((image = Buffer.alloc(0)), true));
+    stack.RegisterCallbackCompleteRestore(() => true);
+    stack.RegisterCallbackReadFile((_device: number, _file: number, start: number, count: number) => ({
+        success: true,
+        fileData: image.subarray(start, start + count),
+        endOfFile: start + count >= image.length,
+    }));
+    stack.RegisterCallbackWriteFile((_device: number, _file: number, start: number, octets: Buffer) => {
+        image = Buffer.concat([image.subarray(0, start), octets]);
+        return { success: true, ackFileStart: start };
+    });
+
+    const target = { networkKey: keyOf('05', DEVICE), deviceInstance: DEVICE };
+    expect(await run('backup', target)).toMatchObject({ status: 'succeeded' });
+    image = Buffer.from('changed since');
+    expect(await run('restore', target)).toMatchObject({ status: 'succeeded' });
+    expect(String(image)).toBe('as it was');
 });
