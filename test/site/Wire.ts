@@ -24,7 +24,7 @@ const STATIONS_PER_BLOCK = 250;
 export const SUBNET = { prefix: '10.47', broadcast: '10.47.255.255', stations: '10.47.16.0/20' };
 export const LIMITED_BROADCAST = '255.255.255.255';
 
-const stationAddress = (prefix: string, station: number, port: number) =>
+export const stationAddress = (prefix: string, station: number, port: number) =>
     `${prefix}.${16 + Math.floor(station / STATIONS_PER_BLOCK)}.${1 + (station % STATIONS_PER_BLOCK)}:${port}`;
 
 export function splitAddress(address: string): [host: string, port: number] {

@@ -3,6 +3,9 @@ export type { Asked, DeviceDescription, DeviceTraits, PlayedDevice } from './Pla
 export type { ObjectDescription, PlayedObject } from './PlayedObject';
 export { Site } from './Site';
 export { Breakdown, objectId, propertyNumber, Refusal, Tagged, Wave } from './Values';
+export { CertificateAuthority, type Identity } from './CertificateAuthority';
+export { HubWire } from './HubWire';
+export { PlayedHub, type HubTraits } from './PlayedHub';
 export { MemoryWire, UdpWire, type Outlet } from './Wire';
 export { Restorable } from './services/Backup';
 export { SubscriptionsOf } from './services/Cov';
