@@ -1,5 +1,5 @@
 import { expect, it, vi } from 'vitest';
-import { DEVICE_TEMPLATES } from '../../src/BACnetClient/hosted/objects/DeviceTemplates';
+import { CREATABLE_OBJECT_TYPES, DEVICE_TEMPLATES } from '../../src/BACnetClient/hosted/objects/DeviceTemplates';
 import { BodyOf, ServiceOf, TextOf } from '../../src/Common/Packet';
 import type { DeviceDescription } from '../site';
 import { Analog } from '../site';
@@ -53,17 +53,40 @@ async function start(template: string, devices?: DeviceDescription[]) {
     };
 }
 
-it.each(DEVICE_TEMPLATES.map(({ key }) => key))('every property of "%s" can be read', async template => {
-    const { client, virtual, peer } = await start(template);
+/** The properties that a peer is refused when it asks for all. */
+async function unreadable({ virtual, peer }: Awaited<ReturnType<typeof start>>) {
+    const refused: string[] = [];
     for (const { objectType, objectTypeValue: type, objectInstance: instance } of virtual.device(1200).objects) {
         const listOfPropertyReferences = [{ propertyIdentifier: 8 }];
         const request = [{ objectIdentifier: { type: type!, instance }, listOfPropertyReferences }];
-        const answer = JSON.stringify(await peer.ask(1200, 'readPropertyMultiple', request));
-        const refused = [...answer.matchAll(/"_text":"(\w+)","_value":"\d+"},"PropertyAccessError"/g)].map(([, name]) => name);
+        const answer = JSON.stringify(await peer.ask(1200, 'readPropertyMultiple', request)) ?? 'nothing';
+        const names = [...answer.matchAll(/"_text":"(\w+)","_value":"\d+"},"PropertyAccessError"/g)].map(([, name]) => name);
+        if (!answer.includes('PropertyValue')) names.push(answer);
         // A log is read with ReadRange.
-        expect.soft(refused, `${objectType} ${instance}`).toEqual(/-log/.test(objectType) ? ['logBuffer'] : []);
+        const unexpected = names.filter(name => !(name === 'logBuffer' && objectType.includes('-log')));
+        refused.push(...unexpected.map(name => `${objectType} ${instance}: ${name}`));
     }
-    expect(client.logged()).toEqual([]);
+    return refused;
+}
+
+it.each(DEVICE_TEMPLATES.map(({ key }) => key))('every property of "%s" can be read', async template => {
+    const rig = await start(template);
+    expect(await unreadable(rig)).toEqual([]);
+    expect(rig.client.logged()).toEqual([]);
+});
+
+it('an object of every type can be added with nothing but its type, and read whole', async () => {
+    const rig = await start('empty');
+    const types = Object.keys(CREATABLE_OBJECT_TYPES).toSorted(
+        (one, other) => Number(other === 'notification-class') - Number(one === 'notification-class'),
+    );
+    for (const objectType of types) {
+        const result = await rig.virtual.result({ action: 'addObject', id: rig.id, objectType });
+        expect.soft(result, objectType).toMatchObject({ ok: true });
+    }
+    expect(rig.virtual.device(1200).objects).toHaveLength(34);
+    expect(await unreadable(rig)).toEqual([]);
+    expect(rig.client.logged()).toEqual([]);
 });
 
 it('a room that swings through its limits and a door that opens are told to our own device', async () => {
