@@ -2,6 +2,7 @@ import type { BacnetScConfigurationFields } from '../Common/BacnetScConfiguratio
 import type { LoadedMonitorList, MonitorListRecord } from '../Common/Records/MonitorList';
 import type { PropertyOrderingTable } from '../Common/PropertyOrdering';
 import type { AdapterMap } from '../Common/Records/Adapters';
+import type { SerialPortInfo } from '../Common/Records/SerialPorts';
 import type { SettingsRecord } from '../Common/Settings';
 import type { NameTables } from '../Enumerations/NameTables';
 
@@ -36,6 +37,7 @@ export interface PageServices {
     LoadMonitorList(): LoadedMonitorList;
     SaveMonitorList(settings: MonitorListRecord): boolean;
     ListAdapters(): Promise<AdapterMap>;
+    ListSerialPorts(): Promise<SerialPortInfo[]>;
     ReadFileAsHex(request: { path: string; maxBytes?: number }): Promise<HexFile>;
     /** Answers the number of octets. */
     WriteFileFromHex(request: { path: string; hex: string }): Promise<number>;

@@ -2,6 +2,7 @@ import { LoadBACnetEnumerations } from '../Common/Host/BACnetEnumerations';
 import { ListAdapters } from '../Common/Host/GetAdapters';
 import { MonitorListSettings } from '../Common/Host/MonitorListSettings';
 import { LoadPropertyOrdering } from '../Common/Host/PropertyOrdering';
+import { SerialPortService } from '../Common/Host/SerialPortService';
 import type { Settings } from '../Common/Host/Settings';
 import { MergeMonitorList } from '../Common/Records/MonitorList';
 import { MergeSettings } from '../Common/Settings';
@@ -35,6 +36,7 @@ export function RegisterPageServices(shell: Pick<DesktopShell, 'handle'>, store:
         SaveMonitorList: sent =>
             isRecord(sent) && Array.isArray(sent.monitoredNetworkKeys) && monitorList.Save(MergeMonitorList(sent)),
         ListAdapters: () => ListAdapters(),
+        ListSerialPorts: () => new SerialPortService().listPorts(),
         ...CreateFileServices(accepted),
         ...CreateBacnetScServices(accepted),
     };

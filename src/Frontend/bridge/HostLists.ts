@@ -1,22 +1,22 @@
 import { shallowReactive } from 'vue';
 import type { AdapterMap } from '../../Common/Records/Adapters';
+import type { SerialPortInfo } from '../../Common/Records/SerialPorts';
 import { messageOf } from '../../Common/Unknown';
 import { Ask, logger } from './Host';
 
 export interface HostLists {
     /** Empty until the first listing has come; it then always holds "unbound". */
     interfaces: AdapterMap;
-    serialPorts: string[];
-    serialPortDetails: { path: string; friendlyName?: string; manufacturer?: string }[];
-    /** Answers the map that it holds afterwards: after a failure the one it had. */
+    serialPortDetails: SerialPortInfo[];
+    /** These answer what is held afterwards: after a failure the list as it was. */
     RefreshNetworkInterfaces(): Promise<AdapterMap>;
+    RefreshSerialPorts(): Promise<SerialPortInfo[]>;
 }
 
 export const NETWORK_INTERFACES_EVENT = 'brindor:network-interfaces';
 
 const networks: HostLists = shallowReactive({
     interfaces: {},
-    serialPorts: [],
     serialPortDetails: [],
     async RefreshNetworkInterfaces() {
         try {
@@ -27,6 +27,16 @@ const networks: HostLists = shallowReactive({
         }
         return networks.interfaces;
     },
+    async RefreshSerialPorts() {
+        try {
+            networks.serialPortDetails = await Ask('ListSerialPorts');
+            const { length } = networks.serialPortDetails;
+            logger.info(`Enumerated ${length} serial port(s) for MS/TP: ${JSON.stringify(networks.serialPortDetails)}`);
+        } catch (error) {
+            logger.error(`Could not re-enumerate serial ports for MS/TP. The list is unchanged. ${messageOf(error)}`);
+        }
+        return networks.serialPortDetails;
+    },
 });
 
 /** What this computer has to connect with; views follow the lists. */
@@ -35,6 +45,8 @@ export const globalSettings = { networks };
 /** Never fails; the page doesn't wait for it. */
 export async function ListHost(): Promise<void> {
     networks.interfaces = {};
+    networks.serialPortDetails = [];
+    void networks.RefreshSerialPorts();
     try {
         networks.interfaces = await Ask('ListAdapters');
     } catch (error) {

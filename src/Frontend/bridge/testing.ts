@@ -2,6 +2,7 @@ import { MaySend, type Answers, type Asks, type Given, type Hears, type Sends } 
 import { LOG_FORWARD_CHANNEL } from '../../Common/LogLine';
 import type { AdapterMap } from '../../Common/Records/Adapters';
 import { BuildDefaultSettings } from '../../Common/Records/MonitorList';
+import type { SerialPortInfo } from '../../Common/Records/SerialPorts';
 import { MergeSettings, type SettingsRecord } from '../../Common/Settings';
 import { PageServiceChannel, type PageServiceName, type PageServices } from '../../PageServices/Contracts';
 import { SetUpBridge } from '.';
@@ -13,7 +14,11 @@ type Handler = (payload: never) => unknown;
 const copy = <T>(payload: T): T => (payload === undefined ? payload : (JSON.parse(JSON.stringify(payload)) as T));
 
 /** Gives the page of a test a fresh host in memory. `settings` is what the settings file holds. */
-export function FakeBridge({ settings = {}, adapters = {} }: { settings?: object; adapters?: AdapterMap } = {}) {
+export function FakeBridge({
+    settings = {},
+    adapters = {},
+    serialPorts = [],
+}: { settings?: object; adapters?: AdapterMap; serialPorts?: SerialPortInfo[] } = {}) {
     const listeners = new Map<string, Set<Handler>>();
     const handlers = new Map<string, Handler>();
     const maySend = MaySend('frontend');
@@ -54,6 +59,7 @@ export function FakeBridge({ settings = {}, adapters = {} }: { settings?: object
     host.serve('LoadMonitorList', () => ({ settings: host.savedMonitorList }));
     host.serve('SaveMonitorList', saved => Boolean((host.savedMonitorList = saved)));
     host.serve('ListAdapters', async () => adapters);
+    host.serve('ListSerialPorts', async () => serialPorts);
 
     function ask(channel: string, payload: unknown): unknown {
         const handler = handlers.get(channel);

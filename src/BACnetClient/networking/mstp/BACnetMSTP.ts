@@ -1,7 +1,7 @@
 import { loggerObj } from '../../../Common/Host/Logger';
 import { appPaths } from '../../../Common/Host/Paths';
 import { NETWORK_TYPE_MSTP_ENUMERATION as MSTP } from '../../../Common/NetworkKey';
-import { RX_NO_TOKEN } from '../../../Common/Records/MstpStatus';
+import { RX_NO_TOKEN } from '../../../Common/Records/Mstp';
 import { SanitizeSettingsForLogging } from '../../../Common/Settings';
 import type { NetworkParameters } from '../../../Common/Tasks';
 import { isRecord, messageOf } from '../../../Common/Unknown';

@@ -1,14 +1,11 @@
 import { loggerObj } from '../../../Common/Host/Logger';
 import { SerialPortService } from '../../../Common/Host/SerialPortService';
+import { BAUD_RATES, LAST_MANAGER_ADDRESS } from '../../../Common/Records/Mstp';
 import { DisplayPortName, NormalizePortName, type SerialPortInfo } from '../../../Common/Records/SerialPorts';
 import type { NetworkParameters } from '../../../Common/Tasks';
 import { messageOf } from '../../../Common/Unknown';
 
 const logger = loggerObj.child({ label: 'BacnetMstpAdapter' });
-
-export const ALLOWED_BAUD_RATES: readonly unknown[] = [9600, 19200, 38400, 57600, 76800, 115200];
-const MSTP_MIN_ADDRESS = 0;
-const MSTP_MAX_MANAGER_ADDRESS = 127;
 
 export interface BacnetMstpAdapterDependencies {
     configure(enabled: boolean, port: string, baudRate: number, address: number, maxMaster: number): Promise<boolean>;
@@ -61,12 +58,12 @@ const openErrors = new Map<number, (asked: Asked) => string>([
 export const DescribeSerialOpenError = (code: number, asked: Asked) => openErrors.get(code)?.(asked) ?? '';
 
 const isManagerAddress = (value: unknown): value is number =>
-    Number.isInteger(value) && Number(value) >= MSTP_MIN_ADDRESS && Number(value) <= MSTP_MAX_MANAGER_ADDRESS;
+    Number.isInteger(value) && Number(value) >= 0 && Number(value) <= LAST_MANAGER_ADDRESS;
 
 /** Fails with a sentence for the user. */
 function checked({ port, baudRate, MSTPAddress, maxMaster }: NetworkParameters) {
-    if (!ALLOWED_BAUD_RATES.includes(baudRate)) throw new Error(`Invalid baud rate. Baud rate ${baudRate}`);
-    const range = `must be a whole number from ${MSTP_MIN_ADDRESS} to ${MSTP_MAX_MANAGER_ADDRESS}`;
+    if (!BAUD_RATES.some(rate => rate === baudRate)) throw new Error(`Invalid baud rate. Baud rate ${baudRate}`);
+    const range = `must be a whole number from 0 to ${LAST_MANAGER_ADDRESS}`;
     if (!isManagerAddress(MSTPAddress))
         throw new Error(
             `Invalid MSTP address. MSTP address ${MSTPAddress} ${range} (128 to 254 are subordinate addresses and 255 is the broadcast address).`,

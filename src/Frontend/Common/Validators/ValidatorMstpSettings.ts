@@ -1,7 +1,5 @@
+import { BAUD_RATES, LAST_MANAGER_ADDRESS } from '../../../Common/Records/Mstp';
 import { IsUnsignedIntegerInRange } from '../../../Common/taskParameters';
-
-export const BAUD_RATES: readonly unknown[] = [9600, 19200, 38400, 57600, 76800, 115200];
-const LAST_MANAGER_ADDRESS = 127;
 
 const isManagerAddress = (address: unknown): address is number =>
     typeof address === 'number' && IsUnsignedIntegerInRange(address, LAST_MANAGER_ADDRESS);
@@ -11,7 +9,7 @@ export const ValidatorMstpSettings = {
     key: 'mstpSettings',
     name: 'MSTP Settings',
     function: () => true,
-    validateBaudRate: (baudRate: unknown) => BAUD_RATES.includes(baudRate),
+    validateBaudRate: (baudRate: unknown) => BAUD_RATES.some(rate => rate === baudRate),
     validateMstpAddress: isManagerAddress,
     /** The token never reaches a station above Max_Manager. */
     validateMaxMaster: (maxMaster: unknown, address: unknown) =>

@@ -4,6 +4,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { AdapterInfo, AdapterMap } from '../../../Common/Records/Adapters';
 import type { BrindorRequestResult, BrindorState } from '../../../Common/Records/BrindorState';
 import type { NetworkState } from '../../../Common/Records/Network';
+import type { SerialPortInfo } from '../../../Common/Records/SerialPorts';
 import { ConnectToNetwork, CreateNetworkConnectPayload } from '../../BACnetActions/ConnectNetwork';
 import { FakeBridge, type FakeHost } from '../../bridge/testing';
 import { useBrindorStore } from '../../stores/Brindor';
@@ -50,8 +51,13 @@ async function apply(): Promise<void> {
     await flushPromises();
 }
 
+const SERIAL_PORTS: SerialPortInfo[] = [
+    { path: 'COM3' },
+    { path: 'COM9', friendlyName: 'USB Serial Port (COM9)', manufacturer: 'Wire Ltd', pnpId: 'USB\\VID_0403' },
+];
+
 async function show(state: Partial<BrindorState> = {}, network: object = {}, adapters = ADAPTERS): Promise<void> {
-    host = FakeBridge({ settings: { network }, adapters });
+    host = FakeBridge({ settings: { network }, adapters, serialPorts: SERIAL_PORTS });
     await tell(state);
     useBrindorStore().openConnect();
     mount(ConnectDialog, { attachTo: document.body });
@@ -143,14 +149,14 @@ describe('the Connect page', () => {
     });
 
     it('stores another transport only when it is applied, and then clears the tree', async () => {
-        const network = { BACnetIP: { enabled: false }, BACnetMSTP: { enabled: true } };
-        await show({ activeTransport: 'BACnetMSTP' }, network);
-        expect(page.text()).toContain('BACnet MS/TP is not available yet.');
+        const network = { BACnetIP: { enabled: false }, BACnetSC: { enabled: true } };
+        await show({ activeTransport: 'BACnetSC' }, network);
+        expect(page.text()).toContain('BACnet/SC is not available yet.');
         await page.get('input[value=BACnetIP]').setValue();
         expect(page.text()).toContain('BACnet/IP is selected: apply to switch.');
         expect(host.savedSettings.network).toMatchObject({ ...network, BACnetIP: { enabled: false, adapter: 'eth0' } });
         await apply();
-        expect(host.savedSettings.network).toMatchObject({ BACnetIP: { enabled: true }, BACnetMSTP: { enabled: false } });
+        expect(host.savedSettings.network).toMatchObject({ BACnetIP: { enabled: true }, BACnetSC: { enabled: false } });
         expect(useBrindorStore().treeClearRequest).toBe(1);
     });
 
@@ -187,6 +193,52 @@ describe('the Connect page', () => {
         expect(capture()).toEqual(['Recording a capture', true]);
         await tell({ activeTransport: null });
         expect(capture()).toEqual(['Not recording', false]);
+    });
+});
+
+describe('its MS/TP settings', () => {
+    const showBus = (block: object = {}) => show({}, { BACnetIP: { enabled: false }, BACnetMSTP: { enabled: true, ...block } });
+    const saved = () => host.savedSettings.network.BACnetMSTP;
+
+    it('choose the first port, and connect with what is shown', async () => {
+        await showBus();
+        expect(field('Serial port').text()).toBe('COM3');
+        await field('MS/TP MAC address').setValue('12');
+        await apply();
+        expect(host.sent('broker:NetworkConnect')).toMatchObject([
+            { parameters: { BACnetMSTP: { enabled: true, port: 'COM3', baudRate: 38400, MSTPAddress: 12, maxMaster: 127 } } },
+        ]);
+    });
+
+    it.each([
+        ['\\\\.\\com9', 'COM9 - USB Serial Port'],
+        ['COM7', 'COM7'],
+    ])('keep the saved port %s, also while it is unplugged', async (port, label) => {
+        await showBus({ port });
+        expect(field('Serial port').text()).toBe(label);
+        expect(saved().port).toBe(port);
+    });
+
+    it('find an adapter that has just been plugged in', async () => {
+        await showBus({ port: 'COM11' });
+        host.serve('ListSerialPorts', async () => [{ path: 'COM11', manufacturer: 'Wire Ltd' }]);
+        await button('Refresh').trigger('click');
+        await flushPromises();
+        expect(field('Serial port').text()).toBe('COM11 - Wire Ltd');
+    });
+
+    it.each([
+        [{ MSTPAddress: 128, maxMaster: 200 }, 'MS/TP MAC address: Enter a whole number from 0 to 127.'],
+        [{ MSTPAddress: 10, maxMaster: 5 }, 'Max Manager: Enter a whole number from the MS/TP MAC address to 127.'],
+        [{ baudRate: 4800 }, 'Baud rate: Choose one of the rates in the list.'],
+        [{ MSTPAddress: 127 }, undefined],
+    ])('hold Apply back for %o', async (block, problem) => {
+        await showBus(block);
+        await apply();
+        expect(host.sent('broker:NetworkConnect')).toHaveLength(problem ? 0 : 1);
+        if (problem) expect(page.text()).toContain(problem);
+        await page.get('input[value=BACnetIP]').setValue();
+        expect(page.text()).not.toContain('Check the settings');
     });
 });
 

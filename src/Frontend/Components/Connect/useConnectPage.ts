@@ -24,7 +24,7 @@ export interface ConnectError {
 }
 
 /** The transports that have a settings page and a link in the client. */
-export const AVAILABLE_TRANSPORTS: readonly KnownNetworkName[] = ['BACnetIP'];
+export const AVAILABLE_TRANSPORTS: readonly KnownNetworkName[] = ['BACnetIP', 'BACnetMSTP'];
 
 /**
  * The state and the actions of the Connect page, for one showing. Fields are saved as they are edited. The chosen transport

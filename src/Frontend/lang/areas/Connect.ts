@@ -20,6 +20,26 @@ export default {
                     help: 'Writes every BACnet/IP message that is sent or received into a capture file in the documents folder. It starts and stops with the next connect. After a restart of the program the file begins anew: copy it first to keep it.',
                 },
             },
+            BACnetMSTP: {
+                port: {
+                    help: 'The port of the RS-485 adapter. Press Refresh after plugging one in.',
+                },
+                baudRate: {
+                    help: 'The rate of the trunk: all its devices use the same one.',
+                    error: 'Choose one of the rates in the list.',
+                },
+                mstpAddress: {
+                    help: 'The address of this Brindor on the trunk. It must be free: before it joins, the Brindor listens, and names the addresses in use if this one is taken.',
+                    error: 'Enter a whole number from 0 to 127.',
+                },
+                maxMaster: {
+                    help: 'The highest address at which other managers are looked for. One above it gets no token from this Brindor. 127 finds all of them.',
+                    error: 'Enter a whole number from the MS/TP MAC address to 127.',
+                },
+                recordWiresharkLog: {
+                    help: 'Writes every frame on the trunk, tokens included, into a capture file in the documents folder. It starts and stops with the next connect. After a restart of the program the file begins anew: copy it first to keep it.',
+                },
+            },
             BACnetSC: {
                 networkSelection: {
                     name: 'Network adapter',

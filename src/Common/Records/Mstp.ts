@@ -1,3 +1,8 @@
+/** Bits per second. */
+export const BAUD_RATES: readonly number[] = [9600, 19200, 38400, 57600, 76800, 115200];
+/** From here on stations only answer; 255 is the broadcast address. */
+export const LAST_MANAGER_ADDRESS = 127;
+
 /** Said by the diagnostics page, and by the client at a connect that ends so. */
 export const RX_NO_TOKEN = {
     title: 'Traffic seen but token not owned',
