@@ -3,7 +3,7 @@ import type { Clock } from './Clock';
 /** One station's driver, from its first octet to its last. */
 export interface Sending {
     /** Who has sent it: a played station's address, or "ours". */
-    from: number | 'ours' | 'noise';
+    from: number | 'ours' | 'noise' | 'site';
     octets: Uint8Array;
     startedAt: number;
     endsAt: number;

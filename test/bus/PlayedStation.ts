@@ -1,11 +1,4 @@
-import {
-    BROADCAST,
-    encodeFrame,
-    frameTypes,
-    HEADER_LENGTH,
-    isDataSound,
-    isHeaderSound,
-} from '../../src/Platform/MSTPThread/Frame';
+import { encodeFrame, frameTypes, HEADER_LENGTH, isDataSound, isHeaderSound } from '../../src/Platform/MSTPThread/Frame';
 import type { Bus } from './Bus';
 
 export interface Message {
@@ -17,8 +10,8 @@ export interface Message {
 export interface StationTraits {
     /** Before its first octet, when it has the turn. */
     delayMs?: number;
-    /** Told of every message for the station, or for all. */
-    receive?(npdu: Uint8Array, from: number, expectsReply: boolean): void;
+    /** Told of every message for the station alone. */
+    receive?(npdu: Uint8Array, from: number): void;
 }
 
 const REPLY_DELAY_MS = 225;
@@ -48,10 +41,12 @@ export class PlayedStation {
     }
 
     queue(message: Message): void {
-        if (message.to === this.asker && !message.expectsReply) {
-            this.endReply?.();
-            this.reply(message.to, frameTypes.dataNotExpectingReply, message.npdu);
-        } else this.waiting.push(message);
+        const isAnswer = message.to === this.asker;
+        if (isAnswer) this.endReply?.();
+        if (isAnswer && !message.expectsReply) return this.reply(message.to, frameTypes.dataNotExpectingReply, message.npdu);
+        // The first of several segments has to wait for a turn of our own.
+        if (isAnswer) this.reply(message.to, frameTypes.replyPostponed);
+        this.waiting.push(message);
     }
 
     protected get isPlugged(): boolean {
@@ -65,22 +60,22 @@ export class PlayedStation {
         this.asker = undefined;
         this.endReply?.();
         const data = octets.slice(HEADER_LENGTH, -2);
-        if (to === this.address || to === BROADCAST) this.take(type, from, data);
-        else this.hearOthers(type, from, to);
+        if (to === this.address) this.take(type, from, data);
+        else this.hearOthers();
     }
 
     protected beginHearing(): void {}
     protected hearNoise(): void {}
-    protected hearOthers(_type: number, _from: number, _to: number): void {}
+    protected hearOthers(): void {}
 
     protected take(type: number, from: number, data: Uint8Array): void {
         const { dataExpectingReply, dataNotExpectingReply, testRequest, testResponse } = frameTypes;
         if (type === testRequest) this.reply(from, testResponse, data);
-        if (type === dataNotExpectingReply) this.traits.receive?.(data, from, false);
+        if (type === dataNotExpectingReply) this.traits.receive?.(data, from);
         if (type !== dataExpectingReply) return;
         this.asker = from;
         this.endReply = this.after(REPLY_DELAY_MS, () => this.reply(from, frameTypes.replyPostponed));
-        this.traits.receive?.(data, from, true);
+        this.traits.receive?.(data, from);
     }
 
     protected reply(to: number, type: number, data?: Uint8Array): void {

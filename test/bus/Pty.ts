@@ -1,49 +1,85 @@
-import { spawn } from 'node:child_process';
-import { existsSync, mkdtempSync, rmSync } from 'node:fs';
+import { execFileSync, spawn, type ChildProcessByStdio } from 'node:child_process';
+import { chmodSync, existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import type { AdapterTraits } from './OurEnd';
+import type { Readable, Writable } from 'node:stream';
 import type { Bus } from './Bus';
+import type { AdapterTraits } from './OurEnd';
 
-/** A serial port that leads to a played bus. */
-export interface PtyAdapter {
-    path: string;
-    /** Of the process behind it. */
-    pid: number;
-    /** As when the cable is pulled out of the computer. */
-    pullOut(): Promise<void>;
-}
+/** What the system says while the adapter is plugged in. */
+const udevadm = (path: string) => `#!/bin/sh
+[ -e ${path} ] && cat <<END
+P: /devices/usb1/1-1/ttyUSB0
+N: ttyUSB0
+E: DEVNAME=${path}
+E: ID_VENDOR_ENC=Played\\x20Adapters
 
-/** Every chunk that comes through the pseudo-terminal is one frame: the line writes each at once. */
-export async function plugAdapter(bus: Bus, { echoes, holdsMs = 0 }: AdapterTraits = {}, path?: string): Promise<PtyAdapter> {
-    const folder = mkdtempSync(join(tmpdir(), 'bus-'));
-    const link = path ?? join(folder, 'ttyUSB0');
-    const pty = spawn('socat', [`pty,raw,echo=0,mode=666,link=${link}`, '-'], { stdio: ['pipe', 'pipe', 'inherit'] });
-    const hasEnded = new Promise<void>(resolve => pty.once('exit', () => resolve()));
-    while (!existsSync(link)) await new Promise(resolve => setTimeout(resolve, 5));
-    pty.stdin.on('error', () => undefined); // pulled out
+END
+exit 0
+`;
 
-    let held: Uint8Array[] = [];
-    const arrive = (octets: Uint8Array) => {
-        if (held.push(octets) > 1) return;
-        const handOver = () => pty.stdin.write(Buffer.concat(held.splice(0)));
-        if (holdsMs) bus.clock.at(bus.clock.now() + holdsMs, handOver);
-        else handOver();
-    };
-    const unplug = bus.plug('ours', { hear: arrive });
-    pty.stdout.on('data', (frame: Buffer) => {
-        const endsAt = bus.send('ours', frame);
-        if (echoes) bus.clock.at(endsAt, () => arrive(frame));
-    });
-    return {
-        path: link,
-        pid: pty.pid!,
-        async pullOut() {
-            unplug();
-            held = [];
-            pty.kill();
-            await hasEnded;
-            rmSync(folder, { recursive: true, force: true });
-        },
-    };
+/** A serial port of this computer that leads to a played bus. */
+export class PtyAdapter {
+    /** With this folder first in its PATH, a program finds the port in the system's list. */
+    readonly folder = mkdtempSync(join(tmpdir(), 'bus-'));
+    readonly path = join(this.folder, 'ttyUSB0');
+    private pty?: ChildProcessByStdio<Writable, Readable, null>;
+    private unplug?: () => void;
+
+    constructor(
+        private readonly bus: Bus,
+        private readonly traits: AdapterTraits = {},
+    ) {
+        chmodSync(this.folder, 0o755); // the program runs as another user
+        writeFileSync(join(this.folder, 'udevadm'), udevadm(this.path), { mode: 0o755 });
+    }
+
+    /** The processes that have the port open, but for the one that plays it. */
+    get holders(): number[] {
+        const found = execFileSync('fuser', [this.path], { encoding: 'utf8', stdio: 'pipe' });
+        return found
+            .trim()
+            .split(/\s+/)
+            .map(Number)
+            .filter(id => id !== this.pty?.pid);
+    }
+
+    async plugIn(): Promise<this> {
+        const { bus, traits } = this;
+        const pty = spawn('socat', [`pty,raw,echo=0,mode=666,link=${this.path}`, '-'], { stdio: ['pipe', 'pipe', 'inherit'] });
+        while (!existsSync(this.path)) await new Promise(resolve => setTimeout(resolve, 5));
+        pty.stdin.on('error', () => undefined); // pulled out
+        const held: Uint8Array[] = [];
+        const arrive = (octets: Uint8Array) => {
+            if (held.push(octets) > 1) return;
+            const handOver = () => pty.stdin.write(Buffer.concat(held.splice(0)));
+            if (traits.holdsMs) bus.clock.at(bus.clock.now() + traits.holdsMs, handOver);
+            else handOver();
+        };
+        // The line writes each frame at once, so that every chunk is one.
+        pty.stdout.on('data', (frame: Buffer) => {
+            const endsAt = bus.send('ours', frame);
+            if (traits.echoes) bus.clock.at(endsAt, () => arrive(frame));
+        });
+        this.pty = pty;
+        this.unplug = bus.plug('ours', { hear: arrive });
+        return this;
+    }
+
+    /** As when it is pulled out of the computer. */
+    async pullOut(): Promise<void> {
+        const { pty } = this;
+        this.pty = undefined;
+        this.unplug?.();
+        if (!pty) return;
+        const hasEnded = new Promise(resolve => pty.once('exit', resolve));
+        pty.kill();
+        await hasEnded;
+        rmSync(this.path, { force: true });
+    }
+
+    async remove(): Promise<void> {
+        await this.pullOut();
+        rmSync(this.folder, { recursive: true, force: true });
+    }
 }

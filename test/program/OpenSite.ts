@@ -1,12 +1,27 @@
+import { PlayedTrunk } from '../bus/PlayedTrunk';
 import { Campus, EveryType, Restorable, SmallBuilding } from '../site';
 import { Driver } from './Driver';
 
 const asked = (option: string) => process.argv.includes(option);
 
 const devices = asked('--large') ? Campus() : [...SmallBuilding(), EveryType(), Restorable(9100, { name: 'Restorable' })];
-const program = await Driver.start({ devices, firstRun: asked('--first-run'), onDesktop: true });
-console.log(`The program is ${program.computer.address} on a played site of ${devices.length} devices.`);
+const onBus = devices.filter(({ network, routes }) => network === undefined && !routes);
+const trunk = asked('--bus')
+    ? await new PlayedTrunk({ devices: Object.fromEntries(onBus.map((device, index) => [index + 1, device])) }).open()
+    : undefined;
+const program = await Driver.start({
+    devices,
+    ...trunk?.startOptions({ maxMaster: 127 }),
+    firstRun: asked('--first-run'),
+    onDesktop: true,
+});
+console.log(
+    trunk
+        ? `The program is on an MS/TP trunk with ${onBus.length} played devices, behind ${trunk.adapter.path}.`
+        : `The program is ${program.computer.address} on a played site of ${devices.length} devices.`,
+);
 console.log(`Its documents lie in ${program.documents} until it is closed.`);
 for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => void program.quit());
 process.exitCode = (await program.process.ended) ?? 1;
 await program.end();
+await trunk?.close();

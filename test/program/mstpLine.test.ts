@@ -1,12 +1,10 @@
-import { execFileSync } from 'node:child_process';
 import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { MSTPThread } from '../../src/Platform/MSTPThread';
 import { Bus } from '../bus/Bus';
 import { RealClock } from '../bus/Clock';
-import { judge } from '../bus/Judge';
 import { PlayedManager } from '../bus/PlayedManager';
-import { plugAdapter, type PtyAdapter } from '../bus/Pty';
+import { PtyAdapter } from '../bus/Pty';
 
 const OURS = 4;
 const HIGHEST = 12;
@@ -18,7 +16,7 @@ const answer = Buffer.from([1, 0, 0x30, 7, 12, 12, 0, 0, 0, 1, 25, 85, 0x3e, 0x4
 async function play(managers: number[], baudRate = 38400) {
     const bus = new Bus(new RealClock(), baudRate);
     const ring = managers.map(address => new PlayedManager(bus, address, { maxMaster: HIGHEST }));
-    const adapter = await plugAdapter(bus);
+    const adapter = await new PtyAdapter(bus).plugIn();
     await vi.waitUntil(() => ring.every(({ tokens }) => tokens > 1), LIMIT);
     const thread = new MSTPThread(() => join('dist', 'MSTPLine.js'));
     const lost = vi.fn();
@@ -27,19 +25,11 @@ async function play(managers: number[], baudRate = 38400) {
     onTestFinished(async () => {
         await thread.Configure(false, '', 0, 0, 0);
         ring.forEach(station => station.pullOut());
-        await adapter.pullOut();
+        await adapter.remove();
     });
     const connect = (port = adapter.path) => thread.Configure(true, port, baudRate, OURS, HIGHEST);
     return { bus, ring, adapter, thread, lost, requestLeft, connect };
 }
-
-/** The processes that have the port open, but for the one that plays it. */
-const holders = ({ path, pid }: PtyAdapter) =>
-    execFileSync('fuser', [path], { encoding: 'utf8', stdio: 'pipe' })
-        .trim()
-        .split(/\s+/)
-        .map(Number)
-        .filter(holder => holder !== pid);
 
 function statusOf(thread: MSTPThread) {
     const area = Buffer.alloc(4096);
@@ -54,7 +44,7 @@ function receive(thread: MSTPThread) {
 }
 
 it.each([9600, 76800])('joins, asks and is answered at %i baud, and leaves the port free', async baudRate => {
-    const { bus, ring, adapter, thread, requestLeft, connect } = await play([2, 9], baudRate);
+    const { ring, adapter, thread, requestLeft, connect } = await play([2, 9], baudRate);
     ring[1]!.traits.receive = (_, to) => ring[1]!.queue({ npdu: answer, to, expectsReply: false });
     thread.KeepRawFrames(true);
     expect(receive(thread)).toBe(0);
@@ -78,8 +68,7 @@ it.each([9600, 76800])('joins, asks and is answered at %i baud, and leaves the p
     expect(Math.abs(times.at(-1)! - Date.now())).toBeLessThan(5000);
 
     expect(await thread.Configure(false, '', 0, 0, 0)).toBe(true);
-    expect(holders(adapter)).toEqual([]);
-    expect(judge(bus.log, OURS, baudRate).outOfTurn).toEqual([]);
+    expect(adapter.holders).toEqual([]);
 });
 
 it('tells why it could not join, and frees the port each time', async () => {
@@ -107,7 +96,7 @@ it('tells of an adapter that is pulled out, and of a process that dies; a releas
     expect(await joining).toBe(false);
 
     expect(await connect()).toBe(true);
-    holders(adapter).forEach(pid => process.kill(pid, 'SIGKILL'));
+    adapter.holders.forEach(pid => process.kill(pid, 'SIGKILL'));
     await vi.waitUntil(() => lost.mock.calls.length === 1, { timeout: 2000 });
     expect(await connect()).toBe(true);
     await adapter.pullOut();

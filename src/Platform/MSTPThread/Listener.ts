@@ -2,6 +2,8 @@ import { frameTypes, HIGHEST_MANAGER, type Frame } from './Frame';
 import type { Parameters } from './Parameters';
 
 const UNREADABLE_AFTER_MS = 5000;
+/** For the other addresses, when ours is taken by a station that is alone. */
+const TAKEN_AFTER_MS = 2000;
 const ROUNDS = 3;
 
 export type Verdict = 'join' | 'taken' | 'unreadable';
@@ -14,7 +16,8 @@ export class Listener {
     private polledAt?: number;
     private hasHeardFrame = false;
     private octets = 0;
-    private found?: Verdict;
+    private takenAt?: number;
+    private hasHeardAll = false;
 
     constructor(
         private readonly address: number,
@@ -32,14 +35,14 @@ export class Listener {
     hear(frame: Frame, now: number): void {
         const { type, source, destination } = frame;
         this.hasHeardFrame = true;
-        if (source === this.address) this.found = 'taken';
+        if (source === this.address) this.takenAt ??= now;
         // Another station speaks, so the poll before it has stayed unanswered.
-        else if (this.polledAt !== undefined) this.found ??= 'join';
+        else if (this.polledAt !== undefined) this.hasHeardAll = true;
         this.polledAt = type === frameTypes.pollForMaster && destination === this.address ? now : undefined;
         if (type === frameTypes.token && !this.isRepeated(frame)) {
             const rounds = (this.passed.get(source) ?? 0) + 1;
             this.passed.set(source, rounds);
-            if (rounds >= ROUNDS) this.found ??= 'join';
+            if (rounds >= ROUNDS) this.hasHeardAll = true;
         }
         this.previous = frame;
     }
@@ -47,14 +50,16 @@ export class Listener {
     /** When the verdict may be there without another octet. */
     get dueAt(): number {
         const { Tno_token, Tusage_timeout } = this.parameters;
-        if (this.found) return this.startedAt;
+        if (this.hasHeardAll) return this.startedAt;
         if (!this.isReadable) return this.startedAt + UNREADABLE_AFTER_MS;
-        return Math.min(this.silentSince + Tno_token, (this.polledAt ?? Infinity) + Tusage_timeout);
+        const [polled, taken] = [this.polledAt ?? Infinity, this.takenAt ?? Infinity];
+        return Math.min(this.silentSince + Tno_token, polled + Tusage_timeout, taken + TAKEN_AFTER_MS);
     }
 
     verdict(now: number): Verdict | undefined {
         if (now < this.dueAt) return undefined;
-        return this.found ?? (this.isReadable ? 'join' : 'unreadable');
+        if (this.takenAt !== undefined) return 'taken';
+        return this.isReadable ? 'join' : 'unreadable';
     }
 
     /** Whom we shall pass the token to: the next of those that pass it. Asking for it would hold up the whole bus. */

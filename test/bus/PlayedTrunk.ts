@@ -1,0 +1,53 @@
+import { Site, type DeviceDescription } from '../site';
+import { Bus } from './Bus';
+import { BusWire } from './BusWire';
+import { RealClock } from './Clock';
+import type { AdapterTraits } from './OurEnd';
+import type { ManagerTraits } from './PlayedManager';
+import { PtyAdapter } from './Pty';
+
+const MAX_APDU = 480;
+
+export interface TrunkOptions {
+    /** By MAC address; from 128 on they are subordinates. */
+    devices: Record<number, DeviceDescription>;
+    baudRate?: number;
+    managers?: ManagerTraits;
+    adapter?: AdapterTraits;
+}
+
+/** Played devices on an MS/TP bus, in real time, behind a serial port of this computer. */
+export class PlayedTrunk {
+    readonly site: Site;
+    readonly adapter: PtyAdapter;
+    readonly bus: Bus;
+
+    constructor(private readonly options: TrunkOptions) {
+        this.bus = new Bus(new RealClock(), options.baudRate ?? 38400);
+        this.site = new Site(Object.values(options.devices).map(device => ({ maxApdu: MAX_APDU, ...device })));
+        this.adapter = new PtyAdapter(this.bus, options.adapter);
+    }
+
+    async open(): Promise<this> {
+        const { devices, managers } = this.options;
+        await this.adapter.plugIn();
+        await this.site.open(new BusWire(this.bus, Object.keys(devices).map(Number), managers));
+        return this;
+    }
+
+    /** With these a program finds the port, and joins at its start. */
+    startOptions(settings: object = {}) {
+        const { path, folder } = this.adapter;
+        const block = { enabled: true, port: path, baudRate: this.bus.baudRate, MSTPAddress: 4, maxMaster: 20, ...settings };
+        return {
+            devices: [],
+            settings: { apduTimeout: 3, network: { BACnetIP: { enabled: false }, BACnetMSTP: block } },
+            environment: { PATH: `${folder}:${process.env.PATH}` },
+        };
+    }
+
+    async close(): Promise<void> {
+        this.site.close();
+        await this.adapter.remove();
+    }
+}

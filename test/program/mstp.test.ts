@@ -1,0 +1,128 @@
+import { existsSync } from 'node:fs';
+import { setTimeout as wait } from 'node:timers/promises';
+import { expect, it, onTestFinished } from 'vitest';
+import { BrokerNames as Names } from '../../src/Common/BrokerNames';
+import type { Task } from '../../src/Common/Tasks';
+import { canIsolate, StartProgram, until } from '.';
+import { PlayedTrunk, type TrunkOptions } from '../bus/PlayedTrunk';
+import { Analog, PlayedFile, Restorable, Scrambled, SubscriptionsOf } from '../site';
+import { ScanEnded, StartFullScan } from './Scanning';
+
+const OURS = 4;
+const OWN_INSTANCE = 400;
+const setpoint = () => ({ objects: [Analog('analog-value 1', 'Setpoint', 21.5, 'degrees-celsius')] });
+
+async function start(options: TrunkOptions, settings?: object) {
+    const trunk = await new PlayedTrunk({ managers: { maxMaster: 20 }, ...options }).open();
+    onTestFinished(() => trunk.close());
+    const program = await StartProgram({ ...trunk.startOptions(settings), instance: OWN_INSTANCE });
+    const connect = program.main.getByRole('dialog', { name: 'Connect to a BACnet network' });
+    const connected = () => program.main.getByRole('button', { name: 'BACnet MS/TP' }).waitFor({ timeout: 40_000 });
+    return { trunk, program, connect, connected };
+}
+
+it.runIf(canIsolate)(
+    'is told which address is taken, joins with a free one, and works on the trunk as on any network',
+    async () => {
+        const { trunk, program, connect, connected } = await start(
+            {
+                devices: {
+                    1: { instance: 11, name: 'VAV-1', ...setpoint() },
+                    2: { instance: 12, name: 'Slow', ...setpoint(), delayMs: 400 },
+                    9: Restorable(13, { name: 'Files', objects: [PlayedFile(1, Scrambled(1500))] }),
+                    140: { instance: 14, name: 'Meter', ...setpoint() },
+                },
+                baudRate: 76800,
+            },
+            { MSTPAddress: 9, recordWiresharkLog: true },
+        );
+        await connect.getByText('has the MAC address 9. Addresses heard: 1, 2, 9.').waitFor();
+        await program.main.getByRole('button', { name: 'Open notifications (1)' }).waitFor();
+        expect(trunk.adapter.holders).toEqual([]);
+        await program.screenshot('/tmp/bus-connect.png', { size: [1400, 1000] });
+        await connect.getByLabel('MS/TP MAC address').fill(String(OURS));
+        await connect.getByRole('button', { name: 'Connect', exact: true }).click();
+        await connected();
+
+        await StartFullScan(program);
+        await ScanEnded(program);
+        for (const name of ['11 - VAV-1', '12 - Slow', '13 - Files']) await program.main.getByText(name).first().waitFor();
+        expect(await program.main.getByText('Meter').count()).toBe(0);
+
+        const [results, progress] = await Promise.all([
+            program.listen(Names.EVENT_FRONTEND_COMMAND_RESULT),
+            program.listen(Names.EVENT_FRONTEND_PROCEDURE_PROGRESS),
+        ]);
+        const push = async (action: Task['action'], mac: number, fields: object) => {
+            const [requestId, instance] = [
+                `${action} ${mac}`,
+                trunk.site.devices.find(({ address }) => address === String(mac))!.instance,
+            ];
+            const parameters = { networkKey: `/MSTP/${mac}/0//${instance}`, ...fields, _meta: { requestId } };
+            await program.send(Names.EVENT_BROKER_BACNET_QUEUE_PUSH, { action, parameters });
+            return until(`${requestId} has left`, () => results.find(result => result.requestId === requestId));
+        };
+        const value = { objectType: 2, objectInstance: 1, propertyIdentifier: 85 };
+        await push(Names.EVENT_BACNET_CLIENT_SEND_READ_PROPERTY, 140, { properties: [value] });
+        await until('the subordinate is read', () => trunk.site.asked('readProperty', 14).length > 0);
+        await push(Names.EVENT_BACNET_CLIENT_SEND_WRITE_PROPERTY, 1, {
+            properties: [{ ...value, datatype: 4, value: 19, priority: 8 }],
+        });
+        await until('the value is written', () => trunk.site.device(11).object('analog-value 1').get('present-value') === 19);
+        await push(Names.EVENT_BACNET_CLIENT_SEND_SUBSCRIBE_COV, 1, {
+            monitoredObjectType: 2,
+            monitoredObjectInstance: 1,
+            lifetime: 0,
+        });
+        await until('the device has the subscription', () => SubscriptionsOf(trunk.site.device(11)).length > 0);
+
+        const filePath = program.file('files.json');
+        program.dialogs.answer(filePath);
+        await program.main.evaluate(`MessageChannels.invoke('${Names.EVENT_MAIN_SAVE_FILE}', {})`);
+        await push(Names.EVENT_BACNET_CLIENT_START_BACKUP_RESTORE_PROCEDURE, 9, { mode: 'backup', deviceInstance: 13, filePath });
+        const end = await until('the backup has ended', () => progress.find(({ status }) => status !== 'running'), 60_000);
+        expect([end.status, existsSync(filePath)]).toEqual(['succeeded', true]);
+
+        const us = { address: String(OURS) };
+        const asked = { objectIdentifier: { type: 8, instance: OWN_INSTANCE }, propertyIdentifier: 77 };
+        expect(await trunk.site.device(11).ask('readProperty', asked, us)).toBe('complexAck');
+
+        await program.main.getByRole('button', { name: 'Settings' }).click();
+        await program.main.getByRole('button', { name: 'MS/TP diagnostics' }).click();
+        await program.main.getByText('MACs: 1, 2, 9, 140').waitFor();
+        await program.screenshot('/tmp/bus-diagnostics.png', { size: [1400, 1000] });
+        expect(program.consoleProblems).toEqual([]);
+        await program.quit();
+        expect(trunk.adapter.holders).toEqual([]);
+    },
+    240_000,
+);
+
+it.runIf(canIsolate)(
+    'keeps the token while the client stands still, and frees the port however the link ends',
+    async () => {
+        const { trunk, program, connect, connected } = await start({ devices: { 1: { instance: 11 }, 9: { instance: 13 } } });
+        await connected();
+        const client = program.process.processes.find(({ command }) => command.includes('BACnetClient.js'))!;
+        trunk.bus.log.length = 0;
+        process.kill(client.id, 'SIGSTOP');
+        const asked = { objectIdentifier: { type: 8, instance: OWN_INSTANCE }, propertyIdentifier: 77 };
+        const answer = trunk.site.device(11).ask('readProperty', asked, { address: String(OURS) });
+        await wait(2000);
+        process.kill(client.id, 'SIGCONT');
+        const ours = trunk.bus.log.filter(({ from }) => from === 'ours').map(({ octets }) => octets[2]);
+        expect(ours).toContain(7);
+        expect(ours.filter(type => type === 0).length).toBeGreaterThan(20);
+        expect(await answer).toBe('complexAck');
+
+        await trunk.adapter.pullOut();
+        await connect.getByText('The MS/TP adapter has gone').waitFor({ timeout: 3000 });
+        await trunk.adapter.plugIn();
+        await connect.getByRole('button', { name: 'Connect', exact: true }).click();
+        await connected();
+
+        process.kill(client.id, 'SIGKILL');
+        await until('the port is free', () => trunk.adapter.holders.length === 0, 2000);
+    },
+    180_000,
+);
