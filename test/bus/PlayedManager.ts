@@ -61,16 +61,16 @@ export class PlayedManager extends PlayedStation {
         this.watch();
         if (type === frameTypes.token) {
             this.sent = 0;
-            this.after(this.traits.delayMs ?? 2, () => this.useToken());
+            this.turn(() => this.useToken());
         } else if (type === frameTypes.pollForMaster) this.reply(from, frameTypes.replyToPollForMaster);
         else if (type === frameTypes.replyToPollForMaster) {
             this.successor = from;
             this.polled = this.address;
-            this.after(this.traits.delayMs ?? 2, () => this.passToken());
+            this.turn(() => this.passToken());
         } else {
             super.take(type, from, data);
             const isAnswer = type === frameTypes.replyPostponed || (type === frameTypes.dataNotExpectingReply && this.isAsking);
-            if (isAnswer) this.after(this.traits.delayMs ?? 2, () => this.useToken());
+            if (isAnswer) this.turn(() => this.useToken());
         }
         this.isAsking = false;
     }
@@ -81,6 +81,11 @@ export class PlayedManager extends PlayedStation {
             this.successor = undefined;
             this.poll(this.following(this.address));
         });
+    }
+
+    /** Whoever begins to speak meanwhile has another token: then ours is void. */
+    private turn(run: () => void): void {
+        this.wait(this.traits.delayMs ?? 2, run);
     }
 
     private wait(ms: number, run: () => void): void {

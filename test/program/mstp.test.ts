@@ -39,7 +39,6 @@ it.runIf(canIsolate)(
         await connect.getByText('has the MAC address 9. Addresses heard: 1, 2, 9.').waitFor();
         await program.main.getByRole('button', { name: 'Open notifications (1)' }).waitFor();
         expect(trunk.adapter.holders).toEqual([]);
-        await program.screenshot('/tmp/bus-connect.png', { size: [1400, 1000] });
         await connect.getByLabel('MS/TP MAC address').fill(String(OURS));
         await connect.getByRole('button', { name: 'Connect', exact: true }).click();
         await connected();
@@ -90,7 +89,6 @@ it.runIf(canIsolate)(
         await program.main.getByRole('button', { name: 'Settings' }).click();
         await program.main.getByRole('button', { name: 'MS/TP diagnostics' }).click();
         await program.main.getByText('MACs: 1, 2, 9, 140').waitFor();
-        await program.screenshot('/tmp/bus-diagnostics.png', { size: [1400, 1000] });
         expect(program.consoleProblems).toEqual([]);
         await program.quit();
         expect(trunk.adapter.holders).toEqual([]);

@@ -10,7 +10,7 @@ import { CBACnetMSTP } from './BACnetMSTP';
 
 type Listener = Parameters<MSTPThread['Listen']>[0];
 
-const block = { enabled: true, port: '/dev/ttyUSB0', baudRate: 38400, MSTPAddress: 4, maxMaster: 127, recordWiresharkLog: true };
+const block = { enabled: true, port: '/dev/ttyUSB0', baudRate: 38400, MSTPAddress: 4, maxMaster: 127 };
 const status = {
     stats: { sentFrames: 7, recvInvalidFrame: 2 },
     runningVariables: { hasToken: 1 },
@@ -118,7 +118,7 @@ it('records what was on the bus, when it was there', async () => {
     clock.pass(500);
 
     const { link, frames } = create();
-    await link.Connect({ ...block });
+    await link.Connect({ ...block, recordWiresharkLog: true });
     frames.push(...ours.kept.map(frame => ({ ...frame, at: 1_700_000_000_000 + frame.at })));
     const times = frames.map(({ at }) => at);
     await link.Disconnect();
