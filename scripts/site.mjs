@@ -1,4 +1,4 @@
-// npm run site [-- --first-run] [-- --large] [-- --bus]: the program on a played building, with documents that are thrown away.
+// npm run site [-- --first-run] [-- --large] [-- --bus] [-- --hubs]: the program on a played building, with documents that are thrown away.
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { startDisplay } from './display.mjs';

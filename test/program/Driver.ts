@@ -9,12 +9,15 @@ import type { Hears, Sends } from '../../src/Common/Link';
 import { until } from '../shell/Parts';
 import { Site, SmallBuilding, type DeviceDescription } from '../site';
 import { Dialogs } from './Dialogs';
+import { Hubs } from './Hubs';
 import { ADAPTER, TestNetwork, type Computer } from './Namespace';
 import { Home, RunningProgram, START_LIMIT_MS } from './RunningProgram';
 
 export interface DriverOptions {
     /** The small building when absent. */
     devices?: DeviceDescription[];
+    /** The site stands behind two hubs of BACnet/SC, which the settings name. */
+    hubs?: boolean;
     /** On a further computer in that program's network, with that program's site. */
     beside?: Driver;
     /** As a new user finds it: no settings and no identity. Otherwise it has both, and so connects by itself. */
@@ -50,6 +53,7 @@ type WindowName = 'Frontend' | 'MonitorList' | 'ReferenceGuide' | 'Splashscreen'
 /** The real program on a computer of its own, cabled to a played site, with the page of each of its windows. */
 export class Driver {
     site!: Site;
+    hubs?: Hubs;
     computer!: Computer;
     /** The run that is going on. */
     process!: RunningProgram;
@@ -158,7 +162,7 @@ export class Driver {
     }
 
     private async setUp(options: DriverOptions): Promise<void> {
-        const { beside, devices = SmallBuilding(), onDesktop } = options;
+        const { beside, devices = SmallBuilding(), onDesktop, hubs } = options;
         this.network = beside?.network ?? (await TestNetwork.open());
         this.site = beside?.site ?? new Site(devices);
         if (!beside)
@@ -167,7 +171,12 @@ export class Driver {
                 () => this.site.close(),
             );
         this.computer = await this.network.addComputer();
-        if (!beside) await this.site.open(this.network.wire);
+        this.hubs = beside?.hubs;
+        if (hubs) {
+            this.hubs = await Hubs.open(this.network.centre, this.file('certificates'));
+            this.cleanUps.push(() => this.hubs?.close());
+        }
+        if (!beside) await this.site.open(this.hubs?.wire ?? this.network.wire);
         if (!onDesktop) {
             const display = await startDisplay({ windowManager: true });
             this.cleanUps.push(display.stop);
@@ -182,7 +191,7 @@ export class Driver {
         const preset = {
             'settings.json': {
                 acknowledgementsDismissed: [APP_VERSION, FULL_VERSION],
-                network: { BACnetIP: { enabled: true, adapter: ADAPTER } },
+                network: this.hubs?.settings ?? { BACnetIP: { enabled: true, adapter: ADAPTER } },
                 ...settings,
             },
             'brindor.json': {

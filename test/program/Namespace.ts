@@ -1,6 +1,6 @@
 import { execFileSync, spawn, spawnSync, type ChildProcess } from 'node:child_process';
 import type { Socket as UdpSocket } from 'node:dgram';
-import type { Socket as TcpSocket } from 'node:net';
+import type { Server, Socket as TcpSocket } from 'node:net';
 import { resolve } from 'node:path';
 import { until } from '../shell/Parts';
 import { BACNET_PORT, LIMITED_BROADCAST, SUBNET, UdpWire } from '../site/Wire';
@@ -55,13 +55,14 @@ export class Namespace {
     }
 
     bind = (host: string, port: number) => this.socket<UdpSocket>('udp', host, port);
+    listen = (host: string, port: number) => this.socket<Server>('server', host, port);
     connect = (port: number) => this.socket<TcpSocket>('tcp', '127.0.0.1', port);
 
     close(): void {
         this.keeper.kill('SIGKILL');
     }
 
-    private socket<Socket>(kind: 'udp' | 'tcp', host: string, port: number): Promise<Socket> {
+    private socket<Socket>(kind: 'udp' | 'tcp' | 'server', host: string, port: number): Promise<Socket> {
         this.keeper.send({ id: ++this.lastId, kind, host, port });
         return this.answer(this.lastId);
     }

@@ -13,6 +13,7 @@ const program = await Driver.start({
     devices,
     ...trunk?.startOptions({ maxMaster: 127 }),
     firstRun: asked('--first-run'),
+    hubs: asked('--hubs'),
     onDesktop: true,
 });
 console.log(
@@ -20,6 +21,11 @@ console.log(
         ? `The program is on an MS/TP trunk with ${onBus.length} played devices, behind ${trunk.adapter.path}.`
         : `The program is ${program.computer.address} on a played site of ${devices.length} devices.`,
 );
+if (program.hubs) {
+    const { primary, failover, authority, identity } = program.hubs;
+    console.log(`The hubs are ${primary.uri} and ${failover.uri}, their authority ${authority.certificate}.`);
+    console.log(`The program's certificate is ${identity.certificate}, its key ${identity.key}.`);
+}
 console.log(`Its documents lie in ${program.documents} until it is closed.`);
 for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => void program.quit());
 process.exitCode = (await program.process.ended) ?? 1;
