@@ -1,10 +1,12 @@
 import { PlayedTrunk } from '../bus/PlayedTrunk';
-import { Campus, EveryType, Restorable, SmallBuilding } from '../site';
+import { Campus, EveryType, Pitfalls, Restorable, SmallBuilding } from '../site';
 import { Driver } from './Driver';
 
 const asked = (option: string) => process.argv.includes(option);
 
-const devices = asked('--large') ? Campus() : [...SmallBuilding(), EveryType(), Restorable(9100, { name: 'Restorable' })];
+const devices = asked('--large')
+    ? Campus()
+    : [...SmallBuilding(), ...Pitfalls(), EveryType(), Restorable(9100, { name: 'Restorable' })];
 const onBus = devices.filter(({ network, routes }) => network === undefined && !routes);
 const trunk = asked('--bus')
     ? await new PlayedTrunk({ devices: Object.fromEntries(onBus.map((device, index) => [index + 1, device])) }).open()

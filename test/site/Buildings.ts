@@ -1,6 +1,8 @@
 import { BACnetObjectsProperties } from '../../src/Enumerations/ObjectProperties';
 import type { DeviceDescription, DeviceTraits } from './PlayedDevice';
 import type { ObjectDescription, Properties } from './PlayedObject';
+import { Restorable } from './services/Backup';
+import { PlayedFile, Scrambled } from './services/Files';
 import { sampleOf } from './Samples';
 import { objectId, Tagged, Wave, type Given } from './Values';
 
@@ -141,6 +143,44 @@ export const SmallBuilding = (): DeviceDescription[] => [
     roomController(1, 2),
     roomController(1, 3, { segmentation: 'no-segmentation', maxApdu: 206 }),
 ];
+
+/** The instance of two fan coils behind one router, and those of other devices that break what is easily relied upon. */
+export const PITFALLS = { TWINS: 2205, FALSE_LIST: 2206, APDU_50: 2207, APDU_128: 2208, RECORD_FILE: 2209 };
+
+export function Pitfalls(): DeviceDescription[] {
+    const fanCoil = (side: string, mac: number): DeviceDescription => ({
+        instance: PITFALLS.TWINS,
+        name: `Fan Coil ${side}`,
+        network: 2002,
+        mac: [mac],
+        maxApdu: 480,
+        objects: [
+            Analog('analog-input 1', `${side} Temp`, 20 + mac, CELSIUS),
+            Binary('binary-value 1', `${side} Enable`, false, undefined, { 'relinquish-default': 'inactive' }),
+        ],
+    });
+    const small = (instance: number, maxApdu: number, name: string, mac: number): DeviceDescription => ({
+        ...{ instance, maxApdu, name, network: 2002, mac: [mac], segmentation: 'no-segmentation' },
+        objects: [
+            ...Array.from({ length: 12 }, (_, at) => Analog(`analog-value ${at + 1}`, `${name} ${at + 1}`, at, 'percent')),
+            MultiState('multi-state-value 1', 'Mode', 2, ['Off and locked by hand', 'Heating from the main boiler', 'Cooling']),
+        ],
+    });
+    const readOnlySize = PlayedFile(1, [40, 7, 300].map(Scrambled), { name: 'points.db', readOnly: ['file-size'] });
+    return [
+        fanCoil('East', 3),
+        fanCoil('West', 4),
+        {
+            instance: PITFALLS.FALSE_LIST,
+            name: 'Gateway',
+            claimedObjects: 4_000_000,
+            objects: Array.from({ length: 6 }, (_, at) => Analog(`analog-input ${at + 1}`, `Point ${at + 1}`, at, 'percent')),
+        },
+        small(PITFALLS.APDU_50, 50, 'Damper', 5),
+        small(PITFALLS.APDU_128, 128, 'Valve', 6),
+        Restorable(PITFALLS.RECORD_FILE, { name: 'Lift Panel', objects: [readOnlySize] }),
+    ];
+}
 
 /** The device answers for these itself. */
 const ownFacts = ['object-identifier', 'object-name', 'object-type', 'property-list'];

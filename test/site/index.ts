@@ -1,4 +1,4 @@
-export { Analog, Binary, Campus, EveryType, MultiState, SmallBuilding } from './Buildings';
+export { Analog, Binary, Campus, EveryType, MultiState, PITFALLS, Pitfalls, SmallBuilding } from './Buildings';
 export type { Asked, DeviceDescription, DeviceTraits, PlayedDevice } from './PlayedDevice';
 export type { ObjectDescription, PlayedObject } from './PlayedObject';
 export { Site } from './Site';
