@@ -4,6 +4,7 @@ import { OBJECT_TYPE } from '../../../../Enumerations/Identifiers';
 import type { CommandForm } from '../../../Common/Commands';
 import { ObjectTypeTitle } from '../../../Common/Wording/PropertyNames';
 import { textOf } from '../../../Common/Wording/Words';
+import { IsBroadcastConnection } from './Destination';
 
 /** What the window was opened with. */
 export interface OpeningOptions {
@@ -41,11 +42,17 @@ export const FormatDestination = (network: unknown, address: unknown): string =>
 export const FormatObjectContext = (type: unknown, instance: unknown): string =>
     type == null || instance == null ? '' : `${ObjectTypeTitle(Number(type))} (${textOf(instance)})`;
 
-/** The destination that is chosen on the page takes the place of the node that the window was opened on. */
-export function ShownContext(context: CommandForm | undefined, destinationDevice: unknown): CommandForm | undefined {
-    const { physicalLayer: networkType, ...device } = networkKeyDecoder.GetNetworkObject(textOf(destinationDevice));
-    if (!networkType || device.deviceInstance === context?.deviceInstance) return context;
-    return { ...device, networkType, objectType: null };
+const DESTINATION = ['connectionString', 'destinationNetwork', 'destinationAddress'] as const;
+
+/** A device or an address that is given on the page takes the place of the node that the window was opened on. */
+export function ShownContext(context: CommandForm | undefined, form: CommandForm): CommandForm | undefined {
+    const { physicalLayer, ...device } = networkKeyDecoder.GetNetworkObject(textOf(form.destinationDevice));
+    if (physicalLayer && device.deviceInstance !== context?.deviceInstance)
+        return { ...device, networkType: physicalLayer, objectType: null };
+    const isGiven = context?.connectionString && form.networkType !== 'SC' && !form.broadcast && !IsBroadcastConnection(form);
+    if (physicalLayer || !isGiven || DESTINATION.every(key => textOf(form[key]) === textOf(context[key]))) return context;
+    const { networkType, connectionString, destinationNetwork, destinationAddress } = form;
+    return { networkType, connectionString, destinationNetwork, destinationAddress };
 }
 
 export const ContextChips = (context: CommandForm = {}): Chip[] =>
