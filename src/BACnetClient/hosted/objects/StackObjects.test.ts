@@ -26,6 +26,69 @@ const at = (hour: number, value: number | boolean | null) => ({
     value,
 });
 
+/** Every kind of entry that the lists can hold. */
+const LISTS: Partial<Record<StackObjectType, Record<string, unknown>>> = {
+    calendar: {
+        dateList: [
+            { kind: 'date', date: { year: 0, month: 12, day: 25, weekday: 255 } },
+            { kind: 'date', date: { year: 2026, month: 13, day: 32, weekday: 7 } },
+            { kind: 'range', start: { year: 2026, month: 1, day: 2 }, end: { year: 0, month: 255, day: 255 } },
+            { kind: 'weekNDay', month: 255, weekOfMonth: 6, dayOfWeek: 5 },
+        ],
+    },
+    schedule: {
+        ...DefaultStructure('schedule'),
+        weekly: [[at(7, 21.5), at(19, null)], [], [], [], [], [], [at(0, -3)]],
+        exceptions: [
+            { period: { kind: 'calendar', instance: 1 }, priority: 1, values: [at(1, 1)] },
+            { period: { kind: 'date', date: { year: 2027, month: 2, day: 3, weekday: 255 } }, priority: 2, values: [] },
+            {
+                period: {
+                    kind: 'range',
+                    start: { year: 2026, month: 3, day: 4 },
+                    end: { year: 2027, month: 5, day: 6 },
+                },
+                priority: 16,
+                values: [at(2, 0.25), at(3, null)],
+            },
+            { period: { kind: 'weekNDay', month: 14, weekOfMonth: 9, dayOfWeek: 1 }, priority: 4, values: [at(4, 4)] },
+        ],
+        effectivePeriod: { start: { year: 2026, month: 1, day: 1 }, end: null },
+    },
+    'notification-class': {
+        ...DefaultStructure('notification-class'),
+        recipients: [
+            {
+                validDays: '1111100',
+                from: { hour: 6, minute: 5, second: 4, hundredthSecond: 3 },
+                to: { hour: 23, minute: 59, second: 59, hundredthSecond: 99 },
+                deviceInstance: 77,
+                processIdentifier: 4294967295,
+                confirmed: true,
+                transitions: [true, false, true],
+            },
+            {
+                validDays: '0000011',
+                from: { hour: 0, minute: 0, second: 0, hundredthSecond: 0 },
+                to: { hour: 1, minute: 0, second: 0, hundredthSecond: 0 },
+                address: { networkNumber: 5, macAddress: '0A0B' },
+                processIdentifier: 0,
+                confirmed: false,
+                transitions: [false, true, false],
+            },
+        ],
+    },
+    group: {
+        members: [
+            {
+                objectType: 2,
+                objectInstance: 1,
+                properties: [{ propertyIdentifier: 85 }, { propertyIdentifier: 87, arrayIndex: 3 }],
+            },
+        ],
+    },
+};
+
 function start(objects: Record<string, Record<number, unknown>> = {}) {
     const site = new Site(objects);
     const stack = site.functions as BACnetStack;
@@ -41,70 +104,24 @@ function start(objects: Record<string, Record<number, unknown>> = {}) {
     return { site, stack, build, change, octets };
 }
 
+type Path = readonly string[];
+
+/** To every field, however deep. */
+function pathsIn(value: unknown): Path[] {
+    if (typeof value !== 'object' || value === null) return [];
+    return Object.entries(value).flatMap(([key, inner]) => [[key], ...pathsIn(inner).map(path => [key, ...path])]);
+}
+
+function withValue(target: unknown, [key, ...rest]: Path, value: unknown): unknown {
+    if (key === undefined) return value;
+    const copy = (Array.isArray(target) ? [...(target as unknown[])] : { ...(target as object) }) as Record<string, unknown>;
+    copy[key] = withValue(copy[key], rest, value);
+    return copy;
+}
+
 describe('a saved structure', () => {
     it('comes back from the stack as it was, once a peer has written the list that it reads', () => {
         const { site, stack, build, octets } = start({ '2,1': { 85: 1 } });
-        const given: Partial<Record<StackObjectType, Record<string, unknown>>> = {
-            calendar: {
-                dateList: [
-                    { kind: 'date', date: { year: 0, month: 12, day: 25, weekday: 255 } },
-                    { kind: 'date', date: { year: 2026, month: 13, day: 32, weekday: 7 } },
-                    { kind: 'range', start: { year: 2026, month: 1, day: 2 }, end: { year: 0, month: 255, day: 255 } },
-                    { kind: 'weekNDay', month: 255, weekOfMonth: 6, dayOfWeek: 5 },
-                ],
-            },
-            schedule: {
-                ...DefaultStructure('schedule'),
-                weekly: [[at(7, 21.5), at(19, null)], [], [], [], [], [], [at(0, -3)]],
-                exceptions: [
-                    { period: { kind: 'calendar', instance: 1 }, priority: 1, values: [at(1, 1)] },
-                    { period: { kind: 'date', date: { year: 2027, month: 2, day: 3, weekday: 255 } }, priority: 2, values: [] },
-                    {
-                        period: {
-                            kind: 'range',
-                            start: { year: 2026, month: 3, day: 4 },
-                            end: { year: 2027, month: 5, day: 6 },
-                        },
-                        priority: 16,
-                        values: [at(2, 0.25), at(3, null)],
-                    },
-                    { period: { kind: 'weekNDay', month: 14, weekOfMonth: 9, dayOfWeek: 1 }, priority: 4, values: [at(4, 4)] },
-                ],
-                effectivePeriod: { start: { year: 2026, month: 1, day: 1 }, end: null },
-            },
-            'notification-class': {
-                ...DefaultStructure('notification-class'),
-                recipients: [
-                    {
-                        validDays: '1111100',
-                        from: { hour: 6, minute: 5, second: 4, hundredthSecond: 3 },
-                        to: { hour: 23, minute: 59, second: 59, hundredthSecond: 99 },
-                        deviceInstance: 77,
-                        processIdentifier: 4294967295,
-                        confirmed: true,
-                        transitions: [true, false, true],
-                    },
-                    {
-                        validDays: '0000011',
-                        from: { hour: 0, minute: 0, second: 0, hundredthSecond: 0 },
-                        to: { hour: 1, minute: 0, second: 0, hundredthSecond: 0 },
-                        address: { networkNumber: 5, macAddress: '0A0B' },
-                        processIdentifier: 0,
-                        confirmed: false,
-                        transitions: [false, true, false],
-                    },
-                ],
-            },
-            group: {
-                members: [
-                    {
-                        objectType: 2,
-                        objectInstance: 1,
-                        properties: [{ propertyIdentifier: 85 }, { propertyIdentifier: 87, arrayIndex: 3 }],
-                    },
-                ],
-            },
-        };
         const heard = new Map<number, unknown>();
         stack.RegisterCallbackListChanged((...[, , , property, elements]: unknown[]) => heard.set(Number(property), elements));
         const lists = [
@@ -115,13 +132,13 @@ describe('a saved structure', () => {
             ['notification-class', 'recipient-list', 'recipients'],
             ['group', 'list-of-group-members', 'members'],
         ] as const;
-        for (const [objectType, structure] of Object.entries(given)) expect(build(objectType, structure)).toEqual([]);
+        for (const [objectType, structure] of Object.entries(LISTS)) expect(build(objectType, structure)).toEqual([]);
         for (const [objectType, property, field] of lists) {
             const propertyIdentifier = PropertyNumber(property)!;
             const objectIdentifier = { type: ObjectTypeNumber(objectType)!, instance: 1 };
             const propertyValue = octets(objectType, property)!;
             expect(site.ask('writeProperty', { objectIdentifier, propertyIdentifier, propertyValue })).toBe('SimpleAck');
-            const saved = given[objectType]![field];
+            const saved = LISTS[objectType]![field];
             expect(heard.get(propertyIdentifier), property).toEqual(field === 'effectivePeriod' ? [saved] : saved);
         }
     });
@@ -152,6 +169,39 @@ describe('a saved structure', () => {
         expect(build('calendar', 'text')).toHaveLength(1);
         expect(octets('calendar', 'date-list')).toHaveLength(0);
         expect(build('analog-value', {})).toEqual([]);
+    });
+
+    it('with any one field broken is refused with a sentence or still builds whole', () => {
+        const settings = {
+            floatingLimit: { setpoint: presentValue(2, 1), lowDiffLimit: 5, highDiffLimit: 5, deadband: 0 },
+            unsignedRange: { lowLimit: 1, highLimit: 50 },
+            changeOfValue: { criteria: 'increment', increment: 5, bitmask: [true] },
+            changeOfStatusFlags: { selectedFlags: [true] },
+        };
+        const algorithms = ['out-of-range', 'floating-limit', 'unsigned-range', 'change-of-value', 'change-of-status-flags'];
+        const structures: [string, unknown][] = [
+            ...STACK_OBJECT_TYPES.map((type): [string, unknown] => [
+                type,
+                LISTS[type as StackObjectType] ?? DefaultStructure(type),
+            ]),
+            ...algorithms.map((algorithm): [string, unknown] => {
+                const monitored = { ...presentValue(2, 1), propertyIdentifier: 111 };
+                return ['event-enrollment', { ...DefaultStructure('event-enrollment'), ...settings, algorithm, monitored }];
+            }),
+        ];
+        const broken = [undefined, null, '', 'text', '7', true, [], {}, -1, 0, 15, 255, 2154, 4194303, 4294967295, 0.5, 1e39];
+        const { stack, build } = start();
+        for (const [objectType, structure] of structures) {
+            for (const path of pathsIn(structure)) {
+                for (const value of broken) {
+                    const changed = withValue(structure, path, value);
+                    const { ok } = CheckStructure(objectType, changed);
+                    const problems = build(objectType, changed);
+                    if (ok !== (problems.length === 0)) expect.soft(problems, `${path.join('.')}: ${String(value)}`).toEqual([]);
+                    stack.RemoveObject(DEVICE, ObjectTypeNumber(objectType)!, 1);
+                }
+            }
+        }
     });
 
     it('is built after what it names, whatever the order on file', () => {

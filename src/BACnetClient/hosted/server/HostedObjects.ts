@@ -1,16 +1,13 @@
 /** Tells the stack of a device's objects: which there are, what they list, what peers may write and subscribe to. */
 import { SETTING_SERVER_DEBUG_MESSAGES_ENABLED } from '../../../Common/BuildSettings';
-import type {
-    IntrinsicReporting as IntrinsicSetting,
-    Structure,
-    TrendLogStructure,
-} from '../../../Common/Records/ObjectStructures';
+import type { Structure, TrendLogStructure } from '../../../Common/Records/ObjectStructures';
 import { isRecord, messageOf } from '../../../Common/Unknown';
 import * as IntrinsicReporting from '../objects/IntrinsicReporting';
 import {
     ObjectsOf,
     PropertyNamesOf,
     WritablePropertiesOf,
+    type BrindorOptions,
     type ObjectDatabase,
     type ObjectEntry,
 } from '../objects/ObjectDatabase';
@@ -44,42 +41,36 @@ export interface ObjectInStack {
     objectInstance: number;
 }
 
-/** Answers what could not be made of it. Such an object stands there bare. */
+/** Whether the stack has the object with all that it was saved with. */
 function createObject(
     stack: BACnetStack,
     { deviceInstance, objectType, objectInstance }: ObjectInStack,
-    entry: ObjectEntry,
-): string | undefined {
-    const { Structure: structure, TrendLogMultiple: log } = entry.BrindorOptions ?? {};
-    if (objectType === 'trend-log-multiple' && isRecord(log)) {
-        AddSimulatedTrendLogMultiple(stack, deviceInstance, objectInstance, log);
-        return undefined;
-    }
-    const type = ObjectTypeNumber(objectType)!;
-    let problem: string | undefined;
-    if (structure && IsStackObjectType(objectType)) {
-        try {
-            StackObjects.Build(stack, deviceInstance, objectType, objectInstance, structure as Structure);
-            return undefined;
-        } catch (error) {
-            // A file edited by hand can hold anything.
-            problem = messageOf(error);
-        }
-    }
-    return stack.AddObject(deviceInstance, type, objectInstance) ? problem : (problem ?? 'the stack refused it');
+    type: number,
+    { Structure: structure, TrendLogMultiple: records }: BrindorOptions = {},
+): boolean {
+    if (type === DEVICE_OBJECT_TYPE) return true;
+    if (objectType === 'trend-log-multiple' && isRecord(records))
+        return AddSimulatedTrendLogMultiple(stack, deviceInstance, objectInstance, records);
+    if (structure && IsStackObjectType(objectType))
+        return StackObjects.Build(stack, deviceInstance, objectType, objectInstance, structure).length === 0;
+    if (stack.AddObject(deviceInstance, type, objectInstance)) return true;
+    log.error(`Failed to add object. ${textOf({ deviceInstance, objectType, objectInstance })}`);
+    return false;
 }
 
-function addObject(stack: BACnetStack, at: ObjectInStack, entry: ObjectEntry): string | undefined {
+const textOf = ({ deviceInstance, objectType, objectInstance }: ObjectInStack) =>
+    `device: ${deviceInstance}, object-type: ${objectType} (${ObjectTypeNumber(objectType)}), object-instance: ${objectInstance}`;
+
+function addObject(stack: BACnetStack, at: ObjectInStack, entry: ObjectEntry): boolean {
     const { deviceInstance: device, objectType, objectInstance: instance } = at;
     const type = ObjectTypeNumber(objectType);
-    const text = `device: ${device}, object-type: ${objectType} (${type}), object-instance: ${instance}`;
+    const text = textOf(at);
     if (type === undefined) {
         log.error(`Skipped an object of an unknown type. ${text}`);
-        return undefined;
+        return true;
     }
     if (SETTING_SERVER_DEBUG_MESSAGES_ENABLED) log.debug(`Adding object: ${text}`);
-    const problem = type === DEVICE_OBJECT_TYPE ? undefined : createObject(stack, at, entry);
-    if (problem) log.error(`Failed to add object. ${text}: ${problem}`);
+    const isWhole = createObject(stack, at, type, entry.BrindorOptions);
     const mark = (call: BACnetStack['SetPropertyEnabled'], name: string) => {
         const property = PropertyNumber(name);
         return property !== undefined && call(device, type, instance, property, true);
@@ -100,21 +91,16 @@ function addObject(stack: BACnetStack, at: ObjectInStack, entry: ObjectEntry): s
     for (const name of 'present-value' in entry || IsCommandable(entry) ? ['present-value', 'status-flags'] : []) {
         if (!mark(stack.SetPropertySubscribable, name)) log.debug(`Could not make ${name} subscribable. ${text}`);
     }
-    return problem;
+    return isWhole;
 }
 
 /** Alarms are judged at once, by the value that the object starts with. */
-function startReporting(stack: BACnetStack, at: ObjectInStack, setting: unknown): string | undefined {
+function startReporting(stack: BACnetStack, at: ObjectInStack, setting: unknown): boolean {
     const { deviceInstance, objectType, objectInstance } = at;
-    try {
-        const type = ObjectTypeNumber(objectType)!;
-        IntrinsicReporting.Apply(stack, deviceInstance, type, objectType, objectInstance, setting as IntrinsicSetting);
-        NotifyValueChanged(stack, at, ['present-value']);
-        return undefined;
-    } catch (error) {
-        log.error(`The alarms of ${objectType} ${objectInstance} on device ${deviceInstance} are off: ${messageOf(error)}`);
-        return messageOf(error);
-    }
+    const type = ObjectTypeNumber(objectType)!;
+    const problems = IntrinsicReporting.Apply(stack, deviceInstance, type, objectType, objectInstance, setting);
+    NotifyValueChanged(stack, at, ['present-value']);
+    return problems.length === 0;
 }
 
 /**
@@ -131,8 +117,8 @@ export function AddHostedDeviceObjects(stack: BACnetStack, deviceInstance: numbe
             at: { deviceInstance, objectType, objectInstance: Number(instance) },
         }));
     const failed = new Set<string>();
-    const note = ({ objectType, objectInstance }: ObjectInStack, problem: string | undefined) =>
-        problem !== undefined && failed.add(`${objectType} ${objectInstance}`);
+    const note = ({ objectType, objectInstance }: ObjectInStack, isWhole: boolean) =>
+        isWhole || failed.add(`${objectType} ${objectInstance}`);
     for (const { at, entry } of inOrder) note(at, addObject(stack, at, entry));
     // Last, when every Notification Class is there.
     for (const { at, entry } of inOrder) {

@@ -261,10 +261,11 @@ function CheckEffectivePeriod(raw: unknown): Structures['schedule']['effectivePe
 }
 
 function CheckContent(raw: unknown): string {
-    const octets = typeof raw === 'string' ? Buffer.from(raw, 'base64') : undefined;
+    const content = typeof raw === 'string' ? raw : fail("The file's contents are missing.");
+    const octets = Buffer.from(content, 'base64');
     // Node passes over what isn't base64.
-    if (octets?.toString('base64') !== raw) return fail("The file's contents must be base64.");
-    return octets!.length > MAX_FILE_BYTES ? fail(`A file can have at most ${MAX_FILE_BYTES} octets.`) : (raw as string);
+    if (octets.toString('base64') !== content) fail("The file's contents must be base64.");
+    return octets.length > MAX_FILE_BYTES ? fail(`A file can have at most ${MAX_FILE_BYTES} octets.`) : content;
 }
 
 const CheckBuffer = (raw: unknown) => Integer(raw, 'Buffer_Size', 1, MAX_TRENDLOG_BUFFER);
