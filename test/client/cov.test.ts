@@ -3,7 +3,7 @@ import { StartTestClient } from '.';
 import { BrokerNames as Names } from '../../src/Common/BrokerNames';
 import type { CovSubscriptionsCommand } from '../../src/Common/Records/CovSubscriptions';
 import type { NetworkName } from '../../src/Common/Records/Network';
-import { Analog, Breakdown, Refusal, SubscriptionsOf } from '../site';
+import { Analog, Breakdown, NotifyRestart, Refusal, SubscriptionsOf } from '../site';
 
 const behindRouter = (instance: number) => ({ instance, network: 5, objects: [Analog('analog-input 1', 'Temp', 20, 'percent')] });
 
@@ -60,6 +60,32 @@ it('a subscription outlives its lifetimes, a restart and a long silence of the d
 
     await Promise.all([client.StopClient(), client.run(100)]);
     expect([SubscriptionsOf(device), list()]).toEqual([[], []]);
+});
+
+it("a device's word of its restart ends its subscriptions, and has those with auto-renew made again", async () => {
+    const { client, device, list, subscribe, keepAlive } = await start();
+    await subscribe({ lifetime: 600 });
+    await subscribe({ subscriberProcessIdentifier: 2, lifetime: 0 });
+    await subscribe({ networkKey: client.keyOf(8) });
+    keepAlive();
+    device.restart();
+    NotifyRestart(device);
+    await client.run(100);
+    const detail = 'The device has restarted and no longer holds it.';
+    expect(list()).toMatchObject([{ status: 'expired', detail }, { status: 'expired', detail }, { status: 'active' }]);
+    await client.run(5000);
+    expect(list()).toMatchObject([{ status: 'active', detail: 'Renewed.' }, { status: 'expired' }, { status: 'active' }]);
+    expect(SubscriptionsOf(device)).toHaveLength(1);
+});
+
+it('renews a short subscription well before its end', async () => {
+    const { client, device, subscribe, keepAlive } = await start();
+    await subscribe({ lifetime: 20 });
+    keepAlive();
+    for (let second = 0; second < 60; second++) {
+        await client.run(1000);
+        expect(SubscriptionsOf(device)[0]!.endsAt - Date.now()).toBeGreaterThan(4000);
+    }
 });
 
 it('lists one entry for each subscription that went out, and counts the notifications of its own device only', async () => {

@@ -8,7 +8,7 @@ export { HubWire } from './HubWire';
 export { PlayedHub, type HubTraits } from './PlayedHub';
 export { MemoryWire, UdpWire, type Outlet } from './Wire';
 export { Restorable } from './services/Backup';
-export { SubscriptionsOf } from './services/Cov';
+export { NotifyRestart, SubscriptionsOf } from './services/Cov';
 export { ContentOf, PlayedFile, Scrambled } from './services/Files';
 export { AwaitsAcknowledgement, RaiseEvent } from './services/Alarms';
 export { RecordValue } from './services/ReadRange';

@@ -35,6 +35,19 @@ function notify(device: PlayedDevice, { peer, process, object, reported, isConfi
     else device.tell('unconfirmedCovNotification', notification, peer);
 }
 
+/** As a device broadcasts it after a restart. */
+export function NotifyRestart(device: PlayedDevice): void {
+    device.tell('unconfirmedCovNotification', {
+        subscriberProcessIdentifier: 0,
+        initiatingDeviceIdentifier: device.self.id,
+        monitoredObjectIdentifier: device.self.id,
+        timeRemaining: 0,
+        listOfValues: ['system-status', 'time-of-device-restart', 'last-restart-reason']
+            .map(propertyNumber)
+            .map(propertyIdentifier => ({ propertyIdentifier, value: device.self.read(propertyNumber('system-status')) })),
+    });
+}
+
 function subscribe(device: PlayedDevice, request: RequestOf<'subscribeCov'>, peer: Peer, property?: Reference): void {
     const { subscriberProcessIdentifier: process, monitoredObjectIdentifier, issueConfirmedNotifications, lifetime } = request;
     const key = JSON.stringify([peer, process, monitoredObjectIdentifier, property]);

@@ -1,10 +1,11 @@
 import { loggerObj } from '../../../Common/Host/Logger';
 import { DESTINATION_ADDRESS_BROADCAST, networkKeyDecoder } from '../../../Common/NetworkKey';
-import type { BACnetJSONPacket } from '../../../Common/Packet';
-import { BodyOf, NumberOf, ObjectIdOf } from '../../../Common/Packet';
+import type { BACnetJSONPacket, PacketNode } from '../../../Common/Packet';
+import { BodyOf, ListOf, NumberOf, ObjectIdOf } from '../../../Common/Packet';
 import type { CovSubscription } from '../../../Common/Records/CovSubscriptions';
 import type { RequestData } from '../../../Common/Records/Replies';
 import type { SendOutcome, Task } from '../../../Common/Tasks';
+import { OBJECT_TYPE, PROPERTY } from '../../../Enumerations/Identifiers';
 import type { Clock } from '../../contracts';
 import { TimeStampOf } from '../../contracts';
 import { GetStationKey } from '../../scheduling/Stations';
@@ -26,6 +27,13 @@ const UNANSWERED = {
     lastTimeRemaining: null,
 };
 const NOUNS = { subscribe: 'request', renewal: 'renewal', cancel: 'cancellation' };
+
+/** A device tells of its restart by the time of it, with no subscription (clause 19.3). */
+const IsRestartNotification = (notification: PacketNode | undefined): boolean =>
+    ObjectIdOf(notification, 'MonitoredObjectIdentifier')?.type === OBJECT_TYPE.DEVICE &&
+    ListOf(notification, 'ListOfValues', 'PropertyValue').some(
+        value => NumberOf(value, 'PropertyIdentifier') === PROPERTY.TIME_OF_DEVICE_RESTART,
+    );
 
 /** What has become of each subscription that we have asked for. A device drops one without a word when its lifetime is over. */
 export class CovList {
@@ -94,6 +102,11 @@ export class CovList {
         const isOfSender = entries.some(isAtSender)
             ? isAtSender
             : ({ networkKey }: CovSubscription) => networkKeyDecoder.GetDeviceInstance(networkKey) === device;
+        if (IsRestartNotification(notification)) {
+            const lost = entries.filter(entry => entry.status === 'active' && isOfSender(entry));
+            for (const entry of lost) this.Expire(entry, 'The device has restarted and no longer holds it.');
+            if (lost.length > 0) this.changed();
+        }
         const counting = entries.filter(
             entry =>
                 entry.subscriberProcessIdentifier === process &&

@@ -25,7 +25,8 @@ const RenewLeadMs = (lifetime: number) => Math.min(MAX_RENEW_LEAD_S, Math.max(MI
 
 function isRenewalDue({ autoRenew, renewing, status, expiresAt, lifetime }: CovSubscription, now: number): boolean {
     if (!autoRenew || renewing || expiresAt === null || !RENEWED.includes(status)) return false;
-    return status !== 'active' || expiresAt - now <= RenewLeadMs(lifetime);
+    // The next tick would come too late for one that only then is within its lead.
+    return status !== 'active' || expiresAt - now <= RenewLeadMs(lifetime) + TICK_MS;
 }
 
 /** Keeps our COV subscriptions alive, carries out the page's commands, and cancels them before their link goes. */
