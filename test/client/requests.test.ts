@@ -50,6 +50,16 @@ describe('a read', () => {
         expect([isMarked(600), isMarked(85)]).toEqual([true, false]);
     });
 
+    it('ends at once, without a resend, when the router knows no way to the network', async () => {
+        const client = await StartTestClient([device({ network: 5 })]);
+        const networkKey = client.keyOf(7).replace('/5/', '/6/');
+        const _meta = { retryCount: 2 };
+        const { results, notices } = await client.ask(READ, { networkKey, properties: [element(85)], _meta }, 3000);
+        const sentence = expect.stringMatching(/^Not delivered: the router at [\d.:]+ knows no way to network 6\.$/);
+        expect(results).toMatchObject([{ ok: true }, { ok: false, reason: sentence }]);
+        expect(notices).toMatchObject([{ _synthetic: 'timeout', explanation: sentence }]);
+    });
+
     it('is aborted', async () => {
         const client = await StartTestClient([
             device({

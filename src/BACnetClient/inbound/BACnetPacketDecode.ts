@@ -14,6 +14,7 @@ import { IsIncompleteAnswer } from './IncompleteAnswers';
 import type { PacketType } from './PacketFacts';
 import { ConnectionOf, ExtractNetworkKeyFromBACnetJSONPacket, GetOriginalInvokeId, GetPacketType, IAmOf } from './PacketFacts';
 import { ReadResults } from './ReadResults';
+import { RouterRejectionOf } from './RouterRejection';
 
 const COV_NOTIFICATIONS = ['confirmedCovNotification', 'unconfirmedCovNotification'];
 /** What peers ask of us every day, and the stack answers. */
@@ -140,6 +141,8 @@ export class BACnetPacketDecode {
         frame: LinkFrame,
     ): void {
         const { readResults, failedReplies } = this;
+        const rejection = RouterRejectionOf(packet);
+        if (rejection) return this.context.inFlight.noteRejection(rejection);
         const meta = request.parameters?._meta;
         if (COV_NOTIFICATIONS.includes(serviceChoice)) this.context.covSubscriptions.RecordCovNotification(packet, networkKey);
         switch (type) {

@@ -23,6 +23,16 @@ interface ActiveRequest {
     /** The sender's own record, its password included: a retry sends it again. */
     readonly task: Task;
     sentAt: number;
+    rejection?: RouterRejection;
+}
+
+export interface RouterRejection {
+    connectionString: string;
+    network: number;
+    /** For the user. */
+    sentence: string;
+    /** No reply will come, and none to a resend. */
+    isFinal: boolean;
 }
 
 /** A request that stayed without a reply for longer than its timeout. */
@@ -32,6 +42,7 @@ export interface ExpiredRequestEntry {
     routerNetworkKey: string;
     requestData: Task;
     ageSeconds: number;
+    rejection?: RouterRejection;
     /** ISO 8601. */
     expiredAt: string;
 }
@@ -189,13 +200,24 @@ export class CBACnetConfirmRequestCatch {
         return [...this.active.values()].filter(isCounted).length;
     }
 
+    /** A router did not pass on what was sent to a network behind it. */
+    noteRejection(rejection: RouterRejection): void {
+        for (const request of this.active.values()) {
+            const { routerNetworkKey: key } = request;
+            const isMeant =
+                networkKeyDecoder.GetConnectionString(key) === rejection.connectionString &&
+                networkKeyDecoder.GetDestinationNetwork(key) === rejection.network;
+            if (isMeant) request.rejection = rejection;
+        }
+    }
+
     /** Takes out the requests whose timeout is over, of one router key or, with an empty one, of all. */
     removeOldEntries(networkKey: string, defaultTimeoutSeconds: number): ExpiredRequestEntry[] {
         const now = this.now();
         const routerNetworkKey = networkKey && networkKeyDecoder.GetRouterNetworkKey(networkKey);
         const isOver = (request: ActiveRequest) =>
             (routerNetworkKey === '' || request.routerNetworkKey === routerNetworkKey) &&
-            request.sentAt < now - timeoutOf(request.task, defaultTimeoutSeconds);
+            (request.rejection?.isFinal || request.sentAt < now - timeoutOf(request.task, defaultTimeoutSeconds));
 
         const unanswerable = this.unanswerable.filter(isOver);
         this.unanswerable = this.unanswerable.filter(request => !isOver(request));
@@ -214,6 +236,7 @@ export class CBACnetConfirmRequestCatch {
             routerNetworkKey: request.routerNetworkKey,
             requestData: request.task,
             ageSeconds: this.ageSeconds(request),
+            rejection: request.rejection,
             expiredAt,
         }));
         for (const { cacheKey, ageSeconds } of entries) {

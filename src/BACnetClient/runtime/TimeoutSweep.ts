@@ -67,7 +67,8 @@ export class TimeoutSweep {
         discovery.handleReadEnded(requestData, false);
     }
 
-    private resend({ requestData: task, invokeId, ageSeconds }: ExpiredRequestEntry): boolean {
+    private resend({ requestData: task, invokeId, ageSeconds, rejection }: ExpiredRequestEntry): boolean {
+        if (rejection?.isFinal) return false;
         const { messenger } = this.runtime;
         const { action, parameters } = task;
         const left = this.resendsLeft(task);
@@ -92,19 +93,21 @@ export class TimeoutSweep {
         return inFlight.answersIn(networkKey, run) && !discovery.isCancelled(run) ? Number(_meta.retryCount ?? SCAN_RESENDS) : 0;
     }
 
-    private EmitConfirmedRequestTimeoutNotification({ requestData, invokeId, ageSeconds, expiredAt }: ExpiredRequestEntry): void {
+    private EmitConfirmedRequestTimeoutNotification(entry: ExpiredRequestEntry): void {
+        const { requestData, invokeId, ageSeconds, expiredAt, rejection } = entry;
         const { messenger } = this.runtime;
         const { networkKey, _meta } = requestData.parameters;
         messenger.SendBACnetError({
             _synthetic: 'timeout',
             _timeoutAgeSeconds: ageSeconds,
             _timeoutInvokeId: invokeId,
+            ...(rejection && { explanation: rejection.sentence }),
             networkKey,
             requestData: WithMaskedPassword(requestData),
             timeStamp: expiredAt,
         });
         if (!_meta?.requestId) return;
-        const reason = `${TIMED_OUT_AFTER}${ageSeconds.toFixed(1)}s.`;
+        const reason = rejection?.sentence ?? `${TIMED_OUT_AFTER}${ageSeconds.toFixed(1)}s.`;
         messenger.CommandResult({
             requestId: _meta.requestId,
             ok: false,

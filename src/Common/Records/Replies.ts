@@ -59,6 +59,8 @@ export interface TimeoutNotice extends Notice {
     _synthetic: 'timeout';
     _timeoutAgeSeconds: number;
     _timeoutInvokeId: number;
+    /** Where a router has said why no answer came. */
+    explanation?: string;
 }
 
 export type BACnetErrorNotice = FailedReplyNotice | TimeoutNotice;

@@ -1,6 +1,6 @@
 /** Judges what came back for a request against what a test step expects. */
 import { ErrorOf, Member, PduOf, type BACnetPacket } from '../../../Common/Packet';
-import { TIMED_OUT_AFTER } from '../../../Common/Tasks';
+import { IsUnanswered } from '../../../Common/Tasks';
 import { isRecord } from '../../../Common/Unknown';
 
 export const EXPECTATION_KINDS = [
@@ -91,7 +91,7 @@ export function ClassifyOutcome(entry: JudgedEntry | null | undefined, now = Dat
     // Of several requests under one id, one that failed counts for more than another's acknowledgment.
     if (answer && (entry.status !== 'failed' || TakesDetail(answer.kind))) return answer;
     if (entry.status === 'failed')
-        return { kind: entry.reason?.startsWith(TIMED_OUT_AFTER) ? 'no-reply' : 'not-sent', detail: entry.reason ?? '' };
+        return { kind: IsUnanswered(entry.reason) ? 'no-reply' : 'not-sent', detail: entry.reason ?? '' };
     if (entry.replies?.length) return { kind: 'answered' };
     if (entry.status === 'pending' || entry.invokeId != null) return null;
     return now - Date.parse(entry.resolvedAt ?? entry.sentAt ?? '') >= NO_REPLY_SETTLE_MS ? { kind: 'no-reply' } : null;

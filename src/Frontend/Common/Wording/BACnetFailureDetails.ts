@@ -95,7 +95,7 @@ function replySection({ payload, explanation }: FailureNotice): Section | undefi
 
 /** What a failure means, and what to do about it. */
 export function ExplainFailure(notice: FailureNotice): string {
-    if (notice._synthetic === 'timeout') return `No answer came. ${TIMEOUT_ADVICE}`;
+    if (notice._synthetic === 'timeout') return notice.explanation ?? `No answer came. ${TIMEOUT_ADVICE}`;
     const [, items = []] = replySection(notice) ?? [];
     return FormatRequestPropertyField(items.find(([label]) => label === MEANING || label === WHY)?.[1]);
 }
@@ -125,7 +125,10 @@ export function FormatBACnetErrorDescription(notice: FailureNotice): string {
     const table = BuildRequestPropertiesTable(notice);
     if (notice._synthetic === 'timeout') {
         const properties = table && `<h2>Original request properties</h2>${table}`;
-        return `<h2>Request timed out</h2><p><strong>${TIMED_OUT}</strong></p><p>${TIMEOUT_ADVICE}</p>${htmlList(timeoutItems(notice))}${properties}`;
+        const why = notice.explanation
+            ? `<h2>Request not delivered</h2><p><strong>${EscapeHtml(notice.explanation)}</strong></p>`
+            : `<h2>Request timed out</h2><p><strong>${TIMED_OUT}</strong></p><p>${TIMEOUT_ADVICE}</p>`;
+        return `${why}${htmlList(timeoutItems(notice))}${properties}`;
     }
     const reply = replySection(notice);
     if (!reply)
@@ -148,9 +151,8 @@ export function FormatBACnetErrorMarkdown(notice: FailureNotice): string {
     const table = BuildRequestPropertiesTableMarkdown(notice);
     if (notice._synthetic === 'timeout') {
         const fields = timeoutItems(notice).map(([label, value]) => `- ${label}: ${label === AGE ? value : `\`${value}\``}`);
-        return [`**${TIMED_OUT}**`, '', ...fields, ...(table ? ['', '**Original request properties**', '', table, ''] : [])].join(
-            '\n',
-        );
+        const properties = table ? ['', '**Original request properties**', '', table, ''] : [];
+        return [`**${notice.explanation ?? TIMED_OUT}**`, '', ...fields, ...properties].join('\n');
     }
     const reply = replySection(notice);
     if (!reply) return '';

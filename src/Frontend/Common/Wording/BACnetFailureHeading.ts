@@ -61,7 +61,8 @@ export function SummarizeRequestProperties(requestData: RequestData | undefined)
 const InvokeIdOfFailure = (notice: FailureNotice) => notice._timeoutInvokeId ?? InvokeIdOf(notice.payload?.BACnetPacket);
 
 /** What happened, and what follows the request in the heading. */
-function outcomeOf({ _synthetic, _timeoutAgeSeconds: age, payload }: FailureNotice): [string, string] {
+function outcomeOf({ _synthetic, _timeoutAgeSeconds: age, payload, explanation }: FailureNotice): [string, string] {
+    if (_synthetic === 'timeout' && explanation) return ['Not delivered', ''];
     if (_synthetic === 'timeout') return ['Timeout', typeof age === 'number' ? ` (${age.toFixed(1)}s)` : ''];
     const { RejectPDU, AbortPDU, ErrorPDU } = payload?.BACnetPacket ?? {};
     if (RejectPDU) return ['Reject', ` - ${ToTitleCase(RejectPDU._rejectReason ?? 'unknownRejectReason')}`];

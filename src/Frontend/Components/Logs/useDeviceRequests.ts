@@ -1,6 +1,6 @@
 import { ref, shallowRef } from 'vue';
 import type { BACnetJSONPacket } from '../../../Common/Packet';
-import { TIMED_OUT_AFTER, type Task, type TaskParameters } from '../../../Common/Tasks';
+import { IsUnanswered, type Task, type TaskParameters } from '../../../Common/Tasks';
 import { useChannel } from '../../../PageCommon/useChannel';
 import { NOT_TAKEN, SendBACnetAction } from '../../BACnetActions/Senders';
 import { EventNames, MessageChannels } from '../../bridge';
@@ -29,7 +29,7 @@ export function useDeviceRequests(reference: string) {
     });
     useChannel(MessageChannels, EventNames.EVENT_FRONTEND_COMMAND_RESULT, ({ requestId, ok, reason = '' }) => {
         if (ok || requestId !== pending?.requestId) return;
-        const wentOut = reason.startsWith(TIMED_OUT_AFTER);
+        const wentOut = IsUnanswered(reason);
         pending.reject(new ReadFailure(wentOut ? reason : `The request wasn't sent. ${reason}`.trim()));
     });
 

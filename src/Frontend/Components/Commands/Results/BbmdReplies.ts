@@ -17,6 +17,8 @@ const ANSWERS: Partial<Record<TaskAction, { nak: number; table?: string }>> = {
     'bacnetClient:SendDeleteForeignDeviceTableEntry': { nak: 0x50 },
 };
 
+export const AwaitsBbmdReply = (action: TaskAction): boolean => action in ANSWERS;
+
 const resultCodeOf = ({ BVLL }: BACnetPacket) => Number.parseInt(BVLL?.Result?._code ?? '', 16);
 
 export const ExplainBbmdReply = (packet: BACnetPacket): string =>

@@ -1,4 +1,5 @@
 import type { BACnetJSONPacket } from '../../../../Common/Packet';
+import type { ProcedureStatus } from '../../../../Common/Records/Procedures';
 import type { TaskAction } from '../../../../Common/TaskActions';
 import type { TaskParameters } from '../../../../Common/Tasks';
 import type { CommandExpectation, CommandForm } from '../../../Common/Commands';
@@ -45,6 +46,9 @@ export interface CommandResultEntry {
     /** What the device held just after a write, a line for each property. */
     readBack?: string[];
     replies?: ReplyRow[];
+    /** For as long an answer is expected that nothing but its kind ties to the request. */
     listeningUntil?: number;
+    /** How far a backup, a restore or a file transfer has got: its start is no more than accepted. */
+    procedure?: ProcedureStatus;
     expectation?: CommandExpectation;
 }

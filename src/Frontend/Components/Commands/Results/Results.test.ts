@@ -1,13 +1,17 @@
+import { mount } from '@vue/test-utils';
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
-import { effectScope } from 'vue';
+import { effectScope, nextTick } from 'vue';
 import { Decode, Frames, messageCases } from '../../../../../test/Packets';
 import type { BACnetPacket } from '../../../../Common/Packet';
+import type { ProcedureProgressMessage, ProcedureStatus } from '../../../../Common/Records/Procedures';
 import type { TaskAction } from '../../../../Common/TaskActions';
 import type { PropertyElement } from '../../../../Common/Tasks';
 import { EventNames } from '../../../bridge';
 import { FakeBridge } from '../../../bridge/testing';
 import { ClassifyOutcome } from '../../../Common/Commands';
+import type { CommandResultEntry } from './CommandResultEntry';
 import { ExtractReadFileData, ExtractReplyTable } from './Extractors';
+import ResultCard from './ResultCard.vue';
 import { useCommandResults } from './useCommandResults';
 
 const networkKey = '/IP/10.0.0.11:47808/0//1200';
@@ -32,6 +36,7 @@ function Sent(action: TaskAction, properties?: PropertyElement[]) {
     tracker.RegisterSentRequest('Page', 'one', action, { networkKey, properties });
     const timeStamp = new Date().toISOString();
     return {
+        host,
         scope,
         entry: tracker.FindEntry('one')!,
         result: (reason?: string) =>
@@ -54,6 +59,12 @@ function Sent(action: TaskAction, properties?: PropertyElement[]) {
                 .sent(EventNames.EVENT_BROKER_BACNET_QUEUE_PUSH)
                 .map(({ parameters }) => parameters.properties?.map(read => `${read.objectInstance}/${read.propertyIdentifier}`)),
     };
+}
+
+function ShowCard(entry: CommandResultEntry) {
+    const card = mount(ResultCard, { props: { entry }, global: { stubs: { AddToSequence: true } } });
+    onTestFinished(() => card.unmount());
+    return card;
 }
 
 describe('writes that go out one by one', () => {
@@ -150,6 +161,36 @@ describe("a BBMD's answer", () => {
         expect(Boolean(entry.reply?.explanation)).toBe(kind === 'reject');
         expect(ClassifyOutcome(entry)?.kind).toBe(kind);
     });
+});
+
+it.each([
+    ['RegisterForeignDevice', '810000060000', 'Sent'],
+    ['ReadForeignDeviceTable', '', 'No answer came'],
+    ['WhoIs', '', 'No answer came'],
+] as const)('the card of %s, answered by "%s", says "%s" once nobody listens any more', async (request, answer, status) => {
+    const { entry, result, reply } = Sent(`bacnetClient:Send${request}`);
+    result();
+    entry.invokeId = undefined;
+    const card = ShowCard(entry);
+    expect(card.text()).toMatch(/^Sent/);
+    if (answer) reply(Buffer.from(answer, 'hex'));
+    await vi.advanceTimersByTimeAsync(12_000);
+    expect(card.text()).toMatch(new RegExp(`^${status}`));
+});
+
+it("a procedure's card takes its end, also when its first word comes before the result of its start", async () => {
+    const { entry, host, result } = Sent('bacnetClient:StartBackupRestoreProcedure');
+    const card = ShowCard(entry);
+    const tell = async (status: ProcedureStatus, reason?: string) => {
+        const message = { requestId: 'one', status, reason, mode: 'backup' } as ProcedureProgressMessage;
+        host.deliver(EventNames.EVENT_FRONTEND_PROCEDURE_PROGRESS, message);
+        await nextTick();
+        return card.text();
+    };
+    expect(await tell('running')).toMatch(/^Running/);
+    result();
+    expect(await tell('failed', 'The device is busy.')).toMatch(/^Failed.*The device is busy\.$/);
+    expect([entry.status, await tell('succeeded')]).toEqual(['failed', expect.stringMatching(/^Succeeded/)]);
 });
 
 it('lists each answer to a Who-Is once, for ten seconds, up to the cap', () => {

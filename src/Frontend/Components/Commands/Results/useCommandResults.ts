@@ -1,5 +1,6 @@
 import { onScopeDispose, shallowReactive } from 'vue';
 import { PropertyResultsOf } from '../../../../Common/Packet';
+import type { AnyProgressMessage } from '../../../../Common/Records/Procedures';
 import type { ActivityLogMessage } from '../../../../Common/Records/Replies';
 import type { TaskAction } from '../../../../Common/TaskActions';
 import { TIMED_OUT_AFTER, type CommandResult, type TaskParameters } from '../../../../Common/Tasks';
@@ -9,7 +10,7 @@ import { EventNames, MessageChannels } from '../../../bridge';
 import type { CommandExpectation, CommandForm } from '../../../Common/Commands';
 import { IsWriteAction } from '../../../Common/Commands/WriteActions';
 import { BuildAutoReadParameters, ElementIdentity, ElementOf, IsSameStation } from './AutoRead';
-import { IsBbmdReply } from './BbmdReplies';
+import { AwaitsBbmdReply, IsBbmdReply } from './BbmdReplies';
 import type { CommandResultEntry } from './CommandResultEntry';
 import { PropertyResultText } from './Extractors';
 import { AttachReply, CollectsReplies, IsExpectedReply, MAX_REPLIES, REPLY_WINDOW_MS, ToReplyRow } from './Replies';
@@ -56,7 +57,8 @@ export function useCommandResults() {
             ...(formParameters && { formParameters }),
             ...(expectation?.kind && { expectation: { ...expectation } }),
             ...(elements.length > 1 && { elementReplies: elements.map(() => undefined) }),
-            ...(CollectsReplies(action) && { replies: [], listeningUntil: Date.now() + REPLY_WINDOW_MS }),
+            ...(CollectsReplies(action) && { replies: [] }),
+            ...((CollectsReplies(action) || AwaitsBbmdReply(action)) && { listeningUntil: Date.now() + REPLY_WINDOW_MS }),
         });
         entriesByCommand.set(commandName, [entry, ...GetEntriesForCommand(commandName)].slice(0, MAX_ENTRIES_PER_COMMAND));
     }
@@ -115,7 +117,16 @@ export function useCommandResults() {
         if (ok) scheduleReadBack(entry);
         // The resend of one element doesn't undo the failure of another.
         if (ok && entry.elementReplies && entry.status === 'failed') return;
-        Object.assign(entry, { status: ok ? 'ok' : 'failed', invokeId, reason, resolvedAt: timeStamp });
+        // The first word of a procedure may come before the result of its start.
+        if (ok && entry.procedure) return;
+        Object.assign(entry, { status: ok ? 'ok' : 'failed', procedure: undefined, invokeId, reason, resolvedAt: timeStamp });
+    }
+
+    function HandleProgress({ requestId, status, reason, timeStamp }: AnyProgressMessage): void {
+        const entry = requestId && FindEntry(requestId);
+        if (!entry) return;
+        const hasFailed = status === 'failed' || status === 'cancelled';
+        Object.assign(entry, { procedure: status, status: hasFailed ? 'failed' : 'ok', reason, resolvedAt: timeStamp });
     }
 
     /** The device has had the request after all, and may have carried it out since the value was read back. */
@@ -137,10 +148,10 @@ export function useCommandResults() {
 
         for (const entry of allEntries()) {
             takeReadBack(entry, message);
-            if (!entry.reply && IsBbmdReply(entry, message) && Date.now() <= Date.parse(entry.sentAt) + REPLY_WINDOW_MS)
-                return AttachReply(entry, message);
             const { replies, listeningUntil = 0 } = entry;
-            if (!replies || replies.length >= MAX_REPLIES || Date.now() > listeningUntil) continue;
+            if (Date.now() > listeningUntil) continue;
+            if (!entry.reply && IsBbmdReply(entry, message)) return AttachReply(entry, message);
+            if (!replies || replies.length >= MAX_REPLIES) continue;
             const row = IsExpectedReply(entry.action, message) && ToReplyRow(message);
             if (row && !replies.some(({ key }) => key === row.key)) entry.replies = [...replies, row];
         }
@@ -155,6 +166,7 @@ export function useCommandResults() {
 
     useChannel(MessageChannels, EventNames.EVENT_FRONTEND_COMMAND_RESULT, HandleCommandResult);
     useChannel(MessageChannels, EventNames.EVENT_FRONTEND_ACTIVITY_LOG_MESSAGE, HandleActivityLogMessage);
+    useChannel(MessageChannels, EventNames.EVENT_FRONTEND_PROCEDURE_PROGRESS, HandleProgress);
     onScopeDispose(() => readBacks.forEach(clearTimeout));
 
     return {
