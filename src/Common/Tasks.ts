@@ -166,4 +166,5 @@ export const NO_DESTINATION = 'The request names no destination, so it was not s
 export const TIMED_OUT_AFTER = 'Timed out waiting for a reply after ';
 /** So begins the reason of one that a router has not passed on. */
 export const NOT_DELIVERED = 'Not delivered: ';
-export const IsUnanswered = (reason = ''): boolean => reason.startsWith(TIMED_OUT_AFTER) || reason.startsWith(NOT_DELIVERED);
+export const IsUnanswered = (reason: string | null | undefined): boolean =>
+    [TIMED_OUT_AFTER, NOT_DELIVERED].some(start => reason?.startsWith(start));

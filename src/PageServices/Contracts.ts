@@ -31,8 +31,11 @@ export interface BacnetScPackageLoadResult {
 /** What the pages need of the host. The main process answers; a page waits for those that answer no promise. */
 export interface PageServices {
     Start(): PageStart;
-    /** `ok` false: the file could not be read, and `settings` are the defaults or those loaded before. */
-    LoadSettings(): { ok: boolean; settings: SettingsRecord };
+    /**
+     * `ok` false: the file could not be read, and `settings` are the defaults or those loaded before. `problem` tells the user
+     * that they are the defaults though he had a file.
+     */
+    LoadSettings(): { ok: boolean; settings: SettingsRecord; problem?: string };
     SaveSettings(settings: SettingsRecord): boolean;
     LoadMonitorList(): LoadedMonitorList;
     SaveMonitorList(settings: MonitorListRecord): boolean;

@@ -18,6 +18,7 @@ type Handlers = { [Name in PageServiceName]: (sent: unknown) => ReturnType<PageS
 export function RegisterPageServices(shell: Pick<DesktopShell, 'handle'>, store: Settings, places: FilePlaces): void {
     const accepted = CreateAcceptPath(places);
     const monitorList = new MonitorListSettings();
+    store.load(); // before the client window can write the defaults over an empty file
     const handlers: Handlers = {
         Start: () => ({
             logLevel: process.env.LOG_LEVEL,
@@ -26,7 +27,7 @@ export function RegisterPageServices(shell: Pick<DesktopShell, 'handle'>, store:
             enumerations: LoadBACnetEnumerations(),
             propertyOrdering: LoadPropertyOrdering(),
         }),
-        LoadSettings: () => ({ ok: store.load(), settings: store.settings }),
+        LoadSettings: () => ({ ok: store.load(), settings: store.settings, problem: store.ExplainLoss() }),
         SaveSettings(sent) {
             if (!isRecord(sent) || !isRecord(sent.network)) return false;
             store.settings = MergeSettings(sent);

@@ -93,12 +93,13 @@ describe('the settings file', () => {
         write(text);
         expect(store.load()).toBe(false);
         expect(readFileSync(path, 'utf8')).toBe(text);
+        expect(store.ExplainLoss()).toMatch(/could not be read, .*default settings\. The file is kept as .*\.bak\.$/);
         const { deviceUuid } = store.settings.network.BACnetSC;
         store.load();
         expect(store.settings.network.BACnetSC.deviceUuid).toBe(deviceUuid);
 
         store.settings.pollingRate = 9;
-        expect([store.save(), store.save()]).toEqual([true, true]);
+        expect([store.save(), store.save(), store.ExplainLoss()]).toEqual([true, true, '']);
         expect(stored().pollingRate).toBe(9);
         const kept = readdirSync(join(folder, 'documents')).filter(name => name !== 'settings.json');
         expect(kept).toEqual([expect.stringMatching(/^settings\.json\.unreadable-\d{4}-\d\d-\d\dT[\d-]+Z\.bak$/)]);
@@ -139,6 +140,8 @@ describe('the settings file', () => {
         write('');
         expect(store.load()).toBe(false);
         expect(stored().apduTimeout).toBe(3);
+        store.load();
+        expect(store.ExplainLoss()).toContain('was empty');
     });
 
     it('is read with a byte-order mark', () => {

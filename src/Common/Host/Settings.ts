@@ -32,6 +32,9 @@ export class Settings {
     private hasLoaded = false;
     /** The file could not be read at the first load, and perhaps can by now: it holds settings that this store never saw. */
     private isFileUnseen = false;
+    /** It was empty at the first load, and holds the defaults since. */
+    private wasFileEmpty = false;
+    private kept?: { text: string; path: string };
     private lastLoggedSettings = '';
 
     constructor(
@@ -57,6 +60,21 @@ export class Settings {
         }
     }
 
+    /** For the user, until something is saved: why the settings are the defaults though there was a file. Empty when all is well. */
+    ExplainLoss(): string {
+        const consequence = 'so the program has started with its default settings.';
+        if (this.wasFileEmpty) return `${this.path} was empty, ${consequence}`;
+        if (!this.isFileUnseen) return '';
+        let kept = 'The file is left as it is.';
+        try {
+            const aside = this.keepUnseenFile();
+            if (aside) kept = `The file is kept as ${aside}.`;
+        } catch (error) {
+            this.logger.warn(`Could not keep a copy of [${this.path}] yet: ${messageOf(error)}`);
+        }
+        return `${this.path} could not be read, ${consequence} ${kept}`;
+    }
+
     /** Writes the record without its secret; false when it could not be written. */
     save(record: SettingsRecord = this.settings): boolean {
         try {
@@ -64,7 +82,7 @@ export class Settings {
             CreateFolders([dirname(this.path)]);
             this.keepUnseenFile();
             WriteFileAtomically(this.path, JSON.stringify(SanitizeSettingsForPersistence(record), null, 2));
-            this.isFileUnseen = false;
+            this.isFileUnseen = this.wasFileEmpty = false;
             this.logger.info(`Saved Settings: ${JSON.stringify(SanitizeSettingsForLogging(record))}`);
             return true;
         } catch (error) {
@@ -92,6 +110,7 @@ export class Settings {
             this.logger.warn(`Settings file [${this.path}] is empty; writing the defaults`);
             this.takeDefaults();
             this.save();
+            this.wasFileEmpty = true;
         }
         return false;
     }
@@ -132,12 +151,15 @@ export class Settings {
      * One comma too many, or a disk that was away for a moment, must not cost the user his settings. A copy, since another
      * process that found no file would write its own settings back. When the copy fails, so does the save.
      */
-    private keepUnseenFile(): void {
+    private keepUnseenFile(): string | undefined {
         const text = ReadTextFile(this.path);
-        if (!text || (!this.isFileUnseen && isJson(text))) return;
+        if (!text || (!this.isFileUnseen && isJson(text))) return undefined;
+        if (text === this.kept?.text) return this.kept.path;
         const aside = AsidePath(this.path, 'unreadable');
         copyFileSync(this.path, aside);
-        this.logger.warn(`Settings file [${this.path}] could not be read. Kept it as ${aside} before writing a new one.`);
+        this.kept = { text, path: aside };
+        this.logger.warn(`Settings file [${this.path}] could not be read. Kept it as ${aside}.`);
+        return aside;
     }
 }
 

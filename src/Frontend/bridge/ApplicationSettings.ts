@@ -14,15 +14,23 @@ let stored: string | undefined;
 
 const toStore = () => SanitizeSettingsForPersistence(record.value);
 
+let problem = '';
+
 /** The window's working copy of the settings. Views follow changes to `settings`; other processes see them after `save`. */
 export const ApplicationSettings = {
     get settings(): SettingsRecord {
         return record.value;
     },
 
+    /** Why the settings are the defaults though the user had others; else empty. */
+    get problem(): string {
+        return problem;
+    },
+
     /** False when the file could not be read: what was loaded before stays. */
     load(): boolean {
-        const { ok, settings } = AskNow('LoadSettings');
+        const { ok, settings, problem: told = '' } = AskNow('LoadSettings');
+        problem = told;
         if (ok || stored === undefined) {
             record.value = settings;
             stored = JSON.stringify(toStore());

@@ -6,6 +6,7 @@ import { ConnectToNetwork, CreateNetworkConnectPayload } from '../../BACnetActio
 import { ApplicationSettings, EventNames, logger, MessageChannels } from '../../bridge';
 import { NormalizeToOneTransport } from '../../Common/NetworkSelection';
 import { useBrindorStore } from '../../stores/Brindor';
+import { NotificationsInstance } from '../../stores/Notifications';
 import { ApplyBACnetInfo, SetStatValue } from '../../stores/ProgramInfo';
 
 /** Connects through the saved network, or opens the Connect page with the reason why not. */
@@ -25,6 +26,9 @@ function ConnectNetwork({ brindorState, networkInterface }: BACnetInfo): void {
     if (brindor.isFirstRun) {
         logger.info('First run: the Brindor device has no instance yet. Opening the Connect page.');
         brindor.openConnect('first-run');
+    } else if (ApplicationSettings.problem) {
+        logger.warn('The settings were lost. Opening the Connect page, since no network was chosen.');
+        brindor.openConnect('no-network');
     } else if (!selected) {
         logger.warn('No network is selected. Opening the Connect page.');
         brindor.openConnect('no-network');
@@ -43,6 +47,14 @@ function ConnectNetwork({ brindorState, networkInterface }: BACnetInfo): void {
 /** The window's first steps, and its answer when the user closes it. */
 export function useStartUp(): void {
     logger.info('Created Frontend Window');
+
+    if (ApplicationSettings.problem)
+        NotificationsInstance.push('settings-lost', {
+            type: 'warning',
+            heading: 'The settings are back to their defaults',
+            message: ApplicationSettings.problem,
+            isDismissable: true,
+        });
 
     let isInformed = false;
     useChannel(MessageChannels, EventNames.EVENT_FRONTEND_SET_BACNET_INFO, ({ info }) => {
