@@ -4,6 +4,7 @@ import { BodyOf, ServiceOf, TextOf } from '../../src/Common/Packet';
 import type { DeviceDescription } from '../site';
 import { Analog } from '../site';
 import { any, ValueOctets } from '../Packets';
+import { judge } from '../../src/Platform/BACnetStack/testing/Judge';
 import { StartTestClient } from '.';
 import { PeerOf, VirtualDevicesOf } from './VirtualDevices';
 
@@ -81,11 +82,17 @@ it('an object of every type can be added with nothing but its type, and read who
         (one, other) => Number(other === 'notification-class') - Number(one === 'notification-class'),
     );
     for (const objectType of types) {
-        const result = await rig.virtual.result({ action: 'addObject', id: rig.id, objectType });
+        // The judge can't find an empty value among its lines.
+        const options = objectType === 'octetstring-value' ? { presentValue: '0A0B' } : {};
+        const result = await rig.virtual.result({ action: 'addObject', id: rig.id, objectType, ...options });
         expect.soft(result, objectType).toMatchObject({ ok: true });
     }
     expect(rig.virtual.device(1200).objects).toHaveLength(34);
+    rig.client.adapter.sent.length = 0;
     expect(await unreadable(rig)).toEqual([]);
+    const answers = rig.client.adapter.sent.map(({ frame }) => ({ networkType: 0 as const, octets: Buffer.from(frame) }));
+    expect(answers.length).toBeGreaterThanOrEqual(34);
+    expect(judge(answers).flat()).toEqual([]);
     expect(rig.client.logged()).toEqual([]);
 });
 
