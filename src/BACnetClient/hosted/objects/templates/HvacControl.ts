@@ -110,7 +110,7 @@ export function HvacControlObjects(brindorInstance: number | null | undefined, n
         'analog-value': {
             1: named(
                 'Zone setpoint',
-                'Commanded by the Setpoint schedule at priority 12. Override it at priority 8, then relinquish (write NULL) to hand it back.',
+                `Commanded by the Setpoint schedule at priority ${HVAC_SCHEDULE_PRIORITY}. Override it at priority ${HVAC_MANUAL_PRIORITY}, then relinquish (write NULL) to hand it back.`,
                 {
                     'priority-array': RelinquishedPriorityArray(21),
                     'relinquish-default': 21,
@@ -142,7 +142,7 @@ export function HvacControlObjects(brindorInstance: number | null | undefined, n
         'analog-output': {
             1: named(
                 'Heating valve',
-                'The heating demand: follows the Zone temperature loop underneath every priority. Override it at priority 8 (0 % to shut it), then relinquish to hand it back to the loop.',
+                `The heating demand: follows the Zone temperature loop underneath every priority. Override it at priority ${HVAC_MANUAL_PRIORITY} (0 % to shut it), then relinquish to hand it back to the loop.`,
                 {
                     'priority-array': RelinquishedPriorityArray(0),
                     'relinquish-default': 50,
@@ -157,7 +157,7 @@ export function HvacControlObjects(brindorInstance: number | null | undefined, n
         'multi-state-value': {
             1: named(
                 'Operating mode',
-                'Commanded by the Occupancy schedule at priority 12: Occupied from 07:00 to 19:00 Monday to Friday, and all day on an event day',
+                `Commanded by the Occupancy schedule at priority ${HVAC_SCHEDULE_PRIORITY}: Occupied from 07:00 to 19:00 Monday to Friday, and all day on an event day`,
                 {
                     'state-text': ['Unoccupied', 'Occupied'],
                     'number-of-states': 2,
@@ -170,7 +170,7 @@ export function HvacControlObjects(brindorInstance: number | null | undefined, n
         'binary-output': {
             1: named(
                 'Supply fan command',
-                'Runs while the Operating mode is Occupied (its Relinquish_Default follows the mode). Start or stop it by hand at priority 8, then relinquish.',
+                `Runs while the Operating mode is Occupied (its Relinquish_Default follows the mode). Start or stop it by hand at priority ${HVAC_MANUAL_PRIORITY}, then relinquish.`,
                 {
                     'priority-array': RelinquishedPriorityArray(0),
                     'relinquish-default': 0,
@@ -197,7 +197,7 @@ export function HvacControlObjects(brindorInstance: number | null | undefined, n
         schedule: {
             1: structured(
                 'Setpoint schedule',
-                'Zone setpoint at priority 12: 21 °C from 07:00 and 18 °C from 19:00 Monday to Friday, 18 °C at the weekend, 22 °C all day on an Event day',
+                `Zone setpoint at priority ${HVAC_SCHEDULE_PRIORITY}: 21 °C from 07:00 and 18 °C from 19:00 Monday to Friday, 18 °C at the weekend, 22 °C all day on an Event day`,
                 occupancySchedule({
                     valueType: 'real',
                     occupied: 21,
@@ -208,7 +208,7 @@ export function HvacControlObjects(brindorInstance: number | null | undefined, n
             ),
             2: structured(
                 'Occupancy schedule',
-                'Operating mode at priority 12: Occupied (2) from 07:00 to 19:00 Monday to Friday and all day on an Event day, else Unoccupied (1)',
+                `Operating mode at priority ${HVAC_SCHEDULE_PRIORITY}: Occupied (2) from 07:00 to 19:00 Monday to Friday and all day on an Event day, else Unoccupied (1)`,
                 occupancySchedule({
                     valueType: 'unsigned',
                     occupied: 2,
