@@ -1,10 +1,13 @@
 import { mount } from '@vue/test-utils';
 import { expect, onTestFinished, test } from 'vitest';
+import type { ActivityLogMessage } from '../../src/Common/Records/Replies';
+import type { TaskParameters } from '../../src/Common/Tasks';
 import { EventNames } from '../../src/Frontend/bridge';
 import { emitter } from '../../src/Frontend/Common/EventBus';
 import { InfoOf } from '../../src/Frontend/Common/Logs/ActivityLogEntry';
 import { ActivityLogToCsv, ActivityLogToJson } from '../../src/Frontend/Common/Logs/ActivityLogExport';
 import { ActivityLogFilterFor, FilterActivityLog } from '../../src/Frontend/Common/Logs/ActivityLogFilter';
+import { BuildAcknowledgeAlarmOverrides } from '../../src/Frontend/Common/Logs/EventNotification';
 import { StartLogs } from '../../src/Frontend/Components/Logs/StartLogs';
 import {
     ClearActivityLog,
@@ -18,6 +21,7 @@ import {
     ClearEventNotifications,
     CountAwaitingAcknowledgement,
     GetEventNotifications,
+    RecordEventNotificationFromPacket,
 } from '../../src/Frontend/stores/EventNotificationLog';
 import { OWN_ADDRESS } from '../client';
 import { Analog, RaiseEvent, RecordValue, Refusal, type DeviceDescription } from '../site';
@@ -147,6 +151,26 @@ test('an equal alarm is a repeat only within a minute of the last, and an ack no
     });
     expect(GetEventNotifications()[0]?.notifyTypeText).toBe('Ack notification');
     expect(CountAwaitingAcknowledgement()).toBe(0);
+});
+
+test('the acknowledgement of the latest alarm settles those that it has overtaken, and no return to normal or fault', async () => {
+    const { client, device, key } = await start();
+    const raise = (state: string, sequenceNumber: number) =>
+        RaiseEvent(device, 'analog-input 1', state, { to, timestamp: { sequenceNumber }, unconfirmed: true });
+    for (const [index, state] of ['high-limit', 'fault', 'low-limit', 'normal', 'high-limit'].entries()) raise(state, index + 1);
+    await client.run();
+    const low = GetEventNotifications().find(({ toState }) => toState === 'Low limit')!;
+    const SimpleAckPDU = { _serviceAckChoice: 'acknowledgeAlarm' };
+    const parameters = { networkKey: key, ...BuildAcknowledgeAlarmOverrides(low) } as TaskParameters;
+    const ack = { direction: 'inbound', payload: { BACnetPacket: { SimpleAckPDU } }, requestData: { parameters } };
+    RecordEventNotificationFromPacket(ack as unknown as ActivityLogMessage);
+    expect(GetEventNotifications().map(({ toState, acknowledged }) => [toState, acknowledged])).toEqual([
+        ['High limit', false],
+        ['Normal', false],
+        ['Low limit', true],
+        ['Fault', false],
+        ['High limit', true],
+    ]);
 });
 
 const at = (hour: number) => ({ time: { hour, minute: 0, second: 0, hundredths: 0 } });

@@ -14,6 +14,7 @@ import {
 export const MAX_ENTRIES = 500;
 /** Sequence numbers start again when a device restarts: later than this, an equal notification is a new one. */
 const REPEAT_WINDOW_MS = 60_000;
+const [NORMAL, FAULT] = [0, 1];
 
 export interface EventNotificationEntry extends EventNotification {
     id: number;
@@ -44,8 +45,12 @@ function MarkAcknowledged(isMeant: (entry: Entry) => boolean): void {
     entries.value = entries.value.map(entry => (entry.ackRequired && isMeant(entry) ? { ...entry, acknowledged: true } : entry));
 }
 
+/** The device keeps one acknowledgement for all states that are neither normal nor a fault: that of the latest. */
+const transitionOf = ({ toStateValue: state }: EventNotification) => (state === NORMAL || state === FAULT ? state : 'offnormal');
+
 const SameTransition = (a: EventNotification, b: EventNotification) =>
-    (['deviceInstance', 'objectType', 'objectInstance', 'toStateValue'] as const).every(field => a[field] === b[field]);
+    (['deviceInstance', 'objectType', 'objectInstance'] as const).every(field => a[field] === b[field]) &&
+    transitionOf(a) === transitionOf(b);
 
 /**
  * An ack notification can arrive after the next alarm of its kind, which still waits. Some devices stamp it as they stamped
@@ -65,7 +70,8 @@ function takeAcceptedAcknowledgement({ payload, requestData }: ActivityLogMessag
     const isOfDevice = ({ networkKey, deviceInstance }: Entry) =>
         GetRouterNetworkKey(networkKey) === GetRouterNetworkKey(task.networkKey) ||
         deviceInstance === GetDeviceInstance(task.networkKey);
-    MarkAcknowledged(entry => isOfDevice(entry) && IsAcknowledgedBy(entry, task));
+    const named = entries.value.filter(entry => isOfDevice(entry) && IsAcknowledgedBy(entry, task));
+    MarkAcknowledged(entry => named.some(({ id, ...latest }) => entry.id <= id && SameTransition(entry, latest)));
 }
 
 /** A flood of events must not push out an alarm that still waits. */
