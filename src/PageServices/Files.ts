@@ -1,7 +1,8 @@
-import { readFile, stat, writeFile } from 'node:fs/promises';
+import { open, readFile, rm, stat, type FileHandle } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { IsWithinRoot, ResolvePathWithinAllowedRoots, type FoldersByRoot } from '../Common/Host/ExternalOpenGuards';
 import { appPaths } from '../Common/Host/Paths';
+import { DescribeWriteFailure } from '../Common/Host/WriteFailure';
 import { messageOf } from '../Common/Unknown';
 import type { HexFile } from './Contracts';
 
@@ -25,6 +26,20 @@ export const CreateAcceptPath =
         if (ResolvePathWithinAllowedRoots(path, await findFolders()) !== '') return path;
         throw new Error(`${path} isn't a place the Brindor may use. Choose the file in the file dialog.`);
     };
+
+/** What could only be written in part is taken away again: it would pass for the whole. */
+async function write(path: string, content: string | Uint8Array, flag = 'w'): Promise<void> {
+    let file: FileHandle | undefined;
+    try {
+        file = await open(path, flag);
+        await file.writeFile(content);
+        await file.close();
+    } catch (error) {
+        await file?.close().catch(() => undefined);
+        if (file) await rm(path, { force: true }).catch(() => undefined);
+        throw new Error(DescribeWriteFailure(path, error), { cause: error });
+    }
+}
 
 /** Reading and writing files for a page. */
 export function CreateFileServices(accepted: AcceptPath) {
@@ -51,7 +66,7 @@ export function CreateFileServices(accepted: AcceptPath) {
             if (!isPath(path)) throw new Error('A file path is required.');
             const digits = String(hex ?? '').replace(/\s/g, '');
             if (digits.length % 2 !== 0 || /[^\da-f]/i.test(digits)) throw new Error("The data isn't whole bytes of hex.");
-            await writeFile(await accepted(path), Buffer.from(digits, 'hex'));
+            await write(await accepted(path), Buffer.from(digits, 'hex'));
             return digits.length / 2;
         },
 
@@ -63,7 +78,7 @@ export function CreateFileServices(accepted: AcceptPath) {
         async WriteTextFile(sent: unknown): Promise<true> {
             const { path, content, append } = fieldsOf(sent);
             if (!isPath(path)) throw new Error('A file path is required to save the BACnet/SC configuration file.');
-            await writeFile(await accepted(path), String(content ?? ''), { flag: append === true ? 'a' : 'w' });
+            await write(await accepted(path), String(content ?? ''), append === true ? 'a' : 'w');
             return true;
         },
     };

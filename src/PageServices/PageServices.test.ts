@@ -1,7 +1,8 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { open } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, expect, test } from 'vitest';
+import { afterAll, expect, test, vi } from 'vitest';
 import { FakeProgram } from '../../test/fakes/Program';
 import { buildBacnetScConfigurationText } from '../Common/BacnetScConfiguration';
 import { loggerObj } from '../Common/Host/Logger';
@@ -48,6 +49,20 @@ test('hex files: too large, no file, no hex', async () => {
     expect(await ask('ReadFileAsHex', { path: at('picked') })).toEqual({ ok: false, reason: `${at('picked')} isn't a file.` });
     for (const hex of ['abc', 'zz']) await expect(ask('WriteFileFromHex', { path, hex })).rejects.toThrow('whole bytes');
     expect(await ask('ReadFileAsHex', { path, maxBytes: null })).toEqual({ ok: true, hex: 'ab'.repeat(17), size: 17 });
+});
+
+test('a text that can only be written in part leaves no file, and a sentence in place of a code', async () => {
+    const path = at('picked', 'log.csv');
+    const full = Object.assign(new Error('ENOSPC: no space left on device, write'), { code: 'ENOSPC' });
+    await ask('WriteTextFile', { path, content: 'first' });
+    const file = await open(path);
+    const broken = vi.spyOn(Object.getPrototypeOf(file) as typeof file, 'writeFile').mockRejectedValue(full);
+    await file.close();
+    await expect(ask('WriteTextFile', { path, content: 'x', append: true })).rejects.toThrow(
+        `The program can't write to ${path}: the disk is full.`,
+    );
+    broken.mockRestore();
+    expect(existsSync(path)).toBe(false);
 });
 
 test('what is no settings record never replaces the file', async () => {

@@ -112,14 +112,14 @@ it('goes on after one device has failed, and says so', async () => {
     expect(list(RUN, '2-UnknownVendor-B')).toContain('ede.csv');
 });
 
-it.each([
-    [join(RUN, 'reports.md'), ['INCOMPLETE.txt', 'reports.json']],
-    ['1-UnknownVendor-A', ['1-UnknownVendor-A', 'INCOMPLETE.txt', 'ede.csv', 'object-list.csv', 'reports.json', 'reports.md']],
-])('stops at a disk that is full at %s, and leaves nothing that looks whole', async (failAt, left) => {
-    const { run, list, reportsDir } = setUp(failAt, 'ENOSPC');
-    expect(await run(twoDevices)).toEqual({
-        state: 'error',
-        message: `The disk is full: make room for ${reportsDir} and press Report again.`,
-    });
-    expect(list(RUN)).toEqual(left);
-});
+it.each([join(RUN, 'INCOMPLETE.txt'), join(RUN, 'reports.md'), '1-UnknownVendor-A'])(
+    'stops at a disk that is full at %s, and leaves nothing behind',
+    async failAt => {
+        const { run, list, reportsDir } = setUp(failAt, 'ENOSPC');
+        expect(await run(twoDevices)).toEqual({
+            state: 'error',
+            message: `The program can't write to ${reportsDir}: the disk is full.`,
+        });
+        expect(list()).toEqual([]);
+    },
+);

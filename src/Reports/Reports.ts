@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { BrokerNames } from '../Common/BrokerNames';
 import { loggerObj } from '../Common/Host/Logger';
 import { appPaths } from '../Common/Host/Paths';
+import { DescribeWriteFailure } from '../Common/Host/WriteFailure';
 import { SendToWindow } from '../Common/Link';
 import type { Logger } from '../Common/Logger';
 import type { GenerateReportsResult } from '../Common/Records/MainProcess';
@@ -95,9 +96,16 @@ export function CreateReportWriter({
         const reportsFolderName = await MakeNewFolder(reportsDir, FileTimestamp(context).slice(0, -'ss'.length));
         const reportsFolderPath = join(reportsDir, reportsFolderName);
         const mark = join(reportsFolderPath, INCOMPLETE_MARK);
-        await write(mark, [INCOMPLETE_TEXT]);
-        await writeReports(reportsFolderPath, data, context, 'global report (no data returned).');
-        const failedDeviceCount = await GenerateDeviceScopedReports(reportsFolderPath, data, context);
+        let failedDeviceCount: number;
+        try {
+            await write(mark, [INCOMPLETE_TEXT]);
+            await writeReports(reportsFolderPath, data, context, 'global report (no data returned).');
+            failedDeviceCount = await GenerateDeviceScopedReports(reportsFolderPath, data, context);
+        } catch (error) {
+            // Told as failed, it leaves nothing behind: what is there would take the room that the next run needs.
+            await rm(reportsFolderPath, { recursive: true, force: true }).catch(() => undefined);
+            throw error;
+        }
 
         const result = { state: 'success', reportsFolderName, reportsFolderPath } as const;
         if (failedDeviceCount === 0) {
@@ -111,10 +119,9 @@ export function CreateReportWriter({
 
     function failure(error: unknown): GenerateReportsResult {
         logger.error(`GenerateReports error: ${messageOf(error)}`);
-        const message = isDiskFull(error)
-            ? `The disk is full: make room for ${reportsDir} and press Report again.`
-            : messageOf(error);
-        return { state: 'error', message };
+        // Only the system's own errors have a code.
+        const isOfSystem = error instanceof Error && 'code' in error;
+        return { state: 'error', message: isOfSystem ? DescribeWriteFailure(reportsDir, error) : messageOf(error) };
     }
 
     let last: Promise<unknown> = Promise.resolve();

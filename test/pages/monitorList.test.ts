@@ -36,6 +36,17 @@ async function start(devices: DeviceDescription[]) {
     };
 }
 
+it('saves at the end what a full disk has refused before', async () => {
+    const { store, host } = await start([]);
+    const saved: unknown[] = [];
+    host.serve('SaveMonitorList', () => false);
+    store.addPath('/IP/10.0.0.5:47808/0//9/0/1');
+    expect(NotificationsInstance.list.get('monitor-list-not-saved')).toBeDefined();
+    host.serve('SaveMonitorList', list => saved.push(list.monitoredNetworkKeys) > 0);
+    for (let times = 0; times < 2; times++) host.deliver(EventNames.EVENT_FRONTEND_APP_CLOSING);
+    expect(saved).toEqual([['/IP/10.0.0.5:47808/0//9/0/1']]);
+});
+
 it('polls while the window is open, and the window learns of every change of the list or the network', async () => {
     const { store, host, client, key, snapshot, reads } = await start(SmallBuilding());
     const [temperature, device, elsewhere] = [key(1001, 0, 2), key(1001, 8, 1001), '/MSTP/4/0//9/0/1'];

@@ -43,6 +43,7 @@ export const useMonitorListWatchersStore = defineStore('monitorListWatchers', ()
     const settings = shallowRef<MonitorListRecord>(restorePointFromAppLoad);
     /** The monitor list window is shown. */
     const isOpen = ref(false);
+    let isUnsaved = false;
 
     const getMonitoredPaths = computed(() => settings.value.monitoredNetworkKeys);
     const getMonitoredHeadings = computed(() => settings.value.userHeadingKeys);
@@ -50,12 +51,22 @@ export const useMonitorListWatchersStore = defineStore('monitorListWatchers', ()
     // The choice counts even when connecting failed: the network before it has been left all the same.
     const ActiveTransport = computed(() => SelectedTransport(ApplicationSettings.settings.network) ?? brindor.activeTransport);
 
+    /** For the end of the program: a list that could not be saved may find room by then. */
+    function SaveAgainIfUnsaved(): void {
+        if (isUnsaved) SaveSettings({});
+    }
+
     function SaveSettings(change: Partial<MonitorListRecord>): void {
         settings.value = { ...settings.value, ...change };
         const { monitoredNetworkKeys, ...rest } = settings.value;
         logger.debug(`Saving settings from monitor list ${JSON.stringify({ ...rest, watched: monitoredNetworkKeys.length })}`);
-        if (!MonitorListSettings.Save(settings.value))
-            warn(NOT_SAVED_NOTIFICATION, "The monitor list couldn't be saved", 'Your changes last until the program ends.');
+        isUnsaved = !MonitorListSettings.Save(settings.value);
+        if (isUnsaved)
+            warn(
+                NOT_SAVED_NOTIFICATION,
+                "The monitor list couldn't be saved",
+                'It is tried again at the next change and when the program ends.',
+            );
         else if (NotificationsInstance.list.has(NOT_SAVED_NOTIFICATION)) NotificationsInstance.remove(NOT_SAVED_NOTIFICATION);
     }
 
@@ -102,6 +113,7 @@ export const useMonitorListWatchersStore = defineStore('monitorListWatchers', ()
             removeWhere(key => deviceKeys.some(device => device !== '' && IsKeyWithin(key, device))),
         clearMonitorList: () => void removeWhere(() => true),
 
+        SaveAgainIfUnsaved,
         setSettings,
         setHeadings: (userHeadingKeys: readonly number[]) => setSettings({ userHeadingKeys }),
         SetPollingRate(pollingRate: number): void {

@@ -62,7 +62,7 @@ export function useActivityLog(initialFilter: string) {
             for (const piece of FORMATS[format](saved)) await FileDialogs.appendTextFile(path, piece);
             exportMessage.value = { text: `Saved ${Plural(saved.length, 'message')} to ${path}` };
         } catch (error) {
-            exportMessage.value = { text: `Could not save: ${messageOf(error)}`, failed: true };
+            exportMessage.value = { text: `The log was not saved. ${messageOf(error)}`, failed: true };
             logger.warn(`Activity Log export failed: ${traceOf(error)}`);
         } finally {
             exporting.value = false;

@@ -9,6 +9,7 @@ import { emitter } from '../../Common/EventBus';
 import { useTopic } from '../../composables/useTopic';
 import { useDeviceHealthStore } from '../../stores/DeviceHealth';
 import { deviceTree, MAX_TREE_DEVICES, MAX_TREE_OBJECTS } from '../../stores/DeviceTreeDatabase';
+import { useMonitorListWatchersStore } from '../../stores/monitorStore';
 import { NotificationsInstance } from '../../stores/Notifications';
 import { propertyMap as properties } from '../../stores/PropertyMap';
 import { Queue } from '../../stores/Queue';
@@ -45,6 +46,7 @@ function useNotificationSources(): void {
 function answerClosing(): void {
     try {
         emitter.emit('app:closing');
+        useMonitorListWatchersStore().SaveAgainIfUnsaved();
     } finally {
         ApplicationSettings.saveIfChanged();
         logger.debug('frontend:AppClosing called, calling frontend:AppClosed');
