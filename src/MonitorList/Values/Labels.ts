@@ -2,7 +2,7 @@ import { networkKeyDecoder } from '../../Common/NetworkKey';
 import { Datatype, DatatypeOf, TextOf, ValueMember } from '../../Common/Packet';
 import { type MonitorItem } from '../../Common/Records/MonitorList';
 import { StartCase } from '../../Common/TextTransforms';
-import { PROPERTY } from '../../Enumerations/Identifiers';
+import { OBJECT_TYPE, PROPERTY } from '../../Enumerations/Identifiers';
 import { OBJECT_TYPE_ABBREVIATIONS } from '../../Enumerations/ObjectTypeAbbreviations';
 import { BACnetEnumerations } from '../global';
 import { ExtractNumeric, ValueOf } from './Readings';
@@ -29,8 +29,9 @@ export function FormatDeviceReference(networkKey: string): string {
 export const GetObjectName = (item: MonitorItem | undefined): string =>
     TextOf(ValueOf(item, PROPERTY.OBJECT_NAME), 'CharacterString') ?? '';
 
-/** Such as "degrees celsius". A state has none, whatever else the object measures. */
-export function GetUnitsText(item: MonitorItem | undefined): string {
+/** Such as "degrees celsius". A state has none, whatever else the object measures, nor has the raw count of an Accumulator. */
+export function GetUnitsText(item: MonitorItem | undefined, networkKey: string): string {
+    if (networkKeyDecoder.GetObjectType(networkKey) === OBJECT_TYPE.ACCUMULATOR) return '';
     if (DatatypeOf(ValueMember(ValueOf(item, PROPERTY.PRESENT_VALUE))?.node) === Datatype.Enumerated) return '';
     const name = BACnetEnumerations.GetNameByValue(ExtractNumeric(ValueOf(item, PROPERTY.UNITS)) ?? '', 'BACnetEngineeringUnits');
     return name && name !== 'no-units' ? name.replaceAll('-', ' ') : '';
@@ -43,7 +44,7 @@ export function BuildGraphLabel(item: MonitorItem | undefined, networkKey: strin
 }
 
 /** Names the units only where all traces share them. */
-export function BuildAxisTitle(items: readonly (MonitorItem | undefined)[]): string {
-    const [units, ...others] = new Set(items.map(GetUnitsText));
+export function BuildAxisTitle(unitsOfTraces: readonly string[]): string {
+    const [units, ...others] = new Set(unitsOfTraces);
     return units && others.length === 0 ? units.replace(/\b[a-z]/g, letter => letter.toUpperCase()) : 'Value';
 }

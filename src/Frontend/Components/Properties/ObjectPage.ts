@@ -3,6 +3,7 @@ import type { PropertyNode } from '../../../Common/Records/Properties';
 import { StartCase } from '../../../Common/TextTransforms';
 import { FormatPropertyText } from '../../../PageCommon/Values/PropertyValueFormatter';
 import { NetworkKeyDecoder, PropertyOrdering } from '../../bridge';
+import { OBJECT_TYPE } from '../../../Enumerations/Identifiers';
 import { GetDataTypeFromPropertyValue, GetDataTypeNameFromPropertyValue } from '../../Common/Values/Enumerations';
 import type { Hero } from '../../Common/Values/ObjectHero';
 import { GetDataTypesFromPropertyValue, HasArrayInPropertyValue } from '../../Common/Values/PropertyGetters';
@@ -40,8 +41,12 @@ export function ObjectPageOf(path: string, properties: ObjectProperties): Object
 export const PropertyText = ({ properties }: ObjectPage, name: string): string =>
     GetVerbatimPropertyValueText(GetPropertyByName(properties, name));
 
-/** Of the Present_Value. A state has none: the Units of a Life Safety Point are those of its Direct_Reading. */
-export function GetUnit(properties: ObjectProperties): number | undefined {
+/**
+ * Of the Present_Value. A state has none: the Units of a Life Safety Point are those of its Direct_Reading. Nor has the count
+ * of an Accumulator, which its Scale makes a quantity of (clause 12.1.5).
+ */
+export function GetUnit({ properties, objectType }: ObjectPage): number | undefined {
+    if (objectType === OBJECT_TYPE.ACCUMULATOR) return undefined;
     const leafOf = (name: string) => FirstLeaf(GetPropertyByName(properties, name));
     return DatatypeOf(leafOf('present-value')) === Datatype.Enumerated ? undefined : NumberOf(leafOf('units'));
 }

@@ -63,9 +63,11 @@ it("words a Present_Value by the object's own texts and units, and no other prop
     const pane = OpenPane();
     await pane.show(['multi-state-value', 1], { 'present-value': 2, 'number-of-states': 2, 'state-text': ['', 'Occupied'] });
     expect([pane.words('[data-hero]'), pane.valueOf(74)]).toEqual(['Occupied (2)', '2']);
-    await pane.show(['analog-value', 1], { 'present-value': 0.0004, 'cov-increment': 1, units: 19 });
-    expect([pane.valueOf(85), pane.valueOf(22)]).toEqual(['0.00 Kilowatt Hours', '1.00']);
-    expect(pane.view.get('[data-hero] [data-tip]').attributes('data-tip')).toBe('Exact value: 0.0004');
+    await pane.show(['analog-value', 1], { 'present-value': 21.00046, 'cov-increment': 0.0004, units: 19 });
+    expect([pane.valueOf(85), pane.valueOf(22)]).toEqual(['21.00 Kilowatt Hours', '0.0004']);
+    expect(pane.view.get('[data-hero] [data-tip]').attributes('data-tip')).toMatch(/^Exact value: 21\.0004/);
+    await pane.show(['accumulator', 1], { 'present-value': 123456, units: 80 });
+    expect(pane.valueOf(85)).toBe('123456');
     await pane.show(['life-safety-point', 1], { 'present-value': 1, units: 1 });
     expect(pane.valueOf(85)).toBe('Pre Alarm (1)');
     await pane.show(['bitstring-value', 1], { 'present-value': [true, false], 'bit-text': ['pump-1', ''] });
