@@ -5,7 +5,7 @@ import {
     FormatWeekNDay,
     WEEKDAY_NAMES,
 } from '../Common/BACnetDateFormat';
-import { AsList, Datatype, DatatypeOf, Member, MembersOf, type NamedMember, type PacketNode } from '../Common/Packet';
+import { AsList, Datatype, DatatypeOf, Member, MembersOf, TextOfLeaf, type NamedMember, type PacketNode } from '../Common/Packet';
 import { StartCase } from '../Common/TextTransforms';
 
 /** A constructed value on one line. Unlike a label on the screen it leaves nothing out: a report can't be opened further. */
@@ -17,7 +17,6 @@ const TYPE_NAMES = new Set([
 ]);
 /** What these hold is named after its datatype, whichever that is. */
 const WRAPPERS = new Set(['PropertyValue', 'PriorityValue', 'Value']);
-const UNNAMED_ENUMERATION = 'Unknown Enumeration Value';
 /** Stands where the decoder couldn't read on. */
 export const UNDECODED = 'UnknownAPDU';
 
@@ -25,12 +24,10 @@ const LEAF_TEXTS: Partial<Record<number, (leaf: PacketNode) => string | undefine
     [Datatype.Null]: () => 'Null',
     [Datatype.OctetString]: leaf => leaf._text ?? '0x',
     [Datatype.CharacterString]: leaf => `"${leaf._text ?? ''}"`,
-    [Datatype.Enumerated]: leaf => (leaf._text?.startsWith(UNNAMED_ENUMERATION) ? String(leaf._value) : leaf._text),
     [Datatype.Date]: FormatBACnetDate,
 };
 
-const leafText = (leaf: PacketNode): string =>
-    LEAF_TEXTS[DatatypeOf(leaf) ?? NaN]?.(leaf) ?? String(leaf._text ?? leaf._value ?? 'none');
+const leafText = (leaf: PacketNode): string => LEAF_TEXTS[DatatypeOf(leaf) ?? NaN]?.(leaf) ?? String(TextOfLeaf(leaf) ?? 'none');
 
 const timeValueText = (node: PacketNode): string => MembersOf(node).map(valuesText).join(' → ');
 

@@ -1,5 +1,5 @@
 import { BACnetEnumerations } from '../Common/Host/BACnetEnumerations';
-import { EntriesOf, IsNode, Member, ValueMember, type PacketNode } from '../Common/Packet';
+import { EntriesOf, IsNode, Member, TextOfLeaf, ValueMember, type PacketNode } from '../Common/Packet';
 import type { PropertyEntry } from '../Common/Records/Properties';
 import { ConstructedText, PLACED_LISTS, UNDECODED } from './ConstructedText';
 
@@ -24,7 +24,7 @@ export const PROPERTY_IDS = {
 /** A primitive value reads as the decoder gives it. */
 function elementText(name: string, element: unknown): string {
     if (!IsNode(element)) return String(element ?? '');
-    const own = element._text ?? element._value;
+    const own = TextOfLeaf(element);
     if (own !== undefined) return String(own);
     return ValueMember(element) || name === UNDECODED ? ConstructedText(name, element) : '';
 }

@@ -106,3 +106,9 @@ export function ObjectIdOf(node: Node, ...path: string[]): ObjectId | undefined 
     const instance = ToNumber(leaf?._objectInstance);
     return type === undefined || instance === undefined ? undefined : { type, instance };
 }
+
+const UNNAMED_ENUMERATION = 'Unknown Enumeration Value';
+
+/** A leaf's text; a member of an enumeration that no table names reads as its number. */
+export const TextOfLeaf = (leaf: { _text?: unknown; _value?: unknown }): unknown =>
+    (String(leaf._text).startsWith(UNNAMED_ENUMERATION) ? leaf._value : undefined) ?? leaf._text ?? leaf._value;

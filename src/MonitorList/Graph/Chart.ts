@@ -1,6 +1,6 @@
 import uPlot from 'uplot';
 import 'uplot/dist/uPlot.min.css';
-import { Thinned, TimeOfDay, type Frame, type Trace } from './Traces';
+import { Thinned, TimeOfDay, ValueRange, type Frame, type Trace } from './Traces';
 
 const MAX_TIME_LABELS = 8;
 const TIME_LABEL_WIDTH = 90;
@@ -17,14 +17,10 @@ const SILENCE_DASHES = [2, 4];
 const POINT_OPACITY = '22';
 const VALUE_FORMAT = new Intl.NumberFormat(undefined, { maximumFractionDigits: 6 });
 
-function valueRange({ traces }: Frame): uPlot.Range.MinMax {
-    let [low, high] = [Infinity, -Infinity];
-    for (const { samples } of traces)
-        for (const { value } of samples) if (value !== null) [low, high] = [Math.min(low, value), Math.max(high, value)];
-    if (low > high) return [0, 1];
-    // Some devices say "no value" with the largest number there is, and a flat line needs room too.
-    const room = Math.max((high - low) * 0.1, Math.abs(high) * 1e-3, high === low ? 0.5 : 0);
-    return [Math.max(low - room, -1e300), Math.min(high + room, 1e300)];
+/** A value that lies off the scale is drawn at its edge. */
+function heightOf(plot: uPlot, value: number, isOnCanvas = false): number {
+    const { min = value, max = value } = plot.scales.y ?? {};
+    return plot.valToPos(Math.min(Math.max(value, min), max), 'y', isOnCanvas);
 }
 
 /** Each trace has times of its own, which the library's series can't: it draws the axes, and we the traces. */
@@ -34,7 +30,7 @@ function drawTrace(plot: uPlot, { color, samples }: Trace, { from, to }: Frame):
     const hasRoomForPoints = samples.length * radius * 2 < bbox.width;
     const [line, silences, points] = [new Path2D(), new Path2D(), new Path2D()];
     const drawn = Thinned(samples, (to - from) / bbox.width);
-    const placeOf = (ts: number, value: number) => [plot.valToPos(ts, 'x', true), plot.valToPos(value, 'y', true)] as const;
+    const placeOf = (ts: number, value: number) => [plot.valToPos(ts, 'x', true), heightOf(plot, value, true)] as const;
     drawn.forEach(({ ts, value, endsSilence }, index) => {
         if (value === null) return;
         const [x, y] = placeOf(ts, value);
@@ -91,7 +87,7 @@ export function CreateChart(element: HTMLElement, first: Frame, onDrawn: () => v
             legend: { show: false },
             cursor: { show: false },
             series: [{}, { paths: () => null, points: { show: false } }],
-            scales: { x: { range: () => [frame.from, frame.to] }, y: { range: () => valueRange(frame) } },
+            scales: { x: { range: () => [frame.from, frame.to] }, y: { range: () => ValueRange(frame) } },
             axes: [
                 {
                     ...axis,
@@ -132,7 +128,7 @@ export function CreateChart(element: HTMLElement, first: Frame, onDrawn: () => v
         /** Places are pixels from the element's corner. */
         timeAt: (x: number) => plot.posToVal(x - inset().x, 'x'),
         xOf: (ts: number) => inset().x + plot.valToPos(ts, 'x'),
-        yOf: (value: number) => inset().y + plot.valToPos(value, 'y'),
+        yOf: (value: number) => inset().y + heightOf(plot, value),
         destroy(): void {
             theme.removeEventListener('change', redraw);
             sizes.disconnect();

@@ -37,6 +37,21 @@ export function ReadingsAt({ traces }: Frame, time: number): { ts: number; readi
     return readings.length > 0 ? { ts: readings.reduce(nearer).ts, readings } : undefined;
 }
 
+/** The chart finds no steps for an axis that leads much further. */
+const MOST_ON_SCALE = 1e15;
+
+/** Broken sensors report the largest number there is: it must not flatten all other values. */
+export function ValueRange({ traces }: Frame): [low: number, high: number] {
+    const values = traces.flatMap(({ samples }) => samples.flatMap(({ value }) => value ?? []));
+    const onScale = values.filter(value => Math.abs(value) <= MOST_ON_SCALE);
+    if (onScale.length === 0) return values.length > 0 ? [-MOST_ON_SCALE, MOST_ON_SCALE] : [0, 1];
+    const low = onScale.reduce((a, b) => Math.min(a, b));
+    const high = onScale.reduce((a, b) => Math.max(a, b));
+    // A flat line needs room too.
+    const room = Math.max((high - low) * 0.1, Math.abs(high) * 1e-3, high === low ? 0.5 : 0);
+    return [low - room, high + room];
+}
+
 /** Of the samples that fall on one column of the screen only the ends, the extremes and a gap can be seen. */
 export function Thinned(samples: readonly BufferSample[], msPerColumn: number): BufferSample[] {
     const kept: BufferSample[] = [];

@@ -28,6 +28,9 @@ const NUMERIC_OBJECT_TYPES = [
 
 const NUMBER_FORMAT = new Intl.NumberFormat(undefined, { maximumFractionDigits: 2, signDisplay: 'negative' });
 const SMALL_FORMAT = new Intl.NumberFormat(undefined, { maximumSignificantDigits: 2 });
+const LARGE_FORMAT = new Intl.NumberFormat(undefined, { notation: 'scientific', maximumFractionDigits: 2 });
+/** From here on the digits would not fit a card: no sensor measures so much, but broken ones report it. */
+const LEAST_LARGE = 1e12;
 /** Below this a number is a calculation's leftover. */
 const LEAST_SHOWN = 1e-6;
 const ROUNDED_TO_ZERO = 0.005;
@@ -35,6 +38,7 @@ const ROUNDED_TO_ZERO = 0.005;
 /** A room pressure of 0.004 inches of water is not none. */
 export function NumberText(number: number): string {
     const size = Math.abs(number);
+    if (size >= LEAST_LARGE) return LARGE_FORMAT.format(number);
     return (size >= LEAST_SHOWN && size < ROUNDED_TO_ZERO ? SMALL_FORMAT : NUMBER_FORMAT).format(number);
 }
 
@@ -47,8 +51,9 @@ export function HeroOf(item: MonitorItem, networkKey: string): Hero {
     if (type.startsWith('analog-') || NUMERIC_OBJECT_TYPES.includes(type))
         return {
             form: 'number',
-            text: number === undefined ? undefined : NumberText(number),
-            note: GetUnitsText(item),
+            // "NaN" and "Infinity" are values too: a sensor's way of saying that it has none.
+            text: number === undefined ? FormatPropertyValueText(value, { fallback: '' }) || undefined : NumberText(number),
+            note: GetUnitsText(item, networkKey),
         };
 
     if (type.startsWith('multi-state-')) {

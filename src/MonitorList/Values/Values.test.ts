@@ -1,9 +1,10 @@
 import { expect, it } from 'vitest';
-import { BuildFrame, ReadingsAt, Thinned } from '../Graph/Traces';
+import { Tagged } from '../../../test/site';
+import { BuildFrame, ReadingsAt, Thinned, ValueRange } from '../Graph/Traces';
 import { ItemOf, KeyOf } from '../testing';
 import { HeroOf } from './Hero';
 import { BuildHistoryCsv, BuildHistoryCsvFileName } from './HistoryCsv';
-import { BuildAxisTitle, BuildGraphLabel } from './Labels';
+import { BuildAxisTitle, BuildGraphLabel, GetUnitsText } from './Labels';
 import { AgeText, extractNumericValue, LastUpdatedOf, StatusFlagsOf } from './Readings';
 
 it.each([
@@ -11,7 +12,11 @@ it.each([
     ['no units', 0, { 85: -1e-9, 117: 95 }, { text: '0', note: '' }, 0],
     ['a number that two decimals would show as nothing', 0, { 85: -0.00426 }, { text: '-0.0043' }, -0.00426],
     ['an unread number', 0, {}, { text: undefined }, null],
-    ['no number', 0, { 85: NaN }, { text: undefined }, null],
+    ['no number', 0, { 85: NaN }, { text: 'NaN' }, null],
+    ['a number without end', 0, { 85: -Infinity }, { text: '-Infinity' }, null],
+    ['the largest number', 0, { 85: 3.4028235e38 }, { text: '3.4E38' }, 3.4028235e38],
+    ['a count, which has no unit', 23, { 85: 123456, 117: 80 }, { text: '123,456', note: '' }, 123456],
+    ['a state without a name', 17, { 85: Tagged.Enumerated(1) }, { text: '1' }, 1],
     ['an active input', 3, { 85: 1 }, { text: 'Active', lamp: 'on' }, 1],
     ['an inactive one', 3, { 85: 0 }, { text: 'Inactive', lamp: 'off' }, 0],
     ['an unread one', 3, {}, { text: undefined }, null],
@@ -53,7 +58,8 @@ it('labels traces and their axis', () => {
         BuildGraphLabel(room, KeyOf(0, 0)),
         ...[KeyOf(20, 12), KeyOf(130), 'x'].map(key => BuildGraphLabel({}, key)),
     ]).toEqual(['Room (Device 1234 · AI:0)', 'Device 1234 · Trend Log:12', 'Device 1234 · 130:1', 'x']);
-    expect([[room, room], [room, undefined], []].map(BuildAxisTitle)).toEqual(['Degrees Celsius', 'Value', 'Value']);
+    const units = GetUnitsText(room, KeyOf(0));
+    expect([[units, units], [units, ''], []].map(BuildAxisTitle)).toEqual(['Degrees Celsius', 'Value', 'Value']);
 });
 
 const samplesOf = (...pairs: [number, number | null][]) => pairs.map(([ts, value]) => ({ ts, value }));
@@ -68,6 +74,28 @@ it('pairs the traces by time, among the samples in view', () => {
     const frame = BuildFrame(legend, key => buffers[key as 'a'], 60, 100_000);
     expect(ReadingsAt(frame, 92_000)).toMatchObject({ ts: 91_000, readings: [{ value: 3 }, { value: 7 }] });
     expect(ReadingsAt(frame, 0)?.ts).toBe(50_000);
+});
+
+it('scales to the values that a sensor can have', () => {
+    const rangeOf = (...values: (number | null)[]) =>
+        ValueRange({
+            from: 0,
+            to: 9,
+            traces: [
+                {
+                    key: '',
+                    label: '',
+                    color: '',
+                    samples: samplesOf(...values.map((value, ts): [number, number | null] => [ts, value])),
+                },
+            ],
+        });
+    expect(rangeOf(20, null, 3.4e38, 30)).toEqual([19, 31]);
+    expect([rangeOf(), rangeOf(5), rangeOf(-3.4e38)]).toEqual([
+        [0, 1],
+        [4.5, 5.5],
+        [-1e15, 1e15],
+    ]);
 });
 
 it('loses no spike and no gap where many samples share a column', () => {

@@ -1,7 +1,7 @@
 /** A decoded property value as one line of plain text, for the clipboard, the monitor list and its graph. */
 
 import type { Enumerations } from '../../Common/BACnetEnumerations';
-import { EntriesOf } from '../../Common/Packet';
+import { EntriesOf, TextOfLeaf } from '../../Common/Packet';
 import { isRecord } from '../../Common/Unknown';
 import { enumerationName } from '../../Enumerations/Lookup';
 
@@ -17,7 +17,7 @@ type Form = (member: Member, maximumFractionDigits: number) => string;
 const scalarText = (value: unknown) =>
     typeof value === 'string' || typeof value === 'number' || typeof value === 'boolean' ? String(value) : '';
 
-const plainText = (member: Member) => scalarText(member._text ?? member._value);
+const plainText = (member: Member) => scalarText(TextOfLeaf(member));
 
 /** Making a format takes fifty times as long as using it. */
 const numberFormats = new Map<number, Intl.NumberFormat>();
