@@ -2,7 +2,8 @@ import { DOMWrapper, enableAutoUnmount, mount } from '@vue/test-utils';
 import { createPinia } from 'pinia';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { defineComponent, h, markRaw, nextTick } from 'vue';
-import { PropertyValue } from '../../test/Packets';
+import { any, PropertyValue } from '../../test/Packets';
+import { numberOf, propertyNumber } from '../../test/site/Values';
 import { FULL_VERSION } from '../Common/BuildSettings';
 import type { BACnetInfo } from '../Common/Records/BACnetInfo';
 import type { BrindorState } from '../Common/Records/BrindorState';
@@ -11,6 +12,7 @@ import { EventNames } from './bridge';
 import { FakeBridge } from './bridge/testing';
 import { emitter } from './Common/EventBus';
 import { BuildCommandCatalogContext, BuildWritePrefill } from './Layout/Controller/CommandContext';
+import { WritePageFor } from './Layout/Controller/WritePages';
 import { CHANGELOG_POPUP_DELAY } from './Layout/Controller/usePages';
 import { READ_PAUSE_MS } from './Layout/Controller/useSelection';
 import { useBrindorStore } from './stores/Brindor';
@@ -177,6 +179,47 @@ it.each([
         dataType,
         value,
     });
+});
+
+it.each<[string, string, unknown, string, object]>([
+    [
+        'datetime-value',
+        'present-value',
+        { date: { year: 126, month: 9, day: 7, weekday: 1 }, time: { hour: 7, minute: 5, second: 0, hundredths: 0 } },
+        'SendWriteProperty',
+        {},
+    ],
+    [
+        'schedule',
+        'weekly-schedule',
+        [{ daySchedule: [{ time: { hour: 8, minute: 0, second: 0, hundredths: 0 }, value: any(4, 21) }] }],
+        'SendWriteWeeklySchedule',
+        { timeValues: [{ day: 1, time: '08:00:00.00', dataType: 4, value: '21.0' }] },
+    ],
+    [
+        'calendar',
+        'date-list',
+        [{ date: { year: 126, month: 9, day: 7, weekday: 1 } }],
+        'SendWriteDateList',
+        { entries: [expect.objectContaining({ kind: 'date', date: '2026-09-07' })] },
+    ],
+    [
+        'notification-class',
+        'recipient-list',
+        [],
+        'SendAddListElement',
+        { elementShape: 'destination', objectInstance: 4, propertyIdentifier: 102 },
+    ],
+    ['multi-state-value', 'state-text', ['Off', 'On'], 'SendWriteProperty', {}],
+])('leads a write of %s %s to the page that can write it', (type, name, held, commandName, parameterOverrides) => {
+    FakeBridge();
+    const [objectType, key] = [numberOf('BACnetObjectType', type), propertyNumber(name)];
+    const property = { PropertyIdentifier: key, PropertyValue: PropertyValue(type, name, held) };
+    const prefill = BuildWritePrefill(`${DEVICE}/${objectType}/4`, { property, key });
+    expect(
+        WritePageFor(prefill, property.PropertyValue) ?? { commandName: 'SendWriteProperty', parameterOverrides: {} },
+    ).toMatchObject({ commandName, parameterOverrides });
+    if (type === 'datetime-value') expect(prefill).toMatchObject({ dataType: 'dateTime', value: '2026-09-07 07:05:00.00' });
 });
 
 it('opens the commands window of a device on its Device object', () => {

@@ -1,9 +1,10 @@
 import { DEFAULT_IP_PORT, networkKeyDecoder } from '../../../Common/NetworkKey';
-import { Datatype, DatatypeOf, MembersOf, NumberOf, ObjectIdOf, ToNumber, type PacketNode } from '../../../Common/Packet';
+import { Datatype, DatatypeOf, Member, MembersOf, NumberOf, ObjectIdOf, ToNumber, type PacketNode } from '../../../Common/Packet';
 import type { PropertyNode } from '../../../Common/Records/Properties';
 import { twoDigits, UNSPECIFIED } from '../../../Common/BACnetDateFormat';
 import { PROPERTY } from '../../../Enumerations/Identifiers';
 import { ApplicationSettings } from '../../bridge';
+import { DateParameter, TimeParameter } from '../../Common/Values/ScheduleEditing';
 
 /** Where the commands window sends to when it is opened on a key. What the key doesn't say is left out. */
 export function BuildCommandCatalogContext(key: string): Record<string, string | number> {
@@ -52,6 +53,8 @@ export function BuildWritePrefill(objectKey: string, { property, key, priority }
     // The first element of a list, sent as the whole property, would wipe out the others.
     const members = MembersOf(property?.PropertyValue).flatMap(({ nodes }) => (nodes.length > 1 ? [] : nodes));
     const [first] = members;
+    const dateTime = Member(property?.PropertyValue, 'DateTime');
+    const typed = dateTime && `${DateParameter(Member(dateTime, 'Date'))} ${TimeParameter(Member(dateTime, 'Time'))}`;
     return {
         objectType: networkKeyDecoder.GetObjectType(objectKey),
         objectInstance: networkKeyDecoder.GetObjectInstance(objectKey),
@@ -59,8 +62,8 @@ export function BuildWritePrefill(objectKey: string, { property, key, priority }
             (typeof identifier === 'object' ? NumberOf(identifier) : ToNumber(identifier)) ??
             ToNumber(key) ??
             PROPERTY.PRESENT_VALUE,
-        dataType: members.map(DatatypeOf).find(datatype => datatype !== undefined),
-        value: first ? typedText(first) : '',
+        dataType: typed ? 'dateTime' : members.map(DatatypeOf).find(datatype => datatype !== undefined),
+        value: typed ?? (first ? typedText(first) : ''),
         ...(priority !== undefined && { priority }),
     };
 }

@@ -3,6 +3,7 @@ import { CleanupReadParametersFromContext, SendReadProperty } from '../../BACnet
 import { EventNames, logger, MessageChannels } from '../../bridge';
 import { useTopic } from '../../composables/useTopic';
 import { BuildWritePrefill, type WriteContext } from './CommandContext';
+import { WritePageFor } from './WritePages';
 import type { Pages } from './usePages';
 
 /** What the property pane and the toasts ask of the window. */
@@ -52,7 +53,9 @@ export function useActions({ pages, selectedKey, HandleDiscoverDevice }: Actions
         },
         write(path, { context = {} }) {
             const key = context.path || path;
-            pages.OpenCommands(key, { commandName: 'SendWriteProperty', prefillWriteProperty: BuildWritePrefill(key, context) });
+            const prefillWriteProperty = BuildWritePrefill(key, context);
+            const page = WritePageFor(prefillWriteProperty, context.property?.PropertyValue);
+            pages.OpenCommands(key, page ?? { commandName: 'SendWriteProperty', prefillWriteProperty });
         },
     };
 

@@ -1,0 +1,51 @@
+import { ListOf, type PacketNode } from '../../../Common/Packet';
+import { OBJECT_TYPE, PROPERTY } from '../../../Enumerations/Identifiers';
+import { BACNET_COMMAND_DEFINITIONS, IsCommandAvailableInBuild, type CommandForm } from '../../Common/Commands';
+import { EffectivePeriodParameters, SpecialEvents, WeeklyScheduleParameters } from '../../Common/Values/ScheduleEditing';
+import { CalendarEntryRow } from '../../Components/Renderers/ListElementEditing';
+import { programInfo } from '../../stores/ProgramInfo';
+import type { BuildWritePrefill } from './CommandContext';
+
+export interface WritePage {
+    commandName: string;
+    parameterOverrides: CommandForm;
+}
+
+/** What the device holds, for the pages that replace all of it. An exception is written one at a time: as a further one. */
+const HELD: Partial<Record<string, (value: PacketNode | undefined) => CommandForm>> = {
+    SendWriteWeeklySchedule: WeeklyScheduleParameters,
+    SendWriteEffectivePeriod: EffectivePeriodParameters,
+    SendWriteDateList: value => ({ entries: ListOf(value, 'CalendarEntry').map(CalendarEntryRow) }),
+    SendWriteExceptionSchedule: value => ({
+        enlargeArray: true,
+        usePropertyArrayIndex: true,
+        propertyArrayIndex: SpecialEvents(value).length + 1,
+    }),
+};
+
+/** The lists that are changed an element at a time, with the kind of their elements. */
+const LISTS = [
+    { objectType: OBJECT_TYPE.NOTIFICATION_CLASS, propertyIdentifier: PROPERTY.RECIPIENT_LIST, elementShape: 'destination' },
+    {
+        objectType: OBJECT_TYPE.GROUP,
+        propertyIdentifier: PROPERTY.LIST_OF_GROUP_MEMBERS,
+        elementShape: 'readAccessSpecification',
+    },
+];
+
+/** The page for a value that Write Property has no datatype for; none where that page will do, or no other can. */
+export function WritePageFor(
+    { objectType, objectInstance, propertyIdentifier, dataType }: ReturnType<typeof BuildWritePrefill>,
+    value: PacketNode | undefined,
+): WritePage | undefined {
+    if (dataType !== undefined) return undefined;
+    const isMeant = (target: { objectType?: unknown; propertyIdentifier?: unknown }) =>
+        target.objectType === objectType && target.propertyIdentifier === propertyIdentifier;
+    const list = LISTS.find(isMeant);
+    if (list) return { commandName: 'SendAddListElement', parameterOverrides: { ...list, objectInstance } };
+    const page = BACNET_COMMAND_DEFINITIONS.find(
+        ({ constructedValueType, defaultParameters }) => constructedValueType && isMeant(defaultParameters),
+    );
+    if (!page || !IsCommandAvailableInBuild(page, programInfo.IsTestToolBuild)) return undefined;
+    return { commandName: page.name, parameterOverrides: { propertyIdentifier, ...HELD[page.name]?.(value) } };
+}
