@@ -1,6 +1,6 @@
 /** Dates and times as they are typed on every page, with "*" for any field. */
-import { twoDigits } from '../../Common/BACnetDateFormat';
-import { DATE_FORM, TIME_FORM } from '../../Common/WireDateTime';
+import { twoDigits } from './BACnetDateFormat';
+import { DATE_FORM, TIME_FORM } from './WireDateTime';
 
 /** The octet for "any", clauses 20.2.12 and 20.2.13. */
 export const ANY = 0xff;

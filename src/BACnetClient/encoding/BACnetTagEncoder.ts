@@ -1,7 +1,7 @@
 import { BOUNDS } from '../../Common/taskParameters';
 import type { Bounds } from '../../Common/taskParameters';
 import { codec } from '../../Platform/BACnetStack';
-import { ANY, FIRST_YEAR, LAST_YEAR } from './dateTimeText';
+import { ANY, FIRST_YEAR, LAST_YEAR } from '../../Common/DateTimeText';
 import { IsFloat32Representable } from './primitiveValueBinary';
 
 /** Tagged values of clause 20.2. The stack writes the octets; here values are checked, with a RangeError that users can read. */

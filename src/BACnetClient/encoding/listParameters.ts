@@ -5,7 +5,7 @@ import { isRecord, messageOf } from '../../Common/Unknown';
 import { encodeCovPropertyMultipleReferences, encodeCreateObjectInitialValues } from '../../Platform/BACnetStack';
 import { encodeWriteGroupChangeList } from '../../Platform/BACnetStack';
 import type { PackedList } from '../../Platform/BACnetStack';
-import { ANY, TimeOctets } from './dateTimeText';
+import { ANY, TimeOctets } from '../../Common/DateTimeText';
 import { EncodePrimitiveValueBinary, MAX_PRIMITIVE_DATATYPE } from './primitiveValueBinary';
 import type { DestinationElement, Recipient } from './rawRequests';
 import { EncodeCalendarEntry } from './scheduleValues';

@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import { Tag } from './BACnetTagEncoder';
-import { WildcardDateForStack, WildcardTimeForStack } from './dateTimeText';
+import { WildcardDateForStack, WildcardTimeForStack } from '../../Common/DateTimeText';
 import { BACNET_DATATYPE as TYPE, EncodePrimitiveValueBinary } from './primitiveValueBinary';
 
 const hex = (octets: Uint8Array) => Buffer.from(octets).toString('hex');

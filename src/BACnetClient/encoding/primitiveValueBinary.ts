@@ -1,7 +1,7 @@
 import { BOUNDS, HexToOctets, IsDecimalNumber, IsIntegerInRange, IsUnsignedIntegerInRange } from '../../Common/taskParameters';
 import type { Bounds } from '../../Common/taskParameters';
 import { codec } from '../../Platform/BACnetStack';
-import { DateOctets, TimeOctets } from './dateTimeText';
+import { DateOctets, TimeOctets } from '../../Common/DateTimeText';
 
 /** Typed text to the raw octets that the stack takes for a primitive value in its packed lists; numbers are little-endian. */
 

@@ -1,7 +1,7 @@
 import { BOUNDS, IsPresent } from '../../Common/taskParameters';
 import { OBJECT_TYPE } from '../../Enumerations/Identifiers';
 import { codec } from '../../Platform/BACnetStack';
-import { ANY } from './dateTimeText';
+import { ANY } from '../../Common/DateTimeText';
 import type { ValueRecord } from './valueChecks';
 import { ApplicationPrimitive, Fail, Integer, List, ParseDate, ParseTime } from './valueChecks';
 

@@ -4,7 +4,9 @@ import { TASK_PRIORITY } from '../../Common/TaskPriorities';
 import { IsBackgroundOrigin, type NumberOrText, type PropertyElement, type Task, type TaskParameters } from '../../Common/Tasks';
 import { EventNames, IsLogging, logger, MessageChannels, NetworkKeyDecoder } from '../bridge';
 import { MaskPasswords } from '../Common/Commands/MaskPasswords';
+import { IsWriteAction } from '../Common/Commands/WriteActions';
 import { DeviceReadMode } from '../stores/DeviceSettings';
+import { NoteSentWrite } from '../stores/SentWrites';
 
 /** The one door through which this window sends tasks to the client's queue. */
 
@@ -28,6 +30,7 @@ export function SendBACnetAction(action: Task['action'], given: TaskParameters, 
     // A line for each task of a scan and each background read would push all else out of the log files.
     const level = given._meta?.discoveryRunId || IsBackgroundOrigin(given._meta?.origin) ? 'silly' : 'debug';
     if (IsLogging(level)) logger[level](`Sending ${action}, Parameters: ${JSON.stringify(MaskPasswords(parameters))}`);
+    if (IsWriteAction(action)) NoteSentWrite(parameters);
     return MessageChannels.send(EventNames.EVENT_BROKER_BACNET_QUEUE_PUSH, { action, parameters });
 }
 

@@ -1,6 +1,6 @@
 import { HexToOctets } from '../../../Common/taskParameters';
-import { FIRST_YEAR, LAST_YEAR, TimeForStack, WeekdayOf } from '../../encoding/dateTimeText';
-import { WildcardDateForStack, WildcardTimeForStack } from '../../encoding/dateTimeText';
+import { FIRST_YEAR, LAST_YEAR, TimeForStack, WeekdayOf } from '../../../Common/DateTimeText';
+import { WildcardDateForStack, WildcardTimeForStack } from '../../../Common/DateTimeText';
 import { BACNET_DATATYPE } from '../../encoding/primitiveValueBinary';
 import { BufferToHexString } from '../../requests/Octets';
 
@@ -21,6 +21,7 @@ function withWeekday(text: string): string | null {
 const normalizers: Record<number, (trimmed: string) => string | null> = {
     [BACNET_DATATYPE.BOOLEAN]: text => (/^true$/i.test(text) ? '1' : /^false$/i.test(text) ? '0' : null),
     [BACNET_DATATYPE.OCTET_STRING]: NormalizeOctetStringText,
+    [BACNET_DATATYPE.BIT_STRING]: text => (/^b?[01]+$/i.test(text) ? text.replace(/^b?/i, 'b') : null),
     [BACNET_DATATYPE.DATE]: text => WildcardDateForStack(text) ?? withWeekday(text),
     [BACNET_DATATYPE.TIME]: text =>
         /^\d{1,2}:\d\d(:\d\d(\.\d{1,3})?)?$/.test(text) ? TimeForStack(text) : WildcardTimeForStack(text),

@@ -36,6 +36,8 @@ export interface FieldDefinition {
     /** Null leaves the list editor's own limit. */
     maxItems: number | null;
     real: boolean;
+    /** A text in which a * stands for any part. */
+    pattern: 'date' | 'time' | null;
     allowEmptyWhen: Condition | null;
     checkboxLabel: string;
     mono: boolean;
@@ -209,6 +211,7 @@ export function createFieldDefinition(given: Given<FieldDefinition, 'key' | 'lab
         itemFields: null,
         maxItems: null,
         real: false,
+        pattern: null,
         allowEmptyWhen: null,
         checkboxLabel: '',
         mono: false,

@@ -16,12 +16,13 @@ export function WriteFailedText({ reason }: CommandResult): string {
     return `Write failed: ${reason}${doubt}`;
 }
 
-export function BuildWriteResultToast(result?: CommandResult | null): Toast | null {
+/** `target` is where the write went. Its failure may come when the user has long turned to another object. */
+export function BuildWriteResultToast(result?: CommandResult | null, target?: string): Toast | null {
     if (!result?.requestId || !IsWriteAction(result.action)) return null;
     const sent = result.invokeId == null ? 'Write sent.' : `Write sent (invoke ID ${result.invokeId}).`;
     return {
         key: result.requestId,
-        message: result.ok ? sent : WriteFailedText(result),
+        message: result.ok ? sent : `${target ? `${target} - ` : ''}${WriteFailedText(result)}`,
         type: result.ok ? 'success' : 'danger',
         action: { label: 'View log', action: 'viewActivityLog' },
     };

@@ -134,7 +134,7 @@ it('never leaves "sent" standing for a write that the device refused', async () 
     await nextTick();
     const refusal =
         'Write failed: The device refused it: Write Access Denied (40). ' + TranslateError('property', 'write-access-denied');
-    expect([...texts(), pane.words('.hero [role=status]')]).toEqual([refusal, refusal]);
+    expect([...texts(), pane.words('.hero [role=status]')]).toEqual([`Device: 1200, binary value (1) - ${refusal}`, refusal]);
 });
 
 it('shows the last five toasts of writes, failures longer, and holds one under the pointer', async () => {

@@ -73,8 +73,18 @@ export const flag = kind('checkbox', preset(false));
 export const tick = kind('checkbox', preset(false), { keepCheckbox: true });
 export const select = kind('select');
 /** As text, since a date or time control can't hold the `*` that stands for any. */
-export const datePattern = kind('text', { mono: true }, example('YYYY-MM-DD'), 'A * in place of a part means any.');
-export const timePattern = kind('text', { mono: true }, example('HH:MM:SS'), 'Seconds and hundredths may be left out.');
+export const datePattern = kind(
+    'text',
+    { mono: true, pattern: 'date' },
+    example('YYYY-MM-DD'),
+    'A * in place of a part means any.',
+);
+export const timePattern = kind(
+    'text',
+    { mono: true, pattern: 'time' },
+    example('HH:MM:SS'),
+    'Seconds and hundredths may be left out.',
+);
 export const objectType = kind('select', { enumName: 'BACnetObjectType' }, orOther(BOUNDS.objectType));
 export const instance = kind('number', whole(BOUNDS.instance), { mono: true });
 export const property = kind('select', { enumName: 'BACnetPropertyIdentifier' }, orOther(BOUNDS.property));

@@ -182,8 +182,8 @@ function checkTransitions({ elementShape, destinationElements }: Readonly<Comman
 const clearsLog = (form: Readonly<CommandForm>) => IsValueIn(form.objectType, B.TREND_LOG_OBJECT_TYPES);
 const ofProperty = [SHARED.OBJECT_IDENTIFIER, SHARED.PROPERTY_REFERENCE];
 const listPage: More = { payloadAdapter: 'listElement', crossFieldCheck: checkTransitions };
-const asText = (placeholder: string) =>
-    ({ inputType: 'text', mono: true, placeholder, helpText: 'A * in place of a part means any.' }) as const;
+const asText = (pattern: 'date' | 'time', placeholder: string) =>
+    ({ inputType: 'text', pattern, mono: true, placeholder, helpText: 'A * in place of a part means any.' }) as const;
 
 export const pages = Category(COMMAND_CATEGORIES.PROPERTY, [
     confirmed(
@@ -238,7 +238,11 @@ export const pages = Category(COMMAND_CATEGORIES.PROPERTY, [
         SHARED.DATE_TIME,
         {
             ...target(44, PROPERTY.PRESENT_VALUE),
-            fieldOverrides: { ...B.Hidden('useSystemTime', 'hundredths'), date: asText('YYYY-MM-DD'), time: asText('HH:MM:SS') },
+            fieldOverrides: {
+                ...B.Hidden('useSystemTime', 'hundredths'),
+                date: asText('date', 'YYYY-MM-DD'),
+                time: asText('time', 'HH:MM:SS'),
+            },
         },
     ),
     constructedWrite(

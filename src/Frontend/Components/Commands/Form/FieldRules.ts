@@ -1,4 +1,4 @@
-import { CWIDTH_BOUNDS, IsPresent } from '../../../../Common/taskParameters';
+import { CWIDTH_BOUNDS, IsFiniteNumber, IsPresent } from '../../../../Common/taskParameters';
 import { isRecord } from '../../../../Common/Unknown';
 import {
     DescribeHexProblem,
@@ -9,6 +9,13 @@ import {
     type FieldDefinition,
     type ParameterSection,
 } from '../../../Common/Commands';
+import { DecimalText } from '../../../Common/Commands/Payload/Values';
+import {
+    DescribeDateProblem,
+    DescribeTimeProblem,
+    DescribeTypedValueProblem,
+    DescribeYearProblem,
+} from '../../../Common/Validators/TypedValue';
 import { ValidateIpAddress } from '../../../Common/Validators/ValidatorBACnetParameters';
 import { textOf } from '../../../Common/Wording/Words';
 import { EffectiveDestination, FIELDS_LOCKED_BY_DEVICE_SELECTION } from './Destination';
@@ -40,7 +47,8 @@ const DISABLED_WHEN: Partial<Record<string, (state: PageState) => unknown>> = {
 const DESTINATION_PROBLEMS: Partial<Record<string, (text: string, state: PageState) => string>> = {
     connectionString(text, { form }) {
         const verdict = form.networkType !== 'IP' || ValidateIpAddress(text);
-        return verdict === true ? '' : verdict;
+        if (verdict !== true) return verdict;
+        return /:0+$/.test(text) ? 'Nothing can be sent to port 0. BACnet/IP devices most often have 47808.' : '';
     },
     // Without a network the address isn't sent, and the router itself would carry the request out.
     destinationAddress: (text, { page, form }) =>
@@ -71,14 +79,23 @@ export function IsFieldMissing(field: FieldDefinition, state: PageState): boolea
 }
 
 /** Blanks alone are no number, or they would go out as 0. */
-const numberIn = (value: unknown) => (textOf(value).trim() === '' ? NaN : Number(value));
+const numberIn = (value: unknown) => (IsFiniteNumber(value) ? Number(value) : NaN);
+
+/** What is wrong with a date, a time, or a value beside its datatype; `scope` is the form or the row that holds it. */
+function textProblem({ key, inputType, pattern }: FieldDefinition, scope: CommandForm): string {
+    const text = textOf(scope[key]);
+    if (pattern) return pattern === 'date' ? DescribeDateProblem(text) : DescribeTimeProblem(text);
+    if (inputType === 'date' || inputType === 'datetime') return DescribeYearProblem(text);
+    return key === 'value' ? DescribeTypedValueProblem(scope.dataType, DecimalText(text)) : '';
+}
 
 function cellProblem(column: FieldDefinition, row: CommandForm): string {
     const { key, visibleWhen, inputType, real, min, max, hexMaxBytes } = column;
     if (!MatchesVisibleWhen(visibleWhen, row)) return '';
     if (!IsPresent(row[key])) return mayStayEmpty(column, row) ? '' : 'is required';
     const hexProblem = hexMaxBytes != null && DescribeHexProblem(row[key], hexMaxBytes);
-    if (hexProblem) return `is wrong. ${hexProblem}`;
+    const problem = hexProblem || textProblem(column, row);
+    if (problem) return `is wrong. ${problem}`;
     if (inputType !== 'number') return '';
     const number = numberIn(row[key]);
     if (Number.isNaN(number)) return 'must be a number';
@@ -98,16 +115,17 @@ function GetListFieldValidationError({ itemFields }: FieldDefinition, value: unk
 }
 
 export function GetFieldValidationError(field: FieldDefinition, state: PageState): string {
-    const { key, inputType, hexMaxBytes, min, max, cWidth } = field;
+    const { key, inputType, hexMaxBytes, min, max, cWidth, real } = field;
     const value = state.form[key];
     if (!IsPresent(value) || IsFieldDisabled(field, state)) return '';
     const destinationProblem = DESTINATION_PROBLEMS[key]?.(textOf(value).trim(), state);
     if (destinationProblem) return destinationProblem;
     if (inputType === 'list') return GetListFieldValidationError(field, value);
     if (hexMaxBytes != null) return DescribeHexProblem(value, hexMaxBytes);
-    if (inputType !== 'number' && min == null && max == null) return '';
+    if (inputType !== 'number' && min == null && max == null) return textProblem(field, state.form);
     const number = numberIn(value);
     if (Number.isNaN(number)) return 'Must be a number';
+    if (!real && !Number.isInteger(number)) return 'Must be a whole number';
     if (min != null && number < min) return `Min ${min}`;
     if (max != null && number > max) return `Max ${max}`;
     const width = cWidth && CWIDTH_BOUNDS[cWidth];

@@ -11,7 +11,7 @@ import { propertyMap } from '../../../stores/PropertyMap';
 import { BuildNetworkKey } from '../Pages/PageDestination';
 import { BuildPayload } from '../Sending/CommandSending';
 import type { OpeningOptions } from './Context';
-import { DescribeFieldProblems } from './FieldRules';
+import { DescribeFieldProblems, GetFieldValidationError } from './FieldRules';
 import { GetCommandFacts, GetSectionSummaryChips } from './Summaries';
 import { useCommandForm } from './useCommandForm';
 
@@ -200,4 +200,38 @@ it.each([
     ['SendWriteGroup', { changeList: [{ channel: 2, dataType: '7', value: '' }] }, /^$/],
 ])('%s with %j says %s', (page, fields, reason) => {
     expect(Open(`${A}/0/1`, page, fields).problem()).toMatch(reason);
+});
+
+it.each<[page: string, field: string, typed: unknown, problem: string]>([
+    ['DeleteObject', 'objectInstance', '1.5', 'Must be a whole number'],
+    ['DeleteObject', 'connectionString', '10.0.0.5:0', 'Nothing can be sent to port 0. BACnet/IP devices most often have 47808.'],
+    ['WriteTimerStateChangeValue', 'value', '21,5', 'Must be a number, with a point as in 21.5'],
+    ['WriteDateTimeValue', 'date', '2026-13-40', 'Date has a year, month or day out of range: 2026-13-40'],
+    ['WriteDateTimeValue', 'time', '25:00', 'Time has a field out of range: 25:00'],
+    [
+        'WriteWeeklySchedule',
+        'timeValues',
+        [{ day: 1, time: '25:00', dataType: 4, value: '1' }],
+        'Row 1: Time is wrong. Time has a field out of range: 25:00',
+    ],
+    [
+        'WriteWeeklySchedule',
+        'timeValues',
+        [{ day: 1, time: '8:00', dataType: 4, value: '1e39' }],
+        'Row 1: Value is wrong. Too large for a Real, which ends at 3.4e38',
+    ],
+])('says on the page %s what is wrong with %s = %j, before it is sent', (page, key, typed, problem) => {
+    const window = Open('', `Send${page}`);
+    window.SetField(key, typed);
+    const field = GetParameterSectionsForCommand(`Send${page}`)
+        .flatMap(({ fields }) => fields)
+        .find(each => each.key === key)!;
+    expect(GetFieldValidationError(field, window.state())).toBe(problem);
+});
+
+it('takes no date that BACnet has no year for', () => {
+    const window = Open('', 'SendTimeSynchronization');
+    for (const [key, value] of Object.entries({ useSystemTime: false, date: '2200-01-01', time: '10:00' }))
+        window.SetField(key, value);
+    expect(window.problem()).toBe('Fix invalid fields: Date');
 });

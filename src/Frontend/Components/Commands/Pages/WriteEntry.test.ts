@@ -21,7 +21,11 @@ it.each([
 });
 
 it.each([
-    [entry(4, '21,5'), 'Must be a number'],
+    [entry(4, '21,5'), 'Must be a number, with a point as in 21.5'],
+    [entry(4, '1e39'), 'Too large for a Real, which ends at 3.4e38'],
+    [entry(11, '25:00'), 'Time has a field out of range: 25:00'],
+    [entry(10, '2026-02-30'), "Date doesn't exist: 2026-02-30"],
+    [entry('dateTime', '2026-01-01 24:00'), 'Time has a field out of range: 24:00'],
     [entry(4, ' '), 'Must be a number'],
     [entry(2, '-5'), 'Must be a non-negative integer'],
     [entry(6, '300.1.1.1', IP_ADDRESS), 'Must be an IP address like 192.168.1.10, or hex octets'],

@@ -2,6 +2,7 @@ import type { Task, TaskParameters } from '../../../../Common/Tasks';
 import { DATE_FORM, TIME_FORM } from '../../../../Common/WireDateTime';
 import { EventNames } from '../../../bridge';
 import { DecimalText } from '../../../Common/Commands/Payload/Values';
+import { DescribeDateProblem, DescribeTimeProblem, DescribeTypedValueProblem } from '../../../Common/Validators/TypedValue';
 import { ValidatePriorityText, ValidateValueObjectInstanceText } from '../../../Common/Validators/CommandFieldLimits';
 import { IpAddressToOctets, IsIpAddressProperty, OctetsToIpAddress } from '../../../Common/Values/IpAddressOctets';
 import { textOf } from '../../../Common/Wording/Words';
@@ -52,31 +53,28 @@ export const NeedsBrindorEncoding = ({ dataType, value }: WriteEntry): boolean =
     dataType === DataType.Date && /^(\d{4}|\*)-(1[34]-(\d|\*)|(\d{1,2}|\*)-3[234](?!\d))/.test(value.trim());
 
 const unless = (holds: unknown, message: string) => (holds ? '' : message);
-const checkNumber = ({ value }: WriteEntry) => unless(value.trim() !== '' && !Number.isNaN(Number(value)), 'Must be a number');
 
 const VALUE_CHECKS: Partial<Record<string, (entry: WriteEntry) => string>> = {
-    [DataType.Unsigned]: ({ value }) => unless(/^\d+$/.test(value), 'Must be a non-negative integer'),
-    [DataType.Signed]: ({ value }) => unless(/^-?\d+$/.test(value), 'Must be an integer'),
-    [DataType.Real]: checkNumber,
-    [DataType.Double]: checkNumber,
-    [DataType.OctetString]: entry =>
-        unless(
-            !IsIpAddressValue(entry) || IpAddressToOctets(entry.value),
-            'Must be an IP address like 192.168.1.10, or hex octets',
-        ),
     [DataType.Date]: entry =>
         unless(DATE_FORM.test(entry.value.trim()), NOT_A_DATE) ||
         unless(
             !NeedsBrindorEncoding(entry) || programInfo.IsTestToolBuild !== false,
             "Odd or even months and last, odd or even days need the test-tool edition: this edition's BACnet stack can't send them",
         ),
-    [DataType.Time]: ({ value }) =>
-        unless(TIME_FORM.test(value.trim()), 'Time must be HH:MM or HH:MM:SS.hh, with * for any part'),
     [DataType.ObjectIdentifier]: entry => ValidateValueObjectInstanceText(entry.valueObjectInstance),
     [DataType.DateTime]: ({ date, time }) =>
         unless(DATE_FORM.test(date.trim()), NOT_A_DATE) ||
-        unless(TIME_FORM.test(time.trim()), 'Time must be HH:MM:SS.hh, with * for any part'),
+        DescribeDateProblem(date) ||
+        unless(TIME_FORM.test(time.trim()), 'Time must be HH:MM:SS.hh, with * for any part') ||
+        DescribeTimeProblem(time),
 };
+
+function typedProblem(entry: WriteEntry): string {
+    if (IsIpAddressValue(entry))
+        return unless(IpAddressToOctets(entry.value), 'Must be an IP address like 192.168.1.10, or hex octets');
+    if (entry.dataType === DataType.ObjectIdentifier || entry.dataType === DataType.DateTime) return '';
+    return DescribeTypedValueProblem(entry.dataType, ToRow(entry).value, Number.MAX_SAFE_INTEGER);
+}
 
 function hasValue({ dataType, value, valueObjectType, valueObjectInstance, date, time }: WriteEntry): boolean {
     if (dataType === DataType.DateTime) return date !== '' && time !== '';
@@ -84,7 +82,8 @@ function hasValue({ dataType, value, valueObjectType, valueObjectInstance, date,
     return dataType === DataType.Null || (dataType !== '' && value !== '');
 }
 
-export const ValidateValue = (entry: WriteEntry): string => (hasValue(entry) && VALUE_CHECKS[entry.dataType]?.(entry)) || '';
+export const ValidateValue = (entry: WriteEntry): string =>
+    (hasValue(entry) && (VALUE_CHECKS[entry.dataType]?.(entry) || typedProblem(entry))) || '';
 
 export const IsEntryReady = (entry: WriteEntry): boolean =>
     IsTargetReady(entry, false) && hasValue(entry) && !ValidateValue(entry) && !ValidatePriorityText(entry.priority);

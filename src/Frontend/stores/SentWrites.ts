@@ -1,0 +1,27 @@
+/** Where each of the latest writes went: the word of its failure comes without that. */
+import type { TaskParameters } from '../../Common/Tasks';
+import { NetworkKeyDecoder } from '../bridge';
+import { FormatObjectId } from '../Common/Wording/BasicLabels';
+import { Plural } from '../Common/Wording/Words';
+
+const MAX_WRITES = 200;
+const targets = new Map<string, string>();
+
+function targetOf({ networkKey, properties = [], objectType, objectInstance }: TaskParameters): string {
+    const [first = { objectType, objectInstance }, ...others] = properties;
+    const device = NetworkKeyDecoder.GetDeviceInstance(networkKey);
+    const place = device === false ? NetworkKeyDecoder.GetConnectionString(networkKey) || networkKey : `Device: ${device}`;
+    const object = FormatObjectId(first.objectType as number, first.objectInstance as number);
+    return `${place}, ${object}${others.length > 0 ? ` and ${Plural(others.length, 'more value')}` : ''}`;
+}
+
+export function NoteSentWrite(parameters: TaskParameters): void {
+    const requestId = parameters._meta?.requestId;
+    if (!requestId) return;
+    targets.set(requestId, targetOf(parameters));
+    const [oldest = ''] = targets.keys();
+    if (targets.size > MAX_WRITES) targets.delete(oldest);
+}
+
+/** Such as "Device: 1001, analog output (1)". */
+export const TargetOfWrite = (requestId: string): string | undefined => targets.get(requestId);
