@@ -3,8 +3,16 @@ import { chmodSync, existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
+import { DATA_CRC_LENGTH, HEADER_LENGTH } from '../../src/Platform/MSTPThread/Frame';
 import type { Bus } from './Bus';
 import type { AdapterTraits } from './OurEnd';
+
+const TURNAROUND_OCTETS = 4;
+
+function frameLength(octets: Uint8Array): number {
+    const data = (octets[5] ?? 0) * 256 + (octets[6] ?? 0);
+    return HEADER_LENGTH + (data > 0 ? data + DATA_CRC_LENGTH : 0);
+}
 
 /** What the system says while the adapter is plugged in. */
 const udevadm = (path: string) => `#!/bin/sh
@@ -56,10 +64,16 @@ export class PtyAdapter {
             if (traits.holdsMs) bus.clock.at(bus.clock.now() + traits.holdsMs, handOver);
             else handOver();
         };
-        // The line writes each frame at once, so that every chunk is one.
-        pty.stdout.on('data', (frame: Buffer) => {
-            const endsAt = bus.send('ours', frame);
-            if (traits.echoes) bus.clock.at(endsAt, () => arrive(frame));
+        let [unsent, freeAt] = [Buffer.alloc(0), 0];
+        // This process may be late to read: what the line has said one after the other doesn't overlap.
+        pty.stdout.on('data', (octets: Buffer) => {
+            unsent = Buffer.concat([unsent, octets]);
+            for (let length; (length = frameLength(unsent)) <= unsent.length; unsent = unsent.subarray(length)) {
+                const frame = unsent.subarray(0, length);
+                bus.clock.at(freeAt, () => bus.send('ours', frame));
+                freeAt = Math.max(freeAt, bus.clock.now()) + bus.timeOf(length + TURNAROUND_OCTETS);
+                if (traits.echoes) bus.clock.at(freeAt, () => arrive(frame));
+            }
         });
         this.pty = pty;
         this.unplug = bus.plug('ours', { hear: arrive });

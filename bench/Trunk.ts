@@ -1,0 +1,50 @@
+import { frameTypes } from '../src/Platform/MSTPThread/Frame';
+import type { Sending } from '../test/bus/Bus';
+import { judge } from '../test/bus/Judge';
+import { PlayedTrunk } from '../test/bus/PlayedTrunk';
+import { Campus } from '../test/site';
+
+/** A played MS/TP trunk in a process of its own: its clock must not wait for the benchmark. */
+
+export interface TrunkLoad {
+    baudRate: number;
+    devices: number;
+    objects: number;
+    /** Of every other device. */
+    delayMs: number;
+}
+
+export interface TrunkFigures {
+    outOfTurn: string[];
+    /** From the token to our first octet. */
+    delays: number[];
+    /** In those of our turns that had any. */
+    requestsPerTurn: number;
+}
+
+const OURS = 64;
+
+function requestsPerTurn(log: readonly Sending[]): number {
+    const turns = [0];
+    for (const { from, octets } of log) {
+        if (from === 'ours' && octets[2] === frameTypes.token) turns.push(0);
+        if (from === 'ours' && octets[2] === frameTypes.dataExpectingReply) turns[turns.length - 1]!++;
+    }
+    const used = turns.filter(Boolean);
+    return used.reduce((sum, requests) => sum + requests, 0) / used.length;
+}
+
+const { baudRate, devices, objects, delayMs } = JSON.parse(process.argv[2]!) as TrunkLoad;
+const played = Campus({ devices, objects }).map((device, index) => [index + 1, { ...device, delayMs: (index % 2) * delayMs }]);
+const trunk = await new PlayedTrunk({ baudRate, devices: Object.fromEntries(played) }).open();
+process.send!(trunk.startOptions({ MSTPAddress: OURS, maxMaster: 127, recordWiresharkLog: true }));
+process.on('disconnect', () => void trunk.close().finally(() => process.exit(0)));
+process.on('message', () => {
+    const { outOfTurn, early, delays } = judge(trunk.bus.log, OURS, baudRate);
+    const figures: TrunkFigures = {
+        outOfTurn: [...outOfTurn, ...early],
+        delays,
+        requestsPerTurn: requestsPerTurn(trunk.bus.log),
+    };
+    process.send!(figures);
+});
