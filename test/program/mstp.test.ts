@@ -114,7 +114,7 @@ it.runIf(canIsolate)(
         expect(await answer).toBe('complexAck');
 
         await trunk.adapter.pullOut();
-        await connect.getByText('The MS/TP adapter has gone').waitFor({ timeout: 3000 });
+        await connect.getByText('The MS/TP port has failed').waitFor({ timeout: 3000 });
         await trunk.adapter.plugIn();
         await connect.getByRole('button', { name: 'Connect', exact: true }).click();
         await connected();

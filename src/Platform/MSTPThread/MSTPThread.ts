@@ -161,6 +161,7 @@ export class MSTPThread {
 
     private join(port: string, settings: LineSettings): Promise<boolean> {
         this.lastError = this.droppedFrames = 0;
+        this.status = undefined;
         const child = fork(this.script(), [], {
             execArgv: ['--max-old-space-size=64'],
             stdio: ['ignore', 'inherit', 'inherit', 'ipc'],

@@ -184,7 +184,7 @@ export class CBACnetMSTP implements NetworkAdapterContract {
         this.publish(this.readStatus());
         void this.mstpPcapRecorder.close();
         logger.error(`The MS/TP link is lost: ${reason}`);
-        this.reports?.linkLost('The MS/TP adapter has gone: plug it in again, then connect again.');
+        this.reports?.linkLost('The MS/TP port has failed: check that the adapter is plugged in, then connect again.');
     }
 
     private warnOfNoToken(): void {
