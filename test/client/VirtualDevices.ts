@@ -35,10 +35,11 @@ export function VirtualDevicesOf(client: TestClient) {
             if (!lastResult?.deviceId) throw new Error(lastResult?.error);
             return lastResult.deviceId;
         },
-        device: (instance: number) =>
-            states()
-                .at(-1)!
-                .simulation.devices.find(device => device.instance === instance)!,
+        /** As the main window knows it: objects that are as they were come only once. */
+        device(instance: number) {
+            const told = states().flatMap(({ simulation }) => simulation.devices.filter(each => each.instance === instance));
+            return { ...told.at(-1)!, objects: told.findLast(({ objects }) => objects)?.objects ?? [] };
+        },
     };
 }
 

@@ -83,12 +83,13 @@ export class BrindorConfiguration {
     private blockedReason: string | null = null;
     private readonly statusListeners = new Set<Listener<SaveStatus>>();
     private readonly changeListeners = new Set<Listener<BrindorConfigurationData>>();
+    private readonly objectListeners = new Set<Listener<string>>();
 
     readonly virtualDevices = new VirtualDevices(
         () => this.data,
-        () => this.changed(),
+        id => this.changed(id),
     );
-    readonly virtualObjects = new VirtualDeviceObjects(this.virtualDevices.FindVirtualDevice, () => this.changed());
+    readonly virtualObjects = new VirtualDeviceObjects(this.virtualDevices.FindVirtualDevice, id => this.changed(id));
 
     constructor(private readonly filePath = appPaths.PATH_BRINDOR_CONFIGURATION_FILE) {}
 
@@ -101,6 +102,8 @@ export class BrindorConfiguration {
     FilePath = () => this.filePath;
     OnSaveStatus = (listener: Listener<SaveStatus>) => listen(this.statusListeners, listener);
     OnChanged = (listener: Listener<BrindorConfigurationData>) => listen(this.changeListeners, listener);
+    /** Hears the id of each virtual device whose objects have changed, before the save is scheduled. */
+    OnObjectsChanged = (listener: Listener<string>) => listen(this.objectListeners, listener);
 
     /** `brindorObjects` is filled in place and stays the Brindor device's table from then on. */
     Load({ brindorObjects = {} }: { brindorObjects?: ObjectDatabase } = {}): LoadResult {
@@ -150,8 +153,9 @@ export class BrindorConfiguration {
         this.changed();
     }
 
-    /** For changes made in a device's table in place. */
-    MarkObjectsChanged(): void {
+    /** For changes made in a device's table in place. A virtual device goes by its id. */
+    MarkObjectsChanged(id?: string): void {
+        this.tellObjectsChanged(id);
         this.ScheduleSave();
     }
 
@@ -190,7 +194,12 @@ export class BrindorConfiguration {
         return this.SetSaveStatus({ state: 'saved', savedAt: new Date().toISOString() });
     }
 
-    private changed(): void {
+    private tellObjectsChanged(id: string | undefined): void {
+        if (id !== undefined) tell(this.objectListeners, id, 'Object change listener failed: ');
+    }
+
+    private changed(id?: string): void {
+        this.tellObjectsChanged(id);
         this.NotifyChanged();
         this.ScheduleSave();
     }

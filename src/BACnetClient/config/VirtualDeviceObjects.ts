@@ -52,7 +52,7 @@ const nameTaken = (name: string) => `Another object on this device is already na
 export class VirtualDeviceObjects {
     constructor(
         private readonly FindVirtualDevice: (id: unknown) => VirtualDeviceConfiguration | undefined,
-        private readonly changed: () => void,
+        private readonly changed: (id: string) => void,
     ) {}
 
     AddObjectToVirtualDevice(
@@ -89,7 +89,7 @@ export class VirtualDeviceObjects {
             this.applyOptions(draft, label, type.kind, request, true) ?? labelled(label, CheckObject(objectType, properties));
         if (problem) return Fail(problem);
         (device.objects[objectType] ??= {})[objectInstance] = properties;
-        this.changed();
+        this.changed(device.id);
         return Done({ objectType, objectInstance, properties });
     }
 
@@ -119,7 +119,7 @@ export class VirtualDeviceObjects {
         if (problem) return Fail(problem);
         const change = DiffObject(entry, properties);
         ReplaceContents(entry, properties);
-        this.changed();
+        this.changed(device.id);
         return Done({ properties: entry, change });
     }
 
@@ -143,7 +143,7 @@ export class VirtualDeviceObjects {
         }
         delete instances[objectInstance];
         if (Object.keys(instances).length === 0) delete device.objects[objectType];
-        this.changed();
+        this.changed(device.id);
         return Done(undefined);
     }
 

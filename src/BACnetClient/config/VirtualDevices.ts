@@ -43,7 +43,8 @@ export interface DeviceIdentity {
 export class VirtualDevices {
     constructor(
         private readonly current: () => BrindorConfigurationData,
-        private readonly changed: () => void,
+        /** With the id of the device whose objects have changed. */
+        private readonly changed: (id?: string) => void,
     ) {}
 
     /** The live records, as with all that is answered here. */
@@ -85,7 +86,7 @@ export class VirtualDevices {
         };
         NormalizeVirtualDevice(device);
         this.List().push(device);
-        this.changed();
+        this.changed(device.id);
         return Done(device);
     }
 
@@ -149,13 +150,13 @@ export class VirtualDevices {
             ...objects,
         });
         NormalizeVirtualDevice(device);
-        this.changed();
+        this.changed(device.id);
         return Done({ before, after: device.objects });
     }
 
-    PutObjectsBack({ objects }: VirtualDeviceConfiguration, before: ObjectDatabase): void {
+    PutObjectsBack({ id, objects }: VirtualDeviceConfiguration, before: ObjectDatabase): void {
         ReplaceContents(objects, before);
-        this.changed();
+        this.changed(id);
     }
 
     /** Alarms to the Brindor device go on to its new instance. Answers the devices whose Notification Classes changed. */
@@ -163,7 +164,7 @@ export class VirtualDevices {
         const devices = this.List().filter(device =>
             before === null ? AddressTemplateAlarms(device, now) : RedirectAlarms(device.objects, before, now),
         );
-        if (devices.length > 0) this.changed();
+        for (const { id } of devices) this.changed(id);
         return devices;
     }
 
@@ -173,7 +174,7 @@ export class VirtualDevices {
         if (passwordDigest) device.passwordDigest = passwordDigest;
         else delete device.passwordDigest;
         NormalizeVirtualDevice(device);
-        this.changed();
+        this.changed(device.id);
     }
 
     private InstanceTaken(instance: number, exceptId?: string): string | undefined {

@@ -88,7 +88,8 @@ export interface VirtualDeviceSummary {
     /** 0 while the device follows the computer's clock. */
     clockOffsetMs: number;
     clockOffsetText: string;
-    objects: VirtualObjectSummary[];
+    /** Without the Device object. Absent when they are as the main window has them; its store puts them in. */
+    objects?: VirtualObjectSummary[];
 }
 
 export interface SimulationSummary {

@@ -4,7 +4,7 @@ import { CLIENT_STOPPED } from '../../Common/ClientStopped';
 import type { Sends } from '../../Common/Link';
 import type { NetworkTypeName } from '../../Common/NetworkKey';
 import { NetworkOf } from '../../Common/Networks';
-import type { BrindorRequestResult, BrindorState } from '../../Common/Records/BrindorState';
+import type { BrindorRequestResult, BrindorState, VirtualObjectSummary } from '../../Common/Records/BrindorState';
 import type { NetworkName } from '../../Common/Records/Network';
 import { MessageChannels, type EventNames } from '../bridge';
 import { TransportLabel } from '../Common/NetworkSelection';
@@ -25,6 +25,8 @@ type RequestChannel = (typeof EventNames)['EVENT_BROKER_BRINDOR_VIRTUAL_DEVICE' 
 /** The client's latest word on the program's own BACnet side, and the Connect page's being open. */
 export const useBrindorStore = defineStore('brindor', () => {
     const state = shallowRef<BrindorState | null>(null);
+    /** By the id of a virtual device, which comes without its objects when they are as they were. */
+    const virtualObjects = shallowRef(new Map<string, VirtualObjectSummary[]>());
     const connectOpen = ref(false);
     const connectReason = ref<ConnectReason>('user');
     const connectError = ref('');
@@ -39,6 +41,9 @@ export const useBrindorStore = defineStore('brindor', () => {
     function applyState(next: BrindorState | null | undefined): void {
         if (!next?.brindor) return;
         state.value = next;
+        virtualObjects.value = new Map(
+            next.simulation?.devices.map(({ id, objects }) => [id, objects ?? virtualObjects.value.get(id) ?? []]),
+        );
         lastActiveTransport.value = next.activeTransport || lastActiveTransport.value;
         const hosted = next.hostedDevices ?? [];
         LocalDeviceInstances.value = hosted.map(({ instance }) => instance);
@@ -87,7 +92,12 @@ export const useBrindorStore = defineStore('brindor', () => {
         isFirstRun: computed(() => Boolean(state.value?.firstRun)),
         saveState: computed(() => state.value?.saveStatus?.state ?? 'saved'),
         hostedDevices: computed(() => state.value?.hostedDevices ?? []),
-        virtualDevices: computed(() => state.value?.simulation?.devices ?? []),
+        virtualDevices: computed(() =>
+            (state.value?.simulation?.devices ?? []).map(device => ({
+                ...device,
+                objects: virtualObjects.value.get(device.id) ?? [],
+            })),
+        ),
         virtualNetworkNumber: computed(
             () => state.value?.simulation?.networkInStack ?? state.value?.simulation?.networkNumber ?? null,
         ),

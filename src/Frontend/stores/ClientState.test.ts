@@ -57,3 +57,12 @@ test('a snapshot of busy counts replaces the side that it carries', () => {
     store.applySnapshot({ byObjectNetworkKey: {} });
     expect([store.getDeviceCount('a'), store.isObjectPending('b')]).toEqual([2, false]);
 });
+
+test('a virtual device keeps its objects until they come anew', () => {
+    FakeBridge();
+    const store = useBrindorStore();
+    const tell = (...devices: object[]) => store.applyState(state({ simulation: { devices } as never }));
+    tell({ id: 'a', objects: [{ name: 'Room' }] }, { id: 'b' });
+    tell({ id: 'b', objects: [] }, { id: 'a', name: 'Boiler' });
+    expect(store.virtualDevices).toMatchObject([{ id: 'b' }, { name: 'Boiler', objects: [{ name: 'Room' }] }]);
+});

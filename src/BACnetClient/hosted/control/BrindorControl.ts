@@ -12,6 +12,7 @@ import type { BrindorConfiguration } from '../../config/BrindorConfiguration';
 import type { Clock, ConnectionReports, Messenger } from '../../contracts';
 import type { BACnetServer } from '../server/BACnetServer';
 import { CREATABLE_OBJECT_TYPES, DEVICE_TEMPLATES } from '../objects/DeviceTemplates';
+import { ObjectsOf } from '../objects/ObjectDatabase';
 import type { VirtualDeviceParts } from '../virtual/CreateVirtualDevices';
 import { CreateConnectAnnouncer, IAmTask } from './Announcements';
 import { ReadNumber } from './ReadNumber';
@@ -23,6 +24,8 @@ const log = loggerObj.child({ label: 'BrindorControl' });
 /** Every state is the whole state, and a peer can write as fast as its link allows. */
 export const PUBLICATION_INTERVAL_MS = 250;
 export const STARTUP_I_AM_DELAY_MS = 10000;
+/** More would hold up the main window. */
+const OBJECTS_AT_ONCE = 500;
 
 export interface ControlOptions {
     messenger: Pick<Messenger, 'Send' | 'BACnetQueuePush' | 'RegisterBrindorConfigCallbacks'>;
@@ -41,6 +44,10 @@ export class BrindorControl {
     private publication: NodeJS.Timeout | undefined;
     private lastUnaskedAt = -Infinity;
     private startupIAm: NodeJS.Timeout | undefined;
+    /** The virtual devices whose objects the main window doesn't have as they are, the longest waiting first. */
+    private readonly outdated = new Set<string>();
+    /** Those that a request has changed: whoever asked sees them with the answer. */
+    private readonly asked = new Set<string>();
     private readonly subscriptions: (() => void)[] = [];
     private readonly selfTests: SelfTests;
     private readonly requests: VirtualDeviceRequests;
@@ -62,14 +69,22 @@ export class BrindorControl {
         this.isRegistered = true;
         const { messenger, configuration, connections, virtual } = this.options;
         messenger.RegisterBrindorConfigCallbacks(
-            () => this.PublishState(),
+            () => {
+                this.outdateAll();
+                this.PublishState();
+            },
             request => this.SetIdentity(request),
             request => void this.VirtualDeviceRequest(request),
             () => configuration.ResetToDefaults(),
         );
+        this.outdateAll();
         this.subscriptions.push(
+            configuration.OnObjectsChanged(id => (this.isAnswering ? this.asked : this.outdated).add(id)),
             configuration.OnSaveStatus(() => (this.isAnswering ? this.PublishState() : this.PublishSoon())),
-            virtual.remoteSources.OnChange(() => this.PublishSoon()),
+            virtual.remoteSources.OnChange(() => {
+                this.outdateAll();
+                this.PublishSoon();
+            }),
             connections.OnConnectionStateChanged(() => this.PublishState()),
             connections.OnConnectionStateChanged(
                 CreateConnectAnnouncer(
@@ -90,7 +105,7 @@ export class BrindorControl {
         this.options.virtual.Stop();
     }
 
-    BuildState(lastResult?: BrindorRequestResult): BrindorState {
+    BuildState(lastResult?: BrindorRequestResult, withObjects: (id: string) => boolean = () => true): BrindorState {
         const { configuration, connections, server, virtual } = this.options;
         const { brindor } = configuration.Current();
         const { activeTransport, sessionId } = connections.GetConnectionState();
@@ -101,7 +116,7 @@ export class BrindorControl {
             activeTransport,
             sessionId,
             hostedDevices: server.GetHostedDevices(),
-            simulation: virtual.Summary(),
+            simulation: virtual.Summary(withObjects),
             templates: DEVICE_TEMPLATES.map(({ key, label, description }) => ({ key, label, description })),
             creatableObjectTypes: Object.entries(CREATABLE_OBJECT_TYPES).map(([objectType, { label, kind, group }]) => ({
                 objectType,
@@ -118,8 +133,10 @@ export class BrindorControl {
         // This one tells all that a waiting one would.
         clearTimeout(this.publication);
         this.publication = undefined;
-        const state = this.BuildState(lastResult);
+        const told = this.takeOutdated();
+        const state = this.BuildState(lastResult, id => told.has(id));
         this.options.messenger.Send(BrokerNames.EVENT_BROKER_BRINDOR_CONFIG_STATE, state);
+        if (this.outdated.size > 0) this.PublishSoon();
         return state;
     }
 
@@ -166,6 +183,24 @@ export class BrindorControl {
             publish,
             Math.max(0, this.lastUnaskedAt + PUBLICATION_INTERVAL_MS - clock.elapsed()),
         ).unref();
+    }
+
+    private outdateAll(): void {
+        for (const { id } of this.options.configuration.virtualDevices.List()) this.outdated.add(id);
+    }
+
+    private takeOutdated(): Set<string> {
+        const { virtualDevices } = this.options.configuration;
+        const taken = new Set(this.asked);
+        this.asked.clear();
+        let room = OBJECTS_AT_ONCE;
+        for (const id of this.outdated) {
+            if (room <= 0) break;
+            room -= ObjectsOf(virtualDevices.FindVirtualDevice(id)?.objects ?? {}).length;
+            taken.add(id);
+        }
+        for (const id of taken) this.outdated.delete(id);
+        return taken;
     }
 
     /** The reconnect of a transport reports that none is active in between. */

@@ -102,7 +102,7 @@ export class BACnetServer {
         const { store } = this;
         const sources: ServedSources = { clock, store, ClockOffsetMs: clocks.ClockOffsetMs, FileSize: files.FileSize };
         const stored = (at: HostedProperty, changed: readonly string[]) => {
-            configuration.MarkObjectsChanged();
+            configuration.MarkObjectsChanged(store.Get(at.deviceInstance)?.id);
             NotifyValueChanged(stack, at, changed, { deferred: true });
         };
         const setterFor = CreateSetters(store, stored, files.Truncate);

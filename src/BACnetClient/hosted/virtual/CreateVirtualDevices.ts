@@ -54,7 +54,7 @@ export function CreateVirtualDevices({ clock, readPresentValue, recorded, ...opt
         clock,
         history,
         deviceForInstance: manager.RunningDevice,
-        markObjectsChanged: () => configuration.MarkObjectsChanged(),
+        markObjectsChanged: (id: string) => configuration.MarkObjectsChanged(id),
     };
     const files = new VirtualDeviceFiles({ ...common, images, restoreDevice: objects.RestoreDevice });
     const services = new VirtualDeviceServices({
@@ -85,7 +85,8 @@ export function CreateVirtualDevices({ clock, readPresentValue, recorded, ...opt
         remoteSources,
         NoteReceivedPacket: (packet: BACnetJSONPacket) => services.NoteReceivedPacket(packet),
         NoteSentPacket: (packet: BACnetJSONPacket | undefined) => services.NoteSentPacket(packet),
-        Summary: () => Summary({ configuration, network, manager, history, clocks, remoteSources }),
+        Summary: (withObjects: (id: string) => boolean) =>
+            Summary({ configuration, network, manager, history, clocks, remoteSources, withObjects }),
 
         /** The value that a source has in the configuration: a preview also reads devices that don't run. */
         configuredValue(source: FollowSource, own: VirtualDeviceConfiguration | undefined): number | undefined {

@@ -126,14 +126,15 @@ export class RunningObjects {
     /** Inside the stack's callback: the simulations begin anew, and the device makes itself known once it has answered. */
     RestartDevice = (instance: number, reason: RestartReason): void => {
         const { stack, clock, manager, restartSimulations, configuration, network } = this.options;
-        const [entry] = Object.values(manager.RunningDevice(instance)?.objects.device ?? {});
+        const device = manager.RunningDevice(instance);
+        const [entry] = Object.values(device?.objects.device ?? {});
         if (!entry) return;
         const told = {
             'last-restart-reason': RESTART_REASONS[reason],
             'time-of-device-restart': LocalClock(new Date(clock.now())),
         };
         Object.assign(entry, told);
-        configuration.MarkObjectsChanged();
+        configuration.MarkObjectsChanged(device?.id);
         const count = restartSimulations(instance);
         log.info(`Virtual device ${instance} restarted (${reason}): ${count} simulation${count === 1 ? '' : 's'} started over.`);
         setImmediate(() => {

@@ -21,6 +21,8 @@ interface Described {
     history: RequestHistory;
     clocks: DeviceClocks;
     remoteSources: RemoteFollowSources;
+    /** Of a large plant the objects are told in turn. */
+    withObjects(id: string): boolean;
 }
 
 const textOf = (value: unknown) => (value === undefined || value === null ? '' : String(value));
@@ -60,6 +62,12 @@ function describeObject(objectType: string, instance: string, entry: ObjectEntry
 const byTypeAndInstance = (one: VirtualObjectSummary, other: VirtualObjectSummary) =>
     one.objectType === other.objectType ? one.objectInstance - other.objectInstance : one.objectType < other.objectType ? -1 : 1;
 
+const describeObjects = ({ objects }: VirtualDeviceConfiguration, remoteSources: RemoteFollowSources) =>
+    ObjectsOf(objects)
+        .filter(({ objectType }) => objectType !== 'device')
+        .map(({ objectType, instance, entry }) => describeObject(objectType, instance, entry, remoteSources))
+        .sort(byTypeAndInstance);
+
 function describeDevice(device: VirtualDeviceConfiguration, parts: Described): VirtualDeviceSummary {
     const { manager, history, clocks, remoteSources } = parts;
     const { id, instance, name, enabled, template } = device;
@@ -76,10 +84,7 @@ function describeDevice(device: VirtualDeviceConfiguration, parts: Described): V
         serviceEvents: history.ServiceEvents(running),
         clockOffsetMs,
         clockOffsetText: DescribeOffset(clockOffsetMs),
-        objects: ObjectsOf(device.objects)
-            .filter(({ objectType }) => objectType !== 'device')
-            .map(({ objectType, instance: at, entry }) => describeObject(objectType, at, entry, remoteSources))
-            .sort(byTypeAndInstance),
+        ...(parts.withObjects(id) && { objects: describeObjects(device, remoteSources) }),
     };
 }
 

@@ -27,7 +27,7 @@ interface FilesOptions {
     images: DeviceImages;
     /** None for the Brindor device and for those that don't run. */
     deviceForInstance(instance: number): VirtualDeviceConfiguration | undefined;
-    markObjectsChanged(): void;
+    markObjectsChanged(id: string): void;
     /** Answers why the restored objects were refused; nothing has changed then. */
     restoreDevice(instance: number, objects: unknown): string | undefined;
 }
@@ -104,7 +104,7 @@ export class VirtualDeviceFiles {
             history.Record(instance, 'AtomicWriteFile', detail, `a virtual file holds at most ${MAX_FILE_BYTES} octets`);
             return accessDenied();
         }
-        this.store(entry, overlaid(before, at, data));
+        this.store(instance, entry, overlaid(before, at, data));
         if (at === 0) history.Record(instance, 'AtomicWriteFile', detail);
         else history.RecordMinor([instance], 'AtomicWriteFile', detail);
         return { success: true, ackFileStart: at };
@@ -202,14 +202,14 @@ export class VirtualDeviceFiles {
     private emptyFile(instance: number, file: number): boolean {
         const entry = this.fileObject(instance, file);
         if (!entry || !contentsOf(entry) || structureOf(entry)?.readOnly) return false;
-        this.store(entry, Buffer.alloc(0));
+        this.store(instance, entry, Buffer.alloc(0));
         return true;
     }
 
-    private store(entry: ObjectEntry, data: Buffer): void {
+    private store(instance: number, entry: ObjectEntry, data: Buffer): void {
         structureOf(entry)!.content = data.toString('base64');
         entry['modification-date'] = LocalClock(new Date(this.options.clock.now()));
         entry.archive = false; // clause 12.13.9
-        this.options.markObjectsChanged();
+        this.options.markObjectsChanged(this.options.deviceForInstance(instance)!.id);
     }
 }

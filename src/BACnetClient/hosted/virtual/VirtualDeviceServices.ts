@@ -37,7 +37,7 @@ interface ServicesOptions {
     runningInstances(): number[];
     virtualNetwork(): number | null;
     restartDevice(instance: number, reason: RestartReason): void;
-    markObjectsChanged(): void;
+    markObjectsChanged(id: string): void;
 }
 
 /**
@@ -180,8 +180,9 @@ export class VirtualDeviceServices {
     ): void => {
         const { deviceForInstance, markObjectsChanged } = this.options;
         const objectType = ObjectTypeName(type);
-        const entry = deviceForInstance(instance)?.objects[objectType]?.[objectInstance];
-        if (SaveHeldList(entry, property, elements)) markObjectsChanged();
+        const device = deviceForInstance(instance);
+        const entry = device?.objects[objectType]?.[objectInstance];
+        if (device && SaveHeldList(entry, property, elements)) markObjectsChanged(device.id);
         else log.warn(`Virtual device ${instance}: ${objectType} ${objectInstance} has no saved list to change.`);
     };
 
