@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest';
 import {
-    BACNET_SC_STACK_CLOSED_MESSAGE,
     classifyBacnetScFailure,
     describeBacnetScFailure,
     type BacnetScFailureContext,
@@ -31,9 +30,14 @@ test.each<[string, BacnetScFailureContext, BacnetScStepKey, string]>([
     ['closed', { closeCode: 1002 }, 'upgrade', 'refused the WebSocket subprotocol'],
     ['Unexpected server response: 503', { ...reached('tls'), httpStatusCode: 503 }, 'upgrade', 'with HTTP 503 instead of 101'],
     ['websocket connect timed out after 10000ms', reached('upgrade'), 'connectRequest', 'after the Open the secure channel'],
-    [BACNET_SC_STACK_CLOSED_MESSAGE, reached('connectRequest'), 'connectAccept', 'instead of accepting it'],
+    [
+        'closed before the connection completed, status 1000',
+        reached('connectRequest'),
+        'connectAccept',
+        'instead of accepting it',
+    ],
     ['ConnectRequest was rejected', { refusalCode: 151 }, 'connectAccept', 'the same ID as this Brindor'],
-    ['anything else', reached('connectAccept'), 'connectAccept', 'ended after the Hub accepted'],
+    ['timed out', reached('connectAccept'), 'connectAccept', 'has ended since'],
     ['anything else', reached('resolve'), 'tcp', 'failed before the BACnet/SC session'],
     ['', { closeCode: 1002 }, 'tcp', 'failed before the BACnet/SC session'],
 ])('%s with %o stops at %s', (raw, context, step, summary) => {

@@ -30,7 +30,6 @@ export const BACNET_SC_STEP_DESCRIPTIONS = byKey(2);
 
 export const BACNET_SC_EMPTY_HUB_HINT =
     'A hub only passes messages between devices connected to it. If Scan finds nothing, no other device is connected to this hub yet.';
-export const BACNET_SC_STACK_CLOSED_MESSAGE = 'the BACnet/SC stack closed the connection before the hub accepted it';
 
 export const createBacnetScSteps = (): BacnetScStep[] =>
     BACNET_SC_STEP_ORDER.map(key => ({ key, label: BACNET_SC_STEP_LABELS[key], status: 'pending', detail: '', atIso: '' }));
@@ -127,10 +126,10 @@ const rules: readonly Rule[] = [
     { when: ({ refusalCode }) => refusalCode === NODE_DUPLICATE_VMAC, ...sameId },
     { texts: ['duplicate vmac'], ...sameId },
     {
-        texts: [BACNET_SC_STACK_CLOSED_MESSAGE.toLowerCase()],
+        when: ({ reachedStep }) => reachedStep === 'connectAccept',
         step: 'connectAccept',
-        summary: 'The hub closed the connection instead of accepting it.',
-        remedy: "Another device may be using this Brindor's ID.",
+        summary: 'The hub had accepted the Brindor, and the connection has ended since.',
+        remedy: 'The Brindor keeps trying to join again.',
     },
     {
         texts: ['unsupported subprotocol', 'server sent no subprotocol', 'server sent an invalid subprotocol'],
@@ -247,6 +246,13 @@ const rules: readonly Rule[] = [
         step: 'tls',
         summary: 'TLS failed while validating certificates.',
         remedy: 'Check the hub certificate, device certificate and private key in your BACnet/SC configuration.',
+    },
+    {
+        texts: ['closed before the connection completed'],
+        when: ({ reachedStep }) => reachedStep === 'upgrade' || reachedStep === 'connectRequest',
+        step: 'connectAccept',
+        summary: 'The hub closed the connection instead of accepting it.',
+        remedy: "Another device may be using this Brindor's ID.",
     },
     {
         when: isPastTls,

@@ -7,6 +7,7 @@ import {
     parseBacnetScConfigurationText,
     resolveBacnetScConfigurationReference,
 } from '../Common/BacnetScConfiguration';
+import { ResolveRouteToHub } from '../Common/Host/BacnetScRoute';
 import type { BacnetScPackageLoadResult } from './Contracts';
 import { fieldsOf, isPath, type AcceptPath } from './Files';
 
@@ -32,6 +33,11 @@ export function CreateBacnetScServices(accepted: AcceptPath) {
             if (isBacnetScPackagePath(file))
                 throw new Error("The Brindor can't open BACnet/SC packages yet. Choose the configuration file instead.");
             return loadConfigurationFile(file);
+        },
+
+        ResolveRouteToHub(sent: unknown) {
+            const { hubUri, adapterName } = fieldsOf(sent);
+            return ResolveRouteToHub(String(hubUri ?? ''), String(adapterName ?? ''));
         },
     };
 }

@@ -2,6 +2,7 @@ import type { BacnetScConfigurationFields } from '../Common/BacnetScConfiguratio
 import type { LoadedMonitorList, MonitorListRecord } from '../Common/Records/MonitorList';
 import type { PropertyOrderingTable } from '../Common/PropertyOrdering';
 import type { AdapterMap } from '../Common/Records/Adapters';
+import type { BacnetScRoute } from '../Common/Records/BacnetSc';
 import type { SerialPortInfo } from '../Common/Records/SerialPorts';
 import type { SettingsRecord } from '../Common/Settings';
 import type { NameTables } from '../Enumerations/NameTables';
@@ -47,6 +48,8 @@ export interface PageServices {
     ReadTextFile(request: { path: string }): Promise<string>;
     /** A long text goes in pieces, all but the first with `append`. */
     WriteTextFile(request: { path: string; content: string; append?: boolean }): Promise<true>;
+    /** Fails with a sentence for the user. */
+    ResolveRouteToHub(request: { hubUri: string; adapterName: string }): Promise<BacnetScRoute>;
     LoadBacnetScConfiguration(request: { path: string }): Promise<BacnetScPackageLoadResult>;
 }
 

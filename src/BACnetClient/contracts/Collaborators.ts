@@ -2,7 +2,7 @@ import type { BACnetJSONPacket, PacketNode } from '../../Common/Packet';
 import type { BrindorState, TrendLogSelfTestResult } from '../../Common/Records/BrindorState';
 import type { DiscoverySchedulerDiagnostics } from '../../Common/Records/Discovery';
 import type { RequestData } from '../../Common/Records/Replies';
-import type { SendOutcome, Task, TaskMeta } from '../../Common/Tasks';
+import type { NetworkParameters, SendOutcome, Task, TaskMeta } from '../../Common/Tasks';
 
 /** Those whom the runtime and the inbound decoding call. What is called for a packet runs inside the stack's callback. */
 
@@ -38,6 +38,8 @@ export interface OwnDevice {
 export interface ConnectionManager {
     /** Hooks the connect, disconnect and test requests to the messenger. */
     registerNetworkConnectCallback(): void;
+    /** What a network needs before its link connects; logs what fails. */
+    PrepareNetwork(name: string, parameters: NetworkParameters): Promise<void>;
     disconnectAllNetworks(): Promise<unknown>;
 }
 

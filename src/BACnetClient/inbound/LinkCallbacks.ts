@@ -4,14 +4,9 @@ import type { NetworkTypeNumber } from '../../Common/NetworkKey';
 import type { BACnetJSONPacket } from '../../Common/Packet';
 import type { Lapse } from '../../Platform/BACnetStack';
 import { BACnetConstants, TimeStampOf } from '../contracts';
-import {
-    BACNET_IP_NETWORK_PORT_INSTANCE,
-    NetworkTypeToPortInstance,
-    PortInstanceToNetworkType,
-} from '../networking/core/NetworkPortInstances';
+import { NetworkTypeToPortInstance, PortInstanceToNetworkType } from '../networking/core/NetworkPortInstances';
 import { NotifyLapsedRegistration } from '../networking/errors/ConnectionNotices';
 import { ConnectionBufferToConnectionString } from '../requests/Connections';
-import { BufferToString } from '../requests/Octets';
 import { BACnetPacketDecode } from './BACnetPacketDecode';
 import { FrameDecoder, RawBytesOf } from './FrameDecoder';
 import type { InboundContext } from './InboundContext';
@@ -20,7 +15,7 @@ import { ConnectionOf, DestinationNetworkKeyOf, GetPacketType, StampNetworkTypeO
 
 const logger = loggerObj.child({ label: 'BACnetCallbacks' });
 
-const { NETWORK_TYPE_BACNET_MSTP, NETWORK_TYPE_BACNET_SC, BACNET_DEBUG_LOG_TYPE_ERROR } = BACnetConstants;
+const { NETWORK_TYPE_BACNET_MSTP, BACNET_DEBUG_LOG_TYPE_ERROR } = BACnetConstants;
 const SHORTEST_FRAME = 4;
 
 /**
@@ -51,7 +46,7 @@ class LinkCallbacks {
         const { registry, loopback, messenger, ownDevice } = this.context;
         const frame = message.subarray(0, length);
         const destination = connection.subarray(0, connectionLength);
-        const networkType = this.networkTypeOf(port, destination);
+        const networkType = this.networkTypeOf(port);
         const adapter = networkType === undefined ? undefined : registry.getNetworkAdapterByType(networkType);
         // The devices behind ours have alarms to send at any time.
         if (networkType === undefined || !adapter?.IsConnected()) return 0;
@@ -146,20 +141,13 @@ class LinkCallbacks {
         return 0;
     }
 
-    private networkTypeOf(port: number, destination: Uint8Array): NetworkTypeNumber | undefined {
-        const text = port === BACNET_IP_NETWORK_PORT_INSTANCE && BufferToString(destination);
-        if (text && /^\s*wss?:\/\//.test(text) && this.isKnownBacnetScConnectionString(text.trim()))
-            return NETWORK_TYPE_BACNET_SC;
+    private networkTypeOf(port: number): NetworkTypeNumber | undefined {
         const networkType = PortInstanceToNetworkType(port);
         if (networkType === undefined && !this.unknownPorts.has(port)) {
             this.unknownPorts.add(port);
             logger.error(`CallbackSendMessage: no data link has the Network Port instance ${port}; its frames are dropped.`);
         }
         return networkType;
-    }
-
-    private isKnownBacnetScConnectionString(text: string): boolean {
-        return this.context.registry.getNetworkAdapter('BACnetSC')?.IsKnownConnectionStringAlias?.(text) === true;
     }
 
     /** Answers the decoded frame, which all others on its way share. One that can't be decoded is not recorded. */

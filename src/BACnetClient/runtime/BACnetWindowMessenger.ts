@@ -36,6 +36,8 @@ interface MessengerParts {
     collaborators(): Pick<Collaborators, 'discovery' | 'procedures'>;
     /** A task may be ready to leave. */
     wake(): void;
+    /** Whether the link is without a hub, for a moment or for longer. */
+    linkGap(): 'short' | 'long' | undefined;
 }
 
 /** The client window's door to the main process. It keeps the task queue, and the broker's mirror in step with it. */
@@ -125,7 +127,10 @@ export class BACnetWindowMessenger implements Messenger {
     }
 
     BACnetQueuePop(): Task | undefined {
-        const task = this.BACnetQueue.pop(this.brake.isHeld(this.parts.inFlight.countRecent()));
+        const gap = this.parts.linkGap();
+        if (gap === 'short') return undefined;
+        // A scan can go on whenever the link is back; nobody waits that long for a request of his own, least of all a write.
+        const task = this.BACnetQueue.pop(gap === 'long' || this.brake.isHeld(this.parts.inFlight.countRecent()));
         if (task) this.Send(BrokerNames.EVENT_BROKER_BACNET_QUEUE_MIRROR_REMOVE, WithMaskedPassword(task));
         return task;
     }

@@ -15,6 +15,7 @@ import type { NetworkAdapters } from '../networking/core/NetworkRegistry';
 import { NetworkRegistry } from '../networking/core/NetworkRegistry';
 import { CBACnetIP } from '../networking/ip/BACnetIP';
 import { CBACnetMSTP } from '../networking/mstp/BACnetMSTP';
+import { BacnetScAdapter } from '../networking/sc/BacnetScAdapter';
 import { CreateCovSubscriptions, CreateProcedures } from '../procedures';
 import { CBACnetConfirmRequestCatch } from '../requests/BACnetConfirmRequestCatch';
 import { CreateBACnetHelpers } from '../requests/BACnetHelpers';
@@ -57,7 +58,15 @@ export function CreateClient({
     const diagnostics = new CBACnetDiagnostics();
     const loopback = new LocalLoopback();
     const wake = () => loops.wake();
-    const messenger = new BACnetWindowMessenger({ link, clock, inFlight, diagnostics, wake, collaborators: () => runtime });
+    const messenger = new BACnetWindowMessenger({
+        link,
+        clock,
+        inFlight,
+        diagnostics,
+        wake,
+        collaborators: () => runtime,
+        linkGap: () => registry.getNetworkAdapter('BACnetSC')?.GetGap?.(),
+    });
 
     // The device's Network Ports and the links need each other; the device first asks when it registers.
     const ownDevice = CreateOwnDevice({
@@ -74,11 +83,16 @@ export function CreateClient({
         },
     });
     const { ports } = ownDevice;
-    const registry = new NetworkRegistry(
-        given.adapters ?? { BACnetIP: new CBACnetIP({ messenger, ports }), BACnetMSTP: new CBACnetMSTP({ messenger }) },
+    const registry: NetworkRegistry = new NetworkRegistry(
+        given.adapters ?? {
+            BACnetIP: new CBACnetIP({ messenger, ports }),
+            BACnetMSTP: new CBACnetMSTP({ messenger }),
+            BACnetSC: new BacnetScAdapter({ stack, messenger }),
+        },
     );
     const ownAddress = (type: NetworkTypeNumber) => registry.getNetworkAdapterByType(type)?.GetOwnConnectionString?.() ?? null;
-    loopback.Configure({ ownAddress, virtualNetwork: () => ownDevice.VirtualNetwork() });
+    const ownScVmac = () => registry.getNetworkAdapter('BACnetSC')?.GetLocalVmac?.() ?? null;
+    loopback.Configure({ ownAddress, ownScVmac, virtualNetwork: () => ownDevice.VirtualNetwork() });
     const connections: NetworkConnectionManager = new NetworkConnectionManager({
         messenger,
         registry,

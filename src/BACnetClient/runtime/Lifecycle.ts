@@ -42,6 +42,13 @@ function armStartupDiagnostic(runtime: Runtime): void {
     setTimeout(() => DebugOnStartup(runtime), DEBUG_ON_STARTUP_DELAY_MS).unref();
 }
 
+/** The hub connector has its port from the first tick, whether or not somebody connects. */
+async function preloadConfiguredStartupNetworkState({ settings, connections }: Runtime): Promise<void> {
+    settings.load();
+    const { BACnetSC } = settings.settings.network;
+    if (BACnetSC.enabled) await connections.PrepareNetwork('BACnetSC', { ...BACnetSC });
+}
+
 /** Fails when the stack or the device database can't be loaded. */
 export async function StartClient(runtime: Runtime, loops: BACnetLoops): Promise<void> {
     const { stack, messenger, connections, ownDevice, covSubscriptions } = runtime;
@@ -61,6 +68,11 @@ export async function StartClient(runtime: Runtime, loops: BACnetLoops): Promise
         () => covSubscriptions.RegisterCovSubscriptionsControl(),
         logger.error,
         'Could not register the COV subscription commands: ',
+    );
+    await Attempt(
+        () => preloadConfiguredStartupNetworkState(runtime),
+        logger.warn,
+        'BACnet/SC startup preflight failed before main loop start: ',
     );
     // The broker lets go of what it has held: only now is somebody listening to all of it.
     messenger.Send(BrokerNames.EVENT_BACNET_CLIENT_READY);

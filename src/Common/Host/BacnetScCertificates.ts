@@ -58,11 +58,15 @@ function findTrustAnchor([first, ...between]: X509Certificate[], trusted: X509Ce
         const certificate = current;
         const anchor = trusted.find(ca => ca.raw.equals(certificate.raw) || isSignedBy(certificate, ca));
         if (anchor) return anchor;
-        current = between.find(issuer => isSignedBy(certificate, issuer));
+        current = between.find(issuer => issuer.ca && isSignedBy(certificate, issuer));
         between = between.filter(issuer => issuer !== current);
     }
     return undefined;
 }
+
+/** Whether a hub that has sent these certificates, its own first, is one of the trusted CA's. */
+export const EndsAtTrustedCa = (chain: Contents, trustedCa: Contents): boolean =>
+    findTrustAnchor(ReadCertificates(chain), ReadCertificates(trustedCa)) !== undefined;
 
 function compareToTrustedCa(trustedCa: Contents | undefined, certificates: X509Certificate[]) {
     const trusted = trustedCa ? ReadCertificates(trustedCa) : [];

@@ -67,3 +67,26 @@ export interface BacnetScTestDiagnostics extends Progress {
 }
 
 export type BacnetScDiagnostics = BacnetScLiveDiagnostics | BacnetScTestDiagnostics;
+
+export interface RouteAdapter {
+    name: string;
+    address: string;
+    netmask: string;
+}
+
+/** By which of the computer's adapters a hub will be reached. */
+export interface BacnetScRoute {
+    hubHost: string;
+    hubIp: string;
+    /** The hub is on this computer. */
+    loopback: boolean;
+    /** The settings bind no adapter. */
+    automatic: boolean;
+    uses: RouteAdapter | null;
+    /** What the system chooses, whatever the settings bind. */
+    route: RouteAdapter | null;
+    hubSubnetAdapter: RouteAdapter | null;
+    usesText: string;
+    /** One sentence, or ''. */
+    warning: string;
+}

@@ -61,7 +61,8 @@ export type NetworkDisconnectRequest = NetworkName;
 
 /**
  * One for each network that a request touched. A connect always ends in "connected" or "failed" for its enabled network,
- * also when it is refused; a link that is lost later sends "failed" again, with the id of the request that brought it up.
+ * also when it is refused; a link that is lost later sends "failed" again, with the id of the request that brought it up. One
+ * that tries by itself to come back sends "connecting" with the reason, and "connected" when it has.
  */
 export interface NetworkStatePayload extends Omit<NetworkResult, 'error'> {
     error: NetworkErrorInfo | null;

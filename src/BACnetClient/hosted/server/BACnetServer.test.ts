@@ -45,7 +45,15 @@ describe('a peer that reads', () => {
         });
         await rig.device.ports.EnableNetworkPort('BACnetIP', { adapter: 'eth0', udp_port: 47808 });
         await rig.device.ports.EnableNetworkPort('MSTP', { MSTPAddress: 12 });
-        for (const object of ['device 7', 'network-port 56', 'network-port 58', ...TABLE_OBJECT_TYPES.map(type => `${type} 1`)]) {
+        await rig.device.ports.EnableNetworkPort('BACnetSC', { primaryHub: 'wss://10.0.0.5/' });
+        for (const object of [
+            'device 7',
+            'network-port 56',
+            'network-port 57',
+            'network-port 58',
+            'file 4194201',
+            ...TABLE_OBJECT_TYPES.map(type => `${type} 1`),
+        ]) {
             const answer = readAll(rig, object);
             expect.soft(answer, object).toMatch(/^ComplexAck/);
             expect.soft(answer, object).not.toMatch(/ErrorCode/);
@@ -179,6 +187,28 @@ describe('Network Ports', () => {
             expect(ports.DisableNetworkPort('BACnetIP')).toBe(true);
             expect(read('network-port 56', 'out-of-service')).toMatch(/true/i);
         }
+    });
+
+    it('name the certificates of BACnet/SC, which a peer can read, and of which it can write the request', async () => {
+        const { device, site, read, setIdentity } = OwnDeviceOnWire(7);
+        const parameters = { primaryHub: 'wss://10.0.0.5/', connectTimeoutMs: 2500 };
+        for (let connect = 0; connect < 2; connect++)
+            expect(await device.ports.EnableNetworkPort('BACnetSC', parameters)).toBe(true);
+        expect(read('network-port 57', 'sc-connect-wait-timeout')).toBe('UnsignedInteger:3');
+        expect(read('network-port 57', 'issuer-certificate-files', 2)).toContain('4194203');
+        setIdentity(8);
+        const file = (instance: number) => ({ fileIdentifier: { type: 10, instance } });
+        const from = (fileStartPosition: number) => ({ fileStartPosition, requestedOctetCount: 27 });
+        const readStart = (instance: number) =>
+            site.ask('atomicReadFile', { ...file(instance), accessMethod: { streamAccess: from(0) } } as never);
+        const begin = Buffer.from('-----BEGIN CERTIFICATE-----').toString('hex');
+        expect(readStart(4_194_201).toLowerCase()).toContain(begin);
+        const data = { fileStartPosition: 0, fileData: Buffer.from('new') };
+        const overwrite = (instance: number) =>
+            site.ask('atomicWriteFile', { ...file(instance), accessMethod: { streamAccess: data } } as never);
+        expect(overwrite(4_194_201)).toContain('fileAccessDenied');
+        expect(overwrite(4_194_204)).toMatch(/^ComplexAck/);
+        expect(readStart(4_194_204).toLowerCase()).toContain(Buffer.from('new--BEGIN').toString('hex'));
     });
 
     it('come with the device when their link connected before it had an instance', async () => {

@@ -1,6 +1,11 @@
 /** The Brindor device answers for each of its links through one Network Port object, which stays for the whole run. */
 import { DEFAULT_IP_PORT } from '../../../Common/NetworkKey';
-import { SanitizeSettingsForLogging, type BACnetIPSettings, type BACnetMSTPSettings } from '../../../Common/Settings';
+import {
+    SanitizeSettingsForLogging,
+    type BACnetIPSettings,
+    type BACnetMSTPSettings,
+    type BACnetSCSettings,
+} from '../../../Common/Settings';
 import type { ObjectDatabase, ObjectEntry } from '../objects/ObjectDatabase';
 import type { BACnetStack, NetworkPorts } from '../../contracts';
 import {
@@ -8,13 +13,16 @@ import {
     BACNET_MSTP_NETWORK_PORT_INSTANCE,
     BACNET_SC_NETWORK_PORT_INSTANCE,
 } from '../../networking/core/NetworkPortInstances';
+import { ConnectTimeoutOf, HEARTBEAT_SECONDS, MAX_BVLC_OCTETS, MAX_NPDU_OCTETS } from '../../networking/core/SecureConnectLimits';
 import type { AdapterLookup } from '../../networking/ip/AdapterResolver';
 import { MAX_INFO_FRAMES as MSTP_MAX_INFO_FRAMES } from '../../../Platform/MSTPThread';
 import type { DeviceStore } from '../store/DeviceStore';
+import { BindCertificateFiles, EnsureSimulatedBACnetSCFileObjectMetadata } from './CertificateFiles';
 import { log } from './ServerLog';
 
 const NETWORK_TYPE_MSTP = 2;
 const NETWORK_TYPE_IPV4 = 5;
+const NETWORK_TYPE_SECURE_CONNECT = 11;
 const PROTOCOL_LEVEL_BACNET_APPLICATION = 2;
 /** As Reference_Port: layered on no other port. */
 const NETWORK_PORT_LOWEST_PROTOCOL_LAYER = 4194303;
@@ -94,6 +102,32 @@ function mstpActivation({ MSTPAddress, maxMaster }: Partial<BACnetMSTPSettings>)
     };
 }
 
+function scActivation(parameters: Partial<BACnetSCSettings> & { connectTimeoutMs?: unknown }): NetworkPortActivation | false {
+    const { primaryHub, secondaryHub, connectTimeoutMs } = parameters;
+    if (!primaryHub) return refuse(`EnableNetworkPort: BACnetSC: Missing required primaryHub parameter: ${masked(parameters)}`);
+    const seconds = Math.round(ConnectTimeoutOf(connectTimeoutMs) / 1000);
+    return {
+        instance: BACNET_SC_NETWORK_PORT_INSTANCE,
+        objectName: 'BACnet SC',
+        networkType: NETWORK_TYPE_SECURE_CONNECT,
+        properties: {
+            description: 'BACnet/SC network port',
+            'sc-primary-hub-uri': primaryHub,
+            'sc-failover-hub-uri': secondaryHub || '',
+            'max-bvlc-length-accepted': MAX_BVLC_OCTETS,
+            'max-npdu-length-accepted': MAX_NPDU_OCTETS,
+            'sc-connect-wait-timeout': seconds,
+            'sc-disconnect-wait-timeout': seconds,
+            'sc-minimum-reconnect-time': seconds,
+            'sc-maximum-reconnect-time': seconds,
+            'sc-heartbeat-timeout': HEARTBEAT_SECONDS,
+            'sc-hub-function-enable': false,
+            'sc-direct-connect-initiate-enable': false,
+            'sc-direct-connect-accept-enable': false,
+        },
+    };
+}
+
 export class NetworkPortObjects implements NetworkPorts {
     /** The network type of each port that was enabled in this run. */
     private readonly activated = new Map<number, number>();
@@ -167,18 +201,26 @@ export class NetworkPortObjects implements NetworkPorts {
         const instance = NetworkPortInstanceForName(networkName);
         if (instance === BACNET_IP_NETWORK_PORT_INSTANCE) return ipActivation(parameters, this.getAdapter);
         if (instance === BACNET_MSTP_NETWORK_PORT_INSTANCE) return mstpActivation(parameters);
-        if (instance !== undefined) return refuse(`The network port of ${networkName} is not part of this version.`);
+        if (instance === BACNET_SC_NETWORK_PORT_INSTANCE) return scActivation(parameters);
         return refuse(`Can not enable BACnet network port. unknown network name: ${networkName}`);
     }
 
     /** On a reconnect the object is there already, and peers read the new values from its entry. */
     private addToStack(device: number, instance: number, networkType: number): boolean {
-        if (this.inStack.has(instance)) return true;
+        if (this.inStack.has(instance)) return this.configure(device, instance);
         const level = PROTOCOL_LEVEL_BACNET_APPLICATION;
         if (!this.stack.AddNetworkPortObject(device, instance, networkType, level, 0, 0, NETWORK_PORT_LOWEST_PROTOCOL_LAYER)) {
             return refuse('Failed to add NetworkPort. It might already exist. AddNetworkPortObject');
         }
         this.inStack.add(instance);
-        return true;
+        return this.configure(device, instance);
+    }
+
+    /** What the BACnet/SC port has beside its values: no direct connections, and the files of its certificates. */
+    private configure(device: number, instance: number): boolean {
+        if (instance !== BACNET_SC_NETWORK_PORT_INSTANCE) return true;
+        if (!this.stack.SetBACnetSCDirectConnectConfig(device, instance, false, false))
+            return refuse('Failed to sync BACnet/SC network port with the current transport configuration.');
+        return EnsureSimulatedBACnetSCFileObjectMetadata(this.database) && BindCertificateFiles(this.stack, device, instance);
     }
 }

@@ -5,6 +5,7 @@ import { messageOf } from '../../../Common/Unknown';
 import type { VirtualDeviceConfiguration } from '../../config/ConfigurationFile';
 import type { Clock } from '../../contracts';
 import { EffectivePresentValue } from '../objects/ObjectState';
+import { IsSimulatedBACnetSCFileEntry } from '../server/CertificateFiles';
 import { NotifyValueChanged, ReportTimeDelayedWatches } from '../server/HostedObjects';
 import { DeviceClocks } from './DeviceClocks';
 import { DeviceImages } from './DeviceImages';
@@ -56,7 +57,9 @@ export function CreateVirtualDevices({ clock, readPresentValue, recorded, ...opt
         deviceForInstance: manager.RunningDevice,
         markObjectsChanged: (id: string) => configuration.MarkObjectsChanged(id),
     };
-    const files = new VirtualDeviceFiles({ ...common, images, restoreDevice: objects.RestoreDevice });
+    const certificateFile = (instance: number, file: number) =>
+        [store.Objects(instance).file?.[file]].find(IsSimulatedBACnetSCFileEntry);
+    const files = new VirtualDeviceFiles({ ...common, images, certificateFile, restoreDevice: objects.RestoreDevice });
     const services = new VirtualDeviceServices({
         ...common,
         clocks,

@@ -27,6 +27,8 @@ interface FilesOptions {
     images: DeviceImages;
     /** None for the Brindor device and for those that don't run. */
     deviceForInstance(instance: number): VirtualDeviceConfiguration | undefined;
+    /** The Brindor device's own, which are samples. */
+    certificateFile(instance: number, file: number): ObjectEntry | undefined;
     markObjectsChanged(id: string): void;
     /** Answers why the restored objects were refused; nothing has changed then. */
     restoreDevice(instance: number, objects: unknown): string | undefined;
@@ -184,12 +186,13 @@ export class VirtualDeviceFiles {
     }
 
     private fileObject(instance: number, file: number): ObjectEntry | undefined {
-        return this.options.deviceForInstance(instance)?.objects.file?.[file];
+        const { deviceForInstance, certificateFile } = this.options;
+        return deviceForInstance(instance)?.objects.file?.[file] ?? certificateFile(instance, file);
     }
 
     private contents(instance: number, file: number, start?: number): Buffer | undefined {
         const device = this.options.deviceForInstance(instance);
-        if (!device || file !== CONFIGURATION_FILE_INSTANCE) return contentsOf(device?.objects.file?.[file]);
+        if (!device || file !== CONFIGURATION_FILE_INSTANCE) return contentsOf(this.fileObject(instance, file));
         return this.options.images.contents(device, start);
     }
 
@@ -210,6 +213,7 @@ export class VirtualDeviceFiles {
         structureOf(entry)!.content = data.toString('base64');
         entry['modification-date'] = LocalClock(new Date(this.options.clock.now()));
         entry.archive = false; // clause 12.13.9
-        this.options.markObjectsChanged(this.options.deviceForInstance(instance)!.id);
+        const device = this.options.deviceForInstance(instance);
+        if (device) this.options.markObjectsChanged(device.id); // the samples are never saved
     }
 }

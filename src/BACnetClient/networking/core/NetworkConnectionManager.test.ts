@@ -19,6 +19,7 @@ function setUp() {
     const link = (name: string) => {
         const adapter = {
             isUp: false,
+            CancelConnect: vi.fn(() => false),
             reports: {} as AdapterReports,
             IsConnected: () => adapter.isUp,
             Connect: vi.fn(async () => (step('connect')(name), (adapter.isUp = true) as boolean)),
@@ -167,6 +168,46 @@ it.each(['linkLost', 'connectRefused'] as const)(
         expect(steps.slice(-3)).toEqual(['clear queue', 'clear in flight', 'active null']);
     },
 );
+
+it('keeps what waits for a link that comes back by itself, and tells of its absence once', async () => {
+    const { manager, connect, sc, states, notices, steps } = setUp();
+    const settle = () => manager.NetworkDisconnect('');
+    await connect({ ...SC, _meta: { requestId: 'r1' } });
+    steps.length = 0;
+    sc.isUp = false;
+    sc.reports.linkInterrupted('No hub answers.');
+    await settle();
+    const record = { networkName: 'BACnetSC', enabled: true, requestId: 'r1' };
+    expect(states().at(-1)).toMatchObject({ ...record, state: 'connecting', error: { code: 'CONNECTION_LOST' } });
+    expect(manager.GetConnectionState()).toEqual({ activeTransport: null, sessionId: 1 });
+    sc.isUp = true;
+    sc.reports.linkResumed();
+    await settle();
+    expect(states().at(-1)).toMatchObject({ ...record, state: 'connected', error: null });
+    expect(manager.GetConnectionState()).toEqual({ activeTransport: 'BACnetSC', sessionId: 1 });
+    expect(notices()).toMatchObject([{ parameters: { fullDescription: 'No hub answers.' } }]);
+    expect(steps).toEqual(['active null', 'active BACnetSC']);
+
+    sc.isUp = false;
+    sc.reports.linkInterrupted('Again.');
+    await manager.NetworkDisconnect('BACnetSC');
+    sc.isUp = true;
+    sc.reports.linkResumed();
+    await settle();
+    expect(manager.GetConnectionState()).toEqual({ activeTransport: null, sessionId: 2 });
+});
+
+it('ends a connect that waits as soon as the user calls it off, without a word of failure', async () => {
+    const { manager, connect, sc, states, notices } = setUp();
+    let fail: (reason: Error) => void = () => undefined;
+    sc.Connect.mockImplementation(() => new Promise((_, reject) => (fail = reject)));
+    sc.CancelConnect.mockImplementation(() => (fail(new Error('Called off.')), true));
+    void connect(SC);
+    await vi.waitFor(() => expect(sc.Connect).toHaveBeenCalled());
+    await manager.NetworkDisconnect('BACnetSC');
+    expect(states().filter(({ networkName }) => networkName === 'BACnetSC')).toMatchObject([{ state: 'disconnected' }]);
+    expect(notices()).toEqual([]);
+});
 
 it('does not hold the shutdown for a link that never closes', async () => {
     vi.useFakeTimers();

@@ -53,6 +53,10 @@ const newRequestId = () => `network-${Date.now().toString(36)}-${Math.random().t
 /** Brings one network up at a time, and tells the main window of every outcome. */
 export class NetworkConnectionManager implements ConnectionManager, ConnectionReports {
     private activeTransport: KnownNetworkName | null = null;
+    /** The link that was active and tries by itself to come back. */
+    private interrupted: KnownNetworkName | null = null;
+    /** The network whose connect the user has called off. */
+    private cancelled = '';
     private sessionId = 0;
     /** Of the request that brought the active transport up. */
     private activeRequestId = '';
@@ -65,7 +69,7 @@ export class NetworkConnectionManager implements ConnectionManager, ConnectionRe
         this.orchestrator = new NetworkOrchestrator({
             getNetworkAdapter: name => registry.getNetworkAdapter(name),
             isNetworkImplemented: name => registry.isNetworkImplemented(name),
-            onBeforeConnect: (name, block) => this.handleBeforeConnectNetworkSetup(name, block),
+            onBeforeConnect: (name, block) => this.PrepareNetwork(name, block),
             onConnected: async (name, block) => void (name !== SC && (await this.enableNetworkPort(name, block))),
             onStateChanged(name, state) {
                 const path = registry.getNetworkEnabledStatsPath(name);
@@ -80,6 +84,8 @@ export class NetworkConnectionManager implements ConnectionManager, ConnectionRe
                     fromMessage('CONNECTION_LOST', reason),
                     () => !registry.getNetworkAdapter(name)?.IsConnected(),
                 ),
+            linkInterrupted: (name, reason) => void this.queue(() => this.interrupt(name, reason)),
+            linkResumed: name => void this.queue(() => this.resume(name)),
             connectRefused: (name, reason) => {
                 const { sessionId } = this;
                 this.queueLoss(name, fromMessage('CONNECTION_FAILED', reason), () => sessionId === this.sessionId);
@@ -100,8 +106,12 @@ export class NetworkConnectionManager implements ConnectionManager, ConnectionRe
         return this.queue(() => this.ConnectOneNetwork(request));
     }
 
+    /** It ends a connect of that network which still waits, and needn't wait for it. */
     NetworkDisconnect(networkName: string | undefined): Promise<void> {
-        return this.queue(() => this.DisconnectOneNetwork(String(networkName ?? '').trim()));
+        const name = String(networkName ?? '').trim();
+        const adapter = this.parts.registry.getNetworkAdapter(name);
+        if (adapter?.CancelConnect?.()) this.cancelled = name;
+        return this.queue(() => this.DisconnectOneNetwork(name));
     }
 
     /** For the shutdown: it waits for no request, tells nobody, and never fails. */
@@ -199,6 +209,7 @@ export class NetworkConnectionManager implements ConnectionManager, ConnectionRe
                     `NetworkConnect [${id}]: ${networkName} did not disconnect cleanly: ${result.error?.message || 'unknown error'}`,
                 );
         }
+        this.interrupted = null;
         if (this.activeTransport) this.setActiveTransport(null);
     }
 
@@ -207,6 +218,8 @@ export class NetworkConnectionManager implements ConnectionManager, ConnectionRe
         const summary = await this.orchestrator.connectAll(selected === undefined ? {} : { [selected]: block });
         logger.debug(`NetworkConnect [${id}] summary: ${JSON.stringify(summary)}`);
         for (const result of summary.results) {
+            // The disconnect that follows tells of the end.
+            if (!result.success && this.cancelled === selected) continue;
             this.sendState(result, id);
             if (!result.success) notifyNetworkFailure(messenger, result, block, id);
         }
@@ -225,6 +238,7 @@ export class NetworkConnectionManager implements ConnectionManager, ConnectionRe
 
     private async DisconnectOneNetwork(name: string): Promise<void> {
         if (name === '') return logger.warn('NetworkDisconnect called without a network name.');
+        this.cancelled = '';
         const { messenger } = this.parts;
         const id = newRequestId();
         try {
@@ -256,10 +270,29 @@ export class NetworkConnectionManager implements ConnectionManager, ConnectionRe
         });
     }
 
+    /** All that waits for the link goes on waiting: it may be back in a moment. */
+    private interrupt(name: string, reason: string): void {
+        if (name !== this.activeTransport || this.parts.registry.getNetworkAdapter(name)?.IsConnected()) return;
+        const result = this.orchestrator.interrupt(name, fromMessage('CONNECTION_LOST', reason));
+        this.interrupted = this.activeTransport;
+        this.setActiveTransport(null);
+        this.sendState(result, this.activeRequestId);
+        notifyNetworkFailure(this.parts.messenger, result, {}, this.activeRequestId);
+    }
+
+    private resume(name: string): void {
+        const { interrupted } = this;
+        if (name !== interrupted || !this.parts.registry.getNetworkAdapter(name)?.IsConnected()) return;
+        this.interrupted = null;
+        this.setActiveTransport(interrupted);
+        this.sendState(this.orchestrator.resume(name), this.activeRequestId);
+    }
+
     /** The link is down: what was meant for it goes too. */
     private leave(name: string): void {
         this.parts.ports.DisableNetworkPort(name);
-        if (name !== this.activeTransport) return;
+        if (name !== (this.activeTransport ?? this.interrupted)) return;
+        this.interrupted = null;
         this.sessionId++;
         this.ClearQueuedWork();
         this.setActiveTransport(null);
@@ -278,7 +311,7 @@ export class NetworkConnectionManager implements ConnectionManager, ConnectionRe
     }
 
     /** The stack's hub connector needs the Network Port object, and that needs the device's UUID. */
-    private async handleBeforeConnectNetworkSetup(name: string, block: NetworkParameters): Promise<void> {
+    async PrepareNetwork(name: string, block: NetworkParameters): Promise<void> {
         if (name !== SC) return;
         try {
             await this.parts.registry.getNetworkAdapter(name)?.EnsureDeviceUuidConfigured?.(block);

@@ -59,6 +59,14 @@ export class NetworkOrchestrator {
         return FailedResult(networkName, enabled, error);
     }
 
+    /** For a link that was up, and tries by itself to come back. */
+    interrupt(networkName: string, error: NetworkErrorInfo): NetworkResult {
+        this.setNetworkState(networkName, 'connecting');
+        return { networkName, enabled: true, success: false, state: 'connecting', error };
+    }
+
+    resume = (networkName: string): NetworkResult => this.succeed(networkName, 'connected');
+
     private succeed(networkName: string, state: NetworkState): NetworkResult {
         this.setNetworkState(networkName, state);
         return { networkName, enabled: state === 'connected', success: true, state };

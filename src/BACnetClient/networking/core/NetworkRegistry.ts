@@ -39,6 +39,8 @@ export interface NetworkListener {
     frameWaiting?(): void;
     requestLeft?(request: SentRequest): void;
     linkLost?(networkName: string, reason: string): void;
+    linkInterrupted?(networkName: string, reason: string): void;
+    linkResumed?(networkName: string): void;
     connectRefused?(networkName: string, reason: string): void;
 }
 
@@ -58,6 +60,8 @@ export class NetworkRegistry {
                 frameWaiting: () => this.listeners.forEach(listener => listener.frameWaiting?.()),
                 requestLeft: request => this.listeners.forEach(listener => listener.requestLeft?.(request)),
                 linkLost: reason => this.listeners.forEach(listener => listener.linkLost?.(name, reason)),
+                linkInterrupted: reason => this.listeners.forEach(listener => listener.linkInterrupted?.(name, reason)),
+                linkResumed: () => this.listeners.forEach(listener => listener.linkResumed?.(name)),
                 connectRefused: reason => this.listeners.forEach(listener => listener.connectRefused?.(name, reason)),
             });
         }

@@ -29,7 +29,14 @@ function setUp() {
     const adapter = { address: OWN, broadcastIpAddress: BROADCAST } as AdapterInfo;
     const addresses = new Map([['eth0', [OWN]]]);
     const sockets = new Map<string | null, Socket>();
-    const reports = { frameWaiting: vi.fn(), linkLost: vi.fn(), connectRefused: vi.fn(), requestLeft: vi.fn() };
+    const reports = {
+        frameWaiting: vi.fn(),
+        linkLost: vi.fn(),
+        linkInterrupted: vi.fn(),
+        linkResumed: vi.fn(),
+        connectRefused: vi.fn(),
+        requestLeft: vi.fn(),
+    };
     const ip = (link = new CBACnetIP({
         messenger: { StatsSet: vi.fn(), StatsIncrement: vi.fn(), SendBACnetMessageQueue: vi.fn() },
         ports: { IpPort: () => ({ address: OWN, broadcastAddress: BROADCAST, udpPort: port }) },

@@ -40,7 +40,14 @@ function create({ code = 0, known = status as object, isFree = true } = {}) {
         ResetObservedMacMap: () => true,
         Withdraw: vi.fn(),
     };
-    const reports = { frameWaiting: vi.fn(), requestLeft: vi.fn(), linkLost: vi.fn(), connectRefused: vi.fn() };
+    const reports = {
+        frameWaiting: vi.fn(),
+        requestLeft: vi.fn(),
+        linkLost: vi.fn(),
+        linkInterrupted: vi.fn(),
+        linkResumed: vi.fn(),
+        connectRefused: vi.fn(),
+    };
     const serialPortService = { listPorts: async () => [{ path: '/dev/ttyUSB0' }] };
     const link = new CBACnetMSTP({ messenger, thread, serialPortService });
     link.ReportTo(reports);

@@ -16,6 +16,9 @@ export interface AdapterReports {
     requestLeft(request: SentRequest): void;
     /** The link was up, and has gone without a `Disconnect`. */
     linkLost(reason: string): void;
+    /** The link tries by itself to come back; `linkResumed` tells when it has. */
+    linkInterrupted(reason: string): void;
+    linkResumed(): void;
     /** The other side has turned down a connect, also one whose `Connect` has completed already. */
     connectRefused(reason: string): void;
 }
@@ -84,7 +87,11 @@ export interface NetworkAdapterContract {
     Withdraw?(request: SentRequest): void;
     /** BACnet/SC. */
     GetHubConnectionString?(): Uint8Array | null | undefined;
-    IsKnownConnectionStringAlias?(connectionString: string): boolean;
+    GetLocalVmac?(): Uint8Array | null;
+    /** Ends a `Connect` that waits: it fails at once. False when none does. */
+    CancelConnect?(): boolean;
+    /** The link has no hub: for a moment, while it changes hubs, or until one comes back. */
+    GetGap?(): 'short' | 'long' | undefined;
     EnsureDeviceUuidConfigured?(networkParameters: NetworkParameters): Promise<unknown>;
     TestConnection?(networkParameters: NetworkParameters): Promise<ScTestResult>;
 }

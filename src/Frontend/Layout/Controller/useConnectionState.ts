@@ -18,6 +18,8 @@ export function useConnectionState({ onLaunchScan, onLinkChanged }: ConnectionOp
     const networkState = useNetworkStateStore();
     const brindor = useBrindorStore();
     const confirmedRequests = useConfirmedRequestStore();
+    /** The connect request whose link is down and comes back by itself: what was asked on it still counts. */
+    let interruptedRequest: string | undefined;
     let isLaunchScanPending = ApplicationSettings.settings.discoverAtLaunch === true;
 
     useChannel(MessageChannels, EventNames.EVENT_BACNET_CLIENT_NETWORK_CONNECTED, payload => {
@@ -30,12 +32,16 @@ export function useConnectionState({ onLaunchScan, onLinkChanged }: ConnectionOp
     });
 
     useChannel(MessageChannels, EventNames.EVENT_BACNET_CLIENT_NETWORK_STATE_CHANGED, payload => {
-        const { networkName, enabled, state, error } = payload;
-        if (networkState.getNetworkConnectionState(networkName)) onLinkChanged('The network connection ended.');
+        const { networkName, enabled, state, error, requestId } = payload;
+        const isInterrupted = state === 'connecting' && error?.code === 'CONNECTION_LOST';
+        const isSameLink = isInterrupted || (state === 'connected' && requestId === interruptedRequest);
+        if (enabled) interruptedRequest = isInterrupted ? requestId : undefined;
+        if (!isSameLink && networkState.getNetworkConnectionState(networkName)) onLinkChanged('The network connection ended.');
         networkState.applyStateChange(payload);
         logger.debug(`BACnet network state changed: ${JSON.stringify(payload)}`);
         if (enabled && state === 'connected') NotificationsInstance.ResolveNetworkConnected();
         // Also on an open page, which shows only the outcome of its own request by itself.
+        if (isInterrupted) return;
         if (error?.code === 'CONNECTION_LOST') brindor.openConnect('lost', error.message);
         else if (enabled && state === 'failed' && !brindor.connectOpen)
             brindor.openConnect(

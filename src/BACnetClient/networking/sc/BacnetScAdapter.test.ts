@@ -1,0 +1,210 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { CertificateAuthority } from '../../../../test/site/CertificateAuthority';
+import { NODE_DUPLICATE_VMAC, PlayedHub, type HubTraits } from '../../../../test/site/PlayedHub';
+import type { BacnetScLiveDiagnostics } from '../../../Common/Records/BacnetSc';
+import { CreateBACnetStack } from '../../../Platform/BACnetStack';
+import { BacnetScAdapter } from './BacnetScAdapter';
+
+const folder = mkdtempSync(join(tmpdir(), 'hubs-'));
+afterAll(() => rmSync(folder, { recursive: true }));
+const authority = new CertificateAuthority(join(folder, 'site'));
+const other = new CertificateAuthority(join(folder, 'other'), 'Other CA');
+const issuing = new CertificateAuthority(join(folder, 'issuing'), 'Issuing CA', authority);
+const own = authority.issue('brindor');
+const hubIdentity = authority.issue('hub');
+
+const DISCONNECT_REQUEST = 8;
+const settled = (milliseconds = 50) => new Promise(resolve => setTimeout(resolve, milliseconds));
+const escaped = (text: string) => text.replace(/[()]/g, '\\$&');
+
+const hubs: PlayedHub[] = [];
+const playHub = async (identity = hubIdentity, trusted = authority) => {
+    const hub = new PlayedHub({ host: '127.0.0.1' }, { ...identity, authority: trusted.certificate });
+    hubs.push(hub);
+    return hub.start();
+};
+
+const settings = (primary: string, more: object = {}) => ({
+    primaryHub: primary,
+    deviceUuid: '6f9619ff-8b86-4d01-b42d-00cf4fc964ff',
+    caCertificateFile: authority.certificate,
+    clientCertificateFile: own.certificate,
+    clientPrivateKeyFile: own.key,
+    connectTimeoutMs: 1000,
+    ...more,
+});
+
+function start() {
+    const stack = CreateBACnetStack();
+    const messenger = { Send: vi.fn(), ActivityLogMessage: vi.fn(), StatsIncrement: vi.fn() };
+    const adapter = new BacnetScAdapter({ stack, messenger });
+    const reports = {
+        frameWaiting: vi.fn(),
+        requestLeft: vi.fn(),
+        linkLost: vi.fn(),
+        linkInterrupted: vi.fn(),
+        linkResumed: vi.fn(),
+        connectRefused: vi.fn(),
+    };
+    adapter.ReportTo(reports);
+    stack.RegisterCallbackSendMessage(adapter.SendMessage.bind(adapter));
+    stack.RegisterCallbackRecvMessage((...areas: unknown[]) => {
+        const length = adapter.RecvMessage(...(areas as Parameters<BacnetScAdapter['RecvMessage']>));
+        const port = areas[7] as Uint8Array;
+        if (length) new DataView(port.buffer, port.byteOffset).setUint32(0, 57, true);
+        return length;
+    });
+    const ticks = setInterval(() => stack.Tick(), 5);
+    const diagnostics = () => messenger.Send.mock.lastCall![1] as BacnetScLiveDiagnostics;
+    return { adapter, reports, stack, diagnostics, end: async () => (await adapter.Disconnect(), clearInterval(ticks)) };
+}
+
+let client: ReturnType<typeof start>;
+beforeEach(() => void (client = start()));
+afterEach(async () => {
+    await client.end();
+    for (const hub of hubs.splice(0)) hub.die();
+});
+
+test('joins, sends under the name of the primary hub, and takes leave', async () => {
+    const hub = await playHub();
+    await client.adapter.Connect(settings(hub.uri));
+    expect(client.diagnostics().steps.map(({ status }) => status)).toEqual(Array(7).fill('ok'));
+    expect(client.diagnostics().certificates).toMatchObject([
+        { role: 'configuredCa' },
+        { role: 'deviceIdentity', issuedByTrustedCa: true },
+        { role: 'hubPresented', issuedByTrustedCa: true },
+    ]);
+    expect([...hub.nodes.keys()]).toEqual(['00cf4fc964ff']);
+    await settled();
+    await client.adapter.Disconnect();
+    await vi.waitFor(() => expect(hub.nodes.size).toBe(0));
+    expect(hub.heard.at(-1)?.[0]).toBe(DISCONNECT_REQUEST);
+});
+
+const expired = () => authority.issue('old', { from: -9, to: -2 });
+const early = () => authority.issue('early', { from: 2 });
+
+test.each<[string, number, string, HubTraits, (() => Promise<PlayedHub>)?, object?]>([
+    ['an unknown name', 2, 'could not be resolved', {}, undefined, { primaryHub: 'wss://no.such.name.invalid/' }],
+    ['a closed port', 3, 'Nothing answered on port 1 at 127.0.0.1', {}, undefined, { primaryHub: 'wss://127.0.0.1:1/' }],
+    ['a hub of another CA', 4, 'not issued by the CA', {}, () => playHub(other.issue('hub'))],
+    ['an expired hub', 4, 'has expired', {}, () => playHub(expired())],
+    ['a hub of tomorrow', 4, 'not valid yet', {}, () => playHub(early())],
+    ['no CA file', 4, 'not issued by the CA', {}, undefined, { caCertificateFile: '' }],
+    ['a hub that refuses our certificate', 4, '(TLS) handshake', {}, () => playHub(hubIdentity, other)],
+    ['HTTP 503', 5, 'with HTTP 503 instead of 101', { httpStatus: 503 }],
+    ['no subprotocol', 5, 'refused the WebSocket subprotocol', { withoutSubprotocol: true }],
+    ['no Accept', 7, 'stopped answering', { accept: 'never' }],
+    ['a cut Accept', 7, 'stopped answering', { accept: 'cut' }],
+    ['a duplicate ID', 7, 'the same ID as this Brindor', { refusal: NODE_DUPLICATE_VMAC }],
+])('%s stops the connect at step %i', async (_, step, sentence, traits, play = playHub, more) => {
+    const hub = await play();
+    hub.traits = traits;
+    const parameters = settings(hub.uri, more);
+    await expect(client.adapter.Connect(parameters)).rejects.toThrow(
+        new RegExp(`^Failed at step ${step} of 7 .*${escaped(sentence)}`),
+    );
+    const { steps } = client.diagnostics();
+    expect(steps.map(({ status }) => status)).toEqual(
+        Array.from({ length: 7 }, (_status, index) => (index + 1 < step ? 'ok' : index + 1 === step ? 'failed' : 'skipped')),
+    );
+    if (step < 6) {
+        expect(hub.heard).toEqual([]);
+        expect(await client.adapter.TestConnection(parameters)).toMatchObject({
+            ok: false,
+            summary: steps[step - 1]!.detail,
+        });
+    }
+});
+
+test('a connect that has failed dials no more', async () => {
+    const hub = await playHub();
+    hub.traits = { httpStatus: 503 };
+    await expect(client.adapter.Connect(settings(hub.uri))).rejects.toThrow();
+    hub.traits = {};
+    await settled(1500);
+    expect(hub.dials).toBe(0);
+});
+
+test('says what is wrong with the settings before it dials', async () => {
+    const hub = await playHub();
+    for (const [more, sentence] of [
+        [{ primaryHub: '' }, 'primary hub URI is required'],
+        [{ primaryHub: 'ws://127.0.0.1' }, 'must use wss://'],
+        [{ secondaryHub: 'hub 2' }, 'secondaryHub is not a valid websocket URI'],
+        [{ adapter: 'gone' }, 'adapter could not be resolved: gone'],
+        [{ clientPrivateKeyFile: hubIdentity.key }, 'the key belongs to another certificate'],
+    ] as const) {
+        await expect(client.adapter.Connect(settings(hub.uri, more))).rejects.toThrow(sentence);
+        expect(client.diagnostics().steps[0]).toMatchObject({ status: 'failed', detail: expect.stringContaining(sentence) });
+        expect(await client.adapter.TestConnection(settings(hub.uri, more))).toMatchObject({ ok: false, hubUri: '' });
+    }
+    expect(hub.dials).toBe(0);
+});
+
+test('an issuing CA will do as trust, and a test joins nothing', async () => {
+    const hub = await playHub(issuing.issue('hub'));
+    const parameters = settings(hub.uri, { caCertificateFile: issuing.certificate });
+    expect(await client.adapter.TestConnection(parameters)).toMatchObject({ ok: true, steps: { 4: { status: 'ok' } } });
+    expect(hub.heard).toEqual([]);
+    await client.adapter.Connect(parameters);
+});
+
+test('turns to the failover hub and back, under one name; tells only when no hub is left, and when one is back', async () => {
+    const [primary, failover] = [await playHub(), await playHub()];
+    const { adapter, reports } = client;
+    const name = () => Buffer.from(adapter.GetHubConnectionString() ?? []).toString();
+    await adapter.Connect(settings(primary.uri, { secondaryHub: failover.uri }));
+    await settled();
+    primary.die();
+    await vi.waitFor(() => expect(failover.nodes.size).toBe(1));
+    await vi.waitFor(() => expect(name()).toBe(primary.uri));
+    await primary.start();
+    await vi.waitFor(() => expect([primary.nodes.size, failover.nodes.size]).toEqual([1, 0]), 4000);
+    expect(reports.linkInterrupted).not.toHaveBeenCalled();
+
+    for (const hub of [primary, failover]) hub.die();
+    await vi.waitFor(() => expect(reports.linkInterrupted).toHaveBeenCalledOnce());
+    expect([adapter.IsConnected(), name(), adapter.GetGap()]).toEqual([false, '', 'long']);
+    await settled(1500);
+    expect(reports.linkResumed).not.toHaveBeenCalled();
+    await failover.start();
+    await vi.waitFor(() => expect(reports.linkResumed).toHaveBeenCalledOnce(), 4000);
+    expect([name(), adapter.GetGap()]).toEqual([primary.uri, undefined]);
+    expect(reports.linkInterrupted).toHaveBeenCalledOnce();
+});
+
+test('a primary hub that keeps silent leaves time for the failover hub', async () => {
+    const [primary, failover] = [await playHub(), await playHub()];
+    primary.traits = { accept: 'never' };
+    await client.adapter.Connect(settings(primary.uri, { secondaryHub: failover.uri, connectTimeoutMs: 2000 }));
+    expect(failover.nodes.size).toBe(1);
+});
+
+test('odd messages leave the link up, and a cancelled connect ends at once', async () => {
+    const hub = await playHub();
+    await client.adapter.Connect(settings(hub.uri));
+    await settled();
+    for (const message of [
+        'text',
+        Buffer.alloc(0),
+        Buffer.of(1),
+        Buffer.alloc(1601, 1),
+        Buffer.alloc(65_000),
+        Buffer.of(0, 0xff, 1, 2, 3),
+    ])
+        hub.sendRaw(message);
+    await settled();
+    expect([client.adapter.IsConnected(), hub.nodes.size]).toEqual([true, 1]);
+
+    hub.traits = { accept: 'never' };
+    const connect = client.adapter.Connect(settings(hub.uri, { connectTimeoutMs: 60_000 }));
+    const outcome = expect(connect).rejects.toThrow('cancelled');
+    await vi.waitFor(() => expect(hub.dials).toBe(2));
+    expect(client.adapter.CancelConnect()).toBe(true);
+    await outcome;
+});

@@ -1,0 +1,108 @@
+import {
+    BACNET_SC_STEP_ORDER,
+    classifyBacnetScFailure,
+    createBacnetScSteps,
+    describeBacnetScFailure,
+    type BacnetScFailureClassification,
+    type BacnetScFailureContext,
+    type BacnetScStep,
+    type BacnetScStepKey,
+} from '../../../Common/BacnetScConnectionSteps';
+import { describeTrustAnchorProblem, summarizeCertificate } from '../../../Common/Host/BacnetScCertificates';
+import { ParseHubHostPort } from '../../../Common/Host/BacnetScRoute';
+import type { BacnetScCertificateSummary, BacnetScStepStatus } from '../../../Common/Records/BacnetSc';
+import type { Credentials } from './Credentials';
+import type { BacnetScRuntimeConfig } from './HubConfiguration';
+
+const orderOf = (key: BacnetScStepKey) => BACNET_SC_STEP_ORDER.indexOf(key);
+
+/** How far a connect or a test has come, and the certificates that it has met. */
+export class ConnectionLadder {
+    steps = createBacnetScSteps();
+    certificates: BacnetScCertificateSummary[] = [];
+    reachedStep: BacnetScStepKey = 'ready';
+
+    constructor(private readonly changed: () => void = () => undefined) {}
+
+    reset(): void {
+        this.steps = createBacnetScSteps();
+        this.reachedStep = 'ready';
+        this.changed();
+    }
+
+    /** Each dial begins at the second step, whatever the one before has left. */
+    startDial(hubUri: string): void {
+        const [ready = createBacnetScSteps()[0]!] = this.steps;
+        this.steps = [ready, ...createBacnetScSteps().slice(1)];
+        this.reachedStep = 'ready';
+        this.setStep('resolve', 'active', hubUri);
+    }
+
+    setStep(key: BacnetScStepKey, status: BacnetScStepStatus, detail = ''): void {
+        this.mark(key, status, detail);
+        if (status === 'ok' && orderOf(key) > orderOf(this.reachedStep)) this.reachedStep = key;
+        this.changed();
+    }
+
+    /** All steps up to this one have been passed. */
+    setStepsThrough(key: BacnetScStepKey, detail = ''): void {
+        for (const step of this.steps.slice(0, orderOf(key))) if (step.status !== 'ok') this.mark(step.key, 'ok');
+        this.setStep(key, 'ok', detail);
+    }
+
+    fail({ step, summary, remedy }: BacnetScFailureClassification, raw: string): void {
+        // What comes before has worked, seen or not; what comes after was never tried.
+        for (const { key, status } of this.steps) {
+            if (orderOf(key) < orderOf(step) && status !== 'ok') this.mark(key, 'ok');
+            if (orderOf(key) > orderOf(step) && status !== 'skipped') this.mark(key, 'skipped');
+        }
+        this.mark(step, 'failed', summary);
+        Object.assign(this.steps[orderOf(step)]!, { remedy, raw });
+        this.changed();
+    }
+
+    /** What the settings name. Answers what is wrong with the trusted CA, or ''. */
+    summarizeConfigured({ trustedCa, ownCertificate }: Credentials): string {
+        this.certificates = [
+            ...(trustedCa ? [summarizeCertificate('configuredCa', trustedCa)] : []),
+            ...(ownCertificate ? [summarizeCertificate('deviceIdentity', ownCertificate, trustedCa)] : []),
+        ];
+        this.changed();
+        return describeTrustAnchorProblem(this.certificates[0]);
+    }
+
+    get hasHubCertificate(): boolean {
+        return this.certificates.some(({ role }) => role === 'hubPresented');
+    }
+
+    /** The hub's certificate, with its issuers behind it. */
+    summarizeHub(chain: string, { trustedCa }: Credentials): void {
+        if (chain === '') return;
+        const others = this.certificates.filter(({ role }) => role !== 'hubPresented');
+        this.certificates = [...others, summarizeCertificate('hubPresented', chain, trustedCa)];
+        this.changed();
+    }
+
+    private mark(key: BacnetScStepKey, status: BacnetScStepStatus, detail?: string): void {
+        const step: BacnetScStep = this.steps[orderOf(key)]!;
+        this.steps[orderOf(key)] = {
+            key,
+            label: step.label,
+            status,
+            detail: detail ?? step.detail,
+            atIso: new Date().toISOString(),
+        };
+    }
+}
+
+/** The step on which a dial has stopped, with the sentence for the user. */
+export function classifyDial(
+    raw: string,
+    hubUri: string,
+    { adapterName, localAddress }: BacnetScRuntimeConfig,
+    progress: BacnetScFailureContext,
+): BacnetScFailureClassification & { headline: string } {
+    const { host: hubHost, port: hubPort } = ParseHubHostPort(hubUri) ?? {};
+    const classification = classifyBacnetScFailure(raw, { ...progress, hubHost, hubPort, adapterName, localAddress });
+    return { ...classification, headline: describeBacnetScFailure(classification, hubUri) };
+}

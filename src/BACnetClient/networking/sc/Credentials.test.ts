@@ -1,0 +1,100 @@
+import { execFileSync } from 'node:child_process';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, expect, test } from 'vitest';
+import { CertificateAuthority } from '../../../../test/site/CertificateAuthority';
+import { ReadCredentials, type CredentialFiles } from './Credentials';
+
+const folder = mkdtempSync(join(tmpdir(), 'credentials-'));
+afterAll(() => rmSync(folder, { recursive: true }));
+const at = (name: string) => join(folder, name);
+
+const authority = new CertificateAuthority(folder);
+const [ec, rsa] = [authority.issue('ec'), authority.issue('rsa', { algorithm: 'RSA' })];
+const PASSWORD = 'gehäim';
+
+function make(name: string, ...command: string[]): string {
+    execFileSync('openssl', [...command, '-out', at(name)], { stdio: 'pipe' });
+    return at(name);
+}
+const bundle = (name: string, { certificate, key }: typeof ec, password: string, ...options: string[]) =>
+    make(
+        name,
+        'pkcs12',
+        '-export',
+        ...options,
+        '-in',
+        certificate,
+        '-inkey',
+        key,
+        '-certfile',
+        authority.certificate,
+        '-passout',
+        `pass:${password}`,
+    );
+const p12 = bundle('new.p12', ec, PASSWORD);
+const oldEc = bundle('old-ec.pfx', ec, 'old', '-legacy');
+const oldRsa = bundle('old-rsa.p12', rsa, 'old', '-legacy');
+const encrypted = make('encrypted.key', 'pkcs8', '-topk8', '-in', ec.key, '-passout', `pass:${PASSWORD}`);
+const traditional = make('traditional.key', 'rsa', '-in', rsa.key, '-aes128', '-traditional', '-passout', `pass:${PASSWORD}`);
+const derKey = make('der.key', 'pkcs8', '-topk8', '-nocrypt', '-in', ec.key, '-outform', 'der');
+const der = make('der.cer', 'x509', '-in', ec.certificate, '-outform', 'der');
+const derCa = make('ca.cer', 'x509', '-in', authority.certificate, '-outform', 'der');
+writeFileSync(at('text'), 'hello');
+
+const files = (certificate: string, key = '', password = ''): CredentialFiles => ({
+    caCertificateFile: authority.certificate,
+    clientCertificateFile: certificate,
+    clientPrivateKeyFile: key,
+    clientPrivateKeyPassword: password,
+});
+
+test.each([
+    ['PEM', files(ec.certificate, ec.key)],
+    ['DER', { ...files(der, derKey), caCertificateFile: derCa }],
+    ['an encrypted key', files(ec.certificate, encrypted, PASSWORD)],
+    ['an encrypted key of the older kind', files(rsa.certificate, traditional, PASSWORD)],
+    ['PKCS#12', files(p12, at('ignored'), PASSWORD)],
+    ['PKCS#12 with RC2 and an EC key', files(oldEc, '', 'old')],
+    ['PKCS#12 with RC2 and an RSA key', files(oldRsa, '', 'old')],
+    ['nothing', {}],
+])('%s is taken', async (_, given) => {
+    expect(await ReadCredentials(given)).toMatchObject({ rejectUnauthorized: true });
+});
+
+test.each([
+    ['a key without its password', files(ec.certificate, encrypted), 'requires a private-key password'],
+    [
+        'a key with another password',
+        files(ec.certificate, encrypted, 'x'),
+        'password was rejected (BAD_DECRYPT): it does not decrypt key=',
+    ],
+    ['PKCS#12 without its password', files(p12), 'appears to require a password'],
+    ['PKCS#12 with another password', files(p12, '', 'x'), 'password was rejected (BAD_DECRYPT): it does not decrypt P12='],
+    ['old PKCS#12 with another password', files(oldEc, '', 'x'), 'password was rejected'],
+    ['no key', files(ec.certificate), 'requires a matching private key file'],
+    ['no certificate', files('', ec.key), 'requires a matching client certificate file'],
+    ['a request', files(ec.certificate.replace('.pem', '.csr'), ec.key), 'not a certificate signing request (CSR)'],
+    ["another certificate's key", files(rsa.certificate, ec.key), 'the key belongs to another certificate'],
+    ['a text as key', files(ec.certificate, at('text')), 'credential validation failed'],
+    ['a text as CA', { caCertificateFile: at('text') }, 'text holds no certificate'],
+    ['no file', { caCertificateFile: at('none') }, 'ENOENT'],
+])('%s is refused with its reason', async (_, given, reason) => {
+    await expect(ReadCredentials(given)).rejects.toThrow(reason);
+});
+
+// About one wrong password in 256 leaves what looks like a key's end, and OpenSSL speaks of another fault.
+test('no wrong password passes for another fault', async () => {
+    for (let attempt = 0; attempt < 300; attempt++)
+        await expect(ReadCredentials(files(rsa.certificate, traditional, `x${attempt}`))).rejects.toThrow(
+            'password was rejected',
+        );
+});
+
+test('other contents, another password or switch are told apart', async () => {
+    const { digest } = await ReadCredentials(files(ec.certificate, ec.key));
+    expect((await ReadCredentials(files(ec.certificate, ec.key))).digest).toBe(digest);
+    for (const other of [files(rsa.certificate, rsa.key), { ...files(ec.certificate, ec.key), validateHubCertificate: false }])
+        expect((await ReadCredentials(other)).digest).not.toBe(digest);
+});

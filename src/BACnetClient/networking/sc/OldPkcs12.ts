@@ -1,0 +1,35 @@
+import { createPrivateKey, X509Certificate } from 'node:crypto';
+import type { asn1, pkcs12 } from 'node-forge';
+
+/**
+ * Opens PKCS#12 files with ciphers that OpenSSL has given up, such as RC2. Undefined when this isn't one. The password has been
+ * checked: OpenSSL still knows how.
+ */
+export async function OpenOldPkcs12(file: Buffer, password: string): Promise<{ cert: string; key: string } | undefined> {
+    const { default: forge } = await import('node-forge'); // seldom needed, and large
+    const { certBag = '', pkcs8ShroudedKeyBag = '' } = forge.pki.oids as Record<string, string>;
+    const der = (node: asn1.Asn1) => Buffer.from(forge.asn1.toDer(node).getBytes(), 'latin1');
+    // It reads RSA only, and leaves others as they are.
+    const certificateIn = ({ cert, asn1 }: pkcs12.Bag) =>
+        new X509Certificate(der(cert ? forge.pki.certificateToAsn1(cert) : asn1));
+    const keyIn = ({ key, asn1 }: pkcs12.Bag) =>
+        createPrivateKey({
+            key: der(key ? forge.pki.wrapRsaPrivateKey(forge.pki.privateKeyToAsn1(key)) : asn1),
+            format: 'der',
+            type: 'pkcs8',
+        });
+    try {
+        const opened = forge.pkcs12.pkcs12FromAsn1(forge.asn1.fromDer(file.toString('latin1')), false, password);
+        const bagsOf = (bagType: string) => opened.getBags({ bagType })[bagType] ?? [];
+        const [key] = bagsOf(pkcs8ShroudedKeyBag).map(keyIn);
+        if (!key) return undefined;
+        const certificates = bagsOf(certBag).map(certificateIn);
+        const own = certificates.filter(certificate => certificate.checkPrivateKey(key));
+        const others = certificates.filter(certificate => !own.includes(certificate));
+        return own.length === 0
+            ? undefined
+            : { cert: [...own, ...others].join(''), key: key.export({ format: 'pem', type: 'pkcs8' }).toString() };
+    } catch {
+        return undefined;
+    }
+}
