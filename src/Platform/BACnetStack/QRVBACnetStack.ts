@@ -1,4 +1,4 @@
-import { absentFunctions } from './Absent';
+import { certificateFunctions } from './Certificates/Functions';
 import { DecodeAs } from './DecodeAs';
 import { bbmdFunctions } from './Engine/BbmdFunctions';
 import type { Outbox } from './Engine/Contracts';
@@ -14,11 +14,10 @@ export function CreateBACnetStack() {
     const server = createServer(engine);
     engine.attach(server);
     return {
-        ...absentFunctions(engine),
         ...engineFunctions(engine),
         ...bbmdFunctions(engine),
         ...hubFunctions(engine),
-        ...guarded(server.functions, engine),
+        ...guarded({ ...server.functions, ...certificateFunctions(engine) }, engine),
         ...createSends(engine),
         DecodeAs,
     };

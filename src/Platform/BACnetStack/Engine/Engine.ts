@@ -1,3 +1,4 @@
+import { CertificateProcedures } from '../Certificates/Procedures';
 import { Writer } from '../Codec/Writer';
 import type { ApduHeader } from '../Frame/Apdu';
 import { writeBvll, type BvllContent, type BvllFunction, type ReceivedBvll } from '../Frame/Bvll';
@@ -66,11 +67,10 @@ export class Engine implements Outbox, Transport {
         log: text => this.log(text, 'info'),
     });
     private readonly router = new Router(this.outgoing, this.routes, this.routed);
-    private readonly client = new Client(
-        this.outgoing,
-        () => this.requests.nodeAt(undefined),
-        () => this.links.elapsed(),
-    );
+    /** The device at the links' own addresses. */
+    private readonly linkNode = () => this.requests.nodeAt(undefined);
+    private readonly client = new Client(this.outgoing, this.linkNode, () => this.links.elapsed());
+    readonly procedures = new CertificateProcedures(this, this.links, this.linkNode);
     private readonly responder = new Responder(this.outgoing, this.links, () => this.requests);
     /** Requests that more devices still have to carry out, the oldest first. */
     private readonly shared: Iterator<unknown>[] = [];
@@ -84,6 +84,7 @@ export class Engine implements Outbox, Transport {
         () => this.requests.tick(),
         () => this.registration.tick(),
         () => this.hubConnector.tick(),
+        () => this.procedures.tick(),
     ];
 
     attach({ requests, hosted }: { requests: RequestServer; hosted: HostedValues }): void {

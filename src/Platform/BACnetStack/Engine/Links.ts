@@ -31,7 +31,19 @@ interface Callbacks {
     ownAddress: (port: LinkPort) => unknown;
     initiateWebSocket: (hub: Uint8Array, length: number) => unknown;
     disconnectWebSocket: (hub: Uint8Array, length: number) => unknown;
+    certificateProgress: (...report: CertificateReport) => unknown;
+    certificateSignRequest: (procedure: number, request: Uint8Array, length: number) => unknown;
 }
+
+/** Of a certificate procedure. The error means something only where it has failed. */
+export type CertificateReport = [
+    id: number,
+    procedure: number,
+    step: number,
+    status: number,
+    errorClass: number,
+    errorCode: number,
+];
 
 /** A frame as the link has delivered it. */
 export interface DeliveredFrame {
@@ -146,6 +158,26 @@ export class Links {
             this.callbacks.disconnectWebSocket?.(Buffer.from(hub), hub.length);
         } catch (error) {
             this.fail('disconnect WebSocket', error);
+        }
+    }
+
+    certificateProgress(...report: CertificateReport): void {
+        try {
+            this.callbacks.certificateProgress?.(...report);
+        } catch (error) {
+            this.fail('certificate procedure', error);
+        }
+    }
+
+    /** Whether somebody has been asked for the certificate. */
+    askForCertificate(procedure: number, request: Uint8Array): boolean {
+        const { certificateSignRequest } = this.callbacks;
+        try {
+            certificateSignRequest?.(procedure, Buffer.from(request), request.length);
+            return certificateSignRequest !== undefined;
+        } catch (error) {
+            this.fail('sign request', error);
+            return false;
         }
     }
 

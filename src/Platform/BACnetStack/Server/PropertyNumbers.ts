@@ -22,6 +22,7 @@ export const properties = {
     certificateSigningRequestFile: 509,
     changesPending: 416,
     channelNumber: 366,
+    command: 417,
     configurationFiles: 154,
     controlGroups: 367,
     controlledVariableValue: 21,
