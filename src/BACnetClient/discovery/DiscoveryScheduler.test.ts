@@ -118,7 +118,7 @@ describe('runs', () => {
 
 describe('follow-ups', () => {
     it('walks an Object_List from its length alone, and not without end', () => {
-        const { scheduler, taken } = setUp();
+        const { state, scheduler, taken } = setUp();
         scheduler.handleObjectListCountResponse(DEVICE, { ObjectIdentifier: [{ _objectType: '8', _objectInstance: '7' }] });
         scheduler.handleObjectListCountResponse(DEVICE, unsigned(2));
         expect(taken()).toEqual(['76[1]', '76[2]']);
@@ -131,6 +131,10 @@ describe('follow-ups', () => {
         expect(scheduler.handleObjectListCountResponse(DEVICE, unsigned(4294967295))).toBe(WALK_READS_AT_A_TIME);
         for (let index = 1; index <= 10_001; index++) end(index);
         expect(taken().at(-1)).toBe('76[10000]');
+
+        expect(
+            [0, 0, 60_000].map(ms => ((state.now += ms), scheduler.handleObjectListCountResponse(DEVICE, unsigned(1)))),
+        ).toEqual([1, 0, 1]);
     });
 
     it('reads the name and the listed properties: in a scan those not seen, in a refresh all, and never a group', () => {

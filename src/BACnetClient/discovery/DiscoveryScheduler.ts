@@ -96,7 +96,7 @@ export class DiscoveryScheduler implements Contract {
 
     constructor(private readonly core: Reader & { clock: Clock; messenger: Pick<Messenger, 'BACnetQueueLength'> }) {
         this.runs = new DiscoveryRuns(core.clock, logger);
-        this.walks = new ObjectListWalks(core.messenger);
+        this.walks = new ObjectListWalks(core);
     }
 
     observeRun(meta: TaskMeta | undefined): void {

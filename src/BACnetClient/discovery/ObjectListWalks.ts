@@ -1,6 +1,6 @@
 import type { RequestData } from '../../Common/Records/Replies';
 import type { TaskMeta } from '../../Common/Tasks';
-import type { Messenger } from '../contracts';
+import type { Clock, Messenger } from '../contracts';
 import { BACNET_PROPERTY_IDENTIFIER_OBJECT_LIST } from './DiscoveryCapabilities';
 import type { NetworkObject } from './PropertyReads';
 
@@ -8,6 +8,9 @@ export const OBJECT_LIST_INDEX_PHASE = 'object-list-index';
 
 /** As many as a slow bus takes at once. All that a device can cost us beyond the end of a list whose length it has misstated. */
 export const WALK_READS_AT_A_TIME = 5;
+
+/** A read may leave the queue without a word, for an equal one of the user's: a walk that stands so long has lost its reads. */
+const STALLED_MS = 60_000;
 
 interface Walk {
     object: NetworkObject;
@@ -18,6 +21,7 @@ interface Walk {
     next: number;
     waiting: Set<number>;
     failuresInARow: number;
+    movedAt: number;
     meta: TaskMeta;
 }
 
@@ -26,16 +30,17 @@ export class ObjectListWalks {
     /** By device key. */
     private readonly walks = new Map<string, Walk>();
 
-    constructor(private readonly messenger: Pick<Messenger, 'SendReadProperty'>) {}
+    constructor(private readonly core: { clock: Clock; messenger: Pick<Messenger, 'SendReadProperty'> }) {}
 
     /** Answers how many reads were queued. A walk that is under way goes on, and belongs to the scan that now wants it too. */
     start(object: NetworkObject, size: number, last: number, meta: TaskMeta): number {
         const running = this.walks.get(object.networkKey);
-        if (running) {
+        const now = this.core.clock.elapsed();
+        if (running && now - running.movedAt < STALLED_MS) {
             if (meta.discoveryRunId) running.meta = meta;
             return 0;
         }
-        const walk = { object, size, last, next: 1, waiting: new Set<number>(), failuresInARow: 0, meta };
+        const walk = { object, size, last, next: 1, waiting: new Set<number>(), failuresInARow: 0, movedAt: now, meta };
         this.walks.set(object.networkKey, walk);
         return this.readOn(walk);
     }
@@ -44,6 +49,7 @@ export class ObjectListWalks {
     noteEnded(request: RequestData, isAnswered: boolean): number {
         const { walk, index } = this.walkOf(request) ?? {};
         if (!walk || !walk.waiting.delete(index!)) return 0;
+        walk.movedAt = this.core.clock.elapsed();
         walk.failuresInARow = isAnswered ? 0 : walk.failuresInARow + 1;
         if (walk.failuresInARow < WALK_READS_AT_A_TIME) return this.readOn(walk);
         this.walks.delete(walk.object.networkKey);
@@ -75,7 +81,7 @@ export class ObjectListWalks {
         for (; waiting.size < WALK_READS_AT_A_TIME && walk.next <= last; walk.next++) {
             const target = object.target(BACNET_PROPERTY_IDENTIFIER_OBJECT_LIST, walk.next);
             // Within a scan an index that has been read is not read again.
-            if (!this.messenger.SendReadProperty(object.networkKey, [target], meta)) continue;
+            if (!this.core.messenger.SendReadProperty(object.networkKey, [target], meta)) continue;
             waiting.add(walk.next);
             queued++;
         }

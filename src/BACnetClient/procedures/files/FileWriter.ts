@@ -76,11 +76,11 @@ export class FileWriter {
     private async truncate(currentSize: number | null): Promise<void> {
         const { run, instance, content, size } = this;
         if (currentSize === size) return;
-        let reply = await this.empty('FILE_SIZE');
+        let reply = await this.empty('WriteFileSize');
         if (reply.kind === 'simpleAck') return;
         let isLonger = currentSize === null || currentSize > size;
         if (Array.isArray(content)) {
-            reply = await this.empty('RECORD_COUNT');
+            reply = await this.empty('WriteRecordCount');
             if (reply.kind === 'simpleAck') return;
             const records = ReadNumberValue(await run.ReadFileProperty(instance, PROPERTY.RECORD_COUNT));
             isLonger = records === null || records > content.length;
@@ -92,9 +92,9 @@ export class FileWriter {
         );
     }
 
-    private empty(by: 'FILE_SIZE' | 'RECORD_COUNT'): Promise<ConfirmedReply> {
+    private empty(by: 'WriteFileSize' | 'WriteRecordCount'): Promise<ConfirmedReply> {
         return this.run.Request(async () => {
-            const answer = await this.run.client.EmptyFile(this.instance, by);
+            const answer = await this.run.client[by](this.instance, 0);
             if (answer.kind === 'simpleAck') this.harm = 'truncated';
             else if (IsUnanswered(answer)) this.harm = 'perhaps truncated';
             return answer;

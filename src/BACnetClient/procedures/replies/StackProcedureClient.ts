@@ -91,12 +91,13 @@ export class StackProcedureClient {
             : this.send(action, { fileInstance, fileStart: start, fileDataHex: data.toString('hex') });
     }
 
-    /** A File object is emptied by its File_Size or, with record access, its Record_Count (clauses 12.13.8 and 12.13.12). */
-    EmptyFile(objectInstance: number, by: 'FILE_SIZE' | 'RECORD_COUNT'): Promise<ConfirmedReply> {
-        const property = { objectType: OBJECT_TYPE.FILE, objectInstance, propertyIdentifier: PROPERTY[by] };
-        const value = { dataType: Datatype.UnsignedInteger, value: '0', usePriority: false };
-        const properties = [{ ...property, ...WHOLE_PROPERTY, ...value }];
-        return this.send(Names.EVENT_BACNET_CLIENT_SEND_WRITE_PROPERTY, { properties });
+    WriteFileSize(objectInstance: number, size: number): Promise<ConfirmedReply> {
+        return this.writeFileNumber(objectInstance, PROPERTY.FILE_SIZE, size);
+    }
+
+    /** Of a file with record access. */
+    WriteRecordCount(objectInstance: number, count: number): Promise<ConfirmedReply> {
+        return this.writeFileNumber(objectInstance, PROPERTY.RECORD_COUNT, count);
     }
 
     CreateFileObject(objectInstance: number, access: FileAccess): Promise<ConfirmedReply> {
@@ -155,6 +156,14 @@ export class StackProcedureClient {
     Hurry(): void {
         this.isLinkEnding = true;
         this.timeoutMs = SHUTDOWN_REPLY_TIMEOUT_MS;
+    }
+
+    private writeFileNumber(objectInstance: number, propertyIdentifier: number, value: number): Promise<ConfirmedReply> {
+        const property = { objectType: OBJECT_TYPE.FILE, objectInstance, propertyIdentifier };
+        const written = { dataType: Datatype.UnsignedInteger, value: String(value), usePriority: false };
+        return this.send(Names.EVENT_BACNET_CLIENT_SEND_WRITE_PROPERTY, {
+            properties: [{ ...property, ...WHOLE_PROPERTY, ...written }],
+        });
     }
 
     private async send(action: Task['action'], fields: object, how: Sending = {}): Promise<ConfirmedReply> {
