@@ -22,6 +22,7 @@ import type {
     NetworkStatePayload,
 } from './Records/Network';
 import type { BACnetInfo } from './Records/BACnetInfo';
+import type { BacnetScDiagnostics } from './Records/BacnetSc';
 import type { DiscoveryProgress, QueueDiagnosticsSnapshot } from './Records/Discovery';
 import type { ActivityLogMessage, BACnetErrorNotice, PublishedReply, RepliesApplied } from './Records/Replies';
 import type { NotificationRecord } from './Records/Notifications';
@@ -139,7 +140,7 @@ export const CHANNELS = {
     )<NetworkStatePayload>(),
     EVENT_BROKER_BACNET_SC_DIAGNOSTICS: sent('broker:BACnetSCDiagnostics', ['bacnetClient'], ['frontend'], {
         EVENT_BACNET_SC_DIAGNOSTICS: 'BACnetSCDiagnostics',
-    })<unknown>(),
+    })<BacnetScDiagnostics>(),
 
     // Between the main window and the monitor list
     EVENT_BROKER_MONITOR_LIST_UPDATE_DATA: sent('broker:MonitorListUpdateData', ['frontend'], ['monitorListWindow'], {

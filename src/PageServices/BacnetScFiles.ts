@@ -1,13 +1,16 @@
 import { statSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import path from 'node:path';
+import { createSecureContext } from 'node:tls';
 import {
     BACNET_SC_FILE_MEMBERS,
     isBacnetScPackagePath,
+    isPkcs12FilePath,
     parseBacnetScConfigurationText,
     resolveBacnetScConfigurationReference,
 } from '../Common/BacnetScConfiguration';
 import { ResolveRouteToHub } from '../Common/Host/BacnetScRoute';
+import { messageOf } from '../Common/Unknown';
 import type { BacnetScPackageLoadResult } from './Contracts';
 import { fieldsOf, isPath, type AcceptPath } from './Files';
 
@@ -33,6 +36,26 @@ export function CreateBacnetScServices(accepted: AcceptPath) {
             if (isBacnetScPackagePath(file))
                 throw new Error("The Brindor can't open BACnet/SC packages yet. Choose the configuration file instead.");
             return loadConfigurationFile(file);
+        },
+
+        /** The key itself never reaches a page. A file that can't be read is for the connect to report. */
+        async NeedsKeyPassword(sent: unknown): Promise<boolean> {
+            const { certificate, key } = fieldsOf(sent);
+            const isBundle = isPkcs12FilePath(certificate);
+            const named = isBundle ? certificate : key;
+            const file =
+                isPath(named) &&
+                (await accepted(named)
+                    .then(readFile)
+                    .catch(() => undefined));
+            if (!file) return false;
+            if (!isBundle) return /ENCRYPTED|DEK-Info:/i.test(file.toString('latin1'));
+            try {
+                createSecureContext({ pfx: file });
+                return false;
+            } catch (error) {
+                return /mac verify failure/i.test(messageOf(error));
+            }
         },
 
         ResolveRouteToHub(sent: unknown) {

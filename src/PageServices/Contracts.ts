@@ -50,6 +50,8 @@ export interface PageServices {
     WriteTextFile(request: { path: string; content: string; append?: boolean }): Promise<true>;
     /** Fails with a sentence for the user. */
     ResolveRouteToHub(request: { hubUri: string; adapterName: string }): Promise<BacnetScRoute>;
+    /** Whether the key, or the PKCS#12 file in the place of the certificate, can't be opened without one. */
+    NeedsKeyPassword(request: { certificate: string; key: string }): Promise<boolean>;
     LoadBacnetScConfiguration(request: { path: string }): Promise<BacnetScPackageLoadResult>;
 }
 

@@ -14,5 +14,6 @@ export const FileDialogs = {
     readTextFile: (path: string) => Ask('ReadTextFile', { path }),
     appendTextFile: (path: string, content: string) => Ask('WriteTextFile', { path, content, append: true }),
     writeTextFile: (path: string, content = '') => Ask('WriteTextFile', { path, content }),
+    needsKeyPassword: (certificate: string, key: string) => Ask('NeedsKeyPassword', { certificate, key }),
     loadBacnetScConfiguration: (path: string) => Ask('LoadBacnetScConfiguration', { path }),
 };

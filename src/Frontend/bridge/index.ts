@@ -12,6 +12,7 @@ export { IS_PRERELEASE } from '../../Common/BuildSettings';
 export { networkKeyDecoder as NetworkKeyDecoder } from '../../Common/NetworkKey';
 export * as TextTransforms from '../../Common/TextTransforms';
 export { ApplicationSettings } from './ApplicationSettings';
+export { BacnetScRoute } from './BacnetScRoute';
 export { FileDialogs } from './FileDialogs';
 export { IsLogging, logger } from './Host';
 export { globalSettings, NETWORK_INTERFACES_EVENT } from './HostLists';

@@ -1,5 +1,6 @@
 import { BrokerNames } from '../../../Common/BrokerNames';
 import { loggerObj } from '../../../Common/Host/Logger';
+import type { BacnetScTestDiagnostics } from '../../../Common/Records/BacnetSc';
 import { isRecord, messageOf } from '../../../Common/Unknown';
 import type { Messenger } from '../../contracts';
 import type { NetworkAdapterContract } from '../types/NetworkAdapterContract';
@@ -13,7 +14,7 @@ export async function BacnetScTestConnection(
     request: unknown,
 ): Promise<void> {
     if (!adapter?.TestConnection) return logger.error('BACnet/SC test connection requested but the adapter cannot run one.');
-    const answer = (result: object) =>
+    const answer = (result: Omit<BacnetScTestDiagnostics, 'source' | 'timestamp'>) =>
         messenger.Send(BrokerNames.EVENT_BROKER_BACNET_SC_DIAGNOSTICS, {
             source: 'test',
             ...result,

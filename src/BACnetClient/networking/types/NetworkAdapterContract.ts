@@ -1,3 +1,4 @@
+import type { BacnetScCertificateSummary, BacnetScStep } from '../../../Common/Records/BacnetSc';
 import type { NetworkParameters } from '../../../Common/Tasks';
 import type { StationAddress } from '../../requests/BACnetConfirmRequestCatch';
 
@@ -34,8 +35,8 @@ export interface ReceiveBufferStats {
 
 export interface ScTestResult {
     ok: boolean;
-    steps: unknown[];
-    certificates: unknown[];
+    steps: BacnetScStep[];
+    certificates: BacnetScCertificateSummary[];
     message: string;
     raw?: string;
     summary?: string;

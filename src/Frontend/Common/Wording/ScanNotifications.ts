@@ -1,3 +1,4 @@
+import { BACNET_SC_EMPTY_HUB_HINT } from '../../../Common/BacnetScConnectionSteps';
 import type { NotificationRecord } from '../../../Common/Records/Notifications';
 import { NetworkKeyDecoder } from '../../bridge';
 import { GetLocalization } from '../../lang/Localization';
@@ -28,9 +29,6 @@ export interface ScanOutcome {
     /** Its Who-Is went out on BACnet/IP, and no device but our own was heard. */
     foundNobody: boolean;
 }
-
-export const BACNET_SC_EMPTY_HUB_HINT =
-    'A hub only passes messages between devices connected to it. If Scan finds nothing, no other device is connected to this hub yet.';
 
 const NOBODY_ADVICE =
     "Check the adapter and the UDP port on the Connect page, the scan's address and instance range, and this computer's firewall. Devices on another subnet are reached through a BBMD.";

@@ -151,7 +151,7 @@ describe('the Connect page', () => {
     it('stores another transport only when it is applied, and then clears the tree', async () => {
         const network = { BACnetIP: { enabled: false }, BACnetSC: { enabled: true } };
         await show({ activeTransport: 'BACnetSC' }, network);
-        expect(page.text()).toContain('BACnet/SC is not available yet.');
+        expect(page.text()).toContain('Enter the hub address.');
         await page.get('input[value=BACnetIP]').setValue();
         expect(page.text()).toContain('BACnet/IP is selected: apply to switch.');
         expect(host.savedSettings.network).toMatchObject({ ...network, BACnetIP: { enabled: false, adapter: 'eth0' } });

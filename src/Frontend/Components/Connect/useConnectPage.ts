@@ -1,10 +1,11 @@
 import { computed, onScopeDispose, reactive, ref, shallowRef, watch, watchEffect } from 'vue';
 import { CLIENT_STOPPED } from '../../../Common/ClientStopped';
-import type { KnownNetworkName } from '../../../Common/Records/Network';
+import type { KnownNetworkName, NetworkErrorInfo } from '../../../Common/Records/Network';
 import type { SettingsRecord } from '../../../Common/Settings';
-import { ConnectToNetwork, CreateSerializableNetworkConnectPayload } from '../../BACnetActions/ConnectNetwork';
+import { messageOf } from '../../../Common/Unknown';
+import { ConnectToNetwork, CreateSerializableNetworkConnectPayload, DisconnectNetwork } from '../../BACnetActions/ConnectNetwork';
 import { ApplicationSettings, EventNames, globalSettings, logger } from '../../bridge';
-import { SelectedTransport, SelectOnlyTransport, TransportLabel } from '../../Common/NetworkSelection';
+import { SelectedTransport, SelectOnlyTransport, TRANSPORT_NAMES, TransportLabel } from '../../Common/NetworkSelection';
 import { useBrindorStore } from '../../stores/Brindor';
 import { useNetworkStateStore } from '../../stores/NetworkState';
 import { RecommendAdapter } from './AdapterChoice';
@@ -23,8 +24,13 @@ export interface ConnectError {
     raw?: string;
 }
 
-/** The transports that have a settings page and a link in the client. */
-export const AVAILABLE_TRANSPORTS: readonly KnownNetworkName[] = ['BACnetIP', 'BACnetMSTP'];
+/** What a network's own settings add to a connect. */
+export interface ConnectHooks {
+    /** Before the settings are sent. False: they can't be yet, and the user sees why. */
+    prepare(): Promise<boolean>;
+    /** Undefined when the user has been told already. */
+    explain(error: NetworkErrorInfo | null): ConnectError | undefined;
+}
 
 /**
  * The state and the actions of the Connect page, for one showing. Fields are saved as they are edited. The chosen transport
@@ -40,16 +46,13 @@ export function useConnectPage() {
     const pendingTransport = ref<KnownNetworkName>();
     const networkProblems = reactive<Partial<Record<KnownNetworkName, string>>>({});
     const localError = shallowRef<ConnectError>();
+    const hooks = shallowRef<ConnectHooks>();
     /** States that arrive before the request has gone out are not its outcome. */
     let requestSent = false;
     let shown = true;
 
     const busy = computed(() => pendingTransport.value !== undefined);
-    const networkProblem = computed(() =>
-        AVAILABLE_TRANSPORTS.includes(selectedTransport.value)
-            ? (networkProblems[selectedTransport.value] ?? '')
-            : `${TransportLabel(selectedTransport.value)} is not available yet. Choose another network.`,
-    );
+    const networkProblem = computed(() => networkProblems[selectedTransport.value] ?? '');
     const error = computed((): ConnectError | undefined => {
         if (brindor.clientStopped) return { summary: `${CLIENT_STOPPED.heading}.`, message: CLIENT_STOPPED.advice };
         const summary =
@@ -98,18 +101,37 @@ export function useConnectPage() {
         return result.ok ? '' : result.error || 'The device instance was not accepted.';
     }
 
+    async function isPrepared({ prepare }: ConnectHooks): Promise<boolean> {
+        try {
+            const isReady = await prepare();
+            if (!isReady) pendingTransport.value = undefined;
+            return isReady;
+        } catch (error) {
+            ShowError({ summary: "The configuration can't be used.", message: messageOf(error) });
+            return false;
+        }
+    }
+
+    /** Also ends a connect that still waits for its hub. */
+    function Disconnect(): void {
+        const name = pendingTransport.value ?? brindor.activeTransport ?? selectedTransport.value;
+        logger.info(`Connect page: leaving ${name}.`);
+        DisconnectNetwork(name);
+    }
+
     async function Apply(): Promise<void> {
         instance.instanceTouched = true;
         if (busy.value || instance.instanceProblem || networkProblem.value) return;
         // What is connected is what the page showed at the press, whatever is clicked while the answer is awaited.
         const transport = selectedTransport.value;
         const instanceText = instance.instanceText.trim();
-        const payload = CreateSerializableNetworkConnectPayload(network.value);
-        SelectOnlyTransport(payload, transport);
         localError.value = undefined;
         brindor.clearConnectError();
         pendingTransport.value = transport;
         requestSent = false;
+        if (hooks.value && !(await isPrepared(hooks.value))) return;
+        const payload = CreateSerializableNetworkConnectPayload(network.value);
+        SelectOnlyTransport(payload, transport);
 
         const refusal = instance.identityChanged || brindor.isFirstRun ? await SaveIdentity(instanceText) : '';
         if (refusal) {
@@ -144,11 +166,18 @@ export function useConnectPage() {
         } else if (state === 'failed' && awaited) {
             const reason = record?.error?.message;
             logger.warn(`Connect page: could not connect through ${awaited}: ${reason || 'no reason given'}.`);
+            pendingTransport.value = undefined;
+            if (hooks.value) {
+                const explained = hooks.value.explain(record?.error ?? null);
+                return explained && ShowError(explained);
+            }
             ShowError({
                 summary: `Couldn't connect through ${TransportLabel(awaited)}.`,
                 message: reason || 'See the notification for details.',
                 raw: record?.error ? JSON.stringify(record.error, null, 2) : '',
             });
+        } else if (state === 'disconnected' && awaited) {
+            pendingTransport.value = undefined; // called off
         }
     }
 
@@ -160,7 +189,7 @@ export function useConnectPage() {
     }
 
     // Each transport's own record is watched, so that turning to another transport never reads its old record as news.
-    for (const name of AVAILABLE_TRANSPORTS) {
+    for (const name of TRANSPORT_NAMES) {
         watch(
             () => networkState.getNetworkState(name),
             record => record === stateOfFollowed() && followState(record),
@@ -187,7 +216,9 @@ export function useConnectPage() {
         SelectTransport,
         Update,
         OnNetworkProblem,
+        SetHooks: (given?: ConnectHooks) => void (hooks.value = given),
         Apply,
+        Disconnect,
     });
 }
 

@@ -1,0 +1,199 @@
+import { computed, onMounted, reactive, ref, shallowRef, watch } from 'vue';
+import type { BacnetScCertificateSummary, BacnetScStep, BacnetScTestDiagnostics } from '../../../../Common/Records/BacnetSc';
+import type { NetworkErrorInfo } from '../../../../Common/Records/Network';
+import type { BACnetSCSettings } from '../../../../Common/Settings';
+import { messageOf } from '../../../../Common/Unknown';
+import { useChannel } from '../../../../PageCommon/useChannel';
+import { BacnetScRoute, EventNames, FileDialogs, MessageChannels } from '../../../bridge';
+import { useNetworkStateStore } from '../../../stores/NetworkState';
+import type { ConnectError, UpdateNetwork } from '../useConnectPage';
+import type { FileProbes } from './FieldTexts';
+import { useKeyPassword } from './useKeyPassword';
+
+const SC = 'BACnetSC';
+
+const LOADED = [
+    'primaryHub',
+    'secondaryHub',
+    'caCertificateFile',
+    'clientCertificateFile',
+    'clientPrivateKeyFile',
+] as const satisfies (keyof BACnetSCSettings)[];
+
+export interface ScPageOptions {
+    settings(): BACnetSCSettings;
+    update: UpdateNetwork;
+    connect(): unknown;
+}
+
+/** The state and the actions of the BACnet/SC settings, for one showing. */
+export function useScPage({ settings, update, connect }: ScPageOptions) {
+    const networkState = useNetworkStateStore();
+    const password = useKeyPassword(settings);
+    const steps = shallowRef<BacnetScStep[]>([]);
+    const certificates = shallowRef<BacnetScCertificateSummary[]>([]);
+    const hubUri = ref('');
+    const isTesting = ref(false);
+    const testResult = shallowRef<Pick<BacnetScTestDiagnostics, 'ok' | 'message' | 'summary' | 'remedy' | 'raw'>>();
+    const probes = shallowRef<FileProbes>({});
+    const isKeyEncrypted = ref(false);
+    const route = reactive({ text: '', warning: '' });
+
+    const note = (message: string, status: 'info' | 'success' | 'error' = 'info') =>
+        networkState.appendNetworkDiagnostic({ networkName: SC, message, status });
+
+    /** The file may have changed since it was chosen, and what it says holds. */
+    async function LoadConfigurationSource(): Promise<void> {
+        const { configFilePath } = settings();
+        if (!configFilePath) return note('No configuration selected. Connecting with the currently loaded BACnet/SC values.');
+        const { parsedConfiguration } = await FileDialogs.loadBacnetScConfiguration(configFilePath);
+        for (const member of LOADED) update(parsedConfiguration[member], member, SC);
+        update(parsedConfiguration.validateHubCertificate !== 'false', 'validateHubCertificate', SC);
+    }
+
+    /** False: the user is asked for the password first. */
+    async function isReady(purpose: 'connect' | 'test'): Promise<boolean> {
+        await LoadConfigurationSource();
+        if (!(await password.ShouldPromptBeforeConnect())) return true;
+        password.open(purpose);
+        return false;
+    }
+
+    async function TestConnection(): Promise<void> {
+        testResult.value = undefined;
+        steps.value = [];
+        isTesting.value = true;
+        note('Testing the BACnet/SC connection (read-only).');
+        try {
+            isTesting.value = await isReady('test');
+            if (isTesting.value)
+                MessageChannels.send(EventNames.EVENT_BROKER_BACNET_SC_TEST_CONNECTION, { parameters: { ...settings() } });
+        } catch (error) {
+            isTesting.value = false;
+            testResult.value = { ok: false, message: messageOf(error) };
+            note(`Connection test could not start: ${messageOf(error)}`, 'error');
+        }
+    }
+
+    function finishTest(result: BacnetScTestDiagnostics): void {
+        isTesting.value = false;
+        testResult.value = result;
+        const text = [result.message, result.raw].filter(Boolean).join(' ');
+        note(`Connection test ${result.ok ? 'passed' : 'failed'}. ${text}`, result.ok ? 'success' : 'error');
+        if (!result.ok) password.explain(text, 'test');
+    }
+
+    useChannel(MessageChannels, EventNames.EVENT_BACNET_SC_DIAGNOSTICS, message => {
+        if (message.steps.length > 0) steps.value = message.steps;
+        certificates.value = message.certificates;
+        hubUri.value = message.primaryHub || hubUri.value;
+        if (message.source === 'test') finishTest(message);
+    });
+
+    /** In the words of the step that failed. Undefined: the user is asked for a password instead. */
+    function explain(error: NetworkErrorInfo | null): ConnectError | undefined {
+        const raw = error?.message || 'BACnet/SC reported an unknown connection error.';
+        note(`Network state: failed | ${raw}`, 'error');
+        if (password.explain(raw, 'connect')) return undefined;
+        const failed = steps.value.find(({ status }) => status === 'failed');
+        if (!failed) return { summary: raw, message: '', raw };
+        return {
+            summary: `Stopped at: ${failed.label}. ${failed.detail}`.trim(),
+            message: failed.remedy ? `What to do: ${failed.remedy}` : '',
+            raw: failed.raw || raw,
+        };
+    }
+
+    async function CheckFiles(): Promise<void> {
+        const { caCertificateFile, clientCertificateFile, clientPrivateKeyFile } = settings();
+        const paths = [caCertificateFile, clientCertificateFile, clientPrivateKeyFile].filter(Boolean);
+        if (paths.length === 0) return;
+        // Its size is all that is wanted: no key comes into this window.
+        const found = await Promise.all(
+            paths.map(async path => [path, { found: (await FileDialogs.readFileAsHex(path, 0)).size !== undefined }] as const),
+        );
+        const isEncrypted = await FileDialogs.needsKeyPassword(clientCertificateFile, clientPrivateKeyFile);
+        if (clientPrivateKeyFile !== settings().clientPrivateKeyFile) return; // a later check follows
+        probes.value = Object.fromEntries(found);
+        isKeyEncrypted.value = isEncrypted;
+    }
+
+    let routeRequest = 0;
+    async function RefreshRoute(): Promise<void> {
+        const { primaryHub, adapter } = settings();
+        const request = ++routeRequest;
+        const answer = primaryHub.trim()
+            ? await BacnetScRoute.resolve(primaryHub.trim(), adapter).catch((error: unknown) => ({
+                  usesText: '',
+                  warning: messageOf(error),
+              }))
+            : { usesText: '', warning: '' };
+        if (request === routeRequest) Object.assign(route, { text: answer.usesText, warning: answer.warning });
+    }
+
+    async function ChooseConfiguration(): Promise<void> {
+        const path = await FileDialogs.selectFile({
+            title: 'Choose a BACnet/SC configuration',
+            filters: [{ name: 'BACnet/SC configuration or package', extensions: ['config', 'bacnetsc'] }],
+        });
+        if (!path) return;
+        const before = settings().configFilePath;
+        update(path, 'configFilePath', SC);
+        try {
+            await LoadConfigurationSource();
+            note(`Loaded ${path}.`, 'success');
+        } catch (error) {
+            update(before, 'configFilePath', SC);
+            testResult.value = { ok: false, message: messageOf(error) };
+            note(`Could not load ${path}: ${messageOf(error)}`, 'error');
+        }
+    }
+
+    function NewId(): void {
+        update(crypto.randomUUID(), 'deviceUuid', SC);
+        note("Replaced this PC's BACnet/SC ID (UUID); the hub will see it as a new device.", 'success');
+    }
+
+    function SubmitPassword(typed: string): void {
+        const { purpose } = password.prompt;
+        if (!password.submit(typed)) return;
+        if (purpose === 'test') void TestConnection();
+        else connect();
+    }
+
+    watch(
+        () => [settings().caCertificateFile, settings().clientCertificateFile, settings().clientPrivateKeyFile],
+        () => void CheckFiles(),
+        { immediate: true },
+    );
+    watch(
+        () => [settings().primaryHub, settings().adapter],
+        () => void RefreshRoute(),
+        { immediate: true },
+    );
+    onMounted(() => {
+        const last = networkState.getNetworkState(SC);
+        const reason = last?.state === 'failed' ? last.error?.message : '';
+        if (reason && !settings().clientPrivateKeyPassword) password.explain(reason, 'connect');
+    });
+
+    return reactive({
+        password,
+        steps,
+        certificates,
+        hubUri,
+        isTesting,
+        testResult,
+        probes,
+        isKeyEncrypted,
+        route,
+        diagnostics: computed(() => networkState.getNetworkDiagnostics(SC)),
+        TestConnection,
+        ChooseConfiguration,
+        NewId,
+        SubmitPassword,
+        hooks: { prepare: () => isReady('connect'), explain },
+    });
+}
+
+export type ScPage = ReturnType<typeof useScPage>;
