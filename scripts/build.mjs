@@ -3,6 +3,7 @@ import { createHash } from 'node:crypto';
 import { cpSync, existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
+import { buildReference } from './reference.mjs';
 import { installPackages, root } from './setup.mjs';
 
 const dist = join(root, 'dist');
@@ -47,9 +48,8 @@ export function isStale() {
     if (!existsSync(stamp) || readFileSync(stamp, 'utf8') !== digestSettings()) return true;
     const built = statSync(stamp).mtimeMs;
     const settings = readdirSync(root).filter(name => name.startsWith('.env') || name === 'package-lock.json');
-    return [source, join(root, 'scripts', 'build.mjs'), join(root, 'EULA.md'), ...settings.map(name => join(root, name))].some(
-        path => newest(path) > built,
-    );
+    const sources = ['src', 'reference', 'scripts', 'EULA.md'].map(name => join(root, name));
+    return [...sources, ...settings.map(name => join(root, name))].some(path => newest(path) > built);
 }
 
 export async function buildHost(entries, outDir) {
@@ -95,6 +95,7 @@ export async function buildAll() {
     const fromSource = table => Object.entries(table).map(([name, file]) => [name, join(source, file)]);
     await Promise.all([
         buildHost(Object.fromEntries(fromSource(hosts)), dist),
+        buildReference(buildHost, join(dist, 'pages')),
         ...fromSource(pageScripts).map(([name, file]) => buildPageScript(name, file, join(dist, 'scripts'))),
         build({
             configFile: false,

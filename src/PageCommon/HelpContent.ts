@@ -11,9 +11,7 @@ export const IsBrindorHelpPage = (address: string): boolean => address.startsWit
 
 /** Where a page's Markdown lies, as seen from the window's own page. */
 export const HelpPageUrl = (address: string, referenceBase: string, helpBase = './help'): string =>
-    IsBrindorHelpPage(address)
-        ? `${helpBase}/${address.slice(BRINDOR_HELP_PREFIX.length)}`
-        : `${referenceBase}/wiki/${address}`;
+    IsBrindorHelpPage(address) ? `${helpBase}/${address.slice(BRINDOR_HELP_PREFIX.length)}` : `${referenceBase}/wiki/${address}`;
 
 /** The first heading of level one. */
 export function MarkdownTitle(markdown: string): string | null {

@@ -4,6 +4,7 @@ export * from './CommandExpectations';
 export * from './Conditions';
 export * from './Definitions';
 export * from './DestinationPicker';
+export { GetFieldHelpText } from './FieldHelpText';
 export * from './hexBytes';
 export { EventTimeStampFields, type ReportedStamp } from './Payload/DateTimes';
 export { GetNetworkKey } from './Payload/Direct';

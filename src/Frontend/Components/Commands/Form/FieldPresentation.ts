@@ -3,7 +3,6 @@ import type { FieldWidth, Option } from '../../../../PageCommon/Kit';
 import { BACnetEnumerations } from '../../../bridge';
 import type { CommandForm, FieldDefinition } from '../../../Common/Commands';
 import { FormatBACnetName } from '../../../Common/Wording/BACnetName';
-import { textOf } from '../../../Common/Wording/Words';
 import { LocalDeviceInstances } from '../../../stores/Brindor';
 import { deviceTree } from '../../../stores/DeviceTreeDatabase';
 import { GetDiscoveredDevices, GetDiscoveredObjects } from '../../../stores/Discovered';
@@ -57,19 +56,6 @@ export function GetFieldOptions(field: FieldDefinition, form: CommandForm): read
     if (enumName)
         return GetEnumerationOptions(enumName).filter(({ value }) => +value >= (min ?? 0) && +value <= (max ?? Infinity));
     return options.map(option => (typeof option === 'object' ? option : { value: option, label: String(option) }));
-}
-
-export function GetFieldHelpText({ helpText, min, max, defaultValue, optionsSource, inputType }: FieldDefinition): string {
-    const hasRange = min != null || max != null;
-    // The default of a field that names our own device is only a stand-in.
-    const hasDefault = textOf(defaultValue) !== '' && inputType !== 'list' && !optionsSource;
-    return [
-        helpText,
-        hasRange && `Range: ${min ?? 'unbounded'} to ${max ?? 'unbounded'}.`,
-        hasDefault && `Default: ${textOf(defaultValue)}.`,
-    ]
-        .filter(Boolean)
-        .join(' ');
 }
 
 /** A number that fits gets a short entry. None: the ordinary width. */
