@@ -3,7 +3,6 @@ import { createHash } from 'node:crypto';
 import { cpSync, existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { buildReference } from './reference.mjs';
 import { installPackages, root } from './setup.mjs';
 
 const dist = join(root, 'dist');
@@ -87,6 +86,23 @@ export async function buildPageScript(name, file, outDir) {
     });
 }
 
+/** The BACnet reference and the help, from the program's tables and the prose in the folder "reference". */
+export async function makeReference() {
+    const out = join(dist, 'tools');
+    await buildHost({ reference: join(root, 'scripts', 'reference', 'Build.ts') }, out);
+    const { BuildReference, WriteFiles } = await import(pathToFileURL(join(out, 'reference.js')).href);
+    return { WriteFiles, ...BuildReference(join(root, 'reference')) };
+}
+
+async function writeReference() {
+    const { files, holes, faults, mustBeWhole, WriteFiles } = await makeReference();
+    WriteFiles(join(dist, 'pages'), files);
+    if (holes.length + faults.length === 0) return;
+    const line = `The reference lacks ${holes.length} texts and has ${faults.length} faults: node scripts/reference.mjs lists them.`;
+    if (mustBeWhole) throw new Error(line);
+    process.stdout.write(`${line}\n`);
+}
+
 export async function buildAll() {
     const started = Date.now();
     const { build } = await import('vite');
@@ -95,7 +111,7 @@ export async function buildAll() {
     const fromSource = table => Object.entries(table).map(([name, file]) => [name, join(source, file)]);
     await Promise.all([
         buildHost(Object.fromEntries(fromSource(hosts)), dist),
-        buildReference(buildHost, join(dist, 'pages')),
+        writeReference(),
         ...fromSource(pageScripts).map(([name, file]) => buildPageScript(name, file, join(dist, 'scripts'))),
         build({
             configFile: false,
