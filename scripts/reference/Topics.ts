@@ -18,7 +18,7 @@ import { JoinText, SectionText, TakeList, type Entry } from './Prose';
 /** The pages that there must be, by folder. */
 export const TOPICS = {
     concepts: `priority-array-and-commands change-of-value intrinsic-reporting algorithmic-reporting event-notification trending
-        scheduling device-restart time-synchronization backup-and-restore routing bacnet-ip ms-tp bacnet-sc
+        scheduling device-restart clocks backup-and-restore routing bacnet-ip ms-tp bacnet-sc
         special-property-identifiers removed-properties network-security`,
     bibbs: 'how-to-read-a-pics data-sharing alarm-and-event scheduling trending device-management network-management',
     profiles: 'b-aws b-ows b-od b-bc b-aac b-asc b-sa b-ss b-rtr b-bbmd',
