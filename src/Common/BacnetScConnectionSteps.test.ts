@@ -6,7 +6,7 @@ import {
     type BacnetScStepKey,
 } from './BacnetScConnectionSteps';
 
-const hub = { hubHost: '10.0.0.5', hubPort: 4443 };
+const hub = { hubHost: '10.0.0.5', hubPort: 4443, hasTrustedCa: true };
 const reached = (reachedStep: BacnetScStepKey): BacnetScFailureContext => ({ ...hub, reachedStep });
 
 /** The texts are those of Node's and the WebSocket library's own errors. */
@@ -22,7 +22,8 @@ test.each<[string, BacnetScFailureContext, BacnetScStepKey, string]>([
     ['self-signed certificate in certificate chain', hub, 'tls', 'not issued by the CA'],
     ['certificate has expired', hub, 'tls', 'has expired'],
     ['certificate is not yet valid', hub, 'tls', 'not valid yet'],
-    ["Hostname/IP does not match certificate's altnames: IP: 10.0.0.5", hub, 'tls', 'for another address'],
+    ["Hostname/IP does not match certificate's altnames: IP: 10.0.0.5", {}, 'tls', 'no issuer (CA) certificate'],
+    ['self-signed certificate', {}, 'tls', 'no issuer (CA) certificate'],
     ['ssl/tls alert certificate required: SSL alert number 116', reached('tls'), 'tls', 'validating certificates'],
     ['tlsv1 alert unknown ca: SSL alert number 48', reached('tls'), 'tls', 'did not accept your certificate'],
     ['packet length too long', hub, 'tls', 'not with TLS'],

@@ -46,6 +46,8 @@ export interface BacnetScFailureContext {
     /** Of an upgrade that was refused. */
     httpStatusCode?: number | undefined;
     closeCode?: number | undefined;
+    /** False: the settings name no CA file. */
+    hasTrustedCa?: boolean | undefined;
     /** BACnetErrorCode of the hub's refusal. */
     refusalCode?: number | undefined;
     hubHost?: string | undefined;
@@ -116,6 +118,12 @@ const handshakeReset: Answer = {
                 : "The hub's address and port answered, so this isn't routing. A hub does this when it refuses this device's certificate without saying why, or when it limits how often a device may connect. "
         }Wait a few seconds and try again. If it keeps happening, ask the hub's owner to look in the hub's log for this device's certificate.`,
 };
+const UNTRUSTED = [
+    'self signed certificate',
+    'self-signed certificate',
+    'unable to verify the first certificate',
+    'unable to get local issuer',
+];
 const hangUp = ['socket hang up', 'econnreset', 'epipe'];
 const reachedLabel = ({ reachedStep }: BacnetScFailureContext) => BACNET_SC_STEP_LABELS[reachedStep ?? 'ready'];
 const afterTls = ({ reachedStep }: BacnetScFailureContext) => stepAfterTls(reachedStep) ?? 'tcp';
@@ -146,18 +154,21 @@ const rules: readonly Rule[] = [
     // With TLS 1.3 our side of the handshake is done before the hub has looked at our certificate.
     { texts: hangUp, when: ({ reachedStep }) => reachedStep === 'tls', ...handshakeReset },
     {
+        // Any public authority's certificate would do, were its name not checked.
+        texts: [...UNTRUSTED, 'does not match certificate', 'altnames'],
+        when: ({ hasTrustedCa }) => hasTrustedCa !== true,
+        step: 'tls',
+        summary: "There is no issuer (CA) certificate to check the hub's certificate by.",
+        remedy: "Choose the issuer (CA) certificate: the file of the authority that signed the hub's certificate. With it, the hub's address need not stand in the certificate.",
+    },
+    {
         texts: ['unable to get issuer cert'],
         step: 'tls',
         summary: 'The CA in your configuration is an intermediate (issuing) CA, and its root CA is missing.',
         remedy: "Point the issuer (CA) certificate at the package's trust-chain file (issuing CA and root together), or at the root CA certificate. The certificates panel shows who issued each certificate.",
     },
     {
-        texts: [
-            'self signed certificate',
-            'self-signed certificate',
-            'unable to verify the first certificate',
-            'unable to get local issuer',
-        ],
+        texts: UNTRUSTED,
         step: 'tls',
         summary: "The hub's certificate was not issued by the CA in your package.",
         remedy: "Get the hub's CA certificate, or a package from the hub's owner. The certificates panel shows who issued each certificate. (The issuer (CA) certificate in your configuration must be the CA that signed the hub's certificate, not a device's own certificate.)",
@@ -173,13 +184,6 @@ const rules: readonly Rule[] = [
         step: 'tls',
         summary: "The hub's certificate is not valid yet.",
         remedy: "Check that this machine's clock is right, and the certificate's start date.",
-    },
-    {
-        // Only without a CA file: then any public authority's certificate would do, were its name not checked.
-        texts: ['does not match certificate', 'altnames'],
-        step: 'tls',
-        summary: "The hub's certificate is for another address, and no issuer (CA) certificate is set to check it by.",
-        remedy: "Choose the issuer (CA) certificate: the file of the authority that signed the hub's certificate. With it, the hub's address need not stand in the certificate.",
     },
     {
         texts: [

@@ -17,6 +17,12 @@ const logger = loggerObj.child({ label: 'BACnetCallbacks' });
 
 const { NETWORK_TYPE_BACNET_MSTP, BACNET_DEBUG_LOG_TYPE_ERROR } = BACnetConstants;
 const SHORTEST_FRAME = 4;
+/** Annex AB.2.5: what goes to other nodes. */
+const ENCAPSULATED_NPDU = 1;
+
+/** By these messages a BACnet/SC link comes about. */
+const isForTheHub = (networkType: NetworkTypeNumber, [bvlcFunction]: Uint8Array) =>
+    networkType === BACnetConstants.NETWORK_TYPE_BACNET_SC && bvlcFunction !== ENCAPSULATED_NPDU;
 
 /**
  * Where the stack meets the links: every frame in either direction passes here, and is recorded on its way. Nothing that is
@@ -49,7 +55,8 @@ class LinkCallbacks {
         const networkType = this.networkTypeOf(port);
         const adapter = networkType === undefined ? undefined : registry.getNetworkAdapterByType(networkType);
         // The devices behind ours have alarms to send at any time.
-        if (networkType === undefined || !adapter?.IsConnected()) return 0;
+        if (networkType === undefined || !adapter) return 0;
+        if (!adapter.IsConnected() && !isForTheHub(networkType, frame)) return 0;
 
         const decoded = this.RecordOutboundActivityLogMessage(frame, destination, networkType, broadcast);
         Attempt(() => ownDevice.NoteSentPacket(decoded), logger.error, 'CallbackSendMessage: NoteSentPacket threw: ');

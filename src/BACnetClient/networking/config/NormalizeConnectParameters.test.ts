@@ -21,7 +21,7 @@ it.each<[string, object, object, NodeJS.Platform?]>([
     [
         'BACnetSC',
         { enabled: true, deviceUuid: ' 6BA7B810-9DAD-41D1-80B4-00C04FD430C8 ' },
-        { adapter: 'Ethernet', clientPrivateKeyPassword: '' },
+        { adapter: undefined, clientPrivateKeyPassword: '' },
     ],
     ['BACnetSC', { clientCertificateFile: 'C:\\a.PFX ', clientPrivateKeyFile: 'k' }, { clientPrivateKeyFile: '' }],
     ['BACnetSC', { clientCertificateFile: '/.p12', clientPrivateKeyFile: 'k' }, { clientPrivateKeyFile: 'k' }],
@@ -32,5 +32,4 @@ it.each<[string, object, object, NodeJS.Platform?]>([
 
 it('refuses when there is no adapter to choose', async () => {
     await expect(normalize('BACnetIP', { enabled: true }, 'win32', [])).rejects.toThrow('No network adapters found');
-    await expect(normalize('BACnetSC', { enabled: true }, 'linux', ['unbound'])).rejects.toThrow('No Ethernet adapters found');
 });

@@ -40,18 +40,13 @@ function convertTexts(block: Block, fields: string[], convert: (text: string) =>
 const wholeNumber = (text: string) => (Number.isNaN(parseInt(text, 10)) ? undefined : parseInt(text, 10));
 const flag = (text: string) => (/^\s*(true|false)\s*$/i.test(text) ? /true/i.test(text) : undefined);
 
-async function fillAdapter(
-    network: string,
-    block: Block,
-    choose: () => Promise<string | undefined>,
-    kind: string,
-): Promise<void> {
+async function fillAdapter(block: Block, choose: () => Promise<string | undefined>): Promise<void> {
     if (!block.enabled || (typeof block.adapter === 'string' && block.adapter.trim() !== '')) return;
-    logger.warn(`${network} is enabled but adapter is empty. Selecting default adapter.`);
+    logger.warn('BACnetIP is enabled but adapter is empty. Selecting default adapter.');
     const adapter = await choose();
-    if (adapter === undefined) throw new Error(`No ${kind} adapters found. Please check your network settings`);
+    if (adapter === undefined) throw new Error('No network adapters found. Please check your network settings');
     block.adapter = adapter;
-    logger.info(`Selected default ${network} adapter: ${adapter}`);
+    logger.info(`Selected default BACnetIP adapter: ${adapter}`);
 }
 
 type Host = { platform: NodeJS.Platform; adapterNames(): Promise<string[]> };
@@ -62,15 +57,13 @@ const normalizers = new Map<string, (block: Block, host: Host) => Promise<void> 
             convertTexts(block, ['udp_port'], wholeNumber);
             convertTexts(block, ['recordWiresharkLog'], flag);
             const choose = async () => (host.platform === 'linux' ? NETWORK_ADAPTER_UNBOUND : (await host.adapterNames())[0]);
-            await fillAdapter('BACnetIP', block, choose, 'network');
+            await fillAdapter(block, choose);
         },
         BACnetMSTP: (block: Block) => convertTexts(block, ['recordWiresharkLog'], flag),
-        async BACnetSC(block: Block, host: Host) {
+        BACnetSC(block: Block) {
             convertTexts(block, ['recordWiresharkLog', 'validateHubCertificate'], flag);
             convertTexts(block, SC_TEXTS, text => text.trim());
             convertTexts(block, ['connectTimeoutMs'], wholeNumber);
-            const choose = async () => (await host.adapterNames()).find(name => name !== NETWORK_ADAPTER_UNBOUND);
-            await fillAdapter('BACnetSC', block, choose, 'Ethernet');
             if (isPkcs12FilePath(block.clientCertificateFile)) block.clientPrivateKeyFile = '';
             if (typeof block.clientPrivateKeyPassword !== 'string') block.clientPrivateKeyPassword = '';
             // A block that isn't used must not keep another network from connecting.

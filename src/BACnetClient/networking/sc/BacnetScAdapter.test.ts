@@ -94,7 +94,7 @@ test.each<[string, number, string, HubTraits, (() => Promise<PlayedHub>)?, objec
     ['a hub of another CA', 4, 'not issued by the CA', {}, () => playHub(other.issue('hub'))],
     ['an expired hub', 4, 'has expired', {}, () => playHub(expired())],
     ['a hub of tomorrow', 4, 'not valid yet', {}, () => playHub(early())],
-    ['no CA file', 4, 'not issued by the CA', {}, undefined, { caCertificateFile: '' }],
+    ['no CA file', 4, 'no issuer (CA) certificate', {}, undefined, { caCertificateFile: '' }],
     ['a hub that refuses our certificate', 4, '(TLS) handshake', {}, () => playHub(hubIdentity, other)],
     ['HTTP 503', 5, 'with HTTP 503 instead of 101', { httpStatus: 503 }],
     ['no subprotocol', 5, 'refused the WebSocket subprotocol', { withoutSubprotocol: true }],

@@ -99,10 +99,17 @@ export class ConnectionLadder {
 export function classifyDial(
     raw: string,
     hubUri: string,
-    { adapterName, localAddress }: BacnetScRuntimeConfig,
+    { adapterName, localAddress, credentials }: BacnetScRuntimeConfig,
     progress: BacnetScFailureContext,
 ): BacnetScFailureClassification & { headline: string } {
     const { host: hubHost, port: hubPort } = ParseHubHostPort(hubUri) ?? {};
-    const classification = classifyBacnetScFailure(raw, { ...progress, hubHost, hubPort, adapterName, localAddress });
+    const classification = classifyBacnetScFailure(raw, {
+        ...progress,
+        hubHost,
+        hubPort,
+        adapterName,
+        localAddress,
+        hasTrustedCa: credentials.trustedCa !== undefined,
+    });
     return { ...classification, headline: describeBacnetScFailure(classification, hubUri) };
 }
