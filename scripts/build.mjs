@@ -19,8 +19,9 @@ const hosts = {
 const pageScripts = {
     PageScript: 'Platform/Shell/PageScript.ts',
     FrontendBridge: 'Frontend/bridge/Preload.ts',
+    ReferenceGuideBridge: 'ReferenceGuide/Preload.ts',
 };
-const pages = ['Frontend/index.html', 'MonitorList/index.html', 'Splashscreen/Page/index.html'];
+const pages = ['Frontend/index.html', 'MonitorList/index.html', 'ReferenceGuide/index.html', 'Splashscreen/Page/index.html'];
 
 /** These bring binaries of their own or load modules by name. */
 const unbundled = ['koffi', 'x11', 'playwright-core', '@serialport/bindings-cpp'];

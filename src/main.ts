@@ -18,6 +18,7 @@ import { NotifyUser } from './MainProcess/Notify';
 import { DocumentsFolder } from './MainProcess/Start/DocumentsFolder';
 import { PrepareServices } from './MainProcess/Start/PrepareServices';
 import type { Program } from './MainProcess/Program';
+import { CreateReferenceGuide } from './MainProcess/ReferenceGuide/GuideWindow';
 import { CreateProgramState } from './MainProcess/ProgramState';
 import { RegisterRequestHandlers } from './MainProcess/Requests/RequestHandlers';
 import { Shutdown } from './MainProcess/Closing/Shutdown';
@@ -99,5 +100,6 @@ const startup: Startup = new Startup(program, {
 });
 const monitorList = new MonitorListWindow(program, { create: () => startup.windows.CreateMonitorList(), broker });
 program.services.monitorList = monitorList;
+program.services.referenceGuide = CreateReferenceGuide(program);
 InstallErrorHandlers(program); // only now: a program that can't be put together must not go on
 await startup.Start();

@@ -67,8 +67,8 @@ export interface ReferenceGuide {
     /** Without a topic the guide comes forward where it was. False: refused. */
     Open(topic: ReferenceTopic | null): Promise<boolean>;
     OnReady(): void;
-    /** From then on it stays closed. */
-    Shutdown(): void;
+    /** From then on no other is opened. Ends when the window's place is saved, and never fails. */
+    Shutdown(): Promise<void>;
     IsGuideSender(window: AppWindow): boolean;
 }
 

@@ -15,6 +15,7 @@ export function BuildAppPaths(documentsDir: string | undefined, home: string) {
         PATH_MEMORY_LOGGING_FILE: join(documents, 'memory.log'),
         PATH_SETTINGS_FILE_JSON: join(documents, 'settings.json'),
         PATH_MONITOR_LIST_FILE_JSON: join(documents, 'monitor_list.json'),
+        PATH_REFERENCE_GUIDE_FILE_JSON: join(documents, 'reference_guide.json'),
         PATH_PUSH_TO_CLOUD_FILE_JSON: join(documents, 'push_to_cloud.json'),
         PATH_BRINDOR_CONFIGURATION_FILE: join(documents, 'brindor.json'),
         PATH_BACNET_ENUMERATIONS_FILE: join(documents, 'BACnetEnumerations.json'),

@@ -14,8 +14,8 @@ const logger = loggerObj.child({ label: 'Main' });
 
 /** What the sequence may take beside the windows' own limits. */
 const SPARE_MS = 9_000;
-/** A page that hangs tells nothing of its memory. */
-const LAST_SAMPLE_LIMIT_MS = 500;
+/** A page that hangs tells nothing of its memory or its place. */
+const LAST_ANSWERS_LIMIT_MS = 500;
 
 export interface ShutdownParts {
     stats: Stats;
@@ -82,7 +82,7 @@ export class Shutdown {
 
     private async CloseWindowsAndSendStats(telemetry: Promise<TelemetryOutcome>): Promise<void> {
         const { state, services, exit } = this.program;
-        services.referenceGuide?.Shutdown();
+        const guidePlace = services.referenceGuide?.Shutdown();
         const lastSample = this.parts.StopMemorySampling();
         const watchdogMs = ClosingLimitMs() + SPARE_MS;
         const watchdog = setTimeout(() => {
@@ -97,7 +97,7 @@ export class Shutdown {
             results.push(...(await this.parts.broker.AppClosing()));
             results.push(await WaitForTelemetry(telemetry));
             results.push(this.saveStats());
-            await WaitAtMost(lastSample, LAST_SAMPLE_LIMIT_MS, undefined);
+            await WaitAtMost(Promise.all([lastSample, guidePlace]), LAST_ANSWERS_LIMIT_MS, undefined);
             logger.debug(`CloseWindowsAndSendStats results ${JSON.stringify(results)}`);
         } catch (error) {
             logger.error(`CloseWindowsAndSendStats error: ${(error as Error).message}`);

@@ -7,6 +7,7 @@ const logger = loggerObj.child({ label: 'Main' });
 /** Where `vite src --config vitest.config.ts` serves the pages. */
 export const FRONTEND_DEV_SERVER_URL = 'http://localhost:5173/Frontend/index.html';
 export const MONITOR_LIST_DEV_SERVER_URL = 'http://localhost:5173/MonitorList/index.html';
+export const REFERENCE_GUIDE_DEV_SERVER_URL = 'http://localhost:5173/ReferenceGuide/index.html';
 const DEV_SERVER_POLL_INTERVAL_MS = 500;
 const DEV_SERVER_WAIT_TIMEOUT_MS = 60_000;
 

@@ -1,4 +1,5 @@
 import MarkdownIt from 'markdown-it';
+import { AddHeadingIds, MarkDefinitionBlocks } from '../BACnetReference/PagePreparation';
 
 /** Texts of devices and hubs end up here: no raw HTML, no guessed links, no images. */
 const markdown = new MarkdownIt({ html: false, linkify: false });
@@ -6,6 +7,11 @@ const markdown = new MarkdownIt({ html: false, linkify: false });
 /** `pictures` is for the program's own documents. */
 export const RenderMarkdown = (text: string, breaks = false, pictures = false): string =>
     markdown.set({ breaks })[pictures ? 'enable' : 'disable']('image').render(text);
+
+/** Its headings can be linked to. */
+const reference = new MarkdownIt({ html: false, linkify: false }).use(AddHeadingIds).use(MarkDefinitionBlocks);
+
+export const RenderReference = (text: string): string => reference.render(text);
 
 const KEPT_TAGS = new Set(
     'b strong i em code pre p br hr div span small ul ol li dl dt dd table thead tbody tr th td h1 h2 h3 h4'.split(' '),

@@ -1,0 +1,77 @@
+import { join } from 'node:path';
+import { BrokerNames } from '../../Common/BrokerNames';
+import { loggerObj } from '../../Common/Host/Logger';
+import { MaySend, SendToWindow } from '../../Common/Link';
+import { messageOf } from '../../Common/Unknown';
+import type { AppWindow, WindowOptions } from '../../Platform/Shell';
+import { IS_DEV } from '../DevelopmentMode';
+import { HardenWindow } from '../HardenWindow';
+import type { Program } from '../Program';
+import { LoadDevServerURL, REFERENCE_GUIDE_DEV_SERVER_URL } from '../Start/DevelopmentServer';
+import { CreateReferenceGuideWindowManager, type ReferenceGuideWindowManager } from './GuideManager';
+import { FitBoundsToDisplays, LoadReferenceGuideState, SaveReferenceGuideState } from './GuidePlace';
+
+const logger = loggerObj.child({ label: 'ReferenceGuide' });
+const ABORTED_LOAD = -3;
+
+export const referenceGuideWindowSettings = {
+    name: 'referenceGuide',
+    page: 'ReferenceGuide/index.html',
+    width: 1100,
+    height: 820,
+    minWidth: 480,
+    minHeight: 360,
+    show: false,
+    channels: MaySend('referenceGuide'),
+} satisfies WindowOptions;
+
+async function createGuideWindow(program: Program, manager: () => ReferenceGuideWindowManager): Promise<AppWindow> {
+    const { shell, folder, state } = program;
+    const place = LoadReferenceGuideState();
+    const displays = await shell.displays().catch(() => []);
+    const window = await shell.createWindow({
+        ...referenceGuideWindowSettings,
+        ...FitBoundsToDisplays(place.bounds, displays),
+        maximized: place.maximized,
+        page: IS_DEV ? undefined : referenceGuideWindowSettings.page,
+        bridge: join(folder, 'scripts', 'ReferenceGuideBridge.js'),
+    });
+    state.windows.referenceGuide = window;
+    const end = () => {
+        if (state.windows.referenceGuide !== window) return; // another has taken its place
+        state.windows.referenceGuide = undefined;
+        manager().OnClosed();
+    };
+    HardenWindow(window);
+    window.on('closeRequested', request => {
+        request.refuse(); // its place can be asked for only while it is there
+        void SaveReferenceGuideState(window).then(() => window.destroy());
+    });
+    window.on('navigationRefused', address => logger.warn(`Blocked the Reference Guide from navigating to ${address}`));
+    window.on('loadFailed', (code, text, address) => {
+        if (code !== ABORTED_LOAD) logger.error(`Reference Guide failed to load ${address}: ${text} (${code})`);
+    });
+    window.on('pageGone', (reason, exitCode) => {
+        logger.error(`Reference Guide renderer ended: ${reason} (exit code ${exitCode})`);
+        end();
+        window.destroy().catch(error => logger.warn(`Could not close the Reference Guide: ${messageOf(error)}`));
+    });
+    window.once('closed', () => {
+        logger.info('Reference Guide window closed.');
+        end();
+    });
+    if (IS_DEV) void LoadDevServerURL('referenceGuide', window, REFERENCE_GUIDE_DEV_SERVER_URL);
+    return window;
+}
+
+export function CreateReferenceGuide(program: Program): ReferenceGuideWindowManager {
+    const manager = CreateReferenceGuideWindowManager({
+        createWindow: () => createGuideWindow(program, () => manager),
+        sendTopic(window, topic) {
+            if (!SendToWindow(window, BrokerNames.EVENT_REFERENCE_GUIDE_SHOW_TOPIC, topic)) throw new Error('the window is gone');
+        },
+        savePlace: SaveReferenceGuideState,
+        logger,
+    });
+    return manager;
+}
