@@ -21,7 +21,7 @@ it.each<[string, object, object, NodeJS.Platform?]>([
     [
         'BACnetSC',
         { enabled: true, deviceUuid: ' 6BA7B810-9DAD-41D1-80B4-00C04FD430C8 ' },
-        { adapter: undefined, clientPrivateKeyPassword: '' },
+        { deviceUuid: '6BA7B810-9DAD-41D1-80B4-00C04FD430C8', clientPrivateKeyPassword: '' },
     ],
     ['BACnetSC', { clientCertificateFile: 'C:\\a.PFX ', clientPrivateKeyFile: 'k' }, { clientPrivateKeyFile: '' }],
     ['BACnetSC', { clientCertificateFile: '/.p12', clientPrivateKeyFile: 'k' }, { clientPrivateKeyFile: 'k' }],
