@@ -5,7 +5,7 @@ import type { BrindorConfigurationData } from '../../src/BACnetClient/config/Con
 import { BrokerNames as N } from '../../src/Common/BrokerNames';
 import { ServiceOf } from '../../src/Common/Packet';
 import { any, utf8, ValueOctets } from '../Packets';
-import { OWN_INSTANCE, StartTestClient, type TestClient } from '.';
+import { CreateTestClient, OWN_INSTANCE, StartTestClient, type TestClient } from '.';
 import { StartProcedureBench } from './Procedures';
 import { PeerOf, virtualKey, VirtualDevicesOf } from './VirtualDevices';
 
@@ -233,4 +233,40 @@ describe('backup and restore', () => {
         expect(gist()).toBe(before);
         expect(client.logged()).toEqual([]);
     });
+});
+
+it('follows a value on the network, and holds it when its device falls silent', async () => {
+    const client = await StartTestClient([
+        { instance: 7, objects: [{ id: 'analog-input 1', properties: { 'present-value': 21.5 } }] },
+    ]);
+    const virtual = VirtualDevicesOf(client);
+    const id = await virtual.add(1200);
+    const source = { networkKey: client.keyOf(7), objectType: 'analog-input', objectInstance: 1 };
+    const simulation = { algorithm: 'follow', parameters: { source } };
+    expect(await virtual.result({ action: 'addObject', id, objectType: 'analog-value', simulation })).toMatchObject({ ok: true });
+    await client.run(3000);
+    const object = () => virtual.device(1200).objects[0]!;
+    client.tell(N.EVENT_BACNET_CLIENT_BRINDOR_CONFIG_GET);
+    expect(object()).toMatchObject({ effectiveValue: 21.5, followSources: [{ state: 'ok' }] });
+    const source7 = client.site.device(7);
+    source7.object('analog-input 1').set('present-value', 30);
+    source7.traits.silent = true;
+    await client.run(90_000);
+    client.tell(N.EVENT_BACNET_CLIENT_BRINDOR_CONFIG_GET);
+    expect(object()).toMatchObject({
+        effectiveValue: 21.5,
+        followSources: [{ state: 'stale', text: expect.stringMatching(/^No answer from analog-input 1 on device 7 /) }],
+    });
+});
+
+it('starts the devices of a new user once our own has its instance, and gives their alarms an addressee', async () => {
+    const client = await CreateTestClient();
+    await client.StartClient();
+    const virtual = VirtualDevicesOf(client);
+    const added = await virtual.result({ action: 'add', instance: 1200, template: 'alarms-and-events' });
+    expect(added).toMatchObject({ ok: true, warning: expect.stringContaining('Choose its device instance') });
+    client.tell(N.EVENT_BACNET_CLIENT_BRINDOR_CONFIG_SET_IDENTITY, { instance: OWN_INSTANCE });
+    await client.run();
+    expect(virtual.device(1200)).toMatchObject({ status: 'running' });
+    expect(JSON.stringify(virtual.device(1200).objects)).toContain(`"deviceInstance":${OWN_INSTANCE}`);
 });

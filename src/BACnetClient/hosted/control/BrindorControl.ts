@@ -241,6 +241,7 @@ export class BrindorControl {
             log.warn(`Brindor identity change refused: ${error}`);
             return { ok, error };
         }
+        const wasRunning = this.runningInstance() !== null;
         const refusal = this.applyIdentity();
         if (refusal) {
             log.error(`Brindor identity change could not be applied, going back: ${refusal}`);
@@ -248,20 +249,21 @@ export class BrindorControl {
             return { ok: false, error: refusal };
         }
         const { brindor } = configuration.Current();
-        if (instanceChanged) this.followIdentity(before);
+        if (instanceChanged) this.redirectAlarms(before);
+        // Without our own device they could not.
+        if (!wasRunning) this.options.virtual.manager.StartAll();
         log.info(`Brindor device: instance ${brindor.instance}, name "${brindor.name}".`);
         if (instanceChanged) this.announce('brindor-identity-changed');
         return { ok, instanceChanged };
     }
 
-    /** Alarms of the virtual devices are addressed to the Brindor device, and without it none of them could start. */
-    private followIdentity(before: number | null): void {
+    /** Those of the virtual devices are addressed to the Brindor device. */
+    private redirectAlarms(before: number | null): void {
         const { configuration, virtual } = this.options;
         const now = configuration.BrindorInstance();
         if (now === null) return;
         for (const device of configuration.virtualDevices.FollowBrindorInstance(before, now))
             virtual.objects.RebuildNotificationClasses(device);
-        virtual.manager.StartAll();
     }
 
     private applyIdentity(): string | undefined {

@@ -3,7 +3,7 @@ import { loggerObj } from '../../../Common/Host/Logger';
 import { DEFAULT_IP_PORT, NETWORK_TYPE_IP_ENUMERATION as IP } from '../../../Common/NetworkKey';
 import type { AdapterMap } from '../../../Common/Records/Adapters';
 import type { NetworkParameters } from '../../../Common/Tasks';
-import { messageOf } from '../../../Common/Unknown';
+import { isRecord, messageOf } from '../../../Common/Unknown';
 import type { Messenger } from '../../contracts';
 import type { NetworkPorts } from '../../contracts/OwnDevice';
 import {
@@ -93,7 +93,11 @@ export class CBACnetIP implements InterfaceBACnetNetworkLayer<AdapterMap> {
         if (length === 0) return nothing('Sendmessage messageLength=0');
         const to = broadcast ? this.broadcastEnd() : this.endOf(connection.subarray(0, connectionLength));
         if (!to) return 0;
-        const failed = (error: unknown) => nothing(`CallbackSendMessage. Error: ${messageOf(error)}`);
+        const failed = (error: unknown) => {
+            // On a computer without a network our own devices alone hear a broadcast. The connect has said that there is no route.
+            if (broadcast && isRecord(error) && error.code === 'ENETUNREACH') return 0;
+            return nothing(`CallbackSendMessage. Error: ${messageOf(error)}`);
+        };
         try {
             // The stack writes its next frame into the same octets.
             this.udp.send(Buffer.from(message.subarray(0, length)), to, failed);
