@@ -3,7 +3,7 @@ import { readFileSync, writeFileSync } from 'node:fs';
 import { describe, expect, it } from 'vitest';
 import type { BrindorConfigurationData } from '../../src/BACnetClient/config/ConfigurationFile';
 import { BrokerNames as N } from '../../src/Common/BrokerNames';
-import { ServiceOf } from '../../src/Common/Packet';
+import { BooleanOf, HexOf, ServiceOf, type PacketNode } from '../../src/Common/Packet';
 import { any, utf8, ValueOctets } from '../Packets';
 import { CreateTestClient, OWN_INSTANCE, StartTestClient, type TestClient } from '.';
 import { StartProcedureBench } from './Procedures';
@@ -93,6 +93,15 @@ describe('a peer', () => {
         await client.run(500);
         const instances = peer.heard.flatMap(packet => /device, (\d+)/.exec(JSON.stringify(packet))?.[1] ?? []);
         expect(instances.toSorted()).toEqual(['1200', '1201', String(OWN_INSTANCE)]);
+
+        const parameters = {
+            networkKey: '/IP/255.255.255.255:47808/0',
+            broadcast: true,
+            networkNumber: 5,
+            networkNumberQuality: 1,
+        };
+        for (const action of [N.EVENT_BACNET_CLIENT_SEND_I_AM_ROUTER_TO_NETWORK, N.EVENT_BACNET_CLIENT_SEND_NETWORK_NUMBER_IS])
+            expect((await client.ask(action, parameters)).results).toMatchObject([{ ok: true }]);
     });
 
     it('writes values and lists, which the next start finds', async () => {
@@ -191,6 +200,23 @@ it('sends the alarms of virtual devices after its own device when that is renumb
 });
 
 describe('backup and restore', () => {
+    it('hands out one whole image, whatever changes between the reads', async () => {
+        const { virtual, peer } = await start();
+        const id = await virtual.add(1200, 'writable-outputs');
+        const pieces: string[] = [];
+        for (let isOver = false; !isOver;) {
+            const streamAccess = { fileStartPosition: pieces.join('').length / 2, requestedOctetCount: 700 };
+            const request = { fileIdentifier: object(10, 4194302), accessMethod: { streamAccess } };
+            const ack = (await peer.ask(1200, 'atomicReadFile', request)) as PacketNode;
+            pieces.push(HexOf(ack, 'AccessMethod', 'StreamAccess', 'FileData')!);
+            isOver = BooleanOf(ack, 'EndOfFile')!;
+            await virtual.request({ action: 'addObject', id, objectType: 'analog-value' });
+        }
+        expect(pieces.length).toBeGreaterThan(3);
+        const image = JSON.parse(Buffer.from(pieces.join(''), 'hex').toString()) as { objects: Record<string, object> };
+        expect(Object.keys(image.objects['analog-value']!)).toEqual(['102']);
+    });
+
     it('brings a device back as it was saved, whichever tool does it, and takes nothing that is no image of one', async () => {
         const bench = await StartProcedureBench({ instance: 7 }, { leaps: true });
         const { client } = bench;

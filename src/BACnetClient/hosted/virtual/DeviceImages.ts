@@ -15,6 +15,8 @@ interface Image {
     usedAt: number;
 }
 
+const isStale = ({ mode, usedAt }: Image, now: number) => mode === 'reading' && now - usedAt > IMAGE_KEPT_MS;
+
 /** The device as it is saved, without what tells it from others: a restored device keeps its own instance and password. */
 const BackupImage = ({ name, objects }: VirtualDeviceConfiguration): Buffer =>
     Buffer.from(
@@ -62,7 +64,8 @@ export class DeviceImages {
         const now = this.clock.elapsed();
         const kept = this.images.get(device.instance);
         if (kept && kept.mode !== 'reading') return kept.data;
-        const isOver = !kept || start === 0 || now - kept.usedAt > IMAGE_KEPT_MS;
+        const isOver = !kept || start === 0 || isStale(kept, now);
+        for (const [instance, image] of this.images) if (isStale(image, now)) this.images.delete(instance);
         const image: Image = isOver ? { mode: 'reading', data: BackupImage(device), usedAt: now } : kept;
         image.usedAt = now;
         this.images.set(device.instance, image);

@@ -6,7 +6,7 @@ import { PROPERTY } from '../../../Enumerations/Identifiers';
 import { logger, NetworkKeyDecoder } from '../../bridge';
 import { TransportLabel } from '../../Common/NetworkSelection';
 import type { ScanOutcome, SendFailure } from '../../Common/Wording/ScanNotifications';
-import { LocalDeviceInstances } from '../../stores/Brindor';
+import { LocalDeviceInstances, VirtualDeviceInstances } from '../../stores/Brindor';
 import type { PropertyMap } from '../../stores/PropertyMap';
 import type { Queue } from '../../stores/Queue';
 import { SettingSeconds } from '../../stores/SettingSeconds';
@@ -40,6 +40,10 @@ export interface ScanParts {
     /** Asks the client how far it has got. Answers the number that the client's answer will carry. */
     RequestBackendDiscoveryProgress(): number;
 }
+
+/** Our own device answers whatever becomes of the network. Virtual devices are what a scan without one is for. */
+const isBrindor = (instance: number) =>
+    LocalDeviceInstances.value.includes(instance) && !VirtualDeviceInstances.value.includes(instance);
 
 /** One scan, from the Who-Is to the last property. It only sends tasks and watches how much of its work is left. */
 export class ScanRun {
@@ -145,8 +149,7 @@ export class ScanRun {
             refusing: [...this.refused].filter(key => !this.answered.has(key) && !this.timedOut.has(key)),
             incomplete: [...timedOut.filter(hasReplied), ...partly].filter(key => !cutShort.includes(key)),
             cutShort,
-            foundNobody:
-                this.hasAskedOnIp && heard.every(instance => instance === false || LocalDeviceInstances.value.includes(instance)),
+            foundNobody: this.hasAskedOnIp && heard.every(instance => instance === false || isBrindor(instance)),
         };
     }
 
