@@ -112,7 +112,7 @@ it.runIf(canIsolate)(
         await until('the device is back', () => program.log().split(`Virtual device ${FIRST} (`).length > 2);
         await until('it is connected', () => program.log().split('BACnet network connected').length > 2);
         const answer = await send(Frames.Request('readProperty', valve, { destination }));
-        expect(answer.includes(any(4, 37.5))).toBe(true);
+        expect(answer.includes(Buffer.from(any(4, 37.5)))).toBe(true);
     },
     180_000,
 );
