@@ -17,20 +17,28 @@ const SILENCE_DASHES = [2, 4];
 const POINT_OPACITY = '22';
 const VALUE_FORMAT = new Intl.NumberFormat(undefined, { maximumFractionDigits: 6 });
 
-/** A value that lies off the scale is drawn at its edge. */
-function heightOf(plot: uPlot, value: number, isOnCanvas = false): number {
-    const { min = value, max = value } = plot.scales.y ?? {};
-    return plot.valToPos(Math.min(Math.max(value, min), max), 'y', isOnCanvas);
-}
+/** A value that lies off the scale stands at its edge. */
+const heightOf = (plot: uPlot, value: number, isOnCanvas = false): number =>
+    plot.valToPos(Math.min(Math.max(value, plot.scales.y?.min ?? value), plot.scales.y?.max ?? value), 'y', isOnCanvas);
 
 /** Each trace has times of its own, which the library's series can't: it draws the axes, and we the traces. */
 function drawTrace(plot: uPlot, { color, samples }: Trace, { from, to }: Frame): void {
     const { ctx, bbox } = plot;
     const radius = POINT_RADIUS * uPlot.pxRatio;
     const hasRoomForPoints = samples.length * radius * 2 < bbox.width;
-    const [line, silences, points] = [new Path2D(), new Path2D(), new Path2D()];
-    const drawn = Thinned(samples, (to - from) / bbox.width);
+    const [line, silences, points, arrows] = [new Path2D(), new Path2D(), new Path2D(), new Path2D()];
     const placeOf = (ts: number, value: number) => [plot.valToPos(ts, 'x', true), heightOf(plot, value, true)] as const;
+    const { min = -Infinity, max = Infinity } = plot.scales.y ?? {};
+    const drawn = Thinned(samples, (to - from) / bbox.width).map(sample => {
+        const { ts, value } = sample;
+        if (value === null || (value >= min && value <= max)) return sample;
+        // An arrow out of the chart: a line along its edge would pass for a value.
+        const [x, y] = placeOf(ts, value);
+        const base = y + (value > max ? 2 : -2) * radius;
+        arrows.moveTo(x, y);
+        for (const side of [-radius, radius]) arrows.lineTo(x + side, base);
+        return { ...sample, value: null };
+    });
     drawn.forEach(({ ts, value, endsSilence }, index) => {
         if (value === null) return;
         const [x, y] = placeOf(ts, value);
@@ -53,6 +61,8 @@ function drawTrace(plot: uPlot, { color, samples }: Trace, { from, to }: Frame):
     ctx.lineWidth = uPlot.pxRatio;
     ctx.fill(points);
     ctx.stroke(points);
+    ctx.fillStyle = color;
+    ctx.fill(arrows);
     // Nobody knows what the value did meanwhile.
     ctx.setLineDash(SILENCE_DASHES.map(length => length * uPlot.pxRatio));
     ctx.stroke(silences);

@@ -42,9 +42,10 @@ const MOST_ON_SCALE = 1e15;
 
 /** Broken sensors report the largest number there is: it must not flatten all other values. */
 export function ValueRange({ traces }: Frame): [low: number, high: number] {
-    const values = traces.flatMap(({ samples }) => samples.flatMap(({ value }) => value ?? []));
-    const onScale = values.filter(value => Math.abs(value) <= MOST_ON_SCALE);
-    if (onScale.length === 0) return values.length > 0 ? [-MOST_ON_SCALE, MOST_ON_SCALE] : [0, 1];
+    const onScale = traces.flatMap(({ samples }) =>
+        samples.flatMap(({ value }) => (value !== null && Math.abs(value) <= MOST_ON_SCALE ? value : [])),
+    );
+    if (onScale.length === 0) return [0, 1];
     const low = onScale.reduce((a, b) => Math.min(a, b));
     const high = onScale.reduce((a, b) => Math.max(a, b));
     // A flat line needs room too.

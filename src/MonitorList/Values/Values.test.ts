@@ -94,7 +94,7 @@ it('scales to the values that a sensor can have', () => {
     expect([rangeOf(), rangeOf(5), rangeOf(-3.4e38)]).toEqual([
         [0, 1],
         [4.5, 5.5],
-        [-1e15, 1e15],
+        [0, 1],
     ]);
 });
 

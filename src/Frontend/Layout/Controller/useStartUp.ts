@@ -28,7 +28,7 @@ function ConnectNetwork({ brindorState, networkInterface }: BACnetInfo): void {
         brindor.openConnect('first-run');
     } else if (ApplicationSettings.problem) {
         logger.warn('The settings were lost. Opening the Connect page, since no network was chosen.');
-        brindor.openConnect('no-network');
+        brindor.openConnect('failed', ApplicationSettings.problem);
     } else if (!selected) {
         logger.warn('No network is selected. Opening the Connect page.');
         brindor.openConnect('no-network');
