@@ -31,9 +31,7 @@ export function ReportRendererCrash({ state, dialogs }: Program, window: AppWind
         // The browser's own crash page takes none of the program's keys: the box is the way on.
         const hasPage = window !== state.windows.client;
         // Windows names the two buttons "OK" and "Cancel".
-        const consequence = hasPage
-            ? 'Reload the window? Otherwise it is closed.'
-            : `${CLIENT_STOPPED.heading}. ${CLIENT_STOPPED.advice}`;
+        const consequence = hasPage ? 'Reload the window? Otherwise it is closed.' : CLIENT_STOPPED.text;
         const text = `A renderer process has stopped (${reason}). Please check the logs for details.\n\n${consequence}`;
         const buttons = hasPage ? ['Reload the window', 'Close the window'] : undefined;
         askMessage(dialogs, { kind: 'error', title: 'Renderer Crash', text, buttons })

@@ -51,7 +51,7 @@ export function ConnectToNetwork(networks: Networks): void {
             networkName,
             enabled: true,
             state: 'failed',
-            error: { code: 'INTERNAL_ERROR', message: `${CLIENT_STOPPED.heading}. ${CLIENT_STOPPED.advice}` },
+            error: { code: 'INTERNAL_ERROR', message: CLIENT_STOPPED.text },
         });
 }
 

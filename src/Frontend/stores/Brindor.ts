@@ -72,7 +72,7 @@ export const useBrindorStore = defineStore('brindor', () => {
             }
             openRequests.set(requestId, answer);
             if (!MessageChannels.send<RequestChannel>(channel, { ...payload, requestId }))
-                answer({ requestId, ok: false, error: `${CLIENT_STOPPED.heading}. ${CLIENT_STOPPED.advice}` });
+                answer({ requestId, ok: false, error: CLIENT_STOPPED.text });
         });
     }
 

@@ -54,7 +54,7 @@ export function useConnectionState({ onLaunchScan, onLinkChanged }: ConnectionOp
         logger.error(CLIENT_STOPPED.heading);
         brindor.clientStopped = true;
         onLinkChanged(`${CLIENT_STOPPED.heading}.`);
-        const error = { code: 'CONNECTION_LOST', message: `${CLIENT_STOPPED.heading}. ${CLIENT_STOPPED.advice}` } as const;
+        const error = { code: 'CONNECTION_LOST', message: CLIENT_STOPPED.text } as const;
         for (const record of Object.values(networkState.getAllNetworkStates))
             if (record.enabled) networkState.applyStateChange({ ...record, success: false, state: 'failed', error });
         confirmedRequests.clear();
