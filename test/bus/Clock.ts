@@ -32,20 +32,31 @@ export class VirtualClock implements Clock {
 
 /** A timer comes up to this late; the rest of a wait is spent looking. */
 const TIMER_SLACK_MS = 1.5;
+/** Later than this, what is measured is this process. */
+const STALL_MS = 5;
 
 export class RealClock implements Clock {
+    /** When this process was late. */
+    readonly stalls: number[] = [];
+
     now = () => performance.now();
 
     at = (time: number, run: () => void) => {
+        let timer: NodeJS.Timeout | undefined;
         let isCancelled = false;
         const look = () => {
-            if (isCancelled) return;
             const wait = time - performance.now();
-            if (wait <= 0) run();
-            else if (wait <= TIMER_SLACK_MS) setImmediate(look);
-            else setTimeout(look, wait - TIMER_SLACK_MS);
+            if (isCancelled) return;
+            if (wait <= 0) {
+                if (wait < -STALL_MS && time > 0) this.stalls.push(performance.now());
+                run();
+            } else if (wait <= TIMER_SLACK_MS) setImmediate(look);
+            else timer = setTimeout(look, wait - TIMER_SLACK_MS);
         };
         look();
-        return () => void (isCancelled = true);
+        return () => {
+            isCancelled = true;
+            clearTimeout(timer);
+        };
     };
 }

@@ -7,9 +7,14 @@ const SLOT_MS = 10;
 const USAGE_TIMEOUT_MS = 20;
 const ROUNDING_MS = 0.01;
 
+export interface Fault {
+    at: number;
+    text: string;
+}
+
 export interface Judgement {
-    outOfTurn: string[];
-    early: string[];
+    outOfTurn: Fault[];
+    early: Fault[];
     /** From the token, or the poll, to our first octet. */
     delays: number[];
 }
@@ -40,14 +45,14 @@ export function judge(log: readonly Sending[], address: number, baudRate: number
             isFresh = turn === 'token' || turn === 'poll';
             continue;
         }
-        const line = `${startedAt.toFixed(2)} ms: type ${type} to ${to}, ${silence.toFixed(2)} ms after "${turn}"`;
-        if (silence < (TURNAROUND_BITS * 1000) / baudRate - ROUNDING_MS) found.early.push(line);
+        const fault = { at: startedAt, text: `type ${type} to ${to}, ${silence.toFixed(2)} ms after "${turn}"` };
+        if (silence < (TURNAROUND_BITS * 1000) / baudRate - ROUNDING_MS) found.early.push(fault);
         if (isFresh) found.delays.push(silence);
         isFresh = false;
         const isRemade = silence >= LOST_TOKEN_MS + SLOT_MS * address - ROUNDING_MS;
         const isRepeated = turn === 'passed' && silence >= USAGE_TIMEOUT_MS;
         const isReply: boolean = turn === 'reply' || (turn === 'poll' && type === replyToPollForMaster);
-        if (turn !== 'token' && !isReply && !isRepeated && !isRemade) found.outOfTurn.push(line);
+        if (turn !== 'token' && !isReply && !isRepeated && !isRemade) found.outOfTurn.push(fault);
         turn = isReply ? 'none' : type === token ? 'passed' : 'token';
     }
     return found;

@@ -21,9 +21,10 @@ export class PlayedTrunk {
     readonly site: Site;
     readonly adapter: PtyAdapter;
     readonly bus: Bus;
+    readonly clock = new RealClock();
 
     constructor(private readonly options: TrunkOptions) {
-        this.bus = new Bus(new RealClock(), options.baudRate ?? 38400);
+        this.bus = new Bus(this.clock, options.baudRate ?? 38400);
         this.site = new Site(Object.values(options.devices).map(device => ({ maxApdu: MAX_APDU, ...device })));
         this.adapter = new PtyAdapter(this.bus, options.adapter);
     }
