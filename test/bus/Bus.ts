@@ -13,11 +13,14 @@ export interface Sending {
 export interface Plug {
     /** Another has begun to send. */
     begin?(): void;
-    /** Octets of others, when the last one was on the bus. */
+    /** What others have sent, once it is through; a serial port hands it over while it comes in. */
     hear(octets: Uint8Array): void;
+    inPieces?: boolean;
 }
 
 const MAX_LOGGED = 200_000;
+/** Octets that a serial port hands over at once. */
+const PIECE = 16;
 
 /** A pair of wires: an octet takes ten bit times, and two senders at once garble each other. */
 export class Bus {
@@ -47,10 +50,17 @@ export class Bus {
         this.current = sending;
         if (this.log.push(sending) > MAX_LOGGED) this.log.splice(0, MAX_LOGGED / 2);
         for (const [other, plug] of this.plugs) if (other !== from) plug.begin?.();
-        this.clock.at(endsAt, () => {
-            const arrived = sending.isGarbled ? sending.octets.map(octet => octet ^ 0x2a) : sending.octets;
-            for (const [other, plug] of this.plugs) if (other !== from) plug.hear(arrived);
-        });
+        const deliver = (start: number, end: number, isPiece: boolean) => {
+            const octets = sending.octets.subarray(start, end);
+            const arrived = sending.isGarbled ? octets.map(octet => octet ^ 0x2a) : octets;
+            for (const [other, plug] of this.plugs) if (other !== from && !!plug.inPieces === isPiece) plug.hear(arrived);
+        };
+        const { length } = octets;
+        for (let start = 0; start < length; start += PIECE) {
+            const end = Math.min(start + PIECE, length);
+            this.clock.at(startedAt + this.timeOf(end), () => deliver(start, end, true));
+        }
+        this.clock.at(endsAt, () => deliver(0, length, false));
         return endsAt;
     }
 }

@@ -42,7 +42,7 @@ export class PlayedTrunk {
         const block = { enabled: true, port: path, baudRate: this.bus.baudRate, MSTPAddress: 4, maxMaster: 20, ...settings };
         return {
             devices: [],
-            settings: { apduTimeout: 3, network: { BACnetIP: { enabled: false }, BACnetMSTP: block } },
+            settings: { network: { BACnetIP: { enabled: false }, BACnetMSTP: block } },
             environment: { PATH: `${folder}:${process.env.PATH}` },
         };
     }

@@ -76,7 +76,7 @@ export class PtyAdapter {
             }
         });
         this.pty = pty;
-        this.unplug = bus.plug('ours', { hear: arrive });
+        this.unplug = bus.plug('ours', { hear: arrive, inPieces: true });
         return this;
     }
 

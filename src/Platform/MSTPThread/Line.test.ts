@@ -150,6 +150,18 @@ it.each([
     expect(judge(bus.log, OURS, bus.baudRate).outOfTurn).toEqual([]);
 });
 
+it('waits for the end of an answer that takes longer than the time for its beginning', () => {
+    const played = play({ baudRate: 9600, managers: [2, 9] });
+    const { clock, ours, ring } = played;
+    clock.pass(30_000);
+    const npdu = Buffer.concat([answer(7), Buffer.alloc(400)]);
+    ring[1]!.traits.receive = (_, to) => ring[1]!.queue({ npdu, to, expectsReply: false });
+    ours.send(readProperty(7), 9);
+    clock.pass(1500);
+    expect(ours.received).toHaveLength(1);
+    expect(faults(played)).toEqual([]);
+});
+
 type Trouble = (played: ReturnType<typeof play>) => void;
 
 it.each<[string, Trouble]>([
