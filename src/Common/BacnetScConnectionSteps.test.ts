@@ -31,12 +31,7 @@ test.each<[string, BacnetScFailureContext, BacnetScStepKey, string]>([
     ['closed', { closeCode: 1002 }, 'upgrade', 'refused the WebSocket subprotocol'],
     ['Unexpected server response: 503', { ...reached('tls'), httpStatusCode: 503 }, 'upgrade', 'with HTTP 503 instead of 101'],
     ['websocket connect timed out after 10000ms', reached('upgrade'), 'connectRequest', 'after the Open the secure channel'],
-    [
-        'closed before the connection completed, status 1000',
-        reached('connectRequest'),
-        'connectAccept',
-        'instead of accepting it',
-    ],
+    ['closed, status 1000', reached('connectRequest'), 'connectAccept', 'instead of accepting it'],
     ['ConnectRequest was rejected', { refusalCode: 151 }, 'connectAccept', 'the same ID as this Brindor'],
     ['timed out', reached('connectAccept'), 'connectAccept', 'has ended since'],
     ['anything else', reached('resolve'), 'tcp', 'failed before the BACnet/SC session'],

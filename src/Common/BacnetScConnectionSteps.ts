@@ -252,7 +252,7 @@ const rules: readonly Rule[] = [
         remedy: 'Check the hub certificate, device certificate and private key in your BACnet/SC configuration.',
     },
     {
-        texts: ['closed before the connection completed'],
+        texts: ['closed, status '],
         when: ({ reachedStep }) => reachedStep === 'upgrade' || reachedStep === 'connectRequest',
         step: 'connectAccept',
         summary: 'The hub closed the connection instead of accepting it.',

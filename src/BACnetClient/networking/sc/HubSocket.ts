@@ -104,7 +104,7 @@ export class HubSocket {
         socket.on('close', (code, reason) => {
             this.progress.closeCode = code;
             const why = reason.length > 0 ? `, reason ${reason.toString()}` : '';
-            this.end(failure || `closed before the connection completed, status ${code}${why}`, code);
+            this.end(failure || `closed, status ${code}${why}`, code);
         });
     }
 

@@ -94,6 +94,9 @@ export function BuildDiscoveryFinishedNotification(outcome: ScanOutcome): Notifi
     return outcome.foundNobody ? failure(`${finished}: no device answered`, NOBODY_ADVICE) : notification('success', finished);
 }
 
+export const BuildHubConnectedNotification = (): NotificationRecord =>
+    notification('info', 'Connected to the BACnet/SC hub', `Connected to the hub. ${BACNET_SC_EMPTY_HUB_HINT}`);
+
 export const BuildEmptyHubNotification = (): NotificationRecord =>
     notification('info', 'No other device on the hub', `Scan found no other device on the hub. ${BACNET_SC_EMPTY_HUB_HINT}`);
 

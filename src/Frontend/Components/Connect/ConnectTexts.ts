@@ -29,6 +29,12 @@ export function Status(
     if (save?.state === 'blocked')
         return warn('Not saved', save.error || "brindor.json can't be read, so changes aren't being saved.");
     if (page.networkProblem) return warn('Check the settings', page.networkProblem);
+    if (page.isComingBack)
+        return {
+            tone: 'info',
+            badge: 'Connecting',
+            line: 'The connection to the hub was lost. The Brindor keeps trying to join again.',
+        };
     if (!activeTransport) return { tone: page.error && 'danger', badge: 'Not connected' };
     if (activeTransport !== page.selectedTransport) {
         return warn('Not applied', `${TransportLabel(page.selectedTransport)} is selected: apply to switch.`);

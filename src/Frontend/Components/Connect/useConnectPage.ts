@@ -52,6 +52,8 @@ export function useConnectPage() {
     let shown = true;
 
     const busy = computed(() => pendingTransport.value !== undefined);
+    /** The connection was lost, and comes back by itself. */
+    const isComingBack = computed(() => !busy.value && networkState.getNetworkState('BACnetSC')?.state === 'connecting');
     const networkProblem = computed(() => networkProblems[selectedTransport.value] ?? '');
     const error = computed((): ConnectError | undefined => {
         if (brindor.clientStopped) return { summary: `${CLIENT_STOPPED.heading}.`, message: CLIENT_STOPPED.advice };
@@ -211,6 +213,7 @@ export function useConnectPage() {
         selectedTransport,
         pendingTransport,
         busy,
+        isComingBack,
         networkProblem,
         error,
         SelectTransport,

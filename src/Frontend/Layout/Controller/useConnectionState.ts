@@ -1,6 +1,7 @@
 import { CLIENT_STOPPED } from '../../../Common/ClientStopped';
 import { useChannel } from '../../../PageCommon/useChannel';
 import { ApplicationSettings, EventNames, logger, MessageChannels } from '../../bridge';
+import { BuildHubConnectedNotification } from '../../Common/Wording/ScanNotifications';
 import { useBrindorStore } from '../../stores/Brindor';
 import { useConfirmedRequestStore } from '../../stores/ConfirmedRequests';
 import { useNetworkStateStore } from '../../stores/NetworkState';
@@ -40,6 +41,8 @@ export function useConnectionState({ onLaunchScan, onLinkChanged }: ConnectionOp
         networkState.applyStateChange(payload);
         logger.debug(`BACnet network state changed: ${JSON.stringify(payload)}`);
         if (enabled && state === 'connected') NotificationsInstance.ResolveNetworkConnected();
+        if (state === 'connected' && networkName === 'BACnetSC' && !isSameLink)
+            NotificationsInstance.push('bacnetScConnected', BuildHubConnectedNotification());
         // Also on an open page, which shows only the outcome of its own request by itself.
         if (isInterrupted) return;
         if (error?.code === 'CONNECTION_LOST') brindor.openConnect('lost', error.message);
