@@ -22,6 +22,8 @@ export interface DriverOptions {
     beside?: Driver;
     /** As a new user finds it: no settings and no identity. Otherwise it has both, and so connects by itself. */
     firstRun?: boolean;
+    /** On a computer without any network adapter. */
+    offline?: boolean;
     /** Of the program's own device: 4000000 and the last octet of its address when absent. */
     instance?: number;
     /** Laid over the settings, key by key. */
@@ -171,6 +173,7 @@ export class Driver {
                 () => this.site.close(),
             );
         this.computer = await this.network.addComputer();
+        if (options.offline) this.computer.namespace.ip(`link delete ${ADAPTER}`);
         this.hubs = beside?.hubs;
         if (hubs) {
             this.hubs = await Hubs.open(this.network.centre, this.file('certificates'));

@@ -41,10 +41,6 @@ export interface ScanParts {
     RequestBackendDiscoveryProgress(): number;
 }
 
-/** Our own device answers whatever becomes of the network. Virtual devices are what a scan without one is for. */
-const isBrindor = (instance: number) =>
-    LocalDeviceInstances.value.includes(instance) && !VirtualDeviceInstances.value.includes(instance);
-
 /** One scan, from the Who-Is to the last property. It only sends tasks and watches how much of its work is left. */
 export class ScanRun {
     readonly id: string;
@@ -141,6 +137,7 @@ export class ScanRun {
             key => hasReplied(key) && HasGaps(this.parts.properties.Peek(key)?.[PROPERTY.OBJECT_LIST]),
         );
         const heard = [...this.announced, ...[...this.answered].map(key => NetworkKeyDecoder.GetDeviceInstance(key))];
+        const isOurs = (instance: number | false) => instance === false || LocalDeviceInstances.value.includes(instance);
         return {
             cancelled,
             error,
@@ -149,7 +146,8 @@ export class ScanRun {
             refusing: [...this.refused].filter(key => !this.answered.has(key) && !this.timedOut.has(key)),
             incomplete: [...timedOut.filter(hasReplied), ...partly].filter(key => !cutShort.includes(key)),
             cutShort,
-            foundNobody: this.hasAskedOnIp && heard.every(instance => instance === false || isBrindor(instance)),
+            foundNobody: this.hasAskedOnIp && heard.every(isOurs),
+            foundVirtual: heard.some(instance => instance !== false && VirtualDeviceInstances.value.includes(instance)),
         };
     }
 

@@ -28,6 +28,8 @@ export interface ScanOutcome {
     refusing: readonly string[];
     /** Its Who-Is went out on BACnet/IP, and no device but our own was heard. */
     foundNobody: boolean;
+    /** Our virtual devices count as found. */
+    foundVirtual: boolean;
 }
 
 const NOBODY_ADVICE =
@@ -91,7 +93,10 @@ export function BuildDiscoveryFinishedNotification(outcome: ScanOutcome): Notifi
     const finished = GetLocalization('discover.Messages.Notifications.Completed');
     if ([silent, incomplete, cutShort, refusing].some(({ length }) => length > 0))
         return BuildUnansweredNotification(outcome, finished);
-    return outcome.foundNobody ? failure(`${finished}: no device answered`, NOBODY_ADVICE) : notification('success', finished);
+    if (!outcome.foundNobody) return notification('success', finished);
+    return outcome.foundVirtual
+        ? { ...notification('info', `${finished}: only virtual devices answered`), advice: NOBODY_ADVICE }
+        : failure(`${finished}: no device answered`, NOBODY_ADVICE);
 }
 
 export const BuildHubConnectedNotification = (): NotificationRecord =>

@@ -1,5 +1,6 @@
 import { computed, onScopeDispose, reactive, ref, shallowRef, watch, watchEffect } from 'vue';
 import { CLIENT_STOPPED } from '../../../Common/ClientStopped';
+import { NETWORK_ADAPTER_UNBOUND } from '../../../Common/Records/Adapters';
 import type { KnownNetworkName, NetworkErrorInfo } from '../../../Common/Records/Network';
 import type { SettingsRecord } from '../../../Common/Settings';
 import { messageOf } from '../../../Common/Unknown';
@@ -200,10 +201,16 @@ export function useConnectPage() {
     }
     if (!committedTransport.value) commit(selectedTransport.value);
     // Without an adapter the client would choose one by itself, and not the one that the page shows.
+    let choseUnbound = false;
     watchEffect(() => {
-        if (selectedTransport.value !== 'BACnetIP' || network.value.BACnetIP.adapter) return;
-        const recommended = RecommendAdapter(globalSettings.networks.interfaces, networkState.getObservedIpTargets);
-        if (recommended) Update(recommended.name, 'adapter', 'BACnetIP');
+        const { adapter } = network.value.BACnetIP;
+        if (selectedTransport.value !== 'BACnetIP' || (adapter && !(choseUnbound && adapter === NETWORK_ADAPTER_UNBOUND))) return;
+        const { interfaces } = globalSettings.networks;
+        const recommended = RecommendAdapter(interfaces, networkState.getObservedIpTargets);
+        // On a computer without any, virtual devices can still be reached. An adapter that is plugged in meanwhile goes before.
+        choseUnbound = !recommended && NETWORK_ADAPTER_UNBOUND in interfaces;
+        const chosen = recommended?.name ?? (choseUnbound ? NETWORK_ADAPTER_UNBOUND : '');
+        if (chosen && chosen !== adapter) Update(chosen, 'adapter', 'BACnetIP');
     });
     onScopeDispose(DiscardUnappliedNetwork);
 

@@ -1,0 +1,60 @@
+import { expect, it } from 'vitest';
+import type { EventEnrollmentStructure } from '../../../../Common/Records/ObjectStructures';
+import { AlarmFormFrom, ToIntrinsic } from '../AlarmForm';
+import { WithAlgorithm } from './EventEnrollment';
+import { BytesOf, ContentWithText, ShownText, TextOf } from './FileContents';
+import { PropertiesFromText, PropertiesText } from './GroupProperties';
+
+const object = (objectType: string, objectTypeValue: number, objectInstance: number) => ({
+    objectType,
+    objectTypeValue,
+    objectInstance,
+    label: '',
+});
+const watched = { objectType: 2, objectInstance: 9, propertyIdentifier: 85 };
+const enrollment = { algorithm: 'out-of-range', monitored: watched } as EventEnrollmentStructure;
+
+it('moves an Event Enrollment to what its new algorithm can watch, and keeps settings that it had', () => {
+    const objects = [object('analog-input', 0, 3), object('analog-value', 2, 1), object('notification-class', 15, 1)];
+    const floating = WithAlgorithm(enrollment, objects, 'floating-limit');
+    const input = { objectType: 0, objectInstance: 3, propertyIdentifier: 85 };
+    expect(floating).toMatchObject({ monitored: input, floatingLimit: { setpoint: input, lowDiffLimit: 5, deadband: 1 } });
+    const typed = { ...floating, floatingLimit: { ...floating.floatingLimit!, deadband: 7 } };
+    expect(WithAlgorithm(WithAlgorithm(typed, objects, 'out-of-range'), objects, 'floating-limit').floatingLimit?.deadband).toBe(
+        7,
+    );
+    expect(WithAlgorithm(enrollment, objects, 'change-of-state').monitored).toEqual(watched);
+
+    const flags = WithAlgorithm(
+        enrollment,
+        [object('notification-class', 15, 1), object('binary-value', 5, 2)],
+        'change-of-value',
+    );
+    expect(flags).toMatchObject({
+        changeOfValue: { criteria: 'bitmask' },
+        monitored: { objectType: 5, objectInstance: 2, propertyIdentifier: 111 },
+    });
+});
+
+it("keeps a file's line ends and its byte-order mark when a letter changes", () => {
+    const before = '\uFEFFa\r\nb\r\n';
+    const content = ContentWithText('a\nc\n', before);
+    expect(TextOf(BytesOf(content))).toBe('\uFEFFa\r\nc\r\n');
+    expect(ShownText(before)).toBe('a\nb\n');
+    expect(BytesOf(ContentWithText('hålla\n', 'x\n')).length).toBe(7);
+    expect([TextOf(Uint8Array.of(0xff)), BytesOf('no base64!').length]).toEqual([undefined, 0]);
+});
+
+it("reads the properties of a Group's member, and leaves what it can't read to be refused", () => {
+    const properties = PropertiesFromText('85,87[16], 77 [ 2 ],');
+    expect(PropertiesText(properties as never)).toBe('85, 87[16], 77[2]');
+    expect(PropertiesFromText('85, abc')).toEqual([{ propertyIdentifier: 85 }, { propertyIdentifier: 'abc' }]);
+});
+
+it('hands on a limit or delay that is no number, to be refused', () => {
+    const form = { ...AlarmFormFrom(), enabled: true, timeDelay: '5s', highLimit: '30', deadband: '' };
+    expect(ToIntrinsic(form, 'out-of-range')).toMatchObject({
+        timeDelay: '5s',
+        outOfRange: { highLimit: 30, lowLimit: '', deadband: 0 },
+    });
+});

@@ -1,0 +1,60 @@
+import { expect, it } from 'vitest';
+import {
+    FormOfNewObject,
+    FormOfObject,
+    ObjectRequest,
+    ObjectRows,
+} from '../../src/Frontend/Components/VirtualDevices/ObjectForm';
+import type { HostedDevice } from '../../src/Frontend/Components/VirtualDevices/useVirtualDevices';
+import { CheckEditable, CheckObjectValues } from '../../src/Frontend/Components/VirtualDevices/VirtualObjectValues';
+import { StartTestClient } from '.';
+import { VirtualDevicesOf } from './VirtualDevices';
+
+async function editor() {
+    const client = await StartTestClient([{ instance: 9 }]);
+    const virtual = VirtualDevicesOf(client);
+    const { objectTypes } = await virtual.result({ action: 'describeObjectTypes' });
+    const offerOf = (objectType: string) => objectTypes!.types[objectType]!;
+    const deviceAt = (instance: number) => virtual.device(instance) as HostedDevice;
+    return { virtual, objectTypes: objectTypes!, offerOf, deviceAt };
+}
+
+it('adds an object of every type as the form shows it', async () => {
+    const { virtual, objectTypes, offerOf, deviceAt } = await editor();
+    const id = await virtual.add(7);
+    const isSimulated = (type: string) => offerOf(type).simulationFamily !== null;
+    // Those that must name another object come last.
+    const needy = ['trend-log', 'averaging', 'event-enrollment'];
+    const types = Object.keys(objectTypes.types).toSorted((a, b) => needy.indexOf(a) - needy.indexOf(b));
+    expect(types).toHaveLength(34);
+    for (const objectType of types) {
+        const offer = offerOf(objectType);
+        const form = { ...FormOfNewObject(deviceAt(7), offer, isSimulated), name: `New ${objectType}`, objectInstance: '3' };
+        const problems = ObjectRows(form, offer).map(spec => CheckEditable(spec, form.values[spec.name]));
+        expect([objectType, ...problems, CheckObjectValues(objectType, form.values)].filter(Boolean)).toEqual([objectType]);
+        expect([objectType, await virtual.result(ObjectRequest(id, form, offer))]).toMatchObject([objectType, { ok: true }]);
+        const added = deviceAt(7).objects.find(object => object.objectType === objectType)!;
+        expect(FormOfObject(added, offer)).toEqual(form);
+    }
+});
+
+it('changes no object of any template that is saved as it was opened', async () => {
+    const { virtual, offerOf, deviceAt } = await editor();
+    const { templates } = virtual.state();
+    for (const [index, { key }] of templates.entries()) {
+        const id = await virtual.add(100 + index, key);
+        for (const object of deviceAt(100 + index).objects) {
+            const offer = offerOf(object.objectType);
+            if (!offer || object.kind === null) continue;
+            const form = FormOfObject(object, offer);
+            const { objectType, objectInstance } = form;
+            expect(ObjectRequest(id, form, offer, { before: form, latest: form })).toEqual({
+                action: 'updateObject',
+                id,
+                objectType,
+                objectInstance,
+                removeProperties: [],
+            });
+        }
+    }
+});
