@@ -95,7 +95,10 @@ export function BuildDiscoveryFinishedNotification(outcome: ScanOutcome): Notifi
         return BuildUnansweredNotification(outcome, finished);
     if (!outcome.foundNobody) return notification('success', finished);
     return outcome.foundVirtual
-        ? { ...notification('info', `${finished}: only virtual devices answered`), advice: NOBODY_ADVICE }
+        ? {
+              ...notification('info', `${finished}: only virtual devices answered`),
+              advice: `Were others to answer? ${NOBODY_ADVICE}`,
+          }
         : failure(`${finished}: no device answered`, NOBODY_ADVICE);
 }
 

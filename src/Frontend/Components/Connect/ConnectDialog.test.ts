@@ -169,9 +169,9 @@ describe('the Connect page', () => {
         expect(host.savedSettings.network.BACnetIP.adapter).toBe('eth0');
     });
 
-    it('fills in an adapter only once there is one', async () => {
+    it('goes without an adapter until there is one', async () => {
         await show({}, {}, { unbound: adapter('0.0.0.0') });
-        expect(host.savedSettings.network.BACnetIP.adapter).toBe('');
+        expect(host.savedSettings.network.BACnetIP.adapter).toBe('unbound');
         host.serve('ListAdapters', async () => ADAPTERS);
         await button('Refresh').trigger('click');
         await flushPromises();
