@@ -1,41 +1,148 @@
-import { statSync } from 'node:fs';
+import { randomUUID } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
-import path from 'node:path';
+import { dirname, resolve } from 'node:path';
 import { createSecureContext } from 'node:tls';
 import {
     BACNET_SC_FILE_MEMBERS,
     isBacnetScPackagePath,
     isPkcs12FilePath,
-    parseBacnetScConfigurationText,
-    resolveBacnetScConfigurationReference,
+    type LooseConfigurationFields,
 } from '../Common/BacnetScConfiguration';
 import { ResolveRouteToHub } from '../Common/Host/BacnetScRoute';
+import { loggerObj } from '../Common/Host/Logger';
+import { appPaths } from '../Common/Host/Paths';
+import type { BacnetScImportFindings, CertificateRequestFile, PendingCertificateRequest } from '../Common/Records/BacnetScImport';
+import type { BACnetSCSettings } from '../Common/Settings';
 import { messageOf } from '../Common/Unknown';
+import type { CandidateWithKeys } from './BacnetSc/Candidate';
+import {
+    AttachPendingKeys,
+    BuildRequestZip,
+    CreateCertificateRequest,
+    ListPendingRequests,
+    MarkRequestImported,
+} from './BacnetSc/CertificateRequests';
+import { LoadConfigurationFile, WriteConfigurationFile } from './BacnetSc/ConfigurationFile';
+import { ReadBacnetScImportFiles, ReadBacnetScImportSource } from './BacnetSc/ImportSources';
+import { extractBacnetScPackage, saveBacnetScPackage } from './BacnetSc/Package';
+import { SaveBacnetScImport } from './BacnetSc/SaveImport';
 import type { BacnetScPackageLoadResult } from './Contracts';
 import { fieldsOf, isPath, type AcceptPath } from './Files';
 
-const isRegularFile = (candidate: string) => statSync(candidate, { throwIfNoEntry: false })?.isFile() ?? false;
+const logger = loggerObj.child({ label: 'BacnetScFiles' });
 
-async function loadConfigurationFile(configFilePath: string): Promise<BacnetScPackageLoadResult> {
-    const configText = await readFile(configFilePath, 'utf8');
-    const parsedConfiguration = parseBacnetScConfigurationText(configText);
-    for (const member of BACNET_SC_FILE_MEMBERS) {
-        const reference = parsedConfiguration[member];
-        parsedConfiguration[member] = resolveBacnetScConfigurationReference(configFilePath, reference, isRegularFile, path);
-    }
-    return { configText, configFilePath, extractedDirectory: '', parsedConfiguration };
+const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
+
+/** The full paths of the files that the settings name, which may lie anywhere. */
+export function FilesOfSettings(settings: Partial<BACnetSCSettings> | undefined): string[] {
+    const folder = dirname(textOf(settings?.configFilePath));
+    return (['configFilePath', ...BACNET_SC_FILE_MEMBERS] as const)
+        .map(member => textOf(settings?.[member]))
+        .filter(Boolean)
+        .map(file => resolve(folder, file));
+}
+
+interface Places {
+    accepted: AcceptPath;
+    acceptedToRead: AcceptPath;
+    /** A configuration names this file. */
+    noteNamed(path: string): void;
+}
+
+async function asFile(request: PendingCertificateRequest): Promise<CertificateRequestFile> {
+    return { request, zipHex: (await BuildRequestZip(request)).toString('hex') };
 }
 
 /** The configurations and credentials of BACnet/SC, read and written for a page. */
-export function CreateBacnetScServices(accepted: AcceptPath) {
+export function CreateBacnetScServices({ accepted, acceptedToRead, noteNamed }: Places) {
+    const documents = () => appPaths.PATH_DOCUMENTS_DIR;
+    /** The last one that a page was shown, with the keys that no page gets. */
+    let shown: { id: string; candidate: CandidateWithKeys } | undefined;
+
+    async function show(read: Promise<CandidateWithKeys>): Promise<BacnetScImportFindings> {
+        const candidate = await AttachPendingKeys(await read, documents());
+        shown = { id: randomUUID(), candidate };
+        const devices = candidate.devices.map(({ key, p12, ...device }) => ({
+            ...device,
+            ...(key && { key: { name: key.name, encrypted: key.encrypted } }),
+            ...(p12 && { p12: { name: p12.name } }),
+        }));
+        return { ...candidate, devices, id: shown.id };
+    }
+
+    /** Each file that is to be copied must be one that the page may read. */
+    async function configurationFields(sent: unknown): Promise<LooseConfigurationFields> {
+        const fields: Record<string, unknown> = { ...fieldsOf(sent) };
+        for (const member of BACNET_SC_FILE_MEMBERS)
+            if (isPath(fields[member])) fields[member] = await acceptedToRead(fields[member]);
+        return fields;
+    }
+
     return {
         async LoadBacnetScConfiguration(sent: unknown): Promise<BacnetScPackageLoadResult> {
             const { path: named } = fieldsOf(sent);
             if (!isPath(named)) throw new Error('A BACnet/SC configuration path is required.');
-            const file = await accepted(named);
-            if (isBacnetScPackagePath(file))
-                throw new Error("The Brindor can't open BACnet/SC packages yet. Choose the configuration file instead.");
-            return loadConfigurationFile(file);
+            const file = await acceptedToRead(named);
+            const loaded = await (isBacnetScPackagePath(file) ? extractBacnetScPackage(file) : LoadConfigurationFile(file));
+            for (const member of BACNET_SC_FILE_MEMBERS) noteNamed(loaded.parsedConfiguration[member]);
+            return loaded;
+        },
+
+        async WriteBacnetScConfiguration(sent: unknown) {
+            const { path, fields } = fieldsOf(sent);
+            if (!isPath(path)) throw new Error('A BACnet/SC configuration file path is required.');
+            return WriteConfigurationFile(await accepted(path), await configurationFields(fields));
+        },
+
+        async WriteBacnetScPackage(sent: unknown) {
+            const { path, fields } = fieldsOf(sent);
+            if (!isPath(path) || path.trim() === '') throw new Error('A BACnet/SC package output path is required.');
+            return saveBacnetScPackage(await accepted(path.trim()), await configurationFields(fields));
+        },
+
+        async ReadBacnetScImportSource(sent: unknown) {
+            const { path } = fieldsOf(sent);
+            if (!isPath(path)) throw new Error('Choose a file or a folder.');
+            return show(ReadBacnetScImportSource(await acceptedToRead(path)));
+        },
+
+        async ReadBacnetScImportFiles(sent: unknown) {
+            const { paths } = fieldsOf(sent);
+            const files = (Array.isArray(paths) ? paths : []).filter(isPath).filter(path => path.trim() !== '');
+            return show(ReadBacnetScImportFiles(await Promise.all(files.map(acceptedToRead))));
+        },
+
+        async SaveBacnetScImport(sent: unknown) {
+            const { candidateId, deviceId, name, primaryHub, secondaryHub, validateHubCertificate } = fieldsOf(sent);
+            if (!shown || shown.id !== candidateId) throw new Error('Choose the certificates again: others were read since.');
+            const { candidate } = shown;
+            const choice = {
+                deviceId: textOf(deviceId),
+                name: textOf(name),
+                primaryHub: textOf(primaryHub),
+                secondaryHub: textOf(secondaryHub),
+                validateHubCertificate: validateHubCertificate !== false,
+            };
+            const saved = await SaveBacnetScImport(candidate, choice, documents());
+            const device = candidate.devices.find(({ id }) => id === deviceId);
+            if (device?.certificate)
+                await MarkRequestImported(documents(), device.certificate.pem, {
+                    configFilePath: saved.configFilePath,
+                    notAfter: device.notAfter,
+                }).catch(error => logger.warn(`Could not mark the certificate request as imported: ${messageOf(error)}`));
+            return saved;
+        },
+
+        CreateBacnetScCertificateRequest: async (sent: unknown) =>
+            asFile(await CreateCertificateRequest(documents(), fieldsOf(sent).instance)),
+
+        ListBacnetScCertificateRequests: () => ListPendingRequests(documents()),
+
+        async RebuildBacnetScCertificateRequest(sent: unknown) {
+            const requests = await ListPendingRequests(documents());
+            const request = requests.find(({ folder }) => folder === fieldsOf(sent).folder);
+            if (!request) throw new Error('That request is no longer kept on this computer.');
+            return asFile(request);
         },
 
         /** The key itself never reaches a page. A file that can't be read is for the connect to report. */
@@ -45,7 +152,7 @@ export function CreateBacnetScServices(accepted: AcceptPath) {
             const named = isBundle ? certificate : key;
             const file =
                 isPath(named) &&
-                (await accepted(named)
+                (await acceptedToRead(named)
                     .then(readFile)
                     .catch(() => undefined));
             if (!file) return false;

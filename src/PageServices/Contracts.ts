@@ -1,8 +1,14 @@
-import type { BacnetScConfigurationFields } from '../Common/BacnetScConfiguration';
+import type { BacnetScConfigurationFields, LooseConfigurationFields } from '../Common/BacnetScConfiguration';
 import type { LoadedMonitorList, MonitorListRecord } from '../Common/Records/MonitorList';
 import type { PropertyOrderingTable } from '../Common/PropertyOrdering';
 import type { AdapterMap } from '../Common/Records/Adapters';
 import type { BacnetScRoute } from '../Common/Records/BacnetSc';
+import type {
+    BacnetScImportChoice,
+    BacnetScImportFindings,
+    CertificateRequestFile,
+    PendingCertificateRequest,
+} from '../Common/Records/BacnetScImport';
 import type { SerialPortInfo } from '../Common/Records/SerialPorts';
 import type { SettingsRecord } from '../Common/Settings';
 import type { NameTables } from '../Enumerations/NameTables';
@@ -48,11 +54,26 @@ export interface PageServices {
     ReadTextFile(request: { path: string }): Promise<string>;
     /** A long text goes in pieces, all but the first with `append`. */
     WriteTextFile(request: { path: string; content: string; append?: boolean }): Promise<true>;
+    /** The full path of a file that the file `base` names. */
+    ResolveRelativePath(request: { base: string; target: string }): string;
     /** Fails with a sentence for the user. */
     ResolveRouteToHub(request: { hubUri: string; adapterName: string }): Promise<BacnetScRoute>;
     /** Whether the key, or the PKCS#12 file in the place of the certificate, can't be opened without one. */
     NeedsKeyPassword(request: { certificate: string; key: string }): Promise<boolean>;
     LoadBacnetScConfiguration(request: { path: string }): Promise<BacnetScPackageLoadResult>;
+    /** Files that would go with an unpacked package are copied beside the configuration; `copied` names them. */
+    WriteBacnetScConfiguration(request: {
+        path: string;
+        fields: LooseConfigurationFields;
+    }): Promise<{ configText: string; copied: string[] }>;
+    WriteBacnetScPackage(request: { path: string; fields: LooseConfigurationFields }): Promise<{ configText: string }>;
+    ReadBacnetScImportSource(request: { path: string }): Promise<BacnetScImportFindings>;
+    ReadBacnetScImportFiles(request: { paths: string[] }): Promise<BacnetScImportFindings>;
+    SaveBacnetScImport(choice: BacnetScImportChoice): Promise<{ folder: string; configFilePath: string }>;
+    CreateBacnetScCertificateRequest(request: { instance: number }): Promise<CertificateRequestFile>;
+    /** The newest first. */
+    ListBacnetScCertificateRequests(): Promise<PendingCertificateRequest[]>;
+    RebuildBacnetScCertificateRequest(request: { folder: string }): Promise<CertificateRequestFile>;
 }
 
 export type PageServiceName = keyof PageServices;

@@ -1,5 +1,5 @@
 import { open, readFile, rm, stat, type FileHandle } from 'node:fs/promises';
-import { resolve } from 'node:path';
+import { dirname, isAbsolute, normalize, resolve } from 'node:path';
 import { IsWithinRoot, ResolvePathWithinAllowedRoots, type FoldersByRoot } from '../Common/Host/ExternalOpenGuards';
 import { appPaths } from '../Common/Host/Paths';
 import { DescribeWriteFailure } from '../Common/Host/WriteFailure';
@@ -27,6 +27,12 @@ export const CreateAcceptPath =
         throw new Error(`${path} isn't a place the Brindor may use. Choose the file in the file dialog.`);
     };
 
+/** Reads also what the settings and the BACnet/SC configurations name, wherever it lies. It is never written. */
+export const CreateAcceptToRead =
+    (accepted: AcceptPath, isNamed: (path: string) => boolean): AcceptPath =>
+    async sent =>
+        isNamed(resolve(sent)) ? resolve(sent) : accepted(sent);
+
 /** What could only be written in part is taken away again: it would pass for the whole. */
 async function write(path: string, content: string | Uint8Array, flag = 'w'): Promise<void> {
     let file: FileHandle | undefined;
@@ -42,13 +48,21 @@ async function write(path: string, content: string | Uint8Array, flag = 'w'): Pr
 }
 
 /** Reading and writing files for a page. */
-export function CreateFileServices(accepted: AcceptPath) {
+export function CreateFileServices(accepted: AcceptPath, acceptedToRead: AcceptPath) {
     return {
+        /** A reference of a file, by the rules for paths of this system. */
+        ResolveRelativePath(sent: unknown): string {
+            const { base, target } = fieldsOf(sent);
+            if (typeof target !== 'string' || target.trim() === '') return '';
+            const folder = typeof base === 'string' && base.trim() !== '' ? dirname(base.trim()) : '';
+            return isAbsolute(target.trim()) || !folder ? normalize(target.trim()) : resolve(folder, target.trim());
+        },
+
         async ReadFileAsHex(sent: unknown): Promise<HexFile> {
             const { path, maxBytes } = fieldsOf(sent);
             if (!isPath(path)) return { ok: false, reason: 'No file was chosen.' };
             try {
-                const file = await accepted(path);
+                const file = await acceptedToRead(path);
                 const found = await stat(file);
                 if (!found.isFile()) return { ok: false, reason: `${path} isn't a file.` };
                 const { size } = found;
@@ -72,7 +86,7 @@ export function CreateFileServices(accepted: AcceptPath) {
 
         async ReadTextFile(sent: unknown): Promise<string> {
             const { path } = fieldsOf(sent);
-            return isPath(path) ? readFile(await accepted(path), 'utf8') : '';
+            return isPath(path) ? readFile(await acceptedToRead(path), 'utf8') : '';
         },
 
         async WriteTextFile(sent: unknown): Promise<true> {

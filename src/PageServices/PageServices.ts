@@ -8,15 +8,21 @@ import { MergeMonitorList } from '../Common/Records/MonitorList';
 import { MergeSettings } from '../Common/Settings';
 import { isRecord } from '../Common/Unknown';
 import type { DesktopShell } from '../Platform/Shell';
-import { CreateBacnetScServices } from './BacnetScFiles';
+import { CreateBacnetScServices, FilesOfSettings } from './BacnetScFiles';
 import { PageServiceChannel, type PageServiceName, type PageServices } from './Contracts';
-import { CreateAcceptPath, CreateFileServices, type FilePlaces } from './Files';
+import { CreateAcceptPath, CreateAcceptToRead, CreateFileServices, type FilePlaces } from './Files';
 
 /** The services as the main process sees them: what a page sends can be anything. */
 type Handlers = { [Name in PageServiceName]: (sent: unknown) => ReturnType<PageServices[Name]> };
 
 export function RegisterPageServices(shell: Pick<DesktopShell, 'handle'>, store: Settings, places: FilePlaces): void {
     const accepted = CreateAcceptPath(places);
+    /** By the BACnet/SC configurations that were read. */
+    const named = new Set<string>();
+    const acceptedToRead = CreateAcceptToRead(
+        accepted,
+        path => named.has(path) || FilesOfSettings(store.settings.network?.BACnetSC).includes(path),
+    );
     const monitorList = new MonitorListSettings();
     store.load(); // before the client window can write the defaults over an empty file
     const handlers: Handlers = {
@@ -38,8 +44,8 @@ export function RegisterPageServices(shell: Pick<DesktopShell, 'handle'>, store:
             isRecord(sent) && Array.isArray(sent.monitoredNetworkKeys) && monitorList.Save(MergeMonitorList(sent)),
         ListAdapters: () => ListAdapters(),
         ListSerialPorts: () => new SerialPortService().listPorts(),
-        ...CreateFileServices(accepted),
-        ...CreateBacnetScServices(accepted),
+        ...CreateFileServices(accepted, acceptedToRead),
+        ...CreateBacnetScServices({ accepted, acceptedToRead, noteNamed: path => void named.add(path) }),
     };
     for (const [name, handler] of Object.entries(handlers))
         shell.handle(PageServiceChannel(name as PageServiceName), (_, sent) => handler(sent));

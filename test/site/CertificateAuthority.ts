@@ -59,22 +59,16 @@ export class CertificateAuthority implements Identity {
         const kind = algorithm === 'EC' ? ['ec', '-pkeyopt', 'ec_paramgen_curve:P-256'] : ['rsa:2048'];
         const request = ['-newkey', ...kind, '-nodes', '-keyout', identity.key, '-out', file('csr'), '-subj', `/CN=${name}`];
         openssl('req', '-config', this.settings, ...request);
+        this.sign(file('csr'), identity.certificate, { from, to, isAuthority });
+        return identity;
+    }
+
+    /** Refuses a request whose signature isn't that of its own key. */
+    sign(request: string, certificate: string, { from = -1, to = 30, isAuthority = false }: Wish = {}): void {
         const span = ['-startdate', dateText(from), '-enddate', dateText(to)];
         const by = ['-cert', this.certificate, '-keyfile', this.key, '-extensions', isAuthority ? 'authority' : 'leaf'];
-        openssl(
-            'ca',
-            '-batch',
-            '-notext',
-            '-config',
-            this.settings,
-            ...by,
-            ...span,
-            '-in',
-            file('csr'),
-            '-out',
-            identity.certificate,
-        );
-        return identity;
+        const files = ['-in', request, '-out', certificate];
+        openssl('ca', '-batch', '-notext', '-config', this.settings, ...by, ...span, ...files);
     }
 
     private get settings(): string {

@@ -34,7 +34,8 @@ export function ReadCertificates(contents: Contents): X509Certificate[] {
     });
 }
 
-const flattened = (name: string) =>
+/** The reader gives a name as lines. */
+export const flattened = (name: string) =>
     name
         .split('\n')
         .map(line => line.trim())
@@ -43,7 +44,7 @@ const flattened = (name: string) =>
 
 const commonName = (name: string) => /^CN=(.*)$/m.exec(name)?.[1]?.trim() || flattened(name);
 
-function isSignedBy(certificate: X509Certificate, issuer: X509Certificate): boolean {
+export function isSignedBy(certificate: X509Certificate, issuer: X509Certificate): boolean {
     try {
         return certificate.checkIssued(issuer) && certificate.verify(issuer.publicKey);
     } catch {

@@ -1,6 +1,8 @@
 import { BrokerNames } from '../../Common/BrokerNames';
+import type { LooseConfigurationFields } from '../../Common/BacnetScConfiguration';
+import type { BacnetScImportChoice } from '../../Common/Records/BacnetScImport';
 import type { FileQuestion } from '../../Common/Records/MainProcess';
-import { Ask } from './Host';
+import { Ask, AskNow } from './Host';
 import { MessageChannels } from './MessageChannels';
 
 /** The dialogs answer the empty text when cancelled. Files are read and written where the user chose them or in his folders. */
@@ -14,6 +16,16 @@ export const FileDialogs = {
     readTextFile: (path: string) => Ask('ReadTextFile', { path }),
     appendTextFile: (path: string, content: string) => Ask('WriteTextFile', { path, content, append: true }),
     writeTextFile: (path: string, content = '') => Ask('WriteTextFile', { path, content }),
+    resolveRelativePath: (base: string, target: string) => AskNow('ResolveRelativePath', { base, target }),
     needsKeyPassword: (certificate: string, key: string) => Ask('NeedsKeyPassword', { certificate, key }),
     loadBacnetScConfiguration: (path: string) => Ask('LoadBacnetScConfiguration', { path }),
+    writeBacnetScConfiguration: (path: string, fields: LooseConfigurationFields = {}) =>
+        Ask('WriteBacnetScConfiguration', { path, fields }),
+    writeBacnetScPackage: (path: string, fields: LooseConfigurationFields = {}) => Ask('WriteBacnetScPackage', { path, fields }),
+    readBacnetScImportSource: (path: string) => Ask('ReadBacnetScImportSource', { path }),
+    readBacnetScImportFiles: (paths: string[]) => Ask('ReadBacnetScImportFiles', { paths }),
+    saveBacnetScImport: (choice: BacnetScImportChoice) => Ask('SaveBacnetScImport', choice),
+    createBacnetScCertificateRequest: (instance: number) => Ask('CreateBacnetScCertificateRequest', { instance }),
+    listBacnetScCertificateRequests: () => Ask('ListBacnetScCertificateRequests'),
+    rebuildBacnetScCertificateRequest: (folder: string) => Ask('RebuildBacnetScCertificateRequest', { folder }),
 };

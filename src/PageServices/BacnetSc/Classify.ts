@@ -1,0 +1,92 @@
+import { createPrivateKey, createPublicKey, X509Certificate, type KeyObject } from 'node:crypto';
+import { setImmediate as letOthersIn } from 'node:timers/promises';
+import { BACNET_SC_CONFIGURATION_ROOT_TAG } from '../../Common/BacnetScConfiguration';
+import { CsrPublicKey } from './SigningRequest';
+import { MAX_FILE_BYTES } from './Zip';
+
+/** One file of what the user was given, named by its path within that, with "/" between the levels. */
+export interface SourceFile {
+    name: string;
+    bytes: Buffer;
+}
+
+export interface FoundCertificate {
+    name: string;
+    certificate: X509Certificate;
+    /** The public key, by which keys and requests are matched. */
+    spki: Buffer;
+}
+
+export interface FoundKey extends SourceFile {
+    encrypted: boolean;
+    /** Undefined when it can't be read. */
+    spki?: Buffer;
+}
+
+export interface Classified {
+    issuers: FoundCertificate[];
+    leaves: FoundCertificate[];
+    keys: FoundKey[];
+    csrs: { name: string; spki?: Buffer }[];
+    p12s: SourceFile[];
+    configs: { name: string; text: string }[];
+}
+
+/** So many files are looked at before other work has its turn. */
+const FILES_AT_A_TIME = 8;
+
+const exportSpki = (key: KeyObject) => key.export({ format: 'der', type: 'spki' });
+
+export const PublicKeyOf = (certificate: X509Certificate): Buffer => exportSpki(certificate.publicKey);
+
+const attempt = <T>(work: () => T): T | undefined => {
+    try {
+        return work();
+    } catch {
+        return undefined; // what can't be read holds nothing for us
+    }
+};
+
+export const IsConfigText = (bytes: Buffer): boolean =>
+    bytes.length < MAX_FILE_BYTES && bytes.includes(BACNET_SC_CONFIGURATION_ROOT_TAG);
+
+const PEM_BLOCK = /-----BEGIN ([A-Z0-9 ]+)-----([^]*?)-----END \1-----/g;
+
+function pemBody(body: string): Buffer {
+    const lines = body.split(/\r?\n/).filter(line => !line.includes(':'));
+    return Buffer.from(lines.join(''), 'base64');
+}
+
+function addCertificate(found: Classified, name: string, octets: Buffer): void {
+    const read = attempt(() => {
+        const certificate = new X509Certificate(octets);
+        return { name, certificate, spki: PublicKeyOf(certificate) };
+    });
+    if (read) (read.certificate.ca ? found.issuers : found.leaves).push(read);
+}
+
+function addPem(found: Classified, { name, bytes }: SourceFile, text: string): void {
+    for (const [, label = '', body = ''] of text.matchAll(PEM_BLOCK)) {
+        if (label === 'CERTIFICATE') addCertificate(found, name, pemBody(body));
+        else if (label.endsWith('CERTIFICATE REQUEST')) found.csrs.push({ name, spki: CsrPublicKey(pemBody(body)) });
+        else if (label.endsWith('PRIVATE KEY')) {
+            const encrypted = label.includes('ENCRYPTED') || /Proc-Type:\s*4,\s*ENCRYPTED/.test(body);
+            const spki = encrypted ? undefined : attempt(() => exportSpki(createPublicKey(createPrivateKey(bytes))));
+            found.keys.push({ name, bytes, encrypted, spki });
+        }
+    }
+}
+
+/** Sorts files by what they hold; a PKCS#12 file alone is known by its name. What holds no credentials is passed over. */
+export async function Classify(files: readonly SourceFile[]): Promise<Classified> {
+    const found: Classified = { issuers: [], leaves: [], keys: [], csrs: [], p12s: [], configs: [] };
+    for (const [index, file] of files.entries()) {
+        if (index % FILES_AT_A_TIME === 0) await letOthersIn();
+        const { name, bytes } = file;
+        if (bytes.includes('-----BEGIN')) addPem(found, file, bytes.toString('latin1'));
+        else if (IsConfigText(bytes)) found.configs.push({ name, text: bytes.toString('utf8') });
+        else if (/\.(p12|pfx)$/i.test(name)) found.p12s.push(file);
+        else addCertificate(found, name, bytes);
+    }
+    return found;
+}

@@ -1,0 +1,126 @@
+import { readdir, readFile, stat } from 'node:fs/promises';
+import { basename, dirname, isAbsolute, join, resolve } from 'node:path';
+import {
+    BACNET_SC_CONFIGURATION_FILE_NAME,
+    BACNET_SC_FILE_MEMBERS,
+    isPkcs12FilePath,
+    parseBacnetScConfigurationText,
+    sanitizeBacnetScConfigurationReference,
+} from '../../Common/BacnetScConfiguration';
+import type { BacnetScImportFormat } from '../../Common/Records/BacnetScImport';
+import { messageOf } from '../../Common/Unknown';
+import { BuildCandidate, type CandidateWithKeys } from './Candidate';
+import { IsConfigText, type SourceFile } from './Classify';
+import { ReadNamedFile } from './PrivateFiles';
+import { IsZip, MAX_FILE_BYTES, MAX_FILES, ReadZipEntries } from './Zip';
+
+/** Levels of folders below the one chosen. */
+const MAX_DEPTH = 8;
+
+/** What is taken of a folder or an archive, and how much its limits left out. */
+class Taken {
+    readonly files: SourceFile[] = [];
+    private skipped = 0;
+
+    async add(name: string, size: number, read: () => Promise<Buffer>): Promise<void> {
+        if (this.files.length >= MAX_FILES || size > MAX_FILE_BYTES) this.skipped++;
+        else this.files.push({ name, bytes: await read() });
+    }
+
+    /** One of them may have been the user's own certificate. */
+    get problems(): string[] {
+        const limits = `At most ${MAX_FILES} files of up to ${MAX_FILE_BYTES / 1024} KiB are read`;
+        return this.skipped === 0 ? [] : [`${limits}; ${this.skipped} more ${this.skipped === 1 ? 'was' : 'were'} left out.`];
+    }
+}
+
+/** Links are passed over: they may lead anywhere. */
+async function readFolder(root: string): Promise<Taken> {
+    const taken = new Taken();
+    const walk = async (path: string, depth: number): Promise<void> => {
+        for (const entry of await readdir(join(root, path), { withFileTypes: true })) {
+            const name = `${path}${entry.name}`;
+            if (entry.isDirectory() && depth < MAX_DEPTH) await walk(`${name}/`, depth + 1);
+            else if (entry.isFile()) await taken.add(name, (await stat(join(root, name))).size, () => readFile(join(root, name)));
+        }
+    };
+    await walk('', 0);
+    return taken;
+}
+
+const leadsOutside = (name: string) => /^(\/|[a-z]:)/i.test(name) || name.split('/').includes('..');
+
+async function readArchive(octets: Buffer): Promise<Taken> {
+    const entries = await ReadZipEntries(octets).catch((error: unknown) => {
+        throw new Error(`This file is not a zip archive that can be read: ${messageOf(error)}`, { cause: error });
+    });
+    const stray = entries.find(({ name }) => leadsOutside(name));
+    if (stray) throw new Error(`The archive entry "${stray.name}" points outside the archive; it was not imported.`);
+    const taken = new Taken();
+    for (const { name, size, isFolder, read } of entries) if (!isFolder) await taken.add(name, size, read);
+    return taken;
+}
+
+function archiveFormat(files: readonly SourceFile[]): BacnetScImportFormat {
+    if (files.some(({ name }) => name.toLowerCase() === BACNET_SC_CONFIGURATION_FILE_NAME)) return 'brindor-package';
+    return files.some(({ name }) => /(^|\/)device-\d+\//i.test(name)) ? 'cari' : 'archive';
+}
+
+const isFile = (path: string) =>
+    stat(path).then(
+        found => found.isFile(),
+        () => false,
+    );
+
+/** The configuration and the files that it names: where it says, or else beside it. */
+async function readConfiguration(path: string, bytes: Buffer) {
+    const text = bytes.toString('utf8');
+    const fields = parseBacnetScConfigurationText(text);
+    const files: SourceFile[] = [{ name: basename(path), bytes }];
+    const notes: string[] = [];
+    const problems: string[] = [];
+    const folder = dirname(path);
+    const [certificate, key, ca] = BACNET_SC_FILE_MEMBERS;
+    for (const member of [ca, certificate, key]) {
+        const reference = fields[member].trim();
+        if (!reference) continue;
+        const stated = isAbsolute(reference) ? reference : resolve(folder, reference);
+        const beside = join(folder, sanitizeBacnetScConfigurationReference(reference));
+        const found = (await isFile(stated)) ? stated : (await isFile(beside)) ? beside : undefined;
+        if (!found) {
+            problems.push(`The configuration names ${reference}, which doesn't exist (nor beside the configuration).`);
+            continue;
+        }
+        if (found !== stated) notes.push(`${reference} doesn't exist; used ${basename(found)} from beside the configuration.`);
+        files.push({ name: basename(found), bytes: await ReadNamedFile(found) });
+    }
+    const format: BacnetScImportFormat = /<(OwnCertificateFile|HubCertificateFile)>/i.test(text) ? 'yabe' : 'brindor-config';
+    return { format, files, notes, problems };
+}
+
+async function readSource(path: string) {
+    const nothing = { notes: [], problems: [] };
+    if ((await stat(path)).isDirectory()) {
+        const { files, problems } = await readFolder(path);
+        return { ...nothing, format: 'folder' as const, files, problems };
+    }
+    const bytes = await ReadNamedFile(path);
+    if (IsZip(bytes)) {
+        const { files, problems } = await readArchive(bytes);
+        return { ...nothing, format: archiveFormat(files), files, problems };
+    }
+    if (IsConfigText(bytes)) return readConfiguration(path, bytes);
+    const format: BacnetScImportFormat = isPkcs12FilePath(path) ? 'p12' : 'files';
+    return { ...nothing, format, files: [{ name: basename(path), bytes }] };
+}
+
+/** Reads a folder, an archive, a configuration with its files, or a single file. Writes nothing. */
+export const ReadBacnetScImportSource = async (path: string): Promise<CandidateWithKeys> =>
+    BuildCandidate({ ...(await readSource(path)), sourcePath: path });
+
+/** Reads files that were chosen one by one. A configuration among them gives its hubs alone. */
+export async function ReadBacnetScImportFiles(paths: readonly string[]): Promise<CandidateWithKeys> {
+    const files: SourceFile[] = [];
+    for (const path of paths) files.push({ name: basename(path), bytes: await ReadNamedFile(path) });
+    return BuildCandidate({ format: 'files', sourcePath: '', files, notes: [], problems: [] });
+}

@@ -1,0 +1,393 @@
+import { execFileSync } from 'node:child_process';
+import { createPrivateKey, X509Certificate } from 'node:crypto';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { zipSync } from 'fflate';
+import { afterAll, beforeEach, expect, test, vi } from 'vitest';
+import { FakeProgram } from '../../test/fakes/Program';
+import { CertificateAuthority, type Identity } from '../../test/site/CertificateAuthority';
+import { buildBacnetScConfigurationText } from '../Common/BacnetScConfiguration';
+import { pruneExtractedPackages } from '../Common/Host/BacnetScPackageFolders';
+import { loggerObj } from '../Common/Host/Logger';
+import { Settings } from '../Common/Host/Settings';
+import type {
+    BacnetScImportDevice,
+    BacnetScImportFindings,
+    CertificateRequestFile,
+    PendingCertificateRequest,
+} from '../Common/Records/BacnetScImport';
+import { ReadZipEntries, WriteZip } from './BacnetSc/Zip';
+import { PageServiceChannel, type BacnetScPackageLoadResult, type PageServiceName } from './Contracts';
+import { RegisterPageServices } from './PageServices';
+
+const base = mkdtempSync(join(tmpdir(), 'sc-files-'));
+const at = (...parts: string[]) => join(base, ...parts);
+afterAll(() => rmSync(base, { recursive: true }));
+
+const authority = new CertificateAuthority(at('authority'));
+const stranger = new CertificateAuthority(at('stranger'), 'Another CA');
+const [own, rsa, other] = [authority.issue('own'), authority.issue('rsa', { algorithm: 'RSA' }), authority.issue('other')];
+const openssl = (...values: string[]) => execFileSync('openssl', values, { stdio: 'pipe' }).toString();
+const contentOf = (path: string) => readFileSync(path);
+const modeOf = (path: string) => statSync(path).mode & 0o777;
+
+const store = new Settings(loggerObj, at('settings.json'));
+const { program, frontend } = FakeProgram();
+mkdirSync(at('user'));
+RegisterPageServices(program.shell, store, { chosen: new Set([at('user')]), findFolders: async () => ({}) });
+const ask = <T>(name: PageServiceName, sent?: unknown) =>
+    program.shell.ask(frontend, PageServiceChannel(name), sent) as Promise<T>;
+
+const HUB = 'wss://10.0.0.5:4443';
+const choice = ({ id, defaultDeviceId }: BacnetScImportFindings, name = 'Site A / hub #1') => ({
+    candidateId: id,
+    deviceId: defaultDeviceId,
+    name,
+    primaryHub: HUB,
+    secondaryHub: ' ',
+    validateHubCertificate: true,
+});
+const saveImport = (findings: BacnetScImportFindings, name?: string) =>
+    ask<{ folder: string; configFilePath: string }>('SaveBacnetScImport', choice(findings, name));
+const load = (path: string) => ask<BacnetScPackageLoadResult>('LoadBacnetScConfiguration', { path });
+
+/** Whether what a configuration names would open a connection. */
+function isUsable({ parsedConfiguration: fields }: BacnetScPackageLoadResult): boolean {
+    const certificate = new X509Certificate(contentOf(fields.clientCertificateFile));
+    const issuer = new X509Certificate(contentOf(fields.caCertificateFile));
+    return (
+        certificate.checkPrivateKey(createPrivateKey(contentOf(fields.clientPrivateKeyFile))) &&
+        certificate.verify(issuer.publicKey)
+    );
+}
+
+async function writeZip(name: string, files: Record<string, string | Uint8Array>): Promise<string> {
+    const path = at('user', name);
+    writeFileSync(path, await WriteZip(files));
+    return path;
+}
+
+let number = 0;
+beforeEach(() => {
+    vi.stubEnv('HOME', at(`home-${++number}`)); // where packages are unpacked
+});
+
+/** What an authority would send back for the saved request. */
+async function answer({ request, zipHex }: CertificateRequestFile, extra: Record<string, Uint8Array> = {}) {
+    const entries = await ReadZipEntries(Buffer.from(zipHex, 'hex'));
+    const folder = 'cert1/device-1234/port-1/';
+    const names = ['cert1/', 'cert1/device-1234/', folder, `${folder}csr-${request.name}.pem`, 'cert1/request-notes.txt'];
+    expect(entries.map(({ name }) => name)).toEqual(names);
+    const files = await Promise.all(entries.map(async ({ read }) => (await read()).toString()));
+    expect(files.join()).not.toContain('PRIVATE KEY');
+    writeFileSync(at('request.pem'), files[3]!);
+    expect(openssl('req', '-verify', '-noout', '-subject', '-in', at('request.pem'))).toContain('Brindor 1234');
+    authority.sign(at('request.pem'), at('answer.pem'));
+    return writeZip('response.zip', {
+        'set/issuer/iss-1.pem': contentOf(authority.certificate),
+        'set/device-1234/port-1/opr-brindor.pem': contentOf(at('answer.pem')),
+        ...extra,
+    });
+}
+
+test('a certificate is requested, signed, imported and renewed, and its key never leaves the computer', async () => {
+    for (const instance of [-1, 12.5, 4194303, null, '7'])
+        await expect(ask('CreateBacnetScCertificateRequest', { instance })).rejects.toThrow('whole number from 0 to 4194302');
+    const made = await ask<CertificateRequestFile>('CreateBacnetScCertificateRequest', { instance: 1234 });
+    const { folder, keyFile } = made.request;
+    expect([modeOf(folder), modeOf(keyFile)]).toEqual([0o700, 0o600]);
+    expect(await ask('RebuildBacnetScCertificateRequest', { folder })).toMatchObject({ request: made.request });
+    await expect(ask('RebuildBacnetScCertificateRequest', { folder: '/' })).rejects.toThrow('no longer kept');
+
+    const found = await ask<BacnetScImportFindings>('ReadBacnetScImportSource', { path: await answer(made) });
+    expect(found).toMatchObject({ format: 'cari', problems: [], notes: [expect.stringContaining(folder)] });
+    expect(found.devices).toMatchObject([
+        {
+            label: 'Device 1234 (port 1)',
+            key: { encrypted: false },
+            checks: { keyMatches: true, chainsToIssuer: true },
+            problems: [],
+        },
+    ]);
+    const keyText = contentOf(keyFile).toString().split('\n')[1]!;
+    expect(JSON.stringify(found)).not.toMatch(/PRIVATE KEY|"bytes"/);
+    expect(JSON.stringify(found)).not.toContain(keyText);
+
+    const saved = await saveImport(found);
+    expect(saved.folder).toMatch(/bacnet-sc\/Site-A-hub-1$/);
+    expect([modeOf(saved.folder), modeOf(join(saved.folder, 'private-key.pem'))]).toEqual([0o700, 0o600]);
+    const loaded = await load(saved.configFilePath);
+    expect(loaded.parsedConfiguration).toMatchObject({ primaryHub: HUB, secondaryHub: '', role: 'device' });
+    expect(isUsable(loaded)).toBe(true);
+    const listed = () => ask<PendingCertificateRequest[]>('ListBacnetScCertificateRequests');
+    expect(await listed()).toMatchObject([{ folder, imported: { configFilePath: saved.configFilePath } }]);
+
+    // Last year's key lies beside the new certificate.
+    const renewed = await ask<CertificateRequestFile>('CreateBacnetScCertificateRequest', { instance: 1234 });
+    expect(await listed()).toMatchObject([{ folder: renewed.request.folder }, { folder }]);
+    const path = await answer(renewed, { 'set/device-1234/port-1/key-brindor.pem': contentOf(keyFile) });
+    const again = await ask<BacnetScImportFindings>('ReadBacnetScImportSource', { path });
+    expect(again.devices).toMatchObject([{ checks: { keyMatches: true }, problems: [] }]);
+    const second = await saveImport(again);
+    expect(second.folder).toBe(`${saved.folder}-2`);
+    expect(isUsable(await load(second.configFilePath))).toBe(true);
+});
+
+const pem = ({ certificate, key }: Identity, device: number) => ({
+    [`a/device-${device}/port-1/opr-x.pem`]: contentOf(certificate),
+    [`a/device-${device}/port-1/key-x.pem`]: contentOf(key),
+});
+
+function fill(folder: string, files: Record<string, string | Uint8Array>): string {
+    for (const [name, content] of Object.entries(files)) {
+        mkdirSync(dirname(at('user', folder, name)), { recursive: true });
+        writeFileSync(at('user', folder, name), content);
+    }
+    return at('user', folder);
+}
+
+const ca = contentOf(authority.certificate);
+const configuration = (names: Partial<Record<'ca' | 'certificate' | 'key', string>>) =>
+    buildBacnetScConfigurationText(
+        {
+            primaryHub: HUB,
+            caCertificateFile: names.ca ?? '',
+            clientCertificateFile: names.certificate ?? '',
+            clientPrivateKeyFile: names.key ?? '',
+        },
+        String,
+    );
+const channelFile = `<BACnetSCConfigChannel>
+<primaryHubURI>${HUB}</primaryHubURI><OwnCertificateFile>C:\\certs\\me.p12</OwnCertificateFile>
+<HubCertificateFile>C:\\certs\\hub.cer</HubCertificateFile></BACnetSCConfigChannel>`;
+const der = (file: string) => Buffer.from(new X509Certificate(contentOf(file)).raw);
+
+test('identities are found in whatever the user was given', async () => {
+    const p12 = at('own.p12');
+    openssl('pkcs12', '-export', '-in', own.certificate, '-inkey', own.key, '-passout', 'pass:x', '-out', p12);
+    const cases: [path: string, format: string, devices: object[], problems?: string[]][] = [
+        [
+            await writeZip('several.zip', { 'a/iss.pem': ca, ...pem(rsa, 12), ...pem(own, 3) }),
+            'cari',
+            [
+                { id: 'device-1', instance: 3, problems: [], checks: { keyMatches: true } },
+                { id: 'device-2', instance: 12, problems: [], checks: { keyMatches: true } },
+            ],
+        ],
+        [
+            fill('folder', {
+                'ca.cer': der(authority.certificate),
+                'cert_7.der': der(own.certificate),
+                'deep/er/k.pem': contentOf(own.key),
+            }),
+            'folder',
+            [{ label: 'Device 7', problems: [], checks: { keyMatches: true, chainsToIssuer: true } }],
+        ],
+        [
+            join(fill('channel', { 'site.xml': channelFile, 'me.p12': contentOf(p12), 'hub.cer': ca }), 'site.xml'),
+            'yabe',
+            [{ label: 'me.p12', p12: { name: 'me.p12' } }],
+        ],
+        [
+            join(
+                fill('plain', {
+                    'site.config': configuration({ ca: 'gone.pem', certificate: own.certificate, key: own.key }),
+                }),
+                'site.config',
+            ),
+            'brindor-config',
+            [{ problems: [], checks: { keyMatches: true, chainsToIssuer: null } }],
+            [expect.stringContaining('names gone.pem'), expect.stringContaining('No issuer')] as string[],
+        ],
+    ];
+    for (const [path, format, devices, problems = []] of cases) {
+        const found = await ask<BacnetScImportFindings>('ReadBacnetScImportSource', { path });
+        expect(found).toMatchObject({ format, sourcePath: path, devices, problems });
+    }
+    const paths = [rsa.certificate, rsa.key, ''].map(
+        path => path && join(fill('picked', { [path.slice(-7)]: contentOf(path) }), path.slice(-7)),
+    );
+    expect(await ask('ReadBacnetScImportFiles', { paths })).toMatchObject({
+        format: 'files',
+        sourcePath: '',
+        devices: [{ label: 'CN=rsa', checks: { keyMatches: true } }],
+    });
+});
+
+test('what speaks against an identity is said', async () => {
+    const expired = authority.issue('expired', { from: -9, to: -1 });
+    const foreign = stranger.issue('foreign');
+    const encrypted = at('encrypted.key');
+    openssl('pkcs8', '-topk8', '-in', own.key, '-passout', 'pass:x', '-out', encrypted);
+    const one = { 'd/iss.pem': ca, 'd/opr-1.pem': contentOf(own.certificate) };
+    const cases: [files: Record<string, Uint8Array>, problems: RegExp[], checks?: Partial<BacnetScImportDevice['checks']>][] = [
+        [one, [/^No private key/], { keyMatches: null }],
+        [{ ...one, 'd/key-1.pem': contentOf(other.key) }, [/key-1.pem does not belong/], { keyMatches: false }],
+        [{ ...one, 'd/key-1.pem': contentOf(encrypted) }, [], { keyMatches: null, keyEncrypted: true }],
+        [
+            { ...one, 'd/key.pem': contentOf(own.key), 'd/csr-1.pem': contentOf(at('authority', 'other.csr')) },
+            [/signing request \(d\/csr-1.pem\) is for a different key/],
+            { csrMatches: false },
+        ],
+        [{ 'd/iss.pem': ca, ...pem(foreign, 1) }, [/not signed by CN=Test CA/], { chainsToIssuer: false }],
+        [{ 'd/iss.pem': ca, ...pem(expired, 1) }, [/^This certificate expired on/], { expired: true }],
+    ];
+    for (const [files, problems, checks = {}] of cases) {
+        const path = await writeZip('case.zip', files);
+        const { devices } = await ask<BacnetScImportFindings>('ReadBacnetScImportSource', { path });
+        expect(devices).toHaveLength(1);
+        expect(devices[0]!.checks).toMatchObject(checks);
+        expect(devices[0]!.problems).toEqual(problems.map(pattern => expect.stringMatching(pattern) as string));
+    }
+    const found = await ask<BacnetScImportFindings>('ReadBacnetScImportSource', { path: await writeZip('none.zip', one) });
+    await expect(saveImport(found)).rejects.toThrow("Device 1 has no private key, so it can't be used.");
+    await expect(ask('SaveBacnetScImport', { ...choice(found), candidateId: 'x' })).rejects.toThrow(
+        'Choose the certificates again',
+    );
+});
+
+test('what the limits of an import leave out is told', async () => {
+    const many = Object.fromEntries(Array.from({ length: 501 }, (_, index) => [`${index}.txt`, 'x']));
+    const large = { 'large.pem': Buffer.alloc(262_145) };
+    for (const path of [await writeZip('many.zip', { ...many, ...large }), fill('many', { ...many, ...large })])
+        expect(await ask('ReadBacnetScImportSource', { path })).toMatchObject({
+            problems: expect.arrayContaining([expect.stringContaining('2 more were left out')]) as string[],
+        });
+});
+
+const identity = {
+    caCertificateFile: authority.certificate,
+    clientCertificateFile: own.certificate,
+    clientPrivateKeyFile: own.key,
+};
+
+test('a package carries an identity to another home, and a configuration saved from it outlives it', async () => {
+    const path = at('user', 'site.bacnetsc');
+    // Nobody chose these files: only the settings speak for them.
+    await expect(ask('WriteBacnetScPackage', { path, fields: identity })).rejects.toThrow("isn't a place");
+    Object.assign(store.settings.network.BACnetSC, identity);
+    for (const [member, needed] of [
+        ['caCertificateFile', 'hub certificate'],
+        ['clientCertificateFile', 'device certificate or P12'],
+        ['clientPrivateKeyFile', 'device private key'],
+    ] as const)
+        await expect(ask('WriteBacnetScPackage', { path, fields: { ...identity, [member]: '' } })).rejects.toThrow(needed);
+    await ask('WriteBacnetScPackage', { path, fields: { ...identity, primaryHub: HUB } });
+    expect(modeOf(path)).toBe(0o600);
+
+    const loaded = await load(path);
+    expect(isUsable(loaded)).toBe(true);
+    expect(loaded.extractedDirectory).toContain(at(`home-${number}`));
+    expect(modeOf(loaded.extractedDirectory)).toBe(0o700);
+    for (const name of readdirSync(loaded.extractedDirectory)) expect(modeOf(join(loaded.extractedDirectory, name))).toBe(0o600);
+    expect(await load(path)).toEqual(loaded);
+    expect(readdirSync(loaded.extractedDirectory)).toHaveLength(5);
+
+    const target = at('user', 'outlives.config');
+    writeFileSync(at('user', 'private-key.pem'), 'mine');
+    const { copied } = await ask<{ copied: string[] }>('WriteBacnetScConfiguration', {
+        path: target,
+        fields: loaded.parsedConfiguration,
+    });
+    expect(pruneExtractedPackages([])).toEqual([loaded.extractedDirectory]);
+    expect(isUsable(await load(target))).toBe(true);
+    expect(contentOf(at('user', 'private-key.pem')).toString()).toBe('mine');
+    expect(copied).toHaveLength(3);
+    expect(copied.map(modeOf)).toEqual([0o600, 0o600, 0o600]);
+});
+
+const parts = {
+    'bacnetsc.config': configuration({ ca: 'HUB-cert.pem', certificate: 'device-cert.pem', key: 'device-key.pem' }),
+    'hub-cert.pem': ca,
+    'Device-Cert.pem': contentOf(own.certificate),
+    'device-key.pem': contentOf(own.key),
+};
+
+test('the files of a package are named as they lie on the disk', async () => {
+    expect(isUsable(await load(await writeZip('case.bacnetsc', parts)))).toBe(true);
+});
+
+test('a package that is damaged, too large or leads elsewhere writes nothing', async () => {
+    const good = await WriteZip(parts);
+    const { 'device-key.pem': _, ...withoutKey } = parts;
+    const twice = Buffer.from(await WriteZip({ ...parts, 'Xevice-key.pem': 'x' }));
+    for (let found = twice.indexOf('Xevice'); found >= 0; found = twice.indexOf('Xevice')) twice.write('d', found);
+    // Stored, so that a changed octet shows in the checksum alone.
+    const stored = Buffer.from(
+        zipSync(Object.fromEntries(Object.entries(parts).map(([k, v]) => [k, Uint8Array.from(Buffer.from(v))])), { level: 0 }),
+    );
+    stored.write('X', stored.indexOf('<BACnetSC') + 30);
+    const lying = Buffer.from(good);
+    for (let header = lying.indexOf('PK\x01\x02'); header >= 0; header = lying.indexOf('PK\x01\x02', header + 1))
+        lying.writeUInt32LE(10, header + 24);
+    const cases: [content: Buffer, refusal: RegExp][] = [
+        [await WriteZip({ ...parts, '../evil.pem': 'x' }), /no subfolders/],
+        [await WriteZip({ ...parts, '..': 'x' }), /no subfolders/],
+        [await WriteZip({ ...parts, '/etc/evil': 'x' }), /no subfolders/],
+        [await WriteZip({ ...parts, 'DEVICE-key.pem ': 'x' }), /duplicate file entries for DEVICE-key.pem/],
+        [twice, /duplicate file entries for device-key.pem/],
+        [await WriteZip(withoutKey), /missing required file device-key.pem/],
+        [await WriteZip({ 'folder/': '' }), /is empty/],
+        [await WriteZip({ ...parts, 'bacnetsc.config': 'x' }), /must contain/],
+        [
+            await WriteZip({ ...parts, 'bacnetsc.config': configuration({ ca: 'other.pem' }) }),
+            /issuer-certificate.pem \(or hub-cert.pem\)/,
+        ],
+        [await WriteZip({ ...parts, big: Buffer.alloc(300_000) }), /too large/],
+        [stored, /checksum/],
+        [lying, /too many bytes/],
+        [good.subarray(0, 900), /./],
+    ];
+    for (const [content, refusal] of cases) {
+        writeFileSync(at('user', 'bad.bacnetsc'), content);
+        await expect(load(at('user', 'bad.bacnetsc'))).rejects.toThrow(refusal);
+    }
+    expect(() => readdirSync(at(`home-${number}`))).toThrow('ENOENT');
+    for (const [name, refusal] of [
+        ['../evil.pem', /points outside/],
+        ['C:\\evil.pem', /points outside/],
+        ['/evil/', /points outside/],
+    ] as const)
+        await expect(ask('ReadBacnetScImportSource', { path: await writeZip('bad.zip', { [name]: '' }) })).rejects.toThrow(
+            refusal,
+        );
+});
+
+test('nothing is unpacked through a link, and a save that fails leaves the earlier package whole', async () => {
+    const path = await writeZip('linked.bacnetsc', parts);
+    const { extractedDirectory } = await load(path);
+    const key = join(extractedDirectory, 'device-key.pem');
+    rmSync(key);
+    symlinkSync(at('stolen.pem'), key);
+    await expect(load(path)).rejects.toThrow('is not a plain file');
+    rmSync(extractedDirectory, { recursive: true });
+    mkdirSync(at('elsewhere'));
+    symlinkSync(at('elsewhere'), extractedDirectory);
+    await expect(load(path)).rejects.toThrow('is not a plain folder');
+    expect(readdirSync(at('elsewhere'))).toEqual([]);
+
+    const before = contentOf(path);
+    writeFileSync(at('user', 'huge.pem'), Buffer.alloc(300_000));
+    const fields = { ...identity, caCertificateFile: at('user', 'huge.pem') };
+    await expect(ask('WriteBacnetScPackage', { path, fields })).rejects.toThrow('too large');
+    expect(contentOf(path)).toEqual(before);
+    expect(readdirSync(at('user')).filter(name => name.endsWith('.tmp'))).toEqual([]);
+});
+
+test('mutated archives, certificates and requests end in an answer or a sentence', async () => {
+    const request = contentOf(at('authority', 'own.csr'));
+    const source = Buffer.from(
+        await WriteZip({ 'opr-1.pem': contentOf(own.certificate), 'csr-1.pem': request, 'key-1.pem': contentOf(own.key) }),
+    );
+    let seed = 7;
+    const random = (below: number) => (seed = (seed * 48271) % 2147483647) % below;
+    for (let round = 0; round < 200; round++) {
+        const octets = Buffer.from([source, request, der(own.certificate), contentOf(own.certificate)][round % 4]!);
+        for (let change = 0; change < 3; change++) octets[random(octets.length)] = random(256);
+        writeFileSync(at('user', 'mutated.zip'), octets);
+        const path = at('user', 'mutated.zip');
+        const outcome = await ask<BacnetScImportFindings>('ReadBacnetScImportSource', { path }).catch((error: Error) => error);
+        expect(outcome instanceof Error ? outcome.message : outcome.format).not.toBe('');
+    }
+});
