@@ -68,7 +68,8 @@ const ranks = {
         ['main.ts'],
         ['App.vue'],
         ['Layout'],
-        below('Components', 'Tree Scan Connect Properties Commands General VirtualDevices Logs Monitor Help NetworkMap'),
+        below('Components', 'Tree Scan Connect Properties Commands General VirtualDevices Logs Monitor NetworkMap'),
+        ['Components/Help'], // several of those show it
         ['Components'],
         ['composables'],
         ['BACnetResponse'],

@@ -2,12 +2,15 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import fc from 'fast-check';
-import { afterAll } from 'vitest';
+import { afterAll, vi } from 'vitest';
 
 // Before each test file. Tests never write into the developer's own documents, nor into those of another file.
 const documents = mkdtempSync(join(tmpdir(), 'brindor-documents-'));
 process.env.QRV_BACNET_BRINDOR_DOCUMENTS_DIR = documents;
 afterAll(() => rmSync(documents, { recursive: true, force: true }));
+
+// Pages read their help from beside them; a test that needs some hands it in.
+if ('document' in globalThis) vi.stubGlobal('fetch', async () => new Response('', { status: 404 }));
 
 // A run in CI must fail for what was changed; new cases are drawn at the developer's desk.
 if (process.env.CI) fc.configureGlobal({ seed: 47808 });

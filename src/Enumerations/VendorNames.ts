@@ -1,30 +1,6 @@
+import names from './VendorNames.json';
+
 /** Organisations by the vendor identifier that ASHRAE gave them. Numbers that aren't listed show as they are. */
-const VENDOR_NAMES: Readonly<Partial<Record<number, string>>> = {
-    0: 'ASHRAE',
-    1: 'NIST',
-    2: 'The Trane Company',
-    3: 'Daikin Applied Americas',
-    5: 'Johnson Controls',
-    7: 'Siemens Schweiz AG',
-    8: 'Delta Controls',
-    9: 'Siemens Schweiz AG',
-    10: 'Schneider Electric',
-    11: 'TAC',
-    16: 'Carrier',
-    17: 'Honeywell',
-    18: 'Alerton',
-    19: 'TAC AB',
-    22: 'Siemens Schweiz AG',
-    23: 'York Controls Group',
-    24: 'Automated Logic Corporation',
-    26: 'Phoenix Controls Corporation',
-    28: 'KMC Controls',
-    32: 'Simplex',
-    34: 'Notifier',
-    35: 'Reliable Controls Corporation',
-    36: 'Tridium',
-    39: 'Kieback & Peter',
-    42: 'Acuity Brands Lighting',
-};
+const VENDOR_NAMES: Readonly<Partial<Record<number, string>>> = names;
 
 export const defaultBACnetVendorIdentifier = { en: { 'vendor-identifier': VENDOR_NAMES } };

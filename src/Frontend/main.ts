@@ -1,8 +1,10 @@
 import { createPinia } from 'pinia';
 import { createApp } from 'vue';
+import { SetReferenceLogger } from '../PageCommon/BACnetReference/Store';
 import { StartTooltips } from '../PageCommon/Kit';
 import '../PageCommon/Kit/Kit.css';
 import App from './App.vue';
+import { logger } from './bridge';
 import { DeclareCommandsDialog } from './Components/Commands';
 import { StartLogs } from './Components/Logs/StartLogs';
 import { DeclareMonitorSettings } from './Components/Monitor';
@@ -14,6 +16,8 @@ StartLogs();
 DeclareCommandsDialog();
 DeclareMonitorSettings();
 DeclareNetworkMap();
+
+SetReferenceLogger(logger);
 
 const app = createApp(App);
 app.config.errorHandler = (error, _, info) => ReportApplicationError(error, info);
