@@ -1,5 +1,6 @@
 /** The settings of a BACnet/SC connection, as every form of them asks. */
 import { isPkcs12FilePath, sanitizeBacnetScConfigurationReference } from '../../../../Common/BacnetScConfiguration';
+import type { FileQuestion } from '../../../../Common/Records/MainProcess';
 import type { BACnetSCSettings } from '../../../../Common/Settings';
 
 export interface BacnetScField {
@@ -62,6 +63,36 @@ export const BACNET_SC_VALIDATE_FIELD = {
 } as const;
 
 export const GetBacnetScField = (key: string): BacnetScField | null => BACNET_SC_FIELDS.find(field => field.key === key) ?? null;
+
+const ANY_FILE = { name: 'All Files', extensions: ['*'] };
+const PEM_FILE = { name: 'PEM Files', extensions: ['pem'] };
+const CERTIFICATES = ['pem', 'crt', 'cer', 'der'];
+const BROWSE_OPTIONS: Partial<Record<string, Pick<FileQuestion, 'title' | 'filters'>>> = {
+    configFilePath: {
+        title: 'Select BACnet/SC Configuration',
+        filters: [{ name: 'BACnet/SC configuration or package', extensions: ['config', 'bacnetsc'] }, ANY_FILE],
+    },
+    caCertificateFile: {
+        title: 'Select the issuer (CA) certificate',
+        filters: [{ name: 'Certificate Files', extensions: CERTIFICATES }, PEM_FILE, ANY_FILE],
+    },
+    clientCertificateFile: {
+        title: "Select this Brindor's certificate or a .p12 file",
+        filters: [
+            { name: 'Identity Files', extensions: ['p12', 'pfx', ...CERTIFICATES] },
+            { name: 'PKCS#12 Files', extensions: ['p12', 'pfx'] },
+            PEM_FILE,
+            ANY_FILE,
+        ],
+    },
+    clientPrivateKeyFile: {
+        title: 'Select the private key',
+        filters: [{ name: 'Private Key Files', extensions: ['pem', 'key', 'p8'] }, PEM_FILE, ANY_FILE],
+    },
+};
+
+/** What the open dialog asks for a setting's file. */
+export const GetFileBrowseOptions = (setting: string) => BROWSE_OPTIONS[setting] ?? { title: 'Select File', filters: [ANY_FILE] };
 
 /** '' for an address that can be used. */
 export function HubAddressError(value: unknown, { required = false } = {}): string {

@@ -1,4 +1,5 @@
 import { computed, onMounted, reactive, ref, shallowRef, watch } from 'vue';
+import { sanitizeBacnetScConfigurationReference } from '../../../../Common/BacnetScConfiguration';
 import type { BacnetScCertificateSummary, BacnetScStep, BacnetScTestDiagnostics } from '../../../../Common/Records/BacnetSc';
 import type { NetworkErrorInfo } from '../../../../Common/Records/Network';
 import type { BACnetSCSettings } from '../../../../Common/Settings';
@@ -7,7 +8,8 @@ import { useChannel } from '../../../../PageCommon/useChannel';
 import { BacnetScRoute, EventNames, FileDialogs, MessageChannels } from '../../../bridge';
 import { useNetworkStateStore } from '../../../stores/NetworkState';
 import type { ConnectError, UpdateNetwork } from '../useConnectPage';
-import type { FileProbes } from './FieldTexts';
+import { GetFileBrowseOptions, type FileProbes } from './FieldTexts';
+import { useConfigurationEditor } from './useConfigurationEditor';
 import { useKeyPassword } from './useKeyPassword';
 
 const SC = 'BACnetSC';
@@ -37,6 +39,9 @@ export function useScPage({ settings, update, connect }: ScPageOptions) {
     const testResult = shallowRef<Pick<BacnetScTestDiagnostics, 'ok' | 'message' | 'summary' | 'remedy' | 'raw'>>();
     const probes = shallowRef<FileProbes>({});
     const isKeyEncrypted = ref(false);
+    const isImporting = ref(false);
+    /** What else a save has done. */
+    const notice = ref('');
     const route = reactive({ text: '', warning: '' });
 
     const note = (message: string, status: 'info' | 'success' | 'error' = 'info') =>
@@ -131,22 +136,47 @@ export function useScPage({ settings, update, connect }: ScPageOptions) {
         if (request === routeRequest) Object.assign(route, { text: answer.usesText, warning: answer.warning });
     }
 
-    async function ChooseConfiguration(): Promise<void> {
-        const path = await FileDialogs.selectFile({
-            title: 'Choose a BACnet/SC configuration',
-            filters: [{ name: 'BACnet/SC configuration or package', extensions: ['config', 'bacnetsc'] }],
-        });
-        if (!path) return;
+    /** Takes a file as the configuration of the connection. One that can't be read leaves all as it was. */
+    async function useConfiguration(path: string): Promise<void> {
         const before = settings().configFilePath;
         update(path, 'configFilePath', SC);
         try {
             await LoadConfigurationSource();
-            note(`Loaded ${path}.`, 'success');
         } catch (error) {
             update(before, 'configFilePath', SC);
+            throw error;
+        }
+    }
+
+    async function ChooseConfiguration(): Promise<void> {
+        const path = await FileDialogs.selectFile(GetFileBrowseOptions('configFilePath'));
+        if (!path) return;
+        notice.value = '';
+        try {
+            await useConfiguration(path);
+            note(`Loaded ${path}.`, 'success');
+        } catch (error) {
             testResult.value = { ok: false, message: messageOf(error) };
             note(`Could not load ${path}: ${messageOf(error)}`, 'error');
         }
+    }
+
+    const editor = useConfigurationEditor({
+        settings,
+        note,
+        async onSaved(path, copied) {
+            await useConfiguration(path);
+            const names = copied.map(sanitizeBacnetScConfigurationReference).join(', ');
+            notice.value = names && `The files of the package were copied beside the configuration: ${names}.`;
+        },
+    });
+
+    async function OnImported(path: string): Promise<void> {
+        isImporting.value = false;
+        notice.value = '';
+        update(path, 'configFilePath', SC);
+        note(`Imported BACnet/SC certificates into ${path}.`, 'success');
+        await TestConnection();
     }
 
     function NewId(): void {
@@ -187,6 +217,10 @@ export function useScPage({ settings, update, connect }: ScPageOptions) {
         probes,
         isKeyEncrypted,
         route,
+        isImporting,
+        notice,
+        editor,
+        OnImported,
         diagnostics: computed(() => networkState.getNetworkDiagnostics(SC)),
         TestConnection,
         ChooseConfiguration,
