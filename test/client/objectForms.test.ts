@@ -58,3 +58,30 @@ it('changes no object of any template that is saved as it was opened', async () 
         }
     }
 });
+
+it('sends what the user has changed, beside what peers have changed meanwhile', async () => {
+    const { virtual, offerOf, deviceAt } = await editor();
+    const id = await virtual.add(7, 'hvac-control');
+    const formOf = (type: string) => {
+        const object = deviceAt(7).objects.find(({ objectType }) => objectType === type)!;
+        return FormOfObject(object, offerOf(type));
+    };
+    const commanded = (form: ObjectForm, priority: number, value: string): ObjectForm => {
+        const slots = form.values['priority-array'] as object[];
+        return { ...form, values: { ...form.values, 'priority-array': slots.with(priority - 1, { empty: false, value }) } };
+    };
+    const before = formOf('analog-value');
+    expect(before.values).toHaveProperty('priority-array');
+    const latest = commanded(before, 8, '30');
+    const request = ObjectRequest(id, commanded(before, 10, '19'), offerOf('analog-value'), { before, latest });
+    const slots = (request.properties as Record<string, unknown[]>)['priority-array'];
+    expect([Object.keys(request.properties as object), slots?.[7], slots?.[9]]).toEqual([['priority-array'], '30', '19']);
+
+    const notify = formOf('notification-class');
+    const changed = { ...notify, structure: { ...notify.structure, priority: [1, 2, 3] } } as ObjectForm;
+    const now = { ...notify, structure: { ...notify.structure, recipients: [] } } as unknown as ObjectForm;
+    expect(ObjectRequest(id, changed, offerOf('notification-class'), { before: notify, latest: now }).structure).toMatchObject({
+        priority: [1, 2, 3],
+        recipients: [],
+    });
+});

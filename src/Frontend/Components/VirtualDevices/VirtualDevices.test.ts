@@ -1,0 +1,114 @@
+import { enableAutoUnmount, flushPromises, mount } from '@vue/test-utils';
+import { createPinia, setActivePinia } from 'pinia';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { BrindorRequestResult, BrindorState, VirtualDeviceRequest } from '../../../Common/Records/BrindorState';
+import { EventNames } from '../../bridge';
+import { FakeBridge } from '../../bridge/testing';
+import { useBrindorStore } from '../../stores/Brindor';
+import VirtualDevices from './VirtualDevices.vue';
+
+enableAutoUnmount(afterEach);
+
+const device = { id: 'a', instance: 7, name: 'Room', status: 'running', serviceEvents: [], clockOffsetMs: 0, objects: [] };
+let host: ReturnType<typeof FakeBridge>;
+
+const state = (change: object = {}) =>
+    ({
+        brindor: { instance: 1, name: '' },
+        activeTransport: 'BACnetIP',
+        simulation: { networkNumber: 5, networkInStack: 5, devices: [device] },
+        templates: [{ key: 'empty', label: 'Empty device', description: 'Nothing yet.' }],
+        ...change,
+    }) as unknown as BrindorState;
+
+const asked = (action: string) =>
+    host
+        .sent(EventNames.EVENT_BROKER_BRINDOR_VIRTUAL_DEVICE)
+        .filter((request): request is VirtualDeviceRequest => request.action === action);
+
+async function answer(action: string, result: Partial<BrindorRequestResult>): Promise<void> {
+    const { requestId } = asked(action).at(-1)!;
+    useBrindorStore().applyState(state({ lastResult: { requestId, ok: true, ...result } }));
+    await flushPromises();
+}
+
+function show() {
+    mount(VirtualDevices, { attachTo: document.body });
+    const find = (name: string) =>
+        [...document.querySelectorAll<HTMLElement>('button')].findLast(
+            button => (button.getAttribute('aria-label') ?? button.textContent?.trim()) === name,
+        );
+    return {
+        find,
+        async press(name: string) {
+            const button = find(name);
+            if (!button) throw new Error(`No button "${name}"`);
+            button.click();
+            await flushPromises();
+        },
+        dialog: () => document.querySelector('[role=dialog]'),
+        async type(selector: string, text: string) {
+            const field = document.querySelector<HTMLInputElement>(`[role=dialog] ${selector}`)!;
+            field.value = text;
+            field.dispatchEvent(new Event('input'));
+            await flushPromises();
+        },
+    };
+}
+
+beforeEach(() => {
+    host = FakeBridge();
+    setActivePinia(createPinia());
+    useBrindorStore().applyState(state());
+    return () => vi.restoreAllMocks();
+});
+
+const check = (...answeredBy: string[]) => ({ instanceCheck: { instance: 7, sent: true, answeredBy } });
+
+it('adds no device whose form was closed while its instance was checked', async () => {
+    const page = show();
+    await page.press('Add a virtual device');
+    await page.press('Add device');
+    await page.press('Cancel');
+    await page.press('Edit Room');
+    await answer('checkInstance', check());
+    expect([asked('add'), page.dialog()?.textContent]).toEqual([[], expect.stringContaining('Edit Room')]);
+});
+
+it('asks about an instance that another device has, goes back to what was typed, and sends what was checked', async () => {
+    const page = show();
+    await page.press('Add a virtual device');
+    await page.type('input[inputmode=decimal]', ' 1234 ');
+    await page.press('Add device');
+    await answer('checkInstance', check('/IP/10.0.0.5:47808/0//1234', '/IP/10.0.0.6:47808/5/0A/1234'));
+    expect(page.dialog()?.textContent).toContain(
+        'A device at 10.0.0.5:47808; 10.0.0.6:47808, network 5, MAC 0A answered a Who-Is for instance 1234.',
+    );
+    await page.press('Cancel');
+    expect(document.querySelector<HTMLInputElement>('[role=dialog] input[inputmode=decimal]')?.value).toBe(' 1234 ');
+    await page.press('Add device');
+    await answer('checkInstance', check('/IP/10.0.0.5:47808/0//1234'));
+    await page.press('Add anyway');
+    expect(asked('add')).toMatchObject([{ instance: ' 1234 ', template: 'empty' }]);
+    await answer('add', { deviceId: 'a', warning: 'It could not start.' });
+    expect([page.dialog(), document.body.textContent]).toEqual([null, expect.stringContaining('It could not start.')]);
+    expect(page.find('Hide the objects of Room')).toBeDefined();
+});
+
+it('tells a refusal in the open form, and changes the password only when asked to', async () => {
+    const page = show();
+    await page.press('Edit Room');
+    await page.press('Save');
+    expect(asked('checkInstance')).toEqual([]);
+    expect(asked('update')).toEqual([{ action: 'update', id: 'a', name: 'Room', instance: '7', requestId: expect.any(String) }]);
+    await answer('update', { ok: false, error: 'That name is taken.' });
+    expect(page.dialog()?.textContent).toContain('That name is taken.');
+});
+
+it('names what a deletion takes along', async () => {
+    const page = show();
+    await page.press('Delete Room');
+    expect(page.dialog()?.textContent).toContain('Room (7) and its 0 objects will be removed from network 5.');
+    await page.press('Delete device');
+    expect(asked('remove')).toMatchObject([{ id: 'a' }]);
+});
