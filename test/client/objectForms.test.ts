@@ -4,6 +4,7 @@ import {
     FormOfObject,
     ObjectRequest,
     ObjectRows,
+    type ObjectForm,
 } from '../../src/Frontend/Components/VirtualDevices/ObjectForm';
 import type { HostedDevice } from '../../src/Frontend/Components/VirtualDevices/useVirtualDevices';
 import { CheckEditable, CheckObjectValues } from '../../src/Frontend/Components/VirtualDevices/VirtualObjectValues';
