@@ -329,10 +329,10 @@ describe('intrinsic reporting', () => {
 
 describe('an acknowledgment', () => {
     const time = (text: string, index = 0) => {
-        const [, hour, minute, second] = [...text.matchAll(/Time:(\d+):(\d+):(\d+)/g)][index]!.map(Number);
+        const [, hour, minute, second, hundredths] = [...text.matchAll(/Time:(\d+):(\d+):(\d+)\.(\d+)/g)][index]!.map(Number);
         return {
             date: { year: 125, month: 6, day: 15, weekday: 7 },
-            time: { hour: hour!, minute: minute!, second: second!, hundredths: 0 },
+            time: { hour: hour!, minute: minute!, second: second!, hundredths: hundredths! },
         };
     };
     const acknowledge = (eventStateAcknowledged: number, dateTime: ReturnType<typeof time>, objectIdentifier = input) =>
@@ -361,6 +361,10 @@ describe('an acknowledgment', () => {
         expect(told).toMatch('SimpleAck');
         expect(told).toMatch(/Priority:10,EventType:outOfRange,NotifyType:ackNotification,ToState:offnormal}$/);
         expect(site.ask('getEventInformation', {})).toMatch('{MoreEvents:false}');
+
+        // A fault is an event of another type than those of the algorithm.
+        const fault = time(change(0, 7, 1, RELIABILITY));
+        expect(acknowledge(1, fault)).toMatch(/EventType:changeOfReliability,NotifyType:ackNotification,ToState:fault}$/);
         expect(judge(site.answers).flat()).toEqual([]);
     });
 });
@@ -450,6 +454,26 @@ describe('a Notification Class', () => {
         expect(transitions(change(0, 20, 50))).toHaveLength(4);
         expect(change(0, 40, 1)).toBe(search);
     });
+});
+
+it("a notification leaves under the number that its device has by then, and isn't repeated once the device is gone", () => {
+    functions.RemoveObject(DEVICE_INSTANCE, 15, CLASS);
+    functions.AddNotificationClassObject(DEVICE_INSTANCE, CLASS, 10, 20, 30, true, true, false);
+    functions.AddRecipientToNotificationClass(
+        ...([DEVICE_INSTANCE, CLASS, ...always, 7, true, ...everyTransition] as const),
+        ...([true, 77, false, 0, Buffer.alloc(0), 0] as const),
+    );
+    report();
+    expect(change(0, 40, 1)).toMatch(/^UnconfirmedRequest WhoIs/);
+    const renumbered = DEVICE_INSTANCE + 1;
+    expect(functions.UpdateDeviceInstance(DEVICE_INSTANCE, renumbered)).toBe(true);
+    site.isAcknowledging = false;
+    const iAmDeviceIdentifier = { type: 8, instance: 77 };
+    const told = site.tell('iAm', { iAmDeviceIdentifier, maxApduLengthAccepted: 1476, segmentationSupported: 3, vendorId: 0 });
+    expect(told).toMatch(`InitiatingDeviceIdentifier:device, ${renumbered},`);
+    expect(site.after(11)).toMatch(/^ConfirmedRequest/);
+    expect(functions.RemoveDevice(renumbered)).toBe(true);
+    expect(site.after(60)).toBe('');
 });
 
 it('a Life Safety Zone is silenced with its members, and takes the modes that it accepts', () => {

@@ -19,7 +19,8 @@ interface Waiting {
     readonly sender: HostedDevice;
     readonly isConfirmed: boolean;
     readonly service: number;
-    readonly body: Uint8Array;
+    /** Encoded when it leaves: the sender may be renumbered meanwhile. */
+    body(): Uint8Array;
     /** When it is given up, in seconds that have passed. */
     readonly until: number;
 }
@@ -73,6 +74,8 @@ export class Notifications {
     private readonly queues = new Map<string, Queue>();
     /** The oldest first. */
     private readonly unaddressed: Unaddressed[] = [];
+    /** The confirmed ones that haven't been answered yet, with the `peerKey` of their recipient. */
+    private readonly underWay = new Map<Waiting, string>();
 
     constructor(private readonly hosting: Pick<Hosting, 'addresses' | 'callbacks' | 'due' | 'open' | 'transport'>) {}
 
@@ -88,7 +91,7 @@ export class Notifications {
             const { recipient, processIdentifier, issueConfirmedNotifications } = destination;
             const isConfirmed = issueConfirmedNotifications && !isForMany(recipient);
             const { choice: service } = isConfirmed ? confirmedEventNotification : unconfirmedEventNotification;
-            const body = encode(confirmedEventNotification.request, { processIdentifier, ...notification });
+            const body = () => encode(confirmedEventNotification.request, { processIdentifier, ...notification });
             const waiting = { object, sender, isConfirmed, service, body, until: transport.elapsed() + LIFETIME };
             if ('device' in recipient) this.sendTo(recipient.device.instance, waiting);
             else this.add(transport.locate(sender.link, recipient.address.networkNumber, recipient.address.macAddress), waiting);
@@ -110,6 +113,11 @@ export class Notifications {
         for (const [peer, { waiting }] of this.queues) {
             retain(waiting, keep);
             if (waiting.length === 0) this.queues.delete(peer);
+        }
+        for (const [waiting, peer] of this.underWay) {
+            if (keep(waiting)) continue;
+            this.hosting.open.withdraw(peer, waiting);
+            this.underWay.delete(waiting);
         }
     }
 
@@ -133,15 +141,20 @@ export class Notifications {
     }
 
     private send(peer: string, to: Address, waiting: Waiting): boolean {
-        const { sender, service, body, isConfirmed } = waiting;
+        const { sender, service, isConfirmed } = waiting;
         const { addresses, open, transport } = this.hosting;
+        const body = waiting.body();
         if (!isConfirmed) return transport.sendUnconfirmed(to, service, body, { sender });
-        return open.start(peer, waiting, {
+        this.underWay.set(waiting, peer);
+        const isStarted = open.start(peer, waiting, {
             ...{ to, sender, service, body },
-            done(kind) {
+            done: kind => {
+                this.underWay.delete(waiting);
                 if (kind === 'timeout') addresses.forget(to);
             },
         });
+        if (!isStarted) this.underWay.delete(waiting);
+        return isStarted;
     }
 
     private sendTo(instance: number, waiting: Waiting): void {
@@ -169,7 +182,8 @@ export class Notifications {
         }
         if (left === 0) return;
         const everybody = transport.locate(sender.link, GLOBAL_BROADCAST, nothing);
-        const body = encode(whoIs.request, { deviceInstanceRangeLowLimit: instance, deviceInstanceRangeHighLimit: instance });
+        const body = () =>
+            encode(whoIs.request, { deviceInstanceRangeLowLimit: instance, deviceInstanceRangeHighLimit: instance });
         const until = now + RETRY_INTERVAL;
         this.add(everybody, { object: undefined, sender, isConfirmed: false, service: whoIs.choice, body, until });
         due.at(until, () => this.search(instance, sender));

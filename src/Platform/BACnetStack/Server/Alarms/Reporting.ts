@@ -76,8 +76,8 @@ export class Reporting {
     /** By transition, as the two properties have them. */
     readonly acked = [true, true, true];
     readonly timeStamps = [NEVER, NEVER, NEVER];
-    /** To which the last transitions have led, in the same order. */
-    private readonly lastStates: (EventState | undefined)[] = [];
+    /** To which state the last transitions have led and by what type of event, in the same order. */
+    private readonly lastTransitions: { to: EventState; eventType: number }[] = [];
     /** Reliability of the monitored object at the last look. */
     private reliability = NO_FAULT;
     /** The monitored value at the last transition, and before the first one that of the first look. */
@@ -133,7 +133,7 @@ export class Reporting {
 
     /** Whether the last transition of its kind led to this state; an off-normal one may be named in general. */
     isLast(state: number): boolean {
-        const last = this.lastStates[transitionTo(state)];
+        const last = this.lastTransitions[transitionTo(state)]?.to;
         return last !== undefined && (last === state || state === eventStates.offnormal);
     }
 
@@ -142,7 +142,8 @@ export class Reporting {
         const transition = transitionTo(state);
         this.acked[transition] = true;
         this.hosting.changes.changed(this.object, properties.ackedTransitions);
-        this.notify(transition, this.now(), { notifyType: ACK_NOTIFICATION, toState: state, eventType: this.eventType });
+        const { eventType } = this.lastTransitions[transition] ?? this;
+        this.notify(transition, this.now(), { notifyType: ACK_NOTIFICATION, toState: state, eventType });
     }
 
     get eventType(): number {
@@ -280,7 +281,7 @@ export class Reporting {
         const { ackRequired } = notificationClassOf(device, this.terms.notificationClass, this.hosting);
         const timestamp = this.now();
         this.state = to;
-        this.lastStates[transition] = to;
+        this.lastTransitions[transition] = { to, eventType };
         this.timeStamps[transition] = timestamp;
         this.acked[transition] = !ackRequired[transition];
         this.tellState();
