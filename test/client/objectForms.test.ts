@@ -7,7 +7,7 @@ import {
     type ObjectForm,
 } from '../../src/Frontend/Components/VirtualDevices/ObjectForm';
 import type { HostedDevice } from '../../src/Frontend/Components/VirtualDevices/useVirtualDevices';
-import { CheckEditable, CheckObjectValues } from '../../src/Frontend/Components/VirtualDevices/VirtualObjectValues';
+import { CheckEditable, CheckObjectValues, ToEditable } from '../../src/Frontend/Components/VirtualDevices/VirtualObjectValues';
 import { StartTestClient } from '.';
 import { VirtualDevicesOf } from './VirtualDevices';
 
@@ -85,4 +85,21 @@ it('sends what the user has changed, beside what peers have changed meanwhile', 
         priority: [1, 2, 3],
         recipients: [],
     });
+});
+
+it('makes a value commandable by the Priority_Array that the form was given, and takes it off again', async () => {
+    const { virtual, offerOf, deviceAt } = await editor();
+    const id = await virtual.add(7);
+    const offer = offerOf('analog-value');
+    const plain = FormOfNewObject(deviceAt(7), offer, () => true);
+    const added = offer.optional.filter(({ name }) => ['priority-array', 'relinquish-default'].includes(name));
+    const values = { ...plain.values, ...Object.fromEntries(added.map(spec => [spec.name, ToEditable(spec, spec.default)])) };
+    const form = { ...plain, values };
+    expect(ObjectRows(form, offer).map(({ name }) => name)).not.toContain('present-value');
+    expect(await virtual.result(ObjectRequest(id, form, offer))).toMatchObject({ ok: true });
+    const before = FormOfObject(deviceAt(7).objects[0]!, offer);
+    expect(deviceAt(7).objects[0]).toMatchObject({ commandable: true });
+    const request = ObjectRequest(id, { ...before, values: plain.values }, offer, { before, latest: before });
+    expect(await virtual.result(request)).toMatchObject({ ok: true });
+    expect(deviceAt(7).objects[0]).toMatchObject({ commandable: false, effectiveValue: 0 });
 });
