@@ -143,7 +143,9 @@ export function deviceFunctions(hosting: Hosting, devices: HostedDevices) {
             withObject(device, type, instance, object => {
                 const isGroup =
                     property === properties.all || property === properties.required || property === properties.optional;
-                return isWhole(property, HIGHEST_U32) && !isGroup && enableProperty(object, property, isEnabled);
+                if (!isWhole(property, HIGHEST_U32) || isGroup) return false;
+                const enable = () => enableProperty(object, property, isEnabled);
+                return object.reporting ? object.reporting.relist(enable) : enable();
             }),
 
         SetPropertyWritable: (device: number, type: number, instance: number, property: number, isWritable: boolean): boolean =>

@@ -271,6 +271,19 @@ describe('intrinsic reporting', () => {
         expect(judge(site.answers).flat()).toEqual([]);
     });
 
+    it('leaves the limits that the system lists meanwhile, and keeps those that it takes out', () => {
+        const [HIGH_LIMIT, LOW_LIMIT] = [45, 59];
+        site.table.table['0,1']![HIGH_LIMIT] = 35;
+        functions.SetPropertyEnabled(DEVICE_INSTANCE, 0, 1, LOW_LIMIT, true);
+        report();
+        functions.SetPropertyEnabled(DEVICE_INSTANCE, 0, 1, HIGH_LIMIT, true);
+        functions.SetPropertyEnabled(DEVICE_INSTANCE, 0, 1, LOW_LIMIT, false);
+        expect([read(input, HIGH_LIMIT), read(input, LOW_LIMIT)].join()).toMatch(/Real:30.0.*Real:10.0/);
+        functions.SetAlarmsAndEventsForObjectEnabled(DEVICE_INSTANCE, 0, 1, 0, 0, false, false, false, false, false);
+        expect(read(input, HIGH_LIMIT)).toMatch('Real:35.0');
+        expect(read(input, LOW_LIMIT)).toMatch('unknownProperty');
+    });
+
     it('tells a fault at once, and takes the value up again when it is over', () => {
         report(1);
         const told = [change(0, 7, 1, RELIABILITY), change(0, 40, 1), change(0, 0, 1, RELIABILITY)].map(transitions);

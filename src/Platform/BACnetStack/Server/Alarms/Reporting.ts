@@ -155,6 +155,14 @@ export class Reporting {
         for (const property of [properties.eventState, properties.statusFlags]) changes.changed(this.object, property);
     }
 
+    /** The system lists properties or takes them out, some of which are listed here as well. */
+    relist<T>(change: () => T): T {
+        this.unlist();
+        const result = change();
+        this.list();
+        return result;
+    }
+
     /** Adds to Property_List what the standard gives the type and the system hasn't listed. */
     private list(): void {
         const { enabled, identifier } = this.object;
