@@ -25,8 +25,8 @@ import { JoinText, ReadFolder, SectionText, type Entry } from './Prose';
 import { DatatypePages, EnumerationPages, ObjectPages, PropertyPages } from './Tables';
 import { addressOf, CommandIndex, CommandPages, ServicePages, TopicPages, TOPICS } from './Topics';
 
-/** Until the prose is whole, its holes are counted in place of failing the build. */
-const IS_PROSE_WHOLE = false;
+/** False while texts are being written: their holes are counted then, in place of failing the build. */
+const IS_PROSE_WHOLE = true;
 
 const SECTIONS = {
     objects: 'Object types',
@@ -240,7 +240,7 @@ export function BuildReference(root: string): BuiltReference {
     const findings = new Findings();
     const pages = finish(collectDrafts(root, findings), findings);
     checkAddresses(pages, contextOf(), findings);
-    return { files: filesOf(pages), holes: findings.holes, faults: findings.faults, mustBeWhole: IS_PROSE_WHOLE };
+    return { files: filesOf(pages), holes: findings.holes, faults: [...new Set(findings.faults)], mustBeWhole: IS_PROSE_WHOLE };
 }
 
 export function WriteFiles(folder: string, files: ReadonlyMap<string, string>): void {

@@ -1,0 +1,53 @@
+import { cpSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, it, onTestFinished } from 'vitest';
+import { BuildReference } from '../../scripts/reference/Build';
+import type { HelpSearchIndex, ReferenceManifest, ReferenceSearchIndex } from '../../src/PageCommon/BACnetReference/Records';
+import { SearchReference } from '../../src/PageCommon/BACnetReference/Search';
+
+const prose = join(import.meta.dirname, '..', '..', 'reference');
+const { files, holes, faults } = BuildReference(prose);
+const read = <Content>(name: string) => JSON.parse(files.get(`ReferenceGuide/${name}`)!) as Content;
+
+it('is whole', () => expect([holes, faults]).toEqual([[], []]));
+
+it.each([
+    ['override', 'Priority_Array'],
+    ['release', 'Relinquish_Default'],
+    ['setpoint', 'Setpoint'],
+    ['reboot', 'ReinitializeDevice'],
+    ['mstp', 'MS/TP'],
+    ['bbmd', 'BACnet/IP'],
+    ['unknown-property', 'BACnetErrorCode'],
+    ['write-access-denied', 'BACnetErrorCode'],
+    ['DS-RP-B', 'Data sharing (DS)'],
+    ['why does my write not work', 'Command prioritization'],
+    ['no devices found', 'Connecting to a network'],
+])('who types "%s" finds "%s" among the first three', (query, title) => {
+    const manifest = read<ReferenceManifest>('manifest.json');
+    const help = read<HelpSearchIndex>('help/search-index.json');
+    const index = { pages: { ...read<ReferenceSearchIndex>('search-index.json').pages, ...help.index.pages } };
+    const found = SearchReference({ ...manifest, pages: [...manifest.pages, ...help.pages] }, query, index);
+    expect(found.slice(0, 3).map(({ page }) => page.title)).toContain(title);
+});
+
+it('finds what is missing or wrong in the prose', () => {
+    const copy = mkdtempSync(join(tmpdir(), 'brindor-prose-'));
+    onTestFinished(() => rmSync(copy, { recursive: true }));
+    cpSync(prose, copy, { recursive: true });
+    rmSync(join(copy, 'profiles', 'b-aws.md'));
+    writeFileSync(
+        join(copy, 'concepts', 'trending.md'),
+        '# Trending\n\nText.\n\nA [[objects/nothing]].\n\n## A\n\n## A\n\n## [b](c.md)\n',
+    );
+    writeFileSync(join(copy, 'properties', 'zz.md'), '# no-property\n\nText.\n');
+    const built = BuildReference(copy);
+    expect(built.holes).toEqual(['profiles/b-aws']);
+    expect(built.faults).toEqual([
+        expect.stringContaining('no-property: nothing has this name'),
+        expect.stringContaining('[[objects/nothing]] leads nowhere'),
+        expect.stringContaining('"b" holds a link'),
+        expect.stringContaining('"A" stands twice'),
+    ]);
+});
