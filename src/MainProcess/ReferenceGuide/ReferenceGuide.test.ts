@@ -50,13 +50,13 @@ it('goes home when no topic has reached it, and refuses what is no topic', async
     expect(sent()).toEqual(['a.md', 'index.md']);
 });
 
-it.each([
+it.each<[value: unknown, isValid: boolean]>([
     [{ path: 'objects/group.md' }, true],
     [{ path: 'a.md', anchor: 'présent_value' }, true],
     ...['../other.md', 'a//b.md', '/a.md', 'a.b.md', 'a/b.MD', '', 'a.md\n', `${'a'.repeat(198)}.md`].map(
-        path => [{ path }, false] as const,
+        (path): [unknown, boolean] => [{ path }, false],
     ),
-    ...['a b', 'a#b', 'a.b', null].map(anchor => [{ path: 'a.md', anchor }, false] as const),
+    ...['a b', 'a#b', 'a.b', null].map((anchor): [unknown, boolean] => [{ path: 'a.md', anchor }, false]),
     [null, false],
 ])('takes the topic %j: %j', (value, isValid) => expect(IsValidReferenceTarget(value)).toBe(isValid));
 
