@@ -374,12 +374,13 @@ describe('The message queue', () => {
 });
 
 it.each([
-    [' /chosen/a.bin ', true],
-    ['/chosen/b.bin', false],
-    ['/chosen/link/../a.bin', false],
-])('a procedure for the file "%s" reaches the client: %s', (filePath, arrives) => {
+    [{ filePath: ' /chosen/a.bin ' }, true],
+    [{ filePath: '/chosen/b.bin' }, false],
+    [{ filePath: '/chosen/link/../a.bin' }, false],
+    [{ newIssuerCertificatePath: '/home/user/.ssh/id' }, false],
+])('a procedure for the file %j reaches the client: %s', (file, arrives) => {
     const { push, client, results } = start();
-    const parameters = { networkKey: '/IP/10.0.0.1:47808/0//1', filePath, _meta: { requestId: 'start' } };
+    const parameters = { networkKey: '/IP/10.0.0.1:47808/0//1', ...file, _meta: { requestId: 'start' } };
     push({ action: Names.EVENT_BACNET_CLIENT_START_FILE_DOWNLOAD, parameters });
     expect(client.sent).toHaveLength(Number(arrives));
     expect(results()).toMatchObject(arrives ? [] : [{ requestId: 'start', ok: false }]);

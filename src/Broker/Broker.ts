@@ -8,6 +8,7 @@ import { type Hears, IsQueuedChannel, ROUTES, type Route, type ToMain } from '..
 import type { CovSubscription } from '../Common/Records/CovSubscriptions';
 import type { DiscoveryProgress } from '../Common/Records/Discovery';
 import type { ProcedureProgressMessage } from '../Common/Records/Procedures';
+import type { ScCertificateProgressMessage } from '../Common/Records/ScCertificates';
 import { NO_DESTINATION } from '../Common/Tasks';
 import { isRecord } from '../Common/Unknown';
 import type { AppWindow } from '../Platform/Shell';
@@ -71,7 +72,10 @@ export class Broker {
     private covSubscriptions: CovSubscription[] = [];
 
     private readonly procedureProgressLog = new ProgressLog<ProcedureProgressMessage>('string', MAX_PROCEDURE_MESSAGES);
-    private readonly scCertificateProgressLog = new ProgressLog<unknown>('number', MAX_SC_CERTIFICATE_MESSAGES);
+    private readonly scCertificateProgressLog = new ProgressLog<ScCertificateProgressMessage>(
+        'number',
+        MAX_SC_CERTIFICATE_MESSAGES,
+    );
     private readonly receivedPackets = new ReceivedPackets();
     private readonly payloadStats = new PayloadStats();
     private readonly memoryLog = new MemoryLog(() => this.memoryFigures(), logger);

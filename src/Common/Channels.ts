@@ -13,6 +13,7 @@ import type {
 import type { MonitorListData, MonitorListRecord } from './Records/MonitorList';
 import type { CovSubscription, CovSubscriptionsCommand } from './Records/CovSubscriptions';
 import type { AnyProgressMessage, ProcedureProgressMessage } from './Records/Procedures';
+import type { ScCertificateProgressMessage } from './Records/ScCertificates';
 import type { DialogRequest } from './Records/Dialogs';
 import type { BrindorState, SetIdentityRequest, VirtualDeviceRequest } from './Records/BrindorState';
 import type {
@@ -122,7 +123,7 @@ export const CHANNELS = {
     })<AnyProgressMessage>(),
     EVENT_BROKER_SC_CERTIFICATE_PROGRESS: sent('broker:SCCertificateProgress', ['bacnetClient'], ['frontend'], {
         EVENT_FRONTEND_SC_CERTIFICATE_PROGRESS: 'frontend:SCCertificateProgress',
-    })<unknown>(),
+    })<ScCertificateProgressMessage>(),
     EVENT_BROKER_COV_SUBSCRIPTIONS: sent('broker:CovSubscriptions', ['bacnetClient'], ['frontend'], {
         EVENT_FRONTEND_COV_SUBSCRIPTIONS: 'frontend:CovSubscriptions',
     })<CovSubscription[]>(),
@@ -185,7 +186,10 @@ export const CHANNELS = {
     >(),
     EVENT_BROKER_GET_COV_SUBSCRIPTIONS: asked('broker:GetCovSubscriptions', ['frontend'])<void, CovSubscription[]>(),
     EVENT_BROKER_GET_PROCEDURE_PROGRESS: asked('broker:GetProcedureProgress', ['frontend'])<void, ProcedureProgressMessage[]>(),
-    EVENT_BROKER_GET_SC_CERTIFICATE_PROGRESS: asked('broker:GetSCCertificateProgress', ['frontend'])<void, unknown[]>(),
+    EVENT_BROKER_GET_SC_CERTIFICATE_PROGRESS: asked('broker:GetSCCertificateProgress', ['frontend'])<
+        void,
+        ScCertificateProgressMessage[]
+    >(),
 
     // Statistics
     EVENT_STATS_GET: asked('stats:Get', ['bacnetClient', 'frontend'])<{ key?: StatisticKey } | undefined, unknown>(),

@@ -86,6 +86,11 @@ export interface Procedures {
     IsBackupRestoreRunning(): boolean;
     CancelBackupRestore(): SendOutcome;
     CancelBackupRestoreForShutdown(): Promise<unknown>;
+    RegisterScCertificateCallbacks(): void;
+    StartScCertificateProcedure(task: Task): SendOutcome;
+    ProvideScCertificateSignature(task: Task): SendOutcome;
+    CancelScCertificateProcedure(task: Task): SendOutcome;
+    CancelScCertificateProceduresForShutdown(): Promise<unknown>;
     /** Reads a log of one of our own devices as any client would. */
     RunTrendLogSelfTest(
         networkKey: string,

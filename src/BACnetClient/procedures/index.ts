@@ -1,5 +1,6 @@
 import type { Procedures } from '../contracts';
 import { BackupRestoreRunner } from './backup/BackupRestoreRunner';
+import { CertificateProcedures } from './certificates/CertificateProcedures';
 import { FileDownloadRunner, FileUploadRunner } from './files/FileRunners';
 import { RunTrendLogSelfTest } from './logs/TrendLogSelfTest';
 import { CreatePresentValueReader } from './PresentValues';
@@ -12,12 +13,13 @@ export { CreateCovSubscriptions } from './cov/CovSubscriptions';
 
 const SELF_TEST_TIMEOUT_MS = 5000;
 
-/** One backup or restore, one download and one upload can run side by side. */
+/** One backup or restore, one download, one upload and a certificate procedure for each device can run side by side. */
 export function CreateProcedures(context: GetContext): Procedures {
     const waiters = new ProcedureReplyWaiters();
     const backup = new Runner(BackupRestoreRunner, waiters, context);
     const download = new Runner(FileDownloadRunner, waiters, context);
     const upload = new Runner(FileUploadRunner, waiters, context);
+    const certificates = new CertificateProcedures(context);
     return {
         DeliverPacket: waiters.DeliverPacket,
         DeliverTimeout: waiters.DeliverTimeout,
@@ -34,6 +36,12 @@ export function CreateProcedures(context: GetContext): Procedures {
         IsFileUploadRunning: upload.IsRunning,
         CancelFileUpload: upload.Cancel,
 
+        RegisterScCertificateCallbacks: certificates.Register,
+        StartScCertificateProcedure: certificates.Start,
+        ProvideScCertificateSignature: certificates.ProvideSignature,
+        CancelScCertificateProcedure: certificates.Cancel,
+        CancelScCertificateProceduresForShutdown: certificates.End,
+
         /** A virtual device answers from inside the program: a short time is enough. */
         RunTrendLogSelfTest: (networkKey, target) =>
             RunTrendLogSelfTest(
@@ -42,6 +50,7 @@ export function CreateProcedures(context: GetContext): Procedures {
             ),
         ReadPresentValue: CreatePresentValueReader(waiters, context),
 
-        CancelProceduresForNetworkChange: names => Promise.all([backup, download, upload].map(runner => runner.End(names))),
+        CancelProceduresForNetworkChange: names =>
+            Promise.all([backup, download, upload, certificates].map(runner => runner.End(names))),
     };
 }

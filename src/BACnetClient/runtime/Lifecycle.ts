@@ -62,6 +62,7 @@ export async function StartClient(runtime: Runtime, loops: BACnetLoops): Promise
 
     connections.registerNetworkConnectCallback();
     setupBACnetCallbacks(runtime);
+    runtime.procedures.RegisterScCertificateCallbacks();
     await ownDevice.StartDB();
     Attempt(() => ownDevice.Register(), logger.error, 'Could not register the Brindor configuration requests: ');
     Attempt(
@@ -115,10 +116,13 @@ export async function StopClient(runtime: Runtime, loops: BACnetLoops): Promise<
         () => cov.HasLiveCovSubscriptions() && cov.CancelCovSubscriptionsForShutdown(),
         'cancelling the COV subscriptions failed',
     );
-    await step(
-        () => procedures.IsBackupRestoreRunning() && procedures.CancelBackupRestoreForShutdown(),
-        'cancelling the backup or restore failed',
-    );
+    await Promise.all([
+        step(
+            () => procedures.IsBackupRestoreRunning() && procedures.CancelBackupRestoreForShutdown(),
+            'cancelling the backup or restore failed',
+        ),
+        step(() => procedures.CancelScCertificateProceduresForShutdown(), 'cancelling the certificate procedures failed'),
+    ]);
 
     // No tick may reach a transport that is closing.
     logger.debug('StopClient');

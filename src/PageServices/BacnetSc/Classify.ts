@@ -1,7 +1,7 @@
 import { createPrivateKey, createPublicKey, X509Certificate, type KeyObject } from 'node:crypto';
 import { setImmediate as letOthersIn } from 'node:timers/promises';
 import { BACNET_SC_CONFIGURATION_ROOT_TAG } from '../../Common/BacnetScConfiguration';
-import { CsrPublicKey } from './SigningRequest';
+import { CsrPublicKey, PemBlocks, PemOctets } from '../../Common/Host/SigningRequestKey';
 import { MAX_FILE_BYTES } from './Zip';
 
 /** One file of what the user was given, named by its path within that, with "/" between the levels. */
@@ -50,13 +50,6 @@ const attempt = <T>(work: () => T): T | undefined => {
 export const IsConfigText = (bytes: Buffer): boolean =>
     bytes.length < MAX_FILE_BYTES && bytes.includes(BACNET_SC_CONFIGURATION_ROOT_TAG);
 
-const PEM_BLOCK = /-----BEGIN ([A-Z0-9 ]+)-----([^]*?)-----END \1-----/g;
-
-function pemBody(body: string): Buffer {
-    const lines = body.split(/\r?\n/).filter(line => !line.includes(':'));
-    return Buffer.from(lines.join(''), 'base64');
-}
-
 function addCertificate(found: Classified, name: string, octets: Buffer): void {
     const read = attempt(() => {
         const certificate = new X509Certificate(octets);
@@ -66,9 +59,9 @@ function addCertificate(found: Classified, name: string, octets: Buffer): void {
 }
 
 function addPem(found: Classified, { name, bytes }: SourceFile, text: string): void {
-    for (const [, label = '', body = ''] of text.matchAll(PEM_BLOCK)) {
-        if (label === 'CERTIFICATE') addCertificate(found, name, pemBody(body));
-        else if (label.endsWith('CERTIFICATE REQUEST')) found.csrs.push({ name, spki: CsrPublicKey(pemBody(body)) });
+    for (const { label, body } of PemBlocks(text)) {
+        if (label === 'CERTIFICATE') addCertificate(found, name, PemOctets(body));
+        else if (label.endsWith('CERTIFICATE REQUEST')) found.csrs.push({ name, spki: CsrPublicKey(PemOctets(body)) });
         else if (label.endsWith('PRIVATE KEY')) {
             const encrypted = label.includes('ENCRYPTED') || /Proc-Type:\s*4,\s*ENCRYPTED/.test(body);
             const spki = encrypted ? undefined : attempt(() => exportSpki(createPublicKey(createPrivateKey(bytes))));

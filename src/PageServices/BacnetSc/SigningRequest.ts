@@ -31,23 +31,3 @@ export function CsrToPem(der: Buffer): string {
     const lines = der.toString('base64').match(/.{1,64}/g) ?? [];
     return ['-----BEGIN CERTIFICATE REQUEST-----', ...lines, '-----END CERTIFICATE REQUEST-----', ''].join('\n');
 }
-
-/** The content of the DER element at `start`, and where it ends. Undefined when it runs past the end. */
-function readTlv(der: Buffer, start: number, limit: number): { content: number; end: number } | undefined {
-    const first = der[start + 1] ?? 0;
-    const count = first < 0x80 ? 0 : first & 0x7f;
-    const content = start + 2 + count;
-    if (content > limit || count > 4) return undefined;
-    const end = content + (count === 0 ? first : der.readUIntBE(start + 2, count));
-    return end > limit ? undefined : { content, end };
-}
-
-/** The SubjectPublicKeyInfo of a request, whole, or nothing when it is no request. */
-export function CsrPublicKey(der: Buffer): Buffer | undefined {
-    const request = readTlv(der, 0, der.length);
-    const information = request && readTlv(der, request.content, request.end);
-    const version = information && readTlv(der, information.content, information.end);
-    const subject = version && readTlv(der, version.end, information.end);
-    const key = subject && readTlv(der, subject.end, information.end);
-    return key && der.subarray(subject.end, key.end);
-}

@@ -1,10 +1,5 @@
 import { BrokerNames as Names } from '../../../Common/BrokerNames';
-import type { Action, ActionTable } from '../../contracts';
-
-const noCertificates: Action = () => ({
-    ok: false,
-    reason: 'The BACnet/SC certificate procedures are not available in this version.',
-});
+import type { ActionTable } from '../../contracts';
 
 /** A start is answered at once; the run tells its steps and its end in progress messages. A cancel stops the one run of its kind. */
 export const procedureActions = {
@@ -14,7 +9,10 @@ export const procedureActions = {
     [Names.EVENT_BACNET_CLIENT_CANCEL_FILE_DOWNLOAD]: (_, { procedures }) => procedures.CancelFileDownload(),
     [Names.EVENT_BACNET_CLIENT_START_FILE_UPLOAD]: (task, { procedures }) => procedures.StartFileUpload(task),
     [Names.EVENT_BACNET_CLIENT_CANCEL_FILE_UPLOAD]: (_, { procedures }) => procedures.CancelFileUpload(),
-    [Names.EVENT_BACNET_CLIENT_START_SC_CERTIFICATE_PROCEDURE]: noCertificates,
-    [Names.EVENT_BACNET_CLIENT_PROVIDE_SC_CERTIFICATE_SIGNATURE]: noCertificates,
-    [Names.EVENT_BACNET_CLIENT_CANCEL_SC_CERTIFICATE_PROCEDURE]: noCertificates,
+    [Names.EVENT_BACNET_CLIENT_START_SC_CERTIFICATE_PROCEDURE]: (task, { procedures }) =>
+        procedures.StartScCertificateProcedure(task),
+    [Names.EVENT_BACNET_CLIENT_PROVIDE_SC_CERTIFICATE_SIGNATURE]: (task, { procedures }) =>
+        procedures.ProvideScCertificateSignature(task),
+    [Names.EVENT_BACNET_CLIENT_CANCEL_SC_CERTIFICATE_PROCEDURE]: (task, { procedures }) =>
+        procedures.CancelScCertificateProcedure(task),
 } satisfies ActionTable;

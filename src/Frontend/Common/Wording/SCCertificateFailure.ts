@@ -1,4 +1,5 @@
 import { ToNumber } from '../../../Common/Packet';
+import { INCOMPLETE_CERTIFICATE_FILE, WRITE_STEP } from '../../../Common/Records/ScCertificates';
 import type { NumberOrText } from '../../../Common/Tasks';
 import { BACnetEnumerations } from '../../bridge';
 import { TranslateAbortReason, TranslateError, TranslateRejectReason } from './GetErrorTranslation';
@@ -61,5 +62,6 @@ function describeCause({ errorClass, errorCode, reason }: FailedStep, enumName: 
 export function DescribeScCertificateFailure(message: FailedStep, enumName = WindowEnumName): string {
     const request = STEP_REQUESTS[(message.step ?? 0) - 1];
     const prefix = message.stepName ? `${message.stepName}${request ? ` (${request})` : ''} failed: ` : '';
-    return prefix + describeCause(message, enumName);
+    const cause = describeCause(message, enumName);
+    return prefix + (message.step === WRITE_STEP ? `${cause} ${INCOMPLETE_CERTIFICATE_FILE}` : cause);
 }

@@ -1,0 +1,260 @@
+import { BrokerNames } from '../../../Common/BrokerNames';
+import { loggerObj } from '../../../Common/Host/Logger';
+import { MAX_PASSWORD_CHARACTERS } from '../../../Common/Records/Procedures';
+import {
+    INCOMPLETE_CERTIFICATE_FILE,
+    MAX_NETWORK_PORT_INSTANCE,
+    ScCertificateStepName,
+    SIGN_STEP,
+    WRITE_STEP,
+    type ScCertificateProcedure,
+    type ScCertificateProgressMessage,
+} from '../../../Common/Records/ScCertificates';
+import { IsUnsignedIntegerInRange, ToBooleanParameter } from '../../../Common/taskParameters';
+import type { SendOutcome, Task, TaskParameters } from '../../../Common/Tasks';
+import { messageOf } from '../../../Common/Unknown';
+import { WaitAtMost } from '../../../Common/WaitAtMost';
+import { Addressed, Counted, ResolveStackTarget } from '../../actions/frame';
+import { TimeStampOf } from '../../contracts';
+import { IsOnNetworks } from '../OnNetworks';
+import { ProcedureStop, Stop } from '../Procedure';
+import type { GetContext } from '../SendNow';
+import { AnswersRequest, ReadCertificate, ReadCertificateToWrite } from './CertificateFiles';
+
+const logger = loggerObj.child({ label: 'SCCertificateProcedures' });
+
+const ACTIVATE_CHANGES = 7;
+const WARMSTART = 1;
+const CHARACTER_SET_UTF8 = 0;
+const CLEAR_STEP = 6;
+/** The same that other procedures have at a close. */
+const WHOLE_FILE_WAIT_MS = 2000;
+
+const CANCELLED =
+    'Cancelled. The device is not reinitialized, so nothing written so far takes effect until the next ACTIVATE_CHANGES or warm start.';
+
+/** As the protocol layer reports them. */
+const statuses = { stepDone: 0, succeeded: 1, failed: 2, cancelled: 3 };
+
+/** From 65536 on a class is the protocol layer's own. */
+const FAILURE_REASONS: Record<number, string> = {
+    65536: 'The device rejected a request',
+    65537: 'A request was aborted',
+    65538: "The device didn't answer in time (or its Command never went back to idle)",
+    65539: "Neither of the device's issuer certificate files holds the current issuer certificate you gave",
+    65540: 'No signed certificate was provided',
+    65541: "The next request couldn't be sent",
+    65542: "The device's reply didn't carry what the step needs (an empty CSR, a file over 64 KiB, or data at the wrong offset)",
+};
+
+function describeFailure(step: number, errorClass: number, errorCode: number): string {
+    const known = FAILURE_REASONS[errorClass];
+    const code = errorClass <= 65537 ? ` (reason ${errorCode})` : '';
+    const reason = known ? `${known}${code}.` : `The device answered with an error: class ${errorClass}, code ${errorCode}.`;
+    return step === WRITE_STEP ? `${reason} ${INCOMPLETE_CERTIFICATE_FILE}` : reason;
+}
+
+interface Run extends Pick<
+    ScCertificateProgressMessage,
+    'procedureId' | 'requestId' | 'procedure' | 'networkKey' | 'targetNetworkPortInstance'
+> {
+    sequence: number;
+    lastStepDone: number;
+    /** The device's signing request, once it was read. */
+    request?: Buffer;
+    ended: Promise<void>;
+    end(): void;
+}
+
+/** The protocol layer carries the procedures out; here they are checked, started, told of and called off. */
+export class CertificateProcedures {
+    private readonly running = new Map<number, Run>();
+
+    constructor(private readonly context: GetContext) {}
+
+    /** Once, when the client starts. */
+    readonly Register = (): void => {
+        const { stack } = this.context();
+        stack.RegisterHookSCCertificateProcedure(this.onProgress);
+        stack.RegisterCallbackSCCertificateSignRequest(this.onSignRequest);
+    };
+
+    readonly Start = ({ parameters }: Task): SendOutcome =>
+        refusable(() => {
+            const { procedure, start, port } = this.accept(parameters);
+            const id = new Uint8Array(4);
+            if (start(id) !== true)
+                Stop("The procedure didn't start. A procedure may already be running for this device; wait for it or cancel it.");
+            let end = () => {};
+            const ended = new Promise<void>(resolve => (end = resolve));
+            const requestId = parameters._meta?.requestId;
+            const run: Run = {
+                procedureId: new DataView(id.buffer).getUint32(0, true),
+                requestId: typeof requestId === 'string' ? requestId : '',
+                procedure,
+                networkKey: String(parameters.networkKey),
+                targetNetworkPortInstance: port,
+                sequence: 0,
+                lastStepDone: 0,
+                ended,
+                end,
+            };
+            this.running.set(run.procedureId, run);
+            this.publish(run, { status: 'running' });
+            log(run, `started: ${procedure} on ${run.networkKey}, Network Port ${port}.`);
+        });
+
+    readonly ProvideSignature = ({ parameters }: Task): SendOutcome =>
+        refusable(() => {
+            const run = this.running.get(Number(parameters.procedureId));
+            if (!run) return Stop("That procedure isn't waiting for a signature any more.");
+            const { octets, certificate } = ReadCertificateToWrite(parameters.signedCertificatePath, 'signed certificate');
+            if (run.request && !AnswersRequest(certificate, run.request))
+                Stop(
+                    "This certificate wasn't made from the device's signing request: it is for another key. Choose the one that was.",
+                );
+            const { stack } = this.context();
+            if (stack.SCCertificateProvideSignedCertificate(run.procedureId, ...Counted(octets)) !== true)
+                Stop("The stack didn't accept the signed certificate; the procedure may have been cancelled.");
+            this.publish(run, { status: 'running', ...stepFields(SIGN_STEP) });
+            log(run, `signed certificate provided (${octets.length} octets).`);
+        });
+
+    readonly Cancel = ({ parameters }: Task): SendOutcome =>
+        refusable(() => {
+            const run = this.running.get(Number(parameters.procedureId));
+            if (!run) return Stop('That procedure has already ended.');
+            if (this.cancel(run)) return;
+            if (isReinitializing(run)) Stop("The device is being told to take the change up, which can't be called back.");
+            this.publish(run, { status: 'running', reason: 'Cancelling as soon as the certificate file is whole.' });
+        });
+
+    /** Before the link goes. A file that is being written gets a moment to become whole. */
+    readonly End = async (networkNames?: string[]): Promise<void> => {
+        const concerned = [...this.running.values()].filter(run => IsOnNetworks(run.networkKey, networkNames));
+        const unfinished = concerned.filter(run => !this.cancel(run));
+        await WaitAtMost(Promise.all(unfinished.map(({ ended }) => ended)), WHOLE_FILE_WAIT_MS, undefined);
+    };
+
+    /** False when it goes on, for now or to its end. */
+    private cancel(run: Run): boolean {
+        if (!this.context().stack.SCCertificateCancel(run.procedureId)) return false;
+        this.finish(run, { status: 'cancelled', reason: CANCELLED });
+        log(run, 'cancelled.');
+        return true;
+    }
+
+    /** All that can be checked before the device hears of it. */
+    private accept(given: TaskParameters) {
+        const { stack, helpers } = this.context();
+        const { targetNetworkPortInstance, reinitializedStateOfDevice, password: typed } = given;
+        const starts: Record<ScCertificateProcedure, () => (id: Uint8Array) => unknown> = {
+            addIssuer: () => {
+                const current = ReadCertificate(given.currentIssuerCertificatePath, 'current issuer certificate');
+                const { octets } = ReadCertificateToWrite(given.newIssuerCertificatePath, 'new issuer certificate');
+                return id => stack.SCCertificateAddIssuer(id, port, ...Counted(current), ...Counted(octets), ...common());
+            },
+            replaceOperational: () => id =>
+                stack.SCCertificateReplaceOperational(id, port, ToBooleanParameter(given.generateNewKeyPair), ...common()),
+            removeIssuer: () => {
+                const current = ReadCertificate(given.currentIssuerCertificatePath, 'current issuer certificate');
+                return id => stack.SCCertificateRemoveIssuer(id, port, ...Counted(current), ...common());
+            },
+        };
+        const procedure = given.procedure as ScCertificateProcedure;
+        if (!Object.hasOwn(starts, String(procedure)))
+            Stop('Choose the procedure: add issuer, replace operational certificate or remove issuer.');
+        if (!IsUnsignedIntegerInRange(targetNetworkPortInstance, MAX_NETWORK_PORT_INSTANCE))
+            Stop(`The target's BACnet/SC Network Port instance must be 0 to ${MAX_NETWORK_PORT_INSTANCE}.`);
+        const port = Number(targetNetworkPortInstance);
+        const finalState = Number(reinitializedStateOfDevice);
+        if (finalState !== ACTIVATE_CHANGES && finalState !== WARMSTART)
+            Stop(`The device must be told to activate changes (${ACTIVATE_CHANGES}) or warm start (${WARMSTART}) at the end.`);
+        const password = typeof typed === 'string' ? typed : '';
+        if ([...password].length > MAX_PASSWORD_CHARACTERS)
+            Stop(`The password can be at most ${MAX_PASSWORD_CHARACTERS} characters.`);
+        const start = starts[procedure]();
+        const resolved = ResolveStackTarget(given.networkKey, { helpers });
+        const target = resolved.ok ? resolved.target : Stop(resolved.reason);
+        const common = () => [finalState, ...Counted(Buffer.from(password)), ...Addressed(target), CHARACTER_SET_UTF8] as const;
+        return { procedure, start, port };
+    }
+
+    private readonly onProgress = (
+        id: number,
+        _kind: number,
+        step: number,
+        status: number,
+        errorClass: number,
+        errorCode: number,
+    ): void => {
+        const run = this.running.get(id);
+        if (!run) return;
+        log(run, `step ${step} status ${status} (errorClass ${errorClass}, errorCode ${errorCode}).`);
+        const fields = stepFields(step);
+        if (status === statuses.stepDone) {
+            run.lastStepDone = step;
+            this.publish(run, { status: 'running', ...fields });
+        } else if (status === statuses.succeeded) this.finish(run, { status: 'succeeded', ...fields });
+        else if (status === statuses.cancelled) this.finish(run, { status: 'cancelled', reason: CANCELLED });
+        else {
+            const reason = describeFailure(step, errorClass, errorCode);
+            this.finish(run, { status: 'failed', ...fields, errorClass, errorCode, reason });
+        }
+    };
+
+    private readonly onSignRequest = (id: number, request: Uint8Array, length: number): void => {
+        const run = this.running.get(id);
+        if (!run) return;
+        try {
+            run.request = Buffer.from(request.subarray(0, length));
+            const text = run.request.toString('utf8');
+            this.publish(run, {
+                status: 'waiting-for-signature',
+                ...stepFields(SIGN_STEP),
+                ...(/^[\t\n\r\x20-\x7e]*$/.test(text) && { csrText: text }),
+                csrBase64: run.request.toString('base64'),
+            });
+            log(run, `the device's CSR (${length} octets) is waiting to be signed.`);
+        } catch (error) {
+            // It would wait for ever for what nobody was asked for.
+            logger.error(`BACnet/SC sign request handling failed; cancelling the procedure: ${messageOf(error)}`);
+            this.cancel(run);
+        }
+    };
+
+    private finish(run: Run, fields: Own): void {
+        this.running.delete(run.procedureId);
+        run.end();
+        this.publish(run, fields);
+    }
+
+    private publish(run: Run, fields: Own): void {
+        const { messenger, clock } = this.context();
+        const { procedureId, requestId, procedure, networkKey, targetNetworkPortInstance } = run;
+        messenger.Send(BrokerNames.EVENT_BROKER_SC_CERTIFICATE_PROGRESS, {
+            ...{ procedureId, requestId, sequence: ++run.sequence, procedure, networkKey, targetNetworkPortInstance },
+            timeStamp: TimeStampOf(clock),
+            ...fields,
+        });
+    }
+}
+
+type Own = Pick<ScCertificateProgressMessage, 'status'> & Partial<ScCertificateProgressMessage>;
+
+const stepFields = (step: number) => ({ step, stepName: ScCertificateStepName(step) });
+const log = ({ procedureId }: Run, line: string) => logger.info(`BACnet/SC certificate procedure ${procedureId} ${line}`);
+
+/** The removal of an issuer writes nothing after it has cleared the file. */
+const isReinitializing = ({ procedure, lastStepDone }: Run) =>
+    lastStepDone >= (procedure === 'removeIssuer' ? CLEAR_STEP : WRITE_STEP);
+
+function refusable(work: () => void): SendOutcome {
+    try {
+        work();
+        return { ok: true };
+    } catch (refusal) {
+        if (refusal instanceof ProcedureStop) return { ok: false, reason: refusal.message };
+        throw refusal;
+    }
+}

@@ -1,0 +1,48 @@
+/** The certificate procedures on BACnet/SC Network Ports of other devices (clause 19.8.3). */
+
+export type ScCertificateProcedure = 'addIssuer' | 'replaceOperational' | 'removeIssuer';
+export type ScCertificateStatus = 'running' | 'waiting-for-signature' | 'succeeded' | 'failed' | 'cancelled';
+
+export const MAX_NETWORK_PORT_INSTANCE = 4_194_302;
+
+/** By their numbers, from 1. */
+const STEP_NAMES = [
+    "Read the Network Port's certificate file references",
+    'Read the issuer certificate files',
+    'Generate a new key pair and CSR on the device',
+    'Read the certificate signing request',
+    'Sign the certificate',
+    'Clear the certificate file',
+    'Write the new certificate',
+    'Reinitialize the device',
+];
+export const SIGN_STEP = 5;
+export const WRITE_STEP = 7;
+export const ScCertificateStepName = (step: number): string => STEP_NAMES[step - 1] ?? `Step ${step}`;
+
+/** What a failure while writing leaves behind. */
+export const INCOMPLETE_CERTIFICATE_FILE =
+    'The certificate file on the device is incomplete: write it again before the device restarts.';
+
+/** One for each step done, then exactly one with an end. */
+export interface ScCertificateProgressMessage {
+    procedureId: number;
+    /** Of the start task, or empty. */
+    requestId: string;
+    /** From 1. */
+    sequence: number;
+    procedure: ScCertificateProcedure;
+    networkKey: string;
+    targetNetworkPortInstance: number;
+    timeStamp: string;
+    status: ScCertificateStatus;
+    step?: number;
+    stepName?: string;
+    /** When failed. */
+    errorClass?: number;
+    errorCode?: number;
+    reason?: string;
+    /** The device's signing request, as text where it is text. */
+    csrText?: string;
+    csrBase64?: string;
+}

@@ -1,0 +1,99 @@
+import { enableAutoUnmount, flushPromises, mount } from '@vue/test-utils';
+import { createPinia, setActivePinia } from 'pinia';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import type { ScCertificateProgressMessage } from '../../../../Common/Records/ScCertificates';
+import { EventNames } from '../../../bridge';
+import { FakeBridge, type FakeHost } from '../../../bridge/testing';
+import SCCertificateProcedure from './SCCertificateProcedure.vue';
+
+let host: FakeHost;
+let requests: number;
+enableAutoUnmount(afterEach);
+beforeEach(() => {
+    setActivePinia(createPinia());
+    requests = 0;
+});
+
+const message = (sequence: number, more: Partial<ScCertificateProgressMessage> = {}): ScCertificateProgressMessage => ({
+    ...{ procedureId: 5, requestId: 'r1', sequence, procedure: 'replaceOperational', networkKey: '/IP/10.0.0.9:47808/0//7' },
+    ...{ targetNetworkPortInstance: 1, timeStamp: '', status: 'running' },
+    ...more,
+});
+
+async function show(history: ScCertificateProgressMessage[] = []) {
+    host = FakeBridge();
+    host.answer(EventNames.EVENT_BROKER_GET_SC_CERTIFICATE_PROGRESS, () => history);
+    host.answer(EventNames.EVENT_MAIN_SELECT_FILE, () => '/ca/chosen.pem');
+    const cards: object[] = [];
+    const page = mount(SCCertificateProcedure, {
+        attachTo: document.body,
+        props: {
+            commandName: 'RunSCCertificateProcedure',
+            parameterState: { networkKey: '/IP/10.0.0.9:47808/0//7' },
+            context: {},
+            actions: { close() {}, send: () => true },
+            envelopeProblem: '',
+            generateRequestId: () => `r${++requests}`,
+            registerSentRequest: (...card: unknown[]) => void cards.push(card),
+        } as never,
+    });
+    await flushPromises();
+    const press = async (text: string) => {
+        await page
+            .findAll('button')
+            .find(button => button.text() === text)!
+            .trigger('click');
+        await flushPromises();
+    };
+    const hear = async (...messages: ScCertificateProgressMessage[]) => {
+        for (const each of messages) host.deliver(EventNames.EVENT_FRONTEND_SC_CERTIFICATE_PROGRESS, each);
+        await flushPromises();
+    };
+    const tasks = () => host.sent(EventNames.EVENT_BROKER_BACNET_QUEUE_PUSH).map(({ parameters }) => parameters);
+    return { page, press, hear, tasks, cards };
+}
+
+it('starts a procedure, and shows its password nowhere', async () => {
+    const { page, press, hear, tasks, cards } = await show();
+    expect(page.text()).toContain(
+        "Still needed: the target's BACnet/SC Network Port instance, the current issuer certificate, the new",
+    );
+    await press('Remove issuer');
+    await page.get('input[placeholder="e.g. 1"]').setValue('1');
+    await page.get('input[type=password]').setValue('geheim');
+    await press('Choose file');
+    await press('Start');
+    expect(tasks()).toMatchObject([
+        {
+            procedure: 'removeIssuer',
+            targetNetworkPortInstance: 1,
+            currentIssuerCertificatePath: '/ca/chosen.pem',
+            password: 'geheim',
+        },
+    ]);
+    expect(tasks()[0]).not.toHaveProperty('newIssuerCertificatePath');
+    await hear(message(1, { procedure: 'removeIssuer' }), message(2, { step: 1 }));
+    await hear(message(3, { status: 'failed', step: 2, stepName: 'Read', errorClass: 65539, errorCode: 0 }));
+    expect(page.text()).toContain('byte for byte');
+    await press('View raw');
+    expect(page.text() + JSON.stringify(cards) + host.log.join()).not.toContain('geheim');
+});
+
+it('takes up a run that waits for its certificate, and says why one was refused', async () => {
+    const { page, press, hear, tasks } = await show([
+        message(1),
+        message(2, { step: 4 }),
+        message(3, { status: 'waiting-for-signature', step: 5, csrText: 'THE REQUEST', csrBase64: 'VEhF' }),
+    ]);
+    expect(page.text()).toContain('THE REQUEST');
+    expect(page.text()).not.toContain('Generate a new key pair and CSR');
+    await press('Choose signed certificate');
+    expect(tasks()).toMatchObject([{ procedureId: 5, signedCertificatePath: '/ca/chosen.pem', _meta: { requestId: 'r1' } }]);
+    const refusal = { requestId: 'r1', ok: false, reason: 'It is for another key.', action: '', timeStamp: '' };
+    host.deliver(EventNames.EVENT_FRONTEND_COMMAND_RESULT, refusal);
+    await flushPromises();
+    expect(page.text()).toContain('It is for another key.');
+    expect(page.text()).toContain('Waiting for the signed certificate.');
+    await hear(message(3, { status: 'failed' }), message(4, { status: 'cancelled', reason: 'Cancelled. The device' }));
+    expect(page.text()).toContain('Cancelled. The device');
+});

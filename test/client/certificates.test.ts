@@ -1,0 +1,149 @@
+import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { beforeAll, expect, it } from 'vitest';
+import { BrokerNames as Names } from '../../src/Common/BrokerNames';
+import type { ScCertificateProgressMessage } from '../../src/Common/Records/ScCertificates';
+import { CertificateAuthority, ContentOf, PlayedFile } from '../site';
+import { StartTestClient } from '.';
+
+let folder: string;
+let oldAuthority: CertificateAuthority;
+let newAuthority: CertificateAuthority;
+const at = (name: string) => join(folder, name);
+
+beforeAll(() => {
+    folder = mkdtempSync(join(process.env.QRV_BACNET_BRINDOR_DOCUMENTS_DIR!, 'certificates-'));
+    oldAuthority = new CertificateAuthority(at('old'), 'Old CA');
+    newAuthority = new CertificateAuthority(at('new'), 'New CA');
+    oldAuthority.issue('controller');
+});
+
+/** A controller with its certificates in files: 1 operational, 2 the signing request, 3 and 4 the issuers. */
+async function visit() {
+    const files = [at('old/controller.pem'), at('old/controller.csr'), oldAuthority.certificate].map(path => readFileSync(path));
+    const client = await StartTestClient([
+        {
+            ...{ instance: 7, maxApdu: 480, segmentation: 'no-segmentation', password: 'geheim' },
+            objects: [
+                ...[...files, Buffer.alloc(0)].map((content, index) => PlayedFile(index + 1, content)),
+                {
+                    id: 'network-port 1',
+                    properties: {
+                        'operational-certificate-file': 'file 1',
+                        'certificate-signing-request-file': 'file 2',
+                        'issuer-certificate-files': ['file 3', 'file 4'],
+                    },
+                },
+            ],
+        },
+    ]);
+    const networkKey = client.keyOf(7);
+    const device = client.site.device(7);
+    const messages = () => client.sent(Names.EVENT_BROKER_SC_CERTIFICATE_PROGRESS);
+    const last = () => messages().at(-1) as ScCertificateProgressMessage;
+    let asked = 0;
+
+    /** The reason of a refusal. */
+    async function ask(kind: 'START' | 'PROVIDE' | 'CANCEL', fields: object = {}) {
+        const action = {
+            START: Names.EVENT_BACNET_CLIENT_START_SC_CERTIFICATE_PROCEDURE,
+            PROVIDE: Names.EVENT_BACNET_CLIENT_PROVIDE_SC_CERTIFICATE_SIGNATURE,
+            CANCEL: Names.EVENT_BACNET_CLIENT_CANCEL_SC_CERTIFICATE_PROCEDURE,
+        }[kind];
+        const requestId = `request-${++asked}`;
+        const usual = { targetNetworkPortInstance: 1, reinitializedStateOfDevice: 7, password: 'geheim' };
+        client.push(action, {
+            ...{ networkKey, ...(kind === 'START' ? usual : { procedureId: last().procedureId }) },
+            ...fields,
+            _meta: { requestId },
+        });
+        await client.run(5);
+        return client.outcomeOf(requestId).results[0]?.reason;
+    }
+    const contentOf = (instance: number) => (ContentOf(device.object(`file ${instance}`)) as Buffer).toString();
+    return { client, device, ask, last, messages, contentOf };
+}
+
+it('takes a controller to another authority', async () => {
+    const { client, ask, last, messages, contentOf } = await visit();
+    const currentIssuerCertificatePath = oldAuthority.certificate;
+    const newIssuerCertificatePath = newAuthority.certificate;
+    await ask('START', { procedure: 'addIssuer', currentIssuerCertificatePath, newIssuerCertificatePath });
+    await client.run(3000);
+    expect(last()).toMatchObject({ status: 'succeeded', requestId: 'request-1', stepName: 'Reinitialize the device' });
+    expect(contentOf(4)).toBe(readFileSync(newAuthority.certificate, 'utf8'));
+
+    await ask('START', { procedure: 'replaceOperational', generateNewKeyPair: false });
+    await client.run(3000);
+    expect(last()).toMatchObject({ status: 'waiting-for-signature', csrText: contentOf(2) });
+    writeFileSync(at('request.csr'), last().csrText!);
+    newAuthority.sign(at('request.csr'), at('signed.pem'));
+    const other = newAuthority.issue('other');
+    // Each of these would cut the controller off, or show its key to everyone.
+    for (const [signedCertificatePath, refusal] of [
+        [at('request.csr'), 'holds no certificate'],
+        [other.certificate, 'for another key'],
+        [other.key, 'holds a private key'],
+        [at('gone.pem'), "Couldn't read the signed certificate file."],
+        ['signed.pem', 'Choose the signed certificate file.'],
+    ])
+        expect(await ask('PROVIDE', { signedCertificatePath })).toContain(refusal);
+    expect(last().status).toBe('waiting-for-signature');
+    expect(await ask('PROVIDE', { signedCertificatePath: at('signed.pem') })).toBeUndefined();
+    await client.run(3000);
+    expect(last().status).toBe('succeeded');
+    expect(contentOf(1)).toBe(readFileSync(at('signed.pem'), 'utf8'));
+
+    await ask('START', { procedure: 'removeIssuer', currentIssuerCertificatePath: newIssuerCertificatePath });
+    await client.run(3000);
+    expect([last().status, contentOf(3)]).toEqual(['succeeded', '']);
+    expect(JSON.stringify([messages(), client.logged()])).not.toContain('geheim');
+});
+
+it('refuses what would fail on the way, before the device hears of it', async () => {
+    const { client, ask } = await visit();
+    const [current, key] = [oldAuthority.certificate, newAuthority.key];
+    const add = { procedure: 'addIssuer', currentIssuerCertificatePath: current, newIssuerCertificatePath: current };
+    for (const [fields, refusal] of [
+        [{ ...add, procedure: 'toString' }, 'Choose the procedure'],
+        [{ ...add, targetNetworkPortInstance: 4194303 }, 'must be 0 to 4194302'],
+        [{ ...add, reinitializedStateOfDevice: 0 }, 'activate changes (7) or warm start (1)'],
+        [{ ...add, password: 'x'.repeat(21) }, 'at most 20 characters'],
+        [{ ...add, newIssuerCertificatePath: key }, 'holds a private key'],
+        [{ ...add, currentIssuerCertificatePath: ' ' }, 'Choose the current issuer certificate file.'],
+    ] as const)
+        expect(await ask('START', fields)).toContain(refusal);
+    expect(client.site.asked('readProperty').filter(({ request }) => request.objectIdentifier.type === 56)).toEqual([]);
+});
+
+it('words a failure, and ends a cancelled run with a whole file', async () => {
+    const { client, device, ask, last, contentOf } = await visit();
+    const remove = { procedure: 'removeIssuer', currentIssuerCertificatePath: newAuthority.certificate };
+    await ask('START', remove);
+    await client.run(3000);
+    expect(last()).toMatchObject({ status: 'failed', errorClass: 65539, reason: expect.stringContaining('Neither of the') });
+    expect(await ask('CANCEL')).toBe('That procedure has already ended.');
+
+    const add = {
+        procedure: 'addIssuer',
+        currentIssuerCertificatePath: oldAuthority.certificate,
+        newIssuerCertificatePath: newAuthority.certificate,
+    };
+    await ask('START', { ...add, password: 'wrong' });
+    await client.run(3000);
+    expect(last()).toMatchObject({ status: 'failed', step: 8, reason: 'The device answered with an error: class 4, code 26.' });
+
+    await ask('START', add);
+    while (last().step !== 6) await client.run(1);
+    const ended = client.runtime.procedures.CancelScCertificateProceduresForShutdown();
+    await client.run(2000);
+    await ended;
+    expect(last().status).toBe('cancelled');
+    expect(contentOf(4)).toBe(readFileSync(newAuthority.certificate, 'utf8'));
+
+    await ask('START', add);
+    while (last().step !== 6) await client.run(1);
+    device.traits.silent = true;
+    await client.run(60_000);
+    expect(last()).toMatchObject({ status: 'failed', step: 7, reason: expect.stringContaining('is incomplete') });
+});
