@@ -1,11 +1,15 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, it, onTestFinished } from 'vitest';
+import { expect, it } from 'vitest';
 import { BrokerNames } from '../../src/Common/BrokerNames';
 import { ServiceOf } from '../../src/Common/Packet';
 import type { VirtualDeviceRequest } from '../../src/Common/Records/BrindorState';
-import { any, Decode, Frames } from '../Packets';
+import { readFrame } from '../../src/Platform/BACnetStack/Frame/Frame';
+import { networkMessages } from '../../src/Platform/BACnetStack/Frame/NetworkMessages';
+import { any, Decode, ValueOctets } from '../Packets';
 import { canIsolate, StartProgram, until, type Driver } from '.';
+import { OpenCommands } from './CommandsWindow';
+import { Mouse } from './Hands';
 import { ExportDatabase, ExportedEntries, ScanEnded, StartFullScan } from './Scanning';
 
 const TEMPLATES = [
@@ -18,7 +22,9 @@ const TEMPLATES = [
     'trend-log-multiple',
 ];
 const FIRST = 5000;
+const ALARMING = FIRST + TEMPLATES.indexOf('alarms-and-events');
 const LOG_BUFFER = '131';
+const LATER = 'Made after the backup';
 
 /** The requests of the virtual devices' page. */
 async function asking(program: Driver) {
@@ -38,8 +44,56 @@ async function asking(program: Driver) {
     };
 }
 
+const saved = (program: Driver) => readFileSync(join(program.documents, 'brindor.json'), 'utf8');
+
+async function readLogAndEditSchedule({ main }: Driver): Promise<void> {
+    const dialog = main.getByRole('dialog');
+    await Mouse.select(main, 'Temperature log');
+    await main.getByRole('button', { name: 'View log' }).click();
+    await dialog.getByRole('row', { name: /^2 .* Normal$/ }).waitFor();
+    await Mouse.leave(dialog);
+
+    await Mouse.select(main, 'Setpoint schedule');
+    await main.getByRole('button', { name: 'Edit weekly schedule', exact: true }).click();
+    await Mouse.type(dialog.getByRole('textbox', { name: 'Row 1 Time' }), '05:15');
+    await dialog.getByRole('button', { name: 'Send request' }).click();
+    await dialog.getByText('Simple Ack - Write Property').first().waitFor();
+    await Mouse.leave(dialog);
+    await main
+        .locator('[data-property="123"]')
+        .getByRole('row', { name: /Monday 05:15/ })
+        .waitFor();
+}
+
+/** What has come to the device since its backup is gone after the restore. */
+async function subscribeAndRestore(program: Driver, instance: number, change: () => Promise<unknown>): Promise<void> {
+    const { page, open, chooseDevice, type, press, send } = await OpenCommands(program);
+    await open('Subscribe COV');
+    await chooseDevice(instance);
+    await type({ monitoredObjectType: 'Analog Input', monitoredObjectInstance: '1', lifetime: '600' });
+    await send();
+    await open('COV Subscriptions');
+    await page.getByRole('row', { name: new RegExp(`Device ${instance} .* Active .* [2-9], last`) }).waitFor();
+
+    await open('Backup and Restore');
+    const file = program.file('backup.json');
+    program.dialogs.answer(file);
+    await press('Choose…');
+    await press('Start backup');
+    await page.getByText(`Saved the backup to ${file}.`).waitFor();
+    await change();
+    await page.getByText('Restore', { exact: true }).click();
+    program.dialogs.answer(file);
+    await press('Choose…');
+    await page.getByText('Still needed: confirmation').waitFor();
+    await page.getByText('I understand this replaces').click();
+    await press('Start restore');
+    await page.getByText('Restore complete.').waitFor();
+    await Mouse.leave(program.main.getByRole('dialog'));
+}
+
 it.runIf(canIsolate)(
-    'is a building without any network: devices are scanned, alarms acknowledged and logs read',
+    'is a building without any network: devices are scanned, written, backed up and restored, alarms acknowledged and logs read',
     async () => {
         const program = await StartProgram({
             devices: [],
@@ -74,6 +128,14 @@ it.runIf(canIsolate)(
         expect(test).toMatchObject({ ok: true, recordsRead: 150 });
 
         await expect(main.getByText('no device answered').count()).resolves.toBe(0);
+        await readLogAndEditSchedule(program);
+        const alarming = simulation.devices.find(({ instance }) => instance === ALARMING)!;
+        await subscribeAndRestore(program, ALARMING, async () => {
+            await ask({ action: 'addObject', id: alarming.id, objectType: 'analog-value', objectInstance: 77, name: LATER });
+            await until('the object is saved', () => saved(program).includes(LATER));
+        });
+        await until('the object is gone', () => !saved(program).includes(LATER));
+
         const alarms = main.getByRole('toolbar').getByRole('button', { name: /^Alarms/ });
         await alarms.filter({ hasText: /[1-9]/ }).waitFor({ timeout: 120_000 });
         await alarms.click();
@@ -86,33 +148,66 @@ it.runIf(canIsolate)(
     400_000,
 );
 
+const PEER = 999;
+const [ANALOG_OUTPUT, DEVICE, NOTIFICATION_CLASS] = [1, 8, 15];
+const wholeDay = {
+    validDays: new Array<boolean>(7).fill(true),
+    fromTime: { hour: 0, minute: 0, second: 0, hundredths: 0 },
+    toTime: { hour: 23, minute: 59, second: 59, hundredths: 99 },
+};
+
 it.runIf(canIsolate)(
-    'keeps what a peer has written to a virtual device, after a kill too',
+    'serves a peer on the network, keeps what it has written after a kill too, and is never asked there by ourselves',
     async () => {
-        const program = await StartProgram({ devices: [] });
+        const program = await StartProgram({ devices: [{ instance: PEER }] });
+        const { site } = program;
+        const peer = site.device(PEER);
         await program.logged('BACnet network connected');
         const { ask } = await asking(program);
-        const { simulation } = await ask({ action: 'add', instance: FIRST, template: 'writable-outputs' });
-        const destination = { network: simulation.networkInStack!, address: Buffer.of(FIRST >> 8, FIRST & 0xff) };
-        const answers: Buffer[] = [];
-        const wire = program.site.wire!;
-        const peer = await wire.open(wire.addressOf(0), frame => void answers.push(Buffer.from(frame)));
-        onTestFinished(() => peer.close());
-        const send = async (frame: Uint8Array) => {
-            answers.length = 0;
-            peer.send(frame, `${program.computer.address}:47808`);
-            return until('the device answers', () => answers.find(answer => ServiceOf(Decode(answer)) !== 'whoIs'));
-        };
-        const valve = { objectIdentifier: { type: 1, instance: 1 }, propertyIdentifier: 85 };
-        await send(Frames.Request('writeProperty', { ...valve, propertyValue: any(4, 37.5), priority: 8 }, { destination }));
-        await until('it is saved', () => readFileSync(join(program.documents, 'brindor.json'), 'utf8').includes('37.5'));
+        await ask({ action: 'add', instance: FIRST, template: 'writable-outputs' });
+        const { simulation } = await ask({ action: 'add', instance: ALARMING, template: 'alarms-and-events' });
+        const network = simulation.networkInStack!;
+        const at = (instance: number) => ({
+            address: `${program.computer.address}:47808`,
+            behind: { network, address: Buffer.of(instance >> 8, instance & 0xff) },
+        });
+        const heard = (service: string) => site.heard.map(({ octets }) => Decode(octets)).filter(it => ServiceOf(it) === service);
+
+        site.forget();
+        await StartFullScan(program);
+        await ScanEnded(program);
+        const toUs = site.heard.filter(({ octets }) => readFrame(0, octets)?.npdu?.destination?.network === network);
+        expect(toUs).toEqual([]);
+
+        site.forget();
+        peer.station.sendNetworkMessage('whoIsRouterToNetwork', { networkNumber: network });
+        const isRouter = ({ octets }: { octets: Uint8Array }) =>
+            readFrame(0, octets)?.npdu?.messageType === networkMessages.iAmRouterToNetwork.type;
+        await until('the router has answered', () => site.heard.some(isRouter));
+        peer.tell('whoIs', {}, { ...at(0), behind: { network, address: Buffer.of() } });
+        await until('both devices have answered', () => heard('iAm').length === 2);
+        const recipient = { device: { type: DEVICE, instance: PEER } };
+        const destination = { ...wholeDay, recipient, processIdentifier: 42, issueConfirmedNotifications: true };
+        const recipients = { objectIdentifier: { type: NOTIFICATION_CLASS, instance: 1 }, propertyIdentifier: 102 };
+        const listOfElements = ValueOctets('notification-class', 'recipient-list', [
+            { ...destination, transitions: [true, true, true] },
+        ]);
+        await expect(peer.ask('addListElement', { ...recipients, listOfElements }, at(ALARMING))).resolves.toBe('simpleAck');
+        await until('the alarm has come', () => heard('confirmedEventNotification')[0], 60_000);
+        const valve = { objectIdentifier: { type: ANALOG_OUTPUT, instance: 1 }, propertyIdentifier: 85 };
+        const command = { ...valve, propertyValue: any(4, 37.5), priority: 8 };
+        await expect(peer.ask('writeProperty', command, at(FIRST))).resolves.toBe('simpleAck');
+        await until('it is saved', () => saved(program).includes('37.5'));
+
         program.process.kill();
         await program.process.ended;
         await program.restart();
         await until('the device is back', () => program.log().split(`Virtual device ${FIRST} (`).length > 2);
         await until('it is connected', () => program.log().split('BACnet network connected').length > 2);
-        const answer = await send(Frames.Request('readProperty', valve, { destination }));
-        expect(answer.includes(Buffer.from(any(4, 37.5)))).toBe(true);
+        site.forget();
+        await expect(peer.ask('readProperty', valve, at(FIRST))).resolves.toBe('complexAck');
+        expect(site.heard.some(({ octets }) => Buffer.from(octets).includes(any(4, 37.5)))).toBe(true);
+        await until('alarms come again', () => heard('confirmedEventNotification')[0], 60_000);
     },
-    180_000,
+    240_000,
 );
