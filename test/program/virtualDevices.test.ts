@@ -206,7 +206,7 @@ it.runIf(canIsolate)(
         await until('it is connected', () => program.log().split('BACnet network connected').length > 2);
         site.forget();
         await expect(peer.ask('readProperty', valve, at(FIRST))).resolves.toBe('complexAck');
-        expect(site.heard.some(({ octets }) => Buffer.from(octets).includes(any(4, 37.5)))).toBe(true);
+        expect(site.heard.some(({ octets }) => Buffer.from(octets).includes(Buffer.from(any(4, 37.5))))).toBe(true);
         await until('alarms come again', () => heard('confirmedEventNotification')[0], 60_000);
     },
     240_000,
