@@ -3,6 +3,7 @@ import type { ObjectTypeDescriptions } from '../../../Common/Records/BrindorStat
 import type { FollowSource } from '../../../Common/Records/Simulations';
 import { NetworkKeyDecoder } from '../../bridge';
 import { SortDeviceObjects } from '../../Common/Values/DeviceObjects';
+import { NumberedName } from '../../Common/Wording/TreeNames';
 import { useBrindorStore } from '../../stores/Brindor';
 import { deviceTree } from '../../stores/DeviceTreeDatabase';
 import { GetDiscoveredDevices } from '../../stores/Discovered';
@@ -51,6 +52,7 @@ export function SavedSourceLabel({ networkKey = '', objectType, objectInstance }
 export function RemoteSimulationSources(types: ReadonlyMap<number, string>): SourceEntry[] {
     const brindor = useBrindorStore();
     const networkInStack = brindor.state?.simulation?.networkInStack ?? null;
+    const labels = new Map([...types].map(([type, objectType]) => [type, { objectType, label: TypeLabel(objectType) }]));
     const own = new Set([...brindor.virtualDevices, ...brindor.hostedDevices].map(({ instance }) => Number(instance)));
     return GetDiscoveredDevices()
         .filter(
@@ -62,11 +64,13 @@ export function RemoteSimulationSources(types: ReadonlyMap<number, string>): Sou
         .flatMap(({ networkKey, instance, connectionString, destinationNetwork }) => {
             const device = RemoteDeviceText(instance, connectionString, Number(destinationNetwork));
             return SortDeviceObjects(deviceTree.GetDeviceObjects(networkKey)).flatMap(({ _meta }) => {
-                const objectType = types.get(Number(_meta.objectTypeNumeric));
-                if (!objectType) return [];
-                const name = _meta.name ? ` (${_meta.name})` : '';
-                const label = `${TypeLabel(objectType)} ${_meta.objectInstance}${name} ${device}`;
-                return [{ networkKey, objectType, objectInstance: _meta.objectInstance, label }];
+                const type = labels.get(Number(_meta.objectTypeNumeric));
+                if (!type) return [];
+                // In the tree an object's name stands behind its instance: "2 - Supply".
+                const named = _meta.name.slice(NumberedName(_meta.objectInstance, ' ').length - 1);
+                const name = named && ` (${named})`;
+                const label = `${type.label} ${_meta.objectInstance}${name} ${device}`;
+                return [{ networkKey, objectType: type.objectType, objectInstance: _meta.objectInstance, label }];
             });
         });
 }

@@ -24,7 +24,7 @@ export function useObjectDialog(page: VirtualDevicesPage, { device, object }: Ex
     const objectType = ref(object?.objectType ?? NEW_OBJECT_TYPE);
     const objectDescription = computed(() => page.objectTypes?.types[objectType.value]);
     const simulatedTypes = computed(() => page.objectTypes && SimulatedTypes(page.objectTypes));
-    const isSimulated = (type: string) => [...(simulatedTypes.value?.values() ?? [])].includes(type);
+    const isSimulated = (type: string) => !!page.objectTypes?.types[type]?.simulationFamily;
     let before: ObjectForm | undefined;
 
     const Change = (change: Partial<ObjectForm>) => void (form.value = { ...form.value!, ...change });
