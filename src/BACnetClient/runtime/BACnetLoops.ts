@@ -25,7 +25,7 @@ export class BACnetLoops {
     private timers: NodeJS.Timeout[] = [];
     private woken?: NodeJS.Immediate;
     private memoryLoggedAt = -Infinity;
-    private wasIdle = false;
+    private wasIdle = true;
 
     constructor(private readonly runtime: Runtime) {}
 
