@@ -1,3 +1,5 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { describe, expect, it } from 'vitest';
 import { canIsolate, StartProgram, until } from '.';
@@ -86,5 +88,11 @@ describe.runIf(canIsolate)('the BACnet reference', { timeout: 180_000 }, () => {
         await show('objects/file.md');
         const next = await program.page('ReferenceGuide');
         await next.getByRole('heading', { name: 'File', level: 1 }).waitFor();
+        await program.restart();
+        const place = JSON.parse(readFileSync(join(program.documents, 'reference_guide.json'), 'utf8')) as object;
+        expect(place).toEqual({
+            bounds: { x: expect.any(Number), y: expect.any(Number), width: 1100, height: 820 },
+            maximized: false,
+        });
     });
 });
