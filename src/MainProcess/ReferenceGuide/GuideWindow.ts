@@ -3,6 +3,7 @@ import { BrokerNames } from '../../Common/BrokerNames';
 import { loggerObj } from '../../Common/Host/Logger';
 import { MaySend, SendToWindow } from '../../Common/Link';
 import { messageOf } from '../../Common/Unknown';
+import { WaitAtMost } from '../../Common/WaitAtMost';
 import type { AppWindow, WindowOptions } from '../../Platform/Shell';
 import { IS_DEV } from '../DevelopmentMode';
 import { HardenWindow } from '../HardenWindow';
@@ -13,6 +14,8 @@ import { FitBoundsToDisplays, LoadReferenceGuideState, SaveReferenceGuideState }
 
 const logger = loggerObj.child({ label: 'ReferenceGuide' });
 const ABORTED_LOAD = -3;
+/** A page that hangs can be closed all the same. */
+const SAVE_LIMIT_MS = 1_000;
 
 export const referenceGuideWindowSettings = {
     name: 'referenceGuide',
@@ -42,10 +45,12 @@ async function createGuideWindow(program: Program, manager: () => ReferenceGuide
         state.windows.referenceGuide = undefined;
         manager().OnClosed();
     };
+    const destroy = () =>
+        window.destroy().catch(error => logger.warn(`Could not close the Reference Guide: ${messageOf(error)}`));
     HardenWindow(window);
     window.on('closeRequested', request => {
         request.refuse(); // its place can be asked for only while it is there
-        void SaveReferenceGuideState(window).then(() => window.destroy());
+        void WaitAtMost(SaveReferenceGuideState(window), SAVE_LIMIT_MS, undefined).then(destroy);
     });
     window.on('navigationRefused', address => logger.warn(`Blocked the Reference Guide from navigating to ${address}`));
     window.on('loadFailed', (code, text, address) => {
@@ -54,7 +59,7 @@ async function createGuideWindow(program: Program, manager: () => ReferenceGuide
     window.on('pageGone', (reason, exitCode) => {
         logger.error(`Reference Guide renderer ended: ${reason} (exit code ${exitCode})`);
         end();
-        window.destroy().catch(error => logger.warn(`Could not close the Reference Guide: ${messageOf(error)}`));
+        void destroy();
     });
     window.once('closed', () => {
         logger.info('Reference Guide window closed.');
