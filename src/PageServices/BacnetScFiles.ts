@@ -124,6 +124,7 @@ export function CreateBacnetScServices({ accepted, acceptedToRead, noteNamed }: 
                 validateHubCertificate: validateHubCertificate !== false,
             };
             const saved = await SaveBacnetScImport(candidate, choice, documents());
+            shown = undefined; // with its keys
             const device = candidate.devices.find(({ id }) => id === deviceId);
             if (device?.certificate)
                 await MarkRequestImported(documents(), device.certificate.pem, {
