@@ -17,7 +17,6 @@ const logger = loggerObj.child({ label: 'BACnetCallbacks' });
 
 const { NETWORK_TYPE_BACNET_MSTP, BACNET_DEBUG_LOG_TYPE_ERROR } = BACnetConstants;
 const SHORTEST_FRAME = 4;
-const BVLC_SC_ENCAPSULATED_NPDU = 0x01;
 /** Annex AB.2.5: what goes to other nodes. */
 const ENCAPSULATED_NPDU = 1;
 
