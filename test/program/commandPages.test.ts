@@ -50,7 +50,7 @@ it.runIf(canIsolate)(
         await send();
         await page.locator('[data-status=failed]').getByText('only while the Brindor acts as a router').waitFor();
         await open('BACnet/SC Certificates');
-        await page.getByText('Still needed: the target').waitFor();
+        await page.getByText('Target Network Port').first().waitFor();
         const others = BACNET_COMMAND_DEFINITIONS.filter(
             ({ name, customPageComponent }) => !(name in COMMAND_CASES) && !customPageComponent,
         );
