@@ -1,5 +1,8 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { expect, it } from 'vitest';
-import { SerialPortService } from './SerialPortService';
+import { ListWithoutUdev, SerialPortService } from './SerialPortService';
 
 const listed = (paths: string[], platform: NodeJS.Platform, withoutUart: string[] = []) =>
     new SerialPortService(
@@ -32,4 +35,14 @@ it('tells what the system says of a port, and leaves out what says nothing', asy
     };
     const service = new SerialPortService('win32', undefined, async () => [port, { path: 7 }]);
     expect(await service.listPorts()).toEqual([{ path: 'COM3', friendlyName: 'USB Serial Port (COM3)', vendorId: '0403' }]);
+});
+
+it('lists the ports by name alone where udev is missing', async () => {
+    const devices = mkdtempSync(join(tmpdir(), 'devices-'));
+    for (const name of ['ttyUSB0', 'tty7', 'null']) writeFileSync(join(devices, name), '');
+    const missing = Object.assign(new Error('spawn udevadm ENOENT'), { syscall: 'spawn udevadm' });
+    const broken = new Error('no such library');
+    expect(await ListWithoutUdev(() => Promise.reject(missing), devices)).toEqual([{ path: '/dev/ttyUSB0' }]);
+    await expect(ListWithoutUdev(() => Promise.reject(broken), devices)).rejects.toBe(broken);
+    rmSync(devices, { recursive: true });
 });

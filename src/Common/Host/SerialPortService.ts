@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs';
+import { readdirSync, readFileSync } from 'node:fs';
 import type { SerialPortInfo } from '../Records/SerialPorts';
 import { loggerObj } from './Logger';
 
@@ -26,6 +26,19 @@ async function askSystem(): Promise<ListedPort[]> {
     return (await autoDetect().list()) as unknown as ListedPort[];
 }
 
+const isUdevMissing = (error: unknown) => String((error as NodeJS.ErrnoException).syscall).startsWith('spawn');
+
+/** A Linux without udev can't say what is plugged in, but its ports can be used all the same. */
+export async function ListWithoutUdev(list: () => Promise<ListedPort[]>, devices = '/dev'): Promise<ListedPort[]> {
+    try {
+        return await list();
+    } catch (error) {
+        if (!isUdevMissing(error)) throw error;
+        const names = readdirSync(devices).filter(name => /^tty(S|USB|ACM)\d+$/.test(name));
+        return names.map(name => ({ path: `/dev/${name}` }));
+    }
+}
+
 /** Linux makes ports that have no UART behind them: they would open, and stay silent. */
 export function IsPhantomLinuxSerialPort(portPath: string, readType = ReadSysfsType): boolean {
     const tty = LINUX_UART.exec(portPath)?.[1];
@@ -49,7 +62,7 @@ export class SerialPortService {
     constructor(
         private readonly platform = process.platform,
         private readonly readType = ReadSysfsType,
-        private readonly list = askSystem,
+        private readonly list = () => ListWithoutUdev(askSystem),
     ) {}
 
     async listPorts(): Promise<SerialPortInfo[]> {
