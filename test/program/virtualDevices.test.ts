@@ -128,6 +128,7 @@ it.runIf(canIsolate)(
         expect(test).toMatchObject({ ok: true, recordsRead: 150 });
 
         await expect(main.getByText('no device answered').count()).resolves.toBe(0);
+        await main.locator('#notification-drawer').getByRole('button', { name: 'Close' }).click();
         await readLogAndEditSchedule(program);
         const alarming = simulation.devices.find(({ instance }) => instance === ALARMING)!;
         await subscribeAndRestore(program, ALARMING, async () => {
