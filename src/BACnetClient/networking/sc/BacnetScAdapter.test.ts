@@ -172,6 +172,8 @@ test('turns to the failover hub and back, under one name; tells only when no hub
     expect([adapter.IsConnected(), name(), adapter.GetGap()]).toEqual([false, '', 'long']);
     await settled(1500);
     expect(reports.linkResumed).not.toHaveBeenCalled();
+    // No later dial that has failed stands as under way.
+    await vi.waitFor(() => expect(client.diagnostics().steps[2]).toMatchObject({ status: 'failed' }));
     await failover.start();
     await vi.waitFor(() => expect(reports.linkResumed).toHaveBeenCalledOnce(), 4000);
     expect([name(), adapter.GetGap()]).toEqual([primary.uri, undefined]);
@@ -207,4 +209,5 @@ test('odd messages leave the link up, and a cancelled connect ends at once', asy
     await vi.waitFor(() => expect(hub.dials).toBe(2));
     expect(client.adapter.CancelConnect()).toBe(true);
     await outcome;
+    expect(client.diagnostics().steps.map(({ status }) => status)).toEqual(Array(7).fill('pending'));
 });

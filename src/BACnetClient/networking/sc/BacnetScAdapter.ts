@@ -241,12 +241,15 @@ export class BacnetScAdapter implements NetworkAdapterContract {
         const nothing = new Uint8Array();
         const hubs = [...this.hubs.values()];
         this.isUp = false;
+        // First, since a hub that we leave hasn't failed.
+        this.config = undefined;
         // It answers false. Its callbacks come from inside the call, and its last frame too.
         this.parts.stack.SetBACnetSCHubConnector(nothing, 0, nothing, 0, nothing, 0);
-        this.config = undefined;
         this.hubs.clear();
         this.failures.clear();
         this.inbound.clear();
+        // What has failed stays to be read; nothing else is under way or established any more.
+        if (!this.ladder.hasFailed) this.ladder.reset();
         await Promise.all(hubs.map(({ socket }) => socket.close()));
     }
 
@@ -315,12 +318,14 @@ export class BacnetScAdapter implements NetworkAdapterContract {
 
     private lose(hub: Hub, reason: string): void {
         const { config } = this;
-        if (!config || !(this.pending || this.isUp)) return;
+        if (!config) return;
         if (this.hubInUse) return logger.info(`BACnet/SC: no connection to the other hub, ${hub.socket.uri}: ${reason}`);
         this.noteFailure(hub, reason);
         // After the primary the stack turns to the failover hub.
         if (hub.socket.uri !== (config.secondaryHub || config.primaryHub)) return;
         if (this.pending) return this.pending.reject(new Error(this.lastError));
+        // Told once for each loss; the steps show each later dial.
+        if (!this.isUp) return;
         this.isUp = false;
         this.reports?.linkInterrupted(this.lastError);
     }
@@ -333,8 +338,10 @@ export class BacnetScAdapter implements NetworkAdapterContract {
         const config = this.config!;
         const reachedStep = isAccepted ? 'connectAccept' : this.ladder.reachedStep;
         const { headline, ...failure } = classifyDial(raw, socket.uri, config, { ...socket.progress, reachedStep });
-        this.failures.set(socket.uri, `${headline} (${raw})`);
-        logger.warn(`BACnet/SC: ${this.failures.get(socket.uri)}`);
+        const text = `${headline} (${raw})`;
+        // A hub may be gone for days.
+        if (this.failures.get(socket.uri) !== text) logger.warn(`BACnet/SC: ${text}`);
+        this.failures.set(socket.uri, text);
         this.ladder.fail(failure, raw);
         if (failure.step !== 'tls' || this.ladder.hasHubCertificate) return;
         // The user compares it with his CA.

@@ -61,6 +61,10 @@ export class ConnectionLadder {
         this.changed();
     }
 
+    get hasFailed(): boolean {
+        return this.steps.some(({ status }) => status === 'failed');
+    }
+
     /** What the settings name. Answers what is wrong with the trusted CA, or ''. */
     summarizeConfigured({ trustedCa, ownCertificate }: Credentials): string {
         this.certificates = [
