@@ -1,6 +1,16 @@
 import { execFileSync } from 'node:child_process';
 import { createPrivateKey, X509Certificate } from 'node:crypto';
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+    existsSync,
+    mkdirSync,
+    mkdtempSync,
+    readdirSync,
+    readFileSync,
+    rmSync,
+    statSync,
+    symlinkSync,
+    writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { zipSync } from 'fflate';
@@ -17,6 +27,7 @@ import type {
     CertificateRequestFile,
     PendingCertificateRequest,
 } from '../Common/Records/BacnetScImport';
+import { CreateFile } from './BacnetSc/PrivateFiles';
 import { ReadZipEntries, WriteZip } from './BacnetSc/Zip';
 import { PageServiceChannel, type BacnetScPackageLoadResult, type PageServiceName } from './Contracts';
 import { RegisterPageServices } from './PageServices';
@@ -373,6 +384,9 @@ test('nothing is unpacked through a link, and a save that fails leaves the earli
     await expect(ask('WriteBacnetScPackage', { path, fields })).rejects.toThrow('too large');
     expect(contentOf(path)).toEqual(before);
     expect(readdirSync(at('user')).filter(name => name.endsWith('.tmp'))).toEqual([]);
+
+    await expect(CreateFile(at('half.pem'), 12 as never)).rejects.toThrow();
+    expect(existsSync(at('half.pem'))).toBe(false);
 });
 
 test('mutated archives, certificates and requests end in an answer or a sentence', async () => {

@@ -62,12 +62,13 @@ const failWith =
         throw new Error(DescribeWriteFailure(path, error), { cause: error });
     };
 
-/** Creates a file that isn't there yet. */
+/** Creates a file that isn't there yet. Nothing stays of one that can't be written whole: it would pass for a key. */
 export async function CreateFile(path: string, content: string | Uint8Array, mode?: number): Promise<void> {
     const file = await open(path, 'wx', mode).catch(failWith(path));
     try {
         await file.writeFile(content);
     } catch (error) {
+        await rm(path, { force: true }).catch(() => undefined);
         failWith(path)(error);
     } finally {
         await file.close();
