@@ -17,12 +17,20 @@ const STEP_NAMES = [
     'Reinitialize the device',
 ];
 export const SIGN_STEP = 5;
+export const CLEAR_STEP = 6;
 export const WRITE_STEP = 7;
 export const ScCertificateStepName = (step: number): string => STEP_NAMES[step - 1] ?? `Step ${step}`;
 
-/** What a failure while writing leaves behind. */
-export const INCOMPLETE_CERTIFICATE_FILE =
-    'The certificate file on the device is incomplete: write it again before the device restarts.';
+/** Of the protocol layer's classes of failure those after which the device may have done what it was asked for. */
+const WITHOUT_ANSWER = [65537, 65538];
+
+/** What a failure leaves on the device that has to be put right, or ''. */
+export function DescribeCertificateFileLeft(procedure: unknown, step: unknown, errorClass: unknown): string {
+    const remedy = 'write it again before the device restarts.';
+    if (step === WRITE_STEP) return `The certificate file on the device is incomplete: ${remedy}`;
+    const mayBeEmpty = step === CLEAR_STEP && procedure !== 'removeIssuer' && WITHOUT_ANSWER.includes(Number(errorClass));
+    return mayBeEmpty ? `The certificate file on the device may be empty now: ${remedy}` : '';
+}
 
 /** One for each step done, then exactly one with an end. */
 export interface ScCertificateProgressMessage {

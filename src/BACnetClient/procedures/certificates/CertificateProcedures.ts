@@ -2,7 +2,8 @@ import { BrokerNames } from '../../../Common/BrokerNames';
 import { loggerObj } from '../../../Common/Host/Logger';
 import { MAX_PASSWORD_CHARACTERS } from '../../../Common/Records/Procedures';
 import {
-    INCOMPLETE_CERTIFICATE_FILE,
+    CLEAR_STEP,
+    DescribeCertificateFileLeft,
     MAX_NETWORK_PORT_INSTANCE,
     ScCertificateStepName,
     SIGN_STEP,
@@ -26,7 +27,6 @@ const logger = loggerObj.child({ label: 'SCCertificateProcedures' });
 const ACTIVATE_CHANGES = 7;
 const WARMSTART = 1;
 const CHARACTER_SET_UTF8 = 0;
-const CLEAR_STEP = 6;
 /** The same that other procedures have at a close. */
 const WHOLE_FILE_WAIT_MS = 2000;
 
@@ -47,11 +47,11 @@ const FAILURE_REASONS: Record<number, string> = {
     65542: "The device's reply didn't carry what the step needs (an empty CSR, a file over 64 KiB, or data at the wrong offset)",
 };
 
-function describeFailure(step: number, errorClass: number, errorCode: number): string {
+function describeFailure(procedure: ScCertificateProcedure, step: number, errorClass: number, errorCode: number): string {
     const known = FAILURE_REASONS[errorClass];
     const code = errorClass <= 65537 ? ` (reason ${errorCode})` : '';
     const reason = known ? `${known}${code}.` : `The device answered with an error: class ${errorClass}, code ${errorCode}.`;
-    return step === WRITE_STEP ? `${reason} ${INCOMPLETE_CERTIFICATE_FILE}` : reason;
+    return `${reason} ${DescribeCertificateFileLeft(procedure, step, errorClass)}`.trimEnd();
 }
 
 interface Run extends Pick<
@@ -198,7 +198,7 @@ export class CertificateProcedures {
         } else if (status === statuses.succeeded) this.finish(run, { status: 'succeeded', ...fields });
         else if (status === statuses.cancelled) this.finish(run, { status: 'cancelled', reason: CANCELLED });
         else {
-            const reason = describeFailure(step, errorClass, errorCode);
+            const reason = describeFailure(run.procedure, step, errorClass, errorCode);
             this.finish(run, { status: 'failed', ...fields, errorClass, errorCode, reason });
         }
     };

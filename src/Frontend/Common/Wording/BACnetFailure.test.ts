@@ -84,3 +84,13 @@ test('BACnet/SC: the hub by its host, an empty hub, a failed certificate step', 
     );
     expect(DescribeScCertificateFailure({})).toBe('no reason given.');
 });
+
+test.each([
+    ['replaceOperational', 6, 65538, 'may be empty now'],
+    ['replaceOperational', 6, 2, ''], // the device has refused
+    ['removeIssuer', 6, 65538, ''],
+    ['addIssuer', 7, 2, 'is incomplete'],
+])('%s, failed in step %i with class %i: the certificate file on the device %s', (procedure, step, errorClass, left) => {
+    const text = DescribeScCertificateFailure({ procedure, step, errorClass });
+    expect(/The certificate file on the device (.*):/.exec(text)?.[1] ?? '').toBe(left);
+});

@@ -1,5 +1,5 @@
 import { ToNumber } from '../../../Common/Packet';
-import { INCOMPLETE_CERTIFICATE_FILE, WRITE_STEP } from '../../../Common/Records/ScCertificates';
+import { DescribeCertificateFileLeft } from '../../../Common/Records/ScCertificates';
 import type { NumberOrText } from '../../../Common/Tasks';
 import { BACnetEnumerations } from '../../bridge';
 import { TranslateAbortReason, TranslateError, TranslateRejectReason } from './GetErrorTranslation';
@@ -30,6 +30,7 @@ const STACK_FAILURES: Record<number, string> = {
 };
 
 interface FailedStep {
+    procedure?: string;
     step?: number;
     stepName?: string;
     errorClass?: NumberOrText | null;
@@ -62,6 +63,6 @@ function describeCause({ errorClass, errorCode, reason }: FailedStep, enumName: 
 export function DescribeScCertificateFailure(message: FailedStep, enumName = WindowEnumName): string {
     const request = STEP_REQUESTS[(message.step ?? 0) - 1];
     const prefix = message.stepName ? `${message.stepName}${request ? ` (${request})` : ''} failed: ` : '';
-    const cause = describeCause(message, enumName);
-    return prefix + (message.step === WRITE_STEP ? `${cause} ${INCOMPLETE_CERTIFICATE_FILE}` : cause);
+    const left = DescribeCertificateFileLeft(message.procedure, message.step, message.errorClass);
+    return `${prefix}${describeCause(message, enumName)} ${left}`.trimEnd();
 }
