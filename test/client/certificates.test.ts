@@ -78,11 +78,13 @@ it('takes a controller to another authority', async () => {
     expect(last()).toMatchObject({ status: 'waiting-for-signature', csrText: contentOf(2) });
     writeFileSync(at('request.csr'), last().csrText!);
     newAuthority.sign(at('request.csr'), at('signed.pem'));
+    newAuthority.sign(at('request.csr'), at('expired.pem'), { from: -9, to: -2 });
     const other = newAuthority.issue('other');
     // Each of these would cut the controller off, or show its key to everyone.
     for (const [signedCertificatePath, refusal] of [
         [at('request.csr'), 'holds no certificate'],
         [other.certificate, 'for another key'],
+        [at('expired.pem'), 'The signed certificate expired on'],
         [other.key, 'holds a private key'],
         [at('gone.pem'), "Couldn't read the signed certificate file."],
         ['signed.pem', 'Choose the signed certificate file.'],

@@ -23,7 +23,11 @@ export function ReadCertificateToWrite(path: unknown, label: string): { octets: 
     if (octets.includes('PRIVATE KEY'))
         Stop(`The ${label} file holds a private key, which must not reach the device. Choose the certificate alone.`);
     const [certificate] = ReadCertificates(octets);
-    return certificate ? { octets, certificate } : Stop(`The ${label} file holds no certificate.`);
+    if (!certificate) return Stop(`The ${label} file holds no certificate.`);
+    // Last year's fits the same request, when the device has kept its key.
+    if (Date.parse(certificate.validTo) < Date.now())
+        Stop(`The ${label} expired on ${certificate.validTo}, by this computer's clock. Choose the one that holds now.`);
+    return { octets, certificate };
 }
 
 /** Whether the certificate was made from the request: any other would cut the device off its hub. */
