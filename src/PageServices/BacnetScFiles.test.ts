@@ -11,6 +11,8 @@ import {
     symlinkSync,
     writeFileSync,
 } from 'node:fs';
+import promises from 'node:fs/promises';
+import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { zipSync } from 'fflate';
@@ -272,6 +274,26 @@ const identity = {
     clientCertificateFile: own.certificate,
     clientPrivateKeyFile: own.key,
 };
+
+test('a folder that only the system may open hides no other', async () => {
+    const stick = at('user', 'stick');
+    mkdirSync(join(stick, 'System Volume Information'), { recursive: true });
+    writeFileSync(join(stick, 'own.pem'), contentOf(own.certificate));
+    const { readdir } = promises;
+    const closed = vi
+        .spyOn(promises, 'readdir')
+        .mockImplementation(((path: string, options: object) =>
+            path.includes('System') ? Promise.reject(new Error('EPERM')) : readdir(path, options as never)) as never);
+    syncBuiltinESMExports();
+    try {
+        const found = await ask<BacnetScImportFindings>('ReadBacnetScImportSource', { path: stick });
+        expect(found.devices).toHaveLength(1);
+        expect(found.problems).toContain("System Volume Information couldn't be opened.");
+    } finally {
+        closed.mockRestore();
+        syncBuiltinESMExports();
+    }
+});
 
 test('a package carries an identity to another home, and a configuration saved from it outlives it', async () => {
     const path = at('user', 'site.bacnetsc');

@@ -21,27 +21,41 @@ const MAX_DEPTH = 8;
 class Taken {
     readonly files: SourceFile[] = [];
     private skipped = 0;
+    private readonly closed: string[] = [];
 
     async add(name: string, size: number, read: () => Promise<Buffer>): Promise<void> {
         if (this.files.length >= MAX_FILES || size > MAX_FILE_BYTES) this.skipped++;
         else this.files.push({ name, bytes: await read() });
     }
 
+    /** The root of a drive always has folders that only the system may open. */
+    passOver(name: string): void {
+        this.closed.push(name);
+    }
+
     /** One of them may have been the user's own certificate. */
     get problems(): string[] {
+        const { skipped, closed } = this;
         const limits = `At most ${MAX_FILES} files of up to ${MAX_FILE_BYTES / 1024} KiB are read`;
-        return this.skipped === 0 ? [] : [`${limits}; ${this.skipped} more ${this.skipped === 1 ? 'was' : 'were'} left out.`];
+        const others = closed.length > 1 ? ` and ${closed.length - 1} more` : '';
+        return [
+            ...(skipped === 0 ? [] : [`${limits}; ${skipped} more ${skipped === 1 ? 'was' : 'were'} left out.`]),
+            ...(closed.length === 0 ? [] : [`${closed[0]}${others} couldn't be opened.`]),
+        ];
     }
 }
 
 /** Links are passed over: they may lead anywhere. */
 async function readFolder(root: string): Promise<Taken> {
     const taken = new Taken();
+    const addFile = async (name: string) =>
+        taken.add(name, (await stat(join(root, name))).size, () => readFile(join(root, name)));
     const walk = async (path: string, depth: number): Promise<void> => {
         for (const entry of await readdir(join(root, path), { withFileTypes: true })) {
             const name = `${path}${entry.name}`;
-            if (entry.isDirectory() && depth < MAX_DEPTH) await walk(`${name}/`, depth + 1);
-            else if (entry.isFile()) await taken.add(name, (await stat(join(root, name))).size, () => readFile(join(root, name)));
+            const passOver = () => taken.passOver(name);
+            if (entry.isDirectory() && depth < MAX_DEPTH) await walk(`${name}/`, depth + 1).catch(passOver);
+            else if (entry.isFile()) await addFile(name).catch(passOver);
         }
     };
     await walk('', 0);
