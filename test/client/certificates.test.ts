@@ -112,6 +112,7 @@ it('refuses what would fail on the way, before the device hears of it', async ()
         [{ ...add, reinitializedStateOfDevice: 0 }, 'activate changes (7) or warm start (1)'],
         [{ ...add, password: 'x'.repeat(21) }, 'at most 20 characters'],
         [{ ...add, newIssuerCertificatePath: key }, 'holds a private key'],
+        [{ ...add, newIssuerCertificatePath: at('old/controller.pem') }, "holds a device's certificate"],
         [{ ...add, currentIssuerCertificatePath: ' ' }, 'Choose the current issuer certificate file.'],
     ] as const)
         expect(await ask('START', fields)).toContain(refusal);

@@ -151,7 +151,10 @@ export class CertificateProcedures {
         const starts: Record<ScCertificateProcedure, () => (id: Uint8Array) => unknown> = {
             addIssuer: () => {
                 const current = ReadCertificate(given.currentIssuerCertificatePath, 'current issuer certificate');
-                const { octets } = ReadCertificateToWrite(given.newIssuerCertificatePath, 'new issuer certificate');
+                const { octets, certificate } = ReadCertificateToWrite(given.newIssuerCertificatePath, 'new issuer certificate');
+                // Old root certificates don't say that they are one.
+                if (!certificate.ca && certificate.subject !== certificate.issuer)
+                    Stop("The new issuer certificate file holds a device's certificate, not an authority's (CA).");
                 return id => stack.SCCertificateAddIssuer(id, port, ...Counted(current), ...Counted(octets), ...common());
             },
             replaceOperational: () => id =>
