@@ -60,6 +60,28 @@ describe('the life of a virtual device', () => {
         expect(client.logged()).toEqual([]);
     });
 
+    it('is edited and backed up as ever in a run in which it is renumbered', async () => {
+        const { virtual, peer, client } = await start();
+        const id = await virtual.add(1200);
+        const networkKey = virtualKey(virtual.state(), 1200);
+        const renumbering = { networkKey, oldDeviceInstance: 1200, newDeviceInstance: 1201 };
+        await client.ask(N.EVENT_BACNET_CLIENT_UPDATE_DEVICE_INSTANCE, renumbering);
+        expect(await virtual.result({ action: 'update', id, instance: 1200, name: 'Boiler' })).toMatchObject({ ok: true });
+        expect(virtual.state().hostedDevices[1]).toMatchObject({ instance: 1201, name: 'Boiler' });
+
+        const [startBackup, endBackup] = [2, 3];
+        for (const reinitializedStateOfDevice of [startBackup, endBackup]) {
+            expect(await peer.ask(1201, 'reinitializeDevice', { reinitializedStateOfDevice })).toBe('simpleAck');
+            await client.run(SAVED);
+        }
+        await virtual.request({ action: 'addObject', id, objectType: 'analog-value', name: 'Added later' });
+        const streamAccess = { fileStartPosition: 0, requestedOctetCount: 1400 };
+        const request = { fileIdentifier: object(10, 4194302), accessMethod: { streamAccess } };
+        const ack = (await peer.ask(1201, 'atomicReadFile', request)) as PacketNode;
+        const image = Buffer.from(HexOf(ack, 'AccessMethod', 'StreamAccess', 'FileData')!, 'hex').toString();
+        expect(image).toContain('Added later');
+    });
+
     it.each([
         [{ action: 'nonsense' }, 'Unknown virtual device request: nonsense'],
         [{ action: 'toString' }, 'Unknown virtual device request: toString'],

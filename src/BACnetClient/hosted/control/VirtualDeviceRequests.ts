@@ -77,7 +77,9 @@ export class VirtualDeviceRequests {
             const { virtualDevices } = this.configuration;
             const change = { instance: ReadNumber(instance), name: textOf(name), password: textOf(password) };
             return this.changed(virtualDevices.UpdateVirtualDevice(id, change), ({ device, previous }) => {
-                const problem = this.virtual.manager.RenumberDevice(device);
+                // A device that is renumbered for this run stays so until it is given another instance.
+                const isRenumbered = device.instance !== previous.instance;
+                const problem = isRenumbered ? this.virtual.manager.RenumberDevice(device) : undefined;
                 if (problem) virtualDevices.RestoreIdentity(device, previous);
                 else this.virtual.manager.RenameDevice(device);
                 return unless(problem);

@@ -33,19 +33,20 @@ export function ObjectsOfImage(data: Buffer): { objects: unknown } | undefined {
     }
 }
 
+/** By the instances that the stack knows, as all its callbacks. */
 export class DeviceImages {
     private readonly images = new Map<number, Image>();
 
     constructor(private readonly clock: Pick<Clock, 'elapsed'>) {}
 
     /** Answers the snapshot's length, or why a restore would refuse it. */
-    beginBackup(device: VirtualDeviceConfiguration): number | string {
+    beginBackup(instance: number, device: VirtualDeviceConfiguration): number | string {
         const data = BackupImage(device);
         const most = MAX_CONFIGURATION_FILE_BYTES;
         if (data.length > most) return `the device's image takes ${data.length} octets, and a restore takes at most ${most}`;
         const checked = CheckRestoredObjects(PersistableObjects(device.objects));
         if (!checked.ok) return `a restore would refuse it: ${checked.error}`;
-        this.images.set(device.instance, { mode: 'backup', data, usedAt: 0 });
+        this.images.set(instance, { mode: 'backup', data, usedAt: 0 });
         return data.length;
     }
 
@@ -60,15 +61,15 @@ export class DeviceImages {
         return image?.mode === 'restore' ? image.data : Buffer.alloc(0);
     }
 
-    contents(device: VirtualDeviceConfiguration, start?: number): Buffer {
+    contents(instance: number, device: VirtualDeviceConfiguration, start?: number): Buffer {
         const now = this.clock.elapsed();
-        const kept = this.images.get(device.instance);
+        const kept = this.images.get(instance);
         if (kept && kept.mode !== 'reading') return kept.data;
         const isOver = !kept || start === 0 || isStale(kept, now);
-        for (const [instance, image] of this.images) if (isStale(image, now)) this.images.delete(instance);
+        for (const [other, each] of this.images) if (isStale(each, now)) this.images.delete(other);
         const image: Image = isOver ? { mode: 'reading', data: BackupImage(device), usedAt: now } : kept;
         image.usedAt = now;
-        this.images.set(device.instance, image);
+        this.images.set(instance, image);
         return image.data;
     }
 

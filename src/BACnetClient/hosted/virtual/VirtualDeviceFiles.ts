@@ -136,7 +136,7 @@ export class VirtualDeviceFiles {
         const { history, images, deviceForInstance } = this.options;
         const device = deviceForInstance(instance);
         if (!device) return false;
-        const begun = images.beginBackup(device);
+        const begun = images.beginBackup(instance, device);
         if (typeof begun === 'string') history.Record(instance, 'Backup', 'not started', begun);
         else
             history.Record(
@@ -193,7 +193,7 @@ export class VirtualDeviceFiles {
     private contents(instance: number, file: number, start?: number): Buffer | undefined {
         const device = this.options.deviceForInstance(instance);
         if (!device || file !== CONFIGURATION_FILE_INSTANCE) return contentsOf(this.fileObject(instance, file));
-        return this.options.images.contents(device, start);
+        return this.options.images.contents(instance, device, start);
     }
 
     private emptyImage(instance: number): boolean {
