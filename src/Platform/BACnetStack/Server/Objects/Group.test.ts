@@ -35,6 +35,8 @@ it('a Group reads its members, which peers change by object', () => {
     expect(saved.splice(0)).toEqual([[first, second]]);
     expect(edit('addListElement', member(2, 9, PRESENT_VALUE))).toMatch(/valueOutOfRange/);
     expect(edit('addListElement', member(11, 1, PRESENT_VALUE))).toMatch(/valueOutOfRange/);
+    expect(edit('addListElement', member(8, 4194303, 77))).toMatch(/valueOutOfRange/);
+    expect(edit('addListElement', member(2, 2, 4194304))).toMatch(/valueOutOfRange/);
     expect(edit('addListElement', ...Array.from({ length: 63 }, (_, at) => member(2, 1, 1000 + at)))).toMatch(/noSpaceToAdd/);
     expect(edit('removeListElement', member(2, 1))).toBe('SimpleAck');
     expect(saved.splice(0)).toEqual([[second]]);

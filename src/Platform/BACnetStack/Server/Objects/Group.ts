@@ -33,9 +33,15 @@ function presentValue({ object: { device }, state, hosting }: At<Group>) {
 
 function requireMember({ objectIdentifier, listOfPropertyReferences }: ReadSpecification, { object }: At<Group>): void {
     if (listOfPropertyReferences.length > MOST_PROPERTIES) throw new Refusal(errorCodes.noSpaceToWriteProperty);
+    const { type, instance } = objectIdentifier;
     const isReadable =
         listOfPropertyReferences.length > 0 &&
-        listOfPropertyReferences.every(({ propertyIdentifier }) => !isGroupsValue(objectIdentifier, propertyIdentifier));
+        listOfPropertyReferences.every(
+            ({ propertyIdentifier, propertyArrayIndex: index }) =>
+                !isGroupsValue(objectIdentifier, propertyIdentifier) &&
+                // The wildcard instance and numbers beyond the standard's couldn't be saved.
+                referenceOf([type, instance, propertyIdentifier, index !== undefined, index ?? 0]) !== undefined,
+        );
     if (!isReadable || !findObject(object.device, objectIdentifier)) throw new Refusal(errorCodes.valueOutOfRange);
 }
 

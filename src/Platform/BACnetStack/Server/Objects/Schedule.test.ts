@@ -312,6 +312,7 @@ describe('a Schedule', () => {
                 1,
                 /invalidDataType/,
             ],
+            ['a value without an end', WEEKLY, day([1, real(Infinity)]), 1, /valueOutOfRange/],
             ['too many values', WEEKLY, day(...many), 1, /noSpaceToWriteProperty/],
             ['no hour', WEEKLY, day([ANY, real(1)]), 1, /valueOutOfRange/],
             ['a week of six days', WEEKLY, Buffer.concat(Array.from({ length: 6 }, () => day())), undefined, /writeAccessDenied/],

@@ -47,7 +47,14 @@ export function checkTimeValues(list: readonly TimeValue[], scheduleDefault: Uin
     for (const { time, value } of list) {
         if (!isTime(time)) throw new Refusal(errorCodes.valueOutOfRange);
         if (!fits(value, scheduleDefault)) throw new Refusal(errorCodes.invalidDataType);
+        if (!isSavedNumber(value)) throw new Refusal(errorCodes.valueOutOfRange);
     }
+}
+
+/** Neither a REAL that is no number nor an Unsigned of more than 32 bits can be saved. */
+function isSavedNumber(octets: Uint8Array): boolean {
+    const { datatype, value } = decodeApplicationValue(octets);
+    return typeof value !== 'number' || (datatype === REAL ? Number.isFinite(value) : value <= HIGHEST_U32);
 }
 
 export function fits(value: Uint8Array, scheduleDefault: Uint8Array): boolean {
