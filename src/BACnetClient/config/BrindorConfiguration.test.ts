@@ -112,7 +112,10 @@ describe('reading the file', () => {
 
     it('brings old names, clear passwords and copied devices up to date, and saves that', () => {
         const old = { device: { 1: { 'max-master': 127, 'max-manager': 64, 'slave-proxy-enable': true } } };
-        load(fileWith([virtual(1, { objects: old, password: 'sesame' }), { ...virtual(1), instance: 2, password: '' }]));
+        const ownName = { objectType: 8, objectInstance: 1, properties: [{ propertyIdentifier: 77 }] };
+        const group = { 1: { BrindorOptions: { Structure: { members: [ownName] } } } };
+        const copied = { objects: { ...virtual(1).objects, group }, instance: 2, password: '' };
+        load(fileWith([virtual(1, { objects: old, password: 'sesame' }), { ...virtual(1), ...copied }]));
         vi.advanceTimersByTime(SAVE_DELAY_MS);
         const [first, copy] = saved().simulation.devices;
         expect(fs.readFileSync(path, 'utf8')).not.toMatch(/sesame|"password"/);
@@ -120,6 +123,7 @@ describe('reading the file', () => {
         expect(CheckVirtualDevicePassword(first!, Buffer.from('sesame'))).toBe(true);
         expect([first!.id, copy!.id === first!.id, copy!.passwordDigest]).toEqual(['id-1', false, undefined]);
         expect(Object.keys(copy!.objects.device!)).toEqual(['2']);
+        expect(copy!.objects.group![1]!.BrindorOptions!.Structure).toMatchObject({ members: [{ objectInstance: 2 }] });
     });
 });
 

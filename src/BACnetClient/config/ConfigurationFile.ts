@@ -8,6 +8,7 @@ import { BrindorDeviceProperties, DefaultBrindorDeviceName, VirtualDevicePropert
 import { SampleSimulation } from '../hosted/objects/DeviceTemplates';
 import { IsObjectDatabase, ObjectsOf, type ObjectDatabase, type ObjectEntry } from '../hosted/objects/ObjectDatabase';
 import { CheckSimulation, Initial, Shape, SimulationFamilyOf, TargetProperty } from '../hosted/simulation/SimulationEngine';
+import { RenumberReferences } from './InstanceReferences';
 import { UpgradeVirtualDevicePassword, type PasswordDigest } from './VirtualDevicePassword';
 
 const log = loggerObj.child({ label: 'BrindorConfiguration' });
@@ -184,9 +185,11 @@ function separateCopy(device: VirtualDeviceConfiguration, earlierIds: ReadonlySe
         device.id = NewDeviceId();
         log.info(`Virtual device ${device.instance} had the id of another one and got its own.`);
     }
-    const [first] = Object.values(device.objects.device ?? {});
+    const [first] = Object.entries(device.objects.device ?? {});
     if (!first || device.objects.device?.[device.instance]) return isRepeated;
-    device.objects.device = { [device.instance]: first };
+    const [source, own] = first;
+    device.objects.device = { [device.instance]: own };
+    RenumberReferences(device.objects, Number(source), device.instance);
     log.info(`Virtual device ${device.instance}: its Device object now has that instance.`);
     return true;
 }
