@@ -182,6 +182,13 @@ describe('saving', () => {
     });
 });
 
+it('restores no object that every device has by itself', () => {
+    const { store } = load(fileWith([virtual(1)]));
+    const restore = (image: unknown) => store.virtualDevices.RestoreVirtualDeviceObjects('id-1', image).ok;
+    const images = [{ file: { 4194302: {} } }, { 'network-port': { 1: {} } }, { file: { 1: {} } }];
+    expect(images.map(restore)).toEqual([false, false, true]);
+});
+
 it("tests a device's password", () => {
     const device = { passwordDigest: MakePasswordDigest('Tür') };
     const passes = (text: string, record = device) => CheckVirtualDevicePassword(record, Buffer.from(text));

@@ -6,6 +6,7 @@ import { IsObjectDatabase, ObjectsOf, type ObjectDatabase, type ObjectEntry } fr
 import { IsHostedObjectType } from '../hosted/objects/ObjectTypes';
 import { CheckStructure, IsStackObjectType } from '../hosted/objects/StackObjects';
 import { Done, Fail, type ChangeResult } from './ChangeResult';
+import { CONFIGURATION_FILE_INSTANCE } from './VirtualDeviceObjects';
 
 export const MAX_RESTORE_OBJECTS = 5000;
 const MEBIBYTE = 1024 * 1024;
@@ -14,8 +15,13 @@ export const MAX_CONFIGURATION_FILE_BYTES = 4 * MEBIBYTE;
 export const MAX_RESTORE_BYTES = 8 * MEBIBYTE;
 const HIGHEST_INSTANCE = 4194302;
 
+/** An image that brings them would take them off the device with the next restore, and backups with them. */
+const isOfEveryDevice = (objectType: string, instance: string) =>
+    objectType === 'network-port' || (objectType === 'file' && Number(instance) === CONFIGURATION_FILE_INSTANCE);
+
 function checkNames(objectType: string, instance: string, entry: ObjectEntry): string | undefined {
     if (!/^\d+$/.test(instance)) return 'the instance must be a number.';
+    if (isOfEveryDevice(objectType, instance)) return 'every device has this object by itself.';
     if (Number(instance) > HIGHEST_INSTANCE) return `the instance must be between 0 and ${HIGHEST_INSTANCE}.`;
     const unknown = Object.keys(entry).find(name => name !== 'BrindorOptions' && PropertyNumber(name) === undefined);
     if (unknown !== undefined) return `unknown property ${unknown}.`;
