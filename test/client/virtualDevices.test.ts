@@ -27,8 +27,8 @@ const property = (type: number, instance: number, propertyIdentifier: number) =>
     objectIdentifier: object(type, instance),
     propertyIdentifier,
 });
-const [CALENDAR, ANALOG_VALUE, DEVICE] = [6, 2, 8];
-const [PRESENT_VALUE, DATE_LIST, OBJECT_NAME, UNITS] = [85, 23, 77, 117];
+const [CALENDAR, ANALOG_VALUE, DEVICE, TREND_LOG] = [6, 2, 8, 20];
+const [PRESENT_VALUE, DATE_LIST, OBJECT_NAME, UNITS, LOG_ENABLE] = [85, 23, 77, 117, 133];
 
 describe('the life of a virtual device', () => {
     it('is added, renumbered, stopped and removed, and an instance that has left the network stays out of use', async () => {
@@ -137,14 +137,19 @@ describe('a peer', () => {
         const listOfElements = ValueOctets('calendar', 'date-list', [date]);
         const added = await peer.ask(1200, 'addListElement', { ...property(CALENDAR, 1, DATE_LIST), listOfElements });
         expect(added).toBe('simpleAck');
+        await virtual.request({ action: 'addObject', id, objectType: 'trend-log', objectInstance: 1 });
+        const isSwitchedOff = { ...property(TREND_LOG, 1, LOG_ENABLE), propertyValue: any(1, false) };
+        expect(await peer.ask(1200, 'writeProperty', isSwitchedOff)).toBe('simpleAck');
         await client.run(SAVED);
         const [device] = saved().simulation.devices;
         expect(JSON.stringify(device!.objects['analog-value']![0])).toContain('21.5');
+        expect(device!.objects['trend-log']![1]!.BrindorOptions!.Structure).toMatchObject({ enable: false });
         expect(device!.objects.calendar![1]!.BrindorOptions!.Structure).toMatchObject({
             dateList: expect.arrayContaining([{ kind: 'date', date: { year: 2026, month: 12, day: 24, weekday: 255 } }]),
         });
         expect(virtual.device(1200).serviceEvents.map(({ service, detail }) => `${service}: ${detail}`)).toEqual([
             'AddListElement: added 1 element to calendar 1 Date_List',
+            'WriteProperty: wrote 1 element as trend-log 1 Enable',
         ]);
     });
 

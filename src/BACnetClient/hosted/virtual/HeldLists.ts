@@ -1,4 +1,4 @@
-/** The lists that the stack keeps and peers edit, by property, each with its place in the object's saved structure. */
+/** The lists and settings that the stack keeps and peers edit, by property, each with its place in the object's saved structure. */
 import { PROPERTY } from '../../../Enumerations/Identifiers';
 import type { ObjectEntry } from '../objects/ObjectDatabase';
 
@@ -11,6 +11,7 @@ export const HELD_LISTS = new Map<number | undefined, [member: string, saved: (e
     [PROPERTY.WEEKLY_SCHEDULE, ['weekly', asList]],
     [PROPERTY.EXCEPTION_SCHEDULE, ['exceptions', asList]],
     [PROPERTY.EFFECTIVE_PERIOD, ['effectivePeriod', ([period]) => period]],
+    [PROPERTY.ENABLE, ['enable', ([isEnabled]) => isEnabled]],
 ]);
 
 /** Takes over the whole list as it now stands. False for an object that isn't built from a structure. */

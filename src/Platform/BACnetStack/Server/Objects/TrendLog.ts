@@ -1,4 +1,4 @@
-import { bitString, enumerated, unsigned } from '../../Codec/Primitives';
+import { bitString, boolean, enumerated, unsigned } from '../../Codec/Primitives';
 import { decode, encode } from '../../Codec/Type';
 import { deviceObjectPropertyReference } from '../../Types/Common';
 import { logDatum, logRecord } from '../../Types/Logs';
@@ -99,6 +99,16 @@ export const trendLog = heldType<TrendLog>({
     },
     rows: {
         ...rowsOfLogs,
+        // Saved with the log: what a peer has switched stays so after the next start.
+        [properties.logEnable]: value(
+            boolean,
+            ({ state }) => state.log.isEnabled,
+            (at, isEnabled) => {
+                const { log } = at.state;
+                log.set(isEnabled, log.stopsWhenFull);
+                at.hosting.changedLists.note(at, properties.logEnable, () => [isEnabled]);
+            },
+        ),
         [properties.logDeviceObjectProperty]: value(deviceObjectPropertyReference, ({ state }) => state.logged),
         [properties.loggingType]: value(enumerated, ({ state }) => state.loggingType ?? loggingTypes.polled),
         [properties.logInterval]: value(unsigned, ({ state }) => state.logInterval),
