@@ -182,10 +182,11 @@ describe('saving', () => {
     });
 });
 
-it('restores no object that every device has by itself', () => {
+it('restores no object that every device has by itself, and an alarm state that Number_Of_States has left behind', () => {
     const { store } = load(fileWith([virtual(1)]));
     const restore = (image: unknown) => store.virtualDevices.RestoreVirtualDeviceObjects('id-1', image).ok;
-    const images = [{ file: { 4194302: {} } }, { 'network-port': { 1: {} } }, { file: { 1: {} } }];
+    const mode = { 'number-of-states': 2, BrindorOptions: { Intrinsic: { notificationClass: 1, alarmValue: 3 } } };
+    const images = [{ file: { 4194302: {} } }, { 'network-port': { 1: {} } }, { 'multi-state-value': { 1: mode } }];
     expect(images.map(restore)).toEqual([false, false, true]);
 });
 

@@ -40,9 +40,8 @@ function checkOptions(objectType: string, entry: ObjectEntry): string | undefine
         options.Structure = checked.value;
     }
     if (options.Intrinsic === undefined) return undefined;
-    const numberOfStates = Number(entry['number-of-states']) || undefined;
-    // Objects may name others that are gone: they are looked up at each use.
-    const checked = CheckIntrinsic(objectType, options.Intrinsic, { notificationClassExists: () => true, numberOfStates });
+    // Objects may name others that are gone, or a state that is: they are looked up at each use.
+    const checked = CheckIntrinsic(objectType, options.Intrinsic, { notificationClassExists: () => true });
     if (checked.ok) options.Intrinsic = checked.value;
     return checked.ok ? undefined : checked.error;
 }
