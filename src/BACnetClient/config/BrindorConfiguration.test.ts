@@ -158,6 +158,9 @@ describe('saving', () => {
         fs.mkdirSync(`${path}.tmp`);
         store.SetBrindorIdentity({ instance: 8 });
         vi.advanceTimersByTime(SAVE_DELAY_MS + 3 * SAVE_RETRY_MS);
+        // Peers go on writing: each write must not report the same full disk anew.
+        store.MarkObjectsChanged();
+        vi.advanceTimersByTime(SAVE_DELAY_MS);
         expect(saved().brindor.instance).toBe(7);
         fs.rmdirSync(`${path}.tmp`);
         retry(store);

@@ -161,7 +161,8 @@ export class BrindorConfiguration {
 
     ScheduleSave(): void {
         if (this.blockedReason !== null) return void this.block(this.blockedReason);
-        if (this.saveTimer && this.saveStatus.state === 'pending') return;
+        // A failed save is tried again at its own pace, and then takes this change along.
+        if (this.saveTimer && ['pending', 'failed'].includes(this.saveStatus.state)) return;
         this.saveAfter(SAVE_DELAY_MS);
         this.SetSaveStatus({ ...this.saveStatus, state: 'pending' });
     }
