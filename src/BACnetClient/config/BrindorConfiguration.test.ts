@@ -148,6 +148,15 @@ describe('saving', () => {
         expect(states).toEqual(['pending', 'saved']);
     });
 
+    it('keeps the value that a simulated object was given out of service, and else the one that it starts from', () => {
+        const Simulation = { algorithm: 'constant', parameters: { value: 20 } };
+        const object = (isOut: boolean) => ({ 'present-value': 55, 'out-of-service': isOut, BrindorOptions: { Simulation } });
+        const objects = { 'analog-input': { 1: object(true), 2: object(false) } };
+        load(fileWith([virtual(1, { objects })])).store.SaveNow();
+        const { 1: given, 2: moving } = saved().simulation.devices[0]!.objects['analog-input']!;
+        expect([given!['present-value'], moving!['present-value']]).toEqual([55, 20]);
+    });
+
     it.each([
         ['by timer', () => vi.advanceTimersByTime(SAVE_RETRY_MS)],
         ['at the close', (store: BrindorConfiguration) => store.Flush()],

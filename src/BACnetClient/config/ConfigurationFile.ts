@@ -7,6 +7,7 @@ import { FillRequiredProperties } from '../hosted/objects/Defaults';
 import { BrindorDeviceProperties, DefaultBrindorDeviceName, VirtualDeviceProperties } from '../hosted/objects/DeviceProperties';
 import { SampleSimulation } from '../hosted/objects/DeviceTemplates';
 import { IsObjectDatabase, ObjectsOf, type ObjectDatabase, type ObjectEntry } from '../hosted/objects/ObjectDatabase';
+import { IsOutOfService } from '../hosted/objects/ObjectState';
 import { CheckSimulation, Initial, Shape, SimulationFamilyOf, TargetProperty } from '../hosted/simulation/SimulationEngine';
 import { RenumberReferences } from './InstanceReferences';
 import { UpgradeVirtualDevicePassword, type PasswordDigest } from './VirtualDevicePassword';
@@ -220,10 +221,11 @@ export function FromFileData(file: BrindorConfigurationData): { data: BrindorCon
     return { data, needsSave: changes.includes(true) };
 }
 
-/** A simulated object is saved with the value that its simulation starts from. */
+/** A simulated object is saved with the value that its simulation starts from, unless somebody has taken it out of service. */
 function savedEntry(objectType: string, entry: ObjectEntry): ObjectEntry {
     const family = SimulationFamilyOf(objectType);
     const checked = CheckSimulation(objectType, entry.BrindorOptions?.Simulation);
+    if (checked.ok && checked.value.pauseWhenOutOfService && IsOutOfService(entry)) return entry;
     const start = checked.ok ? Initial(checked.value) : null;
     return start === null || !family ? entry : { ...entry, [TargetProperty(entry)]: Shape(family, start, entry, objectType) };
 }
