@@ -173,6 +173,22 @@ test('the acknowledgement of the latest alarm settles those that it has overtake
     ]);
 });
 
+test('an acknowledgement settles no alarm of another device that wrongly has the same instance', async () => {
+    const { client, device, key } = await start();
+    RaiseEvent(device, 'analog-input 1', 'high-limit', { to, timestamp: { sequenceNumber: 1 }, unconfirmed: true });
+    await client.run(61_000);
+    const alarm = client.page.activity.findLast(({ payload }) => JSON.stringify(payload).includes('EventNotificationRequest'))!;
+    RecordEventNotificationFromPacket({ ...alarm, networkKey: client.keyOf(8) });
+    const [twins] = GetEventNotifications();
+    const SimpleAckPDU = { _serviceAckChoice: 'acknowledgeAlarm' };
+    const networkKey = client.keyOf(8).replace(/8$/, '7');
+    const parameters = { networkKey, ...BuildAcknowledgeAlarmOverrides(twins!) } as TaskParameters;
+    const ack = { direction: 'inbound', payload: { BACnetPacket: { SimpleAckPDU } }, requestData: { parameters } };
+    RecordEventNotificationFromPacket(ack as unknown as ActivityLogMessage);
+    expect(GetEventNotifications().map(({ acknowledged }) => acknowledged)).toEqual([true, false]);
+    expect(key).not.toBe(networkKey);
+});
+
 const at = (hour: number) => ({ time: { hour, minute: 0, second: 0, hundredths: 0 } });
 const on = (day: number, hour: number) => ({ dateTime: { date: dateOf(new Date(2026, 0, day)), ...at(hour) } });
 

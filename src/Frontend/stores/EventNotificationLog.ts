@@ -52,12 +52,22 @@ const SameTransition = (a: EventNotification, b: EventNotification) =>
     (['deviceInstance', 'objectType', 'objectInstance'] as const).every(field => a[field] === b[field]) &&
     transitionOf(a) === transitionOf(b);
 
+/** Two devices may wrongly have one instance: it decides only where nothing has come from the station itself. */
+function sentBy(networkKey: string | undefined, instance: number | false | null): (entry: Entry) => boolean {
+    const { GetRouterNetworkKey } = networkKeyDecoder;
+    const station = GetRouterNetworkKey(networkKey ?? '');
+    const isFromStation = (entry: Entry) => station !== false && GetRouterNetworkKey(entry.networkKey) === station;
+    return entries.value.some(isFromStation) ? isFromStation : entry => entry.deviceInstance === instance;
+}
+
 /**
  * An ack notification can arrive after the next alarm of its kind, which still waits. Some devices stamp it as they stamped
  * the alarm, the others with the time of the acknowledgement.
  */
-function takeAckNotification(ack: EventNotification): void {
-    const isMeant = (entry: Entry) => entry.notifyType !== NOTIFY_TYPE_ACK_NOTIFICATION && SameTransition(entry, ack);
+function takeAckNotification(ack: EventNotification, networkKey: string | undefined): void {
+    const isOfDevice = sentBy(networkKey, ack.deviceInstance);
+    const isMeant = (entry: Entry) =>
+        entry.notifyType !== NOTIFY_TYPE_ACK_NOTIFICATION && isOfDevice(entry) && SameTransition(entry, ack);
     const named = entries.value.find(entry => isMeant(entry) && entry.timeStamp.text === ack.timeStamp.text);
     MarkAcknowledged(entry => isMeant(entry) && (named ? entry.id <= named.id : !IsLaterStamp(entry.timeStamp, ack.timeStamp)));
 }
@@ -66,12 +76,11 @@ function takeAckNotification(ack: EventNotification): void {
 function takeAcceptedAcknowledgement({ payload, requestData }: ActivityLogMessage): void {
     const task = requestData?.parameters;
     if (!task || payload.BACnetPacket.SimpleAckPDU?._serviceAckChoice !== 'acknowledgeAlarm') return;
-    const { GetRouterNetworkKey, GetDeviceInstance } = networkKeyDecoder;
-    const isOfDevice = ({ networkKey, deviceInstance }: Entry) =>
-        GetRouterNetworkKey(networkKey) === GetRouterNetworkKey(task.networkKey) ||
-        deviceInstance === GetDeviceInstance(task.networkKey);
+    const isOfDevice = sentBy(task.networkKey, networkKeyDecoder.GetDeviceInstance(task.networkKey));
     const named = entries.value.filter(entry => isOfDevice(entry) && IsAcknowledgedBy(entry, task));
-    MarkAcknowledged(entry => named.some(({ id, ...latest }) => entry.id <= id && SameTransition(entry, latest)));
+    MarkAcknowledged(
+        entry => isOfDevice(entry) && named.some(({ id, ...latest }) => entry.id <= id && SameTransition(entry, latest)),
+    );
 }
 
 /** A flood of events must not push out an alarm that still waits. */
@@ -101,7 +110,7 @@ export function RecordEventNotificationFromPacket(message: ActivityLogMessage): 
         return null;
     }
 
-    if (notifyType === NOTIFY_TYPE_ACK_NOTIFICATION) takeAckNotification(event);
+    if (notifyType === NOTIFY_TYPE_ACK_NOTIFICATION) takeAckNotification(event, message.networkKey);
     const { networkKey = '', timeStamp: receivedAt } = message;
     const entry = { ...event, id: ++lastId, key, receivedAt, lastArrival, networkKey, acknowledged: false, repeats: 0 };
     entries.value = withinLimit([entry, ...entries.value]);
