@@ -203,6 +203,8 @@ it.each<[string, string, unknown, string, object]>([
         'SendWriteDateList',
         { entries: [expect.objectContaining({ kind: 'date', date: '2026-09-07' })] },
     ],
+    // As "every day", which is all that the page could make of it, the entry would go back to the device.
+    ['calendar', 'date-list', [{ weekNDay: Uint8Array.of(1, 2) }], 'SendWriteProperty', {}],
     [
         'notification-class',
         'recipient-list',

@@ -1,7 +1,14 @@
 import { ListOf, type PacketNode } from '../../../Common/Packet';
 import { OBJECT_TYPE, PROPERTY } from '../../../Enumerations/Identifiers';
 import { BACNET_COMMAND_DEFINITIONS, IsCommandAvailableInBuild, type CommandForm } from '../../Common/Commands';
-import { EffectivePeriodParameters, SpecialEvents, WeeklyScheduleParameters } from '../../Common/Values/ScheduleEditing';
+import {
+    DaysOf,
+    EffectivePeriodParameters,
+    HasOnlyPrimitiveValues,
+    IsEditableCalendarEntry,
+    SpecialEvents,
+    WeeklyScheduleParameters,
+} from '../../Common/Values/ScheduleEditing';
 import { CalendarEntryRow } from '../../Components/Renderers/ListElementEditing';
 import { programInfo } from '../../stores/ProgramInfo';
 import type { BuildWritePrefill } from './CommandContext';
@@ -21,6 +28,12 @@ const HELD: Partial<Record<string, (value: PacketNode | undefined) => CommandFor
         usePropertyArrayIndex: true,
         propertyArrayIndex: SpecialEvents(value).length + 1,
     }),
+};
+
+/** What these pages can't show, sending them would change. */
+const IS_SHOWN_WHOLE: Partial<Record<string, (value: PacketNode | undefined) => boolean>> = {
+    SendWriteWeeklySchedule: value => DaysOf(value).every(HasOnlyPrimitiveValues),
+    SendWriteDateList: value => ListOf(value, 'CalendarEntry').every(IsEditableCalendarEntry),
 };
 
 /** The lists that are changed an element at a time, with the kind of their elements. */
@@ -47,5 +60,6 @@ export function WritePageFor(
         ({ constructedValueType, defaultParameters }) => constructedValueType && isMeant(defaultParameters),
     );
     if (!page || !IsCommandAvailableInBuild(page, programInfo.IsTestToolBuild)) return undefined;
+    if (IS_SHOWN_WHOLE[page.name]?.(value) === false) return undefined;
     return { commandName: page.name, parameterOverrides: { propertyIdentifier, ...HELD[page.name]?.(value) } };
 }
