@@ -4,6 +4,7 @@ import { effectScope, nextTick } from 'vue';
 import { Decode, Frames, messageCases } from '../../../../../test/Packets';
 import type { BACnetPacket } from '../../../../Common/Packet';
 import type { ProcedureProgressMessage, ProcedureStatus } from '../../../../Common/Records/Procedures';
+import type { ScCertificateProgressMessage } from '../../../../Common/Records/ScCertificates';
 import type { TaskAction } from '../../../../Common/TaskActions';
 import type { PropertyElement } from '../../../../Common/Tasks';
 import { EventNames } from '../../../bridge';
@@ -191,6 +192,20 @@ it("a procedure's card takes its end, also when its first word comes before the 
     result();
     expect(await tell('failed', 'The device is busy.')).toMatch(/^Failed.*The device is busy\.$/);
     expect([entry.status, await tell('succeeded')]).toEqual(['failed', expect.stringMatching(/^Succeeded/)]);
+});
+
+it('the card of a certificate procedure takes its end too', async () => {
+    const { entry, host, result } = Sent('bacnetClient:StartSCCertificateProcedure');
+    const card = ShowCard(entry);
+    result();
+    const texts: string[] = [];
+    for (const status of ['waiting-for-signature', 'failed'] as const) {
+        const message = { requestId: 'one', status, reason: 'The device is busy.' } as ScCertificateProgressMessage;
+        host.deliver(EventNames.EVENT_FRONTEND_SC_CERTIFICATE_PROGRESS, message);
+        await nextTick();
+        texts.push(card.text());
+    }
+    expect(texts).toEqual([expect.stringMatching(/^Running/), expect.stringMatching(/^Failed.*The device is busy\.$/)]);
 });
 
 it('lists each answer to a Who-Is once, for ten seconds, up to the cap', () => {

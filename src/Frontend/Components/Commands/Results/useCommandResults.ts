@@ -1,6 +1,7 @@
 import { onScopeDispose, shallowReactive } from 'vue';
 import { PropertyResultsOf } from '../../../../Common/Packet';
 import type { AnyProgressMessage } from '../../../../Common/Records/Procedures';
+import type { ScCertificateProgressMessage } from '../../../../Common/Records/ScCertificates';
 import type { ActivityLogMessage } from '../../../../Common/Records/Replies';
 import type { TaskAction } from '../../../../Common/TaskActions';
 import { TIMED_OUT_AFTER, type CommandResult, type TaskParameters } from '../../../../Common/Tasks';
@@ -9,6 +10,7 @@ import { SendReadProperty } from '../../../BACnetActions/Senders';
 import { EventNames, MessageChannels } from '../../../bridge';
 import type { CommandExpectation, CommandForm } from '../../../Common/Commands';
 import { IsWriteAction } from '../../../Common/Commands/WriteActions';
+import { DescribeScCertificateFailure } from '../../../Common/Wording/SCCertificateFailure';
 import { BuildAutoReadParameters, ElementIdentity, ElementOf, IsSameStation } from './AutoRead';
 import { AwaitsBbmdReply, IsBbmdReply } from './BbmdReplies';
 import type { CommandResultEntry } from './CommandResultEntry';
@@ -19,6 +21,8 @@ import { PropertyText } from './RequestText';
 
 const MAX_ENTRIES_PER_COMMAND = 10;
 const AUTO_READ_DELAY_MS = 250;
+
+type ProcedureNews = Pick<AnyProgressMessage, 'requestId' | 'status' | 'reason' | 'timeStamp'>;
 
 export const GenerateRequestId = (): string => crypto.randomUUID();
 
@@ -122,11 +126,17 @@ export function useCommandResults() {
         Object.assign(entry, { status: ok ? 'ok' : 'failed', procedure: undefined, invokeId, reason, resolvedAt: timeStamp });
     }
 
-    function HandleProgress({ requestId, status, reason, timeStamp }: AnyProgressMessage): void {
+    function HandleProgress({ requestId, status, reason, timeStamp }: ProcedureNews): void {
         const entry = requestId && FindEntry(requestId);
         if (!entry) return;
         const hasFailed = status === 'failed' || status === 'cancelled';
         Object.assign(entry, { procedure: status, status: hasFailed ? 'failed' : 'ok', reason, resolvedAt: timeStamp });
+    }
+
+    function HandleCertificateProgress({ status, ...message }: ScCertificateProgressMessage): void {
+        const isWaiting = status === 'waiting-for-signature';
+        const reason = status === 'failed' ? DescribeScCertificateFailure(message) : message.reason;
+        HandleProgress({ ...message, reason, status: isWaiting ? 'running' : status });
     }
 
     /** The device has had the request after all, and may have carried it out since the value was read back. */
@@ -167,6 +177,7 @@ export function useCommandResults() {
     useChannel(MessageChannels, EventNames.EVENT_FRONTEND_COMMAND_RESULT, HandleCommandResult);
     useChannel(MessageChannels, EventNames.EVENT_FRONTEND_ACTIVITY_LOG_MESSAGE, HandleActivityLogMessage);
     useChannel(MessageChannels, EventNames.EVENT_FRONTEND_PROCEDURE_PROGRESS, HandleProgress);
+    useChannel(MessageChannels, EventNames.EVENT_FRONTEND_SC_CERTIFICATE_PROGRESS, HandleCertificateProgress);
     onScopeDispose(() => readBacks.forEach(clearTimeout));
 
     return {
