@@ -228,15 +228,20 @@ describe('The client window', () => {
         expect(received(frontend, Names.EVENT_FRONTEND_NOTIFICATION)).toHaveLength(1);
     });
 
-    it('has every page told that it has stopped, also one that is loaded later', () => {
-        const { client, tell, received, frontend, shell } = start();
+    it('has every page told that it has stopped, also one that is loaded later', async () => {
+        const { client, tell, received, frontend, shell, ask } = start();
         tell(Names.EVENT_BROKER_COV_SUBSCRIPTIONS, [{ id: 'a', status: 'active', autoRenew: true }]);
+        const restore = { procedureId: 'a', requestId: '', mode: 'restore', sequence: 4, status: 'running' };
+        tell(Names.EVENT_BROKER_PROCEDURE_PROGRESS, restore);
         const told = () => received(frontend, Names.EVENT_FRONTEND_BACNET_CLIENT_STOPPED).length;
         shell.deliver(frontend, Names.EVENT_BROKER_BRINDOR_CONFIG_GET);
         expect(told()).toBe(0);
         client.crash();
         expect(told()).toBe(1);
         expect(received(frontend, Names.EVENT_FRONTEND_COV_SUBSCRIPTIONS).at(-1)).toMatchObject([{ id: 'a', status: 'expired' }]);
+        const end = { ...restore, sequence: 5, status: 'failed', reason: expect.stringContaining('has stopped') };
+        expect(received(frontend, Names.EVENT_FRONTEND_PROCEDURE_PROGRESS).at(-1)).toMatchObject(end);
+        expect(await ask(Names.EVENT_BROKER_GET_PROCEDURE_PROGRESS)).toMatchObject([restore, end]);
         shell.deliver(frontend, Names.EVENT_BROKER_BRINDOR_CONFIG_GET);
         expect(told()).toBe(2);
     });

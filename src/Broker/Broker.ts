@@ -20,6 +20,7 @@ import { NamesUnchosenFile } from './ChosenFiles';
 import { ClientRoad } from './ClientRoad';
 import { MemoryLog, toMB } from './MemoryLog';
 import { summarizeMonitorDataForLog } from './MonitorListData';
+import { ongoing } from './OpenRequests';
 import { PayloadStats } from './PayloadStats';
 import { ProgressLog } from './ProgressLog';
 import { QueueMirror } from './QueueMirror';
@@ -39,6 +40,8 @@ const pacedActions = new Set<string>([BrokerNames.EVENT_FRONTEND_NOTIFICATION, B
 
 /** This sentence reaches the user. */
 const NOT_CHOSEN = 'Choose the file in the file dialog first.';
+
+const CUT_OFF = `${CLIENT_STOPPED.heading} in the middle of it, and the device wasn't told: see whether it is in operation.`;
 
 const CLIENT_STOPPED_NOTICE: QueuedMessage = {
     action: BrokerNames.EVENT_FRONTEND_NOTIFICATION,
@@ -298,8 +301,24 @@ export class Broker {
             renewing: false,
         }));
         this.sendToFrontend(BrokerNames.EVENT_FRONTEND_COV_SUBSCRIPTIONS, this.covSubscriptions);
+        this.endProcedure(this.procedureProgressLog, BrokerNames.EVENT_FRONTEND_PROCEDURE_PROGRESS);
+        this.endProcedure(this.scCertificateProgressLog, BrokerNames.EVENT_FRONTEND_SC_CERTIFICATE_PROGRESS);
         this.sendToFrontend(BrokerNames.EVENT_FRONTEND_BACNET_CLIENT_STOPPED);
         this.messageQueue.push(CLIENT_STOPPED_NOTICE);
+    }
+
+    /** A page that is opened later would else show it as running for ever, and nobody would look after the device. */
+    private endProcedure(
+        log: ProgressLog<ProcedureProgressMessage | ScCertificateProgressMessage>,
+        channel: keyof Hears<'frontend'>,
+    ): void {
+        const last = log.all().at(-1);
+        if (!last || !ongoing.has(last.status)) return;
+        const [sequence, timeStamp] = [last.sequence + 1, new Date().toISOString()];
+        const nothingDone = { event: undefined, step: undefined, stepName: undefined };
+        const end = { ...last, ...nothingDone, status: 'failed', reason: CUT_OFF, sequence, timeStamp };
+        log.record(end);
+        this.sendToFrontend(channel, end);
     }
 
     private async resetObservedMacs(): Promise<{ success: boolean; message?: string }> {

@@ -11,7 +11,7 @@ export const procedureStarts = new Set<string>([
     BrokerNames.EVENT_BACNET_CLIENT_START_FILE_UPLOAD,
     BrokerNames.EVENT_BACNET_CLIENT_START_SC_CERTIFICATE_PROCEDURE,
 ]);
-const ongoing = new Set<unknown>(['running', 'waiting-for-signature']);
+export const ongoing = new Set<unknown>(['running', 'waiting-for-signature']);
 
 /** Of whatever a window sent; only a task has one. */
 export function requestIdOf(payload: unknown): string | undefined {
