@@ -114,6 +114,7 @@ it('refuses what would fail on the way, before the device hears of it', async ()
         [{ ...add, newIssuerCertificatePath: key }, 'holds a private key'],
         [{ ...add, newIssuerCertificatePath: at('old/controller.pem') }, "holds a device's certificate"],
         [{ ...add, currentIssuerCertificatePath: ' ' }, 'Choose the current issuer certificate file.'],
+        [{ ...add, networkKey: '/IP/255.255.255.255:47808/0//7' }, "needs one device's address"],
     ] as const)
         expect(await ask('START', fields)).toContain(refusal);
     expect(client.site.asked('readProperty').filter(({ request }) => request.objectIdentifier.type === 56)).toEqual([]);

@@ -43,7 +43,8 @@ export function DefineAction(name: string, carryOut: (run: ActionRun) => SendOut
 /** True with the invoke id in the out buffer, the id itself or -1, or both in a record: the stack's sends have all three. */
 export type ConfirmedAnswer = boolean | number | { success: boolean; invokeId: number };
 
-function broadcastReason(networkKey: string, { ipLink }: ActionContext): string {
+/** Why a confirmed request can't go there: empty for one device's address. */
+export function BroadcastReason(networkKey: string, { ipLink }: Pick<ActionContext, 'ipLink'>): string {
     const connection = networkKeyDecoder.GetNetworkType(networkKey) === 'IP' && networkKeyDecoder.GetConnectionString(networkKey);
     const [host = ''] = connection ? connection.split(':') : [];
     return DescribeBroadcastDestination(networkKey) || (ipLink?.IsBroadcastHost?.(host) ? NotABroadcastAddress(host) : '');
@@ -55,7 +56,7 @@ export function SendConfirmed(
     context: ActionContext,
     send: (invokeId: Uint8Array) => ConfirmedAnswer,
 ): SendOutcome | undefined {
-    RefuseIf(broadcastReason(task.parameters.networkKey, context));
+    RefuseIf(BroadcastReason(task.parameters.networkKey, context));
     const outBuffer = new Uint8Array(1);
     const answer = send(outBuffer);
     const invokeId = typeof answer === 'object' ? answer.invokeId : answer === true ? outBuffer[0] : answer;

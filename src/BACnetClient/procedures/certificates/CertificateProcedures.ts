@@ -15,7 +15,7 @@ import { IsUnsignedIntegerInRange, ToBooleanParameter } from '../../../Common/ta
 import type { SendOutcome, Task, TaskParameters } from '../../../Common/Tasks';
 import { messageOf } from '../../../Common/Unknown';
 import { WaitAtMost } from '../../../Common/WaitAtMost';
-import { Addressed, Counted, ResolveStackTarget } from '../../actions/frame';
+import { Addressed, BroadcastReason, Counted, ResolveStackTarget } from '../../actions/frame';
 import { TimeStampOf } from '../../contracts';
 import { IsOnNetworks } from '../OnNetworks';
 import { ProcedureStop, Stop } from '../Procedure';
@@ -179,6 +179,9 @@ export class CertificateProcedures {
         const start = starts[procedure]();
         const resolved = ResolveStackTarget(given.networkKey, { helpers });
         const target = resolved.ok ? resolved.target : Stop(resolved.reason);
+        // Every device there would carry out each step, the restart with its password included.
+        const refusal = BroadcastReason(given.networkKey, this.context());
+        if (refusal) Stop(refusal);
         const common = () => [finalState, ...Counted(Buffer.from(password)), ...Addressed(target), CHARACTER_SET_UTF8] as const;
         return { procedure, start, port };
     }
