@@ -79,6 +79,16 @@ it('starts a procedure, and shows its password nowhere', async () => {
     expect(page.text() + JSON.stringify(cards) + host.log.join()).not.toContain('geheim');
 });
 
+it('takes no password on to another device', async () => {
+    const { page } = await show();
+    const password = () => page.get<HTMLInputElement>('input[type=password]').element.value;
+    await page.get('input[type=password]').setValue('geheim');
+    await page.setProps({ parameterState: { networkKey: '/IP/10.0.0.9:47808/0//7', timeoutMs: 5000 } } as never);
+    expect(password()).toBe('geheim');
+    await page.setProps({ parameterState: { networkKey: '/IP/10.0.0.10:47808/0//8' } } as never);
+    expect(password()).toBe('');
+});
+
 it('takes up a run that waits for its certificate, and says why one was refused', async () => {
     const { page, press, hear, tasks } = await show([
         message(1),

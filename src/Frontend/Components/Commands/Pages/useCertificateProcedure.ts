@@ -1,4 +1,4 @@
-import { computed, reactive, ref, shallowRef } from 'vue';
+import { computed, reactive, ref, shallowRef, watch } from 'vue';
 import { MAX_PASSWORD_CHARACTERS } from '../../../../Common/Records/Procedures';
 import {
     MAX_NETWORK_PORT_INSTANCE,
@@ -105,6 +105,12 @@ export function useCertificateProcedure(props: CommandPageProps) {
                 const isWaiting = status.value === 'waiting-for-signature' && step === SIGN_STEP;
                 return { step, state: isWaiting ? ('waiting' as const) : ('pending' as const) };
             }),
+    );
+
+    // It was typed for one device.
+    watch(
+        () => DestinationKeyOf(props.parameterState),
+        () => (form.password = ''),
     );
 
     function Start(): void {
