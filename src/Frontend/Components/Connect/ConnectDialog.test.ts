@@ -160,6 +160,14 @@ describe('the Connect page', () => {
         expect(useBrindorStore().treeClearRequest).toBe(1);
     });
 
+    it('stops the network that tries to come back, whichever is selected', async () => {
+        await show({}, { BACnetIP: { enabled: false }, BACnetSC: { enabled: true } });
+        useNetworkStateStore().applyStateChange({ networkName: 'BACnetSC', enabled: true, state: 'connecting' });
+        await page.get('input[value=BACnetIP]').setValue();
+        await button('Stop connecting').trigger('click');
+        expect(host.sent('broker:NetworkDisconnect')).toEqual(['BACnetSC']);
+    });
+
     it('shows a stored adapter that is gone as missing, and no other as selected', async () => {
         await show({}, { BACnetIP: { adapter: 'usb0' } });
         expect(page.get('tbody tr').text()).toMatch(/^Missing\s*usb0/);

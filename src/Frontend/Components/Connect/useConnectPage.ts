@@ -117,7 +117,8 @@ export function useConnectPage() {
 
     /** Also ends a connect that still waits for its hub. */
     function Disconnect(): void {
-        const name = pendingTransport.value ?? brindor.activeTransport ?? selectedTransport.value;
+        const inUse = isComingBack.value ? 'BACnetSC' : brindor.activeTransport;
+        const name = pendingTransport.value ?? inUse ?? selectedTransport.value;
         logger.info(`Connect page: leaving ${name}.`);
         DisconnectNetwork(name);
     }
