@@ -18,6 +18,8 @@ export interface TrunkFigures {
     outOfTurn: string[];
     /** From the token to our first octet. */
     delays: number[];
+    /** Of ours, those sent again included. */
+    requests: number;
     /** In those of our turns that had any. */
     requestsPerTurn: number;
 }
@@ -25,14 +27,15 @@ export interface TrunkFigures {
 const OURS = 64;
 const RECOVERY_MS = 100;
 
-function requestsPerTurn(log: readonly Sending[]): number {
+function countRequests(log: readonly Sending[]): Pick<TrunkFigures, 'requests' | 'requestsPerTurn'> {
     const turns = [0];
     for (const { from, octets } of log) {
         if (from === 'ours' && octets[2] === frameTypes.token) turns.push(0);
         if (from === 'ours' && octets[2] === frameTypes.dataExpectingReply) turns[turns.length - 1]!++;
     }
     const used = turns.filter(Boolean);
-    return used.reduce((sum, requests) => sum + requests, 0) / used.length;
+    const requests = used.reduce((sum, count) => sum + count, 0);
+    return { requests, requestsPerTurn: requests / used.length };
 }
 
 const { baudRate, devices, objects, delayMs } = JSON.parse(process.argv[2]!) as TrunkLoad;
@@ -47,7 +50,7 @@ process.on('message', () => {
     const figures: TrunkFigures = {
         outOfTurn: outOfTurn.filter(({ at }) => !isOwnFault(at)).map(({ at, text }) => `${at.toFixed(1)} ms: ${text}`),
         delays,
-        requestsPerTurn: requestsPerTurn(trunk.bus.log),
+        ...countRequests(trunk.bus.log),
     };
     process.send!(figures);
 });

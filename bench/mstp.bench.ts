@@ -38,9 +38,8 @@ async function scan(load: TrunkLoad): Promise<BenchmarkResult[]> {
         const { clicks, reads, replies } = await workDuring(program, ScanEnded(program));
         const [seconds, after] = [(performance.now() - start) / 1000, usageOf(line.id)];
         trunk.send('judge');
-        const [{ outOfTurn, delays, requestsPerTurn }] = (await once(trunk, 'message')) as [TrunkFigures];
+        const [{ outOfTurn, delays, requests, requestsPerTurn }] = (await once(trunk, 'message')) as [TrunkFigures];
         const resent = program.log().split('Retrying confirmed request after timeout').length - 1;
-        const requests = program.log().split('pop: Task may be sent').length - 1;
         if (replies === 0) throw new Error('The scan has read no object.');
         if (outOfTurn.length > 0) throw new Error(`Frames out of turn:\n${outOfTurn.slice(0, 9).join('\n')}`);
         const late = delays.toSorted((a, b) => a - b)[Math.floor(delays.length * 0.99)]!;
