@@ -9,7 +9,7 @@ export interface NpduFacts {
     expectingReply: boolean;
     to: Station;
     from: Station;
-    apdu?: { type: number; isSegmented: boolean; invokeId: number };
+    apdu?: { type: number; isSegmented: boolean; invokeId: number; isFromServer: boolean };
 }
 
 const control = { networkMessage: 0x80, destination: 0x20, source: 0x08, expectingReply: 0x04 };
@@ -18,6 +18,8 @@ const UNCONFIRMED_REQUEST = 1;
 const COMPLEX_ACK = 3;
 const SEGMENT_ACK = 4;
 const SEGMENTED = 0x08;
+/** Of a Segment-ACK. */
+const FROM_SERVER = 0x01;
 
 /** Octets beyond the end read as 0: a message that is cut short is the receiver's to refuse. */
 export function factsOf(npdu: Uint8Array): NpduFacts {
@@ -39,10 +41,18 @@ export function factsOf(npdu: Uint8Array): NpduFacts {
     const type = first >> 4;
     if (type === UNCONFIRMED_REQUEST) return facts;
     const isSegmented = (type === CONFIRMED_REQUEST || type === COMPLEX_ACK) && (first & SEGMENTED) !== 0;
-    return { ...facts, apdu: { type, isSegmented, invokeId: npdu[at + (type === CONFIRMED_REQUEST ? 2 : 1)] ?? 0 } };
+    const isFromServer = (first & FROM_SERVER) !== 0;
+    return {
+        ...facts,
+        apdu: { type, isSegmented, invokeId: npdu[at + (type === CONFIRMED_REQUEST ? 2 : 1)] ?? 0, isFromServer },
+    };
 }
 
 export const isConfirmedRequest = ({ apdu }: NpduFacts) => apdu?.type === CONFIRMED_REQUEST;
+
+/** A request, or the Segment-ACK without which its answer doesn't go on. */
+export const isAwaitingAnswer = (facts: NpduFacts) =>
+    isConfirmedRequest(facts) || (facts.apdu?.type === SEGMENT_ACK && !facts.apdu.isFromServer);
 
 /** Whether a request can be answered without another turn on the bus. */
 export const mayBeAnsweredAtOnce = (request: NpduFacts) => isConfirmedRequest(request) && !request.apdu?.isSegmented;

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { MAX_WAITING, SendQueue } from './SendQueue';
+import { MAX_WAITING, requestIn, SendQueue } from './SendQueue';
 
 const request = (invokeId: number) => Buffer.from([1, 4, 0, 5, invokeId, 12]);
 
@@ -23,6 +23,17 @@ it('withdraws the one request that has timed out', () => {
         [8, 2],
         [9, 2],
     ]);
+});
+
+it.each([
+    ['a request', [0x00, 5, 7, 12], true],
+    ['our Segment-ACK, without which the answer does not go on', [0x40, 7, 0, 4], true],
+    ["a Segment-ACK for the peer's own request", [0x41, 7, 0, 4], false],
+    ['an answer', [0x20, 7, 15], false],
+])('knows whether an answer is awaited from %s on', (_, apdu, isAwaited) => {
+    const frame = { type: 6, destination: 9, source: 1, data: Buffer.from([1, 0, ...apdu]) };
+    const request = { mac: 9, invokeId: 7, station: { network: 0, address: '' } };
+    expect(requestIn(frame)).toEqual(isAwaited ? request : undefined);
 });
 
 it('asks nobody for a reply to a broadcast', () => {

@@ -1,5 +1,5 @@
 import { BROADCAST, frameTypes, type Frame } from './Frame';
-import { factsOf, isAnswerTo, isConfirmedRequest, isSame, type NpduFacts, type Station } from './Npdu';
+import { factsOf, isAnswerTo, isAwaitingAnswer, isConfirmedRequest, isSame, type NpduFacts, type Station } from './Npdu';
 
 export const MAX_WAITING = 256;
 /** Whoever asked for it has given up by then. */
@@ -18,9 +18,10 @@ export interface Request {
     station: Station;
 }
 
+/** The one that waits for an answer from the moment this frame is on the bus. */
 export const requestIn = ({ destination: mac, data }: Frame): Request | undefined => {
     const facts = factsOf(data);
-    return isConfirmedRequest(facts) && facts.apdu ? { mac, invokeId: facts.apdu.invokeId, station: facts.to } : undefined;
+    return isAwaitingAnswer(facts) && facts.apdu ? { mac, invokeId: facts.apdu.invokeId, station: facts.to } : undefined;
 };
 
 function fits({ source, data }: Frame): (entry: Waiting) => boolean {
