@@ -86,12 +86,18 @@ it.each([
     expect(told()).toEqual([]);
 });
 
-it('mirrors the status, warns once while nobody passes us the token, and tells of a lost port', async () => {
-    const { link, messenger, told, reports, listener } = create({ known: { ...status, runningVariables: { hasToken: 0 } } });
+it('mirrors the status, warns until somebody passes us the token, and tells of a lost port', async () => {
+    const known = { ...status, runningVariables: { hasToken: 0 } };
+    const { link, messenger, told, reports, listener } = create({ known });
     expect(link.SendMessage(Buffer.alloc(9), 9, Buffer.of(9), 1, 1, false)).toBe(0);
     expect(await link.Connect({ ...block })).toBe(true);
     vi.advanceTimersByTime(5000);
     expect(told()).toEqual([expect.stringContaining('has not taken token ownership yet')]);
+    known.runningVariables.hasToken = 1;
+    vi.advanceTimersByTime(5000);
+    expect(told().slice(1)).toEqual([expect.stringContaining('now gets the token')]);
+    const names = messenger.SendBACnetMessageQueue.mock.calls.map(([{ parameters }]) => parameters.name);
+    expect(new Set(names).size).toBe(1); // the second takes the place of the first
     expect(messenger.StatsSet).toHaveBeenCalledWith(['MSTP', 'Messages', 'Sent'], 7);
     expect(messenger.StatsSet).toHaveBeenCalledWith(['MSTP', 'APDU', 'Recv'], 0);
     expect(link.GetOwnConnectionString()).toEqual(Uint8Array.of(4));

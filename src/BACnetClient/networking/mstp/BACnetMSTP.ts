@@ -21,6 +21,7 @@ const DRAIN_INTERVAL_MS = 100;
 const MAX_DRAINED = 1000;
 const RAW_FRAME_SIZE = 1024;
 const STATUS_SIZE = 4096;
+const NO_TOKEN_NOTIFICATION = 'mstp-no-token';
 
 export interface BACnetMSTPParts {
     messenger: Pick<Messenger, 'StatsSet' | 'StatsIncrement' | 'SendBACnetMessageQueue'>;
@@ -49,6 +50,8 @@ export class CBACnetMSTP implements NetworkAdapterContract {
     private readonly timers = new Set<NodeJS.Timeout>();
     private ownAddress?: Uint8Array;
     private reports?: AdapterReports;
+    /** The user has been told that nobody passes us the token. */
+    private hasWarned = false;
 
     constructor(private readonly parts: BACnetMSTPParts) {
         const thread = (this.thread = parts.thread ?? new MSTPThread());
@@ -157,7 +160,9 @@ export class CBACnetMSTP implements NetworkAdapterContract {
 
     private MSTPMaintenance(): void {
         this.DrainRawMstpFramesToPcap();
-        this.publish(this.readStatus());
+        const status = this.readStatus();
+        this.publish(status);
+        if (this.hasWarned && status.runningVariables?.hasToken) this.takeWarningBack();
     }
 
     private publish(status: Status): void {
@@ -189,10 +194,21 @@ export class CBACnetMSTP implements NetworkAdapterContract {
 
     private warnOfNoToken(): void {
         const { title, message, action } = RX_NO_TOKEN;
+        this.hasWarned = true;
         SendNotification(
             this.parts.messenger,
             { type: 'warning', heading: title, message: `${message} ${action}` },
-            'mstp-no-token',
+            NO_TOKEN_NOTIFICATION,
+        );
+    }
+
+    private takeWarningBack(): void {
+        this.hasWarned = false;
+        const message = 'This station now gets the token: requests and scans reach the devices on the bus.';
+        SendNotification(
+            this.parts.messenger,
+            { type: 'info', heading: 'MS/TP token received', message, action: undefined },
+            NO_TOKEN_NOTIFICATION,
         );
     }
 
