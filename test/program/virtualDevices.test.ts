@@ -130,13 +130,7 @@ it.runIf(canIsolate)(
         await expect(main.getByText('no device answered').count()).resolves.toBe(0);
         await main.locator('#notification-drawer').getByRole('button', { name: 'Close' }).click();
         await readLogAndEditSchedule(program);
-        const alarming = simulation.devices.find(({ instance }) => instance === ALARMING)!;
-        await subscribeAndRestore(program, ALARMING, async () => {
-            await ask({ action: 'addObject', id: alarming.id, objectType: 'analog-value', objectInstance: 77, name: LATER });
-            await until('the object is saved', () => saved(program).includes(LATER));
-        });
-        await until('the object is gone', () => !saved(program).includes(LATER));
-
+        // Before the restore, with which the device forgets its alarms.
         const alarms = main.getByRole('toolbar').getByRole('button', { name: /^Alarms/ });
         await alarms.filter({ hasText: /[1-9]/ }).waitFor({ timeout: 120_000 });
         await alarms.click();
@@ -144,6 +138,14 @@ it.runIf(canIsolate)(
         await dialog.getByRole('button', { name: 'Acknowledge…' }).first().click();
         await dialog.getByRole('button', { name: 'Send request' }).click();
         await dialog.getByText('Simple Ack').first().waitFor();
+        await Mouse.leave(dialog);
+
+        const alarming = simulation.devices.find(({ instance }) => instance === ALARMING)!;
+        await subscribeAndRestore(program, ALARMING, async () => {
+            await ask({ action: 'addObject', id: alarming.id, objectType: 'analog-value', objectInstance: 77, name: LATER });
+            await until('the object is saved', () => saved(program).includes(LATER));
+        });
+        await until('the object is gone', () => !saved(program).includes(LATER));
         expect(program.consoleProblems).toEqual([]);
     },
     400_000,
