@@ -122,7 +122,6 @@ function hasExtension(path: unknown, ...extensions: string[]): boolean {
 /** A file that holds a certificate together with its key. */
 export const isPkcs12FilePath = (path: unknown): boolean => hasExtension(path, '.p12', '.pfx');
 export const isBacnetScPackagePath = (path: unknown): boolean => hasExtension(path, BACNET_SC_PACKAGE_EXTENSION);
-export const isBacnetScConfigurationPath = (path: unknown): boolean => hasExtension(path, BACNET_SC_CONFIGURATION_EXTENSION);
 
 const normalizeReferenceSlashes = (path: string) => path.replaceAll('\\', '/').replace(/\/{2,}/g, '/');
 const isAbsoluteReference = (path: string) => /^([a-z]:)?[\\/]/i.test(path);

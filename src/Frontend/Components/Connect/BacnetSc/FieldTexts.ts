@@ -62,8 +62,6 @@ export const BACNET_SC_VALIDATE_FIELD = {
     warning: 'Anyone can pretend to be the hub. Use only for testing.',
 } as const;
 
-export const GetBacnetScField = (key: string): BacnetScField | null => BACNET_SC_FIELDS.find(field => field.key === key) ?? null;
-
 const ANY_FILE = { name: 'All Files', extensions: ['*'] };
 const PEM_FILE = { name: 'PEM Files', extensions: ['pem'] };
 const CERTIFICATES = ['pem', 'crt', 'cer', 'der'];
