@@ -20,12 +20,16 @@ const borders = {
     'Common/Host': host,
     'Platform/BACnetStack': ['Enumerations', 'Platform/BACnetStack/index.ts', 'node:'],
     'Platform/BACnetStack/index.ts': ['Platform/BACnetStack'],
+    'Platform/CloudClient': ['node:'],
     'Platform/MSTPThread': ['node:'],
     'Platform/MSTPThread/index.ts': ['Platform/MSTPThread'],
     'Platform/Shell': ['node:'],
     Broker: [...host, 'Platform/Shell', 'BACnetClient/scheduling'],
     ...Object.fromEntries(
-        mainProcess.map(name => [name, [...host, ...mainProcess, 'Broker', 'Platform/Shell', 'PageServices/Contracts']]),
+        mainProcess.map(name => [
+            name,
+            [...host, ...mainProcess, 'Broker', 'Platform/Shell', 'Platform/CloudClient', 'PageServices/Contracts'],
+        ]),
     ),
     'PageServices/Contracts': everywhere,
     BACnetClient: [...host, 'BACnetClient/scheduling', 'Platform/BACnetStack/index.ts', 'Platform/MSTPThread/index.ts'],
