@@ -66,6 +66,8 @@ const testTools = [
     { has: () => onPath('openbox'), package: 'openbox', name: 'openbox' },
     { has: () => onPath('tshark'), package: 'tshark', name: 'tshark' },
     { has: () => onPath('socat'), package: 'socat', name: 'socat' },
+    { has: () => onPath('openssl'), package: 'openssl', name: 'openssl' },
+    { has: () => onPath('unzip'), package: 'unzip', name: 'unzip' },
 ];
 
 /** Whether the windows have nowhere to go. */

@@ -267,6 +267,10 @@ test('what the limits of an import leave out is told', async () => {
         expect(await ask('ReadBacnetScImportSource', { path })).toMatchObject({
             problems: expect.arrayContaining([expect.stringContaining('2 more were left out')]) as string[],
         });
+    for (let number = 0; number < 2000; number++) mkdirSync(at('user', 'drive', String(number)), { recursive: true });
+    expect(await ask('ReadBacnetScImportSource', { path: at('user', 'drive') })).toMatchObject({
+        problems: expect.arrayContaining([expect.stringContaining('Only the first 2000 folders')]) as string[],
+    });
 });
 
 const identity = {
@@ -315,7 +319,7 @@ test('a package carries an identity to another home, and a configuration saved f
     expect(modeOf(loaded.extractedDirectory)).toBe(0o700);
     for (const name of readdirSync(loaded.extractedDirectory)) expect(modeOf(join(loaded.extractedDirectory, name))).toBe(0o600);
     expect(await load(path)).toEqual(loaded);
-    expect(readdirSync(loaded.extractedDirectory)).toHaveLength(5);
+    expect(readdirSync(loaded.extractedDirectory)).toHaveLength(6);
 
     const target = at('user', 'outlives.config');
     writeFileSync(at('user', 'private-key.pem'), 'mine');

@@ -44,7 +44,7 @@ export function FilesOfSettings(settings: Partial<BACnetSCSettings> | undefined)
 
 interface Places {
     accepted: AcceptPath;
-    acceptedToRead: AcceptPath;
+    acceptedNamed: AcceptPath;
     /** A configuration names this file. */
     noteNamed(path: string): void;
 }
@@ -54,7 +54,7 @@ async function asFile(request: PendingCertificateRequest): Promise<CertificateRe
 }
 
 /** The configurations and credentials of BACnet/SC, read and written for a page. */
-export function CreateBacnetScServices({ accepted, acceptedToRead, noteNamed }: Places) {
+export function CreateBacnetScServices({ accepted, acceptedNamed, noteNamed }: Places) {
     const documents = () => appPaths.PATH_DOCUMENTS_DIR;
     /** The last one that a page was shown, with the keys that no page gets. */
     let shown: { id: string; candidate: CandidateWithKeys } | undefined;
@@ -70,11 +70,11 @@ export function CreateBacnetScServices({ accepted, acceptedToRead, noteNamed }: 
         return { ...candidate, devices, id: shown.id };
     }
 
-    /** Each file that is to be copied must be one that the page may read. */
+    /** Each file that is to be copied must be the user's choice or named already. */
     async function configurationFields(sent: unknown): Promise<LooseConfigurationFields> {
         const fields: Record<string, unknown> = { ...fieldsOf(sent) };
         for (const member of BACNET_SC_FILE_MEMBERS)
-            if (isPath(fields[member])) fields[member] = await acceptedToRead(fields[member]);
+            if (isPath(fields[member])) fields[member] = await acceptedNamed(fields[member]);
         return fields;
     }
 
@@ -82,7 +82,7 @@ export function CreateBacnetScServices({ accepted, acceptedToRead, noteNamed }: 
         async LoadBacnetScConfiguration(sent: unknown): Promise<BacnetScPackageLoadResult> {
             const { path: named } = fieldsOf(sent);
             if (!isPath(named)) throw new Error('A BACnet/SC configuration path is required.');
-            const file = await acceptedToRead(named);
+            const file = await acceptedNamed(named);
             const loaded = await (isBacnetScPackagePath(file) ? extractBacnetScPackage(file) : LoadConfigurationFile(file));
             for (const member of BACNET_SC_FILE_MEMBERS) noteNamed(loaded.parsedConfiguration[member]);
             return loaded;
@@ -103,13 +103,13 @@ export function CreateBacnetScServices({ accepted, acceptedToRead, noteNamed }: 
         async ReadBacnetScImportSource(sent: unknown) {
             const { path } = fieldsOf(sent);
             if (!isPath(path)) throw new Error('Choose a file or a folder.');
-            return show(ReadBacnetScImportSource(await acceptedToRead(path)));
+            return show(ReadBacnetScImportSource(await acceptedNamed(path)));
         },
 
         async ReadBacnetScImportFiles(sent: unknown) {
             const { paths } = fieldsOf(sent);
             const files = (Array.isArray(paths) ? paths : []).filter(isPath).filter(path => path.trim() !== '');
-            return show(ReadBacnetScImportFiles(await Promise.all(files.map(acceptedToRead))));
+            return show(ReadBacnetScImportFiles(await Promise.all(files.map(acceptedNamed))));
         },
 
         async SaveBacnetScImport(sent: unknown) {
@@ -153,7 +153,7 @@ export function CreateBacnetScServices({ accepted, acceptedToRead, noteNamed }: 
             const named = isBundle ? certificate : key;
             const file =
                 isPath(named) &&
-                (await acceptedToRead(named)
+                (await acceptedNamed(named)
                     .then(readFile)
                     .catch(() => undefined));
             if (!file) return false;

@@ -1,9 +1,10 @@
-import { open, readFile, rm, stat, type FileHandle } from 'node:fs/promises';
+import { open, readFile, realpath, stat, truncate } from 'node:fs/promises';
 import { dirname, isAbsolute, normalize, resolve } from 'node:path';
 import { IsWithinRoot, ResolvePathWithinAllowedRoots, type FoldersByRoot } from '../Common/Host/ExternalOpenGuards';
 import { appPaths } from '../Common/Host/Paths';
 import { DescribeWriteFailure } from '../Common/Host/WriteFailure';
 import { messageOf } from '../Common/Unknown';
+import { ReplaceFile } from './BacnetSc/PrivateFiles';
 import type { HexFile } from './Contracts';
 
 export interface FilePlaces {
@@ -27,28 +28,35 @@ export const CreateAcceptPath =
         throw new Error(`${path} isn't a place the Brindor may use. Choose the file in the file dialog.`);
     };
 
-/** Reads also what the settings and the BACnet/SC configurations name, wherever it lies. It is never written. */
-export const CreateAcceptToRead =
+/** Also what the settings and the BACnet/SC configurations name, wherever it lies. No page is given its content, and it is never written. */
+export const CreateAcceptNamed =
     (accepted: AcceptPath, isNamed: (path: string) => boolean): AcceptPath =>
     async sent =>
         isNamed(resolve(sent)) ? resolve(sent) : accepted(sent);
 
-/** What could only be written in part is taken away again: it would pass for the whole. */
-async function write(path: string, content: string | Uint8Array, flag = 'w'): Promise<void> {
-    let file: FileHandle | undefined;
+/** Through a link, the file that it leads to is replaced. */
+const replace = async (path: string, content: string | Uint8Array) =>
+    ReplaceFile(await realpath(path).catch(() => path), content);
+
+/** What could only be added in part is taken away again. */
+async function append(path: string, content: string): Promise<void> {
+    let length: number | undefined;
     try {
-        file = await open(path, flag);
-        await file.writeFile(content);
-        await file.close();
+        const file = await open(path, 'a');
+        try {
+            length = (await file.stat()).size;
+            await file.writeFile(content);
+        } finally {
+            await file.close();
+        }
     } catch (error) {
-        await file?.close().catch(() => undefined);
-        if (file) await rm(path, { force: true }).catch(() => undefined);
+        if (length !== undefined) await truncate(path, length).catch(() => undefined);
         throw new Error(DescribeWriteFailure(path, error), { cause: error });
     }
 }
 
 /** Reading and writing files for a page. */
-export function CreateFileServices(accepted: AcceptPath, acceptedToRead: AcceptPath) {
+export function CreateFileServices(accepted: AcceptPath, acceptedNamed: AcceptPath) {
     return {
         /** A reference of a file, by the rules for paths of this system. */
         ResolveRelativePath(sent: unknown): string {
@@ -61,17 +69,17 @@ export function CreateFileServices(accepted: AcceptPath, acceptedToRead: AcceptP
         async ReadFileAsHex(sent: unknown): Promise<HexFile> {
             const { path, maxBytes } = fieldsOf(sent);
             if (!isPath(path)) return { ok: false, reason: 'No file was chosen.' };
+            let size: number | undefined;
             try {
-                const file = await acceptedToRead(path);
-                const found = await stat(file);
+                const found = await stat(await acceptedNamed(path));
                 if (!found.isFile()) return { ok: false, reason: `${path} isn't a file.` };
-                const { size } = found;
+                size = found.size;
                 if (typeof maxBytes === 'number' && size > maxBytes)
                     return { ok: false, reason: `${path} is ${size} octets; at most ${maxBytes} fit here.`, size };
-                const octets = await readFile(file);
+                const octets = await readFile(await accepted(path));
                 return { ok: true, hex: octets.toString('hex'), size: octets.length };
             } catch (error) {
-                return { ok: false, reason: `Couldn't read ${path}: ${messageOf(error)}` };
+                return { ok: false, reason: `Couldn't read ${path}: ${messageOf(error)}`, size };
             }
         },
 
@@ -80,19 +88,19 @@ export function CreateFileServices(accepted: AcceptPath, acceptedToRead: AcceptP
             if (!isPath(path)) throw new Error('A file path is required.');
             const digits = String(hex ?? '').replace(/\s/g, '');
             if (digits.length % 2 !== 0 || /[^\da-f]/i.test(digits)) throw new Error("The data isn't whole bytes of hex.");
-            await write(await accepted(path), Buffer.from(digits, 'hex'));
+            await replace(await accepted(path), Buffer.from(digits, 'hex'));
             return digits.length / 2;
         },
 
         async ReadTextFile(sent: unknown): Promise<string> {
             const { path } = fieldsOf(sent);
-            return isPath(path) ? readFile(await acceptedToRead(path), 'utf8') : '';
+            return isPath(path) ? readFile(await accepted(path), 'utf8') : '';
         },
 
         async WriteTextFile(sent: unknown): Promise<true> {
-            const { path, content, append } = fieldsOf(sent);
+            const { path, content, append: isMore } = fieldsOf(sent);
             if (!isPath(path)) throw new Error('A file path is required to save the BACnet/SC configuration file.');
-            await write(await accepted(path), String(content ?? ''), append === true ? 'a' : 'w');
+            await (isMore === true ? append : replace)(await accepted(path), String(content ?? ''));
             return true;
         },
     };

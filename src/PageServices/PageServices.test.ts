@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { open } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -17,7 +17,8 @@ for (const folder of ['downloads', 'picked', 'private']) mkdirSync(at(folder));
 afterAll(() => rmSync(base, { recursive: true }));
 
 const { program, frontend } = FakeProgram();
-RegisterPageServices(program.shell, new Settings(loggerObj, at('settings.json')), {
+const store = new Settings(loggerObj, at('settings.json'));
+RegisterPageServices(program.shell, store, {
     chosen: new Set([at('picked'), at('private', 'chosen.txt')]),
     findFolders: async () => ({ downloads: at('downloads') }),
 });
@@ -40,6 +41,13 @@ test('a page reaches the files that the user chose or keeps in his folders, and 
         });
     }
     expect(readFileSync(at('private', 'key'), 'utf8')).toBe('secret');
+
+    // A page can write the settings: what they name it may look for, not into.
+    const path = at('private', 'key');
+    store.settings.network.BACnetSC.clientPrivateKeyFile = path;
+    for (const maxBytes of [0, undefined])
+        expect(await ask('ReadFileAsHex', { path, maxBytes })).toMatchObject({ ok: false, size: 6 });
+    await expect(ask('ReadTextFile', { path })).rejects.toThrow("isn't a place");
 });
 
 test('hex files: too large, no file, no hex', async () => {
@@ -51,18 +59,30 @@ test('hex files: too large, no file, no hex', async () => {
     expect(await ask('ReadFileAsHex', { path, maxBytes: null })).toEqual({ ok: true, hex: 'ab'.repeat(17), size: 17 });
 });
 
-test('a text that can only be written in part leaves no file, and a sentence in place of a code', async () => {
+test('a full disk leaves an earlier file as it was, and a sentence in place of a code', async () => {
     const path = at('picked', 'log.csv');
     const full = Object.assign(new Error('ENOSPC: no space left on device, write'), { code: 'ENOSPC' });
     await ask('WriteTextFile', { path, content: 'first' });
+    const refusal = `The program can't write to ${path}: the disk is full.`;
     const file = await open(path);
-    const broken = vi.spyOn(Object.getPrototypeOf(file) as typeof file, 'writeFile').mockRejectedValue(full);
+    const prototype = Object.getPrototypeOf(file) as typeof file;
     await file.close();
-    await expect(ask('WriteTextFile', { path, content: 'x', append: true })).rejects.toThrow(
-        `The program can't write to ${path}: the disk is full.`,
-    );
-    broken.mockRestore();
-    expect(existsSync(path)).toBe(false);
+    // Half of it still fits.
+    const broken = vi.spyOn(prototype, 'writeFile').mockImplementation(async function (this: typeof file) {
+        await this.write('half');
+        throw full;
+    });
+    try {
+        for (const append of [false, true])
+            await expect(ask('WriteTextFile', { path, content: 'second', append })).rejects.toThrow(refusal);
+        await expect(ask('WriteFileFromHex', { path, hex: 'abcdef' })).rejects.toThrow(refusal);
+    } finally {
+        broken.mockRestore();
+    }
+    expect(readFileSync(path, 'utf8')).toBe('first');
+    expect(readdirSync(at('picked')).filter(name => name.endsWith('.tmp'))).toEqual([]);
+    expect(await ask('WriteTextFile', { path, content: ' second', append: true })).toBe(true);
+    expect(readFileSync(path, 'utf8')).toBe('first second');
 });
 
 test('what is no settings record never replaces the file', async () => {

@@ -10,7 +10,7 @@ import { isRecord } from '../Common/Unknown';
 import type { DesktopShell } from '../Platform/Shell';
 import { CreateBacnetScServices, FilesOfSettings } from './BacnetScFiles';
 import { PageServiceChannel, type PageServiceName, type PageServices } from './Contracts';
-import { CreateAcceptPath, CreateAcceptToRead, CreateFileServices, type FilePlaces } from './Files';
+import { CreateAcceptPath, CreateAcceptNamed, CreateFileServices, type FilePlaces } from './Files';
 
 /** The services as the main process sees them: what a page sends can be anything. */
 type Handlers = { [Name in PageServiceName]: (sent: unknown) => ReturnType<PageServices[Name]> };
@@ -19,7 +19,7 @@ export function RegisterPageServices(shell: Pick<DesktopShell, 'handle'>, store:
     const accepted = CreateAcceptPath(places);
     /** By the BACnet/SC configurations that were read. */
     const named = new Set<string>();
-    const acceptedToRead = CreateAcceptToRead(
+    const acceptedNamed = CreateAcceptNamed(
         accepted,
         path => named.has(path) || FilesOfSettings(store.settings.network?.BACnetSC).includes(path),
     );
@@ -44,8 +44,8 @@ export function RegisterPageServices(shell: Pick<DesktopShell, 'handle'>, store:
             isRecord(sent) && Array.isArray(sent.monitoredNetworkKeys) && monitorList.Save(MergeMonitorList(sent)),
         ListAdapters: () => ListAdapters(),
         ListSerialPorts: () => new SerialPortService().listPorts(),
-        ...CreateFileServices(accepted, acceptedToRead),
-        ...CreateBacnetScServices({ accepted, acceptedToRead, noteNamed: path => void named.add(path) }),
+        ...CreateFileServices(accepted, acceptedNamed),
+        ...CreateBacnetScServices({ accepted, acceptedNamed, noteNamed: path => void named.add(path) }),
     };
     for (const [name, handler] of Object.entries(handlers))
         shell.handle(PageServiceChannel(name as PageServiceName), (_, sent) => handler(sent));

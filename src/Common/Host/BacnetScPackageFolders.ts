@@ -1,9 +1,16 @@
 import { lstatSync, readdirSync, realpathSync, rmSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join, resolve, sep } from 'node:path';
+import { ReadTextFile } from './ReadTextFile';
 
 /** Where BACnet/SC packages are unpacked, each into a folder named after its content. */
 export const defaultPackageBaseDirectory = () => join(homedir(), '.quorvane-bacnet-brindor', 'sc-packages');
+
+/** In each such folder: the documents folders of the runs that have unpacked it, one a line. */
+const USERS_FILE = 'used-by.txt';
+export const PackageUsersFile = (folder: string) => join(folder, USERS_FILE);
+export const ReadPackageUsers = (folder: string): string[] =>
+    (ReadTextFile(PackageUsersFile(folder)) ?? '').split('\n').filter(Boolean);
 
 const packageFolder = /^quorvane-bacnetsc-[0-9a-f]{16}$/;
 
@@ -17,6 +24,11 @@ function packageFolders(baseDirectory: string): string[] {
         return [];
     }
 }
+
+/** The documents folders whose settings may name an unpacked package. */
+export const UsersOfPackages = (baseDirectory = defaultPackageBaseDirectory()): string[] => [
+    ...new Set(packageFolders(baseDirectory).flatMap(ReadPackageUsers)),
+];
 
 function withoutLinks(path: string): string {
     try {

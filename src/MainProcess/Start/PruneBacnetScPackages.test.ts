@@ -1,17 +1,20 @@
 import { mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, it } from 'vitest';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { PackageUsersFile } from '../../Common/Host/BacnetScPackageFolders';
 import { PruneUnusedBacnetScPackages } from './PruneBacnetScPackages';
 
 let home: string;
 let base: string;
 const folder = (digit: string) => `quorvane-bacnetsc-${digit.repeat(16)}`;
-const settings = (name: string, text: string) => {
-    writeFileSync(join(home, name), text);
-    return join(home, name);
+/** Of a run with that documents folder; the first is the one that starts. */
+const settings = (documents: string, text: string) => {
+    mkdirSync(join(home, documents), { recursive: true });
+    writeFileSync(join(home, documents, 'settings.json'), text);
+    return join(home, documents, 'settings.json');
 };
-const settingsWith = (name: string, block: object) => settings(name, JSON.stringify({ network: { BACnetSC: block } }));
+const settingsWith = (documents: string, block: object) => settings(documents, JSON.stringify({ network: { BACnetSC: block } }));
 
 beforeEach(() => {
     home = mkdtempSync(join(tmpdir(), 'packages-'));
@@ -28,21 +31,22 @@ const others = [folder('g'), 'quorvane-bacnetsc-1', 'mine', folder('f')];
 
 it('removes the unpacked packages that no settings name, and nothing else', () => {
     symlinkSync(home, `${home}-link`);
-    const files = [
-        settingsWith('settings.json', { enabled: false, clientPrivateKeyFile: join(base, folder('1'), 'PRIVATE-KEY.pem') }),
-        // The same folder, reached through a link.
-        settingsWith('other.json', { caCertificateFile: join(`${home}-link`, 'sc-packages', folder('2'), 'private-key.pem') }),
-        join(home, 'missing.json'),
-    ];
-    PruneUnusedBacnetScPackages(files, base);
+    const own = settingsWith('own', { enabled: false, clientPrivateKeyFile: join(base, folder('1'), 'PRIVATE-KEY.pem') });
+    // The same folder, reached through a link, by a run that has a documents folder of its own.
+    settingsWith('others', { caCertificateFile: join(`${home}-link`, 'sc-packages', folder('2'), 'private-key.pem') });
+    writeFileSync(PackageUsersFile(join(base, folder('2'))), [join(home, 'gone'), join(home, 'others')].join('\n'));
+    PruneUnusedBacnetScPackages(own, base);
     rmSync(`${home}-link`);
     expect(readdirSync(base).sort()).toEqual([folder('1'), folder('2'), ...others].sort());
     expect(readdirSync(join(base, 'mine'))).toEqual(['private-key.pem']);
 });
 
 it('removes all of them without settings, and none with settings that it cannot read', () => {
-    PruneUnusedBacnetScPackages([settings('good.json', ' \n'), settings('broken.json', '{"network":')], base);
+    vi.stubEnv('HOME', home);
+    settings('Documents/qrv-bacnet-brindor', '{"network":');
+    PruneUnusedBacnetScPackages(settings('own', ' \n'), base);
     expect(readdirSync(base)).toHaveLength(7);
-    PruneUnusedBacnetScPackages([join(home, 'missing.json')], base);
+    settings('Documents/qrv-bacnet-brindor', '');
+    PruneUnusedBacnetScPackages(join(home, 'missing.json'), base);
     expect(readdirSync(base).sort()).toEqual(others.sort());
 });

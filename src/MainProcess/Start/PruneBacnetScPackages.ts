@@ -1,5 +1,5 @@
 import { homedir } from 'node:os';
-import { pruneExtractedPackages } from '../../Common/Host/BacnetScPackageFolders';
+import { pruneExtractedPackages, UsersOfPackages } from '../../Common/Host/BacnetScPackageFolders';
 import { loggerObj } from '../../Common/Host/Logger';
 import { appPaths, BuildAppPaths } from '../../Common/Host/Paths';
 import { ReadStoredNetworks } from './StoredNetworks';
@@ -8,13 +8,14 @@ const logger = loggerObj.child({ label: 'Main' });
 
 const fileSettings = ['configFilePath', 'clientCertificateFile', 'clientPrivateKeyFile', 'caCertificateFile'];
 
-/** A run with a documents folder of its own shares the packages with all others: it must not take theirs. */
-const settingsFiles = () => [appPaths.PATH_SETTINGS_FILE_JSON, BuildAppPaths(undefined, homedir()).PATH_SETTINGS_FILE_JSON];
+const settingsIn = (documents?: string) => BuildAppPaths(documents, homedir()).PATH_SETTINGS_FILE_JSON;
 
 /** Each unpacked package holds a private key: those that no settings name any more go. */
-export function PruneUnusedBacnetScPackages(files = settingsFiles(), baseDirectory?: string): void {
+export function PruneUnusedBacnetScPackages(own = appPaths.PATH_SETTINGS_FILE_JSON, baseDirectory?: string): void {
     try {
-        const blocks = files.map(file => ReadStoredNetworks(file).BACnetSC ?? {});
+        // A run with a documents folder of its own shares the packages with all others: it must not take theirs.
+        const files = new Set([own, settingsIn(), ...UsersOfPackages(baseDirectory).map(settingsIn)]);
+        const blocks = [...files].map(file => ReadStoredNetworks(file).BACnetSC ?? {});
         const kept = blocks.flatMap(block => fileSettings.map(name => block[name])).filter(path => typeof path === 'string');
         const removed = pruneExtractedPackages(kept, baseDirectory).length;
         if (removed > 0) logger.info(`Removed ${removed} extracted BACnet/SC package folder(s) no setting uses.`);

@@ -16,16 +16,24 @@ import { IsZip, MAX_FILE_BYTES, MAX_FILES, ReadZipEntries } from './Zip';
 
 /** Levels of folders below the one chosen. */
 const MAX_DEPTH = 8;
+/** Somebody may choose a whole drive. */
+const MAX_FOLDERS = 2000;
 
 /** What is taken of a folder or an archive, and how much its limits left out. */
 class Taken {
     readonly files: SourceFile[] = [];
+    private folders = 0;
     private skipped = 0;
     private readonly closed: string[] = [];
 
     async add(name: string, size: number, read: () => Promise<Buffer>): Promise<void> {
         if (this.files.length >= MAX_FILES || size > MAX_FILE_BYTES) this.skipped++;
         else this.files.push({ name, bytes: await read() });
+    }
+
+    /** Whether one more folder may be searched. */
+    enterFolder(): boolean {
+        return ++this.folders <= MAX_FOLDERS;
     }
 
     /** The root of a drive always has folders that only the system may open. */
@@ -35,11 +43,14 @@ class Taken {
 
     /** One of them may have been the user's own certificate. */
     get problems(): string[] {
-        const { skipped, closed } = this;
+        const { skipped, closed, folders } = this;
         const limits = `At most ${MAX_FILES} files of up to ${MAX_FILE_BYTES / 1024} KiB are read`;
         const others = closed.length > 1 ? ` and ${closed.length - 1} more` : '';
         return [
             ...(skipped === 0 ? [] : [`${limits}; ${skipped} more ${skipped === 1 ? 'was' : 'were'} left out.`]),
+            ...(folders <= MAX_FOLDERS
+                ? []
+                : [`Only the first ${MAX_FOLDERS} folders were searched. Choose the one that holds the certificates.`]),
             ...(closed.length === 0 ? [] : [`${closed[0]}${others} couldn't be opened.`]),
         ];
     }
@@ -51,6 +62,7 @@ async function readFolder(root: string): Promise<Taken> {
     const addFile = async (name: string) =>
         taken.add(name, (await stat(join(root, name))).size, () => readFile(join(root, name)));
     const walk = async (path: string, depth: number): Promise<void> => {
+        if (!taken.enterFolder()) return;
         for (const entry of await readdir(join(root, path), { withFileTypes: true })) {
             const name = `${path}${entry.name}`;
             const passOver = () => taken.passOver(name);

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import { lstat } from 'node:fs/promises';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import {
     BACNET_SC_CONFIGURATION_FILE_NAME,
     buildBacnetScConfigurationText,
@@ -11,7 +11,8 @@ import {
     type BacnetScConfigurationFields,
     type LooseConfigurationFields,
 } from '../../Common/BacnetScConfiguration';
-import { defaultPackageBaseDirectory } from '../../Common/Host/BacnetScPackageFolders';
+import { defaultPackageBaseDirectory, PackageUsersFile, ReadPackageUsers } from '../../Common/Host/BacnetScPackageFolders';
+import { appPaths } from '../../Common/Host/Paths';
 import type { BacnetScPackageLoadResult } from '../Contracts';
 import { EnsurePrivateFolder, PRIVATE_FILE, ReadNamedFile, ReplaceFile } from './PrivateFiles';
 import { MAX_FILE_BYTES, MAX_FILES, ReadZipEntries, WriteZip, type ZipEntry } from './Zip';
@@ -98,6 +99,7 @@ export async function extractBacnetScPackage(
     const at = (name: string) => name && join(extractedDirectory, name);
     await EnsurePrivateFolder(baseDirectory);
     await EnsurePrivateFolder(extractedDirectory);
+    const users = new Set([...ReadPackageUsers(extractedDirectory), resolve(appPaths.PATH_DOCUMENTS_DIR)]);
     for (const { name, read } of entries) {
         const target = at(name);
         const found = await lstat(target).catch(() => undefined);
@@ -106,6 +108,7 @@ export async function extractBacnetScPackage(
         // A connect may be reading the files of an earlier load.
         await ReplaceFile(target, await read(), { mode: PRIVATE_FILE });
     }
+    await ReplaceFile(PackageUsersFile(extractedDirectory), [...users].join('\n'), { mode: PRIVATE_FILE });
     const { clientCertificateFile, clientPrivateKeyFile, caCertificateFile } = files;
     return {
         configText,

@@ -59,7 +59,12 @@ export function useActivityLog(initialFilter: string) {
             exporting.value = true;
             exportMessage.value = { text: `Saving ${Plural(saved.length, 'message')} to ${path}…` };
             await FileDialogs.writeTextFile(path);
-            for (const piece of FORMATS[format](saved)) await FileDialogs.appendTextFile(path, piece);
+            try {
+                for (const piece of FORMATS[format](saved)) await FileDialogs.appendTextFile(path, piece);
+            } catch (error) {
+                await FileDialogs.writeTextFile(path).catch(() => undefined); // a part would pass for the whole
+                throw error;
+            }
             exportMessage.value = { text: `Saved ${Plural(saved.length, 'message')} to ${path}` };
         } catch (error) {
             exportMessage.value = { text: `The log was not saved. ${messageOf(error)}`, failed: true };
