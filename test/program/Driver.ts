@@ -11,6 +11,7 @@ import { Site, SmallBuilding, type DeviceDescription } from '../site';
 import { Dialogs } from './Dialogs';
 import { Hubs } from './Hubs';
 import { ADAPTER, TestNetwork, type Computer } from './Namespace';
+import { Services } from './Services';
 import { Home, RunningProgram, START_LIMIT_MS } from './RunningProgram';
 
 export interface DriverOptions {
@@ -31,6 +32,8 @@ export interface DriverOptions {
     /** Further files in the documents folder; what is no text is written as JSON. */
     documents?: Record<string, unknown>;
     environment?: NodeJS.ProcessEnv;
+    /** The build names the maker's services, which are played on the program's computer. */
+    services?: boolean;
     /** On the display of whoever runs this, with the desktop's own dialogs. */
     onDesktop?: boolean;
 }
@@ -56,6 +59,7 @@ type WindowName = 'Frontend' | 'MonitorList' | 'ReferenceGuide' | 'Splashscreen'
 export class Driver {
     site!: Site;
     hubs?: Hubs;
+    services?: Services;
     computer!: Computer;
     /** The run that is going on. */
     process!: RunningProgram;
@@ -185,7 +189,11 @@ export class Driver {
             this.cleanUps.push(display.stop);
             this.environment = { ...this.dialogs.environment, DISPLAY: display.name, SHELL_HEADLESS: undefined };
         }
-        Object.assign(this.environment, { SHELL_TEST_PORT: '1' }, options.environment);
+        if (options.services) {
+            this.services = await Services.open(this.file('services'), this.computer.namespace.listen);
+            this.cleanUps.push(() => this.services?.close());
+        }
+        Object.assign(this.environment, { SHELL_TEST_PORT: '1' }, this.services?.environment, options.environment);
         this.writeDocuments(options);
     }
 
