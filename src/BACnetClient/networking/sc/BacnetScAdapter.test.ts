@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { CertificateAuthority } from '../../../../test/site/CertificateAuthority';
 import { NODE_DUPLICATE_VMAC, PlayedHub, type HubTraits } from '../../../../test/site/PlayedHub';
+import { SetUpLogger } from '../../../Common/Host/Logger';
 import type { BacnetScLiveDiagnostics } from '../../../Common/Records/BacnetSc';
 import { CreateBACnetStack } from '../../../Platform/BACnetStack';
 import { BacnetScAdapter } from './BacnetScAdapter';
@@ -19,6 +20,11 @@ const hubIdentity = authority.issue('hub');
 const DISCONNECT_REQUEST = 8;
 const settled = (milliseconds = 50) => new Promise(resolve => setTimeout(resolve, milliseconds));
 const escaped = (text: string) => text.replace(/[()]/g, '\\$&');
+
+vi.hoisted(() => vi.stubEnv('LOG_LEVEL', 'warn'));
+/** Of the log. */
+const warnings: string[] = [];
+SetUpLogger({ write: ({ level, line }) => void (level === 'warn' && warnings.push(line)), close: async () => undefined });
 
 const hubs: PlayedHub[] = [];
 const playHub = async (identity = hubIdentity, trusted = authority) => {
@@ -160,11 +166,15 @@ test('turns to the failover hub and back, under one name; tells only when no hub
     const name = () => Buffer.from(adapter.GetHubConnectionString() ?? []).toString();
     await adapter.Connect(settings(primary.uri, { secondaryHub: failover.uri }));
     await settled();
+    warnings.length = 0;
     primary.die();
     await vi.waitFor(() => expect(failover.nodes.size).toBe(1));
     await vi.waitFor(() => expect(name()).toBe(primary.uri));
+    await settled(2500); // two more tries of the primary
     await primary.start();
     await vi.waitFor(() => expect([primary.nodes.size, failover.nodes.size]).toEqual([1, 0]), 4000);
+    await settled();
+    expect(warnings).toEqual([expect.stringContaining(primary.uri)]);
     expect(reports.linkInterrupted).not.toHaveBeenCalled();
 
     for (const hub of [primary, failover]) hub.die();
@@ -178,6 +188,15 @@ test('turns to the failover hub and back, under one name; tells only when no hub
     await vi.waitFor(() => expect(reports.linkResumed).toHaveBeenCalledOnce(), 4000);
     expect([name(), adapter.GetGap()]).toEqual([primary.uri, undefined]);
     expect(reports.linkInterrupted).toHaveBeenCalledOnce();
+});
+
+test('a hub that comes back with the certificate of another CA is shown with that one', async () => {
+    const hub = await playHub();
+    await client.adapter.Connect(settings(hub.uri));
+    hub.die();
+    await hub.start({ ...other.issue('hub'), authority: authority.certificate });
+    const shown = () => client.diagnostics().certificates.find(({ role }) => role === 'hubPresented');
+    await vi.waitFor(() => expect(shown()).toMatchObject({ issuedByTrustedCa: false }), 4000);
 });
 
 test('a primary hub that keeps silent leaves time for the failover hub', async () => {

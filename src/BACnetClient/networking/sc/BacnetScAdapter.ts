@@ -1,5 +1,4 @@
 import { randomUUID } from 'node:crypto';
-import { BrokerNames } from '../../../Common/BrokerNames';
 import { loggerObj } from '../../../Common/Host/Logger';
 import { NETWORK_TYPE_SC_ENUMERATION as SC } from '../../../Common/NetworkKey';
 import type { NetworkParameters } from '../../../Common/Tasks';
@@ -9,13 +8,12 @@ import type { BACnetStack, Messenger } from '../../contracts';
 import { BufferToString } from '../../requests/Octets';
 import { HEARTBEAT_SECONDS, MAX_BVLC_OCTETS, MAX_NPDU_OCTETS } from '../core/SecureConnectLimits';
 import type { AdapterReports, NetworkAdapterContract, ScTestResult } from '../types/NetworkAdapterContract';
-import { classifyDial, ConnectionLadder } from './ConnectionLadder';
 import { bvlcFunctionName, summarizeBacnetScFrame } from './FrameSummary';
 import { areRuntimeConfigsEquivalent, buildRuntimeConfig, type BacnetScRuntimeConfig } from './HubConfiguration';
 import { BACNET_SC_HUB_WEBSOCKET_SUBPROTOCOL, HubSocket } from './HubSocket';
 import { InboundQueue } from './InboundQueue';
 import { deriveVmacFromUuid, isValidUuid, parseUuidBytes } from './Identity';
-import { ProbeHubCertificate } from './ProbeHubCertificate';
+import { LinkReport } from './LinkReport';
 import { TestConnection } from './TestConnection';
 
 const logger = loggerObj.child({ label: 'BacnetScAdapter' });
@@ -75,9 +73,7 @@ export class BacnetScAdapter implements NetworkAdapterContract {
     private config?: BacnetScRuntimeConfig;
     private readonly hubs = new Map<string, Hub>();
     private readonly inbound = new InboundQueue();
-    private readonly ladder = new ConnectionLadder(() => this.emitDiagnostics());
-    /** By hub, why it can't be had, until one accepts. */
-    private readonly failures = new Map<string, string>();
+    private readonly report: LinkReport;
     private pending?: PendingConnect;
     /** Of the connect that runs, for whoever wants to end it. */
     private attempt?: AbortController;
@@ -87,7 +83,9 @@ export class BacnetScAdapter implements NetworkAdapterContract {
     private readonly generatedUuid = randomUUID();
     private reports?: AdapterReports;
 
-    constructor(private readonly parts: BacnetScAdapterDependencies) {}
+    constructor(private readonly parts: BacnetScAdapterDependencies) {
+        this.report = new LinkReport(parts.messenger);
+    }
 
     IsConnected = () => this.hubInUse !== undefined;
     GetLocalVmac = () => this.localVmac;
@@ -115,12 +113,12 @@ export class BacnetScAdapter implements NetworkAdapterContract {
 
     async Connect(parameters: NetworkParameters): Promise<boolean> {
         const attempt = (this.attempt = new AbortController());
-        this.ladder.reset();
+        this.report.ladder.reset();
         try {
             const config = await this.readConfiguration(parameters);
             if (this.config && this.IsConnected() && areRuntimeConfigsEquivalent(this.config, config)) {
                 logger.info('BACnet/SC connect requested with the active configuration; keeping the existing websocket session.');
-                this.ladder.setStepsThrough('connectAccept', 'session established');
+                this.report.ladder.setStepsThrough('connectAccept', 'session established');
                 return true;
             }
             await this.release();
@@ -194,16 +192,15 @@ export class BacnetScAdapter implements NetworkAdapterContract {
         try {
             return await buildRuntimeConfig(parameters, this.uuidOf(parameters));
         } catch (error) {
-            this.ladder.fail({ step: 'ready', summary: messageOf(error), remedy: '' }, messageOf(error));
+            this.report.ladder.fail({ step: 'ready', summary: messageOf(error), remedy: '' }, messageOf(error));
             throw error;
         }
     }
 
     /** Ends when a hub has accepted; fails when the last one can't be had, or after the time that the settings give. */
     private async join(config: BacnetScRuntimeConfig, cancelled: AbortSignal): Promise<void> {
-        const { primaryHub, secondaryHub, connectTimeoutMs, deviceUuid, credentials } = config;
-        const problem = this.ladder.summarizeConfigured(credentials);
-        if (problem) logger.warn(`BACnet/SC trust anchor problem: ${problem}`);
+        const { primaryHub, secondaryHub, connectTimeoutMs, deviceUuid } = config;
+        this.report.begin(config);
         this.config = config;
         const accepted = new Promise<void>((resolve, reject) => (this.pending = { resolve, reject }));
         const cancel = () => this.pending?.reject(cancelled.reason as Error);
@@ -211,7 +208,7 @@ export class BacnetScAdapter implements NetworkAdapterContract {
         const timer = setTimeout(() => this.giveUp(), connectTimeoutMs);
         try {
             this.configureHubConnector(config);
-            this.ladder.setStep('ready', 'ok', `UUID ${deviceUuid}, hub connector configured`);
+            this.report.ladder.setStep('ready', 'ok', `UUID ${deviceUuid}, hub connector configured`);
             logger.info(
                 `BACnet/SC: joining ${[primaryHub, secondaryHub].filter(Boolean).join(' or ')} as ${deviceUuid} within ${connectTimeoutMs} ms.`,
             );
@@ -246,25 +243,24 @@ export class BacnetScAdapter implements NetworkAdapterContract {
         // It answers false. Its callbacks come from inside the call, and its last frame too.
         this.parts.stack.SetBACnetSCHubConnector(nothing, 0, nothing, 0, nothing, 0);
         this.hubs.clear();
-        this.failures.clear();
         this.inbound.clear();
-        // What has failed stays to be read; nothing else is under way or established any more.
-        if (!this.ladder.hasFailed) this.ladder.reset();
+        this.report.end();
         await Promise.all(hubs.map(({ socket }) => socket.close()));
     }
 
     private giveUp(): void {
         const { connectTimeoutMs, primaryHub } = this.config!;
-        for (const hub of this.hubs.values()) this.noteFailure(hub, `websocket connect timed out after ${connectTimeoutMs}ms`);
+        for (const { socket } of this.hubs.values())
+            this.report.noteFailure(socket, `websocket connect timed out after ${connectTimeoutMs}ms`, false);
         const reason =
-            this.lastError ||
+            this.report.reasons ||
             `BACnet/SC websocket connect timed out after ${connectTimeoutMs}ms: the BACnet/SC stack did not ask to open a connection to ${primaryHub}, so the hub was not contacted. Disconnect and connect again; if it repeats, restart the application.`;
         this.pending?.reject(new Error(reason));
     }
 
     /** The stack asks for a WebSocket. False: there will be none. */
     private openHub(uri: string): boolean {
-        const { config } = this;
+        const { config, report } = this;
         if (!config) return false;
         const tell = (status: number, errorCode = 0) => {
             this.parts.stack.SetBACnetSCWebSocketStatus(octetsOf(uri), octetsOf(uri).length, status, errorCode);
@@ -273,16 +269,16 @@ export class BacnetScAdapter implements NetworkAdapterContract {
         const isCurrent = () => this.hubs.get(uri) === hub;
         const socket = new HubSocket(uri, config, {
             passed: step => {
-                if (isCurrent() && !this.hubInUse) this.ladder.setStepsThrough(step);
+                if (isCurrent() && !this.hubInUse) report.ladder.setStepsThrough(step);
             },
             open: () => {
                 if (!isCurrent()) return;
                 if (!this.hubInUse) {
-                    this.ladder.setStep('upgrade', 'ok', `subprotocol ${BACNET_SC_HUB_WEBSOCKET_SUBPROTOCOL}`);
-                    this.ladder.setStep('connectRequest', 'active', 'waiting for the stack to send Connect-Request');
+                    report.ladder.setStep('upgrade', 'ok', `subprotocol ${BACNET_SC_HUB_WEBSOCKET_SUBPROTOCOL}`);
+                    report.ladder.setStep('connectRequest', 'active', 'waiting for the stack to send Connect-Request');
                 }
-                this.ladder.summarizeHub(socket.hubChain, config.credentials);
-                this.recordTransportActivity(
+                report.ladder.summarizeHub(socket.hubChain, config.credentials);
+                report.noteSocket(
                     uri,
                     'websocketConnected',
                     `TLS and WebSocket upgrade complete, subprotocol ${BACNET_SC_HUB_WEBSOCKET_SUBPROTOCOL}`,
@@ -293,7 +289,7 @@ export class BacnetScAdapter implements NetworkAdapterContract {
             ended: (reason, closeCode) => {
                 if (!isCurrent()) return;
                 this.hubs.delete(uri);
-                this.recordTransportActivity(uri, 'websocketClosed', reason);
+                report.noteSocket(uri, 'websocketClosed', reason);
                 tell(closeCode === 0 ? webSocketStatus.failed : webSocketStatus.closed, closeCode);
                 this.lose(hub, reason);
             },
@@ -301,8 +297,8 @@ export class BacnetScAdapter implements NetworkAdapterContract {
         const hub: Hub = { socket, isAccepted: false };
         void this.hubs.get(uri)?.socket.close();
         this.hubs.set(uri, hub);
-        if (!this.hubInUse) this.ladder.startDial(uri);
-        this.recordTransportActivity(uri, 'websocketConnecting', `dialling ${uri}`);
+        if (!this.hubInUse) report.ladder.startDial(uri);
+        report.noteSocket(uri, 'websocketConnecting', `dialling ${uri}`);
         return true;
     }
 
@@ -317,42 +313,27 @@ export class BacnetScAdapter implements NetworkAdapterContract {
     }
 
     private lose(hub: Hub, reason: string): void {
-        const { config } = this;
+        const { config, report } = this;
         if (!config) return;
-        if (this.hubInUse) return logger.info(`BACnet/SC: no connection to the other hub, ${hub.socket.uri}: ${reason}`);
-        this.noteFailure(hub, reason);
+        const isInUse = this.hubInUse !== undefined;
+        // The failover hub is left once the primary has accepted.
+        if (isInUse && hub.isAccepted) return;
+        report.noteFailure(hub.socket, reason, isInUse);
         // After the primary the stack turns to the failover hub.
-        if (hub.socket.uri !== (config.secondaryHub || config.primaryHub)) return;
-        if (this.pending) return this.pending.reject(new Error(this.lastError));
+        if (isInUse || hub.socket.uri !== (config.secondaryHub || config.primaryHub)) return;
+        if (this.pending) return this.pending.reject(new Error(report.reasons));
         // Told once for each loss; the steps show each later dial.
         if (!this.isUp) return;
         this.isUp = false;
-        this.reports?.linkInterrupted(this.lastError);
-    }
-
-    private get lastError(): string {
-        return [...this.failures.values()].join(' ');
-    }
-
-    private noteFailure({ socket, isAccepted }: Hub, raw: string): void {
-        const config = this.config!;
-        const reachedStep = isAccepted ? 'connectAccept' : this.ladder.reachedStep;
-        const { headline, ...failure } = classifyDial(raw, socket.uri, config, { ...socket.progress, reachedStep });
-        const text = `${headline} (${raw})`;
-        // A hub may be gone for days.
-        if (this.failures.get(socket.uri) !== text) logger.warn(`BACnet/SC: ${text}`);
-        this.failures.set(socket.uri, text);
-        this.ladder.fail(failure, raw);
-        if (failure.step !== 'tls' || this.ladder.hasHubCertificate) return;
-        // The user compares it with his CA.
-        void ProbeHubCertificate(socket.uri, config).then(chain => this.ladder.summarizeHub(chain, config.credentials));
+        this.reports?.linkInterrupted(report.reasons);
     }
 
     private noteConnectRequest(hub: Hub, frame: Uint8Array): void {
         hub.requestId = Buffer.from(frame).readUInt16BE(2);
+        hub.socket.progress.reachedStep = 'connectRequest';
         if (this.hubInUse) return;
-        this.ladder.setStep('connectRequest', 'ok', 'sent, awaiting Connect-Accept');
-        this.ladder.setStep('connectAccept', 'active');
+        this.report.ladder.setStep('connectRequest', 'ok', 'sent, awaiting Connect-Accept');
+        this.report.ladder.setStep('connectAccept', 'active');
     }
 
     private receive(hub: Hub, octets: Uint8Array): void {
@@ -384,42 +365,13 @@ export class BacnetScAdapter implements NetworkAdapterContract {
     private accept(hub: Hub): void {
         const isFirst = !this.hubInUse;
         hub.isAccepted = true;
-        logger.info(`BACnet/SC: the hub ${hub.socket.uri} has accepted us.`);
+        hub.socket.progress.reachedStep = 'connectAccept';
+        this.report.noteAccepted(hub.socket.uri);
         if (!isFirst) return;
-        this.failures.clear();
-        this.ladder.setStepsThrough('connectAccept', 'session established');
+        this.report.ladder.setStepsThrough('connectAccept', 'session established');
         const wasInterrupted = !this.isUp && !this.pending;
         this.isUp = true;
         this.pending?.resolve();
         if (wasInterrupted) this.reports?.linkResumed();
-    }
-
-    private emitDiagnostics(): void {
-        this.parts.messenger.Send(BrokerNames.EVENT_BROKER_BACNET_SC_DIAGNOSTICS, {
-            steps: this.ladder.steps,
-            certificates: this.ladder.certificates,
-            reachedStep: this.ladder.reachedStep,
-            primaryHub: this.config?.primaryHub ?? '',
-            lastError: this.lastError,
-            timestamp: new Date().toISOString(),
-        });
-    }
-
-    private recordTransportActivity(hubUri: string, event: string, detail: string): void {
-        this.parts.messenger.ActivityLogMessage({
-            direction: event === 'websocketConnecting' ? 'outbound' : 'inbound',
-            payload: {
-                BACnetPacket: {
-                    _networkType: SC,
-                    ConnectionString: hubUri,
-                    SCTransportEvent: { _event: event, _detail: detail },
-                },
-            },
-            connectionString: hubUri,
-            networkType: SC,
-            rawBytes: '',
-            broadcast: false,
-            timeStamp: new Date().toISOString(),
-        });
     }
 }

@@ -79,11 +79,10 @@ export class ConnectionLadder {
         return this.certificates.some(({ role }) => role === 'hubPresented');
     }
 
-    /** The hub's certificate, with its issuers behind it. */
+    /** The hub's certificate, with its issuers behind it; '' when it has shown none. */
     summarizeHub(chain: string, { trustedCa }: Credentials): void {
-        if (chain === '') return;
         const others = this.certificates.filter(({ role }) => role !== 'hubPresented');
-        this.certificates = [...others, summarizeCertificate('hubPresented', chain, trustedCa)];
+        this.certificates = chain ? [...others, summarizeCertificate('hubPresented', chain, trustedCa)] : others;
         this.changed();
     }
 

@@ -41,10 +41,10 @@ export class HubSocket {
 
     constructor(
         readonly uri: string,
-        config: BacnetScRuntimeConfig,
+        readonly config: BacnetScRuntimeConfig,
         private readonly events: HubSocketEvents,
     ) {
-        void this.dial(config).catch((error: unknown) => this.end(messageOf(error)));
+        void this.dial().catch((error: unknown) => this.end(messageOf(error)));
     }
 
     get isOpen(): boolean {
@@ -71,13 +71,14 @@ export class HubSocket {
         });
     }
 
-    private async dial(config: BacnetScRuntimeConfig): Promise<void> {
+    private async dial(): Promise<void> {
         const Socket = await webSocket();
         if (this.isClosed) return;
-        const { secureContext, rejectUnauthorized, checkServerIdentity } = config.credentials;
+        const { credentials, localAddress } = this.config;
+        const { secureContext, rejectUnauthorized, checkServerIdentity } = credentials;
         const socket = new Socket(this.uri, BACNET_SC_HUB_WEBSOCKET_SUBPROTOCOL, {
             ...{ secureContext, rejectUnauthorized, checkServerIdentity },
-            ...bindingTowards(this.uri, config.localAddress),
+            ...bindingTowards(this.uri, localAddress),
             perMessageDeflate: false,
             maxPayload: MAX_MESSAGE_OCTETS,
             skipUTF8Validation: true, // texts are passed over
