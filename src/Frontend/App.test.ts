@@ -66,6 +66,7 @@ describe('the start', () => {
     it.each([
         ['a first run', {}, ['eth0'], true, 'first-run'],
         ['no network', { BACnetIP: off }, ['eth0'], false, 'no-network'],
+        ['no hub', { BACnetIP: off, BACnetSC: { enabled: true } }, ['eth0'], false, 'no-network'],
         ['no adapter', {}, ['unbound'], false, 'failed'],
         ['no adapter, on MS/TP', { BACnetIP: off, BACnetMSTP: { enabled: true } }, ['unbound'], false, false],
         ['a saved network', {}, ['eth0'], false, false],

@@ -71,8 +71,10 @@ export function CreateFileServices(accepted: AcceptPath, acceptedNamed: AcceptPa
             if (!isPath(path)) return { ok: false, reason: 'No file was chosen.' };
             let size: number | undefined;
             try {
-                const found = await stat(await acceptedNamed(path));
+                const file = await acceptedNamed(path);
+                const found = await stat(file);
                 if (!found.isFile()) return { ok: false, reason: `${path} isn't a file.` };
+                await (await open(file)).close(); // a file that can't be read has a size too
                 size = found.size;
                 if (typeof maxBytes === 'number' && size > maxBytes)
                     return { ok: false, reason: `${path} is ${size} octets; at most ${maxBytes} fit here.`, size };

@@ -124,6 +124,12 @@ export const useNetworkStateStore = defineStore('networkState', () => {
         getObservedIpTargets: observedIpTargets,
         getObservedTransportActivity: computed(() => observedTransportActivity.value),
         getAllNetworkConnectionStates: computed(() => networkConnectionStates.value),
+        /** The link was lost, and tries by itself to come back. */
+        isComingBack: computed(() =>
+            Object.values(networkStates.value).some(
+                ({ state, error }) => state === 'connecting' && error?.code === 'CONNECTION_LOST',
+            ),
+        ),
         getNetworkState: (name: string) => networkStates.value[normalizeNetworkName(name)] ?? null,
         getNetworkDiagnostics: (name: string) => networkDiagnostics.value[normalizeNetworkName(name)] ?? [],
         getNetworkConnectionState: (name: string) => networkConnectionStates.value[normalizeNetworkName(name)] ?? false,

@@ -162,7 +162,10 @@ describe('the Connect page', () => {
 
     it('stops the network that tries to come back, whichever is selected', async () => {
         await show({}, { BACnetIP: { enabled: false }, BACnetSC: { enabled: true } });
-        useNetworkStateStore().applyStateChange({ networkName: 'BACnetSC', enabled: true, state: 'connecting' });
+        useNetworkStateStore().applyStateChange({
+            ...{ networkName: 'BACnetSC', enabled: true, state: 'connecting' },
+            error: { code: 'CONNECTION_LOST', message: '' },
+        });
         await page.get('input[value=BACnetIP]').setValue();
         await button('Stop connecting').trigger('click');
         expect(host.sent('broker:NetworkDisconnect')).toEqual(['BACnetSC']);

@@ -50,11 +50,13 @@ export function useConnectPage() {
     const hooks = shallowRef<ConnectHooks>();
     /** States that arrive before the request has gone out are not its outcome. */
     let requestSent = false;
+    /** Goes up with each Apply, and when one is called off before its request has gone out. */
+    let attempts = 0;
     let shown = true;
 
     const busy = computed(() => pendingTransport.value !== undefined);
     /** The connection was lost, and comes back by itself. */
-    const isComingBack = computed(() => !busy.value && networkState.getNetworkState('BACnetSC')?.state === 'connecting');
+    const isComingBack = computed(() => !busy.value && networkState.isComingBack);
     const networkProblem = computed(() => networkProblems[selectedTransport.value] ?? '');
     const error = computed((): ConnectError | undefined => {
         if (brindor.clientStopped) return { summary: `${CLIENT_STOPPED.heading}.`, message: CLIENT_STOPPED.advice };
@@ -104,19 +106,26 @@ export function useConnectPage() {
         return result.ok ? '' : result.error || 'The device instance was not accepted.';
     }
 
-    async function isPrepared({ prepare }: ConnectHooks): Promise<boolean> {
+    async function isPrepared({ prepare }: ConnectHooks, isCalledOff: () => boolean): Promise<boolean> {
         try {
             const isReady = await prepare();
+            if (isCalledOff()) return false;
             if (!isReady) pendingTransport.value = undefined;
             return isReady;
         } catch (error) {
-            ShowError({ summary: "The configuration can't be used.", message: messageOf(error) });
+            if (!isCalledOff()) ShowError({ summary: "The configuration can't be used.", message: messageOf(error) });
             return false;
         }
     }
 
     /** Also ends a connect that still waits for its hub. */
     function Disconnect(): void {
+        if (busy.value && !requestSent) {
+            logger.info('Connect page: called off before anything was sent.');
+            attempts++;
+            pendingTransport.value = undefined;
+            return;
+        }
         const inUse = isComingBack.value ? 'BACnetSC' : brindor.activeTransport;
         const name = pendingTransport.value ?? inUse ?? selectedTransport.value;
         logger.info(`Connect page: leaving ${name}.`);
@@ -133,11 +142,14 @@ export function useConnectPage() {
         brindor.clearConnectError();
         pendingTransport.value = transport;
         requestSent = false;
-        if (hooks.value && !(await isPrepared(hooks.value))) return;
+        const attempt = ++attempts;
+        const isCalledOff = () => attempt !== attempts;
+        if (hooks.value && !(await isPrepared(hooks.value, isCalledOff))) return;
         const payload = CreateSerializableNetworkConnectPayload(network.value);
         SelectOnlyTransport(payload, transport);
 
         const refusal = instance.identityChanged || brindor.isFirstRun ? await SaveIdentity(instanceText) : '';
+        if (isCalledOff()) return;
         if (refusal) {
             logger.warn(`Connect page: the device instance was not saved: ${refusal}`);
             return ShowError({ summary: "The device instance wasn't saved.", message: refusal });

@@ -29,8 +29,8 @@ function ConnectNetwork({ brindorState, networkInterface }: BACnetInfo): void {
     } else if (ApplicationSettings.problem) {
         logger.warn('The settings were lost. Opening the Connect page, since no network was chosen.');
         brindor.openConnect('failed', ApplicationSettings.problem);
-    } else if (!selected) {
-        logger.warn('No network is selected. Opening the Connect page.');
+    } else if (!selected || (selected === 'BACnetSC' && !network.BACnetSC.primaryHub)) {
+        logger.warn(`${selected ? 'No hub is set' : 'No network is selected'}. Opening the Connect page.`);
         brindor.openConnect('no-network');
     } else if (selected === 'BACnetIP' && Object.keys(networkInterface).every(name => name === NETWORK_ADAPTER_UNBOUND)) {
         logger.error('No OS Networks detected');

@@ -126,6 +126,19 @@ describe('the BACnet/SC settings', () => {
         await press('Connect');
         expect(connects()).toHaveLength(2);
     });
+
+    it('can call a connect off while its files are still read', async () => {
+        await show({ configFilePath: '/sc/site.config' });
+        let fail = (_reason: Error) => {};
+        host.serve('LoadBacnetScConfiguration', () => new Promise((_, reject) => (fail = reject)));
+        await press('Connect');
+        await press('Stop connecting');
+        fail(new Error('The drive is gone.'));
+        await flushPromises();
+        expect([connects(), host.sent('broker:NetworkDisconnect')]).toEqual([[], []]);
+        expect(page.text()).not.toContain('The drive is gone.');
+        expect(button('Connect').attributes('aria-busy')).not.toBe('true');
+    });
 });
 
 it('takes only addresses of hubs', () => {
