@@ -1,7 +1,7 @@
 import { beforeEach, describe, expect, it, onTestFinished } from 'vitest';
 import { effectScope, nextTick, shallowRef } from 'vue';
 import { PropertyValue, any } from '../../../../../test/Packets';
-import { networkKeyDecoder } from '../../../../Common/NetworkKey';
+import { EncodeConnectionString, networkKeyDecoder } from '../../../../Common/NetworkKey';
 import { FakeBridge } from '../../../bridge/testing';
 import { GetParameterSectionsForCommand, type CommandForm } from '../../../Common/Commands';
 import { BuildCommandCatalogContext } from '../../../Layout/Controller/CommandContext';
@@ -19,6 +19,7 @@ const A = '/IP/10.0.0.11:47808/0//1200';
 const B = '/IP/10.0.0.12:47808/0//1201';
 const ROUTED = '/IP/10.0.0.1:47808/5/0A/2101';
 const ON_MSTP = '/MSTP/12/0//3001';
+const ON_HUB = `/SC/${EncodeConnectionString('wss://10.0.0.2:4443/')}/0/0A2F14010001/5001`;
 const EVERYWHERE = '/IP/255.255.255.255:47808/65535';
 
 beforeEach(() => {
@@ -26,7 +27,7 @@ beforeEach(() => {
     ActiveNetworkType.value = 'IP';
     LocalDeviceInstances.value = [4001, 4002];
     deviceTree.Clear();
-    for (const key of [A, B, ROUTED, ON_MSTP]) deviceTree.InsertDevice(key, Number(networkKeyDecoder.GetDeviceInstance(key)));
+    for (const key of [A, B, ROUTED, ON_MSTP, ON_HUB]) deviceTree.InsertDevice(key, Number(networkKeyDecoder.GetDeviceInstance(key)));
 });
 
 function Open(node: string, commandName?: string, parameterOverrides?: CommandForm) {
@@ -85,6 +86,7 @@ describe('where a request goes', () => {
         ['a BBMD page takes no MS/TP address', ON_MSTP, [onNetwork('MSTP'), 'ReadProperty', 'ReadForeignDeviceTable'], undefined],
         ['and leaves the MS/TP device as it was', '', [onNetwork('MSTP'), 'ReadProperty', chosen(ON_MSTP), 'WhoIs', 'RegisterForeignDevice', 'WriteProperty'], `${ON_MSTP}/0/1`],
         ['BACnet/SC stays on its hub', '', [onNetwork('SC'), 'RegisterForeignDevice', 'WhoIs'], '/SC/(existing SC connection)/65535'],
+        ['where a device keeps the key that it has in the tree', ON_HUB, [onNetwork('SC'), 'ReadProperty'], decodeURIComponent(`${ON_HUB}/0/1`)],
     ];
 
     it.each(sequences)('%s', (_what, node, steps, key) => {

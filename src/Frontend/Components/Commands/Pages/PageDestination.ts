@@ -1,9 +1,19 @@
-import { BACNET_OBJECT_TYPE_DEVICE, networkKeyDecoder } from '../../../../Common/NetworkKey';
+import { BACNET_OBJECT_TYPE_DEVICE, NETWORK_TYPE_SC, networkKeyDecoder } from '../../../../Common/NetworkKey';
 import { EnvelopeToNetworkKey, OverlayObjectIdentityOnNetworkKey, ToDeviceInstance } from '../../../../Common/RequestEnvelope';
+import { EXISTING_SC_CONNECTION } from '../../../../Common/Networks';
 import type { NumberOrText } from '../../../../Common/Tasks';
 import { BuildDestinationPickerEnvelope, type CommandForm } from '../../../Common/Commands';
 import { textOf } from '../../../Common/Wording/Words';
 import { deviceTree } from '../../../stores/DeviceTreeDatabase';
+
+/** A form for BACnet/SC only says "the hub we are at". The tree files what it holds, and replies, under that hub's address. */
+function withItsHub(address: string): string {
+    const { GetConnectionString, GetNetworkType, UpdateNetworkKey } = networkKeyDecoder;
+    if (GetConnectionString(address) !== EXISTING_SC_CONNECTION) return address;
+    const keys = Object.keys(deviceTree.GetDatabase()).filter(key => GetNetworkType(key) === NETWORK_TYPE_SC);
+    const [hub, ...others] = new Set(keys.map(GetConnectionString));
+    return (hub && others.length === 0 && UpdateNetworkKey(address, '', hub)) || address;
+}
 
 /**
  * The key of the one device that the form names: the chosen one, else the tree's device at the typed address, else that address
@@ -12,8 +22,9 @@ import { deviceTree } from '../../../stores/DeviceTreeDatabase';
 export function DestinationKeyOf(form: CommandForm): string | undefined {
     const given = textOf(form.networkKey) || textOf(form.destinationDevice);
     if (given) return given;
-    const address = EnvelopeToNetworkKey(BuildDestinationPickerEnvelope(form, { toOneDevice: true }));
-    if (!address) return undefined;
+    const typed = EnvelopeToNetworkKey(BuildDestinationPickerEnvelope(form, { toOneDevice: true }));
+    if (!typed) return undefined;
+    const address = withItsHub(typed);
     const connection = deviceTree.GetDatabase()[networkKeyDecoder.GetConnectionNetworkKey(address) || ''];
     const routerKey = networkKeyDecoder.GetRouterNetworkKey(address);
     const [device, ...others] = Object.values(connection?.devices ?? {}).filter(

@@ -1,4 +1,5 @@
-import { networkKeyDecoder } from '../../../../Common/NetworkKey';
+import { NETWORK_TYPE_SC, networkKeyDecoder } from '../../../../Common/NetworkKey';
+import { EXISTING_SC_CONNECTION } from '../../../../Common/Networks';
 import type { PropertyResult } from '../../../../Common/Packet';
 import { TASK_PRIORITY } from '../../../../Common/TaskPriorities';
 import type { PropertyElement, TaskParameters } from '../../../../Common/Tasks';
@@ -19,8 +20,14 @@ export const ElementOf = ({ object, property, arrayIndex }: PropertyResult): Pro
     propertyArrayIndex: arrayIndex,
 });
 
-export const IsSameStation = (one: string | undefined, other: string): boolean =>
-    networkKeyDecoder.GetRouterNetworkKey(one) === networkKeyDecoder.GetRouterNetworkKey(other);
+/** There is one hub at a time, which a request may name by its address or as the one we are at. */
+function stationOf(key: string | undefined): string | false {
+    const { GetNetworkType, GetRouterNetworkKey, UpdateNetworkKey } = networkKeyDecoder;
+    const isOnHub = GetNetworkType(key) === NETWORK_TYPE_SC;
+    return GetRouterNetworkKey(isOnHub ? UpdateNetworkKey(key, '', EXISTING_SC_CONNECTION) : key);
+}
+
+export const IsSameStation = (one: string | undefined, other: string): boolean => stationOf(one) === stationOf(other);
 
 function readOf(element: PropertyElement): PropertyElement {
     const { objectType, objectInstance, propertyIdentifier, usePropertyArrayIndex, propertyArrayIndex = 0 } = element;
