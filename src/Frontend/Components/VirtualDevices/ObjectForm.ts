@@ -5,6 +5,7 @@ import type { ObjectTypeOffer, PropertyDescription } from '../../../Common/Recor
 import type { Simulation } from '../../../Common/Records/Simulations';
 import { isRecord } from '../../../Common/Unknown';
 import { AlarmAlgorithmFor, AlarmFormFrom, ToIntrinsic, type AlarmForm } from './AlarmForm';
+import { IsEqual, Merged, MergedByPlace, MergedFields } from './Merging';
 import type { HostedDevice, HostedObject } from './useVirtualDevices';
 import { FromEditable, ObjectKeyOf, ToEditable, type ReferenceContext, type Slot } from './VirtualObjectValues';
 
@@ -142,18 +143,6 @@ function WritableProperties(form: ObjectForm, description: ObjectTypeOffer): str
     return form.writableProperties.filter(name => name === 'present-value' || rows.some(row => row.name === name));
 }
 
-const differ = (one: unknown, other: unknown) => JSON.stringify(one) !== JSON.stringify(other);
-
-/** A peer may have changed the object since the dialog opened: what the user left alone is as it is now. */
-function untouchedFrom<T>(latest: T, before: T, now: T): T {
-    if (Array.isArray(now) && Array.isArray(before) && Array.isArray(latest))
-        return now.map((value, index) => (differ(value, before[index]) ? value : latest[index])) as T;
-    const changed = Object.entries(now as object).filter(([name, value]) =>
-        differ(value, (before as Record<string, unknown>)[name]),
-    );
-    return { ...latest, ...Object.fromEntries(changed) };
-}
-
 /** Without an earlier form the object is new, and the request carries everything. Else it carries what the user has changed. */
 export function ObjectRequest(
     id: string,
@@ -167,12 +156,13 @@ export function ObjectRequest(
     const rows = ObjectRows(form, description);
 
     const properties = rows
-        .filter(({ name }) => !before || differ(form.values[name], before.values[name]))
+        .filter(({ name }) => !before || !IsEqual(form.values[name], before.values[name]))
         .map(spec => {
             const { name, kind } = spec;
-            const slots = [latest?.values[name], before?.values[name], form.values[name]] as [Slot[], Slot[], Slot[]];
-            const isMerged = kind === 'priority-array' && slots.every(Array.isArray);
-            return [name, FromEditable(spec, isMerged ? untouchedFrom(...slots) : form.values[name], context)];
+            const values = [before?.values[name], form.values[name], latest?.values[name]] as const;
+            const isByPlace = kind === 'priority-array' && values.every(Array.isArray);
+            const value = isByPlace ? MergedByPlace(...(values as [Slot[], Slot[], Slot[]])) : Merged(...values);
+            return [name, FromEditable(spec, value, context)];
         });
     const algorithm = AlarmAlgorithmFor(objectType);
     const parts: Record<string, [now: unknown, before: unknown]> = {
@@ -188,10 +178,12 @@ export function ObjectRequest(
         structure: [structure, before?.structure ?? null],
     };
     const changed = Object.fromEntries(
-        Object.entries(parts).flatMap(([name, [now, earlier]]) => (differ(now, earlier) ? [[name, now]] : [])),
+        Object.entries(parts).flatMap(([name, [now, earlier]]) => (IsEqual(now, earlier) ? [] : [[name, now]])),
     );
     if (changed.structure && before?.structure && latest?.structure)
-        changed.structure = untouchedFrom(latest.structure, before.structure, structure!);
+        changed.structure = MergedFields(before.structure, structure!, latest.structure);
+    if (changed.intrinsic && editing)
+        changed.intrinsic = ToIntrinsic(MergedFields(editing.before.alarms, alarms, editing.latest.alarms), algorithm!);
     return {
         action: editing ? 'updateObject' : 'addObject',
         id,
