@@ -3,6 +3,7 @@ import { readFileSync, writeFileSync } from 'node:fs';
 import { describe, expect, it } from 'vitest';
 import type { BrindorConfigurationData } from '../../src/BACnetClient/config/ConfigurationFile';
 import { BrokerNames as N } from '../../src/Common/BrokerNames';
+import type { GroupStructure, NotificationClassStructure } from '../../src/Common/Records/ObjectStructures';
 import { BooleanOf, HexOf, ServiceOf, type PacketNode } from '../../src/Common/Packet';
 import { any, utf8, ValueOctets } from '../Packets';
 import { CreateTestClient, OWN_INSTANCE, StartTestClient, type TestClient } from '.';
@@ -27,8 +28,10 @@ const property = (type: number, instance: number, propertyIdentifier: number) =>
     objectIdentifier: object(type, instance),
     propertyIdentifier,
 });
-const [CALENDAR, ANALOG_VALUE, DEVICE, TREND_LOG] = [6, 2, 8, 20];
+const [CALENDAR, ANALOG_VALUE, DEVICE, TREND_LOG, NOTIFICATION_CLASS] = [6, 2, 8, 20, 15];
+const [GROUP, NETWORK_PORT, FILE] = [11, 56, 10];
 const [PRESENT_VALUE, DATE_LIST, OBJECT_NAME, UNITS, LOG_ENABLE] = [85, 23, 77, 117, 133];
+const [RECIPIENT_LIST, MEMBERS] = [102, 53];
 
 describe('the life of a virtual device', () => {
     it('is added, renumbered, stopped and removed, and an instance that has left the network stays out of use', async () => {
@@ -58,6 +61,33 @@ describe('the life of a virtual device', () => {
         expect(await virtual.result({ action: 'remove', id })).toEqual({ requestId: expect.any(String), ok: true });
         expect(virtual.state().simulation.devices).toEqual([]);
         expect(client.logged()).toEqual([]);
+    });
+
+    it('is followed by the alarms that go to it when it is renumbered, and keeps what it names when that is refused', async () => {
+        const { virtual, peer } = await start();
+        const id = await virtual.add(1200);
+        const other = await virtual.add(1300);
+        const type = { objectType: 'notification-class', objectInstance: 1 };
+        const { objectTypes } = await virtual.result({ action: 'describeObjectTypes' });
+        const structure = objectTypes!.types['notification-class']!.structure!;
+        const wholeDay = { validDays: '1111111', from: { hour: 0, minute: 0 }, to: { hour: 23, minute: 59 } };
+        const to = (...instances: number[]) => ({
+            ...type,
+            structure: { ...structure, recipients: instances.map(deviceInstance => ({ ...wholeDay, deviceInstance })) },
+        });
+        await virtual.request({ action: 'addObject', id: other, ...to(1200, 9) });
+        await virtual.request({ action: 'update', id, instance: 1201 });
+        const recipients = (instance: number) =>
+            (virtual.device(instance).objects[0]!.structure as NotificationClassStructure).recipients.map(
+                ({ deviceInstance }) => deviceInstance,
+            );
+        expect(recipients(1300)).toEqual([1201, 9]);
+        const served = await peer.ask(1300, 'readProperty', property(NOTIFICATION_CLASS, 1, RECIPIENT_LIST));
+        expect(JSON.stringify(served)).toContain('1201');
+
+        await virtual.request({ action: 'addObject', id, ...to(1200, 1201) });
+        expect(await virtual.result({ action: 'update', id, instance: 1200 })).toMatchObject({ ok: false });
+        expect(recipients(1201)).toEqual([1200, 1201]);
     });
 
     it('is edited and backed up as ever in a run in which it is renumbered', async () => {
@@ -176,6 +206,24 @@ describe('a peer', () => {
         expect(await peer.ask(1200, 'deleteObject', { objectIdentifier: object(ANALOG_VALUE, 3) })).toBe('simpleAck');
         await client.run(SAVED);
         expect(virtual.device(1200).objects).toEqual([]);
+    });
+
+    it('lets a Group be edited to which a peer has given the objects that every device has', async () => {
+        const { virtual, peer, client } = await start();
+        const id = await virtual.add(1200);
+        await virtual.request({ action: 'addObject', id, objectType: 'group', objectInstance: 1 });
+        const members = [object(NETWORK_PORT, 1), object(FILE, 4194302), object(DEVICE, 1200)].map(objectIdentifier => ({
+            objectIdentifier,
+            listOfPropertyReferences: [{ propertyIdentifier: OBJECT_NAME }],
+        }));
+        const listOfElements = ValueOctets('group', 'list-of-group-members', members);
+        expect(await peer.ask(1200, 'addListElement', { ...property(GROUP, 1, MEMBERS), listOfElements })).toBe('simpleAck');
+        await client.run(SAVED);
+        const structure = virtual.device(1200).objects[0]!.structure as GroupStructure;
+        expect(structure.members).toHaveLength(3);
+        const edited = { ...structure, members: structure.members.slice(0, 2) };
+        const group = { id, objectType: 'group', objectInstance: 1 };
+        expect(await virtual.result({ action: 'updateObject', ...group, structure: edited })).toMatchObject({ ok: true });
     });
 
     it('silences, restarts and times a device with its password alone, and never our own', async () => {

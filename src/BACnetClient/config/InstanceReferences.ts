@@ -6,17 +6,25 @@ import { FindDeviceTemplate } from '../hosted/objects/DeviceTemplates';
 import type { ObjectDatabase, ObjectEntry } from '../hosted/objects/ObjectDatabase';
 import type { VirtualDeviceConfiguration } from './ConfigurationFile';
 
-/** The references of a device's objects to itself. */
-export function RenumberReferences(objects: ObjectDatabase, from: number, to: number): void {
+/** The references of a device's objects to itself. Answers how to take it back: some may have named the new instance before. */
+export function RenumberReferences(objects: ObjectDatabase, from: number, to: number): () => void {
+    const changed: [record: Record<string, unknown>, field: string][] = [];
+    const redirect = (record: Record<string, unknown>, field: string) => {
+        record[field] = to;
+        changed.push([record, field]);
+    };
     const follow = (value: unknown): void => {
         if (Array.isArray(value)) return value.forEach(follow);
         if (!isRecord(value)) return;
         const isOwn = value.deviceInstance === undefined || value.deviceInstance === from;
-        if (value.deviceInstance === from) value.deviceInstance = to;
-        if (isOwn && value.objectType === OBJECT_TYPE.DEVICE && value.objectInstance === from) value.objectInstance = to;
+        if (value.deviceInstance === from) redirect(value, 'deviceInstance');
+        if (isOwn && value.objectType === OBJECT_TYPE.DEVICE && value.objectInstance === from) redirect(value, 'objectInstance');
         Object.values(value).forEach(follow);
     };
     follow(objects);
+    return () => {
+        for (const [record, field] of changed) record[field] = from;
+    };
 }
 
 function recipientsOf(entry: ObjectEntry | undefined): Recipient[] {

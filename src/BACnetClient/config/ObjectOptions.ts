@@ -16,6 +16,7 @@ import {
     type ObjectDatabase,
     type ObjectEntry,
 } from '../hosted/objects/ObjectDatabase';
+import { IsOfEveryDevice } from '../hosted/objects/ObjectsOfEveryDevice';
 import { IsWritableByPeer } from '../hosted/objects/ObjectState';
 import { IsHostedObjectType } from '../hosted/objects/ObjectTypes';
 import { ApplyPropertyChange } from '../hosted/objects/PropertyChange';
@@ -166,7 +167,7 @@ export function ApplyIntrinsicOption(
 }
 
 export function ObjectOnDevice({ objects }: ObjectOwner, objectType: number, objectInstance: number): boolean {
-    return objects[ObjectTypeName(objectType)]?.[objectInstance] !== undefined;
+    return IsOfEveryDevice(objectType, objectInstance) || objects[ObjectTypeName(objectType)]?.[objectInstance] !== undefined;
 }
 
 /** The Present_Value of the device's first object whose value can be logged, or averaged and watched. */

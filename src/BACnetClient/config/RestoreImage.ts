@@ -3,10 +3,10 @@ import { CheckIntrinsic } from '../hosted/objects/IntrinsicReporting';
 import { ObjectTypeNumber, PropertyNumber } from '../hosted/objects/Names';
 import { CheckObject } from '../hosted/objects/ObjectChecks';
 import { IsObjectDatabase, ObjectsOf, type ObjectDatabase, type ObjectEntry } from '../hosted/objects/ObjectDatabase';
+import { CONFIGURATION_FILE_INSTANCE } from '../hosted/objects/ObjectsOfEveryDevice';
 import { IsHostedObjectType } from '../hosted/objects/ObjectTypes';
 import { CheckStructure, IsStackObjectType } from '../hosted/objects/StackObjects';
 import { Done, Fail, type ChangeResult } from './ChangeResult';
-import { CONFIGURATION_FILE_INSTANCE } from './VirtualDeviceObjects';
 
 export const MAX_RESTORE_OBJECTS = 5000;
 const MEBIBYTE = 1024 * 1024;

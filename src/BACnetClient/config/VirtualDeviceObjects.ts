@@ -6,6 +6,7 @@ import { NotificationClassOf } from '../hosted/objects/IntrinsicReporting';
 import { ObjectTypeNumber } from '../hosted/objects/Names';
 import { CheckObject, References } from '../hosted/objects/ObjectChecks';
 import { ObjectNameInUse, ObjectsOf, ReplaceContents, type ObjectEntry } from '../hosted/objects/ObjectDatabase';
+import { CONFIGURATION_FILE_INSTANCE } from '../hosted/objects/ObjectsOfEveryDevice';
 import { IsStackObjectType, IsTableObjectType } from '../hosted/objects/ObjectTypes';
 import {
     ApplyIntrinsicOption,
@@ -23,8 +24,6 @@ import { CheckStructure } from '../hosted/objects/StackObjects';
 import { Done, Fail, type ChangeResult } from './ChangeResult';
 import type { VirtualDeviceConfiguration } from './ConfigurationFile';
 
-/** Of every virtual device: backup and restore go through it. It never stands in an object table. */
-export const CONFIGURATION_FILE_INSTANCE = 4194302;
 const HIGHEST_INSTANCE = 4194302;
 
 export interface AddedObject {

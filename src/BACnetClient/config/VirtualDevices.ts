@@ -32,11 +32,17 @@ interface DeviceChange {
     password?: string | undefined;
 }
 
-/** What an update replaces, for going back when the running device can't follow it. */
-export interface DeviceIdentity {
+interface DeviceIdentity {
     instance: number;
     name: string;
     passwordDigest: PasswordDigest | undefined;
+}
+
+interface DeviceUpdate {
+    device: VirtualDeviceConfiguration;
+    previousInstance: number;
+    /** For when the running device can't follow. */
+    takeBack: () => void;
 }
 
 /** The saved virtual devices. Whoever changes one brings the running device in line afterwards: nothing here calls the stack. */
@@ -90,10 +96,7 @@ export class VirtualDevices {
         return Done(device);
     }
 
-    UpdateVirtualDevice(
-        id: unknown,
-        { instance, name, password }: DeviceChange,
-    ): ChangeResult<{ device: VirtualDeviceConfiguration; previous: DeviceIdentity }> {
+    UpdateVirtualDevice(id: unknown, { instance, name, password }: DeviceChange): ChangeResult<DeviceUpdate> {
         const device = this.FindVirtualDevice(id);
         if (!device) return Fail(NO_SUCH_DEVICE);
         const problem =
@@ -106,17 +109,18 @@ export class VirtualDevices {
                 : undefined);
         if (problem) return Fail(problem);
         const previous = { instance: device.instance, name: device.name, passwordDigest: device.passwordDigest };
+        const isRenumbered = instance !== undefined && instance !== device.instance;
+        const putReferencesBack = isRenumbered ? RenumberReferences(device.objects, device.instance, instance) : undefined;
         this.identify(device, {
             instance: instance ?? device.instance,
             name: name?.trim() ?? device.name,
             passwordDigest: password === undefined ? device.passwordDigest : password ? MakePasswordDigest(password) : undefined,
         });
-        return Done({ device, previous });
-    }
-
-    /** Takes an update back. */
-    RestoreIdentity(device: VirtualDeviceConfiguration, previous: DeviceIdentity): void {
-        this.identify(device, previous);
+        const takeBack = () => {
+            putReferencesBack?.();
+            this.identify(device, previous);
+        };
+        return Done({ device, previousInstance: previous.instance, takeBack });
     }
 
     SetVirtualDeviceEnabled(id: unknown, enabled: boolean): ChangeResult<VirtualDeviceConfiguration> {
@@ -159,8 +163,11 @@ export class VirtualDevices {
         this.changed(id);
     }
 
-    /** Alarms to the Brindor device go on to its new instance. Answers the devices whose Notification Classes changed. */
-    FollowBrindorInstance(before: number | null, now: number): VirtualDeviceConfiguration[] {
+    /**
+     * Alarms to one of our devices go on to its new instance, or begin to go to the Brindor device that had none before. Answers the
+     * devices whose Notification Classes changed.
+     */
+    FollowInstance(before: number | null, now: number): VirtualDeviceConfiguration[] {
         const devices = this.List().filter(device =>
             before === null ? AddressTemplateAlarms(device, now) : RedirectAlarms(device.objects, before, now),
         );
@@ -169,7 +176,6 @@ export class VirtualDevices {
     }
 
     private identify(device: VirtualDeviceConfiguration, { passwordDigest, ...names }: DeviceIdentity): void {
-        if (names.instance !== device.instance) RenumberReferences(device.objects, device.instance, names.instance);
         Object.assign(device, names);
         if (passwordDigest) device.passwordDigest = passwordDigest;
         else delete device.passwordDigest;

@@ -262,7 +262,7 @@ export class BrindorControl {
         const { configuration, virtual } = this.options;
         const now = configuration.BrindorInstance();
         if (now === null) return;
-        for (const device of configuration.virtualDevices.FollowBrindorInstance(before, now))
+        for (const device of configuration.virtualDevices.FollowInstance(before, now))
             virtual.objects.RebuildNotificationClasses(device);
     }
 

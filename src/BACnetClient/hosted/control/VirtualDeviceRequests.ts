@@ -76,13 +76,19 @@ export class VirtualDeviceRequests {
         update: ({ id, instance, name, password }) => {
             const { virtualDevices } = this.configuration;
             const change = { instance: ReadNumber(instance), name: textOf(name), password: textOf(password) };
-            return this.changed(virtualDevices.UpdateVirtualDevice(id, change), ({ device, previous }) => {
+            return this.changed(virtualDevices.UpdateVirtualDevice(id, change), ({ device, previousInstance, takeBack }) => {
+                const { manager, objects } = this.virtual;
                 // A device that is renumbered for this run stays so until it is given another instance.
-                const isRenumbered = device.instance !== previous.instance;
-                const problem = isRenumbered ? this.virtual.manager.RenumberDevice(device) : undefined;
-                if (problem) virtualDevices.RestoreIdentity(device, previous);
-                else this.virtual.manager.RenameDevice(device);
-                return unless(problem);
+                const isRenumbered = device.instance !== previousInstance;
+                const problem = isRenumbered ? manager.RenumberDevice(device) : undefined;
+                if (problem) {
+                    takeBack();
+                    return refused(problem);
+                }
+                manager.RenameDevice(device);
+                const redirected = isRenumbered ? virtualDevices.FollowInstance(previousInstance, device.instance) : [];
+                for (const other of redirected) objects.RebuildNotificationClasses(other);
+                return done();
             });
         },
 

@@ -371,6 +371,13 @@ describe('the check of structures', () => {
         ['file', { readOnly: false, content: 'no base64!' }, /must be base64\.$/],
         ['file', { readOnly: false, content: Buffer.alloc(65537).toString('base64') }, /at most 65536 octets\.$/],
         ['trend-log', { ...DefaultStructure('trend-log'), bufferSize: 10001 }, /^Buffer_Size must be/],
+        ['event-enrollment', enrollment('out-of-range', { timeDelay: ' ' }), /^Time_Delay must be a whole number/],
+        ['event-enrollment', enrollment('out-of-range', { timeDelay: null }), /^Time_Delay must be a whole number/],
+        [
+            'notification-class',
+            { ...DefaultStructure('notification-class'), priority: ['', 1, 1] },
+            /^The to-offnormal priority must be/,
+        ],
         ['event-enrollment', enrollment('floating-limit', { floatingLimit: {} }), /^The setpoint object's type must be/],
         ['event-enrollment', enrollment('unsigned-range', { unsignedRange: { lowLimit: 5, highLimit: 5 } }), /must be below/],
         ['event-enrollment', enrollment('change-of-value', { changeOfValue: { bitmask: [] } }), /^The bitmask has 1 to 32 bits/],

@@ -1,6 +1,5 @@
 /** Texts of the two objects that every virtual device has without an entry in its table. */
-import { CONFIGURATION_FILE_INSTANCE } from '../../config/VirtualDeviceObjects';
-import { VIRTUAL_DEVICE_NETWORK_PORT_INSTANCE } from '../../networking/core/NetworkPortInstances';
+import { CONFIGURATION_FILE_INSTANCE, VIRTUAL_DEVICE_NETWORK_PORT_INSTANCE } from '../objects/ObjectsOfEveryDevice';
 import type { HostedDevice } from '../store/DeviceStore';
 import type { HostedProperty } from './HostedProperty';
 

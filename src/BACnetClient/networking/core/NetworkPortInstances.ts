@@ -8,7 +8,6 @@ export const BACNET_SC_NETWORK_PORT_INSTANCE = 57;
 export const BACNET_MSTP_NETWORK_PORT_INSTANCE = 58;
 /** A stack's only port. With three data links it names none. */
 export const BACNET_NETWORK_PORT_DEFAULT = 4194303;
-export const VIRTUAL_DEVICE_NETWORK_PORT_INSTANCE = 1;
 
 const { NETWORK_TYPE_BACNET_IP: IP, NETWORK_TYPE_BACNET_MSTP: MSTP, NETWORK_TYPE_BACNET_SC: SC } = BACnetConstants;
 

@@ -21,8 +21,8 @@ export function Checking<T>(check: () => T): Checked<T> {
 /** A field that the user has left empty. */
 export const isEmpty = (raw: unknown) => raw === undefined || raw === null || raw === '';
 
-/** NaN for what is no number. Blanks are 0, which is any year in the year of a date. */
-export const ToNumber = (raw: unknown): number => (typeof raw === 'string' && raw.trim() === '' ? 0 : ReadNumber(raw));
+/** NaN for what is no number. A field that was emptied is none, nor is null, as which NaN comes from the main window. */
+export const ToNumber = (raw: unknown): number => (raw === null ? NaN : ReadNumber(raw));
 
 export function Integer(raw: unknown, label: string, min: number, max: number, ...extras: number[]): number {
     const value = ToNumber(raw);

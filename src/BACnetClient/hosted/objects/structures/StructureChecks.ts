@@ -66,8 +66,9 @@ function limited(raw: unknown, most: number, sentence: string): unknown[] {
 
 function CheckDate(raw: unknown, label: string): DateFields {
     if (!isRecord(raw)) return fail(`${label} needs a year, month and day.`);
+    const isAnyYear = typeof raw.year === 'string' && raw.year.trim() === '';
     return {
-        year: Integer(raw.year, `${label}: the year`, 1900, 2154, 0),
+        year: isAnyYear ? 0 : Integer(raw.year, `${label}: the year`, 1900, 2154, 0),
         month: Integer(raw.month, `${label}: the month`, 1, 14, UNSPECIFIED),
         day: Integer(raw.day, `${label}: the day`, 1, 34, UNSPECIFIED),
     };
