@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { beforeAll, expect, it } from 'vitest';
 import { BrokerNames as Names } from '../../src/Common/BrokerNames';
 import type { ScCertificateProgressMessage } from '../../src/Common/Records/ScCertificates';
-import { CertificateAuthority, ContentOf, PlayedFile } from '../site';
+import { Breakdown, CertificateAuthority, ContentOf, Refusal, SecureController, type Asked } from '../site';
 import { StartTestClient } from '.';
 
 let folder: string;
@@ -15,28 +15,10 @@ beforeAll(() => {
     folder = mkdtempSync(join(process.env.QRV_BACNET_BRINDOR_DOCUMENTS_DIR!, 'certificates-'));
     oldAuthority = new CertificateAuthority(at('old'), 'Old CA');
     newAuthority = new CertificateAuthority(at('new'), 'New CA');
-    oldAuthority.issue('controller');
 });
 
-/** A controller with its certificates in files: 1 operational, 2 the signing request, 3 and 4 the issuers. */
 async function visit() {
-    const files = [at('old/controller.pem'), at('old/controller.csr'), oldAuthority.certificate].map(path => readFileSync(path));
-    const client = await StartTestClient([
-        {
-            ...{ instance: 7, maxApdu: 480, segmentation: 'no-segmentation', password: 'geheim' },
-            objects: [
-                ...[...files, Buffer.alloc(0)].map((content, index) => PlayedFile(index + 1, content)),
-                {
-                    id: 'network-port 1',
-                    properties: {
-                        'operational-certificate-file': 'file 1',
-                        'certificate-signing-request-file': 'file 2',
-                        'issuer-certificate-files': ['file 3', 'file 4'],
-                    },
-                },
-            ],
-        },
-    ]);
+    const client = await StartTestClient([SecureController(7, oldAuthority)]);
     const networkKey = client.keyOf(7);
     const device = client.site.device(7);
     const messages = () => client.sent(Names.EVENT_BROKER_SC_CERTIFICATE_PROGRESS);
@@ -112,7 +94,7 @@ it('refuses what would fail on the way, before the device hears of it', async ()
         [{ ...add, reinitializedStateOfDevice: 0 }, 'activate changes (7) or warm start (1)'],
         [{ ...add, password: 'x'.repeat(21) }, 'at most 20 characters'],
         [{ ...add, newIssuerCertificatePath: key }, 'holds a private key'],
-        [{ ...add, newIssuerCertificatePath: at('old/controller.pem') }, "holds a device's certificate"],
+        [{ ...add, newIssuerCertificatePath: oldAuthority.issue('controller').certificate }, "holds a device's certificate"],
         [{ ...add, currentIssuerCertificatePath: ' ' }, 'Choose the current issuer certificate file.'],
         [{ ...add, networkKey: '/IP/255.255.255.255:47808/0//7' }, "needs one device's address"],
     ] as const)
@@ -120,8 +102,85 @@ it('refuses what would fail on the way, before the device hears of it', async ()
     expect(client.site.asked('readProperty').filter(({ request }) => request.objectIdentifier.type === 56)).toEqual([]);
 });
 
+/** The request with which each step of a renewal with a new key pair begins. */
+const STEPS: [step: number, service: Asked['service'], property?: number][] = [
+    [1, 'readProperty', 4194306],
+    [3, 'writeProperty', 417],
+    [4, 'atomicReadFile'],
+    [6, 'writeProperty', 42],
+    [7, 'atomicWriteFile'],
+    [8, 'reinitializeDevice'],
+];
+const isFor = (asked: Asked, [, service, property]: (typeof STEPS)[number]) =>
+    asked.service === service &&
+    (property === undefined || ('propertyIdentifier' in asked.request && asked.request.propertyIdentifier === property));
+
+/** Up to the signature, and with it. */
+async function renew({ client, ask, last }: Awaited<ReturnType<typeof visit>>) {
+    await ask('START', { procedure: 'replaceOperational', generateNewKeyPair: true });
+    while (last().status === 'running') await client.run(1000);
+    if (last().status !== 'waiting-for-signature') return;
+    writeFileSync(at('renewal.csr'), last().csrText!);
+    oldAuthority.sign(at('renewal.csr'), at('renewal.pem'));
+    await ask('PROVIDE', { signedCertificatePath: at('renewal.pem') });
+    while (last().status === 'running') await client.run(1000);
+}
+
+it('repeats what is lost, and words whatever goes wrong at any step', async () => {
+    const visited = await visit();
+    const { device, last, contentOf } = visited;
+    device.traits.loseEvery = 3;
+    await renew(visited);
+    expect([last().status, contentOf(1)]).toEqual(['succeeded', readFileSync(at('renewal.pem'), 'utf8')]);
+    device.traits.loseEvery = undefined;
+
+    const faults: [thrown: unknown, reason: string][] = [
+        [new Refusal('services', 'service-request-denied'), 'The device answered with an error: class 5, code 29.'],
+        [Breakdown.reject('other'), 'The device rejected a request (reason 0).'],
+        [Breakdown.abort('out-of-resources'), 'A request was aborted (reason 9).'],
+        [Breakdown.silence(), "The device didn't answer in time (or its Command never went back to idle)."],
+    ];
+    for (const expected of STEPS) {
+        for (const [thrown, reason] of faults) {
+            device.traits.before = asked => {
+                if (isFor(asked, expected)) throw thrown;
+            };
+            await renew(visited);
+            expect(last()).toMatchObject({ status: 'failed', step: expected[0] });
+            expect(last().reason).toContain(reason);
+            expect(last().reason?.includes('is incomplete')).toBe(expected[0] === 7);
+        }
+    }
+});
+
+it('leaves no file half written, whenever it is cancelled', async () => {
+    const visited = await visit();
+    const { client, device, ask, last, contentOf } = visited;
+    const outcomes: unknown[] = [];
+    for (const expected of STEPS) {
+        const before = contentOf(1);
+        let refusal: Promise<string | undefined> | undefined;
+        device.traits.delayMs = 100; // the answers leave time for it
+        device.traits.before = asked => {
+            if (isFor(asked, expected)) refusal ??= ask('CANCEL');
+        };
+        await renew(visited);
+        await client.run(3000);
+        outcomes.push([expected[0], last().status, (await refusal)?.slice(0, 10)]);
+        expect(contentOf(1)).toBe(expected[0] < 6 ? before : readFileSync(at('renewal.pem'), 'utf8'));
+    }
+    expect(outcomes).toEqual([
+        [1, 'cancelled', undefined],
+        [3, 'cancelled', undefined],
+        [4, 'cancelled', undefined],
+        [6, 'cancelled', undefined],
+        [7, 'cancelled', undefined],
+        [8, 'succeeded', 'The device'],
+    ]);
+});
+
 it('words a failure, and ends a cancelled run with a whole file', async () => {
-    const { client, device, ask, last, contentOf } = await visit();
+    const { client, ask, last, contentOf } = await visit();
     const remove = { procedure: 'removeIssuer', currentIssuerCertificatePath: newAuthority.certificate };
     await ask('START', remove);
     await client.run(3000);
@@ -144,10 +203,4 @@ it('words a failure, and ends a cancelled run with a whole file', async () => {
     await ended;
     expect(last().status).toBe('cancelled');
     expect(contentOf(4)).toBe(readFileSync(newAuthority.certificate, 'utf8'));
-
-    await ask('START', add);
-    while (last().step !== 6) await client.run(1);
-    device.traits.silent = true;
-    await client.run(60_000);
-    expect(last()).toMatchObject({ status: 'failed', step: 7, reason: expect.stringContaining('is incomplete') });
 });

@@ -53,14 +53,21 @@ export class CertificateAuthority implements Identity {
         openssl('req', '-x509', '-config', this.settings, '-extensions', 'authority', '-subj', `/CN=${name}`, ...made);
     }
 
-    issue(name: string, { from = -1, to = 30, algorithm = 'EC', isAuthority = false }: Wish = {}): Identity {
+    issue(name: string, { algorithm, ...wish }: Wish = {}): Identity {
+        const { request, key } = this.request(name, algorithm);
+        const certificate = request.replace(/csr$/, 'pem');
+        this.sign(request, certificate, wish);
+        return { certificate, key };
+    }
+
+    /** A new key pair and a request for it, which nobody has signed yet. Answers their paths. */
+    request(name: string, algorithm: Wish['algorithm'] = 'EC'): { request: string; key: string } {
         const file = (extension: string) => join(this.folder, `${name.replace(/\W+/g, '-')}.${extension}`);
-        const identity = { certificate: file('pem'), key: file('key') };
+        const [request, key] = [file('csr'), file('key')];
         const kind = algorithm === 'EC' ? ['ec', '-pkeyopt', 'ec_paramgen_curve:P-256'] : ['rsa:2048'];
-        const request = ['-newkey', ...kind, '-nodes', '-keyout', identity.key, '-out', file('csr'), '-subj', `/CN=${name}`];
-        openssl('req', '-config', this.settings, ...request);
-        this.sign(file('csr'), identity.certificate, { from, to, isAuthority });
-        return identity;
+        const made = ['-newkey', ...kind, '-nodes', '-keyout', key, '-out', request, '-subj', `/CN=${name}`];
+        openssl('req', '-config', this.settings, ...made);
+        return { request, key };
     }
 
     /** Refuses a request whose signature isn't that of its own key. */

@@ -2,8 +2,9 @@ import { readFileSync } from 'node:fs';
 import type { IncomingMessage } from 'node:http';
 import { createServer as createHttpsServer } from 'node:https';
 import { createServer, type Server, type Socket } from 'node:net';
-import type { Duplex } from 'node:stream';
-import { WebSocketServer, type WebSocket } from 'ws';
+import { duplexPair, type Duplex } from 'node:stream';
+import { connect, type SecureContextOptions } from 'node:tls';
+import { WebSocket, WebSocketServer } from 'ws';
 import {
     isForAll,
     readScMessage,
@@ -111,6 +112,20 @@ export class PlayedHub {
         this.place.port = typeof address === 'object' && address ? address.port : port;
         this.uri = `wss://${host}:${this.place.port}/`;
         return this;
+    }
+
+    /** Whether a node with these credentials would trust the hub, and be let in. Needs no network. */
+    admits(credentials: SecureContextOptions): Promise<boolean> {
+        const [outside, inside] = duplexPair();
+        this.server?.emit('connection', inside);
+        const socket = connect({ ...credentials, socket: outside, checkServerIdentity: () => undefined });
+        const node = new WebSocket(this.uri, SUBPROTOCOL, { createConnection: () => socket });
+        return new Promise(resolve => {
+            node.on('error', () => resolve(false)).on('open', () => {
+                resolve(true);
+                node.terminate();
+            });
+        });
     }
 
     /** As a power cut does. `start` brings it back at the same place. */

@@ -4,7 +4,7 @@ import { IsChecked, IsNumberText, IsValueIn, type CommandForm } from '../Conditi
 import { COMMAND_CATEGORIES } from '../Definitions';
 import { DEFAULT_GLOBAL_BROADCAST_PARAMETERS } from './Blocks';
 import * as F from './Fields';
-import { bothForms, Category, confirmed, unconfirmed, withoutEnvelope, type More } from './Pages';
+import { bothForms, Category, confirmed, unconfirmed, type More } from './Pages';
 import { SHARED } from './Shared';
 
 export const REINITIALIZE_RESTARTS: readonly number[] = [0, 1];
@@ -159,13 +159,15 @@ export const pages = [
                 fieldOverrides: { timeoutMs: procedureDefault('6000'), retryCount: procedureDefault('2') },
             },
         ),
-        withoutEnvelope(
+        unconfirmed(
             ['RunSCCertificateProcedure', 'BACnet/SC Certificates', ''],
             "Renews a BACnet/SC device's certificate, or changes the issuers that it trusts.",
             [],
             {
                 customPageComponent: 'SCCertificateProcedure',
                 messageType: 'Procedure',
+                reply: 'Progress, step by step',
+                unicastOnly: true,
             },
         ),
     ]),

@@ -1,0 +1,76 @@
+import { createPrivateKey, X509Certificate } from 'node:crypto';
+import { readFileSync } from 'node:fs';
+import type { CertificateAuthority } from '../CertificateAuthority';
+import type { DeviceDescription, DeviceTraits, PlayedDevice } from '../PlayedDevice';
+import type { SiteService } from '../Service';
+import { propertyNumber } from '../Values';
+import { ContentOf, PlayedFile } from './Files';
+
+declare module '../PlayedDevice' {
+    interface DeviceTraits {
+        /** It has a BACnet/SC port, and makes key pairs for it. The paths of all of them, which no peer can read. */
+        securePort?: { authority: CertificateAuthority; keys: string[] };
+    }
+}
+
+const FILES = { operational: 1, request: 2, issuers: [3, 4] };
+const COMMAND = propertyNumber('command');
+const GENERATE_CSR_FILE = 8;
+const GENERATION_MS = 1200;
+
+const contentOf = (device: PlayedDevice, file: number) => ContentOf(device.object(`file ${file}`)) as Buffer;
+
+function makeRequest(device: PlayedDevice, { authority, keys }: NonNullable<DeviceTraits['securePort']>): void {
+    const { request, key } = authority.request(`device ${device.instance} ${keys.length}`);
+    keys.push(key);
+    device.remove(`file ${FILES.request}`);
+    device.add(PlayedFile(FILES.request, readFileSync(request)));
+}
+
+/**
+ * A small controller whose certificates lie in files: 1 the operational one, 2 the signing request, 3 and 4 those of the
+ * issuers. Its BACnet/SC port is Network Port 1.
+ */
+export function SecureController(instance: number, authority: CertificateAuthority, more?: Partial<DeviceDescription>) {
+    const { certificate, key } = authority.issue(`device ${instance} 0`);
+    const contents = [certificate, certificate.replace(/pem$/, 'csr'), authority.certificate].map(path => readFileSync(path));
+    const port = {
+        id: 'network-port 1',
+        properties: {
+            'network-type': 'secure-connect',
+            command: 'idle',
+            'operational-certificate-file': `file ${FILES.operational}`,
+            'certificate-signing-request-file': `file ${FILES.request}`,
+            'issuer-certificate-files': FILES.issuers.map(file => `file ${file}`),
+        },
+    };
+    return {
+        ...{ instance, maxApdu: 480, segmentation: 'no-segmentation', password: 'geheim' },
+        securePort: { authority, keys: [key] },
+        ...more,
+        objects: [...[...contents, Buffer.alloc(0)].map((content, at) => PlayedFile(at + 1, content)), port],
+    } satisfies DeviceDescription;
+}
+
+/** With what it would dial its hub now: what its files hold, and the key that goes with it. */
+export function CredentialsOf(device: PlayedDevice) {
+    const cert = contentOf(device, FILES.operational);
+    const keys = (device.traits.securePort?.keys ?? []).map(path => readFileSync(path));
+    const key = keys.find(each => new X509Certificate(cert).checkPrivateKey(createPrivateKey(each)));
+    const ca = FILES.issuers.map(file => contentOf(device, file)).filter(({ length }) => length > 0);
+    return { cert, ca, key };
+}
+
+export default {
+    setUp(device) {
+        const { securePort } = device.traits;
+        if (!securePort) return;
+        device.on('change', (port, property) => {
+            if (property !== COMMAND || port.get(COMMAND) !== GENERATE_CSR_FILE) return;
+            device.site.after(GENERATION_MS, () => {
+                makeRequest(device, securePort);
+                port.set(COMMAND, 'idle');
+            });
+        });
+    },
+} satisfies SiteService;
