@@ -12,7 +12,7 @@ import { EventNames } from './bridge';
 import { FakeBridge } from './bridge/testing';
 import { emitter } from './Common/EventBus';
 import { BuildCommandCatalogContext, BuildWritePrefill } from './Layout/Controller/CommandContext';
-import { WritePageFor } from './Layout/Controller/WritePages';
+import { MUST_BE_READ, WritePageFor } from './Layout/Controller/WritePages';
 import { CHANGELOG_POPUP_DELAY } from './Layout/Controller/usePages';
 import { READ_PAUSE_MS } from './Layout/Controller/useSelection';
 import { useBrindorStore } from './stores/Brindor';
@@ -224,6 +224,16 @@ it.each<[string, string, unknown, string, object]>([
     ).toMatchObject({ commandName, parameterOverrides });
     if (type === 'datetime-value') expect(prefill).toMatchObject({ dataType: 'dateTime', value: '2026-09-07 07:05:00.00' });
 });
+
+it.each(['schedule weekly-schedule', 'schedule exception-schedule', 'schedule effective-period', 'calendar date-list'])(
+    'reads %s before it opens the page that would replace it',
+    names => {
+        FakeBridge();
+        const [type = '', name = ''] = names.split(' ');
+        const key = `${DEVICE}/${numberOf('BACnetObjectType', type)}/4`;
+        expect(WritePageFor(BuildWritePrefill(key, { key: propertyNumber(name) }), undefined)).toBe(MUST_BE_READ);
+    },
+);
 
 it('opens the commands window of a device on its Device object', () => {
     FakeBridge();

@@ -7,6 +7,7 @@ import { emitter } from '../../src/Frontend/Common/EventBus';
 import { InfoOf } from '../../src/Frontend/Common/Logs/ActivityLogEntry';
 import { ActivityLogToCsv, ActivityLogToJson } from '../../src/Frontend/Common/Logs/ActivityLogExport';
 import { ActivityLogFilterFor, FilterActivityLog } from '../../src/Frontend/Common/Logs/ActivityLogFilter';
+import { BuildDefaultParametersForCommand, BuildGenericCommandPayload } from '../../src/Frontend/Common/Commands';
 import { BuildAcknowledgeAlarmOverrides } from '../../src/Frontend/Common/Logs/EventNotification';
 import { StartLogs } from '../../src/Frontend/Components/Logs/StartLogs';
 import {
@@ -173,20 +174,35 @@ test('the acknowledgement of the latest alarm settles those that it has overtake
     ]);
 });
 
-test('an acknowledgement settles no alarm of another device that wrongly has the same instance', async () => {
-    const { client, device, key } = await start();
+test('equal alarms of two devices that wrongly have one instance are two, and an acknowledgement settles its own', async () => {
+    const { client, device } = await start();
     RaiseEvent(device, 'analog-input 1', 'high-limit', { to, timestamp: { sequenceNumber: 1 }, unconfirmed: true });
-    await client.run(61_000);
+    await client.run();
     const alarm = client.page.activity.findLast(({ payload }) => JSON.stringify(payload).includes('EventNotificationRequest'))!;
     RecordEventNotificationFromPacket({ ...alarm, networkKey: client.keyOf(8) });
-    const [twins] = GetEventNotifications();
+    const [twin] = GetEventNotifications();
     const SimpleAckPDU = { _serviceAckChoice: 'acknowledgeAlarm' };
     const networkKey = client.keyOf(8).replace(/8$/, '7');
-    const parameters = { networkKey, ...BuildAcknowledgeAlarmOverrides(twins!) } as TaskParameters;
+    const parameters = { networkKey, ...BuildAcknowledgeAlarmOverrides(twin!) } as TaskParameters;
     const ack = { direction: 'inbound', payload: { BACnetPacket: { SimpleAckPDU } }, requestData: { parameters } };
     RecordEventNotificationFromPacket(ack as unknown as ActivityLogMessage);
     expect(GetEventNotifications().map(({ acknowledged }) => acknowledged)).toEqual([true, false]);
-    expect(key).not.toBe(networkKey);
+});
+
+test('an alarm that its device has forgotten waits until the device has said so', async () => {
+    const { client, device, key } = await start();
+    for (const id of ['analog-input 1', 'analog-input 2'])
+        RaiseEvent(device, id, 'high-limit', { to, timestamp: { sequenceNumber: 1 }, unconfirmed: true });
+    await client.run();
+    // What it has held since doesn't come to us.
+    for (const id of ['analog-input 1', 'analog-input 2']) RaiseEvent(device, id, 'high-limit');
+    const [, first] = GetEventNotifications();
+    expect(CountAwaitingAcknowledgement()).toBe(2);
+    const form = BuildDefaultParametersForCommand('SendAcknowledgeAlarm', BuildAcknowledgeAlarmOverrides(first!));
+    const { parameters } = BuildGenericCommandPayload('SendAcknowledgeAlarm', form);
+    await client.ask(EventNames.EVENT_BACNET_CLIENT_SEND_ACKNOWLEDGE_ALARM, { ...parameters, networkKey: key });
+    expect(GetEventNotifications().map(({ forgotten }) => forgotten)).toEqual([false, true]);
+    expect(CountAwaitingAcknowledgement()).toBe(1);
 });
 
 const at = (hour: number) => ({ time: { hour, minute: 0, second: 0, hundredths: 0 } });

@@ -10,11 +10,17 @@ const keyOf = (networkKey: string, invokeId: string) => `${networkKeyDecoder.Get
 export class HostedNotifications {
     private readonly open = new AgedMap<string, true>();
 
-    /** `networkKey` is that of the station which gets the frame. */
+    /**
+     * Takes every confirmed request: the next one under its number ends a notification that nobody has answered, so that a late
+     * reply to the user is none to it. `networkKey` is that of the station which gets the frame.
+     */
     noteSent({ BACnetPacket: packet }: BACnetJSONPacket, networkKey: string): void {
         const invokeId = packet.ConfirmedRequestPDU?._invokeId;
-        if (invokeId === undefined || !ServiceOf(packet)?.includes('Notification')) return;
-        if (this.open.set(keyOf(networkKey, invokeId), true).size > MAX_OPEN_NOTIFICATIONS) this.open.dropOldest();
+        if (invokeId === undefined) return;
+        const key = keyOf(networkKey, invokeId);
+        this.open.delete(key);
+        if (!ServiceOf(packet)?.includes('Notification')) return;
+        if (this.open.set(key, true).size > MAX_OPEN_NOTIFICATIONS) this.open.dropOldest();
     }
 
     isAnswered(sender: string, invokeId: string): boolean {

@@ -1,6 +1,7 @@
 /** The notifications that devices have sent. They are kept apart from the activity log: an alarm must still be there when someone looks. */
 import { shallowRef } from 'vue';
 import { networkKeyDecoder } from '../../Common/NetworkKey';
+import { ErrorOf, ServiceOf, TextOf } from '../../Common/Packet';
 import type { ActivityLogMessage } from '../../Common/Records/Replies';
 import type { NumberOrText } from '../../Common/Tasks';
 import {
@@ -15,6 +16,8 @@ export const MAX_ENTRIES = 500;
 /** Sequence numbers start again when a device restarts: later than this, an equal notification is a new one. */
 const REPEAT_WINDOW_MS = 60_000;
 const [NORMAL, FAULT] = [0, 1];
+/** With these a device says that it has no such alarm, or a later one in its place. */
+const FORGOTTEN = ['invalidTimeStamp', 'invalidEventState', 'noAlarmConfigured', 'unknownObject'];
 
 export interface EventNotificationEntry extends EventNotification {
     id: number;
@@ -26,6 +29,8 @@ export interface EventNotificationEntry extends EventNotification {
     /** The address that it came from. */
     networkKey: string;
     acknowledged: boolean;
+    /** The device has refused the acknowledgement as it no longer holds this alarm, such as after a restart. */
+    forgotten: boolean;
     repeats: number;
 }
 type Entry = EventNotificationEntry;
@@ -36,8 +41,8 @@ let lastId = 0;
 
 export const GetEventNotifications = (): readonly Entry[] => entries.value;
 
-export const IsAwaitingAcknowledgement = ({ ackRequired, acknowledged, notifyType }: Entry): boolean =>
-    ackRequired && !acknowledged && notifyType !== NOTIFY_TYPE_ACK_NOTIFICATION;
+export const IsAwaitingAcknowledgement = ({ ackRequired, acknowledged, forgotten, notifyType }: Entry): boolean =>
+    ackRequired && !acknowledged && !forgotten && notifyType !== NOTIFY_TYPE_ACK_NOTIFICATION;
 
 export const CountAwaitingAcknowledgement = (): number => entries.value.filter(IsAwaitingAcknowledgement).length;
 
@@ -52,13 +57,17 @@ const SameTransition = (a: EventNotification, b: EventNotification) =>
     (['deviceInstance', 'objectType', 'objectInstance'] as const).every(field => a[field] === b[field]) &&
     transitionOf(a) === transitionOf(b);
 
+const stationOf = (networkKey = '') => networkKeyDecoder.GetRouterNetworkKey(networkKey);
+
 /** Two devices may wrongly have one instance: it decides only where nothing has come from the station itself. */
 function sentBy(networkKey: string | undefined, instance: number | false | null): (entry: Entry) => boolean {
-    const { GetRouterNetworkKey } = networkKeyDecoder;
-    const station = GetRouterNetworkKey(networkKey ?? '');
-    const isFromStation = (entry: Entry) => station !== false && GetRouterNetworkKey(entry.networkKey) === station;
+    const station = stationOf(networkKey);
+    const isFromStation = (entry: Entry) => station !== false && stationOf(entry.networkKey) === station;
     return entries.value.some(isFromStation) ? isFromStation : entry => entry.deviceInstance === instance;
 }
+
+export const GetEventNotificationsOf = (deviceKey: string): Entry[] =>
+    entries.value.filter(sentBy(deviceKey, networkKeyDecoder.GetDeviceInstance(deviceKey)));
 
 /**
  * An ack notification can arrive after the next alarm of its kind, which still waits. Some devices stamp it as they stamped
@@ -72,15 +81,19 @@ function takeAckNotification(ack: EventNotification, networkKey: string | undefi
     MarkAcknowledged(entry => isMeant(entry) && (named ? entry.id <= named.id : !IsLaterStamp(entry.timeStamp, ack.timeStamp)));
 }
 
-/** An alarm goes on waiting until the device has accepted the acknowledgement. */
-function takeAcceptedAcknowledgement({ payload, requestData }: ActivityLogMessage): void {
+/** An alarm goes on waiting until the device has accepted the acknowledgement, or says that it doesn't wait. */
+function takeAnswerToAcknowledgement({ payload: { BACnetPacket: packet }, requestData }: ActivityLogMessage): void {
     const task = requestData?.parameters;
-    if (!task || payload.BACnetPacket.SimpleAckPDU?._serviceAckChoice !== 'acknowledgeAlarm') return;
+    if (!task || ServiceOf(packet) !== 'acknowledgeAlarm') return;
     const isOfDevice = sentBy(task.networkKey, networkKeyDecoder.GetDeviceInstance(task.networkKey));
     const named = entries.value.filter(entry => isOfDevice(entry) && IsAcknowledgedBy(entry, task));
-    MarkAcknowledged(
-        entry => isOfDevice(entry) && named.some(({ id, ...latest }) => entry.id <= id && SameTransition(entry, latest)),
-    );
+    if (packet.SimpleAckPDU) {
+        MarkAcknowledged(
+            entry => isOfDevice(entry) && named.some(({ id, ...latest }) => entry.id <= id && SameTransition(entry, latest)),
+        );
+    } else if (FORGOTTEN.includes(TextOf(ErrorOf(packet), 'ErrorCode') ?? '')) {
+        entries.value = entries.value.map(entry => (named.includes(entry) ? { ...entry, forgotten: true } : entry));
+    }
 }
 
 /** A flood of events must not push out an alarm that still waits. */
@@ -93,14 +106,13 @@ function withinLimit(list: Entry[]): Entry[] {
 /** Takes every message. Answers the new entry; null for a repeat and for what is no notification. */
 export function RecordEventNotificationFromPacket(message: ActivityLogMessage): Entry | null {
     if (message.direction === 'outbound') return null;
-    takeAcceptedAcknowledgement(message);
+    takeAnswerToAcknowledgement(message);
     const event = ParseEventNotification(message.payload);
     if (!event) return null;
 
     const { deviceInstance, objectType, objectInstance, toStateValue, notifyType, timeStamp, processIdentifier } = event;
-    const key = [deviceInstance, objectType, objectInstance, toStateValue, notifyType, timeStamp.text, processIdentifier].join(
-        '|',
-    );
+    const transition = [objectType, objectInstance, toStateValue, notifyType, timeStamp.text, processIdentifier];
+    const key = [stationOf(message.networkKey), deviceInstance, ...transition].join('|');
     const lastArrival = performance.now();
     const first = entries.value.find(entry => entry.key === key && lastArrival - entry.lastArrival <= REPEAT_WINDOW_MS);
     if (first) {
@@ -112,7 +124,8 @@ export function RecordEventNotificationFromPacket(message: ActivityLogMessage): 
 
     if (notifyType === NOTIFY_TYPE_ACK_NOTIFICATION) takeAckNotification(event, message.networkKey);
     const { networkKey = '', timeStamp: receivedAt } = message;
-    const entry = { ...event, id: ++lastId, key, receivedAt, lastArrival, networkKey, acknowledged: false, repeats: 0 };
+    const fresh = { acknowledged: false, forgotten: false, repeats: 0 };
+    const entry = { ...event, ...fresh, id: ++lastId, key, receivedAt, lastArrival, networkKey };
     entries.value = withinLimit([entry, ...entries.value]);
     return entry;
 }

@@ -46,11 +46,14 @@ const LISTS = [
     },
 ];
 
+/** The page would open empty, and sending it would wipe out what the device holds. */
+export const MUST_BE_READ = 'must be read';
+
 /** The page for a value that Write Property has no datatype for; none where that page will do, or no other can. */
 export function WritePageFor(
     { objectType, objectInstance, propertyIdentifier, dataType }: ReturnType<typeof BuildWritePrefill>,
     value: PacketNode | undefined,
-): WritePage | undefined {
+): WritePage | typeof MUST_BE_READ | undefined {
     if (dataType !== undefined) return undefined;
     const isMeant = (target: { objectType?: unknown; propertyIdentifier?: unknown }) =>
         target.objectType === objectType && target.propertyIdentifier === propertyIdentifier;
@@ -60,6 +63,8 @@ export function WritePageFor(
         ({ constructedValueType, defaultParameters }) => constructedValueType && isMeant(defaultParameters),
     );
     if (!page || !IsCommandAvailableInBuild(page, programInfo.IsTestToolBuild)) return undefined;
+    const held = HELD[page.name];
+    if (held && !value) return MUST_BE_READ;
     if (IS_SHOWN_WHOLE[page.name]?.(value) === false) return undefined;
-    return { commandName: page.name, parameterOverrides: { propertyIdentifier, ...HELD[page.name]?.(value) } };
+    return { commandName: page.name, parameterOverrides: { propertyIdentifier, ...held?.(value) } };
 }

@@ -2,8 +2,9 @@ import type { NumberOrText } from '../../../Common/Tasks';
 import { CleanupReadParametersFromContext, SendReadProperty } from '../../BACnetActions/Senders';
 import { EventNames, logger, MessageChannels } from '../../bridge';
 import { useTopic } from '../../composables/useTopic';
+import { NotificationsInstance } from '../../stores/Notifications';
 import { BuildWritePrefill, type WriteContext } from './CommandContext';
-import { WritePageFor } from './WritePages';
+import { MUST_BE_READ, WritePageFor } from './WritePages';
 import type { Pages } from './usePages';
 
 /** What the property pane and the toasts ask of the window. */
@@ -26,6 +27,16 @@ interface ActionsOptions {
 function OpenReference({ path, anchor = '' }: { path?: string; anchor?: string } = {}): void {
     logger.info(`Opening the BACnet Reference Guide${path ? ` at ${path}${anchor && `#${anchor}`}` : ''}`);
     MessageChannels.send(EventNames.EVENT_REFERENCE_GUIDE_OPEN, path ? { path, anchor } : null);
+}
+
+function readBeforeWrite(path: string, index: number): void {
+    SendReadProperty(CleanupReadParametersFromContext({ path, index }));
+    NotificationsInstance.push('read-before-write', {
+        type: 'warning',
+        heading: 'Its value must be read first',
+        message: 'Writing it starts from what the device holds. It is being read now: choose Write again once the value shows.',
+        isDismissable: true,
+    });
 }
 
 /** Turns the requests of panes, toasts and topics into an opened page or a read. */
@@ -55,6 +66,7 @@ export function useActions({ pages, selectedKey, HandleDiscoverDevice }: Actions
             const key = context.path || path;
             const prefillWriteProperty = BuildWritePrefill(key, context);
             const page = WritePageFor(prefillWriteProperty, context.property?.PropertyValue);
+            if (page === MUST_BE_READ) return readBeforeWrite(key, prefillWriteProperty.propertyIdentifier);
             pages.OpenCommands(key, page ?? { commandName: 'SendWriteProperty', prefillWriteProperty });
         },
     };
