@@ -1,5 +1,6 @@
 import { OBJECT_TYPE_ABBREVIATIONS } from '../../src/Enumerations/ObjectTypeAbbreviations';
 import errors from '../../src/Frontend/Common/Wording/errors.json';
+import { DefinitionOf } from './Definitions';
 import { table, summaryOf, type Draft, type Entries, type Findings } from './Draft';
 import {
     CONFORMANCE,
@@ -171,7 +172,7 @@ export function DatatypePages(entries: Entries): Draft[] {
             kind: 'datatype',
             aliases: entry.aliases,
             summary: summaryOf(entry),
-            text: JoinText(`# ${name}`, entry.text, ...entry.sections.map(SectionText), propertyList(name)),
+            text: JoinText(`# ${name}`, entry.text, ...entry.sections.map(SectionText), DefinitionOf(name), propertyList(name)),
         };
     });
 }

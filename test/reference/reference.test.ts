@@ -32,6 +32,18 @@ it.each([
     expect(found.slice(0, 3).map(({ page }) => page.title)).toContain(title);
 });
 
+it('defines a datatype by its members, each below the one that holds it', () => {
+    const indent = '\u00a0'.repeat(4);
+    expect(files.get('ReferenceGuide/wiki/datatypes/BACnetHealth.md')).toContain(
+        [
+            '## Definition\n\nThese members',
+            `${indent}**timestamp** [0]: [BACnetDateTime](BACnetDateTime.md)`,
+            `${indent}**result** [1]: these members`,
+            `${indent}${indent}**error-class**: [BACnetErrorClass](../enumerations/BACnetErrorClass.md)`,
+        ].join('\n'),
+    );
+});
+
 it('finds what is missing or wrong in the prose', () => {
     const copy = mkdtempSync(join(tmpdir(), 'brindor-prose-'));
     onTestFinished(() => rmSync(copy, { recursive: true }));

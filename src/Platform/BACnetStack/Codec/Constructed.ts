@@ -63,6 +63,7 @@ export function begins(type: Type<unknown>, reader: TagReader): boolean {
 export function sequence<F extends Fields>(fields: F): Type<SequenceValue<F>> {
     const entries = entriesOf(fields);
     return {
+        form: { kind: 'sequence', members: fields },
         keys: firstKeys(entries),
         write(writer, value) {
             for (const { name, type, isOptional } of entries) {
@@ -116,6 +117,7 @@ export function choice<F extends Fields>(fields: F): Type<ChoiceValue<F>> {
         return entry;
     };
     return {
+        form: { kind: 'choice', members: fields },
         keys: entries.some(({ type }) => type.keys === undefined) ? undefined : keys,
         write(writer, value) {
             const chosen = entries.filter(({ name }) => (value as Record<string, unknown>)[name] !== undefined);
@@ -165,6 +167,7 @@ export function listOf<T>(
         return uncounted ? elements : join(`"_count":"${count}"`, elements);
     };
     return {
+        form: { kind: 'list', element: type },
         keys: type.keys,
         write(writer, values) {
             for (const value of values) type.write(writer, value);

@@ -47,7 +47,7 @@ function withTag<T>(key: number, content: Content<T>, attributes: string): Type<
 /** `[number] type`: a primitive is tagged in place of its own tag, everything else stands between an opening and a closing tag. */
 export function tagged<T>(number: number, type: Type<T>): Type<T> {
     const { name, member, inline } = type;
-    const naming = { name, member, inline };
+    const naming = { name, member, inline, form: { kind: 'tagged', number, type } as const };
     const context = `"_context":"${number}"`;
     if ('content' in type) return { ...naming, ...withTag(CONTEXT + number, (type as Primitive<T>).content, `${context},`) };
     const attributes = inline ? '' : context;

@@ -17,7 +17,17 @@ export interface Type<T> {
     readonly member?: string;
     /** The tree has the value's members in place of the field. */
     readonly inline?: boolean;
+    /** What it is made of, for who describes it. A primitive datatype has none. */
+    readonly form?: Form;
 }
+
+type Members = Readonly<Record<string, Type<unknown>>>;
+export type Form =
+    | { readonly kind: 'sequence' | 'choice'; readonly members: Members }
+    | { readonly kind: 'list'; readonly element: Type<unknown> }
+    | { readonly kind: 'tagged'; readonly number: number; readonly type: Type<unknown> }
+    /** A value of any primitive datatype, or one of these; without them a value of any datatype at all. */
+    | { readonly kind: 'value'; readonly others?: Members };
 
 export type ValueOf<X> = X extends Type<infer T> ? T : never;
 

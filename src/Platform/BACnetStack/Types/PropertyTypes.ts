@@ -15,7 +15,7 @@ import * as schedules from './Schedules';
 import { anyValue, unread } from './Values';
 
 /** The datatypes of properties by their name in the standard. Enumerations need no row. */
-const propertyDatatypes: Readonly<Record<string, Type<unknown>>> = {
+export const propertyDatatypes: Readonly<Record<string, Type<unknown>>> = {
     BOOLEAN: primitives.boolean,
     Unsigned: primitives.unsigned,
     INTEGER: primitives.signed,

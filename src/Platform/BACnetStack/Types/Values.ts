@@ -30,6 +30,7 @@ export function showOne(reader: TreeReader, constructed: Constructed): [string, 
 /** CHOICE of all primitive datatypes and some constructed ones. */
 export function oneValue(constructed: Constructed = {}): Type<Uint8Array> {
     return {
+        form: { kind: 'value', others: constructed },
         write,
         keys: [...datatypes.keys(), ...Object.values(constructed).flatMap(({ keys }) => keys ?? [])],
         read: reader => reader.takeElement().slice(),
@@ -74,6 +75,7 @@ export const valueOrDateTime: Type<Uint8Array> = {
 /** SEQUENCE OF such a choice; the tree has the values by datatype, several of one as an array. */
 export function manyValues(constructed: Constructed = {}): Type<Uint8Array> {
     return {
+        form: { kind: 'value' },
         write,
         keys: undefined,
         read: reader => reader.takeTagged().slice(),
