@@ -215,12 +215,14 @@ function filesOf(pages: readonly Page[]): Map<string, string> {
     const [help, reference] = [pages.filter(isHelp), pages.filter(page => !isHelp(page))];
     const known = new Set(reference.map(({ entry }) => entry.path));
     const context = Object.fromEntries(Object.entries(contextOf()).filter(([, address]) => known.has(address.split('#')[0]!)));
-    const manifest = JSON.stringify(manifestOf(reference, context));
+    const manifest = manifestOf(reference, context);
+    // Its window asks for no help on an object type or a property, and waits for this file before it shows a page.
+    const guideManifest: ReferenceManifest = { ...manifest, context: {}, objectProperties: undefined, types: undefined };
     const helpIndex: HelpSearchIndex = { pages: help.map(({ entry }) => entry), index: searchIndexOf(help) };
     return new Map([
         ['Frontend/HelpText.json', JSON.stringify(shortTexts(reference))],
-        ['Frontend/reference/manifest.json', manifest],
-        ['ReferenceGuide/manifest.json', manifest],
+        ['Frontend/reference/manifest.json', JSON.stringify(manifest)],
+        ['ReferenceGuide/manifest.json', JSON.stringify(guideManifest)],
         ['ReferenceGuide/search-index.json', JSON.stringify(searchIndexOf(reference))],
         ['ReferenceGuide/help/search-index.json', JSON.stringify(helpIndex)],
         ...pages.map(({ entry, markdown }): [string, string] => [join('ReferenceGuide', HelpPageUrl(entry.path, '.')), markdown]),
