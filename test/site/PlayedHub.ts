@@ -3,7 +3,7 @@ import type { IncomingMessage } from 'node:http';
 import { createServer as createHttpsServer } from 'node:https';
 import { createServer, type Server, type Socket } from 'node:net';
 import { duplexPair, type Duplex } from 'node:stream';
-import { connect, type SecureContextOptions } from 'node:tls';
+import { connect, type SecureContextOptions, type TLSSocket } from 'node:tls';
 import { WebSocket, WebSocketServer } from 'ws';
 import {
     isForAll,
@@ -53,6 +53,8 @@ interface Node {
     socket: WebSocket;
     address: Buffer;
     uuid: Buffer;
+    /** Its certificate's, SHA-256. */
+    fingerprint: string;
 }
 
 const listenHere = (host: string, port: number): Promise<Server> =>
@@ -71,6 +73,7 @@ export class PlayedHub {
     readonly heard: Buffer[] = [];
     /** How many WebSockets were ever opened. */
     dials = 0;
+    private readonly fingerprints = new WeakMap<WebSocket, string>();
     private readonly sockets = new Set<Socket>();
     private server?: Server;
     private messageId = 0;
@@ -100,7 +103,7 @@ export class PlayedHub {
             socket.on('error', () => undefined);
             const { httpStatus } = this.traits;
             if (httpStatus) return void socket.end(`HTTP/1.1 ${httpStatus} Not now\r\nContent-Length: 0\r\n\r\n`);
-            web.handleUpgrade(request, socket, head, client => this.welcome(client));
+            web.handleUpgrade(request, socket, head, client => this.welcome(client, request));
         });
         this.server = await listen(host, port);
         this.server.on('connection', socket => {
@@ -156,8 +159,9 @@ export class PlayedHub {
         return true;
     }
 
-    private welcome(socket: WebSocket): void {
+    private welcome(socket: WebSocket, request: IncomingMessage): void {
         this.dials++;
+        this.fingerprints.set(socket, (request.socket as TLSSocket).getPeerCertificate().fingerprint256);
         socket.on('error', () => undefined);
         socket.on('message', (data: Buffer, isBinary) => {
             if (!this.traits.silent && isBinary) this.hear(socket, data);
@@ -194,7 +198,7 @@ export class PlayedHub {
         const answer = writeScMessage('ConnectAccept', { ...request, ...ours }, { messageId });
         if (accept === 'cut') return socket.send(answer.subarray(0, 12));
         known?.socket.terminate();
-        this.nodes.set(address.toString('hex'), { socket, address, uuid });
+        this.nodes.set(address.toString('hex'), { socket, address, uuid, fingerprint: this.fingerprints.get(socket) ?? '' });
         socket.send(answer);
     }
 
