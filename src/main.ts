@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import { CheckForUpdates, InitializeCloudflareAutoUpdater } from './AutoUpdate/AutoUpdate';
 import { Broker } from './Broker/Broker';
 import { BrokerNames } from './Common/BrokerNames';
 import { createLoggerTransports } from './Common/Host/LogFiles';
@@ -29,6 +30,8 @@ import { WaitAtMost } from './Common/WaitAtMost';
 import { RegisterPageServices } from './PageServices/PageServices';
 import { NativeDialogs, Shell, showFatal } from './Platform/Shell';
 import { CreateReportWriter } from './Reports/Reports';
+import { SubmitFeedback } from './Session/Feedback';
+import { SendSession } from './Session/SessionTelemetry';
 
 /** The program is put together here; what it does and in which order stands in Startup and Shutdown. */
 
@@ -54,7 +57,12 @@ const program: Program = {
     folder,
     shell,
     state: CreateProgramState(),
-    services: { reports: CreateReportWriter() },
+    services: {
+        reports: CreateReportWriter(),
+        updates: { InitializeCloudflareAutoUpdater, CheckForUpdates },
+        feedback: { SubmitFeedback },
+        telemetry: { SendSession },
+    },
     dialogs: new NativeDialogs(nativeHost),
     showFatal: (title, text) => showFatal(nativeHost, title, text),
     async exit(code) {

@@ -1,3 +1,4 @@
+import { createHmac } from 'node:crypto';
 import { once } from 'node:events';
 import https from 'node:https';
 import type { IncomingMessage, ServerResponse } from 'node:http';
@@ -29,6 +30,14 @@ export interface PlayedAnswer {
     goesOn?: 'dripping' | 'pouring';
     /** Takes the question and says nothing. */
     silent?: boolean;
+}
+
+/** As README.md of the cloud client describes it. */
+export function isSigned({ headers, body }: NotedRequest, key = SIGNING_KEY): boolean {
+    const signed = createHmac('sha256', Buffer.from(key, 'hex'))
+        .update(`${String(headers['x-time'])}\n`)
+        .update(body);
+    return headers['x-signature'] === signed.digest('hex');
 }
 
 type Listen = (host: string, port: number) => Promise<Server>;
@@ -98,6 +107,7 @@ export class Services {
             FEEDBACK_URL: `${this.address}/feedback`,
             FEEDBACK_HMAC_SECRET: SIGNING_KEY,
             TELEMETRY_URL: `${this.address}/telemetry`,
+            TELEMETRY_HMAC_SECRET: SIGNING_KEY,
             PUSH_TO_CLOUD_API_BASE_URL: this.address,
             PUSH_TO_CLOUD_SITE_BASE_URL: this.address,
             PUSH_TO_CLOUD_REGISTRATION_SECRET: REGISTRATION_SECRET,

@@ -17,11 +17,16 @@ export interface CloseFeedbackResult {
 export class CloseFeedback {
     private finish?: (result: CloseFeedbackResult) => void;
 
-    constructor(private readonly program: Program) {
+    /** Whoever writes for longer than we wait still means the "exit" that ends it. */
+    constructor(
+        private readonly program: Program,
+        onLateExit: () => void,
+    ) {
         program.shell.listen(BrokerNames.EVENT_MAIN_CLOSE_FEEDBACK_RESULT, (_, sent) => {
             const { action, reason } = fieldsOf(sent);
             const isResult = typeof action === 'string';
-            this.ResolvePendingCloseFeedback(isResult ? { action, reason: textOf(reason) } : undefined);
+            const isAwaited = this.ResolvePendingCloseFeedback(isResult ? { action, reason: textOf(reason) } : undefined);
+            if (!isAwaited && action === 'exit') onLateExit();
         });
     }
 

@@ -66,6 +66,19 @@ describe('a close by the user', () => {
         expect(frontend.sent).toHaveLength(2); // asks again
     });
 
+    it('follows an "exit" that comes after the wait, without asking again', async () => {
+        const { shutdown, frontend, exit, answer } = setUp();
+        const closing = shutdown.CloseApplication();
+        await vi.advanceTimersByTimeAsync(300_000);
+        await closing;
+        answer({ action: 'cancel' });
+        expect(exit).not.toHaveBeenCalled();
+        answer({ action: 'exit' });
+        await vi.runAllTimersAsync();
+        expect(exit).toHaveBeenCalledExactlyOnceWith(0);
+        expect(frontend.sent).toHaveLength(1);
+    });
+
     it.each<[string, (frontend: FakeWindow) => void]>([
         ['has crashed', frontend => frontend.crash()],
         ['is gone', frontend => void frontend.destroy()],

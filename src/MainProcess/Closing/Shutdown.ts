@@ -33,7 +33,7 @@ export class Shutdown {
         private readonly program: Program,
         private readonly parts: ShutdownParts,
     ) {
-        this.feedback = new CloseFeedback(program);
+        this.feedback = new CloseFeedback(program, () => void this.close('Late answer of the close feedback page'));
     }
 
     /** The user closes the main window or chooses Quit. */

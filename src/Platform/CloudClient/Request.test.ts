@@ -2,22 +2,13 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
-import { Services, type PlayedAnswer } from '../../../test/program/Services';
+import { OpenServices } from '../../../test/program/OpenServices';
+import type { PlayedAnswer } from '../../../test/program/Services';
 import { CertificateAuthority } from '../../../test/site/CertificateAuthority';
 import { IsUnnamedService, RequestService } from '.';
 
-async function openServices() {
-    const folder = mkdtempSync(join(tmpdir(), 'services-'));
-    const services = await Services.open(folder);
-    onTestFinished(() => {
-        services.close();
-        rmSync(folder, { recursive: true });
-    });
-    return services;
-}
-
 it('hands over what was sent and what was answered', async () => {
-    const services = await openServices();
+    const services = await OpenServices();
     services.answer('/feedback', ({ body }) => ({ status: 201, body: `${body.toString()}!`, delayMs: 20 }));
     const answer = await RequestService(`${services.address}/feedback?to=us`, {
         method: 'POST',
@@ -33,7 +24,7 @@ it('hands over what was sent and what was answered', async () => {
 });
 
 it('takes an answer that never ends, a redirect and a lost connection for what they are', async () => {
-    const services = await openServices();
+    const services = await OpenServices();
     const ask = (answer: PlayedAnswer) => {
         services.answer('/', answer);
         return RequestService(services.address, { idleTimeoutMs: 300, totalTimeoutMs: 600 });
@@ -49,7 +40,7 @@ it('takes an answer that never ends, a redirect and a lost connection for what t
 });
 
 it('trusts no certificate that is expired, for another host or of a stranger, even where Node is told to', async () => {
-    const services = await openServices();
+    const services = await OpenServices();
     process.env.NODE_TLS_REJECT_UNAUTHORIZED = '0';
     onTestFinished(() => void delete process.env.NODE_TLS_REJECT_UNAUTHORIZED);
     const stranger = mkdtempSync(join(tmpdir(), 'stranger-'));
@@ -66,7 +57,7 @@ it('trusts no certificate that is expired, for another host or of a stranger, ev
 });
 
 it('ends at once when it is cancelled, and never asks a service that the build does not name', async () => {
-    const services = await openServices();
+    const services = await OpenServices();
     services.answer('/', { silent: true });
     const cancel = new AbortController();
     const asking = RequestService(services.address, { signal: cancel.signal });
