@@ -38,12 +38,15 @@ export function useHistory(article: Readonly<Ref<HTMLElement | null>>, options: 
         if (current.value && article.value) current.value.scrollTop = article.value.scrollTop;
     }
 
+    /** The keyboard follows: it scrolls what was opened, and Tab leads on from there. */
     function ScrollTo(anchor: string): void {
         const box = article.value;
         if (!box) return;
-        const heading = anchor ? box.querySelector(`[id="${CSS.escape(anchor)}"]`) : null;
+        const heading = anchor ? box.querySelector<HTMLElement>(`[id="${CSS.escape(anchor)}"]`) : null;
         const offset = heading ? heading.getBoundingClientRect().top - box.getBoundingClientRect().top + box.scrollTop : 0;
         box.scrollTop = Math.max(0, offset - ANCHOR_MARGIN);
+        heading?.setAttribute('tabindex', '-1');
+        (heading ?? box).focus({ preventScroll: true });
     }
 
     function RestoreScroll(offset: number): void {
@@ -51,6 +54,8 @@ export function useHistory(article: Readonly<Ref<HTMLElement | null>>, options: 
         if (!box) return;
         const bottom = box.scrollHeight - box.clientHeight;
         box.scrollTop = Math.max(0, bottom > 0 ? Math.min(offset, bottom) : offset);
+        // It stays on "Back", until that has led to the first page.
+        if (!document.activeElement?.matches(':enabled')) box.focus({ preventScroll: true });
     }
 
     async function Load(entry: HistoryEntry, restore = false): Promise<void> {

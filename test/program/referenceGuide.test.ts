@@ -81,6 +81,10 @@ describe.runIf(canIsolate)('the BACnet reference', { timeout: 180_000 }, () => {
         await show('objects/device.md');
         const guide = await program.page('ReferenceGuide');
         await guide.getByRole('heading', { name: 'Device', level: 1 }).waitFor();
+        // All that its page reaches of the program.
+        expect(await guide.evaluate('[typeof shellChannels, ...Object.keys(referenceGuide)]')).toEqual(
+            'undefined ready onTopic focusBrindor log'.split(' '),
+        );
         await show('../secret.md');
         await program.logged('refused an invalid topic');
         await guide.goto('chrome://crash').catch(() => undefined);
