@@ -12,6 +12,7 @@ const reached = (reachedStep: BacnetScStepKey): BacnetScFailureContext => ({ ...
 /** The texts are those of Node's and the WebSocket library's own errors. */
 test.each<[string, BacnetScFailureContext, BacnetScStepKey, string]>([
     ['getaddrinfo ENOTFOUND ssl-hub.example', reached('ready'), 'resolve', 'could not be resolved'],
+    ['websocket connect timed out after 10000ms', { hubHost: 'hub.example' }, 'resolve', 'could not be resolved'],
     ['connect ECONNREFUSED 10.0.0.5:4443', reached('resolve'), 'tcp', 'Nothing answered on port 4443 at 10.0.0.5.'],
     ['websocket connect timed out after 10000ms', reached('resolve'), 'tcp', 'No reply from 10.0.0.5.'],
     ['read ECONNRESET', reached('resolve'), 'tcp', 'closed before TLS'],

@@ -1,4 +1,5 @@
 /** The way to a BACnet/SC hub in seven steps, and what the failure of a connect or a test says about them. */
+import { Ipv4Octets } from './Ipv4';
 import type { BacnetScStep as Step } from './Records/BacnetSc';
 
 const steps = [
@@ -118,6 +119,11 @@ const handshakeReset: Answer = {
                 : "The hub's address and port answered, so this isn't routing. A hub does this when it refuses this device's certificate without saying why, or when it limits how often a device may connect. "
         }Wait a few seconds and try again. If it keeps happening, ask the hub's owner to look in the hub's log for this device's certificate.`,
 };
+const unknownName: Answer = {
+    step: 'resolve',
+    summary: 'The host name in the hub URI could not be resolved.',
+    remedy: 'Check the host part of the hub URI, or use its IP address.',
+};
 const UNTRUSTED = [
     'self signed certificate',
     'self-signed certificate',
@@ -127,6 +133,8 @@ const UNTRUSTED = [
 const hangUp = ['socket hang up', 'econnreset', 'epipe'];
 const reachedLabel = ({ reachedStep }: BacnetScFailureContext) => BACNET_SC_STEP_LABELS[reachedStep ?? 'ready'];
 const afterTls = ({ reachedStep }: BacnetScFailureContext) => stepAfterTls(reachedStep) ?? 'tcp';
+const isUnresolvedName = ({ reachedStep, hubHost = '' }: BacnetScFailureContext) =>
+    stepIndex(reachedStep) < stepIndex('resolve') && hubHost !== '' && !hubHost.includes(':') && !Ipv4Octets(hubHost);
 const isPastTls = ({ reachedStep }: BacnetScFailureContext) => stepAfterTls(reachedStep) !== undefined;
 
 /** The first that fits counts: the special texts stand before the general ones. */
@@ -205,12 +213,9 @@ const rules: readonly Rule[] = [
         summary: 'The port answered, but not with TLS.',
         remedy: 'Check the URI scheme and port: a BACnet/SC hub is wss://, so a plain ws:// port or a non-TLS service will look like this.',
     },
-    {
-        texts: ['getaddrinfo', 'enotfound', 'eai_again'],
-        step: 'resolve',
-        summary: 'The host name in the hub URI could not be resolved.',
-        remedy: 'Check the host part of the hub URI, or use its IP address.',
-    },
+    { texts: ['getaddrinfo', 'enotfound', 'eai_again'], ...unknownName },
+    // Where no name server can be reached, the system asks for longer than a connect may take.
+    { texts: ['timed out'], when: isUnresolvedName, ...unknownName },
     {
         texts: ['econnrefused'],
         step: 'tcp',

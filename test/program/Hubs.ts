@@ -1,4 +1,4 @@
-import { CertificateAuthority, HubWire, PlayedHub, type Identity } from '../site';
+import { CertificateAuthority, HubWire, PlayedHub, type HubCertificates, type Identity } from '../site';
 import type { Namespace } from './Namespace';
 
 /** Above the site's stations. */
@@ -11,6 +11,8 @@ export class Hubs {
 
     private constructor(
         readonly authority: CertificateAuthority,
+        /** Of both hubs. */
+        readonly certificates: HubCertificates,
         /** Of the program. */
         readonly identity: Identity,
         readonly primary: PlayedHub,
@@ -24,7 +26,7 @@ export class Hubs {
         const certificates = { ...authority.issue('Hub'), authority: authority.certificate };
         const opening = HOSTS.map(host => new PlayedHub({ host, port: PORT, listen }, certificates).start());
         const [primary, failover] = await Promise.all(opening);
-        return new Hubs(authority, authority.issue('Brindor'), primary!, failover!);
+        return new Hubs(authority, certificates, authority.issue('Brindor'), primary!, failover!);
     }
 
     /** The program's, for a connection at its start. */

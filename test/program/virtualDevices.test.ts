@@ -8,8 +8,8 @@ import { readFrame } from '../../src/Platform/BACnetStack/Frame/Frame';
 import { networkMessages } from '../../src/Platform/BACnetStack/Frame/NetworkMessages';
 import { any, Decode, ValueOctets } from '../Packets';
 import { canIsolate, StartProgram, until, type Driver } from '.';
-import { OpenCommands } from './CommandsWindow';
 import { Mouse } from './Hands';
+import { AcknowledgeAlarm, SubscribeAndRestore } from './Maintenance';
 import { ExportDatabase, ExportedEntries, ScanEnded, StartFullScan } from './Scanning';
 
 const TEMPLATES = [
@@ -65,33 +65,6 @@ async function readLogAndEditSchedule({ main }: Driver): Promise<void> {
         .waitFor();
 }
 
-/** What has come to the device since its backup is gone after the restore. */
-async function subscribeAndRestore(program: Driver, instance: number, change: () => Promise<unknown>): Promise<void> {
-    const { page, open, chooseDevice, type, press, send } = await OpenCommands(program);
-    await open('Subscribe COV');
-    await chooseDevice(instance);
-    await type({ monitoredObjectType: 'Analog Input', monitoredObjectInstance: '1', lifetime: '600' });
-    await send();
-    await open('COV Subscriptions');
-    await page.getByRole('row', { name: new RegExp(`Device ${instance} .* Active .* [2-9], last`) }).waitFor();
-
-    await open('Backup and Restore');
-    const file = program.file('backup.json');
-    program.dialogs.answer(file);
-    await press('Choose…');
-    await press('Start backup');
-    await page.getByText(`Saved the backup to ${file}.`).waitFor();
-    await change();
-    await page.getByText('Restore', { exact: true }).click();
-    program.dialogs.answer(file);
-    await press('Choose…');
-    await page.getByText('Still needed: confirmation').waitFor();
-    await page.getByText('I understand this replaces').click();
-    await press('Start restore');
-    await page.getByText('Restore complete.').waitFor();
-    await Mouse.leave(program.main.getByRole('dialog'));
-}
-
 it.runIf(canIsolate)(
     'is a building without any network: devices are scanned, written, backed up and restored, alarms acknowledged and logs read',
     async () => {
@@ -131,17 +104,10 @@ it.runIf(canIsolate)(
         await main.locator('#notification-drawer').getByRole('button', { name: 'Close' }).click();
         await readLogAndEditSchedule(program);
         // Before the restore, with which the device forgets its alarms.
-        const alarms = main.getByRole('toolbar').getByRole('button', { name: /^Alarms/ });
-        await alarms.filter({ hasText: /[1-9]/ }).waitFor({ timeout: 120_000 });
-        await alarms.click();
-        const dialog = main.getByRole('dialog');
-        await dialog.getByRole('button', { name: 'Acknowledge…' }).first().click();
-        await dialog.getByRole('button', { name: 'Send request' }).click();
-        await dialog.getByText('Simple Ack').first().waitFor();
-        await Mouse.leave(dialog);
+        await AcknowledgeAlarm(program);
 
         const alarming = simulation.devices.find(({ instance }) => instance === ALARMING)!;
-        await subscribeAndRestore(program, ALARMING, async () => {
+        await SubscribeAndRestore(program, ALARMING, async () => {
             await ask({ action: 'addObject', id: alarming.id, objectType: 'analog-value', objectInstance: 77, name: LATER });
             await until('the object is saved', () => saved(program).includes(LATER));
         });

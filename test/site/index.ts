@@ -5,7 +5,7 @@ export { Site } from './Site';
 export { Breakdown, objectId, propertyNumber, Refusal, Tagged, Wave } from './Values';
 export { CertificateAuthority, type Identity } from './CertificateAuthority';
 export { HubWire } from './HubWire';
-export { PlayedHub, type HubTraits } from './PlayedHub';
+export { NODE_DUPLICATE_VMAC, PlayedHub, type HubCertificates, type HubTraits } from './PlayedHub';
 export { MemoryWire, UdpWire, type Outlet } from './Wire';
 export { Restorable } from './services/Backup';
 export { NotifyRestart, SubscriptionsOf } from './services/Cov';

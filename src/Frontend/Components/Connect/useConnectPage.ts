@@ -129,6 +129,7 @@ export function useConnectPage() {
         const inUse = isComingBack.value ? 'BACnetSC' : brindor.activeTransport;
         const name = pendingTransport.value ?? inUse ?? selectedTransport.value;
         logger.info(`Connect page: leaving ${name}.`);
+        if (name === 'BACnetSC') network.value.BACnetSC.clientPrivateKeyPassword = '';
         DisconnectNetwork(name);
     }
 

@@ -54,7 +54,6 @@ export function useKeyPassword(settings: () => BACnetSCSettings) {
         prompt,
         rejection,
         open,
-        forget: () => hold(''),
         /** The file that the password opens. */
         fileName(): string {
             const { clientPrivateKeyFile, clientCertificateFile } = settings();
