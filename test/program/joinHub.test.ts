@@ -176,6 +176,8 @@ async function joinWithEveryForm(program: Driver, { page, open, connect, press, 
 
     await program.restart();
     const again = onConnectPage(program);
+    await program.main.locator('input[type=password]').waitFor();
+    expect(await again.banner.count()).toBe(0);
     await again.typePassword(KEY_PASSWORD);
     await again.joined();
 }

@@ -17,7 +17,7 @@ it.runIf(canIsolate)(
         const { main, site } = program;
         const { primary, failover, identity } = program.hubs!;
         const rows = (text: string) => main.getByRole('treeitem').filter({ hasText: text });
-        const joined = (hub: typeof primary) => until('the program is at the hub', () => [...hub.nodes.values()][0], 30_000);
+        const joined = (hub: typeof primary) => until('the program is at the hub', () => [...hub.nodes.values()][0], 60_000);
         const value = site.device(1001).object('analog-input 2');
         const shows = async (number: number) => {
             value.set('present-value', number);
@@ -64,9 +64,15 @@ it.runIf(canIsolate)(
         await joined(failover);
         await shows(25);
         const notice = main.getByText('Not connected: these values');
+        await until('the failover hub is left', () => failover.nodes.size === 0, 60_000);
+        primary.traits.silent = true;
+        await joined(failover);
+        await shows(25.5);
         expect(await notice.count()).toBe(0);
         for (const hub of [primary, failover]) hub.die();
         await notice.waitFor({ timeout: 30_000 });
+        await notice.getByText('keeps trying to restore it').waitFor();
+        primary.traits.silent = false;
         for (const hub of [primary, failover]) await hub.start();
         await joined(primary);
         await shows(26);

@@ -46,7 +46,7 @@ function armStartupDiagnostic(runtime: Runtime): void {
 async function preloadConfiguredStartupNetworkState({ settings, connections }: Runtime): Promise<void> {
     settings.load();
     const { BACnetSC } = settings.settings.network;
-    if (BACnetSC.enabled) await connections.PrepareNetwork('BACnetSC', { ...BACnetSC });
+    if (BACnetSC.enabled && BACnetSC.primaryHub) await connections.PrepareNetwork('BACnetSC', { ...BACnetSC });
 }
 
 /** Fails when the stack or the device database can't be loaded. */

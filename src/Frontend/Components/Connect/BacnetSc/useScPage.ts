@@ -6,6 +6,7 @@ import type { BACnetSCSettings } from '../../../../Common/Settings';
 import { messageOf } from '../../../../Common/Unknown';
 import { useChannel } from '../../../../PageCommon/useChannel';
 import { BacnetScRoute, EventNames, FileDialogs, MessageChannels } from '../../../bridge';
+import { useBrindorStore } from '../../../stores/Brindor';
 import { useNetworkStateStore } from '../../../stores/NetworkState';
 import type { ConnectError, UpdateNetwork } from '../useConnectPage';
 import { GetFileBrowseOptions, type FileProbes } from './FieldTexts';
@@ -204,7 +205,9 @@ export function useScPage({ settings, update, connect }: ScPageOptions) {
     onMounted(() => {
         const last = networkState.getNetworkState(SC);
         const reason = last?.state === 'failed' ? last.error?.message : '';
-        if (reason && !settings().clientPrivateKeyPassword) password.explain(reason, 'connect');
+        // The question takes the place of the failure that it answers.
+        if (reason && !settings().clientPrivateKeyPassword && password.explain(reason, 'connect'))
+            useBrindorStore().clearConnectError();
     });
 
     return reactive({
