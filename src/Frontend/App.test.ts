@@ -119,7 +119,8 @@ it('holds the changelog back until the hard error is answered and the Connect pa
     expect(lit()).toEqual([]);
     await button('OK')?.trigger('click');
     expect(page.get('[aria-current=page]').text()).toMatch(/^Changelog/);
-    await button('Settings')?.trigger('click');
+    await button('Scan')?.trigger('click');
+    expect(page.find('[aria-current=page]').exists()).toBe(false); // it would hide what the scan finds
     expect(host.savedSettings.acknowledgementsDismissed).toEqual([FULL_VERSION]);
 });
 

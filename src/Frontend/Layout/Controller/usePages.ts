@@ -68,12 +68,6 @@ export function usePages({ selectedKey }: { selectedKey: () => string }) {
         generalOpening.value++;
     }
 
-    function OpenDiscover(): void {
-        if (brindor.activeTransport) return void (showScan.value = true);
-        logger.info('Scan was asked for with no network connected. Opening the Connect page.');
-        brindor.openConnect('no-network');
-    }
-
     const isChangelogSeen = () => ApplicationSettings.settings.acknowledgementsDismissed.includes(FULL_VERSION);
 
     /** On whichever page it is closed, this version's changelog counts as seen. */
@@ -82,6 +76,14 @@ export function usePages({ selectedKey }: { selectedKey: () => string }) {
         if (isChangelogSeen()) return;
         ApplicationSettings.settings.acknowledgementsDismissed.push(FULL_VERSION);
         ApplicationSettings.save();
+    }
+
+    function OpenDiscover(): void {
+        // The settings, or the changelog of a first start, would hide the tree with what the scan finds.
+        if (general.value) CloseDialog();
+        if (brindor.activeTransport) return void (showScan.value = true);
+        logger.info('Scan was asked for with no network connected. Opening the Connect page.');
+        brindor.openConnect('no-network');
     }
 
     function HandleDialogEvent(request: DialogRequest | null | undefined): void {
