@@ -7,6 +7,7 @@ import { installPackages, root } from './setup.mjs';
 
 const dist = join(root, 'dist');
 const source = join(root, 'src');
+const buildDate = 'VITE_BUILD_DATE';
 
 /** Host scripts: file name in dist -> module. Each is a process of its own. */
 const hosts = {
@@ -37,9 +38,9 @@ function newest(path) {
     return files.reduce((latest, name) => Math.max(latest, newest(join(path, name))), stat.mtimeMs);
 }
 
-/** The settings that go into the build from the environment. They can hold secrets, so only their digest is kept. */
+/** The settings that go into the build from the environment, but for its date. They can hold secrets, so only their digest is kept. */
 function digestSettings() {
-    const settings = Object.entries(process.env).filter(([name]) => name.startsWith('VITE_'));
+    const settings = Object.entries(process.env).filter(([name]) => name.startsWith('VITE_') && name !== buildDate);
     return createHash('sha256').update(JSON.stringify(settings.sort())).digest('hex');
 }
 
@@ -106,7 +107,8 @@ async function writeReference() {
 
 export async function buildAll() {
     const started = Date.now();
-    const { build } = await import('vite');
+    const { build, loadEnv } = await import('vite');
+    process.env[buildDate] = loadEnv('production', root, buildDate)[buildDate] || new Date().toISOString().slice(0, 10);
     const vue = (await import('@vitejs/plugin-vue')).default;
     rmSync(dist, { recursive: true, force: true });
     const fromSource = table => Object.entries(table).map(([name, file]) => [name, join(source, file)]);

@@ -21,6 +21,7 @@ const borders = {
     'Platform/BACnetStack': ['Enumerations', 'Platform/BACnetStack/index.ts', 'node:'],
     'Platform/BACnetStack/index.ts': ['Platform/BACnetStack'],
     'Platform/CloudClient': ['node:'],
+    'Platform/CloudClient/Version.ts': [],
     'Platform/MSTPThread': ['node:'],
     'Platform/MSTPThread/index.ts': ['Platform/MSTPThread'],
     'Platform/Shell': ['node:'],
@@ -37,7 +38,7 @@ const borders = {
     'BACnetClient/scheduling': host, // the broker loads it too
     'PageCommon/Kit': [...page, 'reka-ui'],
     PageCommon: page,
-    Frontend: [...page, 'Frontend/Common'],
+    Frontend: [...page, 'Frontend/Common', 'Platform/CloudClient/Version.ts'],
     'Frontend/Common': [...everywhere, 'PageCommon', 'Frontend'], // rules and wording, which need no page
     MonitorList: page,
     ReferenceGuide: page,

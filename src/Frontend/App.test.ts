@@ -7,6 +7,7 @@ import { numberOf, propertyNumber } from '../../test/site/Values';
 import { FULL_VERSION } from '../Common/BuildSettings';
 import type { BACnetInfo } from '../Common/Records/BACnetInfo';
 import type { BrindorState } from '../Common/Records/BrindorState';
+import type { FeedbackOutcome } from '../Common/Records/MainProcess';
 import App from './App.vue';
 import { EventNames } from './bridge';
 import { FakeBridge } from './bridge/testing';
@@ -122,6 +123,32 @@ it('holds the changelog back until the hard error is answered and the Connect pa
     await button('Scan')?.trigger('click');
     expect(page.find('[aria-current=page]').exists()).toBe(false); // it would hide what the scan finds
     expect(host.savedSettings.acknowledgementsDismissed).toEqual([FULL_VERSION]);
+});
+
+it('asks for feedback before it closes, over whatever is open, until the user leaves or stays', async () => {
+    const host = start();
+    const ask = async () => {
+        host.deliver(EventNames.EVENT_FRONTEND_SHOW_CLOSE_FEEDBACK, { requestedAt: '' });
+        await nextTick();
+        await nextTick();
+    };
+    const comments = () => page.find<HTMLTextAreaElement>('.k-dialog textarea');
+    const answers = () => host.sent(EventNames.EVENT_MAIN_CLOSE_FEEDBACK_RESULT).map(({ action }) => action);
+    await button('Settings')?.trigger('click');
+    await ask();
+    expect(document.activeElement).toBe(comments().element);
+    await comments().setValue('It broke');
+    await ask(); // the wait for the first answer had ended
+    expect(comments().element.value).toBe('It broke');
+    await comments().trigger('keydown', { key: 'Escape' });
+    expect([comments().exists(), lit(), answers()]).toEqual([false, ['Settings'], ['cancel']]);
+    await ask();
+    expect(comments().element.value).toBe('');
+    await button('Skip and Exit')?.trigger('click');
+    host.answer(EventNames.EVENT_MAIN_SUBMIT_FEEDBACK, (): FeedbackOutcome => ({ ok: true, status: 200 }));
+    await page.get('.k-dialog form').trigger('submit');
+    await vi.advanceTimersByTimeAsync(0);
+    expect(answers()).toEqual(['cancel', 'exit', 'exit']);
 });
 
 it('reads the first row and the one where a held key stops, and asks before it clears the tree', async () => {

@@ -19,6 +19,7 @@ const FIRST_KEY_CODE = 8;
 const keySymbols = {
     Control: 0xffe3,
     Enter: 0xff0d,
+    Tab: 0xff09,
     Up: 0xff52,
     F5: 0xffc2,
     F10: 0xffc7,

@@ -1,12 +1,13 @@
 import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import { afterAll, afterEach, beforeAll, describe, expect, it } from 'vitest';
 import { until, useOwnDisplay } from '../shell/Parts';
 import { isRunning } from '../shell/Processes';
 import { WindowManager } from '../shell/WindowManager';
-import { Keyboard } from './Keyboard';
+import { Keyboard, type Key } from './Keyboard';
 import { canIsolate, RunningProgram } from './RunningProgram';
 
 let stopDisplay: () => void;
@@ -33,6 +34,21 @@ async function start(): Promise<void> {
     await until('the main window has the focus', async () => (await windows.active()) === (await mainWindow()));
 }
 
+const press = (...keys: Key[]) => keys.forEach(key => keyboard.press(key));
+
+/** Presses again if need be, as a person does: a window that has just been shown can miss a key. */
+function askToClose(how: () => unknown, timesAsked = 1): Promise<unknown> {
+    const isAsking = () => program.log().split('Asking for feedback before the close').length > timesAsked;
+    return until('it asks for feedback', async () => {
+        if (!isAsking()) await how();
+        await delay(1000);
+        return isAsking();
+    });
+}
+
+/** The last control of the page that asks for feedback. */
+const skipAndExit = () => press('Tab', 'Tab', 'Tab', 'Tab', 'Enter');
+
 /** All processes whose command matches. */
 function kill(command: RegExp): void {
     for (const found of program.processes.filter(found => command.test(found.command))) process.kill(found.id, 'SIGKILL');
@@ -56,9 +72,30 @@ describe.runIf(canIsolate)('the program', () => {
     });
 
     it.each<[string, () => unknown]>([
-        ['File, Quit', () => (['F10', 'Up', 'Enter'] as const).forEach(key => keyboard.press(key))],
-        ['Ctrl+Q', () => keyboard.press('Control', 'q')],
-        ['the X button', async () => windows.pressCloseButton(await mainWindow())],
+        [
+            'File, Quit',
+            async () => {
+                await askToClose(() => press('F10', 'Up', 'Enter'));
+                skipAndExit();
+            },
+        ],
+        [
+            'Ctrl+Q, also after Escape',
+            async () => {
+                await askToClose(() => keyboard.press('Control', 'q'));
+                press('Escape');
+                await program.logged('Close feedback flow cancelled app exit');
+                await askToClose(() => keyboard.press('Control', 'q'), 2);
+                skipAndExit();
+            },
+        ],
+        [
+            'the X button, and a signal while it asks',
+            async () => {
+                await askToClose(async () => windows.pressCloseButton(await mainWindow()));
+                process.kill(program.id, 'SIGTERM');
+            },
+        ],
         ['Ctrl+C in its terminal', () => program.interrupt()],
         ['SIGTERM', () => process.kill(program.id, 'SIGTERM')],
     ])('closes in order on %s', async (_, close) => {

@@ -12,6 +12,7 @@ export { IS_PRERELEASE } from '../../Common/BuildSettings';
 export { networkKeyDecoder as NetworkKeyDecoder } from '../../Common/NetworkKey';
 export * as TextTransforms from '../../Common/TextTransforms';
 export { ApplicationSettings } from './ApplicationSettings';
+export { AutoUpdate } from './AutoUpdate';
 export { BacnetScRoute } from './BacnetScRoute';
 export { FileDialogs } from './FileDialogs';
 export { IsLogging, logger } from './Host';

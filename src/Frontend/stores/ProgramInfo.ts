@@ -2,6 +2,7 @@ import { reactive } from 'vue';
 import { BUILD_DATE, FULL_VERSION } from '../../Common/BuildSettings';
 import type { BACnetInfo } from '../../Common/Records/BACnetInfo';
 import { isRecord } from '../../Common/Unknown';
+import { libraryVersion } from '../../Platform/CloudClient/Version';
 import { IS_DEV, PLATFORM } from '../bridge';
 
 /** What the window knows of the program as a whole. Views follow it. */
@@ -11,6 +12,7 @@ export const programInfo = reactive({
         'QRV BACnet Brindor Version': FULL_VERSION,
         'QRV BACnet Stack Version': '?',
         'BACnet Protocol Revision': '?',
+        'Quorvane Cloud Library Version': libraryVersion,
         'Browser Version': /Chrome\/([\d.]+)/.exec(navigator.userAgent)?.[1] ?? '?',
         'Node.js Version': '?',
         'Build Date': BUILD_DATE || 'not recorded',

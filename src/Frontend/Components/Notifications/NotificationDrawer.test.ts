@@ -49,6 +49,7 @@ it.each([
         '<b>a &amp; b</b>',
     ],
     [{ message: '<b>a</b>' }, '&lt;b&gt;a&lt;/b&gt;'],
+    [{ message: '**a**', fullDescription: '**a**' }, '**a**'],
     [{}, 'No additional details.'],
 ])('shows the highlighted details %j harmlessly', async (record, html) => {
     const { drawer } = open({ other: {}, shown: record });

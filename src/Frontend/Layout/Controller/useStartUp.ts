@@ -1,4 +1,4 @@
-import { onMounted } from 'vue';
+import { onMounted, onUnmounted } from 'vue';
 import { NETWORK_ADAPTER_UNBOUND } from '../../../Common/Records/Adapters';
 import type { BACnetInfo } from '../../../Common/Records/BACnetInfo';
 import { useChannel } from '../../../PageCommon/useChannel';
@@ -8,6 +8,7 @@ import { NormalizeToOneTransport } from '../../Common/NetworkSelection';
 import { useBrindorStore } from '../../stores/Brindor';
 import { NotificationsInstance } from '../../stores/Notifications';
 import { ApplyBACnetInfo, SetStatValue } from '../../stores/ProgramInfo';
+import { useUpdateStore } from '../../stores/Update';
 
 /** Connects through the saved network, or opens the Connect page with the reason why not. */
 function ConnectNetwork({ brindorState, networkInterface }: BACnetInfo): void {
@@ -44,9 +45,10 @@ function ConnectNetwork({ brindorState, networkInterface }: BACnetInfo): void {
     }
 }
 
-/** The window's first steps, and its answer when the user closes it. */
+/** The window's first steps. */
 export function useStartUp(): void {
     logger.info('Created Frontend Window');
+    const update = useUpdateStore();
 
     if (ApplicationSettings.problem)
         NotificationsInstance.push('settings-lost', {
@@ -66,13 +68,12 @@ export function useStartUp(): void {
     useChannel(MessageChannels, EventNames.EVENT_FRONTEND_SET_BACNET_STATS, ({ key, value }) =>
         SetStatValue(key.split('->').filter(Boolean), value),
     );
-    useChannel(MessageChannels, EventNames.EVENT_FRONTEND_SHOW_CLOSE_FEEDBACK, () =>
-        MessageChannels.send(EventNames.EVENT_MAIN_CLOSE_FEEDBACK_RESULT, { action: 'exit', reason: 'no-feedback-page' }),
-    );
 
     // Only now does every part of the window listen: nothing that follows from these two can come too early.
     onMounted(() => {
         MessageChannels.send(EventNames.EVENT_MAIN_WINDOW_READY, 'frontend-window');
         MessageChannels.send(EventNames.EVENT_BROKER_GET_BACNET_INFO);
+        update.StartAutomaticChecks();
     });
+    onUnmounted(update.StopAutomaticChecks);
 }

@@ -20,6 +20,8 @@ export default {
             },
             about: {
                 aboutThisApplication: 'Copy these details into a support request: they say exactly which build you are running.',
+                checkForUpdates:
+                    'Asks Quorvane for the newest version. Nothing is downloaded or installed: you get a link to the new version.',
             },
         },
     },
