@@ -1,9 +1,14 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { AdapterOnStack } from '../src/BACnetClient/networking/sc/testing/OnStack';
 import { Driver } from '../test/program/Driver';
 import { canIsolate } from '../test/program/Namespace';
 import { ScanEnded, StartFullScan } from '../test/program/Scanning';
 import { until } from '../test/shell/Parts';
-import { Campus } from '../test/site';
-import { bar, type Benchmark } from './Benchmark';
+import { Campus, CertificateAuthority, PlayedHub } from '../test/site';
+import { bar, median, type Benchmark } from './Benchmark';
 import { watchPage, workDuring } from './UserAtWork';
 
 const OBJECTS = 50;
@@ -31,13 +36,57 @@ async function scan(devices: number, hubs: boolean) {
     }
 }
 
+/** Joins a hub and leaves it, or is left by it, again and again: what a round leaves behind would add up. */
+async function rejoin(rounds: number) {
+    const folder = mkdtempSync(join(tmpdir(), 'bench-hub-'));
+    const authority = new CertificateAuthority(folder);
+    const own = authority.issue('Brindor');
+    const hub = new PlayedHub({ host: '127.0.0.1' }, { ...authority.issue('Hub'), authority: authority.certificate });
+    await hub.start();
+    const nothing = () => undefined;
+    const { adapter, end } = AdapterOnStack({ Send: () => true, ActivityLogMessage: nothing, StatsIncrement: nothing });
+    const times: number[] = [];
+    async function repeat(count: number) {
+        for (let round = 0; round < count; round++) {
+            const start = performance.now();
+            await adapter.Connect({
+                primaryHub: hub.uri,
+                caCertificateFile: authority.certificate,
+                clientCertificateFile: own.certificate,
+                clientPrivateKeyFile: own.key,
+            });
+            times.push(performance.now() - start);
+            if (round % 2) hub.die();
+            await adapter.Disconnect();
+            if (round % 2) await hub.start();
+        }
+        await sleep(1500); // longer than any socket may take to close
+        globalThis.gc?.();
+        return { heap: process.memoryUsage().heapUsed, open: process.getActiveResourcesInfo().length };
+    }
+    const before = await repeat(rounds / 4);
+    const after = await repeat(rounds);
+    await end();
+    hub.die();
+    rmSync(folder, { recursive: true });
+    return { join: median(times), open: after.open - before.open, grown: (after.heap - before.heap) / rounds / 1000 };
+}
+
 /** The same site on BACnet/IP and behind a hub of BACnet/SC. */
 const benchmark: Benchmark = async load => {
-    if (!canIsolate) return [];
+    const rounds = load === 'small' ? 8 : 200;
+    const joining = await rejoin(rounds);
+    if (joining.open > 0) throw new Error(`${rounds} reconnects leave ${joining.open} sockets or timers.`);
+    const results = [
+        bar('Join a hub', joining.join, 'ms', 500),
+        bar(`Memory that each of ${rounds} reconnects leaves`, joining.grown, 'kB', 5),
+    ];
+    if (!canIsolate) return results;
     const devices = load === 'small' ? 20 : 1000;
     const onIp = await scan(devices, false);
     const { seconds, slowestClick, change } = await scan(devices, true);
     return [
+        ...results,
         {
             name: `Scan through a hub, ${devices * OBJECTS} reads, none lost`,
             figure: seconds,

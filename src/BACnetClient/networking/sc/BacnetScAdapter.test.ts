@@ -6,8 +6,7 @@ import { CertificateAuthority } from '../../../../test/site/CertificateAuthority
 import { NODE_DUPLICATE_VMAC, PlayedHub, type HubTraits } from '../../../../test/site/PlayedHub';
 import { SetUpLogger } from '../../../Common/Host/Logger';
 import type { BacnetScLiveDiagnostics } from '../../../Common/Records/BacnetSc';
-import { CreateBACnetStack } from '../../../Platform/BACnetStack';
-import { BacnetScAdapter } from './BacnetScAdapter';
+import { AdapterOnStack } from './testing/OnStack';
 
 const folder = mkdtempSync(join(tmpdir(), 'hubs-'));
 afterAll(() => rmSync(folder, { recursive: true }));
@@ -44,9 +43,8 @@ const settings = (primary: string, more: object = {}) => ({
 });
 
 function start() {
-    const stack = CreateBACnetStack();
     const messenger = { Send: vi.fn(), ActivityLogMessage: vi.fn(), StatsIncrement: vi.fn() };
-    const adapter = new BacnetScAdapter({ stack, messenger });
+    const { adapter, stack, end } = AdapterOnStack(messenger);
     const reports = {
         frameWaiting: vi.fn(),
         requestLeft: vi.fn(),
@@ -56,16 +54,8 @@ function start() {
         connectRefused: vi.fn(),
     };
     adapter.ReportTo(reports);
-    stack.RegisterCallbackSendMessage(adapter.SendMessage.bind(adapter));
-    stack.RegisterCallbackRecvMessage((...areas: unknown[]) => {
-        const length = adapter.RecvMessage(...(areas as Parameters<BacnetScAdapter['RecvMessage']>));
-        const port = areas[7] as Uint8Array;
-        if (length) new DataView(port.buffer, port.byteOffset).setUint32(0, 57, true);
-        return length;
-    });
-    const ticks = setInterval(() => stack.Tick(), 5);
     const diagnostics = () => messenger.Send.mock.lastCall![1] as BacnetScLiveDiagnostics;
-    return { adapter, reports, stack, diagnostics, end: async () => (await adapter.Disconnect(), clearInterval(ticks)) };
+    return { adapter, reports, stack, diagnostics, end };
 }
 
 let client: ReturnType<typeof start>;
