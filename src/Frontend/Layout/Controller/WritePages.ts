@@ -47,7 +47,7 @@ const LISTS = [
 ];
 
 /** The page would open empty, and sending it would wipe out what the device holds. */
-export const MUST_BE_READ = 'must be read';
+export const MUST_BE_READ = 'read-before-write';
 
 /** The page for a value that Write Property has no datatype for; none where that page will do, or no other can. */
 export function WritePageFor(

@@ -1,6 +1,7 @@
 import type { NumberOrText } from '../../../Common/Tasks';
 import { CleanupReadParametersFromContext, SendReadProperty } from '../../BACnetActions/Senders';
 import { EventNames, logger, MessageChannels } from '../../bridge';
+import { emitter } from '../../Common/EventBus';
 import { useTopic } from '../../composables/useTopic';
 import { NotificationsInstance } from '../../stores/Notifications';
 import { BuildWritePrefill, type WriteContext } from './CommandContext';
@@ -31,12 +32,13 @@ function OpenReference({ path, anchor = '' }: { path?: string; anchor?: string }
 
 function readBeforeWrite(path: string, index: number): void {
     SendReadProperty(CleanupReadParametersFromContext({ path, index }));
-    NotificationsInstance.push('read-before-write', {
+    NotificationsInstance.push(MUST_BE_READ, {
         type: 'warning',
         heading: 'Its value must be read first',
         message: 'Writing it starts from what the device holds. It is being read now: choose Write again once the value shows.',
         isDismissable: true,
     });
+    emitter.emit('notifications:openDrawer', { filterType: 'all', highlightName: MUST_BE_READ });
 }
 
 /** Turns the requests of panes, toasts and topics into an opened page or a read. */
