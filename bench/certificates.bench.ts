@@ -9,19 +9,26 @@ import { bar, type Benchmark } from './Benchmark';
 
 const ALLOWED_MS = 1000;
 
-/** The main process carries every message: how long does it stand still meanwhile? */
+function heldMB(): number {
+    const { heapUsed, external } = process.memoryUsage();
+    return (heapUsed + external) / 1e6;
+}
+
+/** The main process carries every message: how long does it stand still meanwhile, and how much more does it hold? */
 async function timed(work: () => Promise<unknown>) {
+    globalThis.gc?.();
+    const before = heldMB();
     const start = performance.now();
-    let [last, longest] = [start, 0];
+    let [last, longest, grown] = [start, 0, 0];
     const beat = () => {
         const now = performance.now();
-        [last, longest] = [now, Math.max(longest, now - last)];
+        [last, longest, grown] = [now, Math.max(longest, now - last), Math.max(grown, heldMB() - before)];
     };
     const timer = setInterval(beat, 1);
     await work();
     beat();
     clearInterval(timer);
-    return { took: last - start, longest };
+    return { took: last - start, longest, grown };
 }
 
 /** An authority's answer for a whole site, and a small package that would fill the disk. */
@@ -57,8 +64,9 @@ const benchmark: Benchmark = async load => {
         );
         return [
             bar(`certificates of ${devices} devices read`, reading.took, 'ms', ALLOWED_MS),
-            bar('longest standstill meanwhile', reading.longest, 'ms', 100),
             bar('a package of 1 GB refused', refusing.took, 'ms', ALLOWED_MS),
+            bar('held for that', refusing.grown, 'MB', 100),
+            bar('longest standstill of either', Math.max(reading.longest, refusing.longest), 'ms', 100),
         ];
     } finally {
         rmSync(folder, { recursive: true });
