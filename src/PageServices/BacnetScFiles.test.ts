@@ -22,6 +22,7 @@ import { CertificateAuthority, type Identity } from '../../test/site/Certificate
 import { buildBacnetScConfigurationText } from '../Common/BacnetScConfiguration';
 import { pruneExtractedPackages } from '../Common/Host/BacnetScPackageFolders';
 import { loggerObj } from '../Common/Host/Logger';
+import { appPaths } from '../Common/Host/Paths';
 import { Settings } from '../Common/Host/Settings';
 import type {
     BacnetScImportDevice,
@@ -413,6 +414,58 @@ test('nothing is unpacked through a link, and a save that fails leaves the earli
 
     await expect(CreateFile(at('half.pem'), 12 as never)).rejects.toThrow();
     expect(existsSync(at('half.pem'))).toBe(false);
+});
+
+test('a full disk, at whichever file, harms no old one and leaves nothing half written', async () => {
+    const home = at('user', 'full');
+    mkdirSync(home);
+    vi.stubEnv('HOME', home);
+    const packed = join(home, 'site.bacnetsc');
+    writeFileSync(packed, await WriteZip(parts));
+    const { parsedConfiguration: fields } = await load(packed);
+    const target = join(home, 'site.config');
+    writeFileSync(target, 'earlier');
+    const source = await writeZip('whole.zip', { 'ca.pem': ca, ...pem(own, 3) });
+    const holds = (folder: string) =>
+        readdirSync(folder, { recursive: true, withFileTypes: true })
+            .filter(entry => entry.isFile())
+            .map(entry => join(entry.parentPath, entry.name))
+            .sort()
+            .map(path => [path, contentOf(path).toString('latin1')]);
+    const state = () => [holds(home), holds(appPaths.PATH_DOCUMENTS_DIR)];
+
+    const file = await promises.open(target);
+    const prototype = Object.getPrototypeOf(file) as typeof file;
+    await file.close();
+    const { writeFile } = prototype;
+    const full = Object.assign(new Error('ENOSPC: no space left on device, write'), { code: 'ENOSPC' });
+    let room = Infinity;
+    const disk = vi.spyOn(prototype, 'writeFile').mockImplementation(async function (this: typeof file, ...content) {
+        if (room-- > 0) return writeFile.apply(this, content);
+        await this.write('half');
+        throw full;
+    });
+    const actions: [files: number, work: () => Promise<unknown>][] = [
+        [5, () => load(packed)],
+        [3, () => ask('CreateBacnetScCertificateRequest', { instance: 7 })],
+        [4, async () => saveImport(await ask('ReadBacnetScImportSource', { path: source }))],
+        [1, () => ask('WriteBacnetScPackage', { path: packed, fields })],
+        [4, () => ask('WriteBacnetScConfiguration', { path: target, fields })],
+    ];
+    try {
+        for (const [files, work] of actions) {
+            for (let written = 0; written < files; written++) {
+                const before = state();
+                room = written;
+                await expect(work()).rejects.toThrow('the disk is full');
+                expect(state()).toEqual(before);
+            }
+            room = files;
+            await work();
+        }
+    } finally {
+        disk.mockRestore();
+    }
 });
 
 test('mutated archives, certificates and requests end in an answer or a sentence', async () => {
