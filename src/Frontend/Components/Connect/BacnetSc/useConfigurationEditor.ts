@@ -95,11 +95,12 @@ export function useConfigurationEditor({ settings, note, onSaved }: EditorOption
             try {
                 const loaded = await FileDialogs.loadBacnetScConfiguration(configFilePath);
                 fill(configFilePath, loaded.configFilePath, loaded.parsedConfiguration);
+                note(`Opened editor for ${configFilePath}`, 'success');
             } catch (reason) {
                 error.value = messageOf(reason);
                 note(`Configuration could not be read. Opening a generated template instead: ${error.value}`, 'error');
             }
-        }
+        } else note('Opened a new BACnet/SC configuration template.');
         isOpen.value = true;
     }
 

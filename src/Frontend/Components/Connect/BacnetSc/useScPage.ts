@@ -1,5 +1,5 @@
 import { computed, onMounted, reactive, ref, shallowRef, watch } from 'vue';
-import { sanitizeBacnetScConfigurationReference } from '../../../../Common/BacnetScConfiguration';
+import { isBacnetScPackagePath, sanitizeBacnetScConfigurationReference } from '../../../../Common/BacnetScConfiguration';
 import type { BacnetScCertificateSummary, BacnetScStep, BacnetScTestDiagnostics } from '../../../../Common/Records/BacnetSc';
 import type { NetworkErrorInfo } from '../../../../Common/Records/Network';
 import type { BACnetSCSettings } from '../../../../Common/Settings';
@@ -52,9 +52,12 @@ export function useScPage({ settings, update, connect }: ScPageOptions) {
     async function LoadConfigurationSource(): Promise<void> {
         const { configFilePath } = settings();
         if (!configFilePath) return note('No configuration selected. Connecting with the currently loaded BACnet/SC values.');
+        note(`Reading BACnet/SC configuration: ${configFilePath}`);
         const { parsedConfiguration } = await FileDialogs.loadBacnetScConfiguration(configFilePath);
         for (const member of LOADED) update(parsedConfiguration[member], member, SC);
         update(parsedConfiguration.validateHubCertificate !== 'false', 'validateHubCertificate', SC);
+        const kind = isBacnetScPackagePath(configFilePath) ? 'package' : 'configuration';
+        note(`BACnet/SC ${kind} loaded successfully.`, 'success');
     }
 
     /** False: the user is asked for the password first. */
@@ -155,10 +158,9 @@ export function useScPage({ settings, update, connect }: ScPageOptions) {
         notice.value = '';
         try {
             await useConfiguration(path);
-            note(`Loaded ${path}.`, 'success');
         } catch (error) {
             testResult.value = { ok: false, message: messageOf(error) };
-            note(`Could not load ${path}: ${messageOf(error)}`, 'error');
+            note(`Failed to load configuration: ${messageOf(error)}`, 'error');
         }
     }
 
