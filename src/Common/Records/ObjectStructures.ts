@@ -168,6 +168,8 @@ export interface ChannelStructure {
 
 export interface LifeSafetyPointStructure {
     acceptedModes: number[];
+    /** As a peer has set it. */
+    mode?: number;
 }
 
 export interface LifeSafetyZoneStructure extends LifeSafetyPointStructure {

@@ -12,6 +12,7 @@ export const HELD_LISTS = new Map<number | undefined, [member: string, saved: (e
     [PROPERTY.EXCEPTION_SCHEDULE, ['exceptions', asList]],
     [PROPERTY.EFFECTIVE_PERIOD, ['effectivePeriod', ([period]) => period]],
     [PROPERTY.ENABLE, ['enable', ([isEnabled]) => isEnabled]],
+    [PROPERTY.MODE, ['mode', ([mode]) => mode]],
 ]);
 
 /** Takes over the whole list as it now stands. False for an object that isn't built from a structure. */

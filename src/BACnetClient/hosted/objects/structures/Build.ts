@@ -80,11 +80,11 @@ export function setTrendLogType(on: StackBuilder, { loggingType, enable, stopWhe
     else on.call('SetTrendLogTypeToPolled', device, type, instance, enable, stopWhenFull, logIntervalSeconds * 100);
 }
 
-function buildLifeSafety(on: StackBuilder, { acceptedModes }: Structures['life-safety-point']): void {
+function buildLifeSafety(on: StackBuilder, { acceptedModes, mode }: Structures['life-safety-point']): void {
     const { device, type, instance } = on;
     on.addObject();
     on.call(type === OBJECT_TYPE.LIFE_SAFETY_ZONE ? 'AddLifeSafetyZoneObject' : 'AddLifeSafetyPointObject', device, instance);
-    on.call('SetLifeSafetyAcceptedModes', device, type, instance, acceptedModes);
+    on.call('SetLifeSafetyAcceptedModes', device, type, instance, acceptedModes, mode);
     on.letPeersWrite(PROPERTY.MODE);
 }
 

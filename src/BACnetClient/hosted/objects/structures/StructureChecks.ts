@@ -170,11 +170,12 @@ function CheckPropertyReferences(raw: unknown, context: StructureContext): Objec
     );
 }
 
-function CheckModes(raw: unknown): number[] {
+function CheckModes({ acceptedModes: raw, mode }: Record<string, unknown>): Structures['life-safety-point'] {
     const sentence = `Accepted_Modes are BACnetLifeSafetyMode values, 0 to ${MAX_LIFE_SAFETY_MODE}.`;
     const modes = listOf(raw).map(ToNumber);
     if (!modes.every(mode => IsWhole(mode, 0, MAX_LIFE_SAFETY_MODE))) fail(sentence);
-    return [...new Set(modes)].sort((one, other) => one - other);
+    const acceptedModes = [...new Set(modes)].sort((one, other) => one - other);
+    return acceptedModes.includes(mode as number) ? { acceptedModes, mode: mode as number } : { acceptedModes };
 }
 
 function CheckGroupMember(raw: unknown, label: string, context: StructureContext): GroupMember {
@@ -357,9 +358,9 @@ const CHECKS: { [T in StackObjectType]: StructureCheck<T> } = {
         valueType: Choice(valueType, 'The value type', SCHEDULE_VALUE_TYPES),
         references: CheckPropertyReferences(references, context),
     }),
-    'life-safety-point': ({ acceptedModes }) => ({ acceptedModes: CheckModes(acceptedModes) }),
-    'life-safety-zone': ({ acceptedModes, members }, context) => ({
-        acceptedModes: CheckModes(acceptedModes),
+    'life-safety-point': CheckModes,
+    'life-safety-zone': ({ members, ...modes }, context) => ({
+        ...CheckModes(modes),
         members: limited(members, MAX_DATES, `At most ${MAX_DATES} members.`).map((member, at) =>
             CheckObject(member, `Member ${at + 1}`, context),
         ),

@@ -36,9 +36,10 @@ const declare = (type: number): HeldType<LifeSafety> =>
             [properties.mode]: value(
                 enumerated,
                 ({ state }) => state.mode,
-                ({ state }, mode) => {
-                    if (!state.acceptedModes.includes(mode)) throw new Refusal(errorCodes.valueOutOfRange);
-                    state.mode = mode;
+                (at, mode) => {
+                    if (!at.state.acceptedModes.includes(mode)) throw new Refusal(errorCodes.valueOutOfRange);
+                    at.state.mode = mode;
+                    at.hosting.changedLists.note(at, properties.mode, () => [at.state.mode]);
                 },
             ),
             [properties.zoneMembers]: values(deviceObjectReference, ({ state }) =>
@@ -95,12 +96,20 @@ export function lifeSafetyFunctions(building: Building) {
         AddLifeSafetyZoneObject: (device: number, instance: number): boolean =>
             building.change(lifeSafetyZone, device, instance, () => true),
 
-        /** Mode begins with the lowest of them. */
-        SetLifeSafetyAcceptedModes(device: number, type: number, instance: number, modes: readonly number[]): boolean {
+        /** Mode begins with the lowest of them, unless another is given. */
+        SetLifeSafetyAcceptedModes(
+            device: number,
+            type: number,
+            instance: number,
+            modes: readonly number[],
+            mode?: number,
+        ): boolean {
             const held = lifeSafetyTypes.find(each => each.type === type);
-            if (!held || !Array.isArray(modes) || !modes.every(mode => isWhole(mode, HIGHEST_MODE))) return false;
+            if (!held || !Array.isArray(modes) || !modes.every(each => isWhole(each, HIGHEST_MODE))) return false;
             return building.change(held, device, instance, ({ state }) => {
-                Object.assign(state, { acceptedModes: [...modes], mode: modes.length > 0 ? Math.min(...modes) : 0 });
+                const lowest = modes.length > 0 ? Math.min(...modes) : 0;
+                state.acceptedModes = [...modes];
+                state.mode = mode !== undefined && modes.includes(mode) ? mode : lowest;
                 return true;
             });
         },
