@@ -35,10 +35,11 @@ export function VirtualDevicesOf(client: TestClient) {
             if (!lastResult?.deviceId) throw new Error(lastResult?.error);
             return lastResult.deviceId;
         },
-        /** As the main window knows it: objects that are as they were come only once. */
+        /** As the main window knows it: what is as it was comes only once. */
         device(instance: number) {
             const told = states().flatMap(({ simulation }) => simulation.devices.filter(each => each.instance === instance));
-            return { ...told.at(-1)!, objects: told.findLast(({ objects }) => objects)?.objects ?? [] };
+            const last = <K extends 'objects' | 'serviceEvents'>(part: K) => told.findLast(device => device[part])?.[part] ?? [];
+            return { ...told.at(-1)!, objects: last('objects'), serviceEvents: last('serviceEvents') };
         },
     };
 }

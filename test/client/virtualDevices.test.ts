@@ -240,6 +240,24 @@ describe('a peer', () => {
         expect(await virtual.result({ action: 'updateObject', ...group, structure: edited })).toMatchObject({ ok: true });
     });
 
+    it('tells what peers have asked with the device that was asked, and all of it to a window that starts anew', async () => {
+        const { virtual, peer, client } = await start();
+        for (const instance of [1200, 1300]) await virtual.add(instance);
+        const states = () => client.sent(N.EVENT_BROKER_BRINDOR_CONFIG_STATE);
+        const told = (since: number) =>
+            states()
+                .slice(since)
+                .flatMap(({ simulation }) => simulation.devices.filter(({ serviceEvents }) => serviceEvents))
+                .map(({ instance }) => instance);
+        const before = states().length;
+        expect(await peer.ask(1300, 'reinitializeDevice', { reinitializedStateOfDevice: 1 })).toBe('simpleAck');
+        await client.run(SAVED);
+        expect(new Set(told(before))).toEqual(new Set([1300]));
+        client.tell(N.EVENT_BACNET_CLIENT_BRINDOR_CONFIG_GET);
+        await client.run(0);
+        expect(told(-1)).toEqual([1200, 1300]);
+    });
+
     it('silences, restarts and times a device with its password alone, and never our own', async () => {
         const { virtual, peer, client, saved } = await start();
         const id = await virtual.add(1200);

@@ -83,8 +83,8 @@ export interface VirtualDeviceSummary {
     template: string;
     status: 'running' | 'stopped' | 'restart-required';
     hasPassword: boolean;
-    /** Oldest first. */
-    serviceEvents: ServiceEvent[];
+    /** What peers have asked of it, oldest first. Absent when that is as the main window has it, as with the objects. */
+    serviceEvents?: ServiceEvent[];
     /** 0 while the device follows the computer's clock. */
     clockOffsetMs: number;
     clockOffsetText: string;

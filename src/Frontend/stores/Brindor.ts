@@ -4,7 +4,7 @@ import { CLIENT_STOPPED } from '../../Common/ClientStopped';
 import type { Sends } from '../../Common/Link';
 import type { NetworkTypeName } from '../../Common/NetworkKey';
 import { NetworkOf } from '../../Common/Networks';
-import type { BrindorRequestResult, BrindorState, VirtualObjectSummary } from '../../Common/Records/BrindorState';
+import type { BrindorRequestResult, BrindorState, VirtualDeviceSummary } from '../../Common/Records/BrindorState';
 import type { NetworkName } from '../../Common/Records/Network';
 import { MessageChannels, type EventNames } from '../bridge';
 import { TransportLabel } from '../Common/NetworkSelection';
@@ -18,6 +18,8 @@ export const VirtualDeviceInstances = shallowRef<readonly number[]>([]);
 /** Of the network that was connected last, also after a disconnect. */
 export const ActiveNetworkType = shallowRef<NetworkTypeName | null>(null);
 
+type VirtualContents = Required<Pick<VirtualDeviceSummary, 'objects' | 'serviceEvents'>>;
+
 const REQUEST_TIMEOUT_MS = 5000;
 
 type RequestChannel = (typeof EventNames)['EVENT_BROKER_BRINDOR_VIRTUAL_DEVICE' | 'EVENT_BROKER_BRINDOR_CONFIG_SET_IDENTITY'];
@@ -25,8 +27,8 @@ type RequestChannel = (typeof EventNames)['EVENT_BROKER_BRINDOR_VIRTUAL_DEVICE' 
 /** The client's latest word on the program's own BACnet side, and the Connect page's being open. */
 export const useBrindorStore = defineStore('brindor', () => {
     const state = shallowRef<BrindorState | null>(null);
-    /** By the id of a virtual device, which comes without its objects when they are as they were. */
-    const virtualObjects = shallowRef(new Map<string, VirtualObjectSummary[]>());
+    /** By the id of a virtual device. What is as it was doesn't come again. */
+    const virtualContents = shallowRef(new Map<string, VirtualContents>());
     const connectOpen = ref(false);
     const connectReason = ref<ConnectReason>('user');
     const connectError = ref('');
@@ -41,8 +43,14 @@ export const useBrindorStore = defineStore('brindor', () => {
     function applyState(next: BrindorState | null | undefined): void {
         if (!next?.brindor) return;
         state.value = next;
-        virtualObjects.value = new Map(
-            next.simulation?.devices.map(({ id, objects }) => [id, objects ?? virtualObjects.value.get(id) ?? []]),
+        virtualContents.value = new Map(
+            next.simulation?.devices.map(({ id, objects, serviceEvents }) => {
+                const before = virtualContents.value.get(id);
+                return [
+                    id,
+                    { objects: objects ?? before?.objects ?? [], serviceEvents: serviceEvents ?? before?.serviceEvents ?? [] },
+                ];
+            }),
         );
         lastActiveTransport.value = next.activeTransport || lastActiveTransport.value;
         const hosted = next.hostedDevices ?? [];
@@ -95,7 +103,7 @@ export const useBrindorStore = defineStore('brindor', () => {
         virtualDevices: computed(() =>
             (state.value?.simulation?.devices ?? []).map(device => ({
                 ...device,
-                objects: virtualObjects.value.get(device.id) ?? [],
+                ...virtualContents.value.get(device.id)!,
             })),
         ),
         virtualNetworkNumber: computed(

@@ -14,6 +14,7 @@ import type { BACnetServer } from '../server/BACnetServer';
 import { CREATABLE_OBJECT_TYPES, DEVICE_TEMPLATES } from '../objects/DeviceTemplates';
 import { ObjectsOf } from '../objects/ObjectDatabase';
 import type { VirtualDeviceParts } from '../virtual/CreateVirtualDevices';
+import type { News } from '../virtual/Summary';
 import { CreateConnectAnnouncer, IAmTask } from './Announcements';
 import { ReadNumber } from './ReadNumber';
 import { SelfTests, type RunTrendLogSelfTest } from './SelfTests';
@@ -26,6 +27,7 @@ export const PUBLICATION_INTERVAL_MS = 250;
 export const STARTUP_I_AM_DELAY_MS = 10000;
 /** More would hold up the main window. */
 const OBJECTS_AT_ONCE = 500;
+const EVERYTHING: News = { hasObjects: () => true, hasRequests: () => true };
 
 export interface ControlOptions {
     messenger: Pick<Messenger, 'Send' | 'BACnetQueuePush' | 'RegisterBrindorConfigCallbacks'>;
@@ -46,6 +48,8 @@ export class BrindorControl {
     private startupIAm: NodeJS.Timeout | undefined;
     /** The virtual devices whose objects the main window doesn't have as they are, the longest waiting first. */
     private readonly outdated = new Set<string>();
+    /** The history that the main window has of each virtual device. */
+    private readonly toldRequests = new Map<string, number>();
     /** Those that a request has changed: whoever asked sees them with the answer. */
     private readonly asked = new Set<string>();
     private readonly subscriptions: (() => void)[] = [];
@@ -71,6 +75,7 @@ export class BrindorControl {
         messenger.RegisterBrindorConfigCallbacks(
             () => {
                 this.outdateAll();
+                this.toldRequests.clear();
                 this.PublishState();
             },
             request => this.SetIdentity(request),
@@ -105,7 +110,7 @@ export class BrindorControl {
         this.options.virtual.Stop();
     }
 
-    BuildState(lastResult?: BrindorRequestResult, withObjects: (id: string) => boolean = () => true): BrindorState {
+    BuildState(lastResult?: BrindorRequestResult, news: News = EVERYTHING): BrindorState {
         const { configuration, connections, server, virtual } = this.options;
         const { brindor } = configuration.Current();
         const { activeTransport, sessionId } = connections.GetConnectionState();
@@ -116,7 +121,7 @@ export class BrindorControl {
             activeTransport,
             sessionId,
             hostedDevices: server.GetHostedDevices(),
-            simulation: virtual.Summary(withObjects),
+            simulation: virtual.Summary(news),
             templates: DEVICE_TEMPLATES.map(({ key, label, description }) => ({ key, label, description })),
             creatableObjectTypes: Object.entries(CREATABLE_OBJECT_TYPES).map(([objectType, { label, kind, group }]) => ({
                 objectType,
@@ -134,7 +139,14 @@ export class BrindorControl {
         clearTimeout(this.publication);
         this.publication = undefined;
         const told = this.takeOutdated();
-        const state = this.BuildState(lastResult, id => told.has(id));
+        const state = this.BuildState(lastResult, {
+            hasObjects: id => told.has(id),
+            hasRequests: (id, revision) => {
+                const isNews = this.toldRequests.get(id) !== revision;
+                this.toldRequests.set(id, revision);
+                return isNews;
+            },
+        });
         this.options.messenger.Send(BrokerNames.EVENT_BROKER_BRINDOR_CONFIG_STATE, state);
         if (this.outdated.size > 0) this.PublishSoon();
         return state;

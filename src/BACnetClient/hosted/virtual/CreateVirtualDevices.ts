@@ -14,7 +14,7 @@ import { IsRemote, RemoteFollowSources, type ReadPresentValue } from './RemoteFo
 import { RequestHistory } from './RequestHistory';
 import { RunningObjects } from './RunningObjects';
 import { NumericValue, SimulationRunner } from './SimulationRunner';
-import { Summary } from './Summary';
+import { Summary, type News } from './Summary';
 import { VirtualDeviceFiles } from './VirtualDeviceFiles';
 import { VirtualDeviceServices } from './VirtualDeviceServices';
 import { VirtualNetwork, type VirtualNetworkOptions } from './VirtualNetwork';
@@ -88,8 +88,7 @@ export function CreateVirtualDevices({ clock, readPresentValue, recorded, ...opt
         remoteSources,
         NoteReceivedPacket: (packet: BACnetJSONPacket) => services.NoteReceivedPacket(packet),
         NoteSentPacket: (packet: BACnetJSONPacket | undefined) => services.NoteSentPacket(packet),
-        Summary: (withObjects: (id: string) => boolean) =>
-            Summary({ configuration, network, manager, history, clocks, remoteSources, withObjects }),
+        Summary: (news: News) => Summary({ configuration, network, manager, history, clocks, remoteSources, news }),
 
         /** The value that a source has in the configuration: a preview also reads devices that don't run. */
         configuredValue(source: FollowSource, own: VirtualDeviceConfiguration | undefined): number | undefined {

@@ -15,6 +15,8 @@ interface Entry {
 /** What peers have asked of each virtual device in this run. */
 export class RequestHistory {
     private readonly entries = new Map<number, Entry[]>();
+    private readonly revisions = new Map<number, number>();
+    private revision = 0;
 
     constructor(
         private readonly clock: Pick<Clock, 'now'>,
@@ -24,6 +26,9 @@ export class RequestHistory {
 
     /** Oldest first. */
     ServiceEvents = (instance: number): ServiceEvent[] => (this.entries.get(instance) ?? []).map(({ event }) => event);
+
+    /** Another one for another history, also for that of a device which has taken the instance over. */
+    Revision = (instance: number): number => this.revisions.get(instance) ?? 0;
 
     /** A reason makes it a refusal. */
     Record(instance: number, service: string, detail: string, reason?: string): void {
@@ -42,11 +47,13 @@ export class RequestHistory {
 
     Forget(instance: number): void {
         this.entries.delete(instance);
+        this.revisions.delete(instance);
     }
 
     private add(instance: number, service: string, detail: string, reason: string | undefined, isMinor: boolean): void {
         const entries = this.entries.get(instance) ?? [];
         this.entries.set(instance, entries);
+        this.revisions.set(instance, ++this.revision);
         const event = { time: TimeStampOf(this.clock), service, detail, accepted: reason === undefined };
         entries.push({ event: reason === undefined ? event : { ...event, reason }, isMinor });
         if (entries.length > MAX_EVENTS_PER_DEVICE)

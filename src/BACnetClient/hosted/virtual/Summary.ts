@@ -14,6 +14,13 @@ import type { RequestHistory } from './RequestHistory';
 import type { VirtualNetwork } from './VirtualNetwork';
 import type { VirtualNetworkManager } from './VirtualNetworkManager';
 
+/** What the main window doesn't have yet. */
+export interface News {
+    /** Of a large plant the objects are told in turn. */
+    hasObjects(id: string): boolean;
+    hasRequests(id: string, revision: number): boolean;
+}
+
 interface Described {
     configuration: BrindorConfiguration;
     network: VirtualNetwork;
@@ -21,8 +28,7 @@ interface Described {
     history: RequestHistory;
     clocks: DeviceClocks;
     remoteSources: RemoteFollowSources;
-    /** Of a large plant the objects are told in turn. */
-    withObjects(id: string): boolean;
+    news: News;
 }
 
 const textOf = (value: unknown) => (value === undefined || value === null ? '' : String(value));
@@ -69,7 +75,7 @@ const describeObjects = ({ objects }: VirtualDeviceConfiguration, remoteSources:
         .sort(byTypeAndInstance);
 
 function describeDevice(device: VirtualDeviceConfiguration, parts: Described): VirtualDeviceSummary {
-    const { manager, history, clocks, remoteSources } = parts;
+    const { manager, history, clocks, remoteSources, news } = parts;
     const { id, instance, name, enabled, template } = device;
     const running = manager.InstanceInStack(device) ?? instance;
     const clockOffsetMs = clocks.ClockOffsetMs(running);
@@ -81,10 +87,10 @@ function describeDevice(device: VirtualDeviceConfiguration, parts: Described): V
         template,
         status: manager.Status(device),
         hasPassword: device.passwordDigest !== undefined,
-        serviceEvents: history.ServiceEvents(running),
         clockOffsetMs,
         clockOffsetText: DescribeOffset(clockOffsetMs),
-        ...(parts.withObjects(id) && { objects: describeObjects(device, remoteSources) }),
+        ...(news.hasRequests(id, history.Revision(running)) && { serviceEvents: history.ServiceEvents(running) }),
+        ...(news.hasObjects(id) && { objects: describeObjects(device, remoteSources) }),
     };
 }
 

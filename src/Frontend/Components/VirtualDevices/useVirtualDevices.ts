@@ -15,7 +15,7 @@ import { GetDiscoveredDevices } from '../../stores/Discovered';
 import { DescribeAnswer, TypeLabel } from './DeviceTexts';
 
 export type HostedObject = VirtualObjectSummary;
-export type HostedDevice = VirtualDeviceSummary & { objects: HostedObject[] };
+export type HostedDevice = VirtualDeviceSummary & Required<Pick<VirtualDeviceSummary, 'objects' | 'serviceEvents'>>;
 
 export interface DeviceForm {
     template: string;
