@@ -16,7 +16,6 @@ import {
     KeepsTrendLogRecords,
     RestoreTrendLogRecords,
     STACK_OBJECT_TYPES,
-    TimeDelayedWatches,
     UpdateInPlace,
 } from './StackObjects';
 
@@ -259,22 +258,6 @@ describe('alarms', () => {
         expect(site.after(2)).toBe('');
         change(`${type},${instance}`, monitored.propertyIdentifier, value);
         expect(site.after(2)).toMatch(/^UnconfirmedRequest UnconfirmedEventNotification/);
-    });
-
-    it('reports the watched values of enrollments with a delay once each', () => {
-        const watching = (more: object) => ({ BrindorOptions: { Structure: enrollment(more) } });
-        const objects = {
-            'event-enrollment': {
-                1: watching({ timeDelay: 5 }),
-                2: watching({ timeDelayNormal: 5 }),
-                3: watching({ timeDelay: 5, monitored: presentValue(2, 3), eventDetectionEnable: false }),
-                4: watching({ monitored: presentValue(2, 4) }),
-                5: { BrindorOptions: { Structure: { timeDelay: 1 } } },
-                6: watching({ timeDelay: 1, monitored: presentValue(0, 6) }),
-            },
-        };
-        expect(TimeDelayedWatches(objects)).toEqual([presentValue(2, 1), presentValue(0, 6)]);
-        expect(TimeDelayedWatches(undefined)).toEqual([]);
     });
 
     it('of a value object are set, and switched off again', () => {

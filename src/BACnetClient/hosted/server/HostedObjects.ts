@@ -193,14 +193,3 @@ export function NotifyValueChanged(
     if (deferred) setImmediate(send);
     else send();
 }
-
-/** Has the alarms judged that a peer's Event Enrollments raise after a delay, though the value holds still. */
-export function ReportTimeDelayedWatches(
-    stack: BACnetStack,
-    devices: readonly { instance: number; objects: ObjectDatabase }[],
-): void {
-    for (const { instance, objects } of devices) {
-        for (const { objectType, objectInstance, propertyIdentifier } of StackObjects.TimeDelayedWatches(objects))
-            stack.UpdateValue(instance, objectType, objectInstance, propertyIdentifier);
-    }
-}

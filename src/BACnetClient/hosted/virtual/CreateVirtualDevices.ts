@@ -6,7 +6,7 @@ import type { VirtualDeviceConfiguration } from '../../config/ConfigurationFile'
 import type { Clock } from '../../contracts';
 import { EffectivePresentValue } from '../objects/ObjectState';
 import { IsSimulatedBACnetSCFileEntry } from '../server/CertificateFiles';
-import { NotifyValueChanged, ReportTimeDelayedWatches } from '../server/HostedObjects';
+import { NotifyValueChanged } from '../server/HostedObjects';
 import { DeviceClocks } from './DeviceClocks';
 import { DeviceImages } from './DeviceImages';
 import { InstanceProbe } from './InstanceProbe';
@@ -72,7 +72,6 @@ export function CreateVirtualDevices({ clock, readPresentValue, recorded, ...opt
     const step = () => {
         try {
             runner.Tick(clock.elapsed() / 1000);
-            ReportTimeDelayedWatches(stack, store.All());
         } catch (error) {
             log.error(`Simulation step failed: ${messageOf(error)}`);
         }

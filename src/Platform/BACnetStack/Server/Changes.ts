@@ -2,8 +2,8 @@ import type { ObjectIdentifier } from '../Codec/Primitives';
 import type { Cancel, Due } from './Due';
 import { DEVICE, findObject, objectKey, type HostedDevice, type HostedObject } from './Devices';
 
-/** What has happened to a watched property: its value may differ, or its object has come into being. */
-export type Happening = 'changed' | 'appeared';
+/** What has happened to a watched property: its value may differ, or its object has come into being or is gone. */
+export type Happening = 'changed' | 'appeared' | 'gone';
 type Listener = (what: Happening) => void;
 
 interface Watcher {
@@ -51,10 +51,19 @@ export class Changes {
 
     /** The listeners hear of it with the next tick, when the system has given the object its properties. */
     appeared(object: HostedObject): void {
+        this.tellSoon(object, 'appeared', now => now === object);
+    }
+
+    /** Nobody hears of an object that is only built anew. */
+    gone(object: HostedObject): void {
+        this.tellSoon(object, 'gone', now => now === undefined);
+    }
+
+    private tellSoon(object: HostedObject, what: Happening, isStillSo: (now: HostedObject | undefined) => boolean): void {
         if (!this.watchersOf(object)) return;
         this.due.in(0, () => {
-            if (findObject(object.device, object.identifier) !== object) return;
-            for (const { listener } of [...(this.watchersOf(object) ?? [])]) listener('appeared');
+            if (!isStillSo(findObject(object.device, object.identifier))) return;
+            for (const { listener } of [...(this.watchersOf(object) ?? [])]) listener(what);
         });
     }
 

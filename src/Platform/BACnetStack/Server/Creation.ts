@@ -48,8 +48,9 @@ export function createObject(
 }
 
 /** Removes the object with all that hangs on it. */
-export function discardObject(object: HostedObject, { notifications, subscriptions }: Hosting): void {
+export function discardObject(object: HostedObject, { changes, notifications, subscriptions }: Hosting): void {
     removeObject(object);
+    changes.gone(object);
     subscriptions.forget(object);
     object.reporting?.stop();
     notifications.forget(object);

@@ -212,6 +212,18 @@ const report = (notifyType = 0) =>
     functions.SetAlarmsAndEventsForObjectEnabled(DEVICE_INSTANCE, 0, 1, CLASS, notifyType, ...everyTransition, true, true) &&
     functions.SetIntrinsicOutOfRangeAlgorithm(DEVICE_INSTANCE, 0, 1, 10, 30, 1, true, true, 0, false, 0, true);
 
+it('an Event Enrollment is in fault while what it watches is gone', () => {
+    expect(cases.OUT_OF_RANGE!.build()).toEqual([true]);
+    expect(transitions(change(0, 40, 6))).toHaveLength(1);
+    functions.RemoveObject(DEVICE_INSTANCE, 0, 1);
+    expect(transitions(site.after(1))).toEqual([expect.stringMatching(/^highLimit > fault .*Reliability:configurationError/)]);
+    expect(read(enrollment, RELIABILITY)).toMatch('configurationError');
+    functions.AddObject(DEVICE_INSTANCE, 0, 1);
+    expect(transitions(site.after(1))).toEqual([expect.stringMatching(/^fault > normal/)]);
+    expect(transitions(site.after(6))).toEqual([expect.stringMatching(/^normal > highLimit/)]);
+    expect(judge(site.answers).flat()).toEqual([]);
+});
+
 it('an Event Enrollment is in fault while what it watches is', () => {
     expect(cases.OUT_OF_RANGE!.build()).toEqual([true]);
     const [told] = transitions(change(0, 7, 1, RELIABILITY));

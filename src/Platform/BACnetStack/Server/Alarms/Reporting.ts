@@ -66,6 +66,7 @@ const NEVER: DateTime = {
 };
 
 const NO_FAULT = 0;
+const CONFIGURATION_ERROR = 10;
 const MONITORED_OBJECT_FAULT = 14;
 /** What a notification tells of the surroundings has to leave it room in every recipient's APDU. */
 const LONGEST_VALUE = 100;
@@ -128,7 +129,8 @@ export class Reporting {
 
     /** What an Event Enrollment has as its own Reliability. */
     get ownReliability(): number {
-        return this.state === eventStates.fault ? MONITORED_OBJECT_FAULT : NO_FAULT;
+        if (this.state !== eventStates.fault) return NO_FAULT;
+        return referenced(this.object.device, this.terms.monitored) ? MONITORED_OBJECT_FAULT : CONFIGURATION_ERROR;
     }
 
     /** Whether the last transition of its kind led to this state; an off-normal one may be named in general. */
@@ -209,7 +211,10 @@ export class Reporting {
     private detect(detection: Detection): void {
         const { state } = this;
         const monitored = referenced(this.object.device, this.terms.monitored);
-        const reliability = (monitored && this.read(monitored, properties.reliability, enumerated)) ?? NO_FAULT;
+        // What isn't there can't be judged, and an alarm of it would never end.
+        const reliability = monitored
+            ? (this.read(monitored, properties.reliability, enumerated) ?? NO_FAULT)
+            : CONFIGURATION_ERROR;
         if (reliability !== this.reliability) return this.changeReliability(reliability);
         const seen = reliability === NO_FAULT ? this.observe(detection) : undefined;
         const next = seen && this.next(detection, seen);
