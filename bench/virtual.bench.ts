@@ -1,49 +1,18 @@
 import { readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { DefaultProperties } from '../src/BACnetClient/hosted/objects/Defaults';
-import type { ObjectDatabase } from '../src/BACnetClient/hosted/objects/ObjectDatabase';
 import { AddHostedDeviceObjects, NotifyValueChanged } from '../src/BACnetClient/hosted/server/HostedObjects';
 import { DeviceStore } from '../src/BACnetClient/hosted/store/DeviceStore';
 import { SimulationRunner } from '../src/BACnetClient/hosted/virtual/SimulationRunner';
 import { BrokerNames } from '../src/Common/BrokerNames';
-import { PduOf } from '../src/Common/Packet';
 import { CreateBACnetStack } from '../src/Platform/BACnetStack';
-import { any, Decode, Frames } from '../test/Packets';
 import { Driver } from '../test/program/Driver';
 import { canIsolate } from '../test/program/Namespace';
 import { ScanEnded, StartFullScan } from '../test/program/Scanning';
 import { bar, median, type Benchmark, type BenchmarkResult } from './Benchmark';
+import { documents, FIRST, NETWORK, objectsOf, OWN, PeerAtWork } from './VirtualPlant';
 
-const [OWN, FIRST, NETWORK, OBJECTS] = [1, 10_000, 900, 50];
-const [ANALOG_VALUE, PRESENT_VALUE] = [2, 85];
-const WRITES_PER_SECOND = 200;
 const MB = 1e6;
-
-/** Half of the objects move by themselves. */
-function objectsOf(device: number): ObjectDatabase {
-    const parameters = { min: 0, max: 100, periodSeconds: 60, phaseSeconds: device % 60 };
-    const Simulation = { algorithm: 'sine', parameters, pauseWhenCommanded: true, pauseWhenOutOfService: true };
-    const values = Array.from({ length: OBJECTS }, (_, instance) => {
-        const BrindorOptions = { Writable: true, ...(instance % 2 === 0 && { Simulation }) };
-        return [instance, { 'object-name': `Value ${instance}`, ...DefaultProperties('analog-value'), BrindorOptions }];
-    });
-    return { 'analog-value': Object.fromEntries(values) as ObjectDatabase[string] };
-}
-
-const documents = (devices: number) => ({
-    'brindor.json': {
-        version: 1,
-        brindor: { instance: OWN, name: '', objects: {} },
-        simulation: {
-            networkNumber: NETWORK,
-            devices: Array.from({ length: devices }, (_, at) => ({
-                ...{ id: `device-${at}`, instance: FIRST + at, name: `Plant ${at}`, enabled: true, template: 'empty' },
-                ...{ hasSampleSimulations: true, objects: objectsOf(at) },
-            })),
-        },
-    },
-});
 
 function measureSteps(devices: number): BenchmarkResult {
     const [stack, store] = [CreateBACnetStack(), new DeviceStore()];
@@ -74,15 +43,6 @@ const startOf = (program: Driver) => Number(/startup \+(\d+)ms Startup complete/
 
 /** A peer writes to all devices in turn, while the user clicks on rows of the tree. */
 async function measureWrites(program: Driver, devices: number, seconds: number): Promise<BenchmarkResult[]> {
-    const wire = program.site.wire!;
-    const sentAt = new Map<string, number>();
-    const answers: number[] = [];
-    const peer = await wire.open(wire.addressOf(0), frame => {
-        const invokeId = PduOf(Decode(frame))?.pdu._originalInvokeId ?? '';
-        const at = sentAt.get(invokeId);
-        if (at !== undefined) answers.push(performance.now() - at);
-        sentAt.delete(invokeId);
-    });
     const { main } = program;
     await main.evaluate(() => {
         const clicks: number[] = [];
@@ -92,36 +52,13 @@ async function measureWrites(program: Driver, devices: number, seconds: number):
         addEventListener('click', note, true);
     });
     const { x, y, height } = (await main.getByRole('treeitem').first().boundingBox())!;
-    let written = 0;
-    const write = () => {
-        const device = FIRST + (written % devices);
-        const address = Buffer.of(device >> 8, device & 0xff);
-        const invokeId = written % 256;
-        const value = {
-            objectIdentifier: { type: ANALOG_VALUE, instance: 1 + 2 * (written % 25) },
-            propertyIdentifier: PRESENT_VALUE,
-            propertyValue: any(4, written),
-        };
-        sentAt.set(String(invokeId), performance.now());
-        peer.send(
-            Frames.Request('writeProperty', value, { invokeId, destination: { network: NETWORK, address } }),
-            `${program.computer.address}:47808`,
-        );
-        written++;
-    };
+    const peer = await PeerAtWork(program, devices);
     const start = performance.now();
-    const pace = setInterval(() => {
-        const due = ((performance.now() - start) / 1000) * WRITES_PER_SECOND;
-        while (written < due) write();
-    }, 5);
     for (let turn = 0; performance.now() - start < seconds * 1000; turn++) {
         await main.mouse.click(x + 200, y + height * (2.5 + (turn % 4)));
         await sleep(300);
     }
-    clearInterval(pace);
-    await sleep(1000);
-    peer.close();
-    if (answers.length < written) throw new Error(`${written - answers.length} of ${written} writes were not answered.`);
+    const answers = await peer.stop();
     const clicks = await main.evaluate(() => (window as unknown as { clicks: number[] }).clicks);
     return [
         bar('write of a peer answered, worst', Math.max(...answers), 'ms', 250),
