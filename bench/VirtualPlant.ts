@@ -37,15 +37,21 @@ export const documents = (devices: number) => ({
     },
 });
 
-/** Begins to write to all devices in turn. `stop` answers how long each write has waited for its answer, in ms. */
-export async function PeerAtWork(program: Driver, devices: number): Promise<{ stop: () => Promise<number[]> }> {
+interface PeersAnswers {
+    /** How long the answered writes have waited, in ms. */
+    times: number[];
+    missing: number;
+}
+
+/** Begins to write to all devices in turn. */
+export async function PeerAtWork(program: Driver, devices: number): Promise<{ stop: () => Promise<PeersAnswers> }> {
     const wire = program.site.wire!;
     const sentAt = new Map<string, number>();
-    const answers: number[] = [];
+    const times: number[] = [];
     const peer = await wire.open(wire.addressOf(0), frame => {
         const invokeId = PduOf(Decode(frame))?.pdu._originalInvokeId ?? '';
         const at = sentAt.get(invokeId);
-        if (at !== undefined) answers.push(performance.now() - at);
+        if (at !== undefined) times.push(performance.now() - at);
         sentAt.delete(invokeId);
     });
     let written = 0;
@@ -75,8 +81,7 @@ export async function PeerAtWork(program: Driver, devices: number): Promise<{ st
             clearInterval(pace);
             await sleep(1000);
             peer.close();
-            if (answers.length < written) throw new Error(`${written - answers.length} of ${written} writes were not answered.`);
-            return answers;
+            return { times, missing: written - times.length };
         },
     };
 }

@@ -58,10 +58,11 @@ async function measureWrites(program: Driver, devices: number, seconds: number):
         await main.mouse.click(x + 200, y + height * (2.5 + (turn % 4)));
         await sleep(300);
     }
-    const answers = await peer.stop();
+    const { times, missing } = await peer.stop();
+    if (missing > 0) throw new Error(`${missing} writes were not answered.`);
     const clicks = await main.evaluate(() => (window as unknown as { clicks: number[] }).clicks);
     return [
-        bar('write of a peer answered, worst', Math.max(...answers), 'ms', 250),
+        bar('write of a peer answered, worst', Math.max(...times), 'ms', 250),
         bar('click to next frame meanwhile, worst', Math.max(...clicks), 'ms', 100),
     ];
 }

@@ -21,7 +21,10 @@ function scrollerOf(element: HTMLElement): HTMLElement {
 /** Which rows of a long list are in view. It is arithmetic alone: the cost doesn't grow with the list. */
 export function useRowWindow({ body, count, rowHeight, extras = () => [] }: RowWindowOptions) {
     const top = shallowRef(0);
-    const height = shallowRef(innerHeight);
+    // At first nothing is drawn. Once the pane is measured, and still in the same frame, the rows in view come, and the spare ones
+    // after that: a page opens as fast as its rows can be drawn.
+    const height = shallowRef(0);
+    const spareRows = shallowRef(0);
     let scroller: HTMLElement | undefined;
 
     const offsetOf = (index: number) =>
@@ -41,8 +44,8 @@ export function useRowWindow({ body, count, rowHeight, extras = () => [] }: RowW
 
     const rowsInView = computed(() => Math.ceil(height.value / rowHeight()));
     // A list that has just shrunk is drawn at its end, before the browser has moved the scroll position there.
-    const first = computed(() => Math.max(0, Math.min(indexAt(top.value), count() - rowsInView.value) - SPARE_ROWS));
-    const end = computed(() => Math.min(count(), indexAt(Math.max(0, top.value) + height.value) + 1 + SPARE_ROWS));
+    const first = computed(() => Math.max(0, Math.min(indexAt(top.value), count() - rowsInView.value) - spareRows.value));
+    const end = computed(() => Math.min(count(), indexAt(Math.max(0, top.value) + height.value) + 1 + spareRows.value));
 
     /** Scrolls by the least distance that shows the row below `covered` pixels of sticky things. */
     function scrollToRow(index: number, covered = 0): void {
@@ -74,11 +77,16 @@ export function useRowWindow({ body, count, rowHeight, extras = () => [] }: RowW
 
     const sizes = new ResizeObserver(measure);
     onMounted(() => {
-        if (!body.value) return;
-        scroller = scrollerOf(body.value);
-        scroller.addEventListener('scroll', measure, { passive: true });
-        sizes.observe(scroller);
-        sizes.observe(body.value);
+        if (body.value) {
+            scroller = scrollerOf(body.value);
+            scroller.addEventListener('scroll', measure, { passive: true });
+            sizes.observe(scroller);
+            sizes.observe(body.value);
+            measure();
+        }
+        // Of a pane that isn't shown yet.
+        height.value ||= innerHeight;
+        requestAnimationFrame(() => setTimeout(() => (spareRows.value = SPARE_ROWS)));
     });
     onBeforeUnmount(() => {
         scroller?.removeEventListener('scroll', measure);

@@ -58,6 +58,7 @@ function show() {
 
 it('lists starred devices first, and objects by type and number behind the Device object', async () => {
     const { rows } = show();
+    await nextTick();
     expect(rows()).toEqual(ALL);
     useDeviceSettingsStore().toggleStar(METER);
     await nextTick();

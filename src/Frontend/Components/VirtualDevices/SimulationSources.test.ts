@@ -21,8 +21,8 @@ it('offers values of discovered devices, and none of our own', () => {
 
     const [source, ...more] = RemoteSimulationSources(new Map([[2, 'analog-value']]));
     expect([source?.label, more]).toEqual(['Analog Value 2 (Supply) on device 1234 at 10.0.0.5:47808, read every 10 s', []]);
-    const { label: _label, ...named } = source!;
-    expect(SourceFromKey(SourceKey(named))).toEqual(named);
+    const { label: _label, value, ...named } = source!;
+    expect([SourceKey(named), SourceFromKey(value)]).toEqual([value, named]);
     expect(SavedSourceLabel(named)).toBe('Analog Value 2 on device 1234 at 10.0.0.5:47808, read every 10 s');
     expect([SourceFromKey(''), SourceKey(null)]).toEqual([null, '']);
 });

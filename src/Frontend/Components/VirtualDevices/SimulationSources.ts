@@ -9,7 +9,9 @@ import { deviceTree } from '../../stores/DeviceTreeDatabase';
 import { GetDiscoveredDevices } from '../../stores/Discovered';
 import { RemoteDeviceText, TypeLabel } from './DeviceTexts';
 
+/** Also an option of a list, so that a hundred thousand needn't be made into some whenever the client tells something new. */
 export interface SourceEntry extends FollowSource {
+    value: string;
     label: string;
 }
 
@@ -25,7 +27,7 @@ export const SimulatedTypes = ({ types }: ObjectTypeDescriptions): ReadonlyMap<n
 export const SourceKey = (source: FollowSource | null | undefined): string => {
     if (!source) return '';
     const owner = source.networkKey ? `@${source.networkKey}` : (source.deviceId ?? '');
-    return [owner, source.objectType, source.objectInstance].join('|');
+    return `${owner}|${source.objectType}|${source.objectInstance}`;
 };
 
 export function SourceFromKey(key: string): FollowSource | null {
@@ -52,25 +54,28 @@ export function SavedSourceLabel({ networkKey = '', objectType, objectInstance }
 export function RemoteSimulationSources(types: ReadonlyMap<number, string>): SourceEntry[] {
     const brindor = useBrindorStore();
     const networkInStack = brindor.state?.simulation?.networkInStack ?? null;
-    const labels = new Map([...types].map(([type, objectType]) => [type, { objectType, label: TypeLabel(objectType) }]));
+    const labels = new Map([...types].map(([type, objectType]) => [type, { objectType, label: `${TypeLabel(objectType)} ` }]));
     const own = new Set([...brindor.virtualDevices, ...brindor.hostedDevices].map(({ instance }) => Number(instance)));
-    return GetDiscoveredDevices()
-        .filter(
-            ({ networkKey, instance, destinationNetwork }) =>
-                networkKey &&
-                !own.has(Number(instance)) &&
-                !(networkInStack !== null && Number(destinationNetwork) === networkInStack),
-        )
-        .flatMap(({ networkKey, instance, connectionString, destinationNetwork }) => {
-            const device = RemoteDeviceText(instance, connectionString, Number(destinationNetwork));
-            return SortDeviceObjects(deviceTree.GetDeviceObjects(networkKey)).flatMap(({ _meta }) => {
-                const type = labels.get(Number(_meta.objectTypeNumeric));
-                if (!type) return [];
-                // In the tree an object's name stands behind its instance: "2 - Supply".
-                const named = _meta.name.slice(NumberedName(_meta.objectInstance, ' ').length - 1);
-                const name = named && ` (${named})`;
-                const label = `${type.label} ${_meta.objectInstance}${name} ${device}`;
-                return [{ networkKey, objectType: type.objectType, objectInstance: _meta.objectInstance, label }];
-            });
-        });
+    const devices = GetDiscoveredDevices().filter(
+        ({ networkKey, instance, destinationNetwork }) =>
+            networkKey &&
+            !own.has(Number(instance)) &&
+            !(networkInStack !== null && Number(destinationNetwork) === networkInStack),
+    );
+    // A loop, with as little as possible made for each object: there may be 150,000.
+    const sources: SourceEntry[] = [];
+    for (const { networkKey, instance, connectionString, destinationNetwork } of devices) {
+        const place = ` ${RemoteDeviceText(instance, connectionString, Number(destinationNetwork))}`;
+        for (const { _meta } of SortDeviceObjects(deviceTree.GetDeviceObjects(networkKey))) {
+            const type = labels.get(Number(_meta.objectTypeNumeric));
+            if (!type) continue;
+            const { objectInstance, name } = _meta;
+            // In the tree an object's name stands behind its instance: "2 - Supply".
+            const named = name.slice(NumberedName(objectInstance, ' ').length - 1);
+            const label = type.label + objectInstance + (named && ` (${named})`) + place;
+            const source = { networkKey, objectType: type.objectType, objectInstance };
+            sources.push({ ...source, value: SourceKey(source), label });
+        }
+    }
+    return sources;
 }

@@ -2,7 +2,7 @@ import { computed, onScopeDispose, reactive, ref, shallowRef, watch } from 'vue'
 import type { RemoteSourceStatus } from '../../../Common/Records/Simulations';
 import { useBrindorStore } from '../../stores/Brindor';
 import { FormOfNewObject, FormOfObject, IsCommandable, ObjectRequest, ObjectRows, type ObjectForm } from './ObjectForm';
-import { RemoteSimulationSources, SimulatedTypes, type SourceEntry } from './SimulationSources';
+import { RemoteSimulationSources, SimulatedTypes, SourceKey, type SourceEntry } from './SimulationSources';
 import type { Modal, VirtualDevicesPage } from './useVirtualDevices';
 import {
     CheckEditable,
@@ -76,16 +76,18 @@ export function useObjectDialog(page: VirtualDevicesPage, { device, object }: Ex
         Change({ values, writableProperties: form.value!.writableProperties.filter(each => each !== name) });
     }
 
-    const rows = computed(() => (form.value && objectDescription.value ? ObjectRows(form.value, objectDescription.value) : []));
+    // On their own, so that a letter typed into the name leaves all that hangs on them as it is.
+    const values = computed(() => form.value?.values ?? {});
+    const objectInstance = computed(() => form.value?.objectInstance.trim() ?? '');
+    const rows = computed(() => (objectDescription.value ? ObjectRows({ values: values.value }, objectDescription.value) : []));
     const errors = computed(() =>
-        Object.fromEntries(rows.value.map(spec => [spec.name, CheckEditable(spec, form.value!.values[spec.name])])),
+        Object.fromEntries(rows.value.map(spec => [spec.name, CheckEditable(spec, values.value[spec.name])])),
     );
     const objectProblem = computed(() => {
         if (!form.value) return '';
-        const { values, objectInstance } = form.value;
-        if (objectInstance.trim() === '' && rows.value.some(({ name }) => NamesSelf(values[name])))
+        if (objectInstance.value === '' && rows.value.some(({ name }) => NamesSelf(values.value[name])))
             return "Enter an Instance: a reference names this object, and it needs the object's instance.";
-        const shown = Object.fromEntries(rows.value.map(({ name }) => [name, values[name]]));
+        const shown = Object.fromEntries(rows.value.map(({ name }) => [name, values.value[name]]));
         return (
             CheckObjectValues(objectType.value, shown) ||
             (Object.values(errors.value).some(Boolean) ? 'Correct the values that are marked.' : '')
@@ -96,9 +98,7 @@ export function useObjectDialog(page: VirtualDevicesPage, { device, object }: Ex
         `${page.ObjectTypeLabel(one.objectType)} ${one.objectInstance} (${one.name})`;
     const structureObjects = computed(() =>
         device.objects
-            .filter(
-                one => one.objectType !== objectType.value || String(one.objectInstance) !== form.value?.objectInstance.trim(),
-            )
+            .filter(one => one.objectType !== objectType.value || String(one.objectInstance) !== objectInstance.value)
             .map(one => ({
                 objectType: one.objectType,
                 objectTypeValue: one.objectTypeValue ?? -1,
@@ -109,7 +109,7 @@ export function useObjectDialog(page: VirtualDevicesPage, { device, object }: Ex
     const referenceObjects = computed(() => [
         {
             key: SELF,
-            label: `This object (${`${page.ObjectTypeLabel(objectType.value)} ${form.value?.objectInstance ?? ''}`.trim()})`,
+            label: `This object (${`${page.ObjectTypeLabel(objectType.value)} ${objectInstance.value}`.trim()})`,
         },
         ...structureObjects.value.map(one => ({ key: ObjectKeyOf(one.objectTypeValue, one.objectInstance), label: one.label })),
     ]);
@@ -121,13 +121,21 @@ export function useObjectDialog(page: VirtualDevicesPage, { device, object }: Ex
                 const isHere = id === device.id;
                 const isItself = isHere && one.objectType === object?.objectType && one.objectInstance === object.objectInstance;
                 if (isItself || !isSimulated(one.objectType)) return [];
-                const { objectType: type, objectInstance } = one;
-                const label = `${isHere ? '' : `${name}: `}${labelOf(one)}`;
-                return [{ ...(!isHere && { deviceId: id }), objectType: type, objectInstance, label }];
+                const source = {
+                    ...(!isHere && { deviceId: id }),
+                    objectType: one.objectType,
+                    objectInstance: one.objectInstance,
+                };
+                return [{ ...source, value: SourceKey(source), label: `${isHere ? '' : `${name}: `}${labelOf(one)}` }];
             }),
         ),
     );
-    const simulationSources = computed(() => [...localSources.value, ...(remoteSources.value ?? [])]);
+    /** None while the chosen algorithm follows nothing: those of all virtual devices change with each of them. */
+    const simulationSources = computed(() => {
+        const algorithm = page.objectTypes?.algorithms.find(({ key }) => key === form.value?.simulation.algorithm);
+        const isFollowing = algorithm?.parameters.some(({ kind }) => kind === 'object');
+        return isFollowing ? [...localSources.value, ...(remoteSources.value ?? [])] : [];
+    });
     const OpenSources = () => void (remoteSources.value ??= RemoteSimulationSources(simulatedTypes.value ?? new Map()));
 
     const preview = shallowRef<(number | null)[] | null>(null);
@@ -185,7 +193,8 @@ export function useObjectDialog(page: VirtualDevicesPage, { device, object }: Ex
         form,
         objectType,
         objectDescription,
-        isCommandable: computed(() => !!form.value && IsCommandable(form.value)),
+        optional: computed(() => Object.keys(values.value)),
+        isCommandable: computed(() => IsCommandable({ values: values.value })),
         errors,
         objectProblem,
         structureObjects,
