@@ -7,7 +7,7 @@ import { createLoggerTransports } from './Common/Host/LogFiles';
 import { CloseLogger, loggerObj, SetUpLogger, WriteForwardedLogLine } from './Common/Host/Logger';
 import { appPaths } from './Common/Host/Paths';
 import { ApplicationSettings } from './Common/Host/Settings';
-import { FindSystemFolders } from './Common/Host/SystemFolders';
+import { FindSystemFolders, UserDataFolder } from './Common/Host/SystemFolders';
 import { stats } from './Common/Host/Stats';
 import { ALLOWED_PERMISSIONS, CONTENT_SECURITY_POLICY } from './Common/Host/WindowSecurity';
 import { LOG_FORWARD_CHANNEL } from './Common/LogLine';
@@ -28,7 +28,8 @@ import { StartupTiming } from './MainProcess/Start/StartupTiming';
 import { InstallTerminationHandlers } from './MainProcess/Closing/TerminationHandlers';
 import { WaitAtMost } from './Common/WaitAtMost';
 import { RegisterPageServices } from './PageServices/PageServices';
-import { NativeDialogs, Shell, showFatal } from './Platform/Shell';
+import { NativeDialogs, openSecrets, Shell, showFatal } from './Platform/Shell';
+import { PushToCloud } from './PushToCloud/PushToCloud';
 import { CreateReportWriter } from './Reports/Reports';
 import { SubmitFeedback } from './Session/Feedback';
 import { SendSession } from './Session/SessionTelemetry';
@@ -42,10 +43,13 @@ documents.Claim();
 process.on('exit', () => documents.Release());
 SetUpLogger(createLoggerTransports({ onFailure: error => documents.ReportWriteFailure(error) }));
 
+const NAME = 'qrv-bacnet-brindor';
 const folder = import.meta.dirname;
 const nativeHost = join(folder, 'NativeHost.js');
+const dialogs = new NativeDialogs(nativeHost);
+const cloudPush = new PushToCloud(() => openSecrets(dialogs, NAME, UserDataFolder()));
 const shell = new Shell({
-    name: 'qrv-bacnet-brindor',
+    name: NAME,
     pageRoot: join(folder, 'pages'),
     pageScript: join(folder, 'scripts', 'PageScript.js'),
     contentSecurityPolicy: CONTENT_SECURITY_POLICY,
@@ -62,8 +66,9 @@ const program: Program = {
         updates: { InitializeCloudflareAutoUpdater, CheckForUpdates },
         feedback: { SubmitFeedback },
         telemetry: { SendSession },
+        cloudPush,
     },
-    dialogs: new NativeDialogs(nativeHost),
+    dialogs,
     showFatal: (title, text) => showFatal(nativeHost, title, text),
     async exit(code) {
         program.state.isApplicationClosing = true; // windows that end now are no news
@@ -84,8 +89,11 @@ program.shell.listen(BrokerNames.EVENT_MAIN_WINDOW_READY, (_, window) => {
 });
 
 RegisterRequestHandlers(program);
-RegisterPageServices(shell, ApplicationSettings, { chosen: program.state.chosenPaths, findFolders: FindSystemFolders });
-const broker = new Broker(shell, { stats, chosenPaths: program.state.chosenPaths, cloudPush: program.services.cloudPush });
+const { chosenPaths } = program.state;
+RegisterPageServices(shell, ApplicationSettings, { chosen: chosenPaths, findFolders: FindSystemFolders }, watchedKeys =>
+    cloudPush.KeepWatched(watchedKeys),
+);
+const broker = new Broker(shell, { stats, chosenPaths, cloudPush });
 const sampling = new RendererMemorySampling(program.state);
 const shutdown = new Shutdown(program, {
     stats,

@@ -281,7 +281,11 @@ export const CHANNELS = {
         networkKey: string;
         enabled: boolean;
     }>(),
-    EVENT_MAIN_PUSH_TO_CLOUD_OPEN_CLOUD_SITE: sent('main:PushToCloudOpenCloudSite', ['frontend'], ['main'])(),
+    EVENT_MAIN_PUSH_TO_CLOUD_OPEN_CLOUD_SITE: sent(
+        'main:PushToCloudOpenCloudSite',
+        ['frontend', 'monitorListWindow'],
+        ['main'],
+    )(),
     EVENT_FRONTEND_PUSH_TO_CLOUD_STATE: sent(
         'frontend:PushToCloudState',
         ['main'],

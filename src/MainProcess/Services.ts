@@ -46,18 +46,20 @@ export interface ReportWriter {
 }
 
 export interface PushToCloud {
-    UnlockProtectedState(): unknown;
-    StartIfConfigured(): unknown;
+    /** The system may ask the user to unlock its key store, and waits for him. */
+    UnlockProtectedState(): Promise<void>;
+    StartIfConfigured(): void;
     GetPublicState(): CloudPushState;
     /** The operations below fail with an error whose message is meant for the user. */
     RegisterAnonymous(name: string): Promise<CloudPushState>;
     CreateAuthenticatedSite(name: string): Promise<CloudPushState>;
-    Login(openAddress: (address: string) => void): Promise<CloudPushState>;
-    Logout(): CloudPushState | Promise<CloudPushState>;
-    SelectSite(siteId: string | null): CloudPushState | Promise<CloudPushState>;
+    Login(openAddress: (address: string) => unknown): Promise<CloudPushState>;
+    Logout(): CloudPushState;
+    SelectSite(siteId: string | null): CloudPushState;
     RefreshRemoteSites(): Promise<CloudPushState>;
-    SetEnabled(enabled: boolean): CloudPushState | Promise<CloudPushState>;
+    SetEnabled(enabled: boolean): CloudPushState;
     ToggleKey(networkKey: string, enabled: boolean): void;
+    KeepWatched(watchedKeys: readonly string[]): void;
     GetCloudSiteUrl(): string;
     Subscribe(listener: (state: CloudPushState) => void): () => void;
     RecordValue(networkKey: string, values: unknown): void;

@@ -2,6 +2,7 @@ import { mount } from '@vue/test-utils';
 import { createPinia } from 'pinia';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import type { Hears } from '../Common/Link';
+import type { CloudPushState } from '../Common/Records/MainProcess';
 import MonitorListV2 from './MonitorListV2.vue';
 import { MAX_SAMPLES, useMonitorBufferStore } from './stores/Buffers';
 import { TRACE_PALETTE, useMonitorViewStore } from './stores/View';
@@ -17,7 +18,7 @@ function setUp() {
     vi.useFakeTimers();
     const listeners = new Map<string, (payload: unknown) => void>();
     const send = vi.fn();
-    const invoke = vi.fn<(channel: string) => Promise<unknown>>();
+    const invoke = vi.fn<(channel: string) => Promise<unknown>>(async () => undefined);
     const on = (channel: string, listener: (payload: unknown) => void) => {
         listeners.set(channel, listener);
         return () => listeners.delete(channel);
@@ -123,6 +124,25 @@ it('says so when the history could not be saved', async () => {
     for (const name of ['Add to graph', 'Expand', 'Save history as CSV']) await press(name);
     await pass(0);
     expect(page.get('[role=alert]').text()).toBe('Could not save history CSV: No space left');
+});
+
+it('calls nothing pushed that has no site to go to, and leads there', async () => {
+    const { hear, press, send, page } = setUp();
+    const state = { isEnabled: true, activeSite: null, frontendBaseUrl: 'https://cloud.example', enabledKeys: [A] };
+    const captions = () => page.findAll('[role=switch]').map(each => each.text());
+    await hear('monitorList:UpdateData', { [A]: ItemOf(0, { 85: 1 }), [B]: ItemOf(0, { 85: 2 }) });
+    await hear('frontend:PushToCloudState', state as unknown as CloudPushState);
+    expect(captions()).toEqual(['Graph', 'Cloud off', 'Graph', 'Cloud off']);
+    await press('Cloud');
+    expect(send).toHaveBeenLastCalledWith('main:OpenDialog', '#push-to-cloud');
+
+    await hear('frontend:PushToCloudState', { ...state, activeSite: {} } as unknown as CloudPushState);
+    expect(captions()).toEqual(['Graph', 'Pushing', 'Graph', 'Cloud']);
+    await press('Start pushing to cloud');
+    expect(send).toHaveBeenLastCalledWith('main:PushToCloudToggleKey', { networkKey: B, enabled: true });
+    expect(captions()).toEqual(['Graph', 'Pushing', 'Graph', 'Pushing']);
+    await press('Cloud');
+    expect(send).toHaveBeenLastCalledWith('main:PushToCloudOpenCloudSite');
 });
 
 it('marks the sample that ends a silence, so that the line up to it does not pass for readings', async () => {

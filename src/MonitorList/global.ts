@@ -35,6 +35,13 @@ export const NavigateToDevice = (key: string) => Channels().send(BrokerNames.EVE
 /** One of the main window's. */
 export const OpenDialog = (address: string) => Channels().send(BrokerNames.EVENT_MAIN_OPEN_DIALOG, address);
 
+export const PushToCloud = {
+    GetState: () => Channels().invoke(BrokerNames.EVENT_MAIN_PUSH_TO_CLOUD_GET_STATE),
+    ToggleKey: (networkKey: string, enabled: boolean) =>
+        Channels().send(BrokerNames.EVENT_MAIN_PUSH_TO_CLOUD_TOGGLE_KEY, { networkKey, enabled }),
+    OpenCloudSite: () => Channels().send(BrokerNames.EVENT_MAIN_PUSH_TO_CLOUD_OPEN_CLOUD_SITE),
+};
+
 /** Answers the path written; the empty text when the user has cancelled. */
 export async function SaveTextFile(options: FileQuestion, content: string): Promise<string> {
     const path = await Channels().invoke(BrokerNames.EVENT_MAIN_SAVE_FILE, options);

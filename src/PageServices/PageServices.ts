@@ -15,7 +15,13 @@ import { CreateAcceptPath, CreateAcceptNamed, CreateFileServices, type FilePlace
 /** The services as the main process sees them: what a page sends can be anything. */
 type Handlers = { [Name in PageServiceName]: (sent: unknown) => ReturnType<PageServices[Name]> };
 
-export function RegisterPageServices(shell: Pick<DesktopShell, 'handle'>, store: Settings, places: FilePlaces): void {
+export function RegisterPageServices(
+    shell: Pick<DesktopShell, 'handle'>,
+    store: Settings,
+    places: FilePlaces,
+    /** Hears of every change to the monitor list what is on it, on all networks. */
+    noteWatched: (networkKeys: readonly string[]) => void = () => undefined,
+): void {
     const accepted = CreateAcceptPath(places);
     /** By the BACnet/SC configurations that were read. */
     const named = new Set<string>();
@@ -40,8 +46,12 @@ export function RegisterPageServices(shell: Pick<DesktopShell, 'handle'>, store:
             return store.save();
         },
         LoadMonitorList: () => monitorList.Load(),
-        SaveMonitorList: sent =>
-            isRecord(sent) && Array.isArray(sent.monitoredNetworkKeys) && monitorList.Save(MergeMonitorList(sent)),
+        SaveMonitorList(sent) {
+            if (!isRecord(sent) || !Array.isArray(sent.monitoredNetworkKeys)) return false;
+            const list = MergeMonitorList(sent);
+            noteWatched(list.monitoredNetworkKeys);
+            return monitorList.Save(list);
+        },
         ListAdapters: () => ListAdapters(),
         ListSerialPorts: () => new SerialPortService().listPorts(),
         ...CreateFileServices(accepted, acceptedNamed),

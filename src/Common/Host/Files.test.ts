@@ -40,7 +40,7 @@ describe('WriteFileAtomically', () => {
         ['directly when it never lets go', 5, 5],
     ])('writes %s and leaves nothing behind', (_when, refusals, attempts) => {
         const rename = refusing(refusals);
-        WriteFileAtomically(path, 'new', rename);
+        WriteFileAtomically(path, 'new', { rename });
         expect(rename).toHaveBeenCalledTimes(attempts);
         expect(readFileSync(path, 'utf8')).toBe('new');
         expect(readdirSync(folder)).toEqual(['settings.json']);

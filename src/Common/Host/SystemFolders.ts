@@ -51,13 +51,18 @@ async function findKnownFolders(): Promise<FoldersByRoot> {
     return found;
 }
 
+const configFolderOf = (home: string, { XDG_CONFIG_HOME }: NodeJS.ProcessEnv) => XDG_CONFIG_HOME || join(home, '.config');
+
+/** Where the program keeps data that isn't the user's to look at. */
+export function UserDataFolder(home = homedir(), environment = process.env): string {
+    const windows = () => environment.APPDATA || join(home, 'AppData', 'Roaming');
+    return join(process.platform === 'win32' ? windows() : configFolderOf(home, environment), PROGRAM_FOLDER);
+}
+
 /** Where the user's documents, downloads and desktop lie, and the program's own logs and data. */
 export async function FindSystemFolders(home = homedir(), environment = process.env): Promise<FoldersByRoot> {
     const logs = dirname(appPaths.PATH_LOGGING_FILE);
-    if (process.platform === 'win32') {
-        const data = environment.APPDATA || join(home, 'AppData', 'Roaming');
-        return { ...(await findKnownFolders()), logs, userData: join(data, PROGRAM_FOLDER) };
-    }
-    const configFolder = environment.XDG_CONFIG_HOME || join(home, '.config');
-    return { ...findXdgFolders(home, configFolder), logs, userData: join(configFolder, PROGRAM_FOLDER) };
+    const found =
+        process.platform === 'win32' ? await findKnownFolders() : findXdgFolders(home, configFolderOf(home, environment));
+    return { ...found, logs, userData: UserDataFolder(home, environment) };
 }

@@ -20,9 +20,13 @@ function tryRename(from: string, to: string, rename: typeof renameSync): boolean
     return false;
 }
 
-/** Writes, through to the disk, the file that is to take the place of `path`, with the rights of that one. */
-export function WriteSuccessor(path: string, temporary: string, content: string | Uint8Array): void {
-    const mode = statSync(path, { throwIfNoEntry: false })?.mode;
+/** Writes, through to the disk, the file that is to take the place of `path`, with the rights of that one unless others are given. */
+export function WriteSuccessor(
+    path: string,
+    temporary: string,
+    content: string | Uint8Array,
+    mode = statSync(path, { throwIfNoEntry: false })?.mode,
+): void {
     writeFileSync(temporary, content, { flush: true, mode });
     // The user's mask may have taken rights from the new file. A disk that knows no rights is no reason to fail.
     try {
@@ -34,10 +38,14 @@ export function WriteSuccessor(path: string, temporary: string, content: string 
  * Replaces a file in one step: a reader sees the whole earlier content or the whole new one.
  * When the content can't be written beside the target (a full disk), the target stays as it was and the error is thrown.
  */
-export function WriteFileAtomically(path: string, content: string | Uint8Array, rename = renameSync): void {
+export function WriteFileAtomically(
+    path: string,
+    content: string | Uint8Array,
+    { mode, rename = renameSync }: { mode?: number; rename?: typeof renameSync } = {},
+): void {
     const temporary = `${path}.${process.pid}.tmp`;
     try {
-        WriteSuccessor(path, temporary, content);
+        WriteSuccessor(path, temporary, content, mode);
         if (!tryRename(temporary, path, rename)) writeFileSync(path, content, { flush: true });
     } finally {
         // After a rename there is none; a failure to remove one harms nobody.

@@ -19,6 +19,7 @@ export { IsLogging, logger } from './Host';
 export { globalSettings, NETWORK_INTERFACES_EVENT } from './HostLists';
 export { MessageChannels } from './MessageChannels';
 export { MonitorListSettings } from './MonitorListSettings';
+export { PushToCloud } from './PushToCloud';
 
 export const IS_DEV = pageStart?.isDev;
 export const PLATFORM = pageStart?.platform;

@@ -6,18 +6,24 @@ import { askMessage, openExternal, openFolder, type DialogBackend } from '../../
 
 const logger = loggerObj.child({ label: 'Main' });
 
-/** Opens an address in the system's browser or mail program, if it is of a kind that can do no harm there. Never fails. */
-export async function OpenExternalIfSafe(address: unknown, context: string, open = openExternal): Promise<void> {
+/**
+ * Opens an address in the system's browser or mail program, if it is of a kind that can do no harm there.
+ * Never fails; false: it was not opened.
+ */
+export async function OpenExternalIfSafe(address: unknown, context: string, open = openExternal): Promise<boolean> {
     const check = CheckExternalUrl(address);
     if (!check.ok) {
         const reason = check.reason === 'protocol' ? `its scheme is "${check.protocol}"` : 'it is no address';
-        return logger.warn(`Refusing to open an address for ${context}: ${reason}`);
+        logger.warn(`Refusing to open an address for ${context}: ${reason}`);
+        return false;
     }
     try {
         await open(check.url);
         logger.debug(`Opened an address for ${context}`); // which may hold the keys of a sign-in
+        return true;
     } catch (error) {
         logger.error(`Could not open an address for ${context}: ${(error as Error).message}`);
+        return false;
     }
 }
 

@@ -15,9 +15,10 @@ export async function PrepareServices({ services, dialogs }: Program, sampling: 
             logger.error(`${problem}: ${(error as Error).message}`);
         }
     };
-    await trying('Could not unlock the Push-to-Cloud tokens', async () => {
+    // No window waits for it: the system may ask the user to unlock its key store.
+    void trying('Could not unlock the Push-to-Cloud tokens', async () => {
         await services.cloudPush?.UnlockProtectedState();
-        await services.cloudPush?.StartIfConfigured();
+        services.cloudPush?.StartIfConfigured();
     });
     sampling.StartRendererMemorySampling();
     void CheckBacnetIpPortAtStartup(dialogs);

@@ -24,6 +24,8 @@ export interface Option<Value> {
     icon?: Component;
     tip?: string;
     disabled?: boolean;
+    /** A heading over this option and those after it that have the same. */
+    group?: string;
 }
 
 export interface NavGroup<Value> {

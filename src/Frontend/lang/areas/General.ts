@@ -12,6 +12,10 @@ export default {
                 maxRecordCount:
                     'How many messages the Activity Log keeps, from 1 to 10000. A smaller number drops the oldest at once, when you leave the field or press Enter.',
             },
+            pushToCloud: {
+                enabled:
+                    'Sends the points that you have chosen in the monitor list to the selected site every 10 seconds. Their values are read only while the monitor list window is open.',
+            },
             stats: {
                 messageTypeTotals:
                     'APDUs since the Brindor started. Received ones are counted on every transport, sent ones on BACnet/IP only.',

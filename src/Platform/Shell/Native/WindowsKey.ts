@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto';
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { dirname } from 'node:path';
 import koffi from 'koffi';
 
 const NO_QUESTIONS = 1;
@@ -29,6 +30,7 @@ function convert(call: 'CryptProtectData' | 'CryptUnprotectData', data: Buffer):
 export function sealedKey(file: string): string {
     if (existsSync(file)) return convert('CryptUnprotectData', readFileSync(file)).toString('base64');
     const key = randomBytes(32);
+    mkdirSync(dirname(file), { recursive: true });
     writeFileSync(file, convert('CryptProtectData', key), { flag: 'wx' });
     return key.toString('base64');
 }

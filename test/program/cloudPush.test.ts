@@ -1,0 +1,116 @@
+import { execFile } from 'node:child_process';
+import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { delimiter, join } from 'node:path';
+import { promisify } from 'node:util';
+import type { Page } from 'playwright-core';
+import { expect, it, onTestFinished } from 'vitest';
+import { canIsolate, StartProgram, until } from '.';
+import { ScanEnded, StartFullScan } from './Scanning';
+import { REGISTRATION_SECRET } from './Services';
+
+interface Envelope {
+    _clientTime: string;
+    data: Record<string, Record<string, { value: unknown }>>;
+}
+
+/** Stands in for the system's browser, and notes the address that it is given. */
+function NotingBrowser() {
+    const folder = mkdtempSync(join(tmpdir(), 'browser-'));
+    onTestFinished(() => rmSync(folder, { recursive: true }));
+    const [command, note] = [join(folder, 'xdg-open'), join(folder, 'address')];
+    writeFileSync(command, `#!/bin/sh\necho "$1" > ${note}\n`);
+    for (const path of [folder, command]) chmodSync(path, 0o777);
+    return {
+        PATH: `${folder}${delimiter}${process.env.PATH}`,
+        address: () => (existsSync(note) ? readFileSync(note, 'utf8').trim() : ''),
+    };
+}
+
+it.runIf(canIsolate)(
+    'pushes what is switched on, catches up after an outage, goes on after a restart, and keeps its tokens to itself',
+    async () => {
+        const browser = NotingBrowser();
+        const settings = { discoveryTimeout: 1 };
+        const program = await StartProgram({ services: true, settings, environment: { PATH: browser.PATH } });
+        const { computer, site } = program;
+        const services = program.services!;
+        const button = (name: string) => program.main.getByRole('button', { name, exact: true });
+        const card = (page: Page, name: string) => page.getByRole('article').filter({ hasText: name });
+        const pushes = () => services.requestsTo('/api/telemetry').map(({ body }) => JSON.parse(String(body)) as Envelope);
+        const values = (envelope?: Envelope) =>
+            Object.values(envelope?.data ?? {}).flatMap(objects =>
+                Object.entries(objects).map(([name, { value }]) => `${name}: ${String(value)}`),
+            );
+        services.answer('/api/sites/register', { body: { siteId: 'plant', token: 'site-token' } });
+        services.answer('/api/auth/session', { body: { sessionToken: 'session-token' } });
+        services.answer('/api/sites', { body: { sites: [{ id: 'other', name: 'Elsewhere' }] } });
+        services.answer('/api/telemetry', {});
+
+        await StartFullScan(program);
+        await ScanEnded(program);
+        for (const name of ['Return Air Temp', 'Occupied', 'Duct Pressure']) {
+            await program.main.getByRole('searchbox').first().fill(name);
+            await program.main.getByRole('treeitem').filter({ hasText: name }).first().click({ button: 'right' });
+            await program.main.getByRole('menuitem', { name: 'Add Object to Monitoring List' }).click();
+        }
+        const list = await program.page('MonitorList');
+        await card(list, 'Duct Pressure').getByText('Cloud off').waitFor();
+        await list.getByRole('button', { name: 'Cloud', exact: true }).click();
+        await button('Register new site').click();
+        await program.main.getByLabel('New site name').fill('Building A');
+        await button('Register anonymous').click();
+        await program.main.getByText('Building A (anonymous)').waitFor();
+        for (const name of ['Return Air Temp', 'Occupied'])
+            await card(list, name).getByRole('switch', { name: 'Start pushing to cloud' }).click();
+        await expect.poll(() => values(pushes().at(-1)), { timeout: 20_000 }).toEqual(['Return_Air_Temp: 22.5', 'Occupied: 1']);
+
+        await button('Sign in to localhost').click();
+        await until('the browser is opened', browser.address);
+        const port = new URL(browser.address()).searchParams.get('port');
+        const callback = `http://127.0.0.1:${port}/callback?token=login-token`;
+        const [command, ...options] = computer.namespace.command('curl', '--silent', callback);
+        const { stdout } = await promisify(execFile)(command, options);
+        expect(stdout).toContain('You can close this browser tab');
+        await program.main.getByText('Signed in').waitFor();
+        await program.main.getByRole('combobox').click();
+        await program.main.getByRole('option', { name: 'Elsewhere — not registered on this computer' }).waitFor();
+        await program.main.keyboard.press('Escape');
+
+        services.goAway();
+        const delivered = pushes().length;
+        const failures = () => program.log().split('Telemetry push network failure, buffering').length - 1;
+        await until('two uploads wait', () => failures() === 2, 40_000);
+        site.device(1001).object('analog-input 2').set('present-value', 30.5);
+        await card(list, 'Return Air Temp').getByText('30.5').waitFor();
+        await services.comeBack();
+        await until('all have arrived', () => pushes().length >= delivered + 3, 30_000);
+        const [latest, ...waited] = pushes().slice(delivered, delivered + 3);
+        expect(values(latest)).toContain('Return_Air_Temp: 30.5');
+        const times = [...waited, latest!].map(({ _clientTime }) => _clientTime);
+        expect(times).toEqual([...new Set(times)].sort());
+
+        await program.restart();
+        const before = pushes().length;
+        await button('Monitor List').click();
+        await card(await program.page('MonitorList'), 'Return Air Temp')
+            .getByText('Pushing')
+            .waitFor();
+        await until('it is pushed again', () => pushes().length > before, 30_000);
+        expect(services.requests.at(-1)?.headers.authorization).toBe('Bearer site-token');
+        const file = readFileSync(join(program.documents, 'push_to_cloud.json'), 'utf8');
+        for (const secret of ['site-token', 'session-token', 'login-token', REGISTRATION_SECRET])
+            expect(file + program.log(), secret).not.toContain(secret);
+
+        await button('Settings').click();
+        await program.main.locator('.k-nav-item').filter({ hasText: 'Push to Cloud' }).click();
+        await program.main.getByRole('switch', { name: 'Enabled' }).click();
+        await card(await program.page('MonitorList'), 'Return Air Temp')
+            .getByText('Cloud off')
+            .waitFor();
+        const last = pushes().length;
+        await new Promise(resolve => setTimeout(resolve, 11_000));
+        expect([pushes().length, program.consoleProblems]).toEqual([last, []]);
+    },
+    300_000,
+);
