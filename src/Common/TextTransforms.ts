@@ -25,8 +25,18 @@ function splitIntoWords(text: string): string[] {
 
 export const Capitalise = (word: string) => word.charAt(0).toUpperCase() + word.slice(1);
 
+const abbreviations = new Map(
+    'APDU ARCNET ASHRAE BACnet BBMD BDT BTUs BVLC BVLL COV COVU CSR DHCP DNET DNS FD FDT HTTP ID IP LonTalk MAC MS/TP NAK NAT NPDU PDU PTP SC SNET TCP TLS UDP URI URIs UTC UUID VMAC VT ZigBee'
+        .split(' ')
+        .map(written => [written.replace('/', '').toLowerCase(), written]),
+);
+
+/** Words made of the standard's identifiers, with its abbreviations as its text writes them: "Fd Bbmd Address" reads "FD BBMD Address". */
+export const SpellAbbreviations = (words: string): string =>
+    words.replace(/\b[a-z]+\b/gi, word => abbreviations.get(word.toLowerCase()) ?? word).replace(/\bipv ?(?=[46]\b)/gi, 'IPv');
+
 /** Each word with a capital first letter and the rest as it was: "noFaultDetected" reads "No Fault Detected". */
-export const StartCase = (text: string): string => splitIntoWords(text).map(Capitalise).join(' ');
+export const StartCase = (text: string): string => SpellAbbreviations(splitIntoWords(text).map(Capitalise).join(' '));
 
 function camelCase(text: string): string {
     const words = splitIntoWords(text).map(word => word.toLowerCase());

@@ -63,7 +63,7 @@ Report generated on 2025-12-21 18:12:05 +01:00 by Quorvane BACnet Brindor v1.2.3
 - **Units (117):** degreesCelsius
 
 ##### Analog Value (2) - Setpoint
-- **Cov Increment (22):** 0.5
+- **COV Increment (22):** 0.5
 - **Object Name (77):** Setpoint
 
 ##### Binary Output (1) - Fan

@@ -82,16 +82,12 @@ const MEMBER_LABELS: Labels = {
 };
 const DATA_TYPE_NAMES = Object.keys(Datatype).map(SentenceWords);
 const NETWORK_TYPE_NAMES = ['IP', 'MSTP', 'BACnet/SC'];
-const LABEL_INITIALISMS = /\b(?:apdu|npdu|bvll|cov|utc|id|ip|mac|bbmd|bacnet|dnet|snet|vt|fd)\b/gi;
 const UNDECODED_MEMBER = 'UnknownAPDU';
 const UNDECODED = '(value not decoded)';
 /** Added by the program for its own use. The same records stand beside it in words. */
 const UNLISTED_MEMBER = 'DecodedLogRecords';
 
-const withInitialisms = (words: string) =>
-    words.replace(LABEL_INITIALISMS, word => word.toUpperCase().replace('BACNET', 'BACnet'));
-
-const FieldLabel = (name: string) => MEMBER_LABELS[name] ?? withInitialisms(SentenceWords(name.replace(/^BACnet/, '')));
+const FieldLabel = (name: string) => MEMBER_LABELS[name] ?? SentenceWords(name.replace(/^BACnet/, ''));
 
 const SingularLabel = (name: string) =>
     FieldLabel(name.replace(/^ListOf/, ''))
@@ -108,7 +104,7 @@ function LeafValue(name: string, leaf: PacketNode): string {
     if (datatype === Datatype.Time) return TimeLabel(leaf);
     if (datatype === Datatype.Null) return 'Null';
     const number = textOf(leaf._value);
-    const text = name.endsWith('PropertyIdentifier') ? withInitialisms(PropertyLabel(leaf)) : textOf(leaf._text);
+    const text = name.endsWith('PropertyIdentifier') ? PropertyLabel(leaf) : textOf(leaf._text);
     const saysNumber = text === number || text.endsWith(`(${number})`) || text.endsWith(` ${number}`);
     return !number || saysNumber ? text : text ? `${text} (${number})` : number;
 }

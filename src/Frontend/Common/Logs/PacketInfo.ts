@@ -82,8 +82,7 @@ function BvllTableSummary({ BVLL }: BACnetPacket): string {
     return entries.length === 0 ? 'no entries' : `${Plural(entries.length, 'entry', 'entries')}: ${Join(entries)}`;
 }
 
-const BvllResultSummary = (packet: BACnetPacket) =>
-    BvllTableSummary(packet) || SpacedWords(Text(packet.BVLL, 'Result')).replace(/\bNak\b/, 'NAK');
+const BvllResultSummary = (packet: BACnetPacket) => BvllTableSummary(packet) || SpacedWords(Text(packet.BVLL, 'Result'));
 
 function summaryOf(packet: BACnetPacket): string {
     const pdu = PduOf(packet)?.pdu;

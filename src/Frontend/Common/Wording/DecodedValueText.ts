@@ -1,5 +1,6 @@
 import { EntriesOf, IsNode } from '../../../Common/Packet';
-import { Join, SentenceWords, textOf } from './Words';
+import { Capitalise } from '../../../Common/TextTransforms';
+import { Join, LowerWords, textOf } from './Words';
 
 const ENUMERATED = '9';
 
@@ -10,10 +11,7 @@ const PRIMITIVE_KEYS = new Set(
     ),
 );
 
-export function Sentence(value: unknown): string {
-    const words = SentenceWords(value);
-    return words.charAt(0) + words.slice(1).toLowerCase();
-}
+export const Sentence = (value: unknown): string => Capitalise(LowerWords(value));
 
 /** Any part of a decoded tree as one line, whatever its type. */
 export function DescribeValue(node: unknown): string {

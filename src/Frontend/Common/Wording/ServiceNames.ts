@@ -34,5 +34,4 @@ const SERVICE_NAMES = new Map(
 
 /** A service, a reason or a link's message, from the decoder's name to the standard's. */
 export const FormatServiceName = (name: unknown): string =>
-    SERVICE_NAMES.get(textOf(name).toLowerCase()) ??
-    SpacedWords(name).replace(/\b(?:cov|utc)\b|\b[a-z]/gi, start => start.toUpperCase());
+    SERVICE_NAMES.get(textOf(name).toLowerCase()) ?? SpacedWords(name).replace(/\b[a-z]/g, start => start.toUpperCase());

@@ -1,22 +1,24 @@
 /** Words from the decoder's names, and the small pieces that every one-line text is made of. */
 
-import { Capitalise } from '../../../Common/TextTransforms';
+import { Capitalise, SpellAbbreviations } from '../../../Common/TextTransforms';
 
 export const LIST_PREVIEW_LIMIT = 4;
 
 export const textOf = (value: unknown): string => (value == null ? '' : String(value));
 
-/** "presentValue" and "present-value" as separate words; every letter keeps its case. */
+/** "presentValue" and "present-value" as separate words; only abbreviations change the case of their letters. */
 export const SpacedWords = (value: unknown): string =>
-    textOf(value)
-        .replace(/([a-z\d])([A-Z])/g, '$1 $2')
-        .replace(/([A-Z])(?=[A-Z][a-z])/g, '$1 ')
-        .replace(/[-_\s]+/g, ' ')
-        .trim();
+    SpellAbbreviations(
+        textOf(value)
+            .replace(/([a-z\d])([A-Z])/g, '$1 $2')
+            .replace(/([A-Z])(?=[A-Z][a-z])/g, '$1 ')
+            .replace(/[-_\s]+/g, ' ')
+            .trim(),
+    );
 
 export const SentenceWords = (value: unknown): string => Capitalise(SpacedWords(value));
 
-export const LowerWords = (value: unknown): string => SpacedWords(value).toLowerCase();
+export const LowerWords = (value: unknown): string => SpellAbbreviations(SpacedWords(value).toLowerCase());
 
 export const Join = (pieces: readonly unknown[], separator = ', '): string => pieces.map(textOf).filter(Boolean).join(separator);
 

@@ -34,11 +34,11 @@ it.each<[string, Record<string, unknown>, string, string]>([
     [
         'network-port',
         { 'network-type': 5, 'ip-address': any(6, Uint8Array.of(192, 168, 1, 20)), 'bacnet-ip-udp-port': 47808 },
-        'Ip Address (400)',
+        'IP Address (400)',
         '192.168.1.20: 47808',
     ],
-    ['network-port', { 'network-type': 2, 'mac-address': any(6, Uint8Array.of(16)) }, 'Mac Address (423)', '16 (0x10)'],
-    ['network-port', { 'network-type': 11, 'sc-primary-hub-uri': 'wss://hub' }, 'Sc Primary Hub Uri (4194325)', 'wss://hub'],
+    ['network-port', { 'network-type': 2, 'mac-address': any(6, Uint8Array.of(16)) }, 'MAC Address (423)', '16 (0x10)'],
+    ['network-port', { 'network-type': 11, 'sc-primary-hub-uri': 'wss://hub' }, 'SC Primary Hub URI (4194325)', 'wss://hub'],
     ['network-port', { 'network-type': 7, 'object-name': 'Port' }, 'Object Name (77)', 'Port'],
 ])('puts the most telling value of a %s at the top (%#)', async (type, values, label, text) => {
     const pane = OpenPane();

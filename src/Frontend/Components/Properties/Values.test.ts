@@ -40,7 +40,7 @@ it.each<[string, number, unknown, string]>([
     ['life-safety-zone', 7, [], 'Empty list.'],
     ['device', 120, 0, 'ASHRAE (0)'],
     ['device', 120, 65000, '65000'],
-    ['device', 97, [false, true], 'Confirmed Cov Notification (1): SupportedEnabled Offsets Confirmed Cov Notification (1)'],
+    ['device', 97, [false, true], 'Confirmed COV Notification (1): SupportedEnabled Offsets Confirmed COV Notification (1)'],
     ['trend-log', 131, new Refused(2, 27), 'Read with Read Range. Open Read Range'],
     ['trend-log', 127, { defaultIncrement: null }, "Default: the monitored object's COV increment"],
 ])('%s, property %i (%#)', async (type, property, value, text) => {

@@ -15,7 +15,7 @@ export interface OutlineLine {
 function leafText(node: unknown, label: string): string {
     if (!IsNode(node)) return textOf(node);
     if (node._objectType !== undefined && node._objectInstance !== undefined) return ObjectLabel(node);
-    if (label === 'Ip Address') return IpAddressLabel(node);
+    if (label === 'IP Address') return IpAddressLabel(node);
     const datatype = DatatypeOf(node);
     return datatype === Datatype.Date || datatype === Datatype.Enumerated ? LeafText(node) : textOf(node._text ?? node._value);
 }
