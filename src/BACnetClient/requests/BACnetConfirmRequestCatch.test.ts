@@ -82,6 +82,17 @@ describe('the table of requests in flight', () => {
         expect(table.takeByConnection(connection, 5)).toBe(task);
     });
 
+    it('counts what may be answered at once: a request on a bus from when it has left', () => {
+        table.set(device, 1, request());
+        table.set(device, 2, request());
+        wait(400);
+        table.restartTimeout('10.0.0.1:47808', 1);
+        wait(200);
+        expect(table.countRecent()).toBe(1);
+        wait(400);
+        expect(table.countRecent()).toBe(0);
+    });
+
     it('still reports a request whose invoke id was used again, after its own timeout', () => {
         const [first, second] = [request(), request()];
         table.set(device, 7, first);

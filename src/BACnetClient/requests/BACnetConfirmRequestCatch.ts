@@ -117,7 +117,7 @@ export class CBACnetConfirmRequestCatch {
         const sentAt = this.now();
         const request = { cacheKey, routerNetworkKey, invokeId: Number(invokeId), station, task, sentAt };
         this.active.set(cacheKey, request);
-        this.recent.add(request);
+        this.noteRecent(request);
         this.byAdmissionKey.add(GetAdmissionKey(station));
         this.logger.debug(`Added key: ${cacheKey}`);
         return true;
@@ -152,6 +152,7 @@ export class CBACnetConfirmRequestCatch {
         for (const request of requests) {
             request.sentAt = this.now();
             request.task.timeStamp = new Date().toISOString();
+            this.noteRecent(request);
         }
         return requests.length;
     }
@@ -315,6 +316,12 @@ export class CBACnetConfirmRequestCatch {
             this.recent.delete(request);
         }
         return this.recent.size;
+    }
+
+    /** The latest is the last. */
+    private noteRecent(request: ActiveRequest): void {
+        this.recent.delete(request);
+        this.recent.add(request);
     }
 
     private cacheKeyOf(networkKey: string, invokeId: NumberOrText): string | false {
