@@ -6,7 +6,8 @@ import type { AdapterTraits } from './OurEnd';
 import type { ManagerTraits } from './PlayedManager';
 import { PtyAdapter } from './Pty';
 
-const MAX_APDU = 480;
+/** Each segment waits for the token. */
+const traits = { maxApdu: 480, segmentTimeoutMs: 5000 };
 
 export interface TrunkOptions {
     /** By MAC address; from 128 on they are subordinates. */
@@ -25,7 +26,7 @@ export class PlayedTrunk {
 
     constructor(private readonly options: TrunkOptions) {
         this.bus = new Bus(this.clock, options.baudRate ?? 38400);
-        this.site = new Site(Object.values(options.devices).map(device => ({ maxApdu: MAX_APDU, ...device })));
+        this.site = new Site(Object.values(options.devices).map(device => ({ ...traits, ...device })));
         this.adapter = new PtyAdapter(this.bus, options.adapter);
     }
 

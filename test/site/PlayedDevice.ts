@@ -27,6 +27,8 @@ export interface DeviceTraits {
     silent?: boolean;
     /** Before each frame that it sends. */
     delayMs?: number;
+    /** Until it takes a segment, or its acknowledgement, for lost. */
+    segmentTimeoutMs?: number;
     /** Every n-th frame is lost, counted in each direction. */
     loseEvery?: number;
     /** Sees each request before its service does, and may throw a Refusal or a Breakdown. */

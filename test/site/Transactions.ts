@@ -51,7 +51,7 @@ export class Transactions {
         if (segment.sequenceNumber === 0)
             this.incoming.set(
                 key,
-                new SegmentCollector({ maxSegments: MAX_SEGMENTS, windowSize: WINDOW, timeoutMs: SEGMENT_TIMEOUT_MS }),
+                new SegmentCollector({ maxSegments: MAX_SEGMENTS, windowSize: WINDOW, timeoutMs: this.segmentTimeout }),
             );
         const { ack, whole, abort } = this.incoming.get(key)?.add(segment, body, Date.now() / 1000) ?? {};
         if (ack) this.device.send(peer, apduOf({ kind: 'segmentAck', server: true, invokeId, ...ack }));
@@ -113,6 +113,10 @@ export class Transactions {
         else this.asking.get(key)?.(header.kind);
     }
 
+    private get segmentTimeout(): number {
+        return this.device.traits.segmentTimeoutMs ?? SEGMENT_TIMEOUT_MS;
+    }
+
     private can(direction: 'segmented-receive' | 'segmented-transmit'): boolean {
         return [direction, 'segmented-both'].includes(this.device.traits.segmentation);
     }
@@ -122,7 +126,7 @@ export class Transactions {
         let cancel: () => void;
         const sendWindow = (left: number) => {
             for (const segment of segments.slice(next, next + window)) this.device.send(peer, segment, true);
-            cancel = this.device.after(SEGMENT_TIMEOUT_MS, () => (left > 0 ? sendWindow(left - 1) : this.outgoing.delete(key)));
+            cancel = this.device.after(this.segmentTimeout, () => (left > 0 ? sendWindow(left - 1) : this.outgoing.delete(key)));
         };
         this.outgoing.get(key)?.();
         this.outgoing.set(key, ack => {
