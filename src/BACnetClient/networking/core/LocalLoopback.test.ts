@@ -32,6 +32,14 @@ it('keeps what is for our own address, and copies global broadcasts', () => {
     ]);
 });
 
+it('copies global broadcasts without virtual devices too, on links that do not bring them back', () => {
+    const loopback = new LocalLoopback();
+    loopback.Configure({ ownAddress: type => (type === 1 ? hex('04') : OWN) });
+    const decisions = [0, 1, 2].map(type => loopback.OnSend(FRAME, hex('ff'), type as 0, false, to('65535')));
+    expect(decisions).toEqual(['send', 'loopback-and-send', 'loopback-and-send']);
+    expect(loopback.Dequeue()).toMatchObject({ source: hex('04'), networkType: 1 });
+});
+
 it("takes no other node's address for ours: not that of a router to a network of the same number, nor of a BBMD's peer", () => {
     const loopback = configured();
     const forwarded = hex('8104000ac0000209bac00100');

@@ -67,7 +67,9 @@ export class LocalLoopback {
         decoded?: BACnetJSONPacket,
     ): LoopbackDecision {
         const virtualNetwork = this.providers.virtualNetwork();
-        if (!virtualNetwork) return 'send';
+        const isIp = networkType === BACnetConstants.NETWORK_TYPE_BACNET_IP;
+        // Our broadcasts come back off an IP network, and so our own device is found. Elsewhere only the loop brings them.
+        if (!virtualNetwork && isIp) return 'send';
         const isSc = networkType === BACnetConstants.NETWORK_TYPE_BACNET_SC;
         const network = Number(decoded?.BACnetPacket.NPDU?.DestinationNetwork);
         const own = isSc ? destination : this.providers.ownAddress(networkType);
@@ -81,7 +83,6 @@ export class LocalLoopback {
 
         // The flag does not tell: on MS/TP a global broadcast comes as a frame to 255.
         if (network !== GLOBAL_BROADCAST_NETWORK) return 'send';
-        const isIp = networkType === BACnetConstants.NETWORK_TYPE_BACNET_IP;
         // What we pass on as a BBMD is a repetition, one for each peer.
         if (isIp && frame[1] === BVLC_FORWARDED_NPDU) return 'send';
         if (own?.length && loop(own) && isIp) this.echoes = [...this.echoes, echoKey(frame, own)].slice(-MAX_QUEUED_FRAMES);
