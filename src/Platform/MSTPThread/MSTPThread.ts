@@ -31,6 +31,8 @@ interface Running {
     address: number;
     hasEnded: Promise<true>;
     state: 'joining' | 'connected' | 'released';
+    /** Ends the `Configure` that has started it. */
+    answer?(hasJoined: boolean): void;
     /** Messages given to the process since it started. */
     given: number;
     counts?: Pick<Report, 'taken' | 'waiting'>;
@@ -175,6 +177,7 @@ export class MSTPThread {
         this.running = running;
         let outcome: Outcome | undefined;
         return new Promise(resolve => {
+            running.answer = resolve;
             child.on('message', message => {
                 const report = message as Report;
                 outcome = report.outcome ?? outcome;
@@ -205,6 +208,7 @@ export class MSTPThread {
         const end = setTimeout(() => running.child.kill('SIGKILL'), END_LIMIT_MS);
         const isFree = await Promise.race([running.hasEnded, wait(KILL_LIMIT_MS, false, { ref: false })]);
         clearTimeout(end);
+        running.answer?.(false);
         return isFree;
     }
 

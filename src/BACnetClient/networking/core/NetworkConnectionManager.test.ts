@@ -19,7 +19,7 @@ function setUp() {
     const link = (name: string) => {
         const adapter = {
             isUp: false,
-            CancelConnect: vi.fn(() => false),
+            CancelConnect: vi.fn(),
             reports: {} as AdapterReports,
             IsConnected: () => adapter.isUp,
             Connect: vi.fn(async () => (step('connect')(name), (adapter.isUp = true) as boolean)),
@@ -136,6 +136,7 @@ it('gives the later request the last word', async () => {
     const { manager, connect, ip, states, beforeTakeDown } = setUp();
     ip.Connect.mockImplementation(() => new Promise(resolve => setTimeout(resolve, 5000, true)));
     void connect(IP);
+    await vi.advanceTimersByTimeAsync(1000);
     void manager.NetworkDisconnect('BACnetIP');
     await vi.runAllTimersAsync();
     expect(states().slice(-2)).toMatchObject([{ state: 'connected' }, { state: 'disconnected' }]);
@@ -197,16 +198,51 @@ it('keeps what waits for a link that comes back by itself, and tells of its abse
     expect(manager.GetConnectionState()).toEqual({ activeTransport: null, sessionId: 2 });
 });
 
-it('ends a connect that waits as soon as the user calls it off, without a word of failure', async () => {
-    const { manager, connect, sc, states, notices } = setUp();
-    let fail: (reason: Error) => void = () => undefined;
-    sc.Connect.mockImplementation(() => new Promise((_, reject) => (fail = reject)));
-    sc.CancelConnect.mockImplementation(() => (fail(new Error('Called off.')), true));
-    void connect(SC);
-    await vi.waitFor(() => expect(sc.Connect).toHaveBeenCalled());
-    await manager.NetworkDisconnect('BACnetSC');
-    expect(states().filter(({ networkName }) => networkName === 'BACnetSC')).toMatchObject([{ state: 'disconnected' }]);
-    expect(notices()).toEqual([]);
+describe('a connect that waits for its hub', () => {
+    function waitForHub() {
+        const parts = setUp();
+        let end: { resolve(isUp: boolean): void; reject(reason: Error): void };
+        parts.sc.Connect.mockImplementation(() => new Promise((resolve, reject) => (end = { resolve, reject })));
+        parts.sc.CancelConnect.mockImplementation(() => end?.reject(new Error('Called off.')));
+        const isAtWork = () => vi.waitFor(() => expect(parts.sc.Connect).toHaveBeenCalled());
+        return { ...parts, isAtWork, answer: () => end.resolve(true) };
+    }
+    type Parts = ReturnType<typeof waitForHub>;
+
+    it.each<[string, (parts: Parts) => Promise<void>, string | null]>([
+        ['a disconnect', ({ manager }) => manager.NetworkDisconnect('BACnetSC'), null],
+        ['a connect to another network', ({ connect }) => connect(IP), 'BACnetIP'],
+        ['a connect to no network', ({ connect }) => connect({}), null],
+    ])('ends at once with %s, without a word of failure', async (_, follow, active) => {
+        for (const isLate of [false, true]) {
+            const parts = waitForHub();
+            void parts.connect(SC);
+            if (isLate) await parts.isAtWork();
+            await follow(parts);
+            expect(parts.sc.Connect).toHaveBeenCalledTimes(Number(isLate));
+            const states = parts.states().filter(({ networkName }) => networkName === 'BACnetSC');
+            expect(states).toMatchObject([{ state: 'disconnected' }]);
+            expect(parts.notices()).toEqual([]);
+            expect(parts.manager.GetConnectionState().activeTransport).toBe(active);
+        }
+    });
+
+    it('gives way to other settings, and is the answer to the same ones', async () => {
+        const { connect, sc, isAtWork, answer, connected } = waitForHub();
+        void connect(SC);
+        await isAtWork();
+        const other = { ...SC.BACnetSC, primaryHub: 'wss://other' };
+        void connect({ BACnetSC: { ...other, clientPrivateKeyPassword: 'secret' } });
+        await vi.waitFor(() => expect(sc.Connect).toHaveBeenCalledTimes(2));
+        // As a window that was reloaded does; it has forgotten the password.
+        const again = connect({ BACnetSC: { ...other, clientPrivateKeyPassword: '' } });
+        void connect({ ...IP, ...SC });
+        answer();
+        await again;
+        expect(sc.Connect).toHaveBeenCalledTimes(2);
+        expect(sc.CancelConnect).toHaveBeenCalledOnce();
+        expect(connected()).toHaveLength(1);
+    });
 });
 
 it('does not hold the shutdown for a link that never closes', async () => {

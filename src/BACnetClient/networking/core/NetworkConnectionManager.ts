@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import { Attempt } from '../../../Common/Attempt';
 import { BrokerNames } from '../../../Common/BrokerNames';
 import { ReadEnvDuration } from '../../../Common/Host/EnvDuration';
@@ -10,7 +11,7 @@ import type {
     NetworkResult,
     NetworkState,
 } from '../../../Common/Records/Network';
-import { SanitizeSettingsForLogging } from '../../../Common/Settings';
+import { SanitizeSettingsForLogging, SanitizeSettingsForPersistence } from '../../../Common/Settings';
 import type { NetworkParameters } from '../../../Common/Tasks';
 import { messageOf } from '../../../Common/Unknown';
 import { WaitAtMost } from '../../../Common/WaitAtMost';
@@ -48,6 +49,17 @@ export interface ConnectionParts {
     beforeTakeDown?(networkNames?: string[]): Promise<unknown>;
 }
 
+/** A connect that was asked for and has not ended. */
+interface PendingConnect {
+    /** Empty for none. */
+    networkName: string;
+    /** As asked for; a reloaded window no longer knows the password. */
+    settings: unknown;
+    /** A later request ends it: it has no say any more, and its failure is none. */
+    isCalledOff: boolean;
+    ended: Promise<void>;
+}
+
 const newRequestId = () => `network-${Date.now().toString(36)}-${Math.random().toString(36).slice(2, 8).padEnd(6, '0')}`;
 
 /** Brings one network up at a time, and tells the main window of every outcome. */
@@ -55,8 +67,8 @@ export class NetworkConnectionManager implements ConnectionManager, ConnectionRe
     private activeTransport: KnownNetworkName | null = null;
     /** The link that was active and tries by itself to come back. */
     private interrupted: KnownNetworkName | null = null;
-    /** The network whose connect the user has called off. */
-    private cancelled = '';
+    /** In the order in which they run. */
+    private readonly connects: PendingConnect[] = [];
     private sessionId = 0;
     /** Of the request that brought the active transport up. */
     private activeRequestId = '';
@@ -69,7 +81,10 @@ export class NetworkConnectionManager implements ConnectionManager, ConnectionRe
         this.orchestrator = new NetworkOrchestrator({
             getNetworkAdapter: name => registry.getNetworkAdapter(name),
             isNetworkImplemented: name => registry.isNetworkImplemented(name),
-            onBeforeConnect: (name, block) => this.PrepareNetwork(name, block),
+            onBeforeConnect: async (name, block) => {
+                await this.PrepareNetwork(name, block);
+                if (this.connects[0]?.isCalledOff) throw new Error('The connect was called off.');
+            },
             onConnected: async (name, block) => void (name !== SC && (await this.enableNetworkPort(name, block))),
             onStateChanged(name, state) {
                 const path = registry.getNetworkEnabledStatsPath(name);
@@ -102,15 +117,27 @@ export class NetworkConnectionManager implements ConnectionManager, ConnectionRe
         );
     }
 
+    /** It ends a connect that still waits, unless it asks for the same: then that one is the answer to both. */
     NetworkConnect(request: NetworkConnectRequest | undefined): Promise<void> {
-        return this.queue(() => this.ConnectOneNetwork(request));
+        const { connects } = this;
+        const enabled = EnabledNetworkNames(request?.parameters);
+        const networkName = enabled.join();
+        const settings = SanitizeSettingsForPersistence(request?.parameters?.[networkName as KnownNetworkName]);
+        const last = connects.at(-1);
+        const isAskedFor = last && !last.isCalledOff && last.networkName === networkName;
+        if (isAskedFor && isDeepStrictEqual(last.settings, settings)) return last.ended;
+
+        // One that is refused changes nothing.
+        if (request?.parameters && enabled.length <= 1) this.callOff(connects);
+        const ended = this.queue(() => this.ConnectOneNetwork(request)).then(() => void connects.shift());
+        connects.push({ networkName, settings, isCalledOff: false, ended });
+        return ended;
     }
 
     /** It ends a connect of that network which still waits, and needn't wait for it. */
     NetworkDisconnect(networkName: string | undefined): Promise<void> {
         const name = String(networkName ?? '').trim();
-        const adapter = this.parts.registry.getNetworkAdapter(name);
-        if (adapter?.CancelConnect?.()) this.cancelled = name;
+        this.callOff(this.connects.filter(connect => connect.networkName === name));
         return this.queue(() => this.DisconnectOneNetwork(name));
     }
 
@@ -152,6 +179,13 @@ export class NetworkConnectionManager implements ConnectionManager, ConnectionRe
     private queue(request: () => Promise<void> | void): Promise<void> {
         this.chain = this.chain.then(request).catch(error => logger.error(`A network request failed: ${messageOf(error)}`));
         return this.chain;
+    }
+
+    private callOff(connects: readonly PendingConnect[]): void {
+        for (const connect of connects) {
+            connect.isCalledOff = true;
+            this.parts.registry.getNetworkAdapter(connect.networkName)?.CancelConnect?.();
+        }
     }
 
     private async ConnectOneNetwork(request: NetworkConnectRequest | undefined): Promise<void> {
@@ -218,8 +252,8 @@ export class NetworkConnectionManager implements ConnectionManager, ConnectionRe
         const summary = await this.orchestrator.connectAll(selected === undefined ? {} : { [selected]: block });
         logger.debug(`NetworkConnect [${id}] summary: ${JSON.stringify(summary)}`);
         for (const result of summary.results) {
-            // The disconnect that follows tells of the end.
-            if (!result.success && this.cancelled === selected) continue;
+            // The request that follows tells of the end.
+            if (!result.success && this.connects[0]?.isCalledOff) continue;
             this.sendState(result, id);
             if (!result.success) notifyNetworkFailure(messenger, result, block, id);
         }
@@ -238,7 +272,6 @@ export class NetworkConnectionManager implements ConnectionManager, ConnectionRe
 
     private async DisconnectOneNetwork(name: string): Promise<void> {
         if (name === '') return logger.warn('NetworkDisconnect called without a network name.');
-        this.cancelled = '';
         const { messenger } = this.parts;
         const id = newRequestId();
         try {

@@ -80,6 +80,8 @@ export class BacnetMstpAdapter {
     private connected = false;
     /** From the attempt on: the program may be closed while it joins. */
     private mayHoldPort = false;
+    /** Of the connect that runs, for whoever wants to end it. */
+    private attempt?: AbortController;
     private readonly platform: NodeJS.Platform;
     private readonly serialPorts: Pick<SerialPortService, 'listPorts'>;
 
@@ -104,6 +106,26 @@ export class BacnetMstpAdapter {
 
     /** False for a block that lacks a setting. */
     async connect(block: NetworkParameters): Promise<boolean> {
+        const { signal } = (this.attempt = new AbortController());
+        return this.join(block, signal).finally(() => (this.attempt = undefined));
+    }
+
+    /** Ends a connect that waits for its turn on the bus: it fails at once. */
+    cancelConnect(): void {
+        if (!this.attempt) return;
+        this.attempt.abort(new Error('The connect was cancelled.'));
+        void this.parts.configure(false, '', 0, 0, 0);
+    }
+
+    /** Fails when the port may still be held; the next connect tries again first. */
+    async disconnect(): Promise<void> {
+        if (!this.mayHoldPort) return;
+        if (!(await this.parts.configure(false, '', 0, 0, 0)))
+            throw new Error('MSTP Error: Failed to disconnect the MSTP thread; the COM port may still be held.');
+        this.noteLost();
+    }
+
+    private async join(block: NetworkParameters, cancelled: AbortSignal): Promise<boolean> {
         await this.disconnect().catch((error: unknown) => {
             const reason = `Could not release the existing MSTP connection before reconnecting: ${messageOf(error)}`;
             throw new Error(`MSTP Error: ${reason}`, { cause: error });
@@ -118,6 +140,7 @@ export class BacnetMstpAdapter {
             throw new Error(
                 `MSTP Error: The specified COM port '${port}' does not exist or is unavailable. Please check your port configuration.`,
             );
+        cancelled.throwIfAborted();
         const device = this.toNativePortName(port);
         logger.info(`Connecting to MSTP network. Port: ${device} Baud rate: ${baudRate} MSTP Address: ${address}`);
         this.mayHoldPort = true;
@@ -126,6 +149,7 @@ export class BacnetMstpAdapter {
             throw new Error(`MSTP Error: ${reason}. MSTP has been auto-disabled.`, { cause: error });
         });
         if (this.connected) return true;
+        cancelled.throwIfAborted();
         this.mayHoldPort = false;
 
         const code = this.parts.getLastConfigureError();
@@ -137,14 +161,6 @@ export class BacnetMstpAdapter {
                 ? `MSTP Error: Failed to open port '${port}'. ${sentence} MSTP has been auto-disabled.`
                 : `MSTP Error: Failed to configure MSTP connection on port '${port}'. MSTP has been auto-disabled. Please check your port and settings.`,
         );
-    }
-
-    /** Fails when the port may still be held; the next connect tries again first. */
-    async disconnect(): Promise<void> {
-        if (!this.mayHoldPort) return;
-        if (!(await this.parts.configure(false, '', 0, 0, 0)))
-            throw new Error('MSTP Error: Failed to disconnect the MSTP thread; the COM port may still be held.');
-        this.noteLost();
     }
 
     private toNativePortName(port: string): string {
