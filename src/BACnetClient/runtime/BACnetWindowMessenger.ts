@@ -7,6 +7,7 @@ import type { ActivityLogMessage, BACnetErrorNotice, PublishedReply, ReceivedPac
 import { SanitizeSettingsForLogging } from '../../Common/Settings';
 import { NO_DESTINATION, type CommandResult, type ConfirmedRequestsUpdate, type Task, type TaskMeta } from '../../Common/Tasks';
 import type { ClientLink, Clock, Collaborators, Hook, Messenger, ReadTarget, StatsPath } from '../contracts';
+import type { Gap } from '../networking/types/NetworkAdapterContract';
 import type { CBACnetDiagnostics } from '../diagnostics/BACnetDiagnostics';
 import { VERBOSE_PACKET_LOGGING } from '../diagnostics/BACnetDiagnostics';
 import type { CBACnetConfirmRequestCatch } from '../requests/BACnetConfirmRequestCatch';
@@ -36,8 +37,7 @@ interface MessengerParts {
     collaborators(): Pick<Collaborators, 'discovery' | 'procedures'>;
     /** A task may be ready to leave. */
     wake(): void;
-    /** Whether the link is without a hub, for a moment or for longer. */
-    linkGap(): 'short' | 'long' | undefined;
+    linkGap(): Gap | undefined;
 }
 
 /** The client window's door to the main process. It keeps the task queue, and the broker's mirror in step with it. */

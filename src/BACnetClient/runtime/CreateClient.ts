@@ -65,7 +65,7 @@ export function CreateClient({
         diagnostics,
         wake,
         collaborators: () => runtime,
-        linkGap: () => registry.getNetworkAdapter('BACnetSC')?.GetGap?.(),
+        linkGap: () => registry.getGap(),
     });
 
     // The device's Network Ports and the links need each other; the device first asks when it registers.

@@ -2,7 +2,7 @@ import { loggerObj } from '../../../Common/Host/Logger';
 import type { NetworkTypeNumber } from '../../../Common/NetworkKey';
 import { NETWORKS } from '../../../Common/Networks';
 import type { KnownNetworkName } from '../../../Common/Records/Network';
-import type { NetworkAdapterContract, SentRequest } from '../types/NetworkAdapterContract';
+import type { Gap, NetworkAdapterContract, SentRequest } from '../types/NetworkAdapterContract';
 
 const logger = loggerObj.child({ label: 'NetworkRegistry' });
 
@@ -77,6 +77,15 @@ export class NetworkRegistry {
 
     getNetworkAdapterByType(networkType: number): NetworkAdapterContract | undefined {
         return this.networkTypeCallbacks.get(networkType as NetworkTypeNumber);
+    }
+
+    /** Whether the link that is in use can send nothing just now. */
+    getGap(): Gap | undefined {
+        for (const adapter of this.networkAdapters.values()) {
+            const gap = adapter.GetGap?.();
+            if (gap) return gap;
+        }
+        return undefined;
     }
 
     getNetworkPortName(networkName: string): string | undefined {

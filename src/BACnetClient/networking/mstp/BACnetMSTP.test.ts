@@ -8,6 +8,9 @@ import { appPaths } from '../../../Common/Host/Paths';
 import type { MSTPThread } from '../../../Platform/MSTPThread';
 import { CBACnetMSTP } from './BACnetMSTP';
 
+const NO_TOKEN = 'has not taken token ownership yet';
+const TOKEN = 'now gets the token';
+
 type Listener = Parameters<MSTPThread['Listen']>[0];
 
 const block = { enabled: true, port: '/dev/ttyUSB0', baudRate: 38400, MSTPAddress: 4, maxMaster: 127 };
@@ -91,11 +94,15 @@ it('mirrors the status, warns until somebody passes us the token, and tells of a
     const { link, messenger, told, reports, listener } = create({ known });
     expect(link.SendMessage(Buffer.alloc(9), 9, Buffer.of(9), 1, 1, false)).toBe(0);
     expect(await link.Connect({ ...block })).toBe(true);
-    vi.advanceTimersByTime(5000);
-    expect(told()).toEqual([expect.stringContaining('has not taken token ownership yet')]);
-    known.runningVariables.hasToken = 1;
-    vi.advanceTimersByTime(5000);
-    expect(told().slice(1)).toEqual([expect.stringContaining('now gets the token')]);
+    // Again when we drop out of the ring, and scans wait as long.
+    for (let loss = 1; loss <= 2; loss++) {
+        vi.advanceTimersByTime(5000);
+        expect([told().length, told().at(-1), link.GetGap()]).toEqual([loss * 2 - 1, expect.stringContaining(NO_TOKEN), 'long']);
+        known.runningVariables.hasToken = 1;
+        vi.advanceTimersByTime(5000);
+        expect([told().length, told().at(-1), link.GetGap()]).toEqual([loss * 2, expect.stringContaining(TOKEN), undefined]);
+        known.runningVariables.hasToken = 0;
+    }
     const names = messenger.SendBACnetMessageQueue.mock.calls.map(([{ parameters }]) => parameters.name);
     expect(new Set(names).size).toBe(1); // the second takes the place of the first
     expect(messenger.StatsSet).toHaveBeenCalledWith(['MSTP', 'Messages', 'Sent'], 7);
@@ -108,6 +115,19 @@ it('mirrors the status, warns until somebody passes us the token, and tells of a
     messenger.StatsSet.mockClear();
     vi.advanceTimersByTime(5000);
     expect(messenger.StatsSet).not.toHaveBeenCalled();
+});
+
+it('ends a connect at once that waits for the token, and frees the port', async () => {
+    const { link, thread } = create();
+    let answer: (hasJoined: boolean) => void = () => undefined;
+    thread.Configure.mockImplementation(async enabled => !enabled || new Promise(resolve => (answer = resolve)));
+    const connect = link.Connect({ ...block });
+    await vi.waitFor(() => expect(thread.Configure).toHaveBeenCalled());
+    link.CancelConnect();
+    expect(thread.Configure).toHaveBeenLastCalledWith(false, '', 0, 0, 0);
+    answer(false);
+    await expect(connect).rejects.toThrow('The connect was cancelled.');
+    expect(link.IsConnected()).toBe(false);
 });
 
 it('stays connected when the port may still be held, and tries again before the next connect', async () => {

@@ -50,8 +50,8 @@ export class CBACnetMSTP implements NetworkAdapterContract {
     private readonly timers = new Set<NodeJS.Timeout>();
     private ownAddress?: Uint8Array;
     private reports?: AdapterReports;
-    /** The user has been told that nobody passes us the token. */
-    private hasWarned = false;
+    /** Nobody passes us the token, and the user has been told. */
+    private lacksToken = false;
 
     constructor(private readonly parts: BACnetMSTPParts) {
         const thread = (this.thread = parts.thread ?? new MSTPThread());
@@ -76,7 +76,9 @@ export class CBACnetMSTP implements NetworkAdapterContract {
     ReportTo = (reports: AdapterReports) => void (this.reports = reports);
     IsConnected = () => this.mstpAdapter.isConnected();
     DescribeConnectionString = (octets: Uint8Array) => ConnectionBufferToConnectionString(MSTP, octets);
+    CancelConnect = () => this.mstpAdapter.cancelConnect();
     GetOwnConnectionString = () => (this.IsConnected() && this.ownAddress) || null;
+    GetGap = () => (this.IsConnected() && this.lacksToken ? 'long' : undefined);
     Withdraw = ({ connectionString, ...request }: SentRequest) =>
         this.thread.Withdraw({ mac: Number(connectionString), ...request });
 
@@ -94,8 +96,7 @@ export class CBACnetMSTP implements NetworkAdapterContract {
         this.ownAddress = Uint8Array.of(Number(block.MSTPAddress));
         this.timers.add(setInterval(() => this.MSTPMaintenance(), MAINTENANCE_INTERVAL_MS));
         if (enabled) this.timers.add(setInterval(() => this.DrainRawMstpFramesToPcap(), DRAIN_INTERVAL_MS));
-        this.MSTPMaintenance();
-        if (!this.readStatus().runningVariables?.hasToken) this.warnOfNoToken();
+        this.MSTPMaintenance(true);
         logger.info('Connected to MSTP network');
         return true;
     }
@@ -158,11 +159,16 @@ export class CBACnetMSTP implements NetworkAdapterContract {
         }
     }
 
-    private MSTPMaintenance(): void {
+    private MSTPMaintenance(hasJustConnected = false): void {
         this.DrainRawMstpFramesToPcap();
         const status = this.readStatus();
         this.publish(status);
-        if (this.hasWarned && status.runningVariables?.hasToken) this.takeWarningBack();
+        const { hasToken } = status.runningVariables ?? {};
+        if (hasToken === undefined) return;
+        const lacksToken = hasToken === 0;
+        const isNews = lacksToken !== this.lacksToken || (lacksToken && hasJustConnected);
+        this.lacksToken = lacksToken;
+        if (isNews) this.tellOfToken();
     }
 
     private publish(status: Status): void {
@@ -192,24 +198,17 @@ export class CBACnetMSTP implements NetworkAdapterContract {
         this.reports?.linkLost('The MS/TP port has failed: check that the adapter is plugged in, then connect again.');
     }
 
-    private warnOfNoToken(): void {
+    private tellOfToken(): void {
         const { title, message, action } = RX_NO_TOKEN;
-        this.hasWarned = true;
-        SendNotification(
-            this.parts.messenger,
-            { type: 'warning', heading: title, message: `${message} ${action}` },
-            NO_TOKEN_NOTIFICATION,
-        );
-    }
-
-    private takeWarningBack(): void {
-        this.hasWarned = false;
-        const message = 'This station now gets the token: requests and scans reach the devices on the bus.';
-        SendNotification(
-            this.parts.messenger,
-            { type: 'info', heading: 'MS/TP token received', message, action: undefined },
-            NO_TOKEN_NOTIFICATION,
-        );
+        const notice = this.lacksToken
+            ? ({ type: 'warning', heading: title, message: `${message} ${action}` } as const)
+            : ({
+                  type: 'info',
+                  heading: 'MS/TP token received',
+                  message: 'This station now gets the token: requests and scans reach the devices on the bus.',
+                  action: undefined,
+              } as const);
+        SendNotification(this.parts.messenger, notice, NO_TOKEN_NOTIFICATION);
     }
 
     private stopTimers(): void {

@@ -44,6 +44,9 @@ export interface ScTestResult {
     hubUri: string;
 }
 
+/** Nothing can be sent, though the link is up: for a moment, while it changes hubs, or until a hub or the token comes back. */
+export type Gap = 'short' | 'long';
+
 /** One data link. `SendMessage` and `RecvMessage` run inside the stack's callbacks: they answer at once, with 0 for any problem. */
 export interface NetworkAdapterContract {
     IsConnected(): boolean;
@@ -74,6 +77,9 @@ export interface NetworkAdapterContract {
     ): number;
     /** Called once, by the registry. */
     ReportTo(reports: AdapterReports): void;
+    GetGap?(): Gap | undefined;
+    /** Ends a `Connect` that waits for others: it fails at once. */
+    CancelConnect?(): void;
 
     /** BACnet/IP. */
     getReceiveBufferStats?(): ReceiveBufferStats;
@@ -89,10 +95,6 @@ export interface NetworkAdapterContract {
     /** BACnet/SC. */
     GetHubConnectionString?(): Uint8Array | null | undefined;
     GetLocalVmac?(): Uint8Array | null;
-    /** Ends a `Connect` that waits: it fails at once. False when none does. */
-    CancelConnect?(): boolean;
-    /** The link has no hub: for a moment, while it changes hubs, or until one comes back. */
-    GetGap?(): 'short' | 'long' | undefined;
     EnsureDeviceUuidConfigured?(networkParameters: NetworkParameters): Promise<unknown>;
     TestConnection?(networkParameters: NetworkParameters): Promise<ScTestResult>;
 }
