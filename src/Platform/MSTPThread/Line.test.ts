@@ -150,14 +150,16 @@ it.each([
     expect(judge(bus.log, OURS, bus.baudRate).outOfTurn).toEqual([]);
 });
 
-it('waits for the end of an answer that takes longer than the time for its beginning', () => {
+it.each([0, 60])('hears a long answer to its end, though our process is late for %i ms in the middle', stallMs => {
     const played = play({ baudRate: 9600, managers: [2, 9] });
     const { clock, ours, ring } = played;
     clock.pass(30_000);
     const npdu = Buffer.concat([answer(7), Buffer.alloc(400)]);
     ring[1]!.traits.receive = (_, to) => ring[1]!.queue({ npdu, to, expectsReply: false });
     ours.send(readProperty(7), 9);
-    clock.pass(1500);
+    clock.pass(200);
+    ours.stall(stallMs);
+    clock.pass(1300);
     expect(ours.received).toHaveLength(1);
     expect(faults(played)).toEqual([]);
 });

@@ -91,7 +91,6 @@ export class Line {
 
     /** Octets as the port hands them over: in heaps, and some time after they were on the bus. */
     take(octets: Uint8Array, now: number): void {
-        this.hear(this.receiver.lapse(now), now);
         const others = this.echo.remove(octets);
         this.stats.recvBytes += others.length;
         for (const [index, octet] of others.entries()) {
