@@ -38,13 +38,17 @@ export class Bus {
         return () => void (this.plugs.get(from) === plug && this.plugs.delete(from));
     }
 
+    get isBusy(): boolean {
+        return this.current !== undefined && this.current.endsAt > this.clock.now();
+    }
+
     timeOf = (octets: number) => (octets * 10_000) / this.baudRate;
 
     /** Answers when the last octet is on the bus. */
     send(from: Sending['from'], octets: Uint8Array): number {
         const startedAt = this.clock.now();
         const endsAt = startedAt + this.timeOf(octets.length);
-        const isGarbled = this.current !== undefined && this.current.endsAt > startedAt;
+        const isGarbled = this.isBusy;
         if (isGarbled) this.current!.isGarbled = true;
         const sending: Sending = { from, octets: Uint8Array.from(octets), startedAt, endsAt, isGarbled };
         this.current = sending;

@@ -3,19 +3,32 @@ export interface Clock {
     now(): number;
     /** Answers the function that cancels it. */
     at(time: number, run: () => void): () => void;
+    /** This process was late a moment ago: what meets on the bus now may be its own doing. */
+    hasStalled(): boolean;
+}
+
+interface Plan {
+    time: number;
+    run(): void;
+}
+
+/** Those that are due at once keep their order. */
+function add(planned: Plan[], plan: Plan): void {
+    const behind = planned.findIndex(other => other.time > plan.time);
+    planned.splice(behind < 0 ? planned.length : behind, 0, plan);
 }
 
 /** Time that passes only when it is told to. */
 export class VirtualClock implements Clock {
     private time = 0;
-    private planned: { time: number; run(): void }[] = [];
+    private planned: Plan[] = [];
 
     now = () => this.time;
+    hasStalled = () => false;
 
     at = (time: number, run: () => void) => {
         const plan = { time: Math.max(time, this.time), run };
-        const behind = this.planned.findIndex(other => other.time > plan.time);
-        this.planned.splice(behind < 0 ? this.planned.length : behind, 0, plan);
+        add(this.planned, plan);
         return () => void (this.planned = this.planned.filter(other => other !== plan));
     };
 
@@ -34,29 +47,49 @@ export class VirtualClock implements Clock {
 const TIMER_SLACK_MS = 1.5;
 /** Later than this, what is measured is this process. */
 const STALL_MS = 5;
+/** Until the bus has got over it. */
+const RECOVERY_MS = 100;
 
+/** Real time, which stands while this process does: on a busy machine too all that is planned keeps its order and distances. */
 export class RealClock implements Clock {
     /** When this process was late. */
     readonly stalls: number[] = [];
+    private planned: Plan[] = [];
+    private lost = 0;
+    private timer?: NodeJS.Timeout;
+    private immediate?: NodeJS.Immediate;
 
-    now = () => performance.now();
+    now = () => performance.now() - this.lost;
+    hasStalled = () => this.now() - (this.stalls.at(-1) ?? -Infinity) < RECOVERY_MS;
 
     at = (time: number, run: () => void) => {
-        let timer: NodeJS.Timeout | undefined;
-        let isCancelled = false;
-        const look = () => {
-            const wait = time - performance.now();
-            if (isCancelled) return;
-            if (wait <= 0) {
-                if (wait < -STALL_MS && time > 0) this.stalls.push(performance.now());
-                run();
-            } else if (wait <= TIMER_SLACK_MS) setImmediate(look);
-            else timer = setTimeout(look, wait - TIMER_SLACK_MS);
-        };
-        look();
-        return () => {
-            isCancelled = true;
-            clearTimeout(timer);
-        };
+        const plan = { time: Math.max(time, this.now()), run };
+        add(this.planned, plan);
+        this.wait();
+        return () => void (this.planned = this.planned.filter(other => other !== plan));
+    };
+
+    private wait(): void {
+        clearTimeout(this.timer);
+        clearImmediate(this.immediate);
+        const [next] = this.planned;
+        if (!next) return;
+        const ms = next.time - this.now();
+        if (ms > TIMER_SLACK_MS) this.timer = setTimeout(this.look, ms - TIMER_SLACK_MS);
+        else this.immediate = setImmediate(this.look);
+    }
+
+    private readonly look = () => {
+        const [next] = this.planned;
+        const late = next ? this.now() - next.time : -1;
+        if (next && late >= 0) {
+            this.planned.shift();
+            if (late > STALL_MS) {
+                this.lost += late;
+                this.stalls.push(next.time);
+            }
+            next.run();
+        }
+        this.wait();
     };
 }

@@ -8,6 +8,8 @@ import type { Bus } from './Bus';
 import type { AdapterTraits } from './OurEnd';
 
 const TURNAROUND_OCTETS = 4;
+/** Below this rate the longest frame lasts as long as the silence by which a token is known to be lost. */
+const LEAST_RATE_FOR_WHOLE_FRAMES = 19_200;
 
 function frameLength(octets: Uint8Array): number {
     const data = (octets[5] ?? 0) * 256 + (octets[6] ?? 0);
@@ -70,13 +72,17 @@ export class PtyAdapter {
             unsent = Buffer.concat([unsent, octets]);
             for (let length; (length = frameLength(unsent)) <= unsent.length; unsent = unsent.subarray(length)) {
                 const frame = unsent.subarray(0, length);
-                bus.clock.at(freeAt, () => bus.send('ours', frame));
+                bus.clock.at(freeAt, () => {
+                    // The line could not hear the frame that this process has played late: it must not harm it.
+                    if (!bus.isBusy || !bus.clock.hasStalled()) bus.send('ours', frame);
+                });
                 freeAt = Math.max(freeAt, bus.clock.now()) + bus.timeOf(length + TURNAROUND_OCTETS);
                 if (traits.echoes) bus.clock.at(freeAt, () => arrive(frame));
             }
         });
         this.pty = pty;
-        this.unplug = bus.plug('ours', { hear: arrive, inPieces: true });
+        // On a busy machine this process may be late in the middle of a frame, and the line would give it up.
+        this.unplug = bus.plug('ours', { hear: arrive, inPieces: bus.baudRate < LEAST_RATE_FOR_WHOLE_FRAMES });
         return this;
     }
 
