@@ -7,9 +7,13 @@ import { canIsolate, StartProgram, until } from '.';
 import { PlayedTrunk, type TrunkOptions } from '../bus/PlayedTrunk';
 import { Analog, PlayedFile, Restorable, Scrambled, SubscriptionsOf } from '../site';
 import { ScanEnded, StartFullScan } from './Scanning';
+import { asking } from './VirtualDevices';
 
 const OURS = 4;
 const OWN_INSTANCE = 400;
+const VIRTUAL_INSTANCE = 5000;
+/** In three segments on this bus. */
+const LONG_TEXT = 'Serves the south wing. '.repeat(50);
 const setpoint = () => ({ objects: [Analog('analog-value 1', 'Setpoint', 21.5, 'degrees-celsius')] });
 
 async function start(options: TrunkOptions, settings?: object) {
@@ -22,20 +26,31 @@ async function start(options: TrunkOptions, settings?: object) {
 }
 
 it.runIf(canIsolate)(
-    'is told which address is taken, joins with a free one, and works on the trunk as on any network',
+    'waits where nobody lets it in, is told which address is taken, joins with a free one, and works as on any network',
     async () => {
         const { trunk, program, connect, connected } = await start(
             {
                 devices: {
                     1: { instance: 11, name: 'VAV-1', ...setpoint() },
                     2: { instance: 12, name: 'Slow', ...setpoint(), delayMs: 400 },
-                    9: Restorable(13, { name: 'Files', objects: [PlayedFile(1, Scrambled(1500))] }),
+                    9: Restorable(13, {
+                        name: 'Files',
+                        objects: [
+                            PlayedFile(1, Scrambled(1500)),
+                            Analog('analog-value 2', 'Wordy', 5, 'percent', { description: LONG_TEXT }),
+                        ],
+                    }),
                     140: { instance: 14, name: 'Meter', ...setpoint() },
                 },
                 baudRate: 76800,
             },
-            { MSTPAddress: 9, recordWiresharkLog: true },
+            // No station looks for managers so far up.
+            { MSTPAddress: 40, maxMaster: 40, recordWiresharkLog: true },
         );
+        await until('it waits for the token', () => trunk.adapter.holders.length > 0);
+        await program.main.getByRole('button', { name: 'Not connected' }).click();
+        await connect.getByLabel('MS/TP MAC address').fill('9');
+        await connect.getByRole('button', { name: 'Connect', exact: true }).click();
         await connect.getByText('has the MAC address 9. Addresses heard: 1, 2, 9.').waitFor();
         await program.main.getByRole('button', { name: 'Open notifications (1)' }).waitFor();
         expect(trunk.adapter.holders).toEqual([]);
@@ -45,8 +60,13 @@ it.runIf(canIsolate)(
 
         await StartFullScan(program);
         await ScanEnded(program);
-        for (const name of ['11 - VAV-1', '12 - Slow', '13 - Files']) await program.main.getByText(name).first().waitFor();
+        const row = (text: string) => program.main.getByRole('treeitem').filter({ hasText: text }).first();
+        for (const name of ['11 - VAV-1', '12 - Slow', '13 - Files', 'This Brindor']) await row(name).waitFor();
         expect(await program.main.getByText('Meter').count()).toBe(0);
+        await program.main.getByRole('searchbox').first().fill('Wordy');
+        await row('Wordy').click();
+        await program.main.getByText(LONG_TEXT.trim()).first().waitFor();
+        await program.main.getByRole('searchbox').first().fill('');
 
         const [results, progress] = await Promise.all([
             program.listen(Names.EVENT_FRONTEND_COMMAND_RESULT),
@@ -85,6 +105,20 @@ it.runIf(canIsolate)(
         const us = { address: String(OURS) };
         const asked = { objectIdentifier: { type: 8, instance: OWN_INSTANCE }, propertyIdentifier: 77 };
         expect(await trunk.site.device(11).ask('readProperty', asked, us)).toBe('complexAck');
+
+        const { ask } = await asking(program);
+        const { simulation } = await ask({ action: 'add', instance: VIRTUAL_INSTANCE, template: 'sample-points' });
+        const at = (address: number[]) => ({
+            ...us,
+            behind: { network: simulation.networkInStack!, address: Buffer.from(address) },
+        });
+        const isFound = ({ octets }: { octets: Uint8Array }) => Buffer.from(octets).includes('1000c402001388', 'hex');
+        trunk.site.forget();
+        trunk.site.device(11).tell('whoIs', {}, at([]));
+        await until('the virtual device has answered', () => trunk.site.heard.some(isFound));
+        const virtual = at([VIRTUAL_INSTANCE >> 8, VIRTUAL_INSTANCE & 0xff]);
+        const named = { objectIdentifier: { type: 8, instance: VIRTUAL_INSTANCE }, propertyIdentifier: 77 };
+        expect(await trunk.site.device(11).ask('readProperty', named, virtual)).toBe('complexAck');
 
         await program.main.getByRole('button', { name: 'Settings' }).click();
         await program.main.getByRole('button', { name: 'MS/TP diagnostics' }).click();

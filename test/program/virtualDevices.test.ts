@@ -1,9 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
-import { BrokerNames } from '../../src/Common/BrokerNames';
 import { ServiceOf } from '../../src/Common/Packet';
-import type { VirtualDeviceRequest } from '../../src/Common/Records/BrindorState';
 import { readFrame } from '../../src/Platform/BACnetStack/Frame/Frame';
 import { networkMessages } from '../../src/Platform/BACnetStack/Frame/NetworkMessages';
 import { any, Decode, ValueOctets } from '../Packets';
@@ -11,6 +9,7 @@ import { canIsolate, StartProgram, until, type Driver } from '.';
 import { Mouse } from './Hands';
 import { AcknowledgeAlarm, SubscribeAndRestore } from './Maintenance';
 import { ExportDatabase, ExportedEntries, ScanEnded, StartFullScan } from './Scanning';
+import { asking } from './VirtualDevices';
 
 const TEMPLATES = [
     'empty',
@@ -25,24 +24,6 @@ const FIRST = 5000;
 const ALARMING = FIRST + TEMPLATES.indexOf('alarms-and-events');
 const LOG_BUFFER = '131';
 const LATER = 'Made after the backup';
-
-/** The requests of the virtual devices' page. */
-async function asking(program: Driver) {
-    const states = await program.listen(BrokerNames.EVENT_BRINDOR_CONFIG_STATE);
-    let requests = 0;
-    return {
-        states,
-        async ask(fields: VirtualDeviceRequest) {
-            const requestId = `test-${++requests}`;
-            await program.send(BrokerNames.EVENT_BROKER_BRINDOR_VIRTUAL_DEVICE, { ...fields, requestId });
-            const answer = await until(`the answer to ${fields.action}`, () =>
-                states.find(({ lastResult }) => lastResult?.requestId === requestId),
-            );
-            expect(answer.lastResult).toMatchObject({ ok: true });
-            return answer;
-        },
-    };
-}
 
 const saved = (program: Driver) => readFileSync(join(program.documents, 'brindor.json'), 'utf8');
 
