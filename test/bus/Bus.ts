@@ -13,9 +13,10 @@ export interface Sending {
 export interface Plug {
     /** Another has begun to send. */
     begin?(): void;
-    /** What others have sent, once it is through; a serial port hands it over while it comes in. */
+    /** What others have sent, once it is through. */
     hear(octets: Uint8Array): void;
-    inPieces?: boolean;
+    /** What takes so many ms is handed over while it comes in, as a serial port does. */
+    piecesFrom?: number;
 }
 
 const MAX_LOGGED = 200_000;
@@ -54,10 +55,11 @@ export class Bus {
         this.current = sending;
         if (this.log.push(sending) > MAX_LOGGED) this.log.splice(0, MAX_LOGGED / 2);
         for (const [other, plug] of this.plugs) if (other !== from) plug.begin?.();
+        const isInPieces = ({ piecesFrom = Infinity }: Plug) => endsAt - startedAt >= piecesFrom;
         const deliver = (start: number, end: number, isPiece: boolean) => {
             const octets = sending.octets.subarray(start, end);
             const arrived = sending.isGarbled ? octets.map(octet => octet ^ 0x2a) : octets;
-            for (const [other, plug] of this.plugs) if (other !== from && !!plug.inPieces === isPiece) plug.hear(arrived);
+            for (const [other, plug] of this.plugs) if (other !== from && isInPieces(plug) === isPiece) plug.hear(arrived);
         };
         const { length } = octets;
         for (let start = 0; start < length; start += PIECE) {

@@ -38,7 +38,7 @@ export class OurEnd {
             kept: (frame: KeptFrame) => void this.kept.push(frame),
         };
         this.line = new Line({ baudRate: bus.baudRate, maxMaster: 127, ...settings }, reports, bus.clock.now());
-        bus.plug('ours', { hear: octets => this.arrive(octets), inPieces: true });
+        bus.plug('ours', { hear: octets => this.arrive(octets), piecesFrom: 0 });
         this.plan();
     }
 

@@ -8,8 +8,8 @@ import type { Bus } from './Bus';
 import type { AdapterTraits } from './OurEnd';
 
 const TURNAROUND_OCTETS = 4;
-/** Below this rate the longest frame lasts as long as the silence by which a token is known to be lost. */
-const LEAST_RATE_FOR_WHOLE_FRAMES = 19_200;
+/** The line waits much longer for an answer to begin. */
+const LONGEST_WHOLE_MS = 100;
 
 function frameLength(octets: Uint8Array): number {
     const data = (octets[5] ?? 0) * 256 + (octets[6] ?? 0);
@@ -82,7 +82,7 @@ export class PtyAdapter {
         });
         this.pty = pty;
         // On a busy machine this process may be late in the middle of a frame, and the line would give it up.
-        this.unplug = bus.plug('ours', { hear: arrive, inPieces: bus.baudRate < LEAST_RATE_FOR_WHOLE_FRAMES });
+        this.unplug = bus.plug('ours', { hear: arrive, piecesFrom: LONGEST_WHOLE_MS });
         return this;
     }
 

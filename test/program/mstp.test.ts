@@ -1,8 +1,8 @@
 import { existsSync } from 'node:fs';
-import { setTimeout as wait } from 'node:timers/promises';
 import { expect, it, onTestFinished } from 'vitest';
 import { BrokerNames as Names } from '../../src/Common/BrokerNames';
 import type { Task } from '../../src/Common/Tasks';
+import { frameTypes } from '../../src/Platform/MSTPThread/Frame';
 import { canIsolate, StartProgram, until } from '.';
 import { PlayedTrunk, type TrunkOptions } from '../bus/PlayedTrunk';
 import { Analog, PlayedFile, Restorable, Scrambled, SubscriptionsOf } from '../site';
@@ -140,11 +140,10 @@ it.runIf(canIsolate)(
         process.kill(client.id, 'SIGSTOP');
         const asked = { objectIdentifier: { type: 8, instance: OWN_INSTANCE }, propertyIdentifier: 77 };
         const answer = trunk.site.device(11).ask('readProperty', asked, { address: String(OURS) });
-        await wait(2000);
+        const ours = (type: number) => trunk.bus.log.filter(({ from, octets }) => from === 'ours' && octets[2] === type);
+        await until('the request is postponed', () => ours(frameTypes.replyPostponed).length > 0, 10_000);
+        await until('we pass the token on', () => ours(frameTypes.token).length > 20, 10_000);
         process.kill(client.id, 'SIGCONT');
-        const ours = trunk.bus.log.filter(({ from }) => from === 'ours').map(({ octets }) => octets[2]);
-        expect(ours).toContain(7);
-        expect(ours.filter(type => type === 0).length).toBeGreaterThan(20);
         expect(await answer).toBe('complexAck');
 
         await trunk.adapter.pullOut();
