@@ -24,6 +24,7 @@ import { pruneExtractedPackages } from '../Common/Host/BacnetScPackageFolders';
 import { loggerObj } from '../Common/Host/Logger';
 import { appPaths } from '../Common/Host/Paths';
 import { Settings } from '../Common/Host/Settings';
+import { MergeSettings } from '../Common/Settings';
 import type {
     BacnetScImportDevice,
     BacnetScImportFindings,
@@ -46,10 +47,18 @@ const openssl = (...values: string[]) => execFileSync('openssl', values, { stdio
 const contentOf = (path: string) => readFileSync(path);
 const modeOf = (path: string) => statSync(path).mode & 0o777;
 
-const store = new Settings(loggerObj, at('settings.json'));
+const identity = {
+    caCertificateFile: authority.certificate,
+    clientCertificateFile: own.certificate,
+    clientPrivateKeyFile: own.key,
+};
+writeFileSync(at('settings.json'), JSON.stringify({ network: { BACnetSC: identity } }));
 const { program, frontend } = FakeProgram();
 mkdirSync(at('user'));
-RegisterPageServices(program.shell, store, { chosen: new Set([at('user')]), findFolders: async () => ({}) });
+RegisterPageServices(program.shell, new Settings(loggerObj, at('settings.json')), {
+    chosen: new Set([at('user')]),
+    findFolders: async () => ({}),
+});
 const ask = <T>(name: PageServiceName, sent?: unknown) =>
     program.shell.ask(frontend, PageServiceChannel(name), sent) as Promise<T>;
 
@@ -274,12 +283,6 @@ test('what the limits of an import leave out is told', async () => {
     });
 });
 
-const identity = {
-    caCertificateFile: authority.certificate,
-    clientCertificateFile: own.certificate,
-    clientPrivateKeyFile: own.key,
-};
-
 test('a folder that only the system may open hides no other', async () => {
     const stick = at('user', 'stick');
     mkdirSync(join(stick, 'System Volume Information'), { recursive: true });
@@ -302,9 +305,14 @@ test('a folder that only the system may open hides no other', async () => {
 
 test('a package carries an identity to another home, and a configuration saved from it outlives it', async () => {
     const path = at('user', 'site.bacnetsc');
-    // Nobody chose these files: only the settings speak for them.
-    await expect(ask('WriteBacnetScPackage', { path, fields: identity })).rejects.toThrow("isn't a place");
-    Object.assign(store.settings.network.BACnetSC, identity);
+    // Nobody chose this key. That a page names it, in whatever way, makes it no more the user's choice.
+    const foreign = { ...identity, clientPrivateKeyFile: other.key };
+    await ask('SaveSettings', MergeSettings({ network: { BACnetSC: foreign } }));
+    const planted = join(appPaths.PATH_DOCUMENTS_DIR, 'planted.config');
+    await ask('WriteTextFile', { path: planted, content: buildBacnetScConfigurationText(foreign, String) });
+    await load(planted);
+    await expect(ask('ReadBacnetScImportSource', { path: planted })).rejects.toThrow("isn't a place");
+    await expect(ask('WriteBacnetScPackage', { path, fields: foreign })).rejects.toThrow("isn't a place");
     for (const [member, needed] of [
         ['caCertificateFile', 'hub certificate'],
         ['clientCertificateFile', 'device certificate or P12'],

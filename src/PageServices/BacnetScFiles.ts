@@ -45,8 +45,9 @@ export function FilesOfSettings(settings: Partial<BACnetSCSettings> | undefined)
 interface Places {
     accepted: AcceptPath;
     acceptedNamed: AcceptPath;
-    /** A configuration names this file. */
-    noteNamed(path: string): void;
+    acceptedChosen: AcceptPath;
+    /** The configuration names these files. */
+    noteNamed(configuration: string, files: readonly string[]): void;
 }
 
 async function asFile(request: PendingCertificateRequest): Promise<CertificateRequestFile> {
@@ -54,7 +55,7 @@ async function asFile(request: PendingCertificateRequest): Promise<CertificateRe
 }
 
 /** The configurations and credentials of BACnet/SC, read and written for a page. */
-export function CreateBacnetScServices({ accepted, acceptedNamed, noteNamed }: Places) {
+export function CreateBacnetScServices({ accepted, acceptedNamed, acceptedChosen, noteNamed }: Places) {
     const documents = () => appPaths.PATH_DOCUMENTS_DIR;
     /** The last one that a page was shown, with the keys that no page gets. */
     let shown: { id: string; candidate: CandidateWithKeys } | undefined;
@@ -84,7 +85,10 @@ export function CreateBacnetScServices({ accepted, acceptedNamed, noteNamed }: P
             if (!isPath(named)) throw new Error('A BACnet/SC configuration path is required.');
             const file = await acceptedNamed(named);
             const loaded = await (isBacnetScPackagePath(file) ? extractBacnetScPackage(file) : LoadConfigurationFile(file));
-            for (const member of BACNET_SC_FILE_MEMBERS) noteNamed(loaded.parsedConfiguration[member]);
+            noteNamed(
+                file,
+                BACNET_SC_FILE_MEMBERS.map(member => loaded.parsedConfiguration[member]),
+            );
             return loaded;
         },
 
@@ -103,13 +107,13 @@ export function CreateBacnetScServices({ accepted, acceptedNamed, noteNamed }: P
         async ReadBacnetScImportSource(sent: unknown) {
             const { path } = fieldsOf(sent);
             if (!isPath(path)) throw new Error('Choose a file or a folder.');
-            return show(ReadBacnetScImportSource(await acceptedNamed(path)));
+            return show(ReadBacnetScImportSource(await acceptedChosen(path)));
         },
 
         async ReadBacnetScImportFiles(sent: unknown) {
             const { paths } = fieldsOf(sent);
             const files = (Array.isArray(paths) ? paths : []).filter(isPath).filter(path => path.trim() !== '');
-            return show(ReadBacnetScImportFiles(await Promise.all(files.map(acceptedNamed))));
+            return show(ReadBacnetScImportFiles(await Promise.all(files.map(acceptedChosen))));
         },
 
         async SaveBacnetScImport(sent: unknown) {

@@ -16,19 +16,31 @@ export interface FilePlaces {
 export const fieldsOf = (sent: unknown) => Object(sent) as Record<string, unknown>;
 export const isPath = (path: unknown): path is string => typeof path === 'string' && path !== '';
 
+export const IsChosen = ({ chosen }: FilePlaces, path: string) => [...chosen].some(root => IsWithinRoot(path, root));
+
+function refuse(path: string): never {
+    throw new Error(`${path} isn't a place the Brindor may use. Choose the file in the file dialog.`);
+}
+
 /** The full path of a file that a page names, if the user chose it or it lies in his or the program's own folders. */
 export type AcceptPath = (sent: string) => Promise<string>;
 
 export const CreateAcceptPath =
-    ({ chosen, findFolders }: FilePlaces): AcceptPath =>
+    (places: FilePlaces): AcceptPath =>
     async sent => {
         const path = resolve(sent);
-        if ([appPaths.PATH_DOCUMENTS_DIR, ...chosen].some(root => IsWithinRoot(path, root))) return path;
-        if (ResolvePathWithinAllowedRoots(path, await findFolders()) !== '') return path;
-        throw new Error(`${path} isn't a place the Brindor may use. Choose the file in the file dialog.`);
+        if (IsWithinRoot(path, appPaths.PATH_DOCUMENTS_DIR) || IsChosen(places, path)) return path;
+        if (ResolvePathWithinAllowedRoots(path, await places.findFolders()) !== '') return path;
+        return refuse(path);
     };
 
-/** Also what the settings and the BACnet/SC configurations name, wherever it lies. No page is given its content, and it is never written. */
+/** For files that lead to others: only the user's own choice may do that. */
+export const CreateAcceptChosen =
+    (places: FilePlaces): AcceptPath =>
+    async sent =>
+        IsChosen(places, resolve(sent)) ? resolve(sent) : refuse(resolve(sent));
+
+/** Also credentials that lie elsewhere. No page is given their content, and they are never written. */
 export const CreateAcceptNamed =
     (accepted: AcceptPath, isNamed: (path: string) => boolean): AcceptPath =>
     async sent =>

@@ -17,8 +17,10 @@ for (const folder of ['downloads', 'picked', 'private']) mkdirSync(at(folder));
 afterAll(() => rmSync(base, { recursive: true }));
 
 const { program, frontend } = FakeProgram();
-const store = new Settings(loggerObj, at('settings.json'));
-RegisterPageServices(program.shell, store, {
+const key = at('private', 'named.key');
+writeFileSync(key, 'secret');
+writeFileSync(at('settings.json'), JSON.stringify({ network: { BACnetSC: { clientPrivateKeyFile: key } } }));
+RegisterPageServices(program.shell, new Settings(loggerObj, at('settings.json')), {
     chosen: new Set([at('picked'), at('private', 'chosen.txt')]),
     findFolders: async () => ({ downloads: at('downloads') }),
 });
@@ -42,12 +44,10 @@ test('a page reaches the files that the user chose or keeps in his folders, and 
     }
     expect(readFileSync(at('private', 'key'), 'utf8')).toBe('secret');
 
-    // A page can write the settings: what they name it may look for, not into.
-    const path = at('private', 'key');
-    store.settings.network.BACnetSC.clientPrivateKeyFile = path;
+    // What the settings name it may look for, not into.
     for (const maxBytes of [0, undefined])
-        expect(await ask('ReadFileAsHex', { path, maxBytes })).toMatchObject({ ok: false, size: 6 });
-    await expect(ask('ReadTextFile', { path })).rejects.toThrow("isn't a place");
+        expect(await ask('ReadFileAsHex', { path: key, maxBytes })).toMatchObject({ ok: false, size: 6 });
+    await expect(ask('ReadTextFile', { path: key })).rejects.toThrow("isn't a place");
 });
 
 test('hex files: too large, no file, no hex', async () => {

@@ -10,7 +10,7 @@ import { isRecord } from '../Common/Unknown';
 import type { DesktopShell } from '../Platform/Shell';
 import { CreateBacnetScServices, FilesOfSettings } from './BacnetScFiles';
 import { PageServiceChannel, type PageServiceName, type PageServices } from './Contracts';
-import { CreateAcceptPath, CreateAcceptNamed, CreateFileServices, type FilePlaces } from './Files';
+import { CreateAcceptChosen, CreateAcceptNamed, CreateAcceptPath, CreateFileServices, IsChosen, type FilePlaces } from './Files';
 
 /** The services as the main process sees them: what a page sends can be anything. */
 type Handlers = { [Name in PageServiceName]: (sent: unknown) => ReturnType<PageServices[Name]> };
@@ -23,14 +23,14 @@ export function RegisterPageServices(
     noteWatched: (networkKeys: readonly string[]) => void = () => undefined,
 ): void {
     const accepted = CreateAcceptPath(places);
-    /** By the BACnet/SC configurations that were read. */
-    const named = new Set<string>();
-    const acceptedNamed = CreateAcceptNamed(
-        accepted,
-        path => named.has(path) || FilesOfSettings(store.settings.network?.BACnetSC).includes(path),
-    );
-    const monitorList = new MonitorListSettings();
     store.load(); // before the client window can write the defaults over an empty file
+    /**
+     * Credentials that may lie anywhere: those that the settings named at the start, and those of configurations that the user
+     * chose. A page can write settings and configurations too, which is no reason to read what they name.
+     */
+    const named = new Set(FilesOfSettings(store.settings.network?.BACnetSC));
+    const acceptedNamed = CreateAcceptNamed(accepted, path => named.has(path));
+    const monitorList = new MonitorListSettings();
     const handlers: Handlers = {
         Start: () => ({
             logLevel: process.env.LOG_LEVEL,
@@ -55,7 +55,15 @@ export function RegisterPageServices(
         ListAdapters: () => ListAdapters(),
         ListSerialPorts: () => new SerialPortService().listPorts(),
         ...CreateFileServices(accepted, acceptedNamed),
-        ...CreateBacnetScServices({ accepted, acceptedNamed, noteNamed: path => void named.add(path) }),
+        ...CreateBacnetScServices({
+            accepted,
+            acceptedNamed,
+            acceptedChosen: CreateAcceptChosen(places),
+            noteNamed(configuration, files) {
+                if (!named.has(configuration) && !IsChosen(places, configuration)) return;
+                for (const file of files) named.add(file);
+            },
+        }),
     };
     for (const [name, handler] of Object.entries(handlers))
         shell.handle(PageServiceChannel(name as PageServiceName), (_, sent) => handler(sent));
