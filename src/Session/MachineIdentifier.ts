@@ -7,7 +7,7 @@ import { promisify } from 'node:util';
 
 const MACHINE_ID_FILES = ['/etc/machine-id', '/var/lib/dbus/machine-id'];
 const REGISTRY_VALUE = ['query', String.raw`HKLM\SOFTWARE\Microsoft\Cryptography`, '/v', 'MachineGuid'];
-const REGISTRY_LIMIT_MS = 1_000;
+const REGISTRY_LIMIT_MS = 5_000;
 
 async function readRegistry(): Promise<string> {
     const tool = join(process.env.SystemRoot || String.raw`C:\Windows`, 'System32', 'reg.exe');

@@ -1,7 +1,7 @@
 import { once } from 'node:events';
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { createServer, type AddressInfo } from 'node:net';
-import { dirname, join } from 'node:path';
+import { delimiter, dirname, join } from 'node:path';
 import { chromium, type Browser, type Page } from 'playwright-core';
 import { startDisplay } from '../../scripts/display.mjs';
 import { APP_VERSION, FULL_VERSION } from '../../src/Common/BuildSettings';
@@ -32,8 +32,8 @@ export interface DriverOptions {
     /** Further files in the documents folder; what is no text is written as JSON. */
     documents?: Record<string, unknown>;
     environment?: NodeJS.ProcessEnv;
-    /** The build names the maker's services, which are played on the program's computer. */
-    services?: boolean;
+    /** The build names the maker's services, which are played on the program's computer; a function tells them their first answers. */
+    services?: boolean | ((services: Services) => void);
     /** On the display of whoever runs this, with the desktop's own dialogs. */
     onDesktop?: boolean;
 }
@@ -134,6 +134,12 @@ export class Driver {
         return heard;
     }
 
+    /** The addresses and files that it has handed to the system's other programs. */
+    opened(): string[] {
+        const noted = join(this.home.folder, 'opened');
+        return existsSync(noted) ? readFileSync(noted, 'utf8').trim().split('\n') : [];
+    }
+
     /** A path that the program may read and write, outside its documents folder; with content, the file is made. */
     file(name: string, content?: string | Uint8Array): string {
         const path = join(this.home.folder, 'Documents', name);
@@ -187,14 +193,23 @@ export class Driver {
         if (!onDesktop) {
             const display = await startDisplay({ windowManager: true });
             this.cleanUps.push(display.stop);
-            this.environment = { ...this.dialogs.environment, DISPLAY: display.name, SHELL_HEADLESS: undefined };
+            const PATH = [this.standInForOpener(), process.env.PATH].join(delimiter);
+            this.environment = { ...this.dialogs.environment, PATH, DISPLAY: display.name, SHELL_HEADLESS: undefined };
         }
         if (options.services) {
             this.services = await Services.open(this.file('services'), this.computer.namespace.listen);
             this.cleanUps.push(() => this.services?.close());
+            if (typeof options.services === 'function') options.services(this.services);
         }
         Object.assign(this.environment, { SHELL_TEST_PORT: '1' }, this.services?.environment, options.environment);
         this.writeDocuments(options);
+    }
+
+    private standInForOpener(): string {
+        const folder = join(this.home.folder, 'bin');
+        mkdirSync(folder);
+        writeFileSync(join(folder, 'xdg-open'), '#!/bin/sh\necho "$1" >> "$HOME/opened"\n', { mode: 0o755 });
+        return folder;
     }
 
     private writeDocuments({ firstRun, instance, settings, documents }: DriverOptions): void {

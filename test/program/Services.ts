@@ -60,14 +60,13 @@ async function* endless(manner: 'dripping' | 'pouring') {
     }
 }
 
-/**
- * All services of the maker as one https server on a computer of the test's own. It notes every request and answers as told;
- * what it wasn't told about is answered with 404.
- */
+/** All services of the maker as one https server on a computer of the test's own. It notes every request and answers as told. */
 export class Services {
     readonly requests: NotedRequest[] = [];
     /** Its certificate is checked by whoever is started with `environment`. */
     readonly authority: CertificateAuthority;
+    /** To what it wasn't told about. */
+    otherwise: PlayedAnswer = { status: 404 };
     private readonly answers = new Map<string, (request: NotedRequest) => PlayedAnswer>();
     private readonly connections = new Set<Socket>();
     private readonly server: https.Server;
@@ -159,7 +158,7 @@ export class Services {
         const { method = '', url: path = '', headers } = request;
         const noted = { method, path, headers, body: Buffer.concat(parts), time: Date.now() };
         this.requests.push(noted);
-        const told = this.answers.get(path.split('?')[0]!)?.(noted) ?? { status: 404 };
+        const told = this.answers.get(path.split('?')[0]!)?.(noted) ?? this.otherwise;
         if (told.silent) return;
         await delay(told.delayMs ?? 0);
         response.writeHead(told.status ?? 200, told.headers);
