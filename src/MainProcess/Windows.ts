@@ -9,6 +9,7 @@ import { FRONTEND_DEV_SERVER_URL, LoadDevServerURL, MONITOR_LIST_DEV_SERVER_URL 
 import { LogRendererConsoleProblems, ReportRendererCrash } from './Diagnostics';
 import { HardenWindow } from './HardenWindow';
 import { DEFAULT_SIZE, MINIMUM_SIZE } from './MonitorList/Placement';
+import { NotifyUser } from './Notify';
 import { OpenExternalIfSafe } from './Requests/OpenElsewhere';
 import type { Program } from './Program';
 import type { Shutdown } from './Closing/Shutdown';
@@ -106,7 +107,9 @@ export class Windows {
         OfferToCloseHungWindow(this.program, window, shutdown);
         window.on('navigationRefused', address => {
             logger.debug(`frontend.will-navigate target=${address} current=${window.address}`);
-            void OpenExternalIfSafe(address, 'frontend will-navigate');
+            OpenExternalIfSafe(address, 'frontend will-navigate').catch((error: Error) =>
+                NotifyUser(state, 'frontend will-navigate', { type: 'danger', message: error.message }),
+            );
         });
     }
 

@@ -5,10 +5,18 @@ import { FakeProgram } from '../../../test/fakes/Program';
 import { appPaths } from '../../Common/Host/Paths';
 import { OpenExternalIfSafe, OpenWorkingDirectory } from './OpenElsewhere';
 
-it('hands the system only safe addresses, and survives its refusal', async () => {
-    const open = vi.fn(() => Promise.reject(new Error('no browser')));
-    for (const address of ['file:///bin/sh', 'nothing', null, 'https://example.org/a b'])
-        await OpenExternalIfSafe(address, 'a test', open);
+it('hands the system only safe addresses that exist, and says why not the others', async () => {
+    const open = vi.fn(() => Promise.resolve());
+    const refused = [
+        ['file:///bin/sh', 'its scheme is "file:"'],
+        ['nothing', 'it is no address'],
+        [null, 'it is no address'],
+        ['https://cloud.quorvane.invalid/sites', 'this build names no such service'],
+        ['mailto:support@quorvane.invalid', 'this build names no such service'],
+    ];
+    for (const [address, reason] of refused)
+        await expect(OpenExternalIfSafe(address, 'a test', open)).rejects.toThrow(`The address can't be opened: ${reason}`);
+    await OpenExternalIfSafe('https://example.org/a b', 'a test', open);
     expect(open.mock.calls).toEqual([['https://example.org/a%20b']]);
 });
 

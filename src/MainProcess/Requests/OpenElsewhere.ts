@@ -2,28 +2,26 @@ import { mkdir } from 'node:fs/promises';
 import { CheckExternalUrl } from '../../Common/Host/ExternalOpenGuards';
 import { loggerObj } from '../../Common/Host/Logger';
 import { appPaths } from '../../Common/Host/Paths';
+import { messageOf } from '../../Common/Unknown';
+import { IsUnnamedService } from '../../Platform/CloudClient';
 import { askMessage, openExternal, openFolder, type DialogBackend } from '../../Platform/Shell';
 
 const logger = loggerObj.child({ label: 'Main' });
 
 /**
  * Opens an address in the system's browser or mail program, if it is of a kind that can do no harm there.
- * Never fails; false: it was not opened.
+ * Fails with the reason for the user, who else would wait for a page that never comes.
  */
-export async function OpenExternalIfSafe(address: unknown, context: string, open = openExternal): Promise<boolean> {
-    const check = CheckExternalUrl(address);
-    if (!check.ok) {
-        const reason = check.reason === 'protocol' ? `its scheme is "${check.protocol}"` : 'it is no address';
-        logger.warn(`Refusing to open an address for ${context}: ${reason}`);
-        return false;
-    }
+export async function OpenExternalIfSafe(address: unknown, context: string, open = openExternal): Promise<void> {
     try {
+        const check = CheckExternalUrl(address);
+        if (!check.ok) throw new Error(check.reason === 'protocol' ? `its scheme is "${check.protocol}"` : 'it is no address');
+        if (IsUnnamedService(check.url)) throw new Error('this build names no such service');
         await open(check.url);
         logger.debug(`Opened an address for ${context}`); // which may hold the keys of a sign-in
-        return true;
     } catch (error) {
-        logger.error(`Could not open an address for ${context}: ${(error as Error).message}`);
-        return false;
+        logger.warn(`Did not open an address for ${context}: ${messageOf(error)}`);
+        throw new Error(`The address can't be opened: ${messageOf(error)}`);
     }
 }
 

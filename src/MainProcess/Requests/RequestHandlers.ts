@@ -21,7 +21,9 @@ export function RegisterRequestHandlers(program: Program): void {
     RegisterClientStartupErrorHandler(program);
 
     const { shell } = program;
-    shell.listen(BrokerNames.EVENT_MAIN_OPEN_WEB, (_, address) => void OpenExternalIfSafe(address, 'EVENT_MAIN_OPEN_WEB'));
+    ListenOrTell(program, BrokerNames.EVENT_MAIN_OPEN_WEB, 'Failed to open a link', address =>
+        OpenExternalIfSafe(address, 'EVENT_MAIN_OPEN_WEB'),
+    );
     shell.handle(BrokerNames.EVENT_MAIN_CHECK_FOR_UPDATES, async () => {
         try {
             return await ServiceOf(program, 'updates').CheckForUpdates();

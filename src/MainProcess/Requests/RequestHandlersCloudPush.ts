@@ -1,18 +1,11 @@
 import { BrokerNames } from '../../Common/BrokerNames';
 import { type Answers, SendToWindow } from '../../Common/Link';
 import { messageOf } from '../../Common/Unknown';
-import { IsUnnamedService } from '../../Platform/CloudClient';
 import { OpenExternalIfSafe } from './OpenElsewhere';
 import type { Program } from '../Program';
 import { fieldsOf, ListenOrTell, ServiceOf, textOf } from './RequestHandlersShared';
 import type { CloudPushOutcome, CloudPushState } from '../../Common/Records/MainProcess';
 import type { PushToCloud } from '../Services';
-
-/** Fails with the reason for the user, who else would wait for a page that never comes. */
-async function openPage(address: string, context: string): Promise<void> {
-    if (IsUnnamedService(address)) throw new Error("The page can't be opened: this build names no such service.");
-    if (!(await OpenExternalIfSafe(address, context))) throw new Error('The browser could not be opened. The log says why.');
-}
 
 type Operation = (cloudPush: PushToCloud, payload: unknown) => CloudPushState | Promise<CloudPushState>;
 
@@ -21,7 +14,7 @@ type OperationChannel = { [C in keyof Answers]: Answers[C] extends CloudPushOutc
 const operations: Record<OperationChannel, Operation> = {
     [BrokerNames.EVENT_MAIN_PUSH_TO_CLOUD_REGISTER_ANONYMOUS]: (push, name) => push.RegisterAnonymous(textOf(name)),
     [BrokerNames.EVENT_MAIN_PUSH_TO_CLOUD_CREATE_AUTH_SITE]: (push, name) => push.CreateAuthenticatedSite(textOf(name)),
-    [BrokerNames.EVENT_MAIN_PUSH_TO_CLOUD_LOGIN]: push => push.Login(address => openPage(address, 'PushToCloud login')),
+    [BrokerNames.EVENT_MAIN_PUSH_TO_CLOUD_LOGIN]: push => push.Login(address => OpenExternalIfSafe(address, 'PushToCloud login')),
     [BrokerNames.EVENT_MAIN_PUSH_TO_CLOUD_LOGOUT]: push => push.Logout(),
     [BrokerNames.EVENT_MAIN_PUSH_TO_CLOUD_SELECT_SITE]: (push, siteId) => {
         if (siteId != null && typeof siteId !== 'string') throw new Error('The site could not be selected.');
@@ -49,7 +42,7 @@ export function RegisterCloudPushHandlers(program: Program): void {
         if (typeof networkKey === 'string') ServiceOf(program, 'cloudPush').ToggleKey(networkKey, enabled === true);
     });
     ListenOrTell(program, BrokerNames.EVENT_MAIN_PUSH_TO_CLOUD_OPEN_CLOUD_SITE, 'Failed to open the cloud site', () =>
-        openPage(ServiceOf(program, 'cloudPush').GetCloudSiteUrl(), 'PushToCloud cloud site'),
+        OpenExternalIfSafe(ServiceOf(program, 'cloudPush').GetCloudSiteUrl(), 'PushToCloud cloud site'),
     );
 
     services.cloudPush?.Subscribe(function BroadcastPushToCloudState(publicState) {
