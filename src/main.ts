@@ -67,6 +67,13 @@ const program: Program = {
         feedback: { SubmitFeedback },
         telemetry: { SendSession },
         cloudPush,
+        // These two need the program and so are made after it.
+        get monitorList() {
+            return monitorList;
+        },
+        get referenceGuide() {
+            return referenceGuide;
+        },
     },
     dialogs,
     showFatal: (title, text) => showFatal(nativeHost, title, text),
@@ -115,7 +122,6 @@ const startup: Startup = new Startup(program, {
     onShown: () => monitorList.ScheduleMonitorListBackgroundPreload(),
 });
 const monitorList = new MonitorListWindow(program, { create: () => startup.windows.CreateMonitorList(), broker });
-program.services.monitorList = monitorList;
-program.services.referenceGuide = CreateReferenceGuide(program);
+const referenceGuide = CreateReferenceGuide(program);
 InstallErrorHandlers(program); // only now: a program that can't be put together must not go on
 await startup.Start();

@@ -4,7 +4,6 @@ import { FakeProgram } from '../../test/fakes/Program';
 import { BrokerNames } from '../Common/BrokerNames';
 import { appPaths } from '../Common/Host/Paths';
 import { CreateFrontendWindowMenu } from './Menu';
-import { NOT_AVAILABLE } from './Services';
 import type { Shutdown } from './Closing/Shutdown';
 
 function setUp(runsFromSources = false) {
@@ -37,13 +36,6 @@ it('exports to the file that the user has chosen, wherever it lies', async () =>
     await vi.waitFor(() => expect(frontend.sent).toHaveLength(1)); // none for the cancelled one
     expect(frontend.sent[0]).toEqual({ channel: BrokerNames.EVENT_FRONTEND_EXPORT, payload: '/mnt/stick/site.json' });
     expect(program.state.exportDialogPaths).toEqual(new Set([resolve(join('/mnt', 'stick', 'site.json'))]));
-});
-
-it('says that a version without the reference has none', async () => {
-    const { frontend, choose } = setUp();
-    choose('BACnet Reference');
-    await vi.waitFor(() => expect(frontend.sent).toHaveLength(1));
-    expect(frontend.sent[0]?.payload).toMatchObject({ parameters: { message: NOT_AVAILABLE.referenceGuide } });
 });
 
 it.each([true, false])('keeps the key of the developer tools, and their entry only among the sources: %s', runsFromSources => {

@@ -4,10 +4,8 @@ import { SendToWindow } from '../Common/Link';
 import { loggerObj } from '../Common/Host/Logger';
 import { appPaths } from '../Common/Host/Paths';
 import { askFile, type MenuItem } from '../Platform/Shell';
-import { NotifyUser } from './Notify';
 import { OpenWorkingDirectory } from './Requests/OpenElsewhere';
 import type { Program } from './Program';
-import { NOT_AVAILABLE } from './Services';
 import type { Shutdown } from './Closing/Shutdown';
 
 const logger = loggerObj.child({ label: 'Main' });
@@ -35,12 +33,7 @@ export function CreateFrontendWindowMenu(program: Program, shutdown: Shutdown, r
         SendToWindow(state.windows.frontend, BrokerNames.EVENT_FRONTEND_EXPORT, path);
     }
 
-    async function openReference(): Promise<void> {
-        if (services.referenceGuide) await services.referenceGuide.Open(null);
-        else NotifyUser(state, 'reference-guide', { type: 'info', message: NOT_AVAILABLE.referenceGuide });
-    }
-
-    const trying = (failure: string, run: () => Promise<void>) => () =>
+    const trying = (failure: string, run: () => Promise<unknown>) => () =>
         void run().catch((error: Error) => logger.error(`${failure}: ${error.message}`));
 
     return [
@@ -87,7 +80,10 @@ export function CreateFrontendWindowMenu(program: Program, shutdown: Shutdown, r
             items: [
                 { label: 'ℹ️ About', accelerator: 'F1', click: openPage('#about') },
                 { label: 'Show Changelog', click: openPage('#changelog') },
-                { label: '📚 BACnet Reference', click: trying('Failed to open the Reference Guide', openReference) },
+                {
+                    label: '📚 BACnet Reference',
+                    click: trying('Failed to open the Reference Guide', () => services.referenceGuide.Open(null)),
+                },
                 { separator: true, hidden: !runsFromSources },
                 {
                     label: 'Open Dev Tools',

@@ -2,27 +2,16 @@ import type { CloudPushState, FeedbackOutcome, ReferenceTopic, UpdateCheckResult
 import type { PropertyMapRecord } from '../Common/Records/Properties';
 import type { AppWindow } from '../Platform/Shell';
 
-/** What the main process calls of the program's larger parts. A part that is missing here is answered for by its sentence below. */
+/** What the main process calls of the program's larger parts. */
 export interface ProgramServices {
-    updates?: UpdateCheck;
-    feedback?: FeedbackService;
-    telemetry?: SessionTelemetry;
-    reports?: ReportWriter;
-    cloudPush?: PushToCloud;
-    referenceGuide?: ReferenceGuide;
-    monitorList?: MonitorListOpener;
+    updates: UpdateCheck;
+    feedback: FeedbackService;
+    telemetry: SessionTelemetry;
+    reports: ReportWriter;
+    cloudPush: PushToCloud;
+    referenceGuide: ReferenceGuide;
+    monitorList: MonitorListOpener;
 }
-
-/** What the user reads when a part is asked for that this version has not got. */
-export const NOT_AVAILABLE: Record<keyof ProgramServices, string> = {
-    updates: "This version can't check for updates.",
-    feedback: "This version can't send feedback.",
-    telemetry: "This version can't send session reports.",
-    reports: "This version can't write reports.",
-    cloudPush: "This version can't push values to the cloud.",
-    referenceGuide: 'This version comes without the BACnet reference.',
-    monitorList: 'This version comes without the monitor list.',
-};
 
 export interface UpdateCheck {
     InitializeCloudflareAutoUpdater(): unknown;

@@ -5,15 +5,22 @@ import type { ProgramServices } from '../../src/MainProcess/Services';
 import type { DialogBackend } from '../../src/Platform/Shell';
 import { FakeShell, FakeWindow } from './Desktop';
 
+/** What is called of them whatever a test is about. */
+const idleServices = {
+    telemetry: { SendSession: async () => undefined },
+    referenceGuide: { Shutdown: async () => undefined },
+    cloudPush: { Subscribe: () => () => undefined },
+};
+
 /** A main process without a desktop: its main window is there, its dialogs are answered by `ask`. */
-export function FakeProgram(services: ProgramServices = {}) {
+export function FakeProgram(services: Partial<ProgramServices> = {}) {
     const ask = vi.fn<DialogBackend['ask']>(async () => '');
     const frontend = new FakeWindow('frontend');
     const program = {
         folder: '',
         shell: new FakeShell(),
         state: CreateProgramState(),
-        services,
+        services: { ...idleServices, ...services } as ProgramServices,
         dialogs: { ask },
         showFatal: vi.fn<Program['showFatal']>(),
         exit: vi.fn<Program['exit']>(async () => undefined),

@@ -18,7 +18,7 @@ afterEach(() => {
     vi.unstubAllEnvs();
 });
 
-function setUp(services?: ProgramServices, StopMemorySampling = async (): Promise<void> => undefined) {
+function setUp(services?: Partial<ProgramServices>, StopMemorySampling = async (): Promise<void> => undefined) {
     const parts = FakeProgram(services);
     const stats = new Stats();
     const AppClosing = vi.fn(async () => ['backend closed', 'frontend closed']);

@@ -82,7 +82,7 @@ export class Shutdown {
 
     private async CloseWindowsAndSendStats(telemetry: Promise<TelemetryOutcome>): Promise<void> {
         const { state, services, exit } = this.program;
-        const guidePlace = services.referenceGuide?.Shutdown();
+        const guidePlace = services.referenceGuide.Shutdown();
         const lastSample = this.parts.StopMemorySampling();
         const watchdogMs = ClosingLimitMs() + SPARE_MS;
         const watchdog = setTimeout(() => {

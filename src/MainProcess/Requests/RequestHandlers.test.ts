@@ -3,9 +3,9 @@ import { FakeWindow } from '../../../test/fakes/Desktop';
 import { FakeProgram } from '../../../test/fakes/Program';
 import { BrokerNames } from '../../Common/BrokerNames';
 import { RegisterRequestHandlers } from './RequestHandlers';
-import { NOT_AVAILABLE, type ProgramServices, type PushToCloud, type ReferenceGuide } from '../Services';
+import type { ProgramServices, PushToCloud, ReferenceGuide } from '../Services';
 
-function setUp(services?: ProgramServices) {
+function setUp(services?: Partial<ProgramServices>) {
     const parts = FakeProgram(services);
     RegisterRequestHandlers(parts.program);
     const { shell } = parts.program;
@@ -18,20 +18,30 @@ function setUp(services?: ProgramServices) {
     };
 }
 
-it('says in one sentence what this version has not got', async () => {
-    const { send, invoke, answer } = setUp();
-    const { cloudPush, updates, feedback, reports, referenceGuide, monitorList } = NOT_AVAILABLE;
-    await expect(invoke(BrokerNames.EVENT_MAIN_PUSH_TO_CLOUD_GET_STATE)).rejects.toThrow(cloudPush);
-    expect(await invoke(BrokerNames.EVENT_MAIN_PUSH_TO_CLOUD_LOGIN)).toEqual({ ok: false, error: cloudPush });
-    expect(await invoke(BrokerNames.EVENT_MAIN_CHECK_FOR_UPDATES)).toEqual({ error: updates });
-    expect(await invoke(BrokerNames.EVENT_MAIN_SUBMIT_FEEDBACK, {})).toMatchObject({ ok: false, error: feedback });
+it('tells the user in one sentence why something could not be done', async () => {
+    const fail = () => Promise.reject(new Error('no way'));
+    const { send, invoke, answer } = setUp({
+        updates: { InitializeCloudflareAutoUpdater: fail, CheckForUpdates: fail },
+        feedback: { SubmitFeedback: fail },
+        monitorList: { RequestOpenMonitorListWindow: fail },
+        referenceGuide: { Open: fail } as Partial<ReferenceGuide> as ReferenceGuide,
+        cloudPush: {
+            Login: fail,
+            GetCloudSiteUrl: () => 'https://cloud.quorvane.invalid',
+            Subscribe: () => () => undefined,
+        } as Partial<PushToCloud> as PushToCloud,
+    });
+    expect(await invoke(BrokerNames.EVENT_MAIN_PUSH_TO_CLOUD_LOGIN)).toEqual({ ok: false, error: 'no way' });
+    expect(await invoke(BrokerNames.EVENT_MAIN_CHECK_FOR_UPDATES)).toEqual({ error: 'no way' });
+    expect(await invoke(BrokerNames.EVENT_MAIN_SUBMIT_FEEDBACK, {})).toMatchObject({ ok: false, error: 'no way' });
 
-    await expect(invoke(BrokerNames.EVENT_MAIN_GENERATE_REPORTS, { index: 0 })).rejects.toThrow(reports);
+    const unnamed = "The address can't be opened: this build names no such service";
     const sent: [string, unknown, string][] = [
-        [BrokerNames.EVENT_REFERENCE_GUIDE_OPEN, null, referenceGuide],
-        [BrokerNames.EVENT_MAIN_OPEN_WINDOW, 'monitorList', monitorList],
-        [BrokerNames.EVENT_MONITOR_LIST_OPEN_WINDOW, undefined, monitorList],
-        [BrokerNames.EVENT_MAIN_PUSH_TO_CLOUD_OPEN_CLOUD_SITE, undefined, cloudPush],
+        [BrokerNames.EVENT_REFERENCE_GUIDE_OPEN, null, 'no way'],
+        [BrokerNames.EVENT_MAIN_OPEN_WINDOW, 'monitorList', 'no way'],
+        [BrokerNames.EVENT_MONITOR_LIST_OPEN_WINDOW, undefined, 'no way'],
+        [BrokerNames.EVENT_MAIN_PUSH_TO_CLOUD_OPEN_CLOUD_SITE, undefined, unnamed],
+        [BrokerNames.EVENT_MAIN_OPEN_WEB, 'https://www.quorvane.invalid/contact', unnamed],
     ];
     for (const [channel, payload, message] of sent) {
         send(channel, payload);

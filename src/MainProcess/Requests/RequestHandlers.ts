@@ -9,7 +9,7 @@ import { RegisterCloudPushHandlers } from './RequestHandlersCloudPush';
 import { RegisterFileHandlers } from './RequestHandlersFiles';
 import { RegisterMapHandlers } from './RequestHandlersMap';
 import { RegisterReferenceGuideHandlers } from './RequestHandlersReferenceGuide';
-import { BringMainWindowForward, fieldsOf, ListenOrTell, ServiceOf } from './RequestHandlersShared';
+import { BringMainWindowForward, fieldsOf, ListenOrTell } from './RequestHandlersShared';
 
 /** What the windows may ask of the main process itself; no payload is trusted. Messages between windows are the broker's. */
 export function RegisterRequestHandlers(program: Program): void {
@@ -26,14 +26,14 @@ export function RegisterRequestHandlers(program: Program): void {
     );
     shell.handle(BrokerNames.EVENT_MAIN_CHECK_FOR_UPDATES, async () => {
         try {
-            return await ServiceOf(program, 'updates').CheckForUpdates();
+            return await program.services.updates.CheckForUpdates();
         } catch (error) {
             return { error: messageOf(error) };
         }
     });
     shell.handle(BrokerNames.EVENT_MAIN_SUBMIT_FEEDBACK, async (_, feedback): Promise<FeedbackOutcome> => {
         try {
-            return await ServiceOf(program, 'feedback').SubmitFeedback(feedback);
+            return await program.services.feedback.SubmitFeedback(feedback);
         } catch (error) {
             return { ok: false, error: messageOf(error), code: 'SUBMIT_FAILED' };
         }
@@ -51,10 +51,10 @@ function RegisterWindowHandlers(program: Program): void {
     });
     const openFailure = 'Failed to open monitorList from main:openWindow';
     ListenOrTell(program, BrokerNames.EVENT_MAIN_OPEN_WINDOW, openFailure, async name => {
-        if (name === 'monitorList') await ServiceOf(program, 'monitorList').RequestOpenMonitorListWindow();
+        if (name === 'monitorList') await program.services.monitorList.RequestOpenMonitorListWindow();
     });
     ListenOrTell(program, BrokerNames.EVENT_MONITOR_LIST_OPEN_WINDOW, 'Failed to open the monitor list', payload => {
         const background = fieldsOf(payload).background === true;
-        return ServiceOf(program, 'monitorList').RequestOpenMonitorListWindow({ background });
+        return program.services.monitorList.RequestOpenMonitorListWindow({ background });
     });
 }

@@ -3,7 +3,7 @@ import { type Answers, SendToWindow } from '../../Common/Link';
 import { messageOf } from '../../Common/Unknown';
 import { OpenExternalIfSafe } from './OpenElsewhere';
 import type { Program } from '../Program';
-import { fieldsOf, ListenOrTell, ServiceOf, textOf } from './RequestHandlersShared';
+import { fieldsOf, ListenOrTell, textOf } from './RequestHandlersShared';
 import type { CloudPushOutcome, CloudPushState } from '../../Common/Records/MainProcess';
 import type { PushToCloud } from '../Services';
 
@@ -27,11 +27,11 @@ const operations: Record<OperationChannel, Operation> = {
 export function RegisterCloudPushHandlers(program: Program): void {
     const { shell, state, services } = program;
 
-    shell.handle(BrokerNames.EVENT_MAIN_PUSH_TO_CLOUD_GET_STATE, () => ServiceOf(program, 'cloudPush').GetPublicState());
+    shell.handle(BrokerNames.EVENT_MAIN_PUSH_TO_CLOUD_GET_STATE, () => program.services.cloudPush.GetPublicState());
     for (const [channel, run] of Object.entries(operations) as [OperationChannel, Operation][]) {
         shell.handle(channel, async (_, payload): Promise<CloudPushOutcome> => {
             try {
-                return { ok: true, state: await run(ServiceOf(program, 'cloudPush'), payload) };
+                return { ok: true, state: await run(program.services.cloudPush, payload) };
             } catch (error) {
                 return { ok: false, error: messageOf(error) };
             }
@@ -39,13 +39,13 @@ export function RegisterCloudPushHandlers(program: Program): void {
     }
     ListenOrTell(program, BrokerNames.EVENT_MAIN_PUSH_TO_CLOUD_TOGGLE_KEY, 'Failed to switch a pushed value', payload => {
         const { networkKey, enabled } = fieldsOf(payload);
-        if (typeof networkKey === 'string') ServiceOf(program, 'cloudPush').ToggleKey(networkKey, enabled === true);
+        if (typeof networkKey === 'string') program.services.cloudPush.ToggleKey(networkKey, enabled === true);
     });
     ListenOrTell(program, BrokerNames.EVENT_MAIN_PUSH_TO_CLOUD_OPEN_CLOUD_SITE, 'Failed to open the cloud site', () =>
-        OpenExternalIfSafe(ServiceOf(program, 'cloudPush').GetCloudSiteUrl(), 'PushToCloud cloud site'),
+        OpenExternalIfSafe(program.services.cloudPush.GetCloudSiteUrl(), 'PushToCloud cloud site'),
     );
 
-    services.cloudPush?.Subscribe(function BroadcastPushToCloudState(publicState) {
+    services.cloudPush.Subscribe(function BroadcastPushToCloudState(publicState) {
         for (const window of [state.windows.frontend, state.windows.monitorList])
             SendToWindow(window, BrokerNames.EVENT_FRONTEND_PUSH_TO_CLOUD_STATE, publicState);
     });

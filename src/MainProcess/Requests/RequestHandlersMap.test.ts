@@ -19,7 +19,7 @@ const site: PropertyMapRecord = Object.fromEntries(
 const partsOf = (map: PropertyMapRecord) =>
     JSON.parse(JSON.stringify([...SplitIntoParts(Object.entries(map), entry => entry)])) as object[];
 
-function setUp(services?: ProgramServices) {
+function setUp(services?: Partial<ProgramServices>) {
     const folder = mkdtempSync(join(tmpdir(), 'export-'));
     onTestFinished(() => rmSync(folder, { recursive: true }));
     const { program, frontend } = FakeProgram(services);

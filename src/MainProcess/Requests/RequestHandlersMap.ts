@@ -9,7 +9,7 @@ import type { PropertyMapRecord } from '../../Common/Records/Properties';
 import { messageOf } from '../../Common/Unknown';
 import type { AppWindow } from '../../Platform/Shell';
 import type { Program } from '../Program';
-import { fieldsOf, logger, ServiceOf, textOf } from './RequestHandlersShared';
+import { fieldsOf, logger, textOf } from './RequestHandlersShared';
 
 /** The main window's property map arrives in parts, each after the answer to the one before: for the export and for reports. */
 
@@ -111,7 +111,7 @@ export function RegisterMapHandlers(program: Program): void {
     });
 
     HandleParts(program, BrokerNames.EVENT_MAIN_GENERATE_REPORTS, (_, from) => {
-        const reports = ServiceOf(program, 'reports');
+        const reports = program.services.reports;
         const map: PropertyMapRecord = {};
         return {
             take: entries => void Object.assign(map, entries),

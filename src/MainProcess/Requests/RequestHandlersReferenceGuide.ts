@@ -3,7 +3,7 @@ import { loggerObj } from '../../Common/Host/Logger';
 import { isLogLevel } from '../../Common/LogLine';
 import type { MessageListener } from '../../Platform/Shell';
 import type { Program } from '../Program';
-import { BringMainWindowForward, fieldsOf, ListenOrTell, ServiceOf, textOf } from './RequestHandlersShared';
+import { BringMainWindowForward, fieldsOf, ListenOrTell, textOf } from './RequestHandlersShared';
 
 const guideLogger = loggerObj.child({ label: 'ReferenceGuide' });
 const MAX_LOGGED_LENGTH = 2000;
@@ -14,16 +14,16 @@ export function RegisterReferenceGuideHandlers(program: Program): void {
     ListenOrTell(program, BrokerNames.EVENT_REFERENCE_GUIDE_OPEN, 'Failed to open the Reference Guide', payload => {
         const { path, anchor } = fieldsOf(payload);
         const topic = payload == null ? null : { path: textOf(path), anchor: textOf(anchor) };
-        return ServiceOf(program, 'referenceGuide').Open(topic);
+        return program.services.referenceGuide.Open(topic);
     });
 
     /** Other windows have no business on these channels. */
     const fromGuide = (listener: (payload: unknown) => void): MessageListener => {
-        return (from, payload) => void (services.referenceGuide?.IsGuideSender(from) && listener(payload));
+        return (from, payload) => void (services.referenceGuide.IsGuideSender(from) && listener(payload));
     };
     shell.listen(
         BrokerNames.EVENT_REFERENCE_GUIDE_READY,
-        fromGuide(() => services.referenceGuide?.OnReady()),
+        fromGuide(() => services.referenceGuide.OnReady()),
     );
     shell.listen(
         BrokerNames.EVENT_REFERENCE_GUIDE_FOCUS_BRINDOR,

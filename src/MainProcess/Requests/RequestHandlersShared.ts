@@ -4,7 +4,6 @@ import { messageOf } from '../../Common/Unknown';
 import type { AppWindow } from '../../Platform/Shell';
 import { NotifyUser } from '../Notify';
 import type { Program } from '../Program';
-import { NOT_AVAILABLE, type ProgramServices } from '../Services';
 
 export const logger = loggerObj.child({ label: 'Main' });
 
@@ -12,16 +11,6 @@ export const logger = loggerObj.child({ label: 'Main' });
 export const fieldsOf = (sent: unknown): Record<string, unknown> => Object(sent) as Record<string, unknown>;
 
 export const textOf = (sent: unknown): string => (typeof sent === 'string' ? sent : '');
-
-/** A part that this version has not got fails with the sentence for the user. */
-export function ServiceOf<Name extends keyof ProgramServices>(
-    { services }: Program,
-    name: Name,
-): NonNullable<ProgramServices[Name]> {
-    const service = services[name];
-    if (!service) throw new Error(NOT_AVAILABLE[name]);
-    return service;
-}
 
 /** Takes messages that get no answer: when the work fails, the user reads why in the main window. */
 export function ListenOrTell(

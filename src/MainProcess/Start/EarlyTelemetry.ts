@@ -7,15 +7,14 @@ import { WaitAtMost } from '../../Common/WaitAtMost';
 
 const logger = loggerObj.child({ label: 'Main' });
 
-export type TelemetryOutcome = 'sent' | 'timeout' | 'failed' | 'not started';
+export type TelemetryOutcome = 'sent' | 'timeout' | 'failed';
 
 /** Sends the session report while the windows close. The limit ends only the waiting. Never fails. */
 export async function StartEarlySessionTelemetry(
-    telemetry: SessionTelemetry | undefined,
+    telemetry: SessionTelemetry,
     stats: Stats,
     reason: string,
 ): Promise<TelemetryOutcome> {
-    if (!telemetry) return 'not started';
     const limitMs = ReadEnvDuration('MAIN_EARLY_SESSION_TELEMETRY_TIMEOUT_MS', 2000, 500, logger);
     const devices = stats.Get(['Telemetry', 'NetworkCatch']);
     try {

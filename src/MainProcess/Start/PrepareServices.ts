@@ -17,11 +17,11 @@ export async function PrepareServices({ services, dialogs }: Program, sampling: 
     };
     // No window waits for it: the system may ask the user to unlock its key store.
     void trying('Could not unlock the Push-to-Cloud tokens', async () => {
-        await services.cloudPush?.UnlockProtectedState();
-        services.cloudPush?.StartIfConfigured();
+        await services.cloudPush.UnlockProtectedState();
+        services.cloudPush.StartIfConfigured();
     });
     sampling.StartRendererMemorySampling();
     void CheckBacnetIpPortAtStartup(dialogs);
     PruneUnusedBacnetScPackages();
-    await trying('Failed to initialize Cloudflare updater service', () => services.updates?.InitializeCloudflareAutoUpdater());
+    await trying('Failed to initialize Cloudflare updater service', () => services.updates.InitializeCloudflareAutoUpdater());
 }
