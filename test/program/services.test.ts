@@ -19,8 +19,8 @@ async function watchInternet({ computer }: Driver): Promise<() => string> {
 }
 
 async function openPage({ main }: Driver, name: string) {
-    await main.getByRole('toolbar').getByRole('button', { name: 'Settings', exact: true }).click();
     const dialog = main.getByRole('dialog', { name: 'Settings' });
+    if (!(await dialog.isVisible())) await main.getByRole('button', { name: 'Settings', exact: true }).click();
     await dialog.locator('.k-nav-item').filter({ hasText: name }).click();
     return dialog;
 }
@@ -68,12 +68,32 @@ it.runIf(canIsolate)(
     240_000,
 );
 
-it.runIf(canIsolate)('asks nobody on the internet for anything, unless the build names services', async () => {
-    const program = await StartProgram();
-    const seen = await watchInternet(program);
-    await program.restart();
-    expect(await program.quit()).toBe(0);
-    (await program.computer.namespace.bind('0.0.0.0', 0)).send('a question', 53, '10.47.0.1');
-    await until('the watcher sees a question', () => seen().includes(' DNS '));
-    expect(seen().trim().split('\n')).toHaveLength(1);
-});
+const UNNAMED = 'this build names no such service';
+
+it.runIf(canIsolate)(
+    'asks nobody on the internet for anything, whatever is pressed, unless the build names services',
+    async () => {
+        const program = await StartProgram();
+        const seen = await watchInternet(program);
+        await program.restart();
+        const press = async (page: string, role: 'button' | 'link', name: string) =>
+            (await openPage(program, page)).getByRole(role, { name }).click();
+        const reads = (text: string) => program.main.getByText(text).filter({ visible: true }).first().waitFor();
+        await press('About', 'button', 'Check for Updates');
+        await reads('Update check failed');
+        await press('Contact us', 'button', 'Submit Feedback');
+        await reads(`Please retry or email support@quorvane.invalid. Error: ${UNNAMED}`);
+        await press('Push to Cloud', 'button', 'Sign in to cloud.quorvane.invalid');
+        await reads(UNNAMED);
+        for (const link of ['support@quorvane.invalid', 'Contact support']) await press('Contact us', 'link', link);
+        await program.main.keyboard.press('Escape');
+        await program.main.getByRole('button', { name: 'Open notifications (2)' }).click();
+        await reads(`The address can't be opened: ${UNNAMED}`);
+        expect([await program.quit(), program.opened()]).toEqual([0, []]);
+
+        (await program.computer.namespace.bind('0.0.0.0', 0)).send('a question', 53, '10.47.0.1');
+        await until('the watcher sees a question', () => seen().includes(' DNS '));
+        expect(seen().trim().split('\n')).toHaveLength(1);
+    },
+    240_000,
+);
