@@ -97,11 +97,11 @@ export class Driver {
     /** Of all runs on these documents. */
     log = (name?: string) => this.process.log(name);
     logged = (text: string) => this.process.logged(text);
-    /** The log's errors and warnings. */
+    /** The log's errors and warnings, but for what a build without services says at each start. */
     logProblems = () =>
         this.log()
             .split('\n')
-            .filter(line => /^.{0,40}\b(error|warn)\b/i.test(line));
+            .filter(line => /^.{0,40}\b(error|warn)\b/i.test(line) && !line.includes('this build names no such service'));
 
     /** Waits until that window is there. */
     page(name: WindowName): Promise<Page> {
