@@ -38,21 +38,32 @@ async function heapOf(page: Page): Promise<number> {
     return usedSize / MB;
 }
 
+function pointsOf({ services }: Driver): number {
+    const { data = {} } = JSON.parse(String(services?.requestsTo('/api/telemetry').at(-1)?.body ?? '{}')) as {
+        data?: Record<string, object>;
+    };
+    return Object.values(data).reduce((sum, objects) => sum + Object.keys(objects).length, 0);
+}
+
 const residentOf = (id = 0) => (Number(/VmRSS:\s*(\d+)/.exec(readFileSync(`/proc/${id}/status`, 'utf8'))?.[1]) * 1024) / MB;
 
-/** The real program polls a thousand objects every second, with ten full traces on the graph and a user who clicks. */
+/** The real program polls a thousand objects every second and pushes them to the cloud, with ten full traces on the graph and a user who clicks. */
 const benchmark: Benchmark = async load => {
     if (!canIsolate) return [];
     const [devices, phaseMs] = load === 'full' ? [20, 60_000] : [1, 1000];
     let polls = 0;
     const value = () => () => 20 + Math.sin(++polls / 7777);
-    const program = await Driver.start({ devices: Campus({ devices, objects: OBJECTS, value }) });
+    const program = await Driver.start({ devices: Campus({ devices, objects: OBJECTS, value }), services: true });
     try {
         const monitoredNetworkKeys = Array.from({ length: devices * OBJECTS }, (_, index) => {
             const device = 100_000 + Math.floor(index / OBJECTS);
             return `/IP/${program.site.device(device).address}/0//${device}/0/${(index % OBJECTS) + 1}`;
         });
         writeFileSync(join(program.documents, 'monitor_list.json'), JSON.stringify({ pollingRate: 1000, monitoredNetworkKeys }));
+        program.services?.answer('/api/telemetry', {});
+        const site = { siteId: 'a', name: 'A', mode: 'anonymous', registeredAt: '', token: 'a' };
+        const pushed = { savedSites: [site], activeSiteId: 'a', enabledKeys: monitoredNetworkKeys };
+        writeFileSync(join(program.documents, 'push_to_cloud.json'), JSON.stringify(pushed), { mode: 0o666 });
         await program.restart();
         const { main } = program;
         await main.getByRole('button', { name: 'Monitor List' }).click();
@@ -98,6 +109,13 @@ const benchmark: Benchmark = async load => {
                 figure: rate,
                 unit: 'a second',
                 ratio: rate / monitoredNetworkKeys.length,
+                yardstick: 'those watched',
+            },
+            {
+                name: 'points in each upload to the cloud',
+                figure: pointsOf(program),
+                unit: 'points',
+                ratio: pointsOf(program) / monitoredNetworkKeys.length,
                 yardstick: 'those watched',
             },
             { name: 'log written', figure: (program.log().length - logBefore) / seconds, unit: 'octets a second' },
