@@ -34,6 +34,7 @@ const benchmark: Benchmark = async load => {
             GetToken: () => 'token',
             GetData: () => BuildCloudData(changed(), new Map()),
             Upload: () => Promise.resolve(503),
+            NoteProblem: () => undefined,
         },
         { ...loggerObj, warn: () => undefined },
     );

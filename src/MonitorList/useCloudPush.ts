@@ -10,6 +10,8 @@ export function useCloudPush() {
     const isEnabled = ref(true);
     const isReady = ref(false);
     const siteHost = ref(new URL(CLOUD_SITE_BASE_URL).hostname);
+    /** Why what is switched on doesn't arrive. */
+    const problem = ref('');
     const enabledKeys = shallowRef<ReadonlySet<string>>(new Set());
     const isAvailable = computed(() => isEnabled.value && isReady.value);
 
@@ -19,6 +21,7 @@ export function useCloudPush() {
         isReady.value = state.activeSite !== null;
         siteHost.value = new URL(state.frontendBaseUrl).hostname;
         enabledKeys.value = new Set(state.enabledKeys);
+        problem.value = state.enabledKeys.length > 0 ? state.problem : '';
     }
 
     useChannel(Channels(), BrokerNames.EVENT_FRONTEND_PUSH_TO_CLOUD_STATE, apply);
@@ -27,6 +30,7 @@ export function useCloudPush() {
     return {
         isAvailable,
         siteHost,
+        problem,
         disabledReason: computed(() =>
             isEnabled.value ? '' : 'Push to Cloud is disabled. Enable it in Settings → Push to Cloud.',
         ),

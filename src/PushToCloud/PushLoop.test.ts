@@ -16,12 +16,14 @@ function setUp() {
         /** An upload takes this long. */
         delayMs: 0,
         uploads: 0,
+        problem: '',
     };
     const loop = new PushLoop(
         {
             IsEnabled: () => site.isEnabled,
             GetToken: () => site.token,
             GetData: () => ({ device: { object: { value: ++site.value, _updatedAt: '' } } }),
+            NoteProblem: problem => void (site.problem = problem),
             async Upload(token, envelope) {
                 site.uploads++;
                 const status = site.answers.shift() ?? 200;
@@ -48,9 +50,10 @@ it('delivers after an outage what had to wait, in order and to the site it was m
     await pass(1);
     site.token = 'b';
     await pass(1);
-    expect(site.taken).toEqual([]);
+    expect([site.taken, site.problem]).toEqual([[], expect.stringContaining('ECONNREFUSED')]);
     await pass(2);
     expect(site.taken).toEqual(['b:4', 'a:1', 'a:2', 'b:3', 'b:5']);
+    expect(site.problem).toBe('');
 });
 
 it('drops what would be refused for ever, and waits with what may be taken later', async () => {

@@ -22,6 +22,8 @@ export interface PushSource {
     GetData(): CloudData | undefined;
     /** Answers the status; fails without one. */
     Upload(token: string, envelope: string): Promise<number>;
+    /** Hears after each push what the user should know; an empty text when it has arrived. */
+    NoteProblem(problem: string): void;
 }
 
 /** Such an upload would be refused again and again. */
@@ -60,15 +62,24 @@ export class PushLoop {
         const data = token && this.source.GetData();
         if (!data) return;
         const envelope = JSON.stringify({ _clientTime: new Date().toISOString(), _version: 1, data });
+        let reason: string;
         try {
             const status = await this.source.Upload(token, envelope);
-            if (IsSuccess(status)) return await this.DrainBuffer();
-            if (status === 401 || status === 404)
+            if (IsSuccess(status)) {
+                this.source.NoteProblem('');
+                return await this.DrainBuffer();
+            }
+            if (status === 401 || status === 404) {
+                this.source.NoteProblem('The cloud service no longer takes values for this site. Register it again.');
                 return this.logger.warn(`Telemetry push rejected (${status}). Site needs re-registration.`);
-            this.logger.warn(`Telemetry push got HTTP ${status}, buffering snapshot`);
+            }
+            reason = `HTTP ${status}`;
+            this.logger.warn(`Telemetry push got ${reason}, buffering snapshot`);
         } catch (error) {
-            this.logger.warn(`Telemetry push network failure, buffering: ${messageOf(error)}`);
+            reason = messageOf(error);
+            this.logger.warn(`Telemetry push network failure, buffering: ${reason}`);
         }
+        this.source.NoteProblem(`The values can't be delivered, and are kept to be sent later (${reason}).`);
         this.EnqueueBuffer({ snapshot: deflateSync(envelope), token });
     }
 

@@ -16,6 +16,7 @@ import { StateStore } from './StateStore';
 import type { Encryption, SiteRecord } from './tokenStorage';
 
 const DEFAULT_SITE_NAME = 'BACnet Brindor Site';
+const TOKEN_UNREADABLE = "The site's token can't be read. Unlock the system's key store, or register the site again.";
 
 /** What the build says, or else the environment. */
 const placesOfBuild = () => ({
@@ -44,6 +45,7 @@ export class PushToCloud {
     private readonly listeners = new Set<(state: CloudPushState) => void>();
     private remoteSites: RemoteSite[] = [];
     private waitingLogin?: AbortController;
+    private deliveryProblem = '';
 
     constructor(
         openEncryption: () => Promise<Encryption>,
@@ -59,6 +61,7 @@ export class PushToCloud {
                 GetToken: () => this.GetActiveSite()?.token,
                 GetData: () => this.buildData(),
                 Upload: (token, envelope) => this.api.UploadValues(token, envelope),
+                NoteProblem: problem => this.noteProblem(problem),
             },
             logger,
         );
@@ -88,6 +91,7 @@ export class PushToCloud {
             lastSiteName: lastSiteName || active?.name || '',
             enabledKeys: [...this.enabledKeys],
             cloudSiteUrl: this.GetCloudSiteUrl(),
+            problem: !isEnabled || !active ? '' : active.token ? this.deliveryProblem : TOKEN_UNREADABLE,
         };
     }
 
@@ -174,6 +178,7 @@ export class PushToCloud {
         const site = state.savedSites.find(saved => saved.siteId === siteId);
         if (siteId && !site) throw new Error('Site not found in local store');
         state.activeSiteId = site?.siteId ?? null;
+        this.deliveryProblem = '';
         if (site) state.lastSiteName = site.name;
         else this.loop.Stop();
         this.saveAndNotify();
@@ -214,6 +219,12 @@ export class PushToCloud {
 
     private RecordDeviceName(instance: number | false, name: string): void {
         if (instance !== false && name.trim()) this.deviceNames.set(instance, name.trim());
+    }
+
+    private noteProblem(problem: string): void {
+        if (problem === this.deliveryProblem) return;
+        this.deliveryProblem = problem;
+        this.NotifyListeners();
     }
 
     private buildData() {

@@ -81,6 +81,7 @@ it.runIf(canIsolate)(
         const delivered = pushes().length;
         const failures = () => program.log().split('Telemetry push network failure, buffering').length - 1;
         await until('two uploads wait', () => failures() === 2, 40_000);
+        await list.getByText("The values can't be delivered, and are kept to be sent later").waitFor();
         site.device(1001).object('analog-input 2').set('present-value', 30.5);
         await card(list, 'Return Air Temp').getByText('30.5').waitFor();
         await services.comeBack();

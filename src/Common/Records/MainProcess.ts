@@ -41,6 +41,8 @@ export interface CloudPushState {
     lastSiteName: string;
     enabledKeys: string[];
     cloudSiteUrl: string;
+    /** For the user: why the values don't reach the active site. Empty while they do. */
+    problem: string;
 }
 
 export interface ReferenceTopic {

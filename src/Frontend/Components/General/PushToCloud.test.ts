@@ -20,6 +20,7 @@ const STATE: CloudPushState = {
     lastSiteName: 'Site a',
     enabledKeys: [],
     cloudSiteUrl: '',
+    problem: '',
 };
 
 const refuse = (error: string): CloudPushOutcome => ({ ok: false, error });

@@ -16,6 +16,7 @@ const NOTHING_YET: CloudPushState = {
     lastSiteName: '',
     enabledKeys: [],
     cloudSiteUrl: '',
+    problem: '',
 };
 
 /** The cloud push as the main process reports it, and what the user does to it. */
