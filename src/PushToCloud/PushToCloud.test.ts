@@ -58,6 +58,7 @@ it('keeps a token through a start at which the key store stays closed, and what 
     push.ToggleKey(KEYS[1], false);
     expect(file()).toMatchObject({ enabledKeys: [KEYS[0]], savedSites: [{ tokenEncrypted: expect.any(String) as string }] });
     expect(push.GetPublicState().cloudSiteUrl).toBe(`${services.address}/sites/a%2Fb`);
+    expect(JSON.stringify(push.GetPublicState())).not.toMatch(/token of|Encrypted/);
     push.RecordValue(KEYS[0], {});
     push.StartIfConfigured();
     await vi.waitFor(() => expect(services.requestsTo('/api/telemetry')[0]).toBeDefined());
