@@ -1,4 +1,7 @@
 import { expect, it } from 'vitest';
+import { PropertyNumber } from '../../src/BACnetClient/hosted/objects/Names';
+import type { PacketNode } from '../../src/Common/Packet';
+import { isRecord } from '../../src/Common/Unknown';
 import {
     FormOfNewObject,
     FormOfObject,
@@ -9,7 +12,7 @@ import {
 import type { HostedDevice } from '../../src/Frontend/Components/VirtualDevices/useVirtualDevices';
 import { CheckEditable, CheckObjectValues, ToEditable } from '../../src/Frontend/Components/VirtualDevices/VirtualObjectValues';
 import { StartTestClient } from '.';
-import { VirtualDevicesOf } from './VirtualDevices';
+import { PeerOf, VirtualDevicesOf } from './VirtualDevices';
 
 async function editor() {
     const client = await StartTestClient([{ instance: 9 }]);
@@ -17,11 +20,35 @@ async function editor() {
     const { objectTypes } = await virtual.result({ action: 'describeObjectTypes' });
     const offerOf = (objectType: string) => objectTypes!.types[objectType]!;
     const deviceAt = (instance: number) => virtual.device(instance) as HostedDevice;
-    return { virtual, objectTypes: objectTypes!, offerOf, deviceAt };
+    const peer = PeerOf(client, () => virtual.state().simulation.networkInStack!);
+    return { virtual, peer, objectTypes: objectTypes!, offerOf, deviceAt };
 }
 
-it('adds an object of every type as the form shows it', async () => {
-    const { virtual, objectTypes, offerOf, deviceAt } = await editor();
+const plain = (text: unknown) => (String(text).trim() === '' ? '' : String(Number.isNaN(Number(text)) ? text : Number(text)));
+
+/** The numbers and texts that a form value shows, in their order. */
+function shown(value: unknown): string[] {
+    if (Array.isArray(value)) return value.flatMap(shown);
+    if (!isRecord(value)) return [plain(value)].filter(Boolean);
+    if (value.use === false || value.empty === true) return [];
+    if (typeof value.object !== 'string')
+        return Object.entries(value).flatMap(([key, each]) => (/empty|choice/.test(key) ? [] : shown(each)));
+    return [...value.object.split(':').map(plain), ...shown([value.propertyIdentifier ?? '', value.arrayIndex ?? ''])];
+}
+
+/** The same of what a peer has read. */
+function served(node: unknown): string[] {
+    if (Array.isArray(node)) return node.flatMap(served);
+    if (!isRecord(node)) return [];
+    if (node._datatype === undefined) return Object.values(node).flatMap(served);
+    const parts = ['_yearFull', '_month', '_day', '_weekday', '_hour', '_minute', '_second', '_hundredthSeconds'];
+    const fields = [...parts, '_objectType', '_objectInstance'].flatMap(part => node[part] ?? []);
+    const text = node._value ?? String(node._text ?? '').replace(/^b(?=[01]*$)/, '');
+    return (fields.length > 0 ? fields : [text]).map(plain).filter(Boolean);
+}
+
+it('adds an object of every type as the form shows it, and as a peer then reads it', async () => {
+    const { virtual, peer, objectTypes, offerOf, deviceAt } = await editor();
     const id = await virtual.add(7);
     const isSimulated = (type: string) => offerOf(type).simulationFamily !== null;
     // Those that must name another object come last.
@@ -36,6 +63,14 @@ it('adds an object of every type as the form shows it', async () => {
         expect([objectType, await virtual.result(ObjectRequest(id, form, offer))]).toMatchObject([objectType, { ok: true }]);
         const added = deviceAt(7).objects.find(object => object.objectType === objectType)!;
         expect(FormOfObject(added, offer)).toEqual(form);
+        const objectIdentifier = { type: offer.objectTypeValue!, instance: 3 };
+        const read = async (name: string) => {
+            const answer = await peer.ask(7, 'readProperty', { objectIdentifier, propertyIdentifier: PropertyNumber(name) });
+            return served((answer as PacketNode).PropertyValue);
+        };
+        expect([objectType, ...(await read('object-name'))]).toEqual([objectType, form.name]);
+        for (const { name } of ObjectRows(form, offer))
+            expect([objectType, name, await read(name)]).toEqual([objectType, name, shown(form.values[name])]);
     }
 });
 
