@@ -44,7 +44,8 @@ async function reach(control: Locator): Promise<void> {
             const focused = element.ownerDocument.activeElement;
             if (element.closest('label, button, a, input')?.contains(focused)) return undefined;
             if (element.closest('[role=toolbar], [role=radiogroup], .k-segments')?.contains(focused)) return 'ArrowRight';
-            return element.closest('[role=grid]') === focused ? 'ArrowDown' : 'Tab';
+            const isRow = element.closest('[role=grid]') === focused || element.closest('nav')?.contains(focused);
+            return isRow ? 'ArrowDown' : 'Tab';
         });
         if (!key) return;
         await control.page().keyboard.press(key);

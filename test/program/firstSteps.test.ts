@@ -1,6 +1,7 @@
+import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { canIsolate, StartProgram, until, type Driver } from '.';
-import { Mouse } from './Hands';
+import { Keys, Mouse } from './Hands';
 import { ScanBar, ScanEnded } from './Scanning';
 
 const MOST_CLICKS = 12;
@@ -32,6 +33,29 @@ async function takeFirstSteps(program: Driver): Promise<number> {
     await ScanBar(program).waitFor();
     await ScanEnded(program);
     return clicks;
+}
+
+/** The virtual devices are there again, and are changed without a mouse. */
+async function editByKeys(main: Page): Promise<void> {
+    const form = main.getByRole('dialog').last();
+    const press = (name: string | RegExp, within: typeof form | typeof main = main) =>
+        Keys.press(within.getByRole('button', { name, exact: true }).first());
+    await press('Settings');
+    await press(/^Virtual devices/);
+    await main.getByText('Running', { exact: true }).waitFor();
+    await press(/^Show the objects of/);
+    await press(/^Add an object to/);
+    await Keys.type(form.getByRole('combobox', { name: 'Object type' }), 'Multi-state Value');
+    await main.keyboard.press('Enter');
+    await Keys.type(form.getByLabel('Object_Name'), 'Fan speed');
+    await Keys.type(form.getByLabel('Number_Of_States', { exact: true }), '4');
+    await main.keyboard.press('Enter');
+    await press('Edit Fan speed');
+    await form.getByLabel('State_Text, entry 4').waitFor();
+    await main.keyboard.press('Escape');
+    await press('Remove Fan speed');
+    await press('Remove object', form);
+    await main.getByRole('button', { name: 'Edit Fan speed' }).waitFor({ state: 'detached' });
 }
 
 it.runIf(canIsolate)(
@@ -90,10 +114,11 @@ it.runIf(canIsolate)(
         expect(program.consoleProblems).toEqual([]);
 
         await program.restart();
-        await button('Connect', program.main.getByRole('dialog')).click();
-        await button('Settings', program.main).click();
-        await button(/^Virtual devices/, program.main).click();
-        await program.main.getByText('Running', { exact: true }).waitFor();
+        await program.main.getByText('No network adapters were found on this computer.').waitFor();
+        await Keys.press(button('Connect', program.main.getByRole('dialog')));
+        await until('it is connected', () => program.log().split('BACnet network connected').length > 2);
+        await editByKeys(program.main);
+        expect(program.consoleProblems).toEqual([]);
     },
     240_000,
 );
