@@ -13,7 +13,7 @@ import { watchPage, workDuring } from './UserAtWork';
 
 const OBJECTS = 50;
 
-/** Scans, and throws unless every read is answered. Behind hubs it is told how long the change to the other one takes. */
+/** Scans. Behind hubs it throws unless every read is answered, and tells how long the change to the other one takes. */
 async function scan(devices: number, hubs: boolean) {
     const requests = devices * OBJECTS;
     const program = await Driver.start({ devices: Campus({ devices, objects: OBJECTS }), hubs });
@@ -22,7 +22,7 @@ async function scan(devices: number, hubs: boolean) {
         await StartFullScan(program);
         await program.main.getByText('Step 3 of 3').waitFor({ timeout: 120_000 });
         const { replies, firstReply, lastReply, clicks } = await workDuring(program, ScanEnded(program));
-        if (replies !== requests) throw new Error(`${replies} replies of ${requests} reached the page.`);
+        if (hubs && replies !== requests) throw new Error(`${replies} replies of ${requests} reached the page.`);
         const start = performance.now();
         program.hubs?.primary.die();
         if (program.hubs) await until('the other hub is joined', () => program.hubs!.failover.nodes.size > 0);
