@@ -1,8 +1,11 @@
 import { readFileSync } from 'node:fs';
 import { expect, it, onTestFinished } from 'vitest';
 import { canIsolate, StartProgram, until } from '.';
+import { BrokerNames } from '../../src/Common/BrokerNames';
 import { tsharkDecode } from '../../src/Platform/BACnetStack/testing/Tshark';
 import { Frames } from '../Packets';
+import { OpenCommands } from './CommandsWindow';
+import { Mouse } from './Hands';
 import { ScanEnded, StartFullScan } from './Scanning';
 
 const DISCONNECT_REQUEST = 8;
@@ -19,9 +22,16 @@ it.runIf(canIsolate)(
         const rows = (text: string) => main.getByRole('treeitem').filter({ hasText: text });
         const joined = (hub: typeof primary) => until('the program is at the hub', () => [...hub.nodes.values()][0], 60_000);
         const value = site.device(1001).object('analog-input 2');
+        const subscriptions = await program.listen(BrokerNames.EVENT_FRONTEND_COV_SUBSCRIPTIONS);
+        const notifications = () => subscriptions.at(-1)?.[0]?.notifications ?? 0;
+        /** In the pane, which reads it, in the monitor list, and by the device's own notification. */
         const shows = async (number: number) => {
+            const before = notifications();
             value.set('present-value', number);
             await main.locator('[data-hero]', { hasText: number.toFixed(2) }).waitFor({ timeout: 60_000 });
+            const list = await program.page('MonitorList');
+            await list.getByRole('article').getByText(String(number), { exact: true }).waitFor({ timeout: 60_000 });
+            await until('the device has notified', () => notifications() > before);
         };
 
         await joined(primary);
@@ -35,8 +45,15 @@ it.runIf(canIsolate)(
             expect(await rows(name).count(), name).toBe(2);
         }
 
-        await main.getByRole('searchbox').first().fill('Return Air Temp');
-        await rows('Return Air Temp').click();
+        const { open, chooseDevice, type, send } = await OpenCommands(program);
+        await open('Subscribe COV');
+        await chooseDevice(1001);
+        await type({ monitoredObjectType: 'Analog Input', monitoredObjectInstance: '2', lifetime: '600' });
+        await send();
+        await until('the subscription holds', notifications);
+        await Mouse.leave(main.getByRole('dialog'));
+        await Mouse.select(main, 'Return Air Temp');
+        await main.getByRole('button', { name: 'Add Object to Monitoring List' }).click();
         await main.getByRole('button', { name: 'Auto refresh', exact: true }).click();
         await shows(23);
         await primary.start();
