@@ -22,17 +22,21 @@ export function watchPage(expected: number): void {
     const notes: Notes = { replies: 0, firstReply: 0, lastReply: 0, clicks: [], reads: [], progressOff: 0, isStanding: false };
     let asked: { at: number } | undefined;
     let lastKey = '';
+    /** By device and instance. */
+    const read = new Set<number>();
     page.notes = notes;
     page.MessageChannels.on('frontend:ReceivedPacketAsJSON', ({ requestData: { parameters }, requestId }: PublishedReply) => {
         if (requestId === 'probe' && asked) {
             if (asked.at > 0) notes.reads.push(performance.now() - asked.at);
             asked = undefined;
         }
-        // The program's own device answers too.
-        if (parameters?._meta?.discoveryPhase !== 'properties' || !/\/1\d{5}\//.test(parameters.networkKey)) return;
+        // The program's own device answers too. An object that the user selects while its read still waits is read for him.
+        const { discoveryPhase, objectRead } = parameters?._meta ?? {};
+        const [, device, instance] = /\/(1\d{5})\/0\/(\d+)$/.exec(parameters?.networkKey ?? '') ?? [];
+        if (!device || !parameters || (discoveryPhase !== 'properties' && !objectRead)) return;
         notes.firstReply ||= performance.now();
         notes.lastReply = performance.now();
-        notes.replies++;
+        notes.replies = read.add(Number(device) * 1000 + Number(instance)).size;
         lastKey = parameters.networkKey;
     });
     page.ask = () => {
