@@ -76,9 +76,13 @@ describe('DescribeBroadcastDestination', () => {
         ['/MSTP/255/65535/', 'not the broadcast MAC 255'],
         ['/IP/192.0.2.10:47808/65535/', 'destination network 65535'],
         ['/IP/192.0.2.1:47808/0201/ff/120', 'on network 201, not the broadcast MAC FF'],
+        ['/IP/192.0.2.1:47808/201/FFFFFFFFBAC0', 'on network 201, not the broadcast MAC FFFFFFFFBAC0'],
+        ['/SC/wss%3A%2F%2Fhub/0/FFFFFFFFFFFF', 'not the broadcast MAC FFFFFFFFFFFF'],
+        ['/SC/wss%3A%2F%2Fhub/0/', "needs the device's MAC address"],
     ])('refuses %s', (key, reason) => expect(DescribeBroadcastDestination(key)).toContain(reason));
 
-    it.each(['/IP/192.0.2.1:47808/0/FF', '/IP/192.0.2.1:47808/201/05/120', '', null])('lets %s pass', key =>
-        expect(DescribeBroadcastDestination(key)).toBe(''),
+    it.each(['/IP/192.0.2.1:47808/0/FF', '/IP/192.0.2.1:47808/201/05/120', '/SC/wss%3A%2F%2Fhub/0/0A0B0C0D0E0F', '', null])(
+        'lets %s pass',
+        key => expect(DescribeBroadcastDestination(key)).toBe(''),
     );
 });

@@ -161,6 +161,9 @@ export function GetConfirmedApduMeta(
 export const NotABroadcastAddress = (address: string): string =>
     `A confirmed request needs one device's address, not the broadcast address ${address}. Pick a device, or enter its IP address and port.`;
 
+/** Of MS/TP; of BACnet/SC, and of BACnet/IP with any port. */
+const BROADCAST_MAC = /^FF(F{6}[\dA-F]{4})?$/i;
+
 /** Only one device can answer a confirmed request: the sentence that says why this key names more than one, else empty text. */
 export function DescribeBroadcastDestination(networkKey?: string | null): string {
     const [, type, connection = '', networkText, address = ''] = (networkKey ?? '').split('/');
@@ -177,8 +180,16 @@ export function DescribeBroadcastDestination(networkKey?: string | null): string
             "A confirmed request can't go to destination network 65535, the global broadcast. Use the device's network number, or 0 for the local network.",
         ],
         [
-            network > 0 && address.toUpperCase() === 'FF',
-            `A confirmed request needs one device's MAC address on network ${network}, not the broadcast MAC FF.`,
+            network > 0 && BROADCAST_MAC.test(address),
+            `A confirmed request needs one device's MAC address on network ${network}, not the broadcast MAC ${address.toUpperCase()}.`,
+        ],
+        [
+            type === 'SC' && BROADCAST_MAC.test(address),
+            "A confirmed request needs one device's MAC address, not the broadcast MAC FFFFFFFFFFFF. Pick a device, or enter its MAC address.",
+        ],
+        [
+            type === 'SC' && address === '',
+            "A confirmed request on BACnet/SC needs the device's MAC address as its Destination Address. Pick a device, or enter it.",
         ],
     ];
     return reasons.find(([applies]) => applies)?.[1] ?? '';

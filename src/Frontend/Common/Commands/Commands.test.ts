@@ -100,6 +100,8 @@ describe('the destination', () => {
         ],
         [{ networkType: 'MSTP', connectionString: 0 }, false, '/MSTP/0/0/'],
         [{ networkType: 'MSTP', connectionString: '255' }, false, '/MSTP/255/65535/'],
+        [{ networkType: 'SC', connectionString: 'hub' }, false, '/SC/hub/65535/'],
+        [{ networkType: 'SC', connectionString: 'hub', destinationAddress: '0A0B0C0D0E0F' }, false, '/SC/hub/0/0A0B0C0D0E0F'],
     ])('%j, to one device: %s', (form, toOneDevice, key) => {
         expect(EnvelopeToNetworkKey(Commands.BuildDestinationPickerEnvelope(form, { toOneDevice }))).toBe(key);
     });

@@ -39,8 +39,12 @@ export function BuildDestinationPickerDestination(
     const typed = String(state?.connectionString ?? '').trim();
     const everyone = String(ResolveBroadcastConnectionString(networkType, typed));
     const connectionString = broadcast || (typed === '' && !options.toOneDevice) ? everyone : typed;
+    // A network key takes bare digits; the field also takes what any hex field takes.
+    const dadr = toAllNetworks(state) ? '' : String(state?.destinationAddress ?? '').replace(/[\s:-]/g, '');
     // An address may be a router's: with the global network, every device behind it would carry the request out.
-    const toOneStation = options.toOneDevice || ![everyone, everyone.split(':')[0]].includes(connectionString);
+    const isAddressed =
+        networkType === 'SC' ? !broadcast && dadr !== '' : ![everyone, everyone.split(':')[0]].includes(connectionString);
+    const toOneStation = options.toOneDevice || isAddressed;
     const deviceInstance = ToDeviceInstance(options.deviceInstance);
     return {
         mode: broadcast ? 'broadcast' : 'address',
@@ -48,8 +52,7 @@ export function BuildDestinationPickerDestination(
         connectionString,
         ...(broadcast && { broadcastScope: 'local' }),
         dnet: ResolveDestinationNetwork(state, toOneStation ? LOCAL_NETWORK : GLOBAL_BROADCAST_NETWORK),
-        // A network key takes bare digits; the field also takes what any hex field takes.
-        dadr: toAllNetworks(state) ? '' : String(state?.destinationAddress ?? '').replace(/[\s:-]/g, ''),
+        dadr,
         ...(deviceInstance !== null && { deviceInstance }),
         hopCount: DEFAULT_HOP_COUNT,
     };
