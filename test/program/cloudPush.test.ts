@@ -1,10 +1,9 @@
 import { execFile } from 'node:child_process';
-import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { delimiter, join } from 'node:path';
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { promisify } from 'node:util';
 import type { Page } from 'playwright-core';
-import { expect, it, onTestFinished } from 'vitest';
+import { expect, it } from 'vitest';
 import { canIsolate, StartProgram, until } from '.';
 import { ScanEnded, StartFullScan } from './Scanning';
 import { REGISTRATION_SECRET } from './Services';
@@ -14,25 +13,10 @@ interface Envelope {
     data: Record<string, Record<string, { value: unknown }>>;
 }
 
-/** Stands in for the system's browser, and notes the address that it is given. */
-function NotingBrowser() {
-    const folder = mkdtempSync(join(tmpdir(), 'browser-'));
-    onTestFinished(() => rmSync(folder, { recursive: true }));
-    const [command, note] = [join(folder, 'xdg-open'), join(folder, 'address')];
-    writeFileSync(command, `#!/bin/sh\necho "$1" > ${note}\n`);
-    for (const path of [folder, command]) chmodSync(path, 0o777);
-    return {
-        PATH: `${folder}${delimiter}${process.env.PATH}`,
-        address: () => (existsSync(note) ? readFileSync(note, 'utf8').trim() : ''),
-    };
-}
-
 it.runIf(canIsolate)(
     'pushes what is switched on, catches up after an outage, goes on after a restart, and keeps its tokens to itself',
     async () => {
-        const browser = NotingBrowser();
-        const settings = { discoveryTimeout: 1 };
-        const program = await StartProgram({ services: true, settings, environment: { PATH: browser.PATH } });
+        const program = await StartProgram({ services: true, settings: { discoveryTimeout: 1 } });
         const { computer, site } = program;
         const services = program.services!;
         const button = (name: string) => program.main.getByRole('button', { name, exact: true });
@@ -66,8 +50,8 @@ it.runIf(canIsolate)(
         await expect.poll(() => values(pushes().at(-1)), { timeout: 20_000 }).toEqual(['Return_Air_Temp: 22.5', 'Occupied: 1']);
 
         await button('Sign in to localhost').click();
-        await until('the browser is opened', browser.address);
-        const port = new URL(browser.address()).searchParams.get('port');
+        await until('the browser is opened', () => program.opened().length > 0);
+        const port = new URL(program.opened()[0]!).searchParams.get('port');
         const callback = `http://127.0.0.1:${port}/callback?token=login-token`;
         const [command, ...options] = computer.namespace.command('curl', '--silent', callback);
         const { stdout } = await promisify(execFile)(command, options);

@@ -80,7 +80,7 @@ async function watchTheSupplyTemperature({ program, hand, airHandler, pane, dial
     }
     const list = await program.page('MonitorList');
     for (const name of ['Supply Air Temp', 'Supply Air Setpoint'])
-        await hand.press(list.getByRole('article').filter({ hasText: name }).getByRole('switch'));
+        await hand.press(list.getByRole('article').filter({ hasText: name }).getByRole('switch', { name: 'Add to graph' }));
     await shows(list, '2 objects · 2 graphed');
     airHandler.object('analog-input 1').set('present-value', 26.25);
     await press('Refresh', list);

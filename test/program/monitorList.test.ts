@@ -36,7 +36,8 @@ describe.runIf(canIsolate)('the monitor list', { timeout: 180_000 }, () => {
         await main.keyboard.press('Escape');
         await card(list, 'Return Air Temp').getByText('Poll 1s').waitFor();
 
-        for (const name of ['Return Air Temp', 'Flow Temp']) await card(list, name).getByRole('switch').click();
+        for (const name of ['Return Air Temp', 'Flow Temp'])
+            await card(list, name).getByRole('switch', { name: 'Add to graph' }).click();
         await list.getByText('7 objects · 2 graphed').waitFor();
         site.device(1001).object('analog-input 2').set('present-value', -3.25);
         await card(list, 'Return Air Temp').getByText('-3.25').waitFor();
