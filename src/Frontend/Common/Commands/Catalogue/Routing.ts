@@ -155,6 +155,8 @@ export const pages = Category(COMMAND_CATEGORIES.ROUTING, [
         'Asks routers which networks lie behind them.',
         [sections.ROUTER_QUERY],
         {
+            // Without a network to go to: routers answer it where they hear it.
+            defaultParameters: DEFAULT_LOCAL_BROADCAST_PARAMETERS,
             reply: 'An I-Am-Router-To-Network from each router',
         },
     ),

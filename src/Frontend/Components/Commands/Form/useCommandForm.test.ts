@@ -27,7 +27,8 @@ beforeEach(() => {
     ActiveNetworkType.value = 'IP';
     LocalDeviceInstances.value = [4001, 4002];
     deviceTree.Clear();
-    for (const key of [A, B, ROUTED, ON_MSTP, ON_HUB]) deviceTree.InsertDevice(key, Number(networkKeyDecoder.GetDeviceInstance(key)));
+    for (const key of [A, B, ROUTED, ON_MSTP, ON_HUB])
+        deviceTree.InsertDevice(key, Number(networkKeyDecoder.GetDeviceInstance(key)));
 });
 
 function Open(node: string, commandName?: string, parameterOverrides?: CommandForm) {
@@ -72,6 +73,7 @@ describe('where a request goes', () => {
         ["the node's route is not put behind another address", ROUTED, ['WhoIs', { broadcast: false }, { destinationNetworkBroadcast: true }, typed('10.0.0.12:47808'), 'ReadProperty'], `${B}/0/1`],
         ["the network's number is asked locally", ROUTED, ['ReadProperty', 'WhatIsNetworkNumber'], '/IP/255.255.255.255:47808/0'],
         ['even of a routed device', '', ['WhatIsNetworkNumber', chosen(ROUTED)], '/IP/10.0.0.1:47808/0'],
+        ['and so are the routers, for their networks', ROUTED, ['WhoIsRouterToNetwork'], '/IP/255.255.255.255:47808/0'],
         ['the BBMD pages share their address', A, ['ReadForeignDeviceTable', typed('10.0.0.9:47808'), 'ReadBroadcastDistributionTable'], '/IP/10.0.0.9:47808/0'],
         ['and keep it to themselves', A, ['ReadProperty', 'ReadForeignDeviceTable', typed('10.0.0.9:47808'), 'ReadProperty'], `${A}/0/1`],
         ['and take neither a routed device nor its router', '', ['ReadProperty', chosen(ROUTED), 'WriteBroadcastDistributionTable'], undefined],
