@@ -1,8 +1,10 @@
 import { mount } from '@vue/test-utils';
+import { createPinia, setActivePinia } from 'pinia';
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { effectScope, nextTick } from 'vue';
 import { Decode, Frames, messageCases } from '../../../../../test/Packets';
 import type { BACnetPacket } from '../../../../Common/Packet';
+import type { BrindorState } from '../../../../Common/Records/BrindorState';
 import type { ProcedureProgressMessage, ProcedureStatus } from '../../../../Common/Records/Procedures';
 import type { ScCertificateProgressMessage } from '../../../../Common/Records/ScCertificates';
 import type { TaskAction } from '../../../../Common/TaskActions';
@@ -10,6 +12,7 @@ import type { PropertyElement } from '../../../../Common/Tasks';
 import { EventNames } from '../../../bridge';
 import { FakeBridge } from '../../../bridge/testing';
 import { ClassifyOutcome } from '../../../Common/Commands';
+import { useBrindorStore } from '../../../stores/Brindor';
 import type { CommandResultEntry } from './CommandResultEntry';
 import { ExtractReadFileData, ExtractReplyTable } from './Extractors';
 import ResultCard from './ResultCard.vue';
@@ -119,6 +122,19 @@ describe('an acknowledgement after the timeout', () => {
         reply(DENIED, [write(2)]);
         expect(entry.status).toBe('failed');
     });
+});
+
+it.each([
+    ['SendWriteProperty failed.', null, "SendWriteProperty failed. The Brindor isn't connected to BACnet/IP."],
+    ['Failed to send message', 'BACnetMSTP', "Failed to send message. The Brindor isn't connected to BACnet/IP."],
+    ['SendWriteProperty failed.', 'BACnetIP', 'SendWriteProperty failed.'],
+    ['Missing required parameters: properties.', null, 'Missing required parameters: properties.'],
+] as const)('%s on %s reads: %s', (reason, activeTransport, shown) => {
+    setActivePinia(createPinia());
+    useBrindorStore().applyState({ brindor: {}, activeTransport } as BrindorState);
+    const { entry, result } = Sent(WRITE, [write(1)]);
+    result(reason);
+    expect(entry.reason).toBe(shown);
 });
 
 describe('the read after a write', () => {

@@ -1,4 +1,6 @@
 import { onScopeDispose, shallowReactive } from 'vue';
+import { networkKeyDecoder } from '../../../../Common/NetworkKey';
+import { NetworkOf } from '../../../../Common/Networks';
 import { PropertyResultsOf } from '../../../../Common/Packet';
 import type { AnyProgressMessage } from '../../../../Common/Records/Procedures';
 import type { ScCertificateProgressMessage } from '../../../../Common/Records/ScCertificates';
@@ -11,6 +13,7 @@ import { EventNames, MessageChannels } from '../../../bridge';
 import type { CommandExpectation, CommandForm } from '../../../Common/Commands';
 import { IsWriteAction } from '../../../Common/Commands/WriteActions';
 import { DescribeScCertificateFailure } from '../../../Common/Wording/SCCertificateFailure';
+import { useBrindorStore } from '../../../stores/Brindor';
 import { BuildAutoReadParameters, ElementIdentity, ElementOf, IsSameStation } from './AutoRead';
 import { AwaitsBbmdReply, IsBbmdReply } from './BbmdReplies';
 import type { CommandResultEntry } from './CommandResultEntry';
@@ -24,7 +27,16 @@ const AUTO_READ_DELAY_MS = 250;
 
 type ProcedureNews = Pick<AnyProgressMessage, 'requestId' | 'status' | 'reason' | 'timeStamp'>;
 
+/** All that the client knows when the stack has sent nothing. */
+const NOT_SENT = /^Send\w+ failed\b|^Failed to send/;
+
 export const GenerateRequestId = (): string => crypto.randomUUID();
+
+function explained(reason: string | undefined, { networkKey }: TaskParameters): string | undefined {
+    const network = NetworkOf(networkKeyDecoder.GetNetworkType(networkKey));
+    if (!reason || !NOT_SENT.test(reason) || !network || network.name === useBrindorStore().activeTransport) return reason;
+    return `${reason.replace(/\.?$/, '.')} The Brindor isn't connected to ${network.label}.`;
+}
 
 /** Follows every request of the commands window, by its id, for as long as the window is open. */
 export function useCommandResults() {
@@ -112,7 +124,7 @@ export function useCommandResults() {
     }
 
     function HandleCommandResult(result: CommandResult): void {
-        const { requestId, ok, invokeId, reason, timeStamp } = result;
+        const { requestId, ok, invokeId, timeStamp } = result;
         const takeVerdict = checks.get(requestId);
         checks.delete(requestId);
         if (takeVerdict) return takeVerdict(result);
@@ -123,6 +135,7 @@ export function useCommandResults() {
         if (ok && entry.elementReplies && entry.status === 'failed') return;
         // The first word of a procedure may come before the result of its start.
         if (ok && entry.procedure) return;
+        const reason = explained(result.reason, entry.payload);
         Object.assign(entry, { status: ok ? 'ok' : 'failed', procedure: undefined, invokeId, reason, resolvedAt: timeStamp });
     }
 
