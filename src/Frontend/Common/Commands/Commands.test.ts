@@ -124,6 +124,8 @@ describe('the payload', () => {
         ['SendWriteGroup', { destinationNetwork: 7 }, "A broadcast on one remote network isn't supported"],
         ['SendGetAlarmSummary', { connectionString: 'boiler' }, "don't make a destination"],
         ['SendGetAlarmSummary', { destinationNetwork: 65535 }, "can't go to destination network 65535"],
+        ['SendDisconnectConnectionToNetwork', { networkType: 'SC', connectionString: 'hub', dnet: 5 }, 'is for one device'],
+        ['SendReadForeignDeviceTable', { connectionString: '255.255.255.255' }, 'is for one device'],
         ['SendIAm', { deviceInstance: 12 }, "I-Am for 12. Choose one of this Brindor's own devices: 4001, 1001."],
         ['SendWhoIs', { deviceInstanceRangeLowLimit: '' }, 'or neither'],
         ['SendWriteXyColor', { objectType: '53', propertyIdentifier: 380 }, 'in its Present_Value'],

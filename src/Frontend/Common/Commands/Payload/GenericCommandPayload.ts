@@ -47,6 +47,11 @@ const showsObject = (page: CommandDefinition, form: Form, stem: string) =>
         ({ key, visibleWhen }) => key === `${stem}Instance` && MatchesVisibleWhen(visibleWhen, form),
     );
 
+function describeTooWide({ isConfirmedRequest, unicastOnly }: CommandDefinition, networkKey: string | undefined): string {
+    const reason = isConfirmedRequest || unicastOnly ? DescribeBroadcastDestination(networkKey) : '';
+    return reason && !isConfirmedRequest ? 'This message is for one device. Pick it, or enter its address.' : reason;
+}
+
 /** Turns a filled-in page into the task that carries it, or into the reason why it can't go yet. Clocks are read now. */
 export function BuildGenericCommandPayload(
     commandName: string,
@@ -74,7 +79,7 @@ export function BuildGenericCommandPayload(
         page.sendDisabledReason ||
         (hasConnection && !networkKey ? DescribeMissingNetworkKey(form, page.isConfirmedRequest) : '') ||
         page.crossFieldCheck?.(form, surroundings) ||
-        (page.isConfirmedRequest ? DescribeBroadcastDestination(networkKey) : '');
+        describeTooWide(page, networkKey);
     if (reason) return { canSend: false, reason, eventNameConstant, parameters };
     const complete = AttachNpduFieldsTheStackTakes(AttachConfirmedApduMeta(parameters, page, form), page, form);
     return { canSend: true, reason: '', eventNameConstant, parameters: complete };
