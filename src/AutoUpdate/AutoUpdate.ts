@@ -24,6 +24,8 @@ const LOOKUP_FAILURE_TEXT = new Map([
     ['busy', 'An update download is already in progress'],
 ]);
 
+const LINK_REFUSED = "The update manifest's download link was not accepted (not https on the update server or a Quorvane host): ";
+
 const autoUpdater = new Updater(FULL_VERSION);
 let keptConfiguration: UpdaterSettings | undefined;
 
@@ -120,10 +122,7 @@ export async function CheckForUpdates(): Promise<UpdateCheckResult> {
         logger.info(`Version server response: ${JSON.stringify(lookup.info)}`);
         const currentVersion = autoUpdater.getCurrentVersion();
         const url = CheckDownloadUrl(link, baseUrl);
-        if (link && !url) {
-            const rule = 'not https on the update server or a Quorvane host';
-            logger.warn(`The update manifest's download link was not accepted (${rule}): ${link}`);
-        }
+        if (link && !url) logger.warn(LINK_REFUSED + link);
         const updateAvailable = autoUpdater.isNewer(currentVersion, version);
         return { updateAvailable, baseUrl, appName, currentVersion, version, file, url, sha256 };
     } catch (error) {

@@ -5,7 +5,7 @@ import { beforeEach, expect, it, vi } from 'vitest';
 import { OpenServices } from '../../test/program/OpenServices';
 import { isSigned, type NotedRequest, type PlayedAnswer } from '../../test/program/Services';
 import { appPaths } from '../Common/Host/Paths';
-import { queueFolderOf } from '../Platform/CloudClient';
+import { ResolveTelemetrySessionDirectory } from '../Platform/CloudClient';
 import { SubmitFeedback } from './Feedback';
 import { GetMachineIdentifier } from './MachineIdentifier';
 import { ResolveTelemetryConfiguration, SendSession } from './SessionTelemetry';
@@ -80,7 +80,7 @@ const DEVICES = {
     nothing: 1,
 };
 
-const waiting = () => readdirSync(queueFolderOf(ResolveTelemetryConfiguration().name));
+const waiting = () => readdirSync(ResolveTelemetrySessionDirectory(ResolveTelemetryConfiguration().name));
 
 it('sends the values of the devices without their addresses', async () => {
     const services = await OpenServices();
@@ -108,7 +108,7 @@ it('sends the values of the devices without their addresses', async () => {
 
 it('keeps the latest record that no service took, and none that one refused or that no service could get', async () => {
     const services = await OpenServices();
-    const folder = queueFolderOf(ResolveTelemetryConfiguration().name);
+    const folder = ResolveTelemetrySessionDirectory(ResolveTelemetryConfiguration().name);
     mkdirSync(folder, { recursive: true });
     writeFileSync(join(folder, 'notes.txt'), 'not ours');
     const waitingAfter = async (answer: PlayedAnswer) => {

@@ -9,7 +9,7 @@ import { messageOf } from '../Common/Unknown';
 import {
     IsUnnamedService,
     QUEUED_RECORD_ENDING,
-    queueFolderOf,
+    ResolveTelemetrySessionDirectory,
     Telemetry,
     type TelemetrySettings,
 } from '../Platform/CloudClient';
@@ -74,7 +74,7 @@ export async function BuildSessionTelemetryData(database: Record<string, unknown
 /** Deletes what earlier closes couldn't deliver, and answers how many records that were. */
 export async function PurgeQueuedTelemetryFiles({ name }: Pick<TelemetrySettings, 'name'>): Promise<number> {
     if (process.env.TELEMETRY_PURGE_QUEUED_ON_SEND?.toLowerCase() === 'false') return 0;
-    const folder = queueFolderOf(name);
+    const folder = ResolveTelemetrySessionDirectory(name);
     try {
         const files = (await readdir(folder)).filter(file => file.endsWith(QUEUED_RECORD_ENDING));
         for (const file of files) await rm(join(folder, file));

@@ -30,7 +30,7 @@ export interface Delivery {
 export const QUEUED_RECORD_ENDING = '.json.gz';
 
 /** Where records wait. "Documents" is the literal name, as for the program's own folder. */
-export const queueFolderOf = (name: string, { USERPROFILE, HOME } = process.env): string =>
+export const ResolveTelemetrySessionDirectory = (name: string, { USERPROFILE, HOME } = process.env): string =>
     join(USERPROFILE || HOME || process.cwd(), 'Documents', name, 'sessions');
 
 /** A service that is busy or that waited too long may take the same record later. */
@@ -54,7 +54,7 @@ export class Telemetry {
     /** The record is a file before it is sent: the program may end meanwhile. */
     async send(): Promise<Delivery> {
         if (!this.settings) throw new Error('The telemetry client was not configured');
-        const folder = queueFolderOf(this.settings.name);
+        const folder = ResolveTelemetrySessionDirectory(this.settings.name);
         const packed = await promisify(gzip)(JSON.stringify(this.record));
         this.record = {};
         await mkdir(folder, { recursive: true });
