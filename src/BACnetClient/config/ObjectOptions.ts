@@ -16,7 +16,7 @@ import {
     type ObjectDatabase,
     type ObjectEntry,
 } from '../hosted/objects/ObjectDatabase';
-import { IsOfEveryDevice } from '../hosted/objects/ObjectsOfEveryDevice';
+import { IsOfEveryDevice } from '../../Common/Records/ObjectsOfEveryDevice';
 import { IsWritableByPeer } from '../hosted/objects/ObjectState';
 import { IsHostedObjectType } from '../hosted/objects/ObjectTypes';
 import { ApplyPropertyChange } from '../hosted/objects/PropertyChange';

@@ -3,7 +3,7 @@ import { CheckIntrinsic } from '../hosted/objects/IntrinsicReporting';
 import { ObjectTypeNumber, PropertyNumber } from '../hosted/objects/Names';
 import { CheckObject } from '../hosted/objects/ObjectChecks';
 import { IsObjectDatabase, ObjectsOf, type ObjectDatabase, type ObjectEntry } from '../hosted/objects/ObjectDatabase';
-import { CONFIGURATION_FILE_INSTANCE } from '../hosted/objects/ObjectsOfEveryDevice';
+import { CONFIGURATION_FILE_INSTANCE } from '../../Common/Records/ObjectsOfEveryDevice';
 import { IsHostedObjectType } from '../hosted/objects/ObjectTypes';
 import { CheckStructure, IsStackObjectType } from '../hosted/objects/StackObjects';
 import { Done, Fail, type ChangeResult } from './ChangeResult';

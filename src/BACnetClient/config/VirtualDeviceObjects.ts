@@ -6,7 +6,7 @@ import { NotificationClassOf } from '../hosted/objects/IntrinsicReporting';
 import { ObjectTypeNumber } from '../hosted/objects/Names';
 import { CheckObject, References } from '../hosted/objects/ObjectChecks';
 import { ObjectNameInUse, ObjectsOf, ReplaceContents, type ObjectEntry } from '../hosted/objects/ObjectDatabase';
-import { CONFIGURATION_FILE_INSTANCE } from '../hosted/objects/ObjectsOfEveryDevice';
+import { CONFIGURATION_FILE_INSTANCE } from '../../Common/Records/ObjectsOfEveryDevice';
 import { IsStackObjectType, IsTableObjectType } from '../hosted/objects/ObjectTypes';
 import {
     ApplyIntrinsicOption,

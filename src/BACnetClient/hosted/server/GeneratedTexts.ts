@@ -1,5 +1,5 @@
 /** Texts of the two objects that every virtual device has without an entry in its table. */
-import { CONFIGURATION_FILE_INSTANCE, VIRTUAL_DEVICE_NETWORK_PORT_INSTANCE } from '../objects/ObjectsOfEveryDevice';
+import { CONFIGURATION_FILE_INSTANCE, VIRTUAL_DEVICE_NETWORK_PORT_INSTANCE } from '../../../Common/Records/ObjectsOfEveryDevice';
 import type { HostedDevice } from '../store/DeviceStore';
 import type { HostedProperty } from './HostedProperty';
 

@@ -3,7 +3,7 @@ import { MAX_FILE_BYTES } from '../../../Common/Records/ObjectStructures';
 import { messageOf, traceOf } from '../../../Common/Unknown';
 import type { VirtualDeviceConfiguration } from '../../config/ConfigurationFile';
 import { MAX_CONFIGURATION_FILE_BYTES } from '../../config/RestoreImage';
-import { CONFIGURATION_FILE_INSTANCE } from '../objects/ObjectsOfEveryDevice';
+import { CONFIGURATION_FILE_INSTANCE } from '../../../Common/Records/ObjectsOfEveryDevice';
 import type { BACnetStack, Clock } from '../../contracts';
 import { NumberIn } from '../objects/Names';
 import type { ObjectEntry } from '../objects/ObjectDatabase';

@@ -6,7 +6,7 @@ import type { VirtualDeviceConfiguration } from '../../config/ConfigurationFile'
 import { CREATABLE_OBJECT_TYPES } from '../objects/DeviceTemplates';
 import { NameIn, ObjectTypeNumber } from '../objects/Names';
 import type { ObjectDatabase } from '../objects/ObjectDatabase';
-import { CONFIGURATION_FILE_INSTANCE, VIRTUAL_DEVICE_NETWORK_PORT_INSTANCE } from '../objects/ObjectsOfEveryDevice';
+import { CONFIGURATION_FILE_INSTANCE, VIRTUAL_DEVICE_NETWORK_PORT_INSTANCE } from '../../../Common/Records/ObjectsOfEveryDevice';
 import { ConfigureSegmentation, OptionalServiceIds } from '../server/DeviceSetUp';
 import { AddHostedDeviceObjects, EnableLocalTime } from '../server/HostedObjects';
 import type { VirtualNetwork, VirtualNetworkOptions } from './VirtualNetwork';

@@ -1,5 +1,5 @@
 /** The two objects that every virtual device has by itself. They never stand in an object table. */
-import { OBJECT_TYPE } from '../../../Enumerations/Identifiers';
+import { OBJECT_TYPE } from '../../Enumerations/Identifiers';
 
 /** Backup and restore go through it. */
 export const CONFIGURATION_FILE_INSTANCE = 4194302;
