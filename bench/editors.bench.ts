@@ -73,6 +73,8 @@ const benchmark: Benchmark = async load => {
         const { main } = program;
         await program.logged('BACnet network connected');
         await FillTree(main, discovered, 49);
+        // Until the program has asked all of them whether they are still there.
+        await sleep(load === 'full' ? 10_000 : 0);
         const peer = await PeerAtWork(program, devices);
         await main.getByRole('button', { name: 'Settings', exact: true }).click();
         const pages: number[] = [];
