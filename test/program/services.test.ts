@@ -54,7 +54,9 @@ it.runIf(canIsolate)(
         services.answer('/feedback', { body: { ok: true } });
         await page.getByRole('button', { name: 'Submit Feedback' }).click();
         await page.getByText('Feedback submitted successfully. Thank you.').waitFor();
-        expect(await program.quit()).toBe(0);
+        await program.main.keyboard.press('Control+q');
+        await program.main.getByRole('button', { name: 'Skip and Exit' }).click();
+        expect(await program.process.ended).toBe(0);
 
         const [, feedback] = services.requestsTo('/feedback');
         const [session, ...others] = services.requestsTo('/telemetry');
