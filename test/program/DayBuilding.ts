@@ -1,4 +1,4 @@
-import { Analog, Restorable, SmallBuilding, type DeviceDescription } from '../site';
+import { Analog, PlayedFile, Restorable, Scrambled, SmallBuilding, type DeviceDescription } from '../site';
 
 export const AIR_HANDLER = 1001;
 export const LOSSY = 1004;
@@ -20,6 +20,10 @@ export const DayBuilding = (): DeviceDescription[] => [
     { instance: LOSSY, name: 'Car Park', loseEvery: 9, objects: sensors(20, 'Deck Temp') },
     { instance: DOUBLED, name: 'Fan Coil East', objects: sensors(2, 'East Temp') },
     { instance: DOUBLED, name: 'Fan Coil West', objects: sensors(2, 'West Temp') },
-    Restorable(CHILLER, { name: 'Chiller' }),
+    Restorable(CHILLER, {
+        name: 'Chiller',
+        // Each record fits into a frame of MS/TP.
+        objects: [PlayedFile(1, Scrambled(5000)), PlayedFile(2, [40, 0, 300].map(Scrambled))],
+    }),
     { instance: 1007, name: 'Heat Meter', delayMs: 400, objects: sensors(4, 'Riser Temp') },
 ];

@@ -3,11 +3,12 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Locator, Page } from 'playwright-core';
 import { describe, expect, it } from 'vitest';
-import { canIsolate, StartProgram, until, type Driver } from '.';
+import { canIsolate, until } from '.';
 import { AwaitsAcknowledgement, ContentOf, RaiseEvent, RecordValue } from '../site';
 import { AIR_HANDLER, CHILLER, DayBuilding, DOUBLED, LOSSY } from './DayBuilding';
 import type { Look } from './Driver';
 import { Keys, Mouse, TreeRow, type Hand } from './Hands';
+import { Links, type Link } from './Links';
 import { ReportsWritten } from './Reporting';
 import { ScanBar, ScanEnded } from './Scanning';
 
@@ -20,14 +21,15 @@ const button = (within: Page | Locator, name: string | RegExp) => within.getByRo
 const shows = (within: Page | Locator, text: string | RegExp) => within.getByText(text).first().waitFor();
 
 /** An engineer at the running program, and what there is to see. */
-function AtWork(program: Driver, hand: Hand, look: Look) {
+function AtWork(link: Link, hand: Hand, look: Look) {
+    const { program } = link;
     const { main } = program;
     main.context().setDefaultTimeout(PATIENCE_MS);
     const pane = main.getByRole('region', { name: 'Properties', exact: true });
     const dialog = main.getByRole('dialog');
     const press = (name: string | RegExp, within: Page | Locator = main) => hand.press(button(within, name));
     return {
-        ...{ program, hand, main, pane, dialog, press },
+        ...{ link, program, hand, main, pane, dialog, press },
         site: program.site,
         airHandler: program.site.device(AIR_HANDLER),
         drawer: main.getByRole('complementary', { name: 'Notifications' }),
@@ -49,9 +51,10 @@ function AtWork(program: Driver, hand: Hand, look: Look) {
 }
 type Work = ReturnType<typeof AtWork>;
 
-async function connectAndScan({ program, hand, main, pane, dialog, press, open, select, startScan, picture }: Work) {
+async function connectAndScan({ link, program, hand, main, pane, dialog, press, open, select, startScan, picture }: Work) {
     await press('Suggest a device instance');
-    await hand.press(main.getByLabel('Wireshark capture'));
+    await link.setUp(hand, dialog);
+    if (link.capture) await hand.press(main.getByLabel('Wireshark capture'));
     await picture('connect');
     await press('Connect', dialog);
     await shows(dialog, 'What you can do in this version');
@@ -91,8 +94,11 @@ async function watchTheSupplyTemperature({ program, hand, airHandler, pane, dial
     await select('Temp Log');
     await press('View log');
     await dialog.getByRole('row', { name: /^60 .* 27.5 Normal$/ }).waitFor();
-    await press('Load older records');
-    await shows(dialog, '60 records in the log, 60 shown');
+    const count = dialog.getByText(/60 records in the log, \d+ shown/);
+    for (let text = await count.innerText(); !text.includes('60 shown');) {
+        await press('Load older records');
+        text = await until('older ones have come', async () => [await count.innerText()].find(next => next !== text));
+    }
     await picture('trend');
     await hand.leave(dialog);
 }
@@ -150,9 +156,8 @@ async function changeFriday({ hand, airHandler, dialog, press, select, property,
     expect(days()).toEqual(before.with(4, before[4]!.replace('b413000000', 'b410000000')));
 }
 
-async function acknowledgeAnAlarm({ program, hand, main, airHandler, dialog, press, open, picture }: Work) {
-    const to = { address: `${program.computer.address}:47808` };
-    RaiseEvent(airHandler, 'analog-input 1', 'high-limit', { to, message: 'Supply air too warm' });
+async function acknowledgeAnAlarm({ link, hand, main, airHandler, dialog, press, open, picture }: Work) {
+    RaiseEvent(airHandler, 'analog-input 1', 'high-limit', { to: { address: link.address() }, message: 'Supply air too warm' });
     const counted = button(main.getByRole('toolbar'), /^Alarms/).filter({ hasText: '1' });
     await counted.waitFor();
     await open(/^Alarms/);
@@ -166,12 +171,25 @@ async function acknowledgeAnAlarm({ program, hand, main, airHandler, dialog, pre
     await hand.leave(dialog);
 }
 
-async function findTheSilentAndTheDoubled({ program, hand, site, main, pane, dialog, drawer, press, select, picture }: Work) {
+async function findTheSilentAndTheDoubled({
+    link,
+    program,
+    hand,
+    site,
+    main,
+    pane,
+    dialog,
+    drawer,
+    press,
+    select,
+    picture,
+}: Work) {
     site.device(SILENT).traits.silent = true;
     // Devices are polled only while the main window has the focus.
     await main.bringToFront();
     await press(/^Open notifications/);
-    await shows(drawer, `Duplicate device ID ${DOUBLED} detected`);
+    // A node of a hub takes a new address at will, so two addresses are no sign of two devices there.
+    if (link.capture) await shows(drawer, `Duplicate device ID ${DOUBLED} detected`);
     await shows(drawer, `Device: ${SILENT} isn't answering`);
     await picture('notifications');
     await press('Dismiss All');
@@ -196,9 +214,11 @@ async function findTheSilentAndTheDoubled({ program, hand, site, main, pane, dia
     if (await drawer.isVisible()) await hand.leave(drawer);
     await hand.leave(dialog);
 
-    const capture = join(program.documents, 'sessions', 'session.pcap');
+    if (!link.capture) return;
+    const { file, sender } = link.capture;
+    const capture = join(program.documents, 'sessions', file);
     const senders = (filter: string) => {
-        const lines = execFileSync('tshark', ['-r', capture, '-Y', filter, '-T', 'fields', '-e', 'ip.src'], { stdio: 'pipe' });
+        const lines = execFileSync('tshark', ['-r', capture, '-Y', filter, '-T', 'fields', '-e', sender], { stdio: 'pipe' });
         return new Set(lines.toString().split('\n').filter(Boolean));
     };
     expect(senders(`bacapp.unconfirmed_service == 0 && bacapp.instance_number == ${DOUBLED}`).size).toBe(2);
@@ -234,21 +254,23 @@ async function backUpAndRestore({ program, hand, site, main, dialog, press, open
     await hand.leave(dialog);
 }
 
-async function loseTheAdapter({ program, hand, site, main, dialog, drawer, press, startScan, picture }: Work) {
+async function loseTheNetwork({ link, program, hand, site, main, dialog, drawer, press, startScan, picture }: Work) {
     site.forget();
     await startScan();
     await until('the scan reads', () => site.asked('readPropertyMultiple', LOSSY).length > 0, PATIENCE_MS);
-    await program.computer.pullCable();
-    await shows(dialog, 'eth0 has lost its connection');
+    await link.cut();
+    await shows(link.loss ? dialog : main, link.loss ?? 'Not connected: these values');
     await picture('lost');
-    await program.computer.plugCable();
-    await press('Refresh', dialog);
-    await dialog.getByRole('row', { name: /Selected eth0/ }).waitFor();
-    await press('Connect', dialog);
-    await dialog.waitFor({ state: 'detached' });
-    await shows(drawer, 'Scan stopped before its end');
+    await link.mend();
+    if (link.loss) {
+        await press('Refresh', dialog);
+        if (link.returned) await dialog.getByRole('row', { name: link.returned }).waitFor();
+        await press('Connect', dialog);
+        await dialog.waitFor({ state: 'detached' });
+        await shows(drawer, 'Scan stopped before its end');
+    } else await ScanEnded(program);
     expect(await TreeRow(main, 'Chiller').locator('[data-tone=danger]').count()).toBe(0);
-    await hand.leave(drawer);
+    if (await drawer.isVisible()) await hand.leave(drawer);
     site.device(LOSSY).object('analog-input 20').set('object-name', 'Ramp Temp');
     await startScan();
     await ScanEnded(program);
@@ -270,8 +292,8 @@ async function writeTheReports({ program, site, drawer, open, picture }: Work) {
     expect(names.filter(name => !list.includes(name))).toEqual([]);
 }
 
-async function findAllAsItWas({ program, hand, main, dialog, press, open }: Work) {
-    await button(main, 'Recording a capture').waitFor();
+async function findAllAsItWas({ link, program, hand, main, dialog, press, open }: Work) {
+    if (link.capture) await button(main, 'Recording a capture').waitFor();
     await open('Settings');
     expect(await dialog.getByLabel('Max record count').inputValue()).toBe('5000');
     await hand.leave(dialog);
@@ -292,22 +314,24 @@ const STEPS = [
     acknowledgeAnAlarm,
     findTheSilentAndTheDoubled,
     backUpAndRestore,
-    loseTheAdapter,
+    loseTheNetwork,
     writeTheReports,
 ];
 
-/** Of the day's faults only the pulled cable is a matter for the log: itself, the scan that it ends, and replies that it held up. */
-const LINK_LOST = /The network adapter eth0 has lost its connection/;
+/** Of the day's faults only the lost network is a matter for the log; with the scan that it ends, and replies that it held up. */
 const AFTERMATH = /Discovery \S+ failed: The network connection ended|Could not find the request for the ComplexAckPDU/;
 
 describe.runIf(canIsolate)('a day on site', { timeout: 900_000 }, () => {
-    it.each<[string, Hand, Look]>([
-        ['by mouse', Mouse, { size: [1366, 768], theme: 'light' }],
-        ['by keyboard alone', Keys, { size: [1920, 1080], theme: 'dark' }],
-    ])('is worked through %s', async (_how, hand, look) => {
-        const program = await StartProgram({ devices: DayBuilding(), firstRun: true });
+    it.each<[keyof typeof Links, string, Hand, Look]>([
+        ['BACnet/IP', 'by mouse', Mouse, { size: [1366, 768], theme: 'light' }],
+        ['BACnet/IP', 'by keyboard alone', Keys, { size: [1920, 1080], theme: 'dark' }],
+        ['MS/TP', 'by mouse', Mouse, { size: [1366, 768], theme: 'dark' }],
+        ['BACnet/SC', 'by keyboard alone', Keys, { size: [1366, 768], theme: 'light' }],
+    ])('on %s is worked through %s', async (network, _how, hand, look) => {
+        const link = await Links[network]({ devices: DayBuilding(), firstRun: true });
+        const { program } = link;
         await program.screenshot(program.file('start.png'), look);
-        const work = AtWork(program, hand, look);
+        const work = AtWork(link, hand, look);
         for (const step of STEPS) {
             await step(work).catch(async (error: unknown) => {
                 await work.picture('failed');
@@ -315,12 +339,11 @@ describe.runIf(canIsolate)('a day on site', { timeout: 900_000 }, () => {
             });
         }
         await program.restart();
-        await findAllAsItWas(AtWork(program, hand, look));
+        await findAllAsItWas(AtWork(link, hand, look));
 
         expect(await program.quit()).toBe(0);
         expect(program.consoleProblems).toEqual([]);
-        const [first, ...later] = program.logProblems();
-        expect(first).toMatch(LINK_LOST);
-        expect(later.filter(line => !AFTERMATH.test(line))).toEqual([]);
+        const isExplained = (line: string) => link.logged.test(line) || AFTERMATH.test(line);
+        expect(program.logProblems().filter(line => !isExplained(line))).toEqual([]);
     });
 });

@@ -141,7 +141,8 @@ export class BacnetScAdapter implements NetworkAdapterContract {
     }
 
     GetGap(): 'short' | 'long' | undefined {
-        if (!this.config || this.pending || this.hubInUse) return undefined;
+        // A socket closes, or fills, a moment before its end is reported: what left the queue then would be lost.
+        if (!this.config || this.pending || this.hubInUse?.socket.canSend) return undefined;
         return this.isUp ? 'short' : 'long';
     }
 

@@ -51,10 +51,14 @@ export class HubSocket {
         return this.socket?.readyState === this.socket?.OPEN && this.socket !== undefined;
     }
 
-    /** False when the hub takes less than we have for it. */
+    /** False also when the hub takes less than we have for it. */
+    get canSend(): boolean {
+        return this.isOpen && this.socket!.bufferedAmount <= MAX_UNSENT_OCTETS;
+    }
+
     send(octets: Uint8Array): boolean {
-        if (!this.socket || !this.isOpen || this.socket.bufferedAmount > MAX_UNSENT_OCTETS) return false;
-        this.socket.send(octets);
+        if (!this.canSend) return false;
+        this.socket!.send(octets);
         return true;
     }
 
