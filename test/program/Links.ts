@@ -16,7 +16,7 @@ export interface Link {
     /** The capture's file and the field of a frame's sender in it. */
     readonly capture?: { file: string; sender: string };
     cut(): Promise<void>;
-    mend(): Promise<void>;
+    mend(): Promise<unknown>;
     /** The lines that the cut leaves in the log. */
     readonly logged: RegExp;
     /** What the Connect page says of the cut; without it the program comes back by itself. */
