@@ -59,7 +59,10 @@ it('keeps a token through a start at which the key store stays closed, and what 
     expect(file()).toMatchObject({ enabledKeys: [KEYS[0]], savedSites: [{ tokenEncrypted: expect.any(String) as string }] });
     expect(push.GetPublicState().cloudSiteUrl).toBe(`${services.address}/sites/a%2Fb`);
     expect(JSON.stringify(push.GetPublicState())).not.toMatch(/token of|Encrypted/);
+    const problems: string[] = [push.GetPublicState().problem];
+    push.Subscribe(({ problem }) => problems.push(problem));
     push.RecordValue(KEYS[0], {});
+    expect(problems).toEqual([expect.stringContaining('while the Monitor List is open'), '']);
     push.StartIfConfigured();
     await vi.waitFor(() => expect(services.requestsTo('/api/telemetry')[0]).toBeDefined());
     expect(services.requests.at(-1)?.headers.authorization).toBe('Bearer token of a/b');

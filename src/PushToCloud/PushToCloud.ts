@@ -26,6 +26,8 @@ const placesOfBuild = () => ({
     registrationSecret: OverrideEnv('PUSH_TO_CLOUD_REGISTRATION_SECRET') ?? DEFAULT_REGISTRATION_SECRET,
 });
 
+const NOTHING_READ = 'Nothing is sent yet: the chosen values are read only while the Monitor List is open.';
+
 const publicSite = ({ siteId, name, mode, registeredAt }: SiteRecord): CloudSite => ({ siteId, name, mode, registeredAt });
 
 function siteNameOf(given: string): string {
@@ -46,6 +48,8 @@ export class PushToCloud {
     private remoteSites: RemoteSite[] = [];
     private waitingLogin?: AbortController;
     private deliveryProblem = '';
+    /** The monitor list has been open since the start. */
+    private hasHeardValues = false;
 
     constructor(
         openEncryption: () => Promise<Encryption>,
@@ -91,7 +95,7 @@ export class PushToCloud {
             lastSiteName: lastSiteName || active?.name || '',
             enabledKeys: [...this.enabledKeys],
             cloudSiteUrl: this.GetCloudSiteUrl(),
-            problem: !isEnabled || !active ? '' : active.token ? this.deliveryProblem : TOKEN_UNREADABLE,
+            problem: this.problemOf(active),
         };
     }
 
@@ -215,10 +219,19 @@ export class PushToCloud {
             this.RecordDeviceName(networkKeyDecoder.GetDeviceInstance(networkKey), ExtractObjectName(item));
         if (this.store.state.isEnabled && this.IsKeyEnabled(networkKey))
             this.latestValues.set(networkKey, { item, capturedAt: new Date().toISOString() });
+        if (this.hasHeardValues) return;
+        this.hasHeardValues = true;
+        this.NotifyListeners();
     }
 
     private RecordDeviceName(instance: number | false, name: string): void {
         if (instance !== false && name.trim()) this.deviceNames.set(instance, name.trim());
+    }
+
+    private problemOf(active: SiteRecord | undefined): string {
+        if (!active || !this.store.state.isEnabled) return '';
+        if (!active.token) return TOKEN_UNREADABLE;
+        return this.enabledKeys.size > 0 && !this.hasHeardValues ? NOTHING_READ : this.deliveryProblem;
     }
 
     private noteProblem(problem: string): void {
