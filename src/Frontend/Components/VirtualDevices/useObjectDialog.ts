@@ -130,12 +130,12 @@ export function useObjectDialog(page: VirtualDevicesPage, { device, object }: Ex
             }),
         ),
     );
-    /** None while the chosen algorithm follows nothing: those of all virtual devices change with each of them. */
-    const simulationSources = computed(() => {
+    const isFollowing = computed(() => {
         const algorithm = page.objectTypes?.algorithms.find(({ key }) => key === form.value?.simulation.algorithm);
-        const isFollowing = algorithm?.parameters.some(({ kind }) => kind === 'object');
-        return isFollowing ? [...localSources.value, ...(remoteSources.value ?? [])] : [];
+        return !!algorithm?.parameters.some(({ kind }) => kind === 'object');
     });
+    /** Only while they are needed: those of all virtual devices change with each of them. */
+    const simulationSources = computed(() => (isFollowing.value ? [...localSources.value, ...(remoteSources.value ?? [])] : []));
     const OpenSources = () => void (remoteSources.value ??= RemoteSimulationSources(simulatedTypes.value ?? new Map()));
 
     const preview = shallowRef<(number | null)[] | null>(null);

@@ -199,7 +199,12 @@ export function useVirtualDevices() {
         });
     }
 
-    const typeLabels = computed(() => new Map(brindor.creatableObjectTypes.map(({ objectType, label }) => [objectType, label])));
+    /** The table comes again with each state. As long as it is the same, an open editor isn't drawn anew. */
+    const typeLabels = computed<ReadonlyMap<string, string>>(before => {
+        const types = brindor.creatableObjectTypes;
+        const isKnown = before?.size === types.length && types.every(({ objectType, label }) => before.get(objectType) === label);
+        return isKnown ? before : new Map(types.map(({ objectType, label }) => [objectType, label]));
+    });
     const ObjectTypeLabel = (objectType: string) => typeLabels.value.get(objectType) ?? TypeLabel(objectType);
 
     const SimulationLabel = (algorithm: string) =>
