@@ -59,6 +59,8 @@ async function typeText(page: Page, label: string): Promise<number[]> {
     return page.evaluate(() => (window as unknown as { keys: number[] }).keys);
 }
 
+const mostOf = (times: number[]) => times.toSorted((a, b) => a - b)[Math.floor(times.length * 0.9)]!.toFixed(0);
+
 const opened = (name: string, times: number[], allowed: number): BenchmarkResult[] => [
     bar(`${name}, first time`, times[0]!, 'ms', allowed),
     bar(`${name}, median`, median(times), 'ms', allowed),
@@ -98,7 +100,7 @@ const benchmark: Benchmark = async load => {
         return [
             ...opened('page opens', pages, OPEN_MS),
             ...opened('object dialog opens', dialogs, OPEN_MS),
-            bar('keystroke, worst', Math.max(...keys), 'ms', KEY_MS),
+            bar(`keystroke, worst (nine in ten within ${mostOf(keys)} ms)`, Math.max(...keys), 'ms', KEY_MS),
             bar(`sources of ${discovered} devices`, sources, 'ms', SOURCES_MS),
         ].map(result => ({ ...result, name: `${devices} virtual devices: ${result.name}` }));
     } finally {
