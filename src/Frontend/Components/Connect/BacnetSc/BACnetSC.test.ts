@@ -111,6 +111,8 @@ describe('the BACnet/SC settings', () => {
             timestamp: '',
         });
         await report('failed', 'Failed at step 3 of 7');
+        expect(page.text()).toContain('Connection failedNothing answered.');
+        expect(page.text()).toContain('Network state: failed | Failed at step 3 of 7');
         expect(page.get('[data-error-banner]').text()).toMatch(
             /^Stopped at: Reach the hub's port. Nothing answered.\s*What to do: Check the port./,
         );

@@ -1,11 +1,36 @@
 /** What the BACnet/SC page says of the certificates, and the report that is copied for support. */
 import type { BacnetScCertificateSummary, BacnetScStep } from '../../../../Common/Records/BacnetSc';
 import type { BACnetSCSettings } from '../../../../Common/Settings';
+import type { Tone } from '../../../../PageCommon/Kit';
 import { Plural } from '../../../Common/Wording/Words';
-import type { NetworkDiagnosticRecord } from '../../../stores/NetworkState';
+import type { NetworkDiagnosticRecord, NetworkStateRecord } from '../../../stores/NetworkState';
 
 const DAY_MS = 86_400_000;
 const REPORTED_DIAGNOSTICS = 40;
+
+const NOT_CONNECTED = 'Brindor is not currently connected to the BACnet/SC network.';
+const STATES: Record<string, { tone?: Tone; label: string; detail: string }> = {
+    connected: {
+        tone: 'success',
+        label: 'Connected',
+        detail: 'Brindor is currently connected to the BACnet/SC network.',
+    },
+    connecting: { tone: 'info', label: 'Connecting', detail: 'Brindor is trying to connect to the BACnet/SC network.' },
+    disconnecting: {
+        tone: 'info',
+        label: 'Disconnecting',
+        detail: 'Brindor is gracefully disconnecting from the BACnet/SC network.',
+    },
+    failed: { tone: 'danger', label: 'Connection failed', detail: NOT_CONNECTED },
+};
+
+/** Where the connection stands. A failure is told by the step on which it stopped, while the steps are known. */
+export function DescribeState(record: NetworkStateRecord | null, steps: readonly BacnetScStep[]) {
+    const state = STATES[record?.state.toLowerCase() ?? ''] ?? { label: 'Disconnected', detail: NOT_CONNECTED };
+    if (record?.state !== 'failed') return state;
+    const failed = steps.find(({ status }) => status === 'failed');
+    return { ...state, detail: failed?.detail || record.error?.message || state.detail };
+}
 
 /** One sentence, or ''. */
 export function CertificateVerdict(summary: BacnetScCertificateSummary | undefined): string {

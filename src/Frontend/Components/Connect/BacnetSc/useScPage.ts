@@ -9,6 +9,7 @@ import { BacnetScRoute, EventNames, FileDialogs, MessageChannels } from '../../.
 import { useBrindorStore } from '../../../stores/Brindor';
 import { useNetworkStateStore } from '../../../stores/NetworkState';
 import type { ConnectError, UpdateNetwork } from '../useConnectPage';
+import { DescribeState } from './DiagnosticsTexts';
 import { GetFileBrowseOptions, type FileProbes } from './FieldTexts';
 import { useConfigurationEditor } from './useConfigurationEditor';
 import { useKeyPassword } from './useKeyPassword';
@@ -102,7 +103,6 @@ export function useScPage({ settings, update, connect }: ScPageOptions) {
     /** In the words of the step that failed. Undefined: the user is asked for a password instead. */
     function explain(error: NetworkErrorInfo | null): ConnectError | undefined {
         const raw = error?.message || 'BACnet/SC reported an unknown connection error.';
-        note(`Network state: failed | ${raw}`, 'error');
         if (password.explain(raw, 'connect')) return undefined;
         const failed = steps.value.find(({ status }) => status === 'failed');
         if (!failed) return { summary: raw, message: '', raw };
@@ -195,6 +195,16 @@ export function useScPage({ settings, update, connect }: ScPageOptions) {
     }
 
     watch(
+        () => networkState.getNetworkState(SC),
+        record => {
+            if (!record) return;
+            const status = { connected: 'success', failed: 'error' } as const;
+            const reason = record.error ? ` | ${record.error.message}` : '';
+            note(`Network state: ${record.state}${reason}`, status[record.state as keyof typeof status] ?? 'info');
+        },
+        { flush: 'sync' },
+    );
+    watch(
         () => [settings().caCertificateFile, settings().clientCertificateFile, settings().clientPrivateKeyFile],
         () => void CheckFiles(),
         { immediate: true },
@@ -231,7 +241,14 @@ export function useScPage({ settings, update, connect }: ScPageOptions) {
         ChooseConfiguration,
         NewId,
         SubmitPassword,
-        hooks: { prepare: () => isReady('connect'), explain },
+        state: computed(() => DescribeState(networkState.getNetworkState(SC), steps.value)),
+        hooks: {
+            prepare(): Promise<boolean> {
+                note('Connect requested from the BACnet/SC settings page.');
+                return isReady('connect');
+            },
+            explain,
+        },
     });
 }
 
