@@ -234,7 +234,7 @@ describe.runIf(canIsolate)('certificates for the hub', () => {
         await press('Edit');
         const carried = program.file('carried.bacnetsc');
         await choose(carried, 'Save as a package…');
-        await connect().getByText('carried.bacnetsc').waitFor();
+        await connect().getByText('carried.bacnetsc', { exact: true }).waitFor();
         execFileSync('unzip', ['-t', carried]);
         const colleague = await StartProgram({ ...NOT_CONNECTED, hubs: false, beside: program, instance: 1235 });
         const there = AtHub(colleague);
