@@ -1,4 +1,5 @@
 /** Clocks, restarts, backups and text messages. */
+import { Plural } from '../../Wording/Words';
 import { BOUNDS, IsPresent, MAX_UINT16 } from '../../../../Common/taskParameters';
 import { IsChecked, IsNumberText, IsValueIn, type CommandForm } from '../Conditions';
 import { COMMAND_CATEGORIES } from '../Definitions';
@@ -93,7 +94,7 @@ function reinitializeWarning({ reinitializedStateOfDevice: state }: Readonly<Com
 function communicationWarning({ enableDisable, useTimeDuration, timeDuration }: Readonly<CommandForm>): string {
     const period =
         IsChecked(useTimeDuration) && IsNumberText(timeDuration)
-            ? `for ${Number(timeDuration)} minutes`
+            ? `for ${Plural(Number(timeDuration), 'minute')}`
             : 'until you send Enable';
     if (IsValueIn(enableDisable, [DCC_DISABLE])) return `The device stops answering almost everything ${period}.`;
     return IsValueIn(enableDisable, [DCC_DISABLE_INITIATION]) ? `The device stops sending messages of its own ${period}.` : '';
