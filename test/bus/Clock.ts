@@ -5,6 +5,7 @@ export interface Clock {
     at(time: number, run: () => void): () => void;
     /** This process was late a moment ago: what meets on the bus now may be its own doing. */
     hasStalled(): boolean;
+    noteStall(): void;
 }
 
 interface Plan {
@@ -25,6 +26,7 @@ export class VirtualClock implements Clock {
 
     now = () => this.time;
     hasStalled = () => false;
+    noteStall = () => undefined;
 
     at = (time: number, run: () => void) => {
         const plan = { time: Math.max(time, this.time), run };
@@ -61,6 +63,7 @@ export class RealClock implements Clock {
 
     now = () => performance.now() - this.lost;
     hasStalled = () => this.now() - (this.stalls.at(-1) ?? -Infinity) < RECOVERY_MS;
+    noteStall = () => void this.stalls.push(this.now());
 
     at = (time: number, run: () => void) => {
         const plan = { time: Math.max(time, this.now()), run };
@@ -86,7 +89,7 @@ export class RealClock implements Clock {
             this.planned.shift();
             if (late > STALL_MS) {
                 this.lost += late;
-                this.stalls.push(next.time);
+                this.noteStall();
             }
             next.run();
         }

@@ -10,6 +10,8 @@ import type { AdapterTraits } from './OurEnd';
 const TURNAROUND_OCTETS = 4;
 /** The line waits much longer for an answer to begin. */
 const LONGEST_WHOLE_MS = 100;
+/** So exactly do we know when a frame of the line began. */
+const JITTER_MS = 0.5;
 
 function frameLength(octets: Uint8Array): number {
     const data = (octets[5] ?? 0) * 256 + (octets[6] ?? 0);
@@ -67,11 +69,12 @@ export class PtyAdapter {
             else handOver();
         };
         let [unsent, freeAt] = [Buffer.alloc(0), 0];
-        // This process may be late to read: what the line has said one after the other doesn't overlap.
+        // What the line has said one after the other doesn't overlap, unless this process is late to read it.
         pty.stdout.on('data', (octets: Buffer) => {
             unsent = Buffer.concat([unsent, octets]);
             for (let length; (length = frameLength(unsent)) <= unsent.length; unsent = unsent.subarray(length)) {
                 const frame = unsent.subarray(0, length);
+                if (freeAt > bus.clock.now() + JITTER_MS) bus.clock.noteStall();
                 bus.clock.at(freeAt, () => {
                     // The line could not hear the frame that this process has played late: it must not harm it.
                     if (!bus.isBusy || !bus.clock.hasStalled()) bus.send('ours', frame);
