@@ -18,6 +18,8 @@ it.each<Case>([
     ['SendCancelSubscribeCOV', { ...monitored, monitoredObjectInstance: '' }, 'parameter: monitoredObjectInstance=.'],
     ['SendCreateObjectByType', { objectType: ' ' }, 'Invalid objectType: objectType must be an integer in range 0..65535'],
     ['SendCreateObjectByIdentifier', { ...property, objectInstance: '' }, 'objectInstance must be an integer in range'],
+    ['SendCreateObjectByType', { objectType: 1024 }, 'Invalid SendCreateObjectByType parameter: objectType=1024.'],
+    ['SendCreateObjectByIdentifier', { ...property, objectInstance: 4194304 }, 'parameter: objectInstance=4194304.'],
     ['SendAtomicWriteFile', file, 'fileDataHex must be whole bytes of hex, at most 1400 bytes.'],
     ['SendInitializeRoutingTable', { entries: [{ dnet: 5, portId: ' ' }] }, 'entries row 1 port ID: " " is not 0 to 255.'],
     [

@@ -24,20 +24,23 @@ function creation(name: string, readObject: (fields: TaskFields) => readonly [ty
     });
 }
 
+// The first refusals name the widths of the stack's arguments; an object identifier holds less.
+
 /** The device chooses the instance. */
 export const SendCreateObjectByType = creation('SendCreateObjectByType', fields => {
     const { objectType } = fields.given;
     fields.requireKey();
     fields.require(['objectType'], 'Missing required parameter: objectType.');
     RefuseIf(validateObjectIdentity(objectType, 0), reason => `Invalid objectType: ${reason}.`);
-    return [Number(objectType), CREATE_OBJECT_FLAGS_BY_TYPE, 0];
+    return [fields.number('objectType', BOUNDS.objectType), CREATE_OBJECT_FLAGS_BY_TYPE, 0];
 });
 
 export const SendCreateObjectByIdentifier = creation('SendCreateObjectByIdentifier', fields => {
     const { objectType, objectInstance } = fields.given;
     requireObject(fields);
     RefuseIf(validateObjectIdentity(objectType, objectInstance), reason => `Invalid objectType/objectInstance: ${reason}.`);
-    return [Number(objectType), CREATE_OBJECT_FLAGS_BY_IDENTIFIER, Number(objectInstance)];
+    const [type, instance] = fields.object();
+    return [type, CREATE_OBJECT_FLAGS_BY_IDENTIFIER, instance];
 });
 
 export const SendDeleteObject = ConfirmedAction('SendDeleteObject', {
