@@ -171,6 +171,20 @@ it('keeps a subscription over a renumbering, and notifies only after the write h
     expect(site.after(1)).toMatch(/device\W+8.*Real:21.5/);
 });
 
+it('judges a commandable object by the value that a peer makes it fall back to', () => {
+    const outOfRange = { lowLimit: 0, highLimit: 100 };
+    const valve = {
+        ...DefaultProperties('analog-output'),
+        BrindorOptions: { WritableProperties: ['relinquish-default'], Intrinsic: { notificationClass: 1, outOfRange } },
+    };
+    const { site, read, write } = OwnDeviceOnWire(7, { 'analog-output': { 1: valve } });
+    site.after(1);
+    expect(write('analog-output 1', 'relinquish-default', real(120))).toBe(OK);
+    vi.advanceTimersByTime(1);
+    site.after(1);
+    expect(read('analog-output 1', 'event-state')).toMatch(/highLimit/i);
+});
+
 describe('Network Ports', () => {
     it('follow their link: in service with the latest values, then out of service', async () => {
         const {

@@ -78,7 +78,9 @@ function store(objects: ObjectDatabase, at: HostedProperty, entry: ObjectEntry, 
     if (refusal) return refusal;
     Object.assign(entry, changes);
     log.debug(`Property updated. ${IdentifierText(at)}, value: ${JSON.stringify(entry[property])}`);
-    return { changed: Object.keys(changes) };
+    // While nothing commands the object, Present_Value follows.
+    const followers = property === 'relinquish-default' && IsCommandable(entry) ? ['present-value'] : [];
+    return { changed: [...Object.keys(changes), ...followers] };
 }
 
 /** `isNew`: the initial values of an object may be all that the editor could set. */
