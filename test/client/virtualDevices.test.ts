@@ -28,7 +28,7 @@ const property = (type: number, instance: number, propertyIdentifier: number) =>
     objectIdentifier: object(type, instance),
     propertyIdentifier,
 });
-const [CALENDAR, ANALOG_VALUE, DEVICE, TREND_LOG, NOTIFICATION_CLASS] = [6, 2, 8, 20, 15];
+const [CALENDAR, ANALOG_VALUE, DEVICE, TREND_LOG, EVENT_LOG, NOTIFICATION_CLASS] = [6, 2, 8, 20, 25, 15];
 const [GROUP, NETWORK_PORT, FILE, LIFE_SAFETY_POINT] = [11, 56, 10, 21];
 const [PRESENT_VALUE, DATE_LIST, OBJECT_NAME, UNITS, LOG_ENABLE] = [85, 23, 77, 117, 133];
 const [RECIPIENT_LIST, MEMBERS, MODE] = [102, 53, 160];
@@ -170,6 +170,9 @@ describe('a peer', () => {
         await virtual.request({ action: 'addObject', id, objectType: 'trend-log', objectInstance: 1 });
         const isSwitchedOff = { ...property(TREND_LOG, 1, LOG_ENABLE), propertyValue: any(1, false) };
         expect(await peer.ask(1200, 'writeProperty', isSwitchedOff)).toBe('simpleAck');
+        await virtual.request({ action: 'addObject', id, objectType: 'event-log', objectInstance: 1 });
+        const isSwitchedOn = { ...property(EVENT_LOG, 1, LOG_ENABLE), propertyValue: any(1, true) };
+        expect(await peer.ask(1200, 'writeProperty', isSwitchedOn)).toBe('simpleAck');
         await virtual.request({ action: 'addObject', id, objectType: 'life-safety-point', objectInstance: 1 });
         const isOn = { ...property(LIFE_SAFETY_POINT, 1, MODE), propertyValue: any(9, 1) };
         expect(await peer.ask(1200, 'writeProperty', isOn)).toBe('simpleAck');
@@ -183,6 +186,7 @@ describe('a peer', () => {
         expect(virtual.device(1200).serviceEvents.map(({ service, detail }) => `${service}: ${detail}`)).toEqual([
             'AddListElement: added 1 element to calendar 1 Date_List',
             'WriteProperty: wrote 1 element as trend-log 1 Enable',
+            'WriteProperty: wrote 1 element as event-log 1 Enable',
             'WriteProperty: wrote 1 element as life-safety-point 1 Mode',
         ]);
 
@@ -191,10 +195,9 @@ describe('a peer', () => {
         await virtual.request({ action: 'start', id });
         const read = (...[type, propertyIdentifier]: [number, number]) =>
             peer.ask(1201, 'readProperty', property(type, 1, propertyIdentifier)).then(answer => JSON.stringify(answer));
-        expect([await read(LIFE_SAFETY_POINT, MODE), await read(TREND_LOG, LOG_ENABLE)]).toEqual([
-            expect.stringContaining('"on"'),
-            expect.stringContaining('"false"'),
-        ]);
+        expect(await read(LIFE_SAFETY_POINT, MODE)).toContain('"on"');
+        expect(await read(TREND_LOG, LOG_ENABLE)).toContain('"false"');
+        expect(await read(EVENT_LOG, LOG_ENABLE)).toContain('"true"');
     });
 
     it('creates objects with all that the editor could set, and deletes them; what it can not create leaves nothing', async () => {

@@ -149,6 +149,11 @@ export interface LogStructure {
     bufferSize: number;
 }
 
+export interface EventLogStructure extends LogStructure {
+    /** As a peer has set it. */
+    enable?: boolean;
+}
+
 export interface AveragingStructure {
     referenced: ObjectPropertyReference;
     windowIntervalSeconds: number;
@@ -186,7 +191,7 @@ export interface Structures {
     'notification-class': NotificationClassStructure;
     'trend-log': TrendLogStructure;
     'event-enrollment': EventEnrollmentStructure;
-    'event-log': LogStructure;
+    'event-log': EventLogStructure;
     averaging: AveragingStructure;
     file: FileStructure;
     channel: ChannelStructure;

@@ -163,7 +163,7 @@ const BUILDERS: { [T in StackObjectType]: (on: StackBuilder, structure: Structur
         setTrendLogType(on, structure);
     },
     'event-enrollment': BuildEventEnrollment,
-    'event-log': (on, { bufferSize }) => on.call('AddEventLogObject', on.device, on.instance, bufferSize),
+    'event-log': (on, { bufferSize, enable }) => on.call('AddEventLogObject', on.device, on.instance, bufferSize, enable),
     averaging(on, { referenced, windowIntervalSeconds, windowSamples }) {
         const { objectType, objectInstance, propertyIdentifier } = referenced;
         on.addObject();

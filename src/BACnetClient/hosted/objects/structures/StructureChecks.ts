@@ -347,7 +347,7 @@ const CHECKS: { [T in StackObjectType]: StructureCheck<T> } = {
             ...settings.value,
         };
     },
-    'event-log': CheckLog,
+    'event-log': raw => ({ ...CheckLog(raw), ...(Bool(raw.enable) && { enable: true }) }),
     averaging: (raw, context) => ({
         referenced: CheckPropertyReference(raw.referenced, 'The averaged object', context),
         windowIntervalSeconds: Integer(raw.windowIntervalSeconds, 'Window_Interval', 1, MAX_UNSIGNED),

@@ -93,6 +93,17 @@ export class Log<Content> {
 /** Peers may always switch a log and clear it. */
 export const writableOfLogs = [properties.logEnable, properties.recordCount];
 
+/** Log_Enable of a log whose settings the system saves: what a peer has switched stays so after the next start. */
+export const savedLogEnable: Row<{ readonly log: Log<unknown> }> = value(
+    boolean,
+    ({ state }) => state.log.isEnabled,
+    (at, isEnabled) => {
+        const { log } = at.state;
+        log.set(isEnabled, log.stopsWhenFull);
+        at.hosting.changedLists.note(at, properties.logEnable, () => [isEnabled]);
+    },
+);
+
 /** What the types of log serve alike. */
 export const rowsOfLogs: Readonly<Record<number, Row<{ readonly log: Log<unknown> }>>> = {
     [properties.bufferSize]: value(unsigned, ({ state }) => state.log.records.size),

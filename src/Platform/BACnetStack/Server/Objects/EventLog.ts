@@ -1,10 +1,11 @@
 import type { ValueOf } from '../../Codec/Type';
 import { eventLogRecord } from '../../Types/Logs';
 import type { eventNotification } from '../../Types/Notifications';
-import type { HostedDevice } from '../Devices';
+import { areFlags, type HostedDevice } from '../Devices';
 import { heldType, type Building } from '../HeldType';
-import { isBufferSize, Log, rowsOfLogs, writableOfLogs } from '../Logs/Log';
+import { isBufferSize, Log, rowsOfLogs, savedLogEnable, writableOfLogs } from '../Logs/Log';
 import { LogsByDevice } from '../Logs/LogsByDevice';
+import { properties } from '../PropertyNumbers';
 
 type Content = Omit<ValueOf<typeof eventLogRecord>, 'timestamp'>;
 
@@ -17,7 +18,7 @@ export const eventLog = heldType<{ log: Log<Content> }>({
         const form = { type: eventLogRecord, status: (logStatus: boolean[]): Content => ({ logDatum: { logStatus } }) };
         return { log: logs.add(object, new Log(form, object, hosting)) };
     },
-    rows: rowsOfLogs,
+    rows: { ...rowsOfLogs, [properties.logEnable]: savedLogEnable },
     writable: writableOfLogs,
 });
 
@@ -28,10 +29,13 @@ export function noteNotification(device: HostedDevice, notification: ValueOf<typ
 
 export function eventLogFunctions(building: Building) {
     return {
-        AddEventLogObject: (device: number, instance: number, bufferSize: number): boolean =>
+        /** A new log waits for a peer to enable it. */
+        AddEventLogObject: (device: number, instance: number, bufferSize: number, isEnabled = false): boolean =>
             isBufferSize(bufferSize) &&
-            building.create(eventLog, device, instance, ({ state }) => {
-                state.log.records.size = bufferSize;
+            areFlags(isEnabled) &&
+            building.create(eventLog, device, instance, ({ state: { log } }) => {
+                log.records.size = bufferSize;
+                log.isEnabled = isEnabled;
             }),
     };
 }

@@ -1,11 +1,11 @@
-import { bitString, boolean, enumerated, unsigned } from '../../Codec/Primitives';
+import { bitString, enumerated, unsigned } from '../../Codec/Primitives';
 import { decode, encode } from '../../Codec/Type';
 import { deviceObjectPropertyReference } from '../../Types/Common';
 import { logDatum, logRecord } from '../../Types/Logs';
 import { areFlags, isWhole } from '../Devices';
 import type { Cancel } from '../Due';
 import { heldType, value, type At, type Building } from '../HeldType';
-import { isBufferSize, Log, rowsOfLogs, writableOfLogs } from '../Logs/Log';
+import { isBufferSize, Log, rowsOfLogs, savedLogEnable, writableOfLogs } from '../Logs/Log';
 import { look, sampleOf, type Sample } from '../Logs/Samples';
 import { dateTimeOf } from '../LocalTime';
 import { properties } from '../PropertyNumbers';
@@ -99,16 +99,7 @@ export const trendLog = heldType<TrendLog>({
     },
     rows: {
         ...rowsOfLogs,
-        // Saved with the log: what a peer has switched stays so after the next start.
-        [properties.logEnable]: value(
-            boolean,
-            ({ state }) => state.log.isEnabled,
-            (at, isEnabled) => {
-                const { log } = at.state;
-                log.set(isEnabled, log.stopsWhenFull);
-                at.hosting.changedLists.note(at, properties.logEnable, () => [isEnabled]);
-            },
-        ),
+        [properties.logEnable]: savedLogEnable,
         [properties.logDeviceObjectProperty]: value(deviceObjectPropertyReference, ({ state }) => state.logged),
         [properties.loggingType]: value(enumerated, ({ state }) => state.loggingType ?? loggingTypes.polled),
         [properties.logInterval]: value(unsigned, ({ state }) => state.logInterval),
