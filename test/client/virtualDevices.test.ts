@@ -58,6 +58,8 @@ describe('the life of a virtual device', () => {
         await virtual.request({ action: 'stop', id });
         expect(await virtual.result({ action: 'start', id })).toMatchObject({ ok: false });
         expect(virtual.device(1201).status).toBe('restart-required');
+        expect(await virtual.result({ action: 'update', id, instance: 1202 })).toMatchObject({ ok: true });
+        expect(virtual.device(1202).status).toBe('running');
         expect(await virtual.result({ action: 'remove', id })).toEqual({ requestId: expect.any(String), ok: true });
         expect(virtual.state().simulation.devices).toEqual([]);
         expect(client.logged()).toEqual([]);

@@ -88,7 +88,9 @@ export class VirtualDeviceRequests {
                 manager.RenameDevice(device);
                 const redirected = isRenumbered ? virtualDevices.FollowInstance(previousInstance, device.instance) : [];
                 for (const other of redirected) objects.RebuildNotificationClasses(other);
-                return done();
+                // An instance that had left the network may have been all that kept it from running.
+                const warning = isRenumbered && device.enabled ? manager.StartDevice(device) : undefined;
+                return done({ ...(warning && { warning }) });
             });
         },
 

@@ -105,6 +105,16 @@ it('tells a refusal in the open form, and changes the password only when asked t
     expect(page.dialog()?.textContent).toContain('That name is taken.');
 });
 
+it('checks another instance for a device that its old one keeps off the network', async () => {
+    const waiting = { ...device, enabled: true, status: 'restart-required' };
+    useBrindorStore().applyState(state({ simulation: { networkNumber: 5, networkInStack: 5, devices: [waiting] } }));
+    const page = show();
+    await page.press('Edit Room');
+    await page.type('input[inputmode=decimal]', '8');
+    await page.press('Save');
+    expect([asked('checkInstance'), asked('update')]).toMatchObject([[{ instance: '8' }], []]);
+});
+
 it('names what a deletion takes along', async () => {
     const page = show();
     await page.press('Delete Room');

@@ -166,9 +166,9 @@ export function useVirtualDevices() {
         const { instance, name, password, removePassword } = form;
         const request: VirtualDeviceRequest = { action: 'update', id: device.id, name, instance };
         if (removePassword || password) request.password = removePassword ? '' : password;
-        const isRunning = brindor.virtualDevices.find(({ id }) => id === device.id)?.status === 'running';
+        const willRun = brindor.virtualDevices.find(({ id }) => id === device.id)?.enabled;
         const isRenumbered = instance.trim() !== String(device.instance);
-        if (isRunning && isRenumbered && (await AskIfInstanceInUse(instance, request, 'Save anyway'))) return;
+        if (willRun && isRenumbered && (await AskIfInstanceInUse(instance, request, 'Save anyway'))) return;
         await SendAndClose(request);
     }
 
