@@ -17,12 +17,18 @@ function ask(hub: string, bound: string, routeAddress: string) {
 }
 
 test.each([
-    ['10.16.134.9', ' unbound ', '10.16.134.1', 'Ethernet (10.16.134.1), chosen by Windows', ''],
-    ['10.16.134.9', '', '192.168.1.20', 'Wi-Fi (192.168.1.20), chosen by Windows', 'Choose Ethernet under Network adapter.'],
+    ['10.16.134.9', ' unbound ', '10.16.134.1', 'Ethernet (10.16.134.1), chosen by this computer', ''],
+    [
+        '10.16.134.9',
+        '',
+        '192.168.1.20',
+        'Wi-Fi (192.168.1.20), chosen by this computer',
+        'Choose Ethernet under Network adapter.',
+    ],
     ['10.16.134.9', 'Wi-Fi', '10.16.134.1', 'Wi-Fi (192.168.1.20)', 'is reached through Ethernet, not Wi-Fi.'],
     ['192.168.1.5', 'Wi-Fi', '10.16.134.1', 'Wi-Fi (192.168.1.20)', ''],
     ['10.16.134.9', 'Wi-Fi', '', 'Wi-Fi (192.168.1.20)', "is on Ethernet's network, not Wi-Fi's."],
-    ['8.8.8.8', '', '', 'the adapter Windows chooses', ''],
+    ['8.8.8.8', '', '', 'the adapter this computer chooses', ''],
     ['10.16.134.9', 'Gone', '10.16.134.1', 'Gone, which is not connected now', 'has no IPv4 address now'],
     ['127.0.0.1', 'Gone', '127.0.0.1', 'this PC (the hub is on this computer, so no adapter is involved)', ''],
     ['[::1]', '', '::1', 'this PC (the hub is on this computer, so no adapter is involved)', ''],

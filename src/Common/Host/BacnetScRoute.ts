@@ -89,7 +89,9 @@ export function DescribeBacnetScRoute({ hubHost, hubIp, routeAddress, boundAdapt
         );
 
     const uses = bound ?? route;
-    const text = uses ? `${uses.name} (${uses.address})${automatic ? ', chosen by Windows' : ''}` : 'the adapter Windows chooses';
+    const text = uses
+        ? `${uses.name} (${uses.address})${automatic ? ', chosen by this computer' : ''}`
+        : 'the adapter this computer chooses';
     return answer(uses, text, warningFor(hubIp, bound, route, hubSubnetAdapter));
 }
 
@@ -102,7 +104,7 @@ function warningFor(
     if (!bound) {
         if (!route || !hubSubnetAdapter || hubSubnetAdapter.name === route.name) return '';
         const { name } = hubSubnetAdapter;
-        return `The hub ${hubIp} is on ${name}'s network, but Windows sends to it through ${route.name}. Choose ${name} under Network adapter.`;
+        return `The hub ${hubIp} is on ${name}'s network, but this computer sends to it through ${route.name}. Choose ${name} under Network adapter.`;
     }
     if (IsSameIPv4Subnet(bound.address, bound.netmask, hubIp)) return '';
     if (route && route.name !== bound.name)
