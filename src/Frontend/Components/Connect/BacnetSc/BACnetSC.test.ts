@@ -1,6 +1,6 @@
 import { DOMWrapper, enableAutoUnmount, flushPromises, mount } from '@vue/test-utils';
 import { createPinia, setActivePinia } from 'pinia';
-import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { createBacnetScConfigurationFields } from '../../../../Common/BacnetScConfiguration';
 import { createBacnetScSteps } from '../../../../Common/BacnetScConnectionSteps';
 import type { BacnetScCertificateSummary } from '../../../../Common/Records/BacnetSc';
@@ -117,6 +117,22 @@ describe('the BACnet/SC settings', () => {
             /^Stopped at: Reach the hub's port. Nothing answered.\s*What to do: Check the port./,
         );
         expect(button('Connect').attributes('aria-busy')).not.toBe('true');
+    });
+
+    it('end a test that nobody can answer any more', async () => {
+        await show();
+        host.deliver('frontend:BACnetClientStopped');
+        await press('Test the connection');
+        expect(page.text()).toContain('The test has failed.');
+        expect(button('Test the connection').attributes('aria-busy')).not.toBe('true');
+    });
+
+    it('say so when the clipboard refuses the report', async () => {
+        await show();
+        const write = vi.spyOn(navigator.clipboard, 'writeText').mockRejectedValueOnce(new Error('Refused'));
+        await press('Copy a report for support');
+        expect(button("Couldn't copy")).toBeDefined();
+        write.mockRestore();
     });
 
     it('can call a connect off, which leaves the page ready', async () => {

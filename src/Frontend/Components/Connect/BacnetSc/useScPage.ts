@@ -1,5 +1,6 @@
 import { computed, onMounted, reactive, ref, shallowRef, watch } from 'vue';
 import { isBacnetScPackagePath, sanitizeBacnetScConfigurationReference } from '../../../../Common/BacnetScConfiguration';
+import { CLIENT_STOPPED } from '../../../../Common/ClientStopped';
 import type { BacnetScCertificateSummary, BacnetScStep, BacnetScTestDiagnostics } from '../../../../Common/Records/BacnetSc';
 import type { NetworkErrorInfo } from '../../../../Common/Records/Network';
 import type { BACnetSCSettings } from '../../../../Common/Settings';
@@ -76,8 +77,11 @@ export function useScPage({ settings, update, connect }: ScPageOptions) {
         note('Testing the BACnet/SC connection (read-only).');
         try {
             isTesting.value = await isReady('test');
-            if (isTesting.value)
-                MessageChannels.send(EventNames.EVENT_BROKER_BACNET_SC_TEST_CONNECTION, { parameters: { ...settings() } });
+            if (!isTesting.value) return;
+            const parameters = { ...settings() };
+            // Nobody would answer, and the test would go on for ever.
+            if (!MessageChannels.send(EventNames.EVENT_BROKER_BACNET_SC_TEST_CONNECTION, { parameters }))
+                throw new Error(CLIENT_STOPPED.text);
         } catch (error) {
             isTesting.value = false;
             testResult.value = { ok: false, message: messageOf(error) };
