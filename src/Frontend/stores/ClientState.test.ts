@@ -1,11 +1,13 @@
 import { createPinia, setActivePinia } from 'pinia';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { AdapterInfo } from '../../Common/Records/Adapters';
 import type { BrindorState } from '../../Common/Records/BrindorState';
-import { EventNames } from '../bridge';
+import { EventNames, globalSettings } from '../bridge';
 import { FakeBridge } from '../bridge/testing';
 import { ActiveNetworkType, useBrindorStore } from './Brindor';
 import { useConfirmedRequestStore } from './ConfirmedRequests';
 import { useNetworkStateStore } from './NetworkState';
+import { useOwnDevicesStore } from './OwnDevices';
 
 beforeEach(() => {
     setActivePinia(createPinia());
@@ -65,4 +67,13 @@ test('a virtual device keeps its objects until they come anew', () => {
     tell({ id: 'a', objects: [{ name: 'Room' }] }, { id: 'b' });
     tell({ id: 'b', objects: [] }, { id: 'a', name: 'Boiler' });
     expect(store.virtualDevices).toMatchObject([{ id: 'b' }, { name: 'Boiler', objects: [{ name: 'Room' }] }]);
+});
+
+test('a namesake of the own device is not taken for it, not even behind a router', async () => {
+    FakeBridge({ adapters: { lan: { address: '10.0.0.1' } as AdapterInfo } });
+    await globalSettings.networks.RefreshNetworkInterfaces();
+    useBrindorStore().applyState(state({ hostedDevices: [{ instance: 1, role: 'brindor' }] as BrindorState['hostedDevices'] }));
+    const { HostedKindOf } = useOwnDevicesStore();
+    const keys = ['10.0.0.1:47808/0/', '10.0.0.2:47808/0/', '10.0.0.2:47808/5/0A000001BAC0', '10.0.0.2:47808/5/0A'];
+    expect(keys.map(key => HostedKindOf(`/IP/${key}/1`))).toEqual(['own', undefined, 'routed', undefined]);
 });

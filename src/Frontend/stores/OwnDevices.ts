@@ -1,6 +1,7 @@
 import { defineStore } from 'pinia';
 import { shallowReactive, watchEffect } from 'vue';
 import { globalSettings, NetworkKeyDecoder } from '../bridge';
+import { OctetsToIpAddress } from '../Common/Values/IpAddressOctets';
 import { useBrindorStore } from './Brindor';
 
 /**
@@ -17,11 +18,17 @@ export const useOwnDevicesStore = defineStore('ownDevices', () => {
         addresses.has((NetworkKeyDecoder.GetConnectionString(networkKey) || '').replace(/:.*/, ''));
 
     function HostedKindOf(networkKey: string): 'own' | 'routed' | 'virtual' | undefined {
-        const { physicalLayer, deviceInstance, destinationNetwork } = NetworkKeyDecoder.GetNetworkObject(networkKey);
+        const { physicalLayer, deviceInstance, destinationNetwork, destinationAddress } =
+            NetworkKeyDecoder.GetNetworkObject(networkKey);
         const role = brindor.hostedDevices.find(({ instance }) => instance === deviceInstance)?.role;
-        if (role && role !== 'virtual' && destinationNetwork) return 'routed';
-        const isElsewhere = physicalLayer === 'IP' && addresses.size > 0 && !IsAtThisComputer(networkKey);
-        if (!role || isElsewhere) return undefined;
+        if (!role) return undefined;
+        const isRouted = role !== 'virtual' && destinationNetwork > 0;
+        // A router names the station it heard the I-Am from: four octets of address, two of port.
+        const isHere = isRouted
+            ? addresses.has(OctetsToIpAddress((destinationAddress || '').replace(/....$/, '')))
+            : IsAtThisComputer(networkKey);
+        if (physicalLayer === 'IP' && addresses.size > 0 && !isHere) return undefined;
+        if (isRouted) return 'routed';
         return role === 'virtual' ? 'virtual' : 'own';
     }
 
