@@ -25,8 +25,8 @@ export interface FeedbackService {
 }
 
 export interface SessionTelemetry {
-    /** Ends when the send has ended in any way. */
-    SendSession(devices: Record<string, unknown>): Promise<void>;
+    /** Ends when the send has ended in any way; true when the service has taken the record. */
+    SendSession(devices: Record<string, unknown>): Promise<boolean>;
 }
 
 export interface ReportWriter {

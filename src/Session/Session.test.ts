@@ -85,7 +85,7 @@ const waiting = () => readdirSync(ResolveTelemetrySessionDirectory(ResolveTeleme
 it('sends the values of the devices without their addresses', async () => {
     const services = await OpenServices();
     services.answer('/telemetry', { body: { ok: true } });
-    await SendSession(DEVICES);
+    expect(await SendSession(DEVICES)).toBe(true);
     const [request] = services.requests as [NotedRequest];
     expect([isSigned(request), request.headers['content-encoding'], waiting()]).toEqual([true, 'gzip', []]);
     const text = gunzipSync(request.body).toString();
@@ -113,7 +113,7 @@ it('keeps the latest record that no service took, and none that one refused or t
     writeFileSync(join(folder, 'notes.txt'), 'not ours');
     const waitingAfter = async (answer: PlayedAnswer) => {
         services.answer('/telemetry', answer);
-        await SendSession({});
+        expect(await SendSession({})).toBe(typeof answer.body === 'object');
         return waiting().filter(name => name.endsWith('.json.gz')).length;
     };
     vi.stubEnv('TELEMETRY_TIMEOUT_MS', '300');

@@ -87,33 +87,35 @@ export async function PurgeQueuedTelemetryFiles({ name }: Pick<TelemetrySettings
     }
 }
 
-/** Tells the maker of this run and of the devices that it found. Ends when the send has ended in any way. */
-export async function SendSession(database: Record<string, unknown>): Promise<void> {
+/** Tells the maker of this run and of the devices that it found. Ends when the send has ended in any way; true when it arrived. */
+export async function SendSession(database: Record<string, unknown>): Promise<boolean> {
     const configuration = ResolveTelemetryConfiguration();
     const { url, timeout } = configuration;
     try {
         telemetry.config(configuration);
     } catch (error) {
         const isAsItShouldBe = IsUnnamedService(url);
-        return void logger[isAsItShouldBe ? 'debug' : 'warn'](
-            `Can not initialize session telemetry. message=${messageOf(error)}`,
-        );
+        logger[isAsItShouldBe ? 'debug' : 'warn'](`Can not initialize session telemetry. message=${messageOf(error)}`);
+        return false;
     }
     const record = await BuildSessionTelemetryData(database);
     const purged = await PurgeQueuedTelemetryFiles(configuration);
     logger.debug(
         `Session telemetry send starting. endpoint=${url} deviceCount=${record.deviceCount} timeout=${timeout}ms purgedQueued=${purged}`,
     );
+    let isTaken = false;
     try {
         telemetry.setMultiple(record);
         const { ok, uploaded, queued, dropped, errors } = await telemetry.send();
         const counts = `uploaded=${uploaded} queued=${queued} dropped=${dropped}`;
         if (dropped > 0)
             logger.warn(`Session telemetry files rejected by the server and dropped. dropped=${dropped} endpoint=${url}`);
+        isTaken = ok;
         if (ok) logger.debug(`Session telemetry sent. ${counts}`);
         else logger.warn(`Can not send session telemetry. endpoint=${url} ${counts} message=${errors.join('; ')}`);
     } catch (error) {
         logger.warn(`Can not send session telemetry. endpoint=${url} message=${messageOf(error)}`);
     }
     logger.debug('Session complete');
+    return isTaken;
 }

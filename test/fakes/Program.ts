@@ -7,7 +7,7 @@ import { FakeShell, FakeWindow } from './Desktop';
 
 /** What is called of them whatever a test is about. */
 const idleServices = {
-    telemetry: { SendSession: async () => undefined },
+    telemetry: { SendSession: async () => true },
     referenceGuide: { Shutdown: async () => undefined },
     cloudPush: { Subscribe: () => () => undefined },
 };

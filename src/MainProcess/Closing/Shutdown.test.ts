@@ -136,7 +136,9 @@ describe('the end', () => {
         ['late', 700, 700],
         ['never', Infinity, 1200],
     ])('waits a moment for a session report that is sent %s', async (_, sentAfterMs, waitedMs) => {
-        const SendSession = vi.fn(() => new Promise<void>(sent => sentAfterMs < Infinity && setTimeout(sent, sentAfterMs)));
+        const SendSession = vi.fn(
+            () => new Promise<boolean>(sent => sentAfterMs < Infinity && setTimeout(() => sent(true), sentAfterMs)),
+        );
         const { shutdown, stats, exit } = setUp({ telemetry: { SendSession } });
         const devices = { '/IP/10.0.0.1:47808/0//5/8/5/-propertyIdentifier:70': 'Model' };
         stats.Set(['Telemetry', 'NetworkCatch'], devices);

@@ -7,7 +7,7 @@ import { WaitAtMost } from '../../Common/WaitAtMost';
 
 const logger = loggerObj.child({ label: 'Main' });
 
-export type TelemetryOutcome = 'sent' | 'timeout' | 'failed';
+export type TelemetryOutcome = 'sent' | 'not sent' | 'timeout' | 'failed';
 
 /** Sends the session report while the windows close. The limit ends only the waiting. Never fails. */
 export async function StartEarlySessionTelemetry(
@@ -18,7 +18,8 @@ export async function StartEarlySessionTelemetry(
     const limitMs = ReadEnvDuration('MAIN_EARLY_SESSION_TELEMETRY_TIMEOUT_MS', 2000, 500, logger);
     const devices = stats.Get(['Telemetry', 'NetworkCatch']);
     try {
-        const sent = telemetry.SendSession(isRecord(devices) ? devices : {}).then(() => 'sent' as const);
+        const isTaken = telemetry.SendSession(isRecord(devices) ? devices : {});
+        const sent = isTaken.then((taken): TelemetryOutcome => (taken ? 'sent' : 'not sent'));
         const outcome = await WaitAtMost(sent, limitMs, 'timeout' as const);
         if (outcome === 'timeout') logger.warn(`Early session telemetry timed out after ${limitMs}ms. reason=${reason}`);
         return outcome;
