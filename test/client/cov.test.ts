@@ -10,6 +10,7 @@ const behindRouter = (instance: number) => ({ instance, network: 5, objects: [An
 async function start() {
     const client = await StartTestClient([behindRouter(7), behindRouter(8)]);
     const list = () => client.sent(Names.EVENT_BROKER_COV_SUBSCRIPTIONS).at(-1) ?? [];
+    const byAddress = (instance: number) => client.keyOf(instance).replace(/\d+$/, '');
     const command = (sent: CovSubscriptionsCommand) => client.tell(Names.EVENT_BACNET_CLIENT_COV_SUBSCRIPTIONS_CONTROL, sent);
     const subscribe = (fields: Record<string, unknown> = {}) =>
         client.ask(
@@ -27,7 +28,7 @@ async function start() {
         );
     const keepAlive = () => command({ command: 'autoRenew', id: list()[0]!.id, autoRenew: true });
     const disconnect = (networkName: NetworkName) => client.tell(Names.EVENT_BACNET_CLIENT_NETWORK_DISCONNECT, networkName);
-    return { client, device: client.site.device(7), list, command, subscribe, keepAlive, disconnect };
+    return { client, device: client.site.device(7), list, byAddress, command, subscribe, keepAlive, disconnect };
 }
 
 it('a subscription outlives its lifetimes, a restart and a long silence of the device, and ends with the program', async () => {
@@ -89,8 +90,7 @@ it('renews a short subscription well before its end', async () => {
 });
 
 it('lists one entry for each subscription that went out, and counts the notifications of its own device only', async () => {
-    const { client, list, subscribe } = await start();
-    const byAddress = (instance: number) => client.keyOf(instance).replace(/\d+$/, '');
+    const { client, list, byAddress, subscribe } = await start();
     await subscribe({ networkKey: byAddress(7) });
     await subscribe({ networkKey: byAddress(7), monitoredPropertyIdentifier: 85, lifetime: 0 });
     await subscribe({ networkKey: client.keyOf(8) });
@@ -101,9 +101,18 @@ it('lists one entry for each subscription that went out, and counts the notifica
     expect(list()).toMatchObject([
         { kind: 'object', status: 'expired', detail: 'Its lifetime ran out.', notifications: 2 },
         { kind: 'property', status: 'active', expiresAt: null, notifications: 1 },
-        { id: `${client.keyOf(8)}|1|0:1`, notifications: 2, lastTimeRemaining: 60 },
+        { networkKey: `${client.keyOf(8)}/0/1`, notifications: 2, lastTimeRemaining: 60 },
         { status: 'refused', detail: 'The device returned an error: object, unknownObject.' },
     ]);
+});
+
+it('is rid of a subscription to an address when it is cancelled for the device there', async () => {
+    const { client, device, list, byAddress, subscribe } = await start();
+    await subscribe({ networkKey: byAddress(7) });
+    const { parameters } = list()[0]!;
+    await client.ask(Names.EVENT_BACNET_CLIENT_SEND_CANCEL_SUBSCRIBE_COV, { ...parameters, networkKey: client.keyOf(7) });
+    await client.run();
+    expect([list(), SubscriptionsOf(device)]).toEqual([[], []]);
 });
 
 it('counts the notifications of a device apart from those of another with its instance', async () => {

@@ -1,10 +1,10 @@
 import { BrokerNames as Names } from '../../../Common/BrokerNames';
-import { networkKeyDecoder } from '../../../Common/NetworkKey';
 import type { CovSubscription } from '../../../Common/Records/CovSubscriptions';
 import { RENEW_REFERENCE } from '../../../Common/Records/CovSubscriptions';
 import type { RequestData } from '../../../Common/Records/Replies';
 import { IsFiniteNumber, IsFlagSet } from '../../../Common/taskParameters';
 import type { TaskParameters } from '../../../Common/Tasks';
+import { GetStationKey } from '../../scheduling/Stations';
 
 export const COV_ACTIONS = {
     object: {
@@ -37,8 +37,8 @@ function termsOf(kind: CovSubscription['kind'], given: TaskParameters) {
     const property = ofProperty(given.monitoredPropertyIdentifier, true);
     const index = ofProperty(given.propertyArrayIndex, given.usePropertyArrayIndex);
 
-    // What makes two requests one subscription for the device (clauses 13.14 and 13.15).
-    const identity = [networkKeyDecoder.GetDeviceNetworkKey(networkKey) || networkKey, process, `${type}:${instance}`];
+    // What makes two requests one subscription for the device (clauses 13.14 and 13.15), whether or not they name its instance.
+    const identity = [GetStationKey(networkKey) || networkKey, process, `${type}:${instance}`];
     if (kind === 'property') identity.push(`property:${property ?? 0}${index === null ? '' : `[${index}]`}`);
     const parameters = { ...given };
     delete parameters._meta;
