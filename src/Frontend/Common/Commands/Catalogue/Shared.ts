@@ -1,5 +1,6 @@
 /** The envelope, which says where and how a request goes, and the sections that pages of several families use. */
 import { NETWORKS } from '../../../../Common/Networks';
+import { TRANSFER_SETTINGS } from '../../../../Common/Records/Procedures';
 import { CreateDefaultApdu, DEFAULT_HOP_COUNT } from '../../../../Common/RequestEnvelope';
 import { BOUNDS } from '../../../../Common/taskParameters';
 import { REASON_NEEDS_STACK_BINDING, REASON_NO_STACK_API } from '../Definitions';
@@ -91,10 +92,9 @@ export const SHARED = F.DefineSections({
             F.number(
                 'timeoutMs',
                 'Timeout (ms)',
-                F.range(1000, 60000),
+                TRANSFER_SETTINGS.apduTimeoutMs,
                 F.optional,
-                F.preset(apdu.timeoutMs),
-                'Devices on a busy MS/TP line may need longer.',
+                'Starts as the APDU Timeout of the settings. Devices on a busy MS/TP line may need longer.',
             ),
             F.number(
                 'retryCount',

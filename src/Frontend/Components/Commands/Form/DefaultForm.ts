@@ -1,3 +1,4 @@
+import { TRANSFER_SETTINGS } from '../../../../Common/Records/Procedures';
 import { isRecord } from '../../../../Common/Unknown';
 import {
     ApplyScheduleValue,
@@ -11,6 +12,7 @@ import {
 } from '../../../Common/Commands';
 import { ActiveNetworkType, LocalDeviceInstances } from '../../../stores/Brindor';
 import { GetObjectProperties } from '../../../stores/PropertyMap';
+import { SettingSeconds } from '../../../stores/SettingSeconds';
 import { MSTP_BROADCAST, SendsToOneDevice } from './Destination';
 
 const OWN_DEVICE_KEYS = new Set<string>(BRINDOR_DEVICE_FIELD_KEYS);
@@ -32,6 +34,12 @@ export function ReplaceBrindorPlaceholders(values: CommandForm): CommandForm {
     return own === undefined ? values : (ReplaceBrindorPlaceholder(values, false, own) as CommandForm);
 }
 
+/** The user's setting, as far as the page's field goes. */
+function apduTimeoutMs(): number {
+    const { min, max } = TRANSFER_SETTINGS.apduTimeoutMs;
+    return Math.round(Math.min(Math.max(SettingSeconds('apduTimeout') * 1000, min), max));
+}
+
 /** A page's own defaults, made to fit this program, its network and the schedule that the window was opened on. */
 function fittedDefaults(page: CommandDefinition, context: CommandForm): CommandForm {
     const form = ReplaceBrindorPlaceholders(BuildDefaultParametersForCommand(page.name));
@@ -39,6 +47,8 @@ function fittedDefaults(page: CommandDefinition, context: CommandForm): CommandF
         form.timeValues = ApplyScheduleValue(form.timeValues, ScheduleValueForContext(context, GetObjectProperties));
     form.networkType = page.lockedNetworkType ?? ActiveNetworkType.value ?? form.networkType;
     if (form.networkType === 'MSTP') form.connectionString = SendsToOneDevice(page) ? '' : MSTP_BROADCAST;
+    // A procedure has a time of its own.
+    if ('timeoutMs' in form && !page.fieldOverrides.timeoutMs) form.timeoutMs = apduTimeoutMs();
     return form;
 }
 

@@ -148,6 +148,11 @@ describe('what a page starts with', () => {
         expect(window.state().form.timeoutMs).toBeNull();
     });
 
+    it('waits for an answer as long as the settings say', () => {
+        FakeBridge({ settings: { apduTimeout: 10 } });
+        expect(Open(A, 'SendReadProperty').state().form.timeoutMs).toBe(10_000);
+    });
+
     it('takes the page, the values and the destination of a second opening', async () => {
         const window = Open(A, 'SendReinitializeDevice');
         window.SetField('destinationDevice', ROUTED);
