@@ -11,6 +11,7 @@ import { ApplicationSettings, EventNames } from '../../src/Frontend/bridge';
 import { emitter } from '../../src/Frontend/Common/EventBus';
 import { useFileTransfer } from '../../src/Frontend/Components/Properties/FileTransfers';
 import type { BrindorState } from '../../src/Common/Records/BrindorState';
+import type { ScCertificateStatus } from '../../src/Common/Records/ScCertificates';
 import { useBrindorStore } from '../../src/Frontend/stores/Brindor';
 import { useDeviceHealthStore } from '../../src/Frontend/stores/DeviceHealth';
 import { useNetworkStateStore } from '../../src/Frontend/stores/NetworkState';
@@ -433,6 +434,20 @@ test('a restore that ends after its page was left is told', async () => {
     end('other', 'failed');
     expect(headings()).toEqual(['The restore of device 7 is complete', 'The restore of device 7 failed']);
     expect(opened).toHaveBeenCalledOnce();
+});
+
+test('a certificate that waits to be signed, and its end, are told once the page was left', async () => {
+    const { host } = await StartMainData([]);
+    const run = { procedureId: 1, requestId: 'r', procedure: 'replaceOperational', targetNetworkPortInstance: 1 } as const;
+    const hear = (status: ScCertificateStatus, more: object = {}) => {
+        const message = { ...run, networkKey: '/IP/10.0.0.9:47808/0//7', sequence: 1, timeStamp: '', status, ...more };
+        host.deliver(EventNames.EVENT_FRONTEND_SC_CERTIFICATE_PROGRESS, message);
+        return headings();
+    };
+    expect(hear('waiting-for-signature')).toEqual(['The new certificate of device 7 waits to be signed']);
+    expect(hear('running', { step: 5 })).toEqual([]);
+    expect(hear('failed', { step: 7, errorClass: 65538 })).toEqual(['Replacing the operational certificate on device 7 failed']);
+    expect([...NotificationsInstance.list.values()][0]!.advice).toContain('write it again before the device restarts');
 });
 
 test.each([

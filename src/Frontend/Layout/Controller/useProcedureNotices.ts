@@ -1,8 +1,12 @@
+import { networkKeyDecoder } from '../../../Common/NetworkKey';
 import type { AnyProgressMessage } from '../../../Common/Records/Procedures';
+import type { ScCertificateProcedure, ScCertificateProgressMessage } from '../../../Common/Records/ScCertificates';
 import { useChannel } from '../../../PageCommon/useChannel';
 import { ApplicationSettings, EventNames, MessageChannels } from '../../bridge';
 import { emitter } from '../../Common/EventBus';
+import { DeviceText } from '../../Common/Commands/CovSubscriptionsModel';
 import { EscapeHtml } from '../../Common/Wording/EscapeHtml';
+import { DescribeScCertificateFailure } from '../../Common/Wording/SCCertificateFailure';
 import { Join } from '../../Common/Wording/Words';
 import { PARTLY_WRITTEN } from '../../Components/Properties/FileTransfers';
 import { NotificationsInstance } from '../../stores/Notifications';
@@ -27,26 +31,73 @@ function adviceOf(message: AnyProgressMessage): string {
     return Join([isSaid ? '' : reason, ...warnings, isCut ? PARTLY_WRITTEN : ''], ' ');
 }
 
-/** A backup, a restore or a transfer goes on when its page is left: its end must not pass unseen. */
+const CERTIFICATE_WORK: Record<ScCertificateProcedure, string> = {
+    addIssuer: 'Adding an issuer certificate',
+    replaceOperational: 'Replacing the operational certificate',
+    removeIssuer: 'Removing an issuer certificate',
+};
+
+function deviceOf({ networkKey }: ScCertificateProgressMessage): string {
+    const instance = networkKeyDecoder.GetDeviceInstance(networkKey);
+    return instance === false ? DeviceText(networkKey) : `device ${instance}`;
+}
+
+interface End {
+    name: string;
+    requestId: string;
+    status: keyof typeof ENDS;
+    subject: string;
+    advice: string;
+    hasWarnings?: boolean;
+    /** A line of the details. */
+    more?: string;
+}
+
+function tellEnd({ name, requestId, status, subject, advice, hasWarnings, more = '' }: End): void {
+    const isOnShow = IsRequestOnShow({ _meta: { requestId } });
+    if (isOnShow && status !== 'failed') return;
+
+    const { type, words } = ENDS[status];
+    NotificationsInstance.push(name, {
+        type: type === 'success' && hasWarnings ? 'warning' : type,
+        heading: `${subject} ${words}`,
+        advice,
+        htmlDescription: true,
+        fullDescription: [advice, more].map(text => text && `<p>${EscapeHtml(text)}</p>`).join(''),
+        isDismissable: true,
+    });
+    if (status === 'failed' && !isOnShow && ApplicationSettings.settings.showNotificationWindowOnError !== false)
+        emitter.emit('notifications:openDrawer', { filterType: 'error', highlightName: name });
+}
+
+function takeCertificateProgress(message: ScCertificateProgressMessage): void {
+    const { requestId, status, procedure, reason = '' } = message;
+    const name = `certificate:${requestId}`;
+    if (status === 'running') {
+        if (NotificationsInstance.list.has(name)) NotificationsInstance.remove(name);
+    } else if (status !== 'waiting-for-signature') {
+        const advice = status === 'failed' ? DescribeScCertificateFailure(message) : reason;
+        tellEnd({ name, requestId, status, subject: `${CERTIFICATE_WORK[procedure]} on ${deviceOf(message)}`, advice });
+    } else if (!IsRequestOnShow({ _meta: { requestId } })) {
+        NotificationsInstance.push(name, {
+            type: 'warning',
+            heading: `The new certificate of ${deviceOf(message)} waits to be signed`,
+            message: 'Its signing request is in the commands window, on the page BACnet/SC Certificates.',
+            isDismissable: true,
+        });
+    }
+}
+
+/** All of these go on when their page is left: their end must not pass unseen, nor that one waits for its user. */
 export function useProcedureNotices(): void {
     useChannel(MessageChannels, EventNames.EVENT_FRONTEND_PROCEDURE_PROGRESS, message => {
         const { status, requestId, procedureId, warnings = [], filePath } = message;
         if (status === 'running') return;
-        const isOnShow = IsRequestOnShow({ _meta: { requestId } });
-        if (isOnShow && status !== 'failed') return;
-
-        const { type, words } = ENDS[status];
-        const name = `procedure:${procedureId}`;
-        const advice = adviceOf(message);
-        NotificationsInstance.push(name, {
-            type: type === 'success' && warnings.length > 0 ? 'warning' : type,
-            heading: `${subjectOf(message)} ${words}`,
-            advice,
-            htmlDescription: true,
-            fullDescription: [advice, `File: ${filePath}`].map(text => text && `<p>${EscapeHtml(text)}</p>`).join(''),
-            isDismissable: true,
+        tellEnd({
+            ...{ name: `procedure:${procedureId}`, requestId, status, subject: subjectOf(message), advice: adviceOf(message) },
+            hasWarnings: warnings.length > 0,
+            more: `File: ${filePath}`,
         });
-        if (status === 'failed' && !isOnShow && ApplicationSettings.settings.showNotificationWindowOnError !== false)
-            emitter.emit('notifications:openDrawer', { filterType: 'error', highlightName: name });
     });
+    useChannel(MessageChannels, EventNames.EVENT_FRONTEND_SC_CERTIFICATE_PROGRESS, takeCertificateProgress);
 }

@@ -176,6 +176,7 @@ export function useCertificateProcedure(props: CommandPageProps) {
         if (run.procedureId === undefined) {
             if (!isToFollow(message)) return;
             run.procedureId = message.procedureId;
+            startId = message.requestId;
             networkKey = message.networkKey || networkKey;
             form.procedure = message.procedure;
         }
