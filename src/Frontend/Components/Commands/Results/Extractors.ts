@@ -11,6 +11,7 @@ import {
     type PacketNode,
 } from '../../../../Common/Packet';
 import type { ReadRangeRecords } from '../../../../Common/Records/LogRecords';
+import { FindGetEventInformationAck, ParseEventInformation, TRANSITIONS } from '../../../Common/Logs/EventInformationModel';
 import { LogRecordsOf, PositionsFor, RowsAsCsv, RowsFor, ValueColumnTitles } from '../../../Common/Logs/LogViewerModel';
 import { DateTimeLabel, FormatObjectId, ObjectLabel, PropertyLabel } from '../../../Common/Wording/BasicLabels';
 import { ErrorCodeText } from '../../../Common/Wording/ErrorText';
@@ -94,6 +95,40 @@ export function ExtractAlarmSummary(packet: BACnetPacket): ReplyTable | undefine
     };
 }
 
+function ExtractActiveEvents(packet: BACnetPacket): ReplyTable | undefined {
+    const ack = FindGetEventInformationAck(packet);
+    if (!ack) return undefined;
+    const { rows, moreEvents } = ParseEventInformation(ack);
+    return {
+        caption: counted(rows.length, 'object', moreEvents),
+        headings: ['Object', 'Event state', ...TRANSITIONS.map(({ label }) => label)],
+        rows: rows.map(({ objectType, objectInstance, eventStateText, transitions }) => [
+            FormatObjectId(objectType, objectInstance),
+            SentenceWords(eventStateText),
+            ...transitions.map(({ timeStamp, acknowledged }) =>
+                timeStamp ? `${timeStamp.text}, ${acknowledged ? '' : 'not '}acknowledged` : 'Never',
+            ),
+        ]),
+    };
+}
+
+function ExtractEnrollmentSummary(packet: BACnetPacket): ReplyTable | undefined {
+    const ack = Member(packet.ComplexAckPDU, 'GetEnrollmentSummaryAck');
+    if (!ack) return undefined;
+    const rows = ListOf(ack, 'EnrollmentSummary').map(summary => [
+        ObjectLabel(Member(summary, 'ObjectIdentifier')),
+        SentenceWords(TextOf(summary, 'EventType')),
+        SentenceWords(TextOf(summary, 'EventState')),
+        NodeText(Member(summary, 'Priority')),
+        NodeText(Member(summary, 'NotificationClass')),
+    ]);
+    return {
+        caption: counted(rows.length, 'object'),
+        headings: ['Object', 'Event type', 'Event state', 'Priority', 'Notification class'],
+        rows,
+    };
+}
+
 function NodeText(node: PacketNode | undefined, depth = 0): string {
     if (!node || depth > DEEPEST_TEXT) return '';
     if (Packet.ObjectIdOf(node)) return ObjectLabel(node);
@@ -159,4 +194,6 @@ export const ExtractReplyTable = (packet: BACnetPacket, request: Record<string, 
     ExtractReadRangeRecords(packet, request) ??
     ExtractAuditLogRecords(packet) ??
     ExtractAlarmSummary(packet) ??
+    ExtractActiveEvents(packet) ??
+    ExtractEnrollmentSummary(packet) ??
     ExtractPropertyResults(packet);

@@ -261,6 +261,19 @@ describe('the data of a reply', () => {
         expect(ExtractReplyTable(acks('getAlarmSummary')[0]!, {})?.rows).toEqual([
             ['analog value (1)', 'High Limit', 'Acknowledged', 'Not acknowledged', 'Acknowledged'],
         ]);
+        expect(ExtractReplyTable(acks('getEventInformation')[0]!, {})?.rows).toEqual([
+            [
+                'analog value (1)',
+                'High Limit',
+                expect.stringMatching(/14:30:05.*, not acknowledged$/),
+                expect.stringMatching(/0, acknowledged$/),
+                expect.stringMatching(/2026.*, acknowledged$/),
+            ],
+        ]);
+        expect(ExtractReplyTable(acks('getEnrollmentSummary')[0]!, {})?.rows).toEqual([
+            ['analog value (1)', 'Out Of Range', 'High Limit', '100', '4'],
+            ['file (4)', 'Change Of State', 'Normal', '50', ''],
+        ]);
         const audit = ExtractReplyTable(acks('auditLogQuery').at(-1)!, {});
         expect(audit?.rows.map(cells => cells.slice(2, 6).join('|'))).toEqual([
             'Log status|||b010',
