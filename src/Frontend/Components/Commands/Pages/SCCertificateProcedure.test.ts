@@ -91,7 +91,7 @@ it('takes no password on to another device', async () => {
 
 it('takes up a run that waits for its certificate, and says why one was refused', async () => {
     const { page, press, hear, tasks } = await show([
-        message(1),
+        message(1, { requestId: 'earlier' }),
         message(2, { step: 4 }),
         message(3, { status: 'waiting-for-signature', step: 5, csrText: 'THE REQUEST', csrBase64: 'VEhF' }),
     ]);
