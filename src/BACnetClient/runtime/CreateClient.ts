@@ -92,7 +92,12 @@ export function CreateClient({
     );
     const ownAddress = (type: NetworkTypeNumber) => registry.getNetworkAdapterByType(type)?.GetOwnConnectionString?.() ?? null;
     const ownScVmac = () => registry.getNetworkAdapter('BACnetSC')?.GetLocalVmac?.() ?? null;
-    loopback.Configure({ ownAddress, ownScVmac, virtualNetwork: () => ownDevice.VirtualNetwork() });
+    loopback.Configure({
+        ownAddress,
+        ownScVmac,
+        isOwnIpAddress: source => registry.getNetworkAdapter('BACnetIP')?.IsOwnConnectionString?.(source) ?? false,
+        virtualNetwork: () => ownDevice.VirtualNetwork(),
+    });
     const connections: NetworkConnectionManager = new NetworkConnectionManager({
         messenger,
         registry,

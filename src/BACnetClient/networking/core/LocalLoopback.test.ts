@@ -40,6 +40,14 @@ it('copies global broadcasts without virtual devices too, on links that do not b
     expect(loopback.Dequeue()).toMatchObject({ source: hex('04'), networkType: 1 });
 });
 
+it('takes a broadcast off the wire whose copy was looped, from whichever of our addresses it has left', () => {
+    const loopback = configured();
+    const now = hex('c0000303bac0');
+    loopback.Configure({ isOwnIpAddress: source => now.equals(source) });
+    loopback.OnSend(FRAME, OTHER, 0, true, to('65535'));
+    expect([OTHER, now, now].map(source => loopback.TakeEcho(FRAME, source))).toEqual([false, true, false]);
+});
+
 it("takes no other node's address for ours: not that of a router to a network of the same number, nor of a BBMD's peer", () => {
     const loopback = configured();
     const forwarded = hex('8104000ac0000209bac00100');

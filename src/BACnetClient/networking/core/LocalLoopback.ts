@@ -27,6 +27,8 @@ export interface LoopbackProviders {
     virtualNetwork(): number | null;
     ownAddress(networkType: NetworkTypeNumber): Uint8Array | null;
     ownScVmac(): Uint8Array | null;
+    /** Bound to all adapters, we have several, and others after a change of network. */
+    isOwnIpAddress(source: Uint8Array): boolean;
 }
 
 /** A hub says who has sent a frame; without that the stack would have no address for its answer. */
@@ -39,24 +41,23 @@ export function WithOriginatingVmac(frame: Uint8Array, vmac: Uint8Array | null):
     return delivered;
 }
 
-const echoKey = (frame: Uint8Array, source: Uint8Array) => `${BufferToHexString(source)}|${BufferToHexString(frame)}`;
-
 /**
  * The stack sends frames for the virtual devices, and their answers, to our own address. On the wire they would reach nobody:
  * they wait here for the receive callback instead.
  */
 export class LocalLoopback {
-    private providers: LoopbackProviders = { virtualNetwork: () => null, ownAddress: () => null, ownScVmac: () => null };
+    private providers: LoopbackProviders = {
+        virtualNetwork: () => null,
+        ownAddress: () => null,
+        ownScVmac: () => null,
+        isOwnIpAddress: () => false,
+    };
     private queue: LoopedFrame[] = [];
     /** Looped broadcasts that have not come back yet. */
     private echoes: string[] = [];
 
-    Configure({ virtualNetwork, ownAddress, ownScVmac }: Partial<LoopbackProviders>): void {
-        this.providers = {
-            virtualNetwork: virtualNetwork ?? this.providers.virtualNetwork,
-            ownAddress: ownAddress ?? this.providers.ownAddress,
-            ownScVmac: ownScVmac ?? this.providers.ownScVmac,
-        };
+    Configure(providers: Partial<LoopbackProviders>): void {
+        this.providers = { ...this.providers, ...providers };
     }
 
     OnSend(
@@ -85,7 +86,7 @@ export class LocalLoopback {
         if (network !== GLOBAL_BROADCAST_NETWORK) return 'send';
         // What we pass on as a BBMD is a repetition, one for each peer.
         if (isIp && frame[1] === BVLC_FORWARDED_NPDU) return 'send';
-        if (own?.length && loop(own) && isIp) this.echoes = [...this.echoes, echoKey(frame, own)].slice(-MAX_QUEUED_FRAMES);
+        if (own?.length && loop(own) && isIp) this.echoes = [...this.echoes, BufferToHexString(frame)].slice(-MAX_QUEUED_FRAMES);
         return 'loopback-and-send';
     }
 
@@ -94,9 +95,10 @@ export class LocalLoopback {
      * our own device is found.
      */
     TakeEcho(frame: Uint8Array, source: Uint8Array): boolean {
-        const at = this.echoes.length === 0 ? -1 : this.echoes.indexOf(echoKey(frame, source));
-        if (at >= 0) this.echoes.splice(at, 1);
-        return at >= 0;
+        const at = this.echoes.length === 0 ? -1 : this.echoes.indexOf(BufferToHexString(frame));
+        if (at < 0 || !this.providers.isOwnIpAddress(source)) return false;
+        this.echoes.splice(at, 1);
+        return true;
     }
 
     Dequeue(): LoopedFrame | undefined {
