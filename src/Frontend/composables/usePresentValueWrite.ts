@@ -1,8 +1,10 @@
-import { shallowRef } from 'vue';
+import { shallowRef, watch } from 'vue';
 import { Datatype } from '../../Common/Packet';
+import type { PropertyNode } from '../../Common/Records/Properties';
 import { PROPERTY } from '../../Enumerations/Identifiers';
 import { SendBACnetAction } from '../BACnetActions/Senders';
 import { EventNames, NetworkKeyDecoder } from '../bridge';
+import { AnsweredAt } from '../Common/Values/PropertyNodes';
 import { WriteFailedText } from '../Common/Wording/WriteResultToast';
 import { useRequestOutcomes } from './useRequestOutcomes';
 
@@ -19,8 +21,11 @@ export interface PresentValueWrite {
     unsentText: string;
 }
 
-/** Writes one Present_Value past the commands window. `status` is the line that says what became of the last write. */
-export function usePresentValueWrite(reference: string) {
+/**
+ * Writes one Present_Value past the commands window. `status` is the line that says what became of the last write. It asks the
+ * user to refresh, and goes once `shown` has been read again.
+ */
+export function usePresentValueWrite(reference: string, shown: () => PropertyNode | null | undefined) {
     const status = shallowRef<{ text: string; mark: 'muted' | 'error' }>();
     let lastRequestId: string | undefined;
 
@@ -52,6 +57,13 @@ export function usePresentValueWrite(reference: string) {
     useRequestOutcomes(result => {
         if (result.requestId === lastRequestId && !result.ok) status.value = { text: WriteFailedText(result), mark: 'error' };
     });
+
+    watch(
+        () => AnsweredAt(shown()),
+        () => {
+            if (status.value?.mark === 'muted') status.value = undefined;
+        },
+    );
 
     return { status, send };
 }

@@ -34,11 +34,16 @@ export function MultiStateOptions(properties: ObjectProperties): { value: number
     }));
 }
 
+/** False for a state without a text. */
+export const StateTextOf = (properties: ObjectProperties, state: number | null | undefined): string | false =>
+    (state && StateTexts(properties)[state - 1]) || false;
+
 /** The State_Text of the object's Present_Value; false for other properties and for a state without a text. */
 export function GetTextToConvertFromOtherProperty(
     properties: ObjectProperties,
     identifier: NumberOrText | undefined,
 ): string | false {
-    const state = Number(identifier) === PROPERTY.PRESENT_VALUE && ReadUnsigned(properties, PROPERTY.PRESENT_VALUE);
-    return (state && StateTexts(properties)[state - 1]) || false;
+    return (
+        Number(identifier) === PROPERTY.PRESENT_VALUE && StateTextOf(properties, ReadUnsigned(properties, PROPERTY.PRESENT_VALUE))
+    );
 }

@@ -108,6 +108,29 @@ it('releases the priority that was asked about, and hands a write to the command
     expect(pane.view.find('[data-open]').exists()).toBe(false);
 });
 
+it("names a commanded state by the object's own text", async () => {
+    const pane = OpenPane();
+    const commanded = slots({ 8: any(2, 3), 9: any(2, 2) });
+    await pane.show(['multi-state-output', 1], { ...states, 'priority-array': commanded });
+    expect(pane.valueOf(87)).toMatch(/Auto \(3\) \(UnsignedInteger\).*Priority 9 ?2 \(UnsignedInteger\)/);
+});
+
+it('asks for a refresh only until the value has been read again', async () => {
+    vi.useFakeTimers({ toFake: ['Date'] });
+    const pane = OpenPane();
+    const values = { ...commandable, 'priority-array': slots({ 8: any(9, 1) }) };
+    const lines = () => pane.view.findAll('[role=status]').map(line => line.text());
+    await pane.show(['binary-value', 1], values);
+    await pane.press('Release', 0);
+    await pane.press('Write', 0);
+    await pane.press('Release', -1);
+    await pane.press('Release', -1);
+    expect(lines()).toEqual([expect.stringMatching(/^Release sent/), expect.stringMatching(/^Release of priority 8 sent/)]);
+    vi.setSystemTime(Date.now() + 1000);
+    await pane.show(['binary-value', 1], values);
+    expect(lines()).toEqual([]);
+});
+
 it('never leaves "sent" standing for a write that the device refused', async () => {
     const pane = OpenPane();
     const { texts } = OpenToasts();
