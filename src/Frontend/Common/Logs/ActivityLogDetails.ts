@@ -23,6 +23,7 @@ import {
     TimeLabel,
     ValueLabel,
 } from '../Wording/ActivityLogSummary';
+import { UNDECODED, UNDECODED_MEMBER } from '../Wording/BasicLabels';
 import { Join, textOf } from '../Wording/Words';
 import { PacketOf, PDU_NAMES, type AnyPacket } from './PacketInfo';
 
@@ -82,8 +83,6 @@ const MEMBER_LABELS: Labels = {
 };
 const DATA_TYPE_NAMES = Object.keys(Datatype).map(SentenceWords);
 const NETWORK_TYPE_NAMES = ['IP', 'MSTP', 'BACnet/SC'];
-const UNDECODED_MEMBER = 'UnknownAPDU';
-const UNDECODED = '(value not decoded)';
 /** Added by the program for its own use. The same records stand beside it in words. */
 const UNLISTED_MEMBER = 'DecodedLogRecords';
 

@@ -8,6 +8,10 @@ import { Join, LowerWords, SentenceWords, textOf } from './Words';
 
 export type MaybeNode = PacketNode | null | undefined;
 
+/** The decoder's mark for what it can't take apart, such as a maker's own constructed value, and how it reads. */
+export const UNDECODED_MEMBER = 'UnknownAPDU';
+export const UNDECODED = '(value not decoded)';
+
 export const UNKNOWN_ENUMERATION_TEXT = /^\s*unknown enumeration value/i;
 
 export const Text = (node: MaybeNode, ...path: string[]): string => textOf(Member(node, ...path)?._text);

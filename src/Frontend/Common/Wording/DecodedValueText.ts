@@ -1,5 +1,6 @@
 import { EntriesOf, IsNode } from '../../../Common/Packet';
 import { Capitalise } from '../../../Common/TextTransforms';
+import { UNDECODED, UNDECODED_MEMBER } from './BasicLabels';
 import { Join, LowerWords, textOf } from './Words';
 
 const ENUMERATED = '9';
@@ -24,6 +25,7 @@ export function DescribeValue(node: unknown): string {
     }
     if (node._objectType !== undefined && node._text !== undefined) return node._text;
     const parts = members.map(([name, member]) => {
+        if (name === UNDECODED_MEMBER) return UNDECODED;
         const isBare = PRIMITIVE_KEYS.has(name) || (members.length === 1 && Array.isArray(member));
         return isBare ? DescribeValue(member) : `${Sentence(name)}: ${DescribeValue(member)}`;
     });

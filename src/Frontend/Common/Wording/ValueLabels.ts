@@ -22,6 +22,8 @@ import {
     Text,
     TimeLabel,
     TimestampLabel,
+    UNDECODED,
+    UNDECODED_MEMBER,
     UNKNOWN_ENUMERATION_TEXT,
     Value,
     type MaybeNode,
@@ -157,7 +159,7 @@ export function ValueLabel(node: MaybeNode, propertyIdentifier?: MaybeNode): str
     if (member.isList && others.length === 0) return ValueListLabel(member);
     const { name } = member;
     if (name.toLowerCase() === 'null') return 'Null';
-    if (name === 'UnknownAPDU') return '(value not decoded)';
+    if (name === UNDECODED_MEMBER) return UNDECODED;
     const read = CONSTRUCTED_VALUES[name];
     if (read) return read(member.node) || SpacedWords(name);
 

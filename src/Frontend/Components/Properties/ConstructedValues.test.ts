@@ -145,7 +145,7 @@ it.each([
     const pane = OpenPane();
     for (const value of [any(4, 1.5), Tagged.Raw('7e 09 01 7f')]) {
         await pane.show([type, 1], { [property]: value, description: 'Still here' });
-        expect(piecesOf(pane, property)).toMatch(/^(Real:\|1.5|Unknown APDU)\|View JSON$/);
+        expect(piecesOf(pane, property)).toMatch(/^(Real:\|1.5|\(value not decoded\))\|View JSON$/);
         expect(pane.valueOf(28)).toBe('Still here');
     }
 });

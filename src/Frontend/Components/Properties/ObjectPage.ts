@@ -15,6 +15,7 @@ import {
     PropertyNumberOf,
     type ObjectProperties,
 } from '../../Common/Values/PropertyNodes';
+import { UNDECODED_MEMBER } from '../../Common/Wording/BasicLabels';
 import { GetPropertyName } from '../../Common/Wording/PropertyNames';
 import type { PropertyActionContext } from '../Renderers/Contract';
 
@@ -75,12 +76,14 @@ export function VisibleProperties(rows: PropertyRow[], filter: string): Property
     });
 }
 
-function datatypeParts(property: PropertyNode) {
+function datatypeParts(property: PropertyNode): { word?: string | false; number?: string } {
     const value = property.PropertyValue;
     if (property.PropertyAccessError)
         return { word: IdentifierOf(property)?._text, number: String(PropertyNumberOf(property) ?? '') };
+    const word = GetDataTypeNameFromPropertyValue(value);
+    if (word === UNDECODED_MEMBER) return {};
     const number = HasArrayInPropertyValue(value) ? GetDataTypesFromPropertyValue(value) : GetDataTypeFromPropertyValue(value);
-    return { word: GetDataTypeNameFromPropertyValue(value), number: number === 'Unknown' ? '' : String(number) };
+    return { word, number: number === 'Unknown' ? '' : String(number) };
 }
 
 /** "Real (4)"; a constructed type has no number. */

@@ -1,5 +1,5 @@
 import { Datatype, DatatypeOf, EntriesOf, IsNode, type PacketNode } from '../../../Common/Packet';
-import { IpAddressLabel, ObjectLabel } from '../../Common/Wording/BasicLabels';
+import { IpAddressLabel, ObjectLabel, UNDECODED, UNDECODED_MEMBER } from '../../Common/Wording/BasicLabels';
 import { LeafText } from '../../Common/Wording/LeafText';
 import { SpacedWords, textOf } from '../../Common/Wording/Words';
 
@@ -26,7 +26,7 @@ export function OutlineOf(value: PacketNode | undefined): { lines: OutlineLine[]
 
     function walkMembers(node: unknown, depth: number): void {
         for (const [name, member] of EntriesOf(IsNode(node) ? node : undefined))
-            walk(member, SpacedWords(name.replace(/^BACnet(?=[A-Z])/, '')), depth);
+            walk(member, name === UNDECODED_MEMBER ? UNDECODED : SpacedWords(name.replace(/^BACnet(?=[A-Z])/, '')), depth);
     }
 
     function walk(node: unknown, label: string, depth: number): void {
