@@ -7,7 +7,7 @@ import { STATUS_FLAGS } from '../../../Common/StatusFlags';
 import { PROPERTY } from '../../../Enumerations/Identifiers';
 import { BACnetEnumerations } from '../../bridge';
 import { Labelled } from '../Wording/BasicLabels';
-import { Join, textOf } from '../Wording/Words';
+import { Join, LowerWords, textOf } from '../Wording/Words';
 
 export const LOG_BUFFER_PROPERTY = PROPERTY.LOG_BUFFER;
 export const DEFAULT_PAGE_SIZE = 50;
@@ -71,7 +71,9 @@ function notificationText(event: LoggedNotification): string {
 
 export function ValueText(value: LogValue | undefined): string {
     if (!value) return '';
-    return value.kind === 'notification' ? notificationText(value) : LogValueText(value);
+    if (value.kind === 'notification') return notificationText(value);
+    const reason = value.kind === 'failure' && BACnetEnumerations.GetNameByValue(value.errorCode, 'BACnetErrorCode');
+    return LogValueText(value) + (reason ? ` (${LowerWords(reason)})` : '');
 }
 
 const StatusText = (flags: LogRecord['statusFlags']): string =>

@@ -1,9 +1,12 @@
+import { networkKeyDecoder } from '../../../../Common/NetworkKey';
 import { ErrorOf, ListOf, Member, NetworkMessageOf, NumberOf, TextOf, type BACnetJSONPacket } from '../../../../Common/Packet';
 import type { ActivityLogMessage } from '../../../../Common/Records/Replies';
 import type { TaskAction } from '../../../../Common/TaskActions';
 import type { PropertyElement } from '../../../../Common/Tasks';
 import { BuildActivityLogInfo } from '../../../Common/Logs/PacketInfo';
+import { Labelled } from '../../../Common/Wording/BasicLabels';
 import { TranslateAbortReason, TranslateError, TranslateRejectReason } from '../../../Common/Wording/GetErrorTranslation';
+import { Join, textOf } from '../../../Common/Wording/Words';
 import { ElementIdentity } from './AutoRead';
 import { ExplainBbmdReply } from './BbmdReplies';
 import type { CommandResultEntry, ReplyDetail, ReplyRow } from './CommandResultEntry';
@@ -45,7 +48,13 @@ const routesOf = ({ BACnetPacket: packet }: BACnetJSONPacket) =>
     );
 
 export function ToReplyRow({ connectionString, networkKey, payload, timeStamp }: ActivityLogMessage): ReplyRow {
-    const source = connectionString || networkKey || '';
+    // Behind a router, or at a hub, many devices answer from one address.
+    const { destinationNetwork, destinationAddress } = networkKeyDecoder.GetNetworkObject(networkKey ?? '');
+    const source = Join([
+        connectionString || networkKey,
+        Labelled('network', textOf(destinationNetwork || '')),
+        Labelled('MAC', destinationAddress || ''),
+    ]);
     const summary = [BuildActivityLogInfo(payload), ...routesOf(payload)].join(', ');
     return { key: `${source}|${summary}`, source, summary, receivedAt: timeStamp };
 }

@@ -15,6 +15,7 @@ import { ClassifyOutcome } from '../../../Common/Commands';
 import { useBrindorStore } from '../../../stores/Brindor';
 import type { CommandResultEntry } from './CommandResultEntry';
 import { ExtractReadFileData, ExtractReplyTable } from './Extractors';
+import { ToReplyRow } from './Replies';
 import ResultCard from './ResultCard.vue';
 import { useCommandResults } from './useCommandResults';
 
@@ -243,6 +244,15 @@ it('lists each answer to a Who-Is once, for ten seconds, up to the cap', () => {
     expect(crowded.entry.replies).toHaveLength(250);
 });
 
+it.each([
+    ['/IP/10.0.0.1:47808/0//7', '10.0.0.1:47808'],
+    ['/IP/10.0.0.1:47808/5/0A/7', '10.0.0.1:47808, network 5, MAC 0A'],
+])('says of an answer from %s where it came from', (networkKey, source) => {
+    const payload = { BACnetPacket: Decode(Frames.Request('whoIs', {})) };
+    const link = { connectionString: '10.0.0.1:47808', networkType: 'IP', rawBytes: '', timeStamp: '' };
+    expect(ToReplyRow({ direction: 'inbound', networkKey, payload, ...link }).source).toBe(source);
+});
+
 it("lists a router's table, so that a step cannot pass as unanswered", () => {
     const { entry, reply } = Sent('bacnetClient:SendInitializeRoutingTableQuery');
     reply(Buffer.from('810a000c0180070107d10200', 'hex'));
@@ -284,16 +294,26 @@ describe('the data of a reply', () => {
         expect(ExtractReadFileData(acks('atomicReadFile')[0]!)?.hex).toBe('0102AB0102AB');
     });
 
+    const logTable = (data: object[], request: object, firstSequenceNumber?: number) => {
+        const records = data.map(datum => ({ timestamp: 'noon', datum }));
+        const packet: unknown = { ComplexAckPDU: { ReadRangeAck: { DecodedLogRecords: { records, firstSequenceNumber } } } };
+        return ExtractReplyTable(packet as BACnetPacket, { ...request });
+    };
+
     it.each([
         [{ referenceIndex: 100, count: -50 }, undefined, 'Position', '99'],
         [{}, undefined, 'Position', '1'],
         [{ count: 5 }, 1000, 'Sequence', '1000'],
         [{ count: 5 }, undefined, '#', '1'],
     ])('numbers the log records of %j', (request, firstSequenceNumber, label, first) => {
-        const records = [-1.5, 2].map(value => ({ timestamp: 'noon', datum: { kind: 'real', value } }));
-        const packet: unknown = { ComplexAckPDU: { ReadRangeAck: { DecodedLogRecords: { records, firstSequenceNumber } } } };
-        expect(ExtractReplyTable(packet as BACnetPacket, request)?.csv).toContain(
+        const data = [-1.5, 2].map(value => ({ kind: 'real', value }));
+        expect(logTable(data, request, firstSequenceNumber)?.csv).toContain(
             `${label},Timestamp,Value,Status\n${first},noon,-1.5,`,
         );
+    });
+
+    it('names the error that a log noted in place of a value', () => {
+        const rows = logTable([{ kind: 'failure', errorClass: 7, errorCode: 30 }], {})?.rows;
+        expect(rows?.[0]).toContain('Failure: error class 7, error code 30 (timeout)');
     });
 });
