@@ -40,6 +40,15 @@ it('opens every page by its title', () => {
     expect(pages.map(({ title }) => found(title.toLowerCase()))).toEqual(pages.map(({ name }) => name));
 });
 
+it('names the known device whose address it was opened with', () => {
+    const placeholder = () =>
+        Open('SendReadProperty').window.get('[data-field=destinationDevice] input').attributes('placeholder');
+    expect(placeholder()).toBe('No devices discovered yet');
+    deviceTree.InsertDevice(DEVICE, 1200);
+    onTestFinished(() => deviceTree.Clear());
+    expect(placeholder()).toBe('1200 (by its address)');
+});
+
 it('sends once for a double click, again on request, and shows the password nowhere', async () => {
     const { window, press, tasks } = Open('SendReinitializeDevice', { reinitializedStateOfDevice: 1, password: 'sesame' });
     await press('View raw');
