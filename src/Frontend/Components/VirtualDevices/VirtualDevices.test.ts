@@ -47,8 +47,8 @@ function show() {
             await flushPromises();
         },
         dialog: () => document.querySelector('[role=dialog]'),
-        async type(selector: string, text: string) {
-            const field = document.querySelector<HTMLInputElement>(`[role=dialog] ${selector}`)!;
+        async type(selector: string, text: string, within = '[role=dialog]') {
+            const field = document.querySelector<HTMLInputElement>(`${within} ${selector}`)!;
             field.value = text;
             field.dispatchEvent(new Event('input'));
             await flushPromises();
@@ -113,6 +113,14 @@ it('checks another instance for a device that its old one keeps off the network'
     await page.type('input[inputmode=decimal]', '8');
     await page.press('Save');
     expect([asked('checkInstance'), asked('update')]).toMatchObject([[{ instance: '8' }], []]);
+});
+
+it('takes the number of the virtual network before the first device puts one there', async () => {
+    useBrindorStore().applyState(state({ simulation: { networkNumber: null, networkInStack: null, devices: [] } }));
+    const page = show();
+    await page.type('input[inputmode=decimal]', '2001', 'body');
+    await page.press('Save');
+    expect(asked('setNetworkNumber')).toMatchObject([{ networkNumber: '2001' }]);
 });
 
 it('names what a deletion takes along', async () => {
