@@ -68,6 +68,11 @@ export function usePushToCloud() {
         if (!isDone) state.value = { ...state.value, isEnabled: before.isEnabled };
     }
 
+    function OpenRegisterForm(): void {
+        showRegisterForm.value = true;
+        newSiteName.value ||= state.value.lastSiteName;
+    }
+
     async function HandleRegisterNew(): Promise<void> {
         const name = newSiteName.value.trim();
         const register = state.value.isLoggedIn ? PushToCloud.CreateAuthSite : PushToCloud.RegisterAnonymous;
@@ -116,6 +121,7 @@ export function usePushToCloud() {
         HandleRefresh: () => run(PushToCloud.RefreshRemoteSites, { mark: isRefreshing, failure: 'Failed to load sites' }),
         HandleSiteSelectionChange: (siteId: string) =>
             run(() => PushToCloud.SelectSite(siteId || null), { failure: 'Failed to select site' }),
+        OpenRegisterForm,
         HandleRegisterNew,
         HandleOpenCloudSite: PushToCloud.OpenCloudSite,
     };
