@@ -105,6 +105,13 @@ it("opens the main window's dialogs for other windows where the user sees them",
     await vi.waitFor(() => expect(frontend.focused).toBe(true));
 });
 
+it('brings a minimised main window back for an object that the monitor list leads to', async () => {
+    const { send, frontend } = setUp();
+    frontend.minimized = true;
+    send(BrokerNames.EVENT_MONITOR_LIST_NAVIGATE_TO_OBJECT, '/IP/10.0.0.5:47808/0//7/2/1', new FakeWindow('monitorList'));
+    await vi.waitFor(() => expect(frontend.minimized).toBe(false));
+});
+
 it('ends the program, with one box, when the client process could not start', () => {
     const { send, program } = setUp();
     const client = new FakeWindow('bacnetClient');

@@ -49,6 +49,14 @@ function RegisterWindowHandlers(program: Program): void {
         SendToWindow(frontend, BrokerNames.EVENT_FRONTEND_OPEN_DIALOG, address);
         if (from !== frontend) void BringMainWindowForward(program); // the dialog would open out of sight
     });
+    // The broker passes these on. With the main window minimised, the user would see nothing come of his click.
+    for (const channel of [
+        BrokerNames.EVENT_MONITOR_LIST_NAVIGATE_TO_OBJECT,
+        BrokerNames.EVENT_MONITOR_LIST_NAVIGATE_TO_DEVICE,
+    ])
+        shell.listen(channel, () => {
+            if (state.windows.frontend?.minimized) void BringMainWindowForward(program);
+        });
     const openFailure = 'Failed to open monitorList from main:openWindow';
     ListenOrTell(program, BrokerNames.EVENT_MAIN_OPEN_WINDOW, openFailure, async name => {
         if (name === 'monitorList') await program.services.monitorList.RequestOpenMonitorListWindow();
