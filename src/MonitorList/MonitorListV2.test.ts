@@ -1,6 +1,7 @@
 import { mount } from '@vue/test-utils';
 import { createPinia } from 'pinia';
 import { expect, it, onTestFinished, vi } from 'vitest';
+import { Tagged } from '../../test/site';
 import type { Hears } from '../Common/Link';
 import type { CloudPushState } from '../Common/Records/MainProcess';
 import MonitorListV2 from './MonitorListV2.vue';
@@ -115,6 +116,24 @@ it('moves the time axis without samples, stands while paused, and keeps the newe
         useMonitorBufferStore().pushSample(A, { 85: { PropertyIdentifier: 85, PropertyAccessError } });
     }
     expect(values(A)).toEqual(Array(MAX_SAMPLES).fill(null));
+});
+
+it('shows what the user has chosen to monitor besides the value', async () => {
+    const { hear, press, page } = setUp();
+    const priorities = Array.from({ length: 16 }, (_, index) => (index === 7 ? Tagged.Real(72.5) : Tagged.Null));
+    const item = { ...ItemOf(2, { 85: 72.5, 87: priorities, 103: 1, 31: '' }), 28: null };
+    const refused = { ErrorClass: { _text: 'property' }, ErrorCode: { _text: 'unknownProperty' } };
+    await hear('monitorList:UpdateHeaders', [77, 103, 87, 85, 31, 28, 0]);
+    await hear('monitorList:UpdateData', { [A]: { ...item, 0: { PropertyIdentifier: 0, PropertyAccessError: refused } } });
+    await press('Expand');
+    const rows = page.findAll('dl > div').map(row => row.findAll('dt, dd').map(cell => cell.text()));
+    expect(rows).toEqual([
+        ['Reliability', 'No Sensor'],
+        ['Priority Array', '8: 72.5'],
+        ['Device Type', '""'],
+        ['Description', '—'],
+        ['Acked Transitions', 'This object has none'],
+    ]);
 });
 
 it('says so when the history could not be saved', async () => {

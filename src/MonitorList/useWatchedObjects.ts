@@ -5,6 +5,7 @@ import { useChannel } from '../PageCommon/useChannel';
 import { Channels, OnRemoveItem, SendClearList, WindowReady } from './global';
 import { useMonitorBufferStore } from './stores/Buffers';
 import { useMonitorViewStore } from './stores/View';
+import { OtherHeadings } from './Values/OtherProperties';
 
 /** The window's objects, as the main window reports them, with the histories of those that are graphed. */
 export function useWatchedObjects() {
@@ -13,6 +14,8 @@ export function useWatchedObjects() {
     const items = shallowReactive(new Map<string, MonitorItem>());
     const keys = shallowRef<readonly string[]>([]);
     const pollingRateMs = ref(DEFAULT_POLLING_RATE);
+    /** In the user's order. */
+    const otherHeadings = shallowRef<readonly number[]>([]);
 
     function take(key: string, item: MonitorItem): void {
         items.set(key, item);
@@ -40,6 +43,7 @@ export function useWatchedObjects() {
     });
     useChannel(Channels(), BrokerNames.EVENT_MONITOR_LIST_CLEAR, () => keepOnly([]));
     useChannel(Channels(), BrokerNames.EVENT_MONITOR_LIST_UPDATE_POLLING_RATE, rate => (pollingRateMs.value = rate));
+    useChannel(Channels(), BrokerNames.EVENT_MONITOR_LIST_UPDATE_HEADERS, all => (otherHeadings.value = OtherHeadings(all)));
     WindowReady();
 
     return {
@@ -47,6 +51,7 @@ export function useWatchedObjects() {
         keys,
         count: computed(() => keys.value.length),
         pollingRateMs,
+        otherHeadings,
         remove(key: string): void {
             keepOnly(keys.value.filter(each => each !== key));
             OnRemoveItem(key);

@@ -33,6 +33,8 @@ describe.runIf(canIsolate)('the monitor list', { timeout: 180_000 }, () => {
         await button(list, 'Settings').click();
         await button(list, 'Change rate and properties…').click();
         await main.getByLabel('Refresh interval:').fill('1');
+        await main.getByRole('listbox', { name: 'All Properties' }).selectOption('36');
+        await button(main, 'Add').click();
         await main.keyboard.press('Escape');
         await card(list, 'Return Air Temp').getByText('Poll 1s').waitFor();
 
@@ -55,6 +57,8 @@ describe.runIf(canIsolate)('the monitor list', { timeout: 180_000 }, () => {
         const path = program.file('history.csv');
         program.dialogs.answer(path);
         await button(card(list, 'Return Air Temp'), 'Expand').click();
+        await card(list, 'Return Air Temp').getByText('Event State').waitFor();
+        await card(list, 'Return Air Temp').getByText('Normal', { exact: true }).waitFor();
         await button(list, 'Save history as CSV').click();
         await expect
             .poll(() => readFileSync(path, 'utf8'), { timeout: 20_000 })

@@ -50,10 +50,7 @@ function RegisterWindowHandlers(program: Program): void {
         if (from !== frontend) void BringMainWindowForward(program); // the dialog would open out of sight
     });
     // The broker passes these on. With the main window minimised, the user would see nothing come of his click.
-    for (const channel of [
-        BrokerNames.EVENT_MONITOR_LIST_NAVIGATE_TO_OBJECT,
-        BrokerNames.EVENT_MONITOR_LIST_NAVIGATE_TO_DEVICE,
-    ])
+    for (const channel of [BrokerNames.EVENT_MONITOR_LIST_NAVIGATE_TO_OBJECT, BrokerNames.EVENT_MONITOR_LIST_NAVIGATE_TO_DEVICE])
         shell.listen(channel, () => {
             if (state.windows.frontend?.minimized) void BringMainWindowForward(program);
         });
