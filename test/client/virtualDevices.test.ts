@@ -227,6 +227,24 @@ describe('a peer', () => {
         expect(virtual.device(1200).objects).toEqual([]);
     });
 
+    it('hears what a value that it has subscribed to falls back to when the user takes the commands off', async () => {
+        const { virtual, peer, client } = await start();
+        const id = await virtual.add(1200);
+        const value = { id, objectType: 'analog-value', objectInstance: 3 };
+        const slots = Array.from({ length: 16 }, (_, at) => ({ isNULL: at !== 7, value: 30 }));
+        await virtual.request({ action: 'addObject', ...value, presentValue: 21.5 });
+        await virtual.request({ action: 'updateObject', ...value, properties: { 'priority-array': slots } });
+        const subscription = { subscriberProcessIdentifier: 3, issueConfirmedNotifications: false, lifetime: 300 };
+        const monitoredObjectIdentifier = object(ANALOG_VALUE, 3);
+        expect(await peer.ask(1200, 'subscribeCov', { ...subscription, monitoredObjectIdentifier })).toBe('simpleAck');
+        await client.run(SAVED);
+        peer.heard.length = 0;
+        const removeProperties = ['priority-array', 'relinquish-default'];
+        await virtual.request({ action: 'updateObject', ...value, removeProperties });
+        await client.run(SAVED);
+        expect(JSON.stringify(peer.heard)).toContain('"21.5"');
+    });
+
     it('lets a Group be edited to which a peer has given the objects that every device has', async () => {
         const { virtual, peer, client } = await start();
         const id = await virtual.add(1200);

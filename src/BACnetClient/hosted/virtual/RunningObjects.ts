@@ -108,7 +108,8 @@ export class RunningObjects {
         tell('SetPropertyEnabled', change.removed, () => false);
         tell('SetPropertyWritable', change.writableChanged, name => IsWritableByPeer(properties, name));
         const changed = [...change.added, ...change.changed];
-        const commands = ['relinquish-default', 'priority-array'].some(name => changed.includes(name));
+        // With its slots, an object also loses the value that they commanded.
+        const commands = ['relinquish-default', 'priority-array'].some(name => [...changed, ...change.removed].includes(name));
         NotifyValueChanged(stack, at, commands ? [...changed, 'present-value'] : changed);
         log.debug(`Updated ${text}: ${JSON.stringify(change)}`);
     }
