@@ -98,6 +98,12 @@ it("publishes what peers' writes cause outside the stack's callback, merged, and
     expect(states.at(-1)?.saveStatus.state).toBe('saved');
 });
 
+it('starts a virtual device of whose object somebody has emptied the settings in the file', () => {
+    const objects = { 'analog-value': { 1: { BrindorOptions: null } } };
+    const { device } = OwnDeviceOnWire(7, {}, [{ id: 'a', instance: 20, name: 'Meter', enabled: true, objects }]);
+    expect(device.BuildState().simulation.devices).toMatchObject([{ status: 'running' }]);
+});
+
 it('answers a request for a virtual device with a refusal', () => {
     const { requests, states } = OwnDeviceOnWire(7);
     requests[2]!({ action: 'add', requestId: 'v' });

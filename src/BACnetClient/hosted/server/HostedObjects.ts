@@ -46,7 +46,7 @@ function createObject(
     stack: BACnetStack,
     { deviceInstance, objectType, objectInstance }: ObjectInStack,
     type: number,
-    { Structure: structure, TrendLogMultiple: records }: BrindorOptions = {},
+    { Structure: structure, TrendLogMultiple: records }: BrindorOptions,
 ): boolean {
     if (type === DEVICE_OBJECT_TYPE) return true;
     if (objectType === 'trend-log-multiple' && isRecord(records))
@@ -70,7 +70,7 @@ function addObject(stack: BACnetStack, at: ObjectInStack, entry: ObjectEntry): b
         return true;
     }
     if (SETTING_SERVER_DEBUG_MESSAGES_ENABLED) log.debug(`Adding object: ${text}`);
-    const isWhole = createObject(stack, at, type, entry.BrindorOptions);
+    const isWhole = createObject(stack, at, type, entry.BrindorOptions ?? {});
     const mark = (call: BACnetStack['SetPropertyEnabled'], name: string) => {
         const property = PropertyNumber(name);
         return property !== undefined && call(device, type, instance, property, true);
