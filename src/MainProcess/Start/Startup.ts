@@ -78,8 +78,8 @@ export class Startup {
         try {
             this.parts.timing.LogStartupTiming('app.whenReady');
             await this.parts.PrepareServices();
-            await this.windows.CreateSplash();
-            await this.windows.CreateBACnetClient();
+            // The client process needs no browser, and loads while that one starts.
+            await Promise.all([this.windows.CreateSplash(), this.windows.CreateBACnetClient()]);
             await this.windows.CreateFrontend();
             const { client: bacnetClient, frontend } = this.program.state.windows;
             logger.debug(`Created windows: ${bacnetClient?.name}, ${frontend?.name}`);
