@@ -6,7 +6,8 @@ import type { PropertyElement } from '../../../../Common/Tasks';
 import { BuildActivityLogInfo } from '../../../Common/Logs/PacketInfo';
 import { Labelled } from '../../../Common/Wording/BasicLabels';
 import { TranslateAbortReason, TranslateError, TranslateRejectReason } from '../../../Common/Wording/GetErrorTranslation';
-import { Join, textOf } from '../../../Common/Wording/Words';
+import { Join } from '../../../Common/Wording/Words';
+import { FormatDestination } from '../Form/Context';
 import { ElementIdentity } from './AutoRead';
 import { ExplainBbmdReply } from './BbmdReplies';
 import type { CommandResultEntry, ReplyDetail, ReplyRow } from './CommandResultEntry';
@@ -50,11 +51,9 @@ const routesOf = ({ BACnetPacket: packet }: BACnetJSONPacket) =>
 export function ToReplyRow({ connectionString, networkKey, payload, timeStamp }: ActivityLogMessage): ReplyRow {
     // Behind a router, or at a hub, many devices answer from one address.
     const { destinationNetwork, destinationAddress } = networkKeyDecoder.GetNetworkObject(networkKey ?? '');
-    const source = Join([
-        connectionString || networkKey,
-        Labelled('network', textOf(destinationNetwork || '')),
-        Labelled('MAC', destinationAddress || ''),
-    ]);
+    const route = FormatDestination(destinationNetwork, destinationAddress || '');
+    const station = Labelled('network', route) || Labelled('MAC', destinationAddress || '');
+    const source = Join([connectionString || networkKey, station]);
     const summary = [BuildActivityLogInfo(payload), ...routesOf(payload)].join(', ');
     return { key: `${source}|${summary}`, source, summary, receivedAt: timeStamp };
 }

@@ -246,7 +246,8 @@ it('lists each answer to a Who-Is once, for ten seconds, up to the cap', () => {
 
 it.each([
     ['/IP/10.0.0.1:47808/0//7', '10.0.0.1:47808'],
-    ['/IP/10.0.0.1:47808/5/0A/7', '10.0.0.1:47808, network 5, MAC 0A'],
+    ['/IP/10.0.0.1:47808/5/0A/7', '10.0.0.1:47808, network 5 / 0A'],
+    ['/SC/wss%3A%2F%2Fhub/0/0A2F14010001/7', '10.0.0.1:47808, MAC 0A2F14010001'],
 ])('says of an answer from %s where it came from', (networkKey, source) => {
     const payload = { BACnetPacket: Decode(Frames.Request('whoIs', {})) };
     const link = { connectionString: '10.0.0.1:47808', networkType: 'IP', rawBytes: '', timeStamp: '' };
