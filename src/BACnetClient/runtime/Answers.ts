@@ -134,10 +134,8 @@ async function sendInformation({ stack, ownDevice, messenger }: Runtime): Promis
 }
 
 function resetObservedMacs({ registry }: Runtime): { success: boolean; message?: string } {
-    const adapter = registry.getNetworkAdapter('BACnetMSTP');
-    if (!adapter?.ResetObservedMacs) return { success: false, message: 'MS/TP is not available in this version.' };
     try {
-        adapter.ResetObservedMacs();
+        registry.getNetworkAdapter('BACnetMSTP')?.ResetObservedMacs?.();
         return { success: true };
     } catch (error) {
         return { success: false, message: messageOf(error) };

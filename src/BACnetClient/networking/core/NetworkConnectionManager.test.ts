@@ -92,7 +92,7 @@ describe('a connect', () => {
     it.each<[string, NetworkConnectParameters, string, ((parts: Parts) => unknown)?]>([
         ['two networks', { ...IP, ...SC }, 'Only one network can be connected at a time'],
         ['a bad UUID', { BACnetSC: { ...SC.BACnetSC, deviceUuid: 'x' } }, 'BACnet/SC deviceUuid must be a valid UUID'],
-        ['a link that is not built', { BACnetMSTP: { enabled: true } }, 'MS/TP is not available in this version.'],
+        ['a link that is not built', { BACnetMSTP: { enabled: true } }, 'BACnetMSTP is not implemented'],
         ['an unknown network', { ['Foo' as 'BACnetIP']: { enabled: true } }, 'Unknown network adapter: Foo'],
         ['a link that says no', IP, 'Failed to connect to BACnetIP', ({ ip }) => ip.Connect.mockResolvedValue(false)],
         ['a link that fails', IP, 'No way.', ({ ip }) => ip.Connect.mockRejectedValue(new Error('No way.'))],

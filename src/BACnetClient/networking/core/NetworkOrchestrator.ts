@@ -1,5 +1,4 @@
 import { loggerObj } from '../../../Common/Host/Logger';
-import { NetworkOf } from '../../../Common/Networks';
 import type { NetworkConnectSummary, NetworkErrorInfo, NetworkResult, NetworkState } from '../../../Common/Records/Network';
 import type { NetworkParameters } from '../../../Common/Tasks';
 import { fromMessage, toNetworkError } from '../errors/NetworkErrors';
@@ -84,8 +83,7 @@ export class NetworkOrchestrator {
         if (!adapter && !isImplemented) return this.fail(name, true, unknownNetwork(name));
         if (!adapter || !isImplemented) {
             logger.warn(`${name} is not implemented. Connect rejected.`);
-            const label = NetworkOf(name)?.label.replace(/^BACnet /, '') ?? name;
-            return this.fail(name, true, fromMessage('NOT_IMPLEMENTED', `${label} is not available in this version.`));
+            return this.fail(name, true, fromMessage('NOT_IMPLEMENTED', `${name} is not implemented`));
         }
         this.setNetworkState(name, 'connecting');
         const fallback = `Failed to connect to ${name}`;
