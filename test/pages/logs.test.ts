@@ -99,6 +99,24 @@ test.each([
     expect(search(ActivityLogFilterFor(client.notices()[0]!))).toContain(unanswered[0]);
 });
 
+test('the key of an object finds what was said of it, a refusal too, and nothing of its neighbours', async () => {
+    const { client, key, search } = await start();
+    for (const [objectInstance, propertyIdentifier] of [
+        [1, 85],
+        [1, 512],
+        [2, 85],
+    ] as const)
+        client.push(EventNames.EVENT_BACNET_CLIENT_SEND_READ_PROPERTY, {
+            networkKey: key,
+            properties: [{ objectType: 0, objectInstance, propertyIdentifier }],
+        });
+    await client.run();
+    const found = (searched: string) => search(searched).map(({ packetType }) => packetType);
+    expect(found(`${key}/0/1`).sort()).toEqual(['Complex Ack', 'Confirmed Request', 'Confirmed Request', 'Error']);
+    expect(found(`${key}/0/3`)).toEqual([]);
+    expect(found(key)).toHaveLength(6);
+});
+
 test('the log drops a frame that comes twice and its oldest, and keeps no password of a request', async () => {
     const { client, read } = await start();
     read(7);

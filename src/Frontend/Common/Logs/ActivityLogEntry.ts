@@ -90,7 +90,11 @@ export function EntryOfMessage(id: number, message: ActivityLogMessage): Activit
         direction: isSent ? 'outbound' : 'inbound',
         connectionString,
         deviceId: key.deviceId || ExtractDeviceIdFromPacket(payload),
-        objectId: ExtractObjectIdFromPacket(payload) || key.objectId,
+        // A Simple-ACK or an Error doesn't name the object that was asked for.
+        objectId:
+            ExtractObjectIdFromPacket(payload) ||
+            ExtractObjectIdFromParameters(message.requestData?.parameters ?? {}) ||
+            key.objectId,
         networkKey: key.networkKey,
         stationKey: stationKeyOf(packet, isSent, networkType, connectionString),
         networkType,

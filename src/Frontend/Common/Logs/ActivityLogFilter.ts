@@ -3,7 +3,7 @@ import { InvokeIdOf, type BACnetJSONPacket } from '../../../Common/Packet';
 import type { RequestData } from '../../../Common/Records/Replies';
 import { FormatObjectId } from '../Wording/ActivityLogSummary';
 import { Join, textOf } from '../Wording/Words';
-import type { ActivityLogEntry } from './ActivityLogEntry';
+import { ExtractNetworkKeyFields, type ActivityLogEntry } from './ActivityLogEntry';
 
 export interface ActivityLogFilters {
     text?: string;
@@ -42,11 +42,13 @@ function testOf(token: string): (entry: ActivityLogEntry) => boolean {
     if (kind === 'request') return entry => entry.requestId.toLowerCase() === id;
     if (kind === 'invoke') return entry => entry.invokeId === id;
     const word = new RegExp(token.replace(/[^\w]/g, '\\$&'), 'i');
-    // Sent frames have no key. Without this, the search for a device that doesn't answer would find nothing.
-    const station = (networkKeyDecoder.GetRouterNetworkKey(token.toUpperCase()) || '').toLowerCase();
+    // Sent frames have no key, and many others only that of an address or a device: they are found by whom and what they name.
+    const key = token.toUpperCase();
+    const station = (networkKeyDecoder.GetRouterNetworkKey(key) || '').toLowerCase();
+    const object = networkKeyDecoder.IsDeviceNetworkKey(key) ? '' : ExtractNetworkKeyFields(key).objectId;
     return entry =>
         SEARCHED_FIELDS.some(field => word.test(String(entry[field]))) ||
-        (!!station && !entry.networkKey && entry.stationKey.toLowerCase() === station);
+        (!!station && entry.stationKey.toLowerCase() === station && (!object || entry.objectId === object));
 }
 
 export function FilterActivityLog(entries: readonly ActivityLogEntry[], filters: ActivityLogFilters): ActivityLogEntry[] {
