@@ -134,8 +134,10 @@ async function sendInformation({ stack, ownDevice, messenger }: Runtime): Promis
 }
 
 function resetObservedMacs({ registry }: Runtime): { success: boolean; message?: string } {
+    const adapter = registry.getNetworkAdapter('BACnetMSTP');
+    if (!adapter?.ResetObservedMacs) return { success: false, message: 'BACnetMSTP is not implemented' };
     try {
-        registry.getNetworkAdapter('BACnetMSTP')?.ResetObservedMacs?.();
+        adapter.ResetObservedMacs();
         return { success: true };
     } catch (error) {
         return { success: false, message: messageOf(error) };
