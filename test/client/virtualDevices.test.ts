@@ -29,9 +29,9 @@ const property = (type: number, instance: number, propertyIdentifier: number) =>
     propertyIdentifier,
 });
 const [CALENDAR, ANALOG_VALUE, DEVICE, TREND_LOG, EVENT_LOG, NOTIFICATION_CLASS] = [6, 2, 8, 20, 25, 15];
-const [GROUP, NETWORK_PORT, FILE, LIFE_SAFETY_POINT] = [11, 56, 10, 21];
+const [GROUP, NETWORK_PORT, FILE, LIFE_SAFETY_POINT, AVERAGING] = [11, 56, 10, 21, 18];
 const [PRESENT_VALUE, DATE_LIST, OBJECT_NAME, UNITS, LOG_ENABLE] = [85, 23, 77, 117, 133];
-const [RECIPIENT_LIST, MEMBERS, MODE] = [102, 53, 160];
+const [RECIPIENT_LIST, MEMBERS, MODE, WINDOW_INTERVAL, WINDOW_SAMPLES] = [102, 53, 160, 147, 148];
 
 describe('the life of a virtual device', () => {
     it('is added, renumbered, stopped and removed, and an instance that has left the network stays out of use', async () => {
@@ -178,6 +178,11 @@ describe('a peer', () => {
         await virtual.request({ action: 'addObject', id, objectType: 'life-safety-point', objectInstance: 1 });
         const isOn = { ...property(LIFE_SAFETY_POINT, 1, MODE), propertyValue: any(9, 1) };
         expect(await peer.ask(1200, 'writeProperty', isOn)).toBe('simpleAck');
+        await virtual.request({ action: 'addObject', id, objectType: 'averaging', objectInstance: 1 });
+        const isShorter = { ...property(AVERAGING, 1, WINDOW_INTERVAL), propertyValue: any(2, 30) };
+        expect(await peer.ask(1200, 'writeProperty', isShorter)).toBe('simpleAck');
+        const hasFewer = { ...property(AVERAGING, 1, WINDOW_SAMPLES), propertyValue: any(2, 6) };
+        expect(await peer.ask(1200, 'writeProperty', hasFewer)).toBe('simpleAck');
         await client.run(SAVED);
         const [device] = saved().simulation.devices;
         expect(JSON.stringify(device!.objects['analog-value']![0])).toContain('21.5');
@@ -190,6 +195,8 @@ describe('a peer', () => {
             'WriteProperty: wrote 1 element as trend-log 1 Enable',
             'WriteProperty: wrote 1 element as event-log 1 Enable',
             'WriteProperty: wrote 1 element as life-safety-point 1 Mode',
+            'WriteProperty: wrote 1 element as averaging 1 Window_Interval',
+            'WriteProperty: wrote 1 element as averaging 1 Window_Samples',
         ]);
 
         await virtual.request({ action: 'stop', id });
@@ -200,6 +207,8 @@ describe('a peer', () => {
         expect(await read(LIFE_SAFETY_POINT, MODE)).toContain('"on"');
         expect(await read(TREND_LOG, LOG_ENABLE)).toContain('"false"');
         expect(await read(EVENT_LOG, LOG_ENABLE)).toContain('"true"');
+        expect(await read(AVERAGING, WINDOW_INTERVAL)).toContain('"30"');
+        expect(await read(AVERAGING, WINDOW_SAMPLES)).toContain('"6"');
     });
 
     it('creates objects with all that the editor could set, and deletes them; what it can not create leaves nothing', async () => {

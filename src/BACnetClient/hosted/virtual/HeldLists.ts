@@ -3,6 +3,7 @@ import { PROPERTY } from '../../../Enumerations/Identifiers';
 import type { ObjectEntry } from '../objects/ObjectDatabase';
 
 const asList = (elements: unknown[]): unknown => elements;
+const asOne = ([value]: unknown[]): unknown => value;
 
 export const HELD_LISTS = new Map<number | undefined, [member: string, saved: (elements: unknown[]) => unknown]>([
     [PROPERTY.DATE_LIST, ['dateList', asList]],
@@ -10,9 +11,11 @@ export const HELD_LISTS = new Map<number | undefined, [member: string, saved: (e
     [PROPERTY.LIST_OF_GROUP_MEMBERS, ['members', asList]],
     [PROPERTY.WEEKLY_SCHEDULE, ['weekly', asList]],
     [PROPERTY.EXCEPTION_SCHEDULE, ['exceptions', asList]],
-    [PROPERTY.EFFECTIVE_PERIOD, ['effectivePeriod', ([period]) => period]],
-    [PROPERTY.ENABLE, ['enable', ([isEnabled]) => isEnabled]],
-    [PROPERTY.MODE, ['mode', ([mode]) => mode]],
+    [PROPERTY.EFFECTIVE_PERIOD, ['effectivePeriod', asOne]],
+    [PROPERTY.ENABLE, ['enable', asOne]],
+    [PROPERTY.MODE, ['mode', asOne]],
+    [PROPERTY.WINDOW_INTERVAL, ['windowIntervalSeconds', asOne]],
+    [PROPERTY.WINDOW_SAMPLES, ['windowSamples', asOne]],
 ]);
 
 /** Takes over the whole list as it now stands. False for an object that isn't built from a structure. */

@@ -64,6 +64,7 @@ const term = (name: 'windowInterval' | 'windowSamples', highest: number) =>
         (at, wanted) => {
             if (wanted < 1 || wanted > highest) throw new Refusal(errorCodes.valueOutOfRange);
             at.state[name] = wanted;
+            at.hosting.changedLists.note(at, properties[name], () => [wanted]);
             collect(at);
         },
     );
