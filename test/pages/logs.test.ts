@@ -99,6 +99,14 @@ test.each([
     expect(search(ActivityLogFilterFor(client.notices()[0]!))).toContain(unanswered[0]);
 });
 
+test('a request that was never answered is found by its id too', async () => {
+    const { client, device, read, search } = await start();
+    device.traits.silent = true;
+    read(7, 'Lost');
+    await client.run(5000);
+    expect(search(ActivityLogFilterFor(client.notices()[0]!)).map(({ packetType }) => packetType)).toEqual(['Confirmed Request']);
+});
+
 test('the key of an object finds what was said of it, a refusal too, and nothing of its neighbours', async () => {
     const { client, key, search } = await start();
     for (const [objectInstance, propertyIdentifier] of [

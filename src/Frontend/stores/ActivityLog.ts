@@ -1,5 +1,6 @@
 /** The most recent messages that were sent and received. Plain data: it changes thousands of times a second during a scan. */
-import type { ActivityLogMessage } from '../../Common/Records/Replies';
+import { networkKeyDecoder } from '../../Common/NetworkKey';
+import type { ActivityLogMessage, TimeoutNotice } from '../../Common/Records/Replies';
 import { messageOf } from '../../Common/Unknown';
 import { ApplicationSettings, logger } from '../bridge';
 import { EntryOfMessage, EntryOfRequest, type ActivityLogEntry, type LoggedRequest } from '../Common/Logs/ActivityLogEntry';
@@ -53,7 +54,11 @@ function isDuplicate({ direction, networkKey, connectionString, rawBytes, payloa
 }
 
 /** Only a reply knows the request id. Devices behind one router may use the same invoke id at once, so the station counts too. */
-function LinkRequestToReply({ requestId, invokeId, stationKey }: ActivityLogEntry): void {
+function LinkRequestToReply({
+    requestId,
+    invokeId,
+    stationKey,
+}: Pick<ActivityLogEntry, 'requestId' | 'invokeId' | 'stationKey'>): void {
     if (!requestId || !invokeId) return;
     const request = entries.findLast(
         entry =>
@@ -75,6 +80,15 @@ function wordMessages(): void {
             logger.error(`Could not record a message of ${message.connectionString}: ${messageOf(error)}`);
         }
     }
+}
+
+/** A request without a reply gets its id from the notice of its timeout, whose link to the log would else find nothing. */
+export function LinkUnansweredRequest({ requestData, _timeoutInvokeId }: TimeoutNotice): void {
+    const { networkKey, _meta } = requestData.parameters ?? {};
+    if (!_meta?.requestId) return;
+    wordMessages();
+    const stationKey = networkKeyDecoder.GetRouterNetworkKey(networkKey ?? '') || '';
+    LinkRequestToReply({ requestId: _meta.requestId, invokeId: String(_timeoutInvokeId), stationKey });
 }
 
 /** A duplicate is dropped. */

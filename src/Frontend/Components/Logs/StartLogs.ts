@@ -1,6 +1,6 @@
 import { messageOf } from '../../../Common/Unknown';
 import { EventNames, logger, MessageChannels } from '../../bridge';
-import { RecordActivityLogMessage } from '../../stores/ActivityLog';
+import { LinkUnansweredRequest, RecordActivityLogMessage } from '../../stores/ActivityLog';
 import { DeclareDialog } from '../../stores/DialogRegistry';
 import { RecordEventNotificationFromPacket } from '../../stores/EventNotificationLog';
 import ActivityLog from './ActivityLog.vue';
@@ -24,5 +24,8 @@ export function StartLogs(): void {
                 logger.error(`Could not record a message of ${message.connectionString}: ${messageOf(error)}`);
             }
         }
+    });
+    MessageChannels.on(EventNames.EVENT_FRONTEND_SEND_BACNET_ERROR, ({ error }) => {
+        if (typeof error === 'object' && error?._synthetic === 'timeout') LinkUnansweredRequest(error);
     });
 }
