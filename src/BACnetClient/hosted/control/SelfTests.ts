@@ -56,7 +56,7 @@ export class SelfTests {
             const result = await this.options.run(networkKey, target);
             const { ok, problem, recordsRead, recordCount, requests, elapsedMs } = result;
             log.info(
-                `Self-test of virtual device ${instance}: ${ok ? 'passed' : `failed, ${problem}`} ${recordsRead} of ${recordCount} records in ${requests} requests, ${elapsedMs} ms.`,
+                `Self-test of virtual device ${instance}: ${ok ? 'passed.' : `failed, ${problem}`} ${recordsRead} of ${recordCount} records in ${requests} requests, ${elapsedMs} ms.`,
             );
             test.result = result;
         } catch (error) {
