@@ -439,6 +439,15 @@ describe('a Notification Class', () => {
         expect(transitions(change(0, 40, 1))).toHaveLength(count);
     });
 
+    it('asks nobody to acknowledge what it broadcasts', () => {
+        functions.RemoveObject(DEVICE_INSTANCE, 15, CLASS);
+        functions.AddNotificationClassObject(DEVICE_INSTANCE, CLASS, 10, 20, 30, true, true, false);
+        const everybody = [false, 0, true, 0, Buffer.from('ffffffffbac0', 'hex'), 6] as const;
+        functions.AddRecipientToNotificationClass(DEVICE_INSTANCE, CLASS, ...always, 7, true, ...everyTransition, ...everybody);
+        report();
+        expect(change(0, 40, 1)).toMatch(/^UnconfirmedRequest/);
+    });
+
     it('asks for a device that nobody has heard of, and tells it once it has answered in time', () => {
         functions.RemoveObject(DEVICE_INSTANCE, 15, CLASS);
         functions.AddNotificationClassObject(DEVICE_INSTANCE, CLASS, 10, 20, 30, true, true, false);

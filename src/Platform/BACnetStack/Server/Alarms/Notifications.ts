@@ -66,8 +66,9 @@ function isWanted(
     return isInside && validDays[date.weekday - 1] === true && transitions[transition] === true;
 }
 
-/** A network, whose nodes can't all be asked to acknowledge. */
-const isForMany = (recipient: Destination['recipient']) => 'address' in recipient && recipient.address.macAddress.length === 0;
+/** A network, whose nodes can't all be asked to acknowledge: without an address, or with the broadcast one of any link. */
+const isForMany = (recipient: Destination['recipient']) =>
+    'address' in recipient && recipient.address.macAddress.subarray(0, 4).every(octet => octet === 255);
 
 /** The event notifications that the hosted devices owe their recipients. Each tick sends one. */
 export class Notifications {
