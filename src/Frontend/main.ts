@@ -23,3 +23,8 @@ const app = createApp(App);
 app.config.errorHandler = (error, _, info) => ReportApplicationError(error, info);
 StartTooltips();
 app.use(createPinia()).mount('#app');
+
+// Fonts that only dialogs use: one that comes with its dialog has the whole window laid out twice.
+const fonts = getComputedStyle(document.documentElement);
+void document.fonts.load(`italic 1em ${fonts.getPropertyValue('--font-text')}`);
+void document.fonts.load(`1em ${fonts.getPropertyValue('--font-code')}`);
