@@ -166,6 +166,12 @@ export class Driver {
         await this.launch();
     }
 
+    /** After pages have crashed: a connection takes no such page up again when it is reloaded. */
+    async findPagesAgain(): Promise<void> {
+        await this.browser?.close();
+        await this.attach();
+    }
+
     async end(): Promise<void> {
         this.process?.kill();
         await this.process?.ended;
@@ -245,7 +251,6 @@ export class Driver {
         };
         await until('the program has started', hasStarted, START_LIMIT_MS);
         await this.attach();
-        this.main = await this.page('Frontend');
     }
 
     /** The browser's port lies in the program's namespace: one connection is led there. */
@@ -280,5 +285,6 @@ export class Driver {
             (await page.pageErrors().catch(() => [])).forEach(noteError);
         }
         context.on('console', note).on('weberror', thrown => noteError(thrown.error()));
+        this.main = await this.page('Frontend');
     }
 }

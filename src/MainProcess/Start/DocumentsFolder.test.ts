@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, rmSync, symlinkSync, utimesSync } from 'node:fs';
+import { mkdtempSync, readdirSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
@@ -28,6 +28,14 @@ it('warns the second run on a folder, but not of one that has ended, was killed 
     const last = run();
     last.documents.Release();
     expect([last.told, readdirSync(folder)]).toEqual([[], []]);
+});
+
+it('removes what a killed run was saving, but not what a running one is', () => {
+    const [left, underway] = [`settings.json.${NO_PROCESS}.tmp`, `settings.json.${process.ppid}.tmp`];
+    for (const name of [left, underway, 'settings.json']) writeFileSync(join(folder, name), '{');
+    const { documents, told } = run();
+    documents.Release();
+    expect([told, readdirSync(folder).sort()]).toEqual([[], ['settings.json', underway]]);
 });
 
 it("says at the start that the folder can't be written", () => {

@@ -5,6 +5,8 @@ import { CreateFolders } from '../../Common/Host/Paths';
 import { DescribeWriteFailure } from '../../Common/Host/WriteFailure';
 
 const MARK = '.in-use-by-';
+/** What bears a process's number: the mark of its run, and a file that it hasn't finished saving. */
+const OWNED = /^\.in-use-by-(\d+)$|\.json\.(\d+)\.tmp$/;
 
 export interface FolderNotice {
     type: 'warning' | 'danger';
@@ -77,16 +79,17 @@ export class DocumentsFolder {
         this.show?.(name, notice);
     }
 
-    /** Marks of runs that were killed go. One from before the computer's start may name a process that is another's by now. */
+    /** What killed runs have left goes. A number from before the computer's start may be another process's by now. */
     private findOtherRuns(): string[] {
         const bootedAt = Date.now() - uptime() * 1000;
         return readdirSync(this.folder).filter(name => {
             const path = join(this.folder, name);
-            if (!name.startsWith(MARK) || path === this.mark) return false;
+            const owner = OWNED.exec(name);
+            if (!owner || path === this.mark) return false;
             const writtenAt = statSync(path, { throwIfNoEntry: false })?.mtimeMs ?? 0;
-            const isLive = writtenAt > bootedAt && isRunning(Number(name.slice(MARK.length)));
+            const isLive = writtenAt > bootedAt && isRunning(Number(owner[1] ?? owner[2]));
             if (!isLive) rmSync(path, { force: true });
-            return isLive;
+            return isLive && name.startsWith(MARK);
         });
     }
 }
