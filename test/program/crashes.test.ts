@@ -5,6 +5,7 @@ import { expect, it, onTestFinished } from 'vitest';
 import { BrokerNames } from '../../src/Common/BrokerNames';
 import { PageServiceChannel } from '../../src/PageServices/Contracts';
 import { canIsolate, StartProgram, until, type Driver } from '.';
+import { isRunning } from '../shell/Processes';
 import { PlayedTrunk } from '../bus/PlayedTrunk';
 import { Analog } from '../site';
 import { asking } from './VirtualDevices';
@@ -119,10 +120,7 @@ it.runIf(canIsolate && process.getuid?.() === 0)(
 
         trunk.adapter.holders.forEach(line => process.kill(line, 'SIGKILL'));
         const connect = program.main.getByRole('dialog', { name: 'Connect to a BACnet network' });
-        await connect
-            .getByText(/MS\/TP .*(failed|lost|ended)/)
-            .first()
-            .waitFor();
+        await connect.getByText('The MS/TP port has failed').waitFor();
         await connect.getByRole('button', { name: 'Connect', exact: true }).click();
         await isAtWork();
 
@@ -159,8 +157,9 @@ it.runIf(canIsolate && process.getuid?.() === 0)(
         fillDisk(filler);
         await isTold("Settings, logs and captures can't be saved");
         await isTold('Packet capture stopped');
-        program.process.kill();
-        await program.process.ended;
+        const { processes } = program.process;
+        process.kill(program.process.id, 'SIGKILL');
+        await until('the others have ended with the main process', () => !processes.some(isRunning));
         expectWholeSettings(program);
         expectWholeCapture(program);
 

@@ -1,7 +1,7 @@
 import { mkdtempSync, readdirSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, it } from 'vitest';
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { createLoggerTransports } from '../../Common/Host/LogFiles';
 import { DocumentsFolder } from './DocumentsFolder';
 
@@ -54,4 +54,16 @@ it.runIf(process.platform === 'linux')('says once that the disk has filled up un
     for (const memory of [false, true]) output.write({ level: 'info', line: 'a line', memory });
     await output.close();
     expect(told).toEqual([`The program can't write to ${folder}: the disk is full.`]);
+});
+
+it('says it again when the disk fills up anew, not while it stays full', () => {
+    vi.useFakeTimers();
+    onTestFinished(() => void vi.useRealTimers());
+    const { documents, told } = run();
+    const counts = [0, 60_000, 14 * 60_000, 60 * 60_000, 60_000].map(ms => {
+        vi.advanceTimersByTime(ms);
+        documents.ReportWriteFailure(new Error('full'));
+        return told.length;
+    });
+    expect(counts).toEqual([1, 1, 1, 2, 2]);
 });

@@ -8,6 +8,10 @@ const MARK = '.in-use-by-';
 /** What bears a process's number: the mark of its run, and a file that it hasn't finished saving. */
 const OWNED = /^\.in-use-by-(\d+)$|\.json\.(\d+)\.tmp$/;
 
+const UNWRITABLE = 'documents-folder-unwritable';
+/** The memory log alone tries every five minutes: after so long without a failure there was room again. */
+const RECOVERED_MS = 15 * 60_000;
+
 export interface FolderNotice {
     type: 'warning' | 'danger';
     heading: string;
@@ -22,11 +26,12 @@ function isRunning(processId: number): boolean {
     }
 }
 
-/** Tells the user, once each, that the documents folder can't be written and that another run of the program uses it. */
+/** Tells the user, once for each occasion, that the documents folder can't be written and that another run uses it. */
 export class DocumentsFolder {
     private readonly notices = new Map<string, FolderNotice>();
     private show?: (name: string, notice: FolderNotice) => void;
     private readonly mark: string;
+    private failedAt = 0;
 
     constructor(
         private readonly folder: string,
@@ -60,7 +65,10 @@ export class DocumentsFolder {
     }
 
     ReportWriteFailure(error: unknown): void {
-        this.tell('documents-folder-unwritable', {
+        const now = Date.now();
+        if (now - this.failedAt > RECOVERED_MS) this.notices.delete(UNWRITABLE);
+        this.failedAt = now;
+        this.tell(UNWRITABLE, {
             type: 'danger',
             heading: "Settings, logs and captures can't be saved",
             message: DescribeWriteFailure(this.folder, error),
