@@ -31,6 +31,8 @@ display?.stop();
 
 let passed = 0;
 let failed = 0;
+/** How many tests were skipped, by the reason. */
+const skipped = new Map();
 try {
     const result = JSON.parse(readFileSync(report, 'utf8'));
     passed = result.numPassedTests;
@@ -38,9 +40,21 @@ try {
     failed =
         result.numFailedTests +
         result.testResults.filter(file => file.status === 'failed' && file.assertionResults.length === 0).length;
+    for (const { name, assertionResults } of result.testResults) {
+        // Whole groups of the program's tests are left out where nothing can keep its broadcasts in.
+        const usual = /[\\/]test[\\/]program[\\/]/.test(name) ? 'network namespaces' : undefined;
+        for (const { status, meta } of assertionResults) {
+            if (status !== 'skipped' && status !== 'pending') continue;
+            const missing = meta.missing ?? usual;
+            const reason = missing && !isChosenByName ? `no ${missing}` : 'not asked for';
+            skipped.set(reason, (skipped.get(reason) ?? 0) + 1);
+        }
+    }
 } catch {
     failed = 1; // the run ended before it could report
 }
 rmSync(folder, { recursive: true, force: true });
-process.stdout.write(`\n${passed} passed, ${failed} failed\n`);
+const reasons = [...skipped].map(([reason, count]) => `${count}: ${reason}`);
+const left = reasons.length > 0 ? `, ${[...skipped.values()].reduce((sum, count) => sum + count)} skipped (${reasons.join(', ')})` : '';
+process.stdout.write(`\n${passed} passed, ${failed} failed${left}\n`);
 process.exit(done.status === 0 && failed === 0 && passed > 0 ? 0 : 1);

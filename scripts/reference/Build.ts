@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import { mkdirSync, writeFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { dirname, join, posix } from 'node:path';
 import { StartCase } from '../../src/Common/TextTransforms';
 import { IsValidReferenceTarget } from '../../src/MainProcess/ReferenceGuide/Topic';
 import {
@@ -42,7 +42,7 @@ const SECTIONS = {
 function indexPages(indexes: ReadonlyMap<string, Entry>, drafts: readonly Draft[], findings: Findings): Draft[] {
     const pageOf = (folder: string, path: string, fallback: string, list: string): Draft => {
         const entry = indexes.get(folder);
-        if (!entry?.text) findings.holes.push(join(folder, 'index'));
+        if (!entry?.text) findings.holes.push(`${folder}/index`);
         const title = entry?.key ?? fallback;
         return {
             path,
@@ -225,8 +225,11 @@ function filesOf(pages: readonly Page[]): Map<string, string> {
         ['ReferenceGuide/manifest.json', JSON.stringify(guideManifest)],
         ['ReferenceGuide/search-index.json', JSON.stringify(searchIndexOf(reference))],
         ['ReferenceGuide/help/search-index.json', JSON.stringify(helpIndex)],
-        ...pages.map(({ entry, markdown }): [string, string] => [join('ReferenceGuide', HelpPageUrl(entry.path, '.')), markdown]),
-        ...help.map(({ entry, markdown }): [string, string] => [join('Frontend', HelpPageUrl(entry.path, '.')), markdown]),
+        ...pages.map(({ entry, markdown }): [string, string] => [
+            posix.join('ReferenceGuide', HelpPageUrl(entry.path, '.')),
+            markdown,
+        ]),
+        ...help.map(({ entry, markdown }): [string, string] => [posix.join('Frontend', HelpPageUrl(entry.path, '.')), markdown]),
     ]);
 }
 

@@ -62,7 +62,7 @@ export function ReadFolder(root: string, folder: string): Map<string, Entry[]> {
         names
             .map(({ name }) => name)
             .sort()
-            .map(name => [name.slice(0, -3), ReadEntries(readFileSync(join(root, folder, name), 'utf8'), join(folder, name))]),
+            .map(name => [name.slice(0, -3), ReadEntries(readFileSync(join(root, folder, name), 'utf8'), `${folder}/${name}`)]),
     );
 }
 

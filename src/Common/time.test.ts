@@ -1,4 +1,5 @@
 import { afterEach, describe, expect, it, vi } from 'vitest';
+import { Needs } from '../../test/Machine';
 import { CreateLogger } from './Logger';
 import { GetHumanReadableTimeFromIso } from './time';
 
@@ -19,6 +20,7 @@ describe('GetHumanReadableTimeFromIso', () => {
         ['Asia/Kolkata', '2023-01-01T12:00', '2023-01-01 12:00:00 +05:30'],
         ['Asia/Kolkata', '2023-01-01', '2023-01-01 00:00:00 +05:30'],
     ])('in %s reads %s as %s', (zone, isoTime, text) => {
+        Needs('time zone by TZ');
         vi.stubEnv('TZ', zone);
         expect(GetHumanReadableTimeFromIso(isoTime, logger)).toBe(text);
     });

@@ -1,5 +1,5 @@
-import { execFileSync } from 'node:child_process';
 import { expect, it } from 'vitest';
+import { RunTool } from '../../test/Machine';
 import { propertyFrame } from '../Platform/BACnetStack/testing/Frames';
 import { tsharkDecode } from '../Platform/BACnetStack/testing/Tshark';
 import { enumerationName, objectProperties } from './Lookup';
@@ -63,7 +63,7 @@ const listed: Record<string, string> = {
 };
 
 it('tshark lists the same names for the same numbers', () => {
-    const lines = execFileSync('tshark', ['-G', 'values'], { encoding: 'latin1', maxBuffer: 2 ** 28, stdio: 'pipe' }).split('\n');
+    const lines = RunTool('tshark', ['-G', 'values']).toString('latin1').split('\n');
     const values = lines.map(line => line.split('\t')).filter(([, field = '']) => field in listed);
     expect(values.flatMap(([, field, value, name]) => differ(listed[field!]!, Number(value), name!))).toEqual([]);
     expect(new Set(values.map(([, field]) => field)).size).toBe(Object.keys(listed).length);

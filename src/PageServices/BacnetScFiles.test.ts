@@ -1,4 +1,3 @@
-import { execFileSync } from 'node:child_process';
 import { createPrivateKey, X509Certificate } from 'node:crypto';
 import {
     existsSync,
@@ -17,8 +16,9 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { zipSync } from 'fflate';
 import { afterAll, beforeEach, expect, test, vi } from 'vitest';
+import { Needs } from '../../test/Machine';
 import { FakeProgram } from '../../test/fakes/Program';
-import { CertificateAuthority, type Identity } from '../../test/site/CertificateAuthority';
+import { CertificateAuthority, openssl, type Identity } from '../../test/site/CertificateAuthority';
 import { buildBacnetScConfigurationText } from '../Common/BacnetScConfiguration';
 import { pruneExtractedPackages } from '../Common/Host/BacnetScPackageFolders';
 import { loggerObj } from '../Common/Host/Logger';
@@ -43,9 +43,11 @@ afterAll(() => rmSync(base, { recursive: true }));
 const authority = new CertificateAuthority(at('authority'));
 const stranger = new CertificateAuthority(at('stranger'), 'Another CA');
 const [own, rsa, other] = [authority.issue('own'), authority.issue('rsa', { algorithm: 'RSA' }), authority.issue('other')];
-const openssl = (...values: string[]) => execFileSync('openssl', values, { stdio: 'pipe' }).toString();
 const contentOf = (path: string) => readFileSync(path);
-const modeOf = (path: string) => statSync(path).mode & 0o777;
+const modeOf = (path: string) => {
+    Needs('rights of files by mode');
+    return statSync(path).mode & 0o777;
+};
 
 const identity = {
     caCertificateFile: authority.certificate,
@@ -404,12 +406,13 @@ test('nothing is unpacked through a link, and a save that fails leaves the earli
     const path = await writeZip('linked.bacnetsc', parts);
     const { extractedDirectory } = await load(path);
     const key = join(extractedDirectory, 'device-key.pem');
+    Needs('links to folders');
     rmSync(key);
-    symlinkSync(at('stolen.pem'), key);
+    symlinkSync(at('stolen.pem'), key, 'junction');
     await expect(load(path)).rejects.toThrow('is not a plain file');
     rmSync(extractedDirectory, { recursive: true });
     mkdirSync(at('elsewhere'));
-    symlinkSync(at('elsewhere'), extractedDirectory);
+    symlinkSync(at('elsewhere'), extractedDirectory, 'junction');
     await expect(load(path)).rejects.toThrow('is not a plain folder');
     expect(readdirSync(at('elsewhere'))).toEqual([]);
 

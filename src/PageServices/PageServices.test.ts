@@ -3,6 +3,7 @@ import { open } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test, vi } from 'vitest';
+import { Needs } from '../../test/Machine';
 import { FakeProgram } from '../../test/fakes/Program';
 import { buildBacnetScConfigurationText } from '../Common/BacnetScConfiguration';
 import { loggerObj } from '../Common/Host/Logger';
@@ -32,8 +33,7 @@ test('a page reaches the files that the user chose or keeps in his folders, and 
         expect(await ask('ReadTextFile', { path })).toBe('AKL');
     }
     writeFileSync(at('private', 'key'), 'secret');
-    symlinkSync(at('private'), at('picked', 'link'));
-    for (const path of [at('private', 'key'), at('picked', 'link', 'key'), `${at('downloads')}/../private/key`]) {
+    const refuses = async (path: string) => {
         await expect(ask('ReadTextFile', { path })).rejects.toThrow("isn't a place");
         await expect(ask('WriteTextFile', { path })).rejects.toThrow("isn't a place");
         await expect(ask('WriteFileFromHex', { path })).rejects.toThrow("isn't a place");
@@ -41,13 +41,19 @@ test('a page reaches the files that the user chose or keeps in his folders, and 
             ok: false,
             reason: expect.stringMatching(/^Couldn't read/),
         });
-    }
-    expect(readFileSync(at('private', 'key'), 'utf8')).toBe('secret');
+        expect(readFileSync(at('private', 'key'), 'utf8')).toBe('secret');
+    };
+    await refuses(at('private', 'key'));
+    await refuses(`${at('downloads')}/../private/key`);
 
     // What the settings name it may look for, not into.
     for (const maxBytes of [0, undefined])
         expect(await ask('ReadFileAsHex', { path: key, maxBytes })).toMatchObject({ ok: false, size: 6 });
     await expect(ask('ReadTextFile', { path: key })).rejects.toThrow("isn't a place");
+
+    Needs('links to folders');
+    symlinkSync(at('private'), at('picked', 'link'), 'junction');
+    await refuses(at('picked', 'link', 'key'));
 });
 
 test('hex files: too large, no file, no hex', async () => {

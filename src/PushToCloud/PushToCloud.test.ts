@@ -3,6 +3,7 @@ import { request } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
+import { Needs } from '../../test/Machine';
 import { Services, type PlayedAnswer } from '../../test/program/Services';
 import { CreateLogger } from '../Common/Logger';
 import { Secrets } from '../Platform/Shell';
@@ -45,7 +46,6 @@ it('keeps a token through a start at which the key store stays closed, and what 
     services.answer('/api/sites/register', issue('a/b'));
     expect(await start().RegisterAnonymous(' Plant ')).toMatchObject({ activeSite: { siteId: 'a/b', name: 'Plant' } });
     expect(readFileSync(path, 'utf8')).not.toContain('token of');
-    if (process.platform !== 'win32') expect(statSync(path).mode & 0o777).toBe(0o600);
 
     const closed = start(CLOSED);
     closed.ToggleKey(KEYS[0], true);
@@ -66,6 +66,8 @@ it('keeps a token through a start at which the key store stays closed, and what 
     push.StartIfConfigured();
     await vi.waitFor(() => expect(services.requestsTo('/api/telemetry')[0]).toBeDefined());
     expect(services.requests.at(-1)?.headers.authorization).toBe('Bearer token of a/b');
+    Needs('rights of files by mode');
+    expect(statSync(path).mode & 0o777).toBe(0o600);
 });
 
 it('opens no key store without a token, and makes nobody wait for it', async () => {

@@ -1,6 +1,6 @@
-import { execFileSync } from 'node:child_process';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { RunTool } from '../Machine';
 
 const DAY_MS = 86_400_000;
 
@@ -18,7 +18,7 @@ interface Wish {
     isAuthority?: boolean;
 }
 
-const openssl = (...values: string[]) => execFileSync('openssl', values, { stdio: 'pipe' });
+export const openssl = (...values: string[]): string => RunTool('openssl', values).toString();
 
 /** "20270101120000Z" */
 const dateText = (days: number) => `${new Date(Date.now() + days * DAY_MS).toISOString().replace(/[-:T]/g, '').slice(0, 14)}Z`;
@@ -36,8 +36,10 @@ export class CertificateAuthority implements Identity {
     ) {
         mkdirSync(folder, { recursive: true });
         for (const file of ['index.txt', 'index.txt.attr']) writeFileSync(join(folder, file), '');
+        // A backslash would hide the letter behind it.
+        const own = folder.replaceAll('\\', '/');
         const settings = [
-            ...['[ca]', 'default_ca=own', '[own]', `new_certs_dir=${folder}`, `database=${join(folder, 'index.txt')}`],
+            ...['[ca]', 'default_ca=own', '[own]', `new_certs_dir=${own}`, `database=${own}/index.txt`],
             ...['rand_serial=yes', 'unique_subject=no', 'default_md=sha256', 'policy=any', '[any]', 'commonName=supplied'],
             ...['[req]', 'distinguished_name=any', '[leaf]', 'basicConstraints=CA:FALSE'],
             ...['[authority]', 'basicConstraints=critical,CA:TRUE', 'keyUsage=critical,keyCertSign,cRLSign'],

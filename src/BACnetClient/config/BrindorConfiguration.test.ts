@@ -2,6 +2,7 @@ import * as fs from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { Needs } from '../../../test/Machine';
 import { BrindorConfiguration, SAVE_DELAY_MS, SAVE_RETRY_MS } from './BrindorConfiguration';
 import { DefaultBrindorDeviceName } from '../hosted/objects/DeviceProperties';
 import { BACNET_SC_SIMULATED_FILE_MARKER, type BrindorConfigurationData } from './ConfigurationFile';
@@ -128,7 +129,8 @@ describe('reading the file', () => {
 });
 
 describe('saving', () => {
-    it.runIf(process.platform !== 'win32')('keeps the rights of the file, which holds the digests of passwords', () => {
+    it('keeps the rights of the file, which holds the digests of passwords', () => {
+        Needs('rights of files by mode');
         const { store } = load(fileWith());
         fs.chmodSync(path, 0o600);
         store.SaveNow();

@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync } from 'node:
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import { Needs } from '../../../test/Machine';
 import { CheckExternalUrl, IsWithinRoot, ResolveOpenDocumentsTarget, ResolvePathWithinAllowedRoots } from './ExternalOpenGuards';
 import { ResolveDialogDefaultPath } from './ResolveDialogDefaultPath';
 
@@ -29,9 +30,6 @@ describe('a path from a window', () => {
     beforeAll(() => {
         base = realpathSync(mkdtempSync(join(tmpdir(), 'guards-')));
         for (const name of ['documents/reports', 'documents-other', 'elsewhere']) mkdirSync(at(name), { recursive: true });
-        symlinkSync(at('elsewhere'), at('documents', 'link'));
-        symlinkSync(at('elsewhere', 'missing.json'), at('documents', 'dangling.json'));
-        symlinkSync(at('documents'), at('linked-documents'));
     });
     afterAll(() => rmSync(base, { recursive: true }));
 
@@ -40,12 +38,19 @@ describe('a path from a window', () => {
         ['documents/reports/new/file.json', 'documents', true],
         ['documents-other/file.json', 'documents', false],
         ['documents/../elsewhere', 'documents', false],
-        ['documents/link/file.json', 'documents', false],
-        ['documents/dangling.json', 'documents', false],
-        ['linked-documents/reports', 'linked-documents', true],
         ['downloads/not/there/yet', 'downloads', true],
     ])('%s lies in %s: %s', (path, root, inside) => {
         expect(IsWithinRoot(at(path), at(root))).toBe(inside);
+    });
+
+    it('is judged by where its links lead', () => {
+        Needs('links to folders');
+        symlinkSync(at('elsewhere'), at('documents', 'link'), 'junction');
+        symlinkSync(at('elsewhere', 'missing.json'), at('documents', 'dangling.json'), 'junction');
+        symlinkSync(at('documents'), at('linked-documents'), 'junction');
+        for (const name of ['link/file.json', 'dangling.json'])
+            expect(IsWithinRoot(at('documents', name), at('documents')), name).toBe(false);
+        expect(IsWithinRoot(at('linked-documents', 'reports'), at('linked-documents'))).toBe(true);
     });
 
     it('is accepted in the allowed folders alone', () => {
@@ -85,8 +90,8 @@ describe('a path from a window', () => {
 });
 
 it.each([
-    [' database.json ', '/docs/database.json'],
-    ['backups/device.json', '/docs/backups/device.json'],
+    [' database.json ', join('/docs/database.json')],
+    ['backups/device.json', join('/docs/backups/device.json')],
     ['/elsewhere/database.json', '/elsewhere/database.json'],
     ['  ', '/docs'],
     [undefined, '/docs'],

@@ -12,6 +12,7 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { Needs } from '../../../test/Machine';
 import { MoveAside } from './MoveAside';
 import { BuildAppPaths } from './Paths';
 import { WriteFileAtomically } from './WriteFileAtomically';
@@ -46,7 +47,8 @@ describe('WriteFileAtomically', () => {
         expect(readdirSync(folder)).toEqual(['settings.json']);
     });
 
-    it.runIf(process.platform !== 'win32').each([0o600, 0o666])('keeps the rights of the file: %i', mode => {
+    it.each([0o600, 0o666])('keeps the rights of the file: %i', mode => {
+        Needs('rights of files by mode');
         chmodSync(path, mode);
         WriteFileAtomically(path, 'new');
         expect(statSync(path).mode & 0o777).toBe(mode);

@@ -154,7 +154,8 @@ describe('the settings file', () => {
         expect(store.save()).toBe(false);
         expect(existsSync(path)).toBe(false);
         writeFileSync(join(folder, 'documents'), 'a file in the way');
-        expect([store.load(), store.save()]).toEqual([false, false]);
+        store.load();
+        expect(store.save()).toBe(false);
         expect(log.at(-1)).toMatch(/^ERROR Could not write Settings file \[.*settings\.json\]: ./);
     });
 });

@@ -2,6 +2,7 @@ import { mkdtempSync, readdirSync, rmSync, symlinkSync, utimesSync, writeFileSyn
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import { Needs } from '../../../test/Machine';
 import { createLoggerTransports } from '../../Common/Host/LogFiles';
 import { DocumentsFolder } from './DocumentsFolder';
 
@@ -39,10 +40,13 @@ it('removes what a killed run was saving, but not what a running one is', () => 
 });
 
 it("says at the start that the folder can't be written", () => {
-    expect(run(undefined, '/dev/null/documents').told).toEqual([expect.stringContaining("can't write to /dev/null/documents: ")]);
+    const path = join(folder, 'file', 'documents');
+    writeFileSync(join(folder, 'file'), '');
+    expect(run(undefined, path).told).toEqual([expect.stringContaining(`can't write to ${path}: `)]);
 });
 
-it.runIf(process.platform === 'linux')('says once that the disk has filled up under the logs', async () => {
+it('says once that the disk has filled up under the logs', async () => {
+    Needs('disk that is full (/dev/full)');
     const { documents, told } = run();
     const logs = ['application.log', 'memory.log'].map(name => join(folder, name));
     for (const log of logs) symlinkSync('/dev/full', log);

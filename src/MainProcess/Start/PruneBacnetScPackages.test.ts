@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSync
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { Needs } from '../../../test/Machine';
 import { PackageUsersFile } from '../../Common/Host/BacnetScPackageFolders';
 import { PruneUnusedBacnetScPackages } from './PruneBacnetScPackages';
 
@@ -23,14 +24,15 @@ beforeEach(() => {
         mkdirSync(join(base, name), { recursive: true });
         writeFileSync(join(base, name, 'private-key.pem'), 'key');
     }
-    symlinkSync(join(base, 'mine'), join(base, folder('f')));
+    Needs('links to folders');
+    symlinkSync(join(base, 'mine'), join(base, folder('f')), 'junction');
 });
 afterEach(() => rmSync(home, { recursive: true }));
 
 const others = [folder('g'), 'quorvane-bacnetsc-1', 'mine', folder('f')];
 
 it('removes the unpacked packages that no settings name, and nothing else', () => {
-    symlinkSync(home, `${home}-link`);
+    symlinkSync(home, `${home}-link`, 'junction');
     const own = settingsWith('own', { enabled: false, clientPrivateKeyFile: join(base, folder('1'), 'PRIVATE-KEY.pem') });
     // The same folder, reached through a link, by a run that has a documents folder of its own.
     settingsWith('others', { caCertificateFile: join(`${home}-link`, 'sc-packages', folder('2'), 'private-key.pem') });
@@ -42,7 +44,7 @@ it('removes the unpacked packages that no settings name, and nothing else', () =
 });
 
 it('removes all of them without settings, and none with settings that it cannot read', () => {
-    vi.stubEnv('HOME', home);
+    for (const name of ['HOME', 'USERPROFILE']) vi.stubEnv(name, home);
     settings('Documents/qrv-bacnet-brindor', '{"network":');
     PruneUnusedBacnetScPackages(settings('own', ' \n'), base);
     expect(readdirSync(base)).toHaveLength(7);

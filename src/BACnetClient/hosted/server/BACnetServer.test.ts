@@ -1,4 +1,5 @@
 import { describe, expect, it, vi } from 'vitest';
+import { Needs } from '../../../../test/Machine';
 import { VENDOR_IDENTIFIER } from '../../../Common/BuildSettings';
 import { encodeApplicationValue, type ApplicationValue } from '../../../Platform/BACnetStack/Codec/ApplicationValue';
 import { utf8 } from '../../../Platform/BACnetStack/Codec/CharacterSets';
@@ -253,6 +254,7 @@ it.each([
     ['Australia/Sydney', -600, false],
     ['America/Phoenix', 420, false],
 ])('gives the offset of standard time in July: %s', (zone, utcOffset, daylightSavings) => {
+    Needs('time zone by TZ');
     vi.stubEnv('TZ', zone);
     const moment = new Date(2026, 6, 5);
     const seen = [LocalTimeZone(moment), LocalClock(moment).date.weekday];

@@ -1,8 +1,8 @@
-import { execFileSync } from 'node:child_process';
 import { statSync, writeFileSync } from 'node:fs';
 import { open } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, it, vi } from 'vitest';
+import { RunTool } from '../../../../test/Machine';
 import { appPaths } from '../../../Common/Host/Paths';
 import { buildUdpPacket } from '../ip/UdpPacket';
 import { linkTypes } from './PcapFormat';
@@ -20,7 +20,8 @@ const [HEADER, RECORD] = [24, 44 + whoIs.length];
 function judged(): string[] {
     const fields = ['ip.src', 'ip.dst', 'bacapp.unconfirmed_service', '_ws.expert'].flatMap(field => ['-e', field]);
     const options = ['-r', filePath, '-o', 'ip.check_checksum:TRUE', '-T', 'fields', ...fields];
-    return execFileSync('tshark', options, { encoding: 'utf8', stdio: 'pipe' })
+    return RunTool('tshark', options)
+        .toString()
         .trimEnd()
         .split('\n')
         .map(line => line.trim());

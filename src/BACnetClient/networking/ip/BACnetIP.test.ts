@@ -1,5 +1,6 @@
 import type { Socket } from 'node:dgram';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { Needs } from '../../../../test/Machine';
 import { CreateLogger } from '../../../Common/Logger';
 import type { AdapterInfo } from '../../../Common/Records/Adapters';
 import type { NetworkParameters } from '../../../Common/Tasks';
@@ -26,6 +27,7 @@ afterEach(async () => {
 });
 
 function setUp() {
+    Needs('port that is free on each loopback address');
     const adapter = { address: OWN, broadcastIpAddress: BROADCAST } as AdapterInfo;
     const addresses = new Map([['eth0', [OWN]]]);
     const sockets = new Map<string | null, Socket>();

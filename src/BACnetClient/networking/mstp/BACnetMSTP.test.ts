@@ -1,5 +1,5 @@
-import { execFileSync } from 'node:child_process';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { RunTool } from '../../../../test/Machine';
 import { Bus } from '../../../../test/bus/Bus';
 import { VirtualClock } from '../../../../test/bus/Clock';
 import { OurEnd } from '../../../../test/bus/OurEnd';
@@ -156,8 +156,7 @@ it('records what was on the bus, when it was there', async () => {
     const times = frames.map(({ at }) => at);
     await link.Disconnect();
 
-    const read = (...options: string[]) =>
-        execFileSync('tshark', ['-r', appPaths.PATH_SESSION_MSTP_PCAP_FILE, ...options], { encoding: 'utf8', stdio: 'pipe' });
+    const read = (...options: string[]) => RunTool('tshark', ['-r', appPaths.PATH_SESSION_MSTP_PCAP_FILE, ...options]).toString();
     const judged = read('-T', 'fields', '-e', 'frame.time_epoch').trimEnd().split('\n');
     const offsets = judged.map((time, index) => Math.abs(Number(time) * 1000 - times[index]!));
     expect(offsets).toHaveLength(times.length);

@@ -1,9 +1,8 @@
-import { execFileSync } from 'node:child_process';
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
-import { CertificateAuthority } from '../../../../test/site/CertificateAuthority';
+import { CertificateAuthority, openssl } from '../../../../test/site/CertificateAuthority';
 import { ReadCredentials, type CredentialFiles } from './Credentials';
 
 const folder = mkdtempSync(join(tmpdir(), 'credentials-'));
@@ -15,7 +14,7 @@ const [ec, rsa] = [authority.issue('ec'), authority.issue('rsa', { algorithm: 'R
 const PASSWORD = 'gehäim';
 
 function make(name: string, ...command: string[]): string {
-    execFileSync('openssl', [...command, '-out', at(name)], { stdio: 'pipe' });
+    openssl(...command, '-out', at(name));
     return at(name);
 }
 const bundle = (name: string, { certificate, key }: typeof ec, password: string, ...options: string[]) =>

@@ -1,7 +1,7 @@
-import { execFileSync } from 'node:child_process';
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { RunTool } from '../../../../test/Machine';
 import type { NetworkType } from '../Frame/Frame';
 
 /** A frame with its link header, as the layer sends and receives it: 0 BACnet/IP, 1 MS/TP, 2 BACnet/SC. */
@@ -34,10 +34,7 @@ export function tsharkDecode(frames: readonly JudgedFrame[]): Judgement[] {
     try {
         const file = join(folder, 'frames.pcapng');
         writeFileSync(file, capture(frames));
-        const pdml = execFileSync('tshark', ['-o', SECURE_CONNECT, '-r', file, '-T', 'pdml'], {
-            maxBuffer: 1 << 30,
-            stdio: ['ignore', 'pipe', 'ignore'],
-        });
+        const pdml = RunTool('tshark', ['-o', SECURE_CONNECT, '-r', file, '-T', 'pdml']);
         return pdml.toString().split('<packet>').slice(1).map(judgementOf);
     } finally {
         rmSync(folder, { recursive: true });
