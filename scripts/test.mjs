@@ -29,32 +29,28 @@ const done = spawnSync(
 );
 display?.stop();
 
-let passed = 0;
-let failed = 0;
-/** How many tests were skipped, by the reason. */
-const skipped = new Map();
+let result;
 try {
-    const result = JSON.parse(readFileSync(report, 'utf8'));
-    passed = result.numPassedTests;
-    // A file that could not even be loaded has no test that could fail.
-    failed =
-        result.numFailedTests +
-        result.testResults.filter(file => file.status === 'failed' && file.assertionResults.length === 0).length;
-    for (const { name, assertionResults } of result.testResults) {
-        // Whole groups of the program's tests are left out where nothing can keep its broadcasts in.
-        const usual = /[\\/]test[\\/]program[\\/]/.test(name) ? 'network namespaces' : undefined;
-        for (const { status, meta } of assertionResults) {
-            if (status !== 'skipped' && status !== 'pending') continue;
-            const missing = meta.missing ?? usual;
-            const reason = missing && !isChosenByName ? `no ${missing}` : 'not asked for';
-            skipped.set(reason, (skipped.get(reason) ?? 0) + 1);
-        }
-    }
+    result = JSON.parse(readFileSync(report, 'utf8'));
 } catch {
-    failed = 1; // the run ended before it could report
+    result = { numPassedTests: 0, numFailedTests: 1, testResults: [] }; // the run ended before it could report
 }
 rmSync(folder, { recursive: true, force: true });
-const reasons = [...skipped].map(([reason, count]) => `${count}: ${reason}`);
-const left = reasons.length > 0 ? `, ${[...skipped.values()].reduce((sum, count) => sum + count)} skipped (${reasons.join(', ')})` : '';
-process.stdout.write(`\n${passed} passed, ${failed} failed${left}\n`);
+const passed = result.numPassedTests;
+// A file that could not even be loaded has no test that could fail.
+const broken = result.testResults.filter(file => file.status === 'failed' && file.assertionResults.length === 0);
+const failed = result.numFailedTests + broken.length;
+
+const isChosenByName = process.argv.some(value => /^(-t|--testNamePattern)/.test(value));
+/** Tests of the program are left out where nothing can keep its broadcasts in. */
+const reasonOf = (file, { meta }) =>
+    meta.missing ?? (!isChosenByName && /[\\/]test[\\/]program[\\/]/.test(file) ? 'network namespaces' : undefined);
+const reasons = result.testResults.flatMap(({ name, assertionResults }) =>
+    assertionResults.filter(({ status }) => status === 'skipped').map(test => reasonOf(name, test)),
+);
+const counts = [...new Set(reasons)].flatMap(one =>
+    one ? `${reasons.filter(other => other === one).length} without ${one}` : [],
+);
+const skipped = reasons.length > 0 ? `, ${reasons.length} skipped${counts.length > 0 ? ` (${counts.join(', ')})` : ''}` : '';
+process.stdout.write(`\n${passed} passed, ${failed} failed${skipped}\n`);
 process.exit(done.status === 0 && failed === 0 && passed > 0 ? 0 : 1);

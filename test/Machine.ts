@@ -6,11 +6,11 @@ import { join } from 'node:path';
 // What tests need and not every system has. Linux has all of it once `npm test` has set it up: there what is missing is a fault.
 const isLinux = process.platform === 'linux';
 
-const onePortOnTwoAddresses = `
+const hearBroadcastsToo = `
     const { createSocket } = require('node:dgram');
     const [first, second] = [createSocket('udp4'), createSocket('udp4')];
     second.on('error', () => process.exit(1)).on('listening', () => process.exit(0));
-    first.bind(0, '127.0.0.2', () => second.bind(first.address().port, '127.0.0.3'));`;
+    first.bind(0, '127.0.0.2', () => second.bind(first.address().port, '127.255.255.255'));`;
 
 const probes = {
     'links to folders': () => {
@@ -35,7 +35,7 @@ const probes = {
         else process.env.TZ = TZ;
         return offset === -13 * 60;
     },
-    'port that is free on each loopback address': () => spawnSync(process.execPath, ['-e', onePortOnTwoAddresses]).status === 0,
+    'loopback network with broadcasts': () => spawnSync(process.execPath, ['-e', hearBroadcastsToo]).status === 0,
 } satisfies Record<string, () => boolean>;
 
 type Need = keyof typeof probes;

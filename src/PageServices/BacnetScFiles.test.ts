@@ -172,7 +172,7 @@ function fill(folder: string, files: Record<string, string | Uint8Array>): strin
     return at('user', folder);
 }
 
-const ca = contentOf(authority.certificate);
+const ca = () => contentOf(authority.certificate);
 const configuration = (names: Partial<Record<'ca' | 'certificate' | 'key', string>>) =>
     buildBacnetScConfigurationText(
         {
@@ -193,7 +193,7 @@ test('identities are found in whatever the user was given', async () => {
     openssl('pkcs12', '-export', '-in', own.certificate, '-inkey', own.key, '-passout', 'pass:x', '-out', p12);
     const cases: [path: string, format: string, devices: object[], problems?: string[]][] = [
         [
-            await writeZip('several.zip', { 'a/iss.pem': ca, ...pem(rsa, 12), ...pem(own, 3) }),
+            await writeZip('several.zip', { 'a/iss.pem': ca(), ...pem(rsa, 12), ...pem(own, 3) }),
             'cari',
             [
                 { id: 'device-1', instance: 3, problems: [], checks: { keyMatches: true } },
@@ -210,7 +210,7 @@ test('identities are found in whatever the user was given', async () => {
             [{ label: 'Device 7', problems: [], checks: { keyMatches: true, chainsToIssuer: true } }],
         ],
         [
-            join(fill('channel', { 'site.xml': channelFile, 'me.p12': contentOf(p12), 'hub.cer': ca }), 'site.xml'),
+            join(fill('channel', { 'site.xml': channelFile, 'me.p12': contentOf(p12), 'hub.cer': ca() }), 'site.xml'),
             'yabe',
             [{ label: 'me.p12', p12: { name: 'me.p12' } }],
         ],
@@ -245,7 +245,7 @@ test('what speaks against an identity is said', async () => {
     const foreign = stranger.issue('foreign');
     const encrypted = at('encrypted.key');
     openssl('pkcs8', '-topk8', '-in', own.key, '-passout', 'pass:x', '-out', encrypted);
-    const one = { 'd/iss.pem': ca, 'd/opr-1.pem': contentOf(own.certificate) };
+    const one = { 'd/iss.pem': ca(), 'd/opr-1.pem': contentOf(own.certificate) };
     const cases: [files: Record<string, Uint8Array>, problems: RegExp[], checks?: Partial<BacnetScImportDevice['checks']>][] = [
         [one, [/^No private key/], { keyMatches: null }],
         [{ ...one, 'd/key-1.pem': contentOf(other.key) }, [/key-1.pem does not belong/], { keyMatches: false }],
@@ -255,8 +255,8 @@ test('what speaks against an identity is said', async () => {
             [/signing request \(d\/csr-1.pem\) is for a different key/],
             { csrMatches: false },
         ],
-        [{ 'd/iss.pem': ca, ...pem(foreign, 1) }, [/not signed by CN=Test CA/], { chainsToIssuer: false }],
-        [{ 'd/iss.pem': ca, ...pem(expired, 1) }, [/^This certificate expired on/], { expired: true }],
+        [{ 'd/iss.pem': ca(), ...pem(foreign, 1) }, [/not signed by CN=Test CA/], { chainsToIssuer: false }],
+        [{ 'd/iss.pem': ca(), ...pem(expired, 1) }, [/^This certificate expired on/], { expired: true }],
     ];
     for (const [files, problems, checks = {}] of cases) {
         const path = await writeZip('case.zip', files);
@@ -345,44 +345,44 @@ test('a package carries an identity to another home, and a configuration saved f
     expect(copied.map(modeOf)).toEqual([0o600, 0o600, 0o600]);
 });
 
-const parts = {
+const parts = () => ({
     'bacnetsc.config': configuration({ ca: 'HUB-cert.pem', certificate: 'device-cert.pem', key: 'device-key.pem' }),
-    'hub-cert.pem': ca,
+    'hub-cert.pem': ca(),
     'Device-Cert.pem': contentOf(own.certificate),
     'device-key.pem': contentOf(own.key),
-};
+});
 
 test('the files of a package are named as they lie on the disk', async () => {
-    expect(isUsable(await load(await writeZip('case.bacnetsc', parts)))).toBe(true);
+    expect(isUsable(await load(await writeZip('case.bacnetsc', parts())))).toBe(true);
 });
 
 test('a package that is damaged, too large or leads elsewhere writes nothing', async () => {
-    const good = await WriteZip(parts);
-    const { 'device-key.pem': _, ...withoutKey } = parts;
-    const twice = Buffer.from(await WriteZip({ ...parts, 'Xevice-key.pem': 'x' }));
+    const good = await WriteZip(parts());
+    const { 'device-key.pem': _, ...withoutKey } = parts();
+    const twice = Buffer.from(await WriteZip({ ...parts(), 'Xevice-key.pem': 'x' }));
     for (let found = twice.indexOf('Xevice'); found >= 0; found = twice.indexOf('Xevice')) twice.write('d', found);
     // Stored, so that a changed octet shows in the checksum alone.
     const stored = Buffer.from(
-        zipSync(Object.fromEntries(Object.entries(parts).map(([k, v]) => [k, Uint8Array.from(Buffer.from(v))])), { level: 0 }),
+        zipSync(Object.fromEntries(Object.entries(parts()).map(([k, v]) => [k, Uint8Array.from(Buffer.from(v))])), { level: 0 }),
     );
     stored.write('X', stored.indexOf('<BACnetSC') + 30);
     const lying = Buffer.from(good);
     for (let header = lying.indexOf('PK\x01\x02'); header >= 0; header = lying.indexOf('PK\x01\x02', header + 1))
         lying.writeUInt32LE(10, header + 24);
     const cases: [content: Buffer, refusal: RegExp][] = [
-        [await WriteZip({ ...parts, '../evil.pem': 'x' }), /no subfolders/],
-        [await WriteZip({ ...parts, '..': 'x' }), /no subfolders/],
-        [await WriteZip({ ...parts, '/etc/evil': 'x' }), /no subfolders/],
-        [await WriteZip({ ...parts, 'DEVICE-key.pem ': 'x' }), /duplicate file entries for DEVICE-key.pem/],
+        [await WriteZip({ ...parts(), '../evil.pem': 'x' }), /no subfolders/],
+        [await WriteZip({ ...parts(), '..': 'x' }), /no subfolders/],
+        [await WriteZip({ ...parts(), '/etc/evil': 'x' }), /no subfolders/],
+        [await WriteZip({ ...parts(), 'DEVICE-key.pem ': 'x' }), /duplicate file entries for DEVICE-key.pem/],
         [twice, /duplicate file entries for device-key.pem/],
         [await WriteZip(withoutKey), /missing required file device-key.pem/],
         [await WriteZip({ 'folder/': '' }), /is empty/],
-        [await WriteZip({ ...parts, 'bacnetsc.config': 'x' }), /must contain/],
+        [await WriteZip({ ...parts(), 'bacnetsc.config': 'x' }), /must contain/],
         [
-            await WriteZip({ ...parts, 'bacnetsc.config': configuration({ ca: 'other.pem' }) }),
+            await WriteZip({ ...parts(), 'bacnetsc.config': configuration({ ca: 'other.pem' }) }),
             /issuer-certificate.pem \(or hub-cert.pem\)/,
         ],
-        [await WriteZip({ ...parts, big: Buffer.alloc(300_000) }), /too large/],
+        [await WriteZip({ ...parts(), big: Buffer.alloc(300_000) }), /too large/],
         [stored, /checksum/],
         [lying, /too many bytes/],
         [good.subarray(0, 900), /./],
@@ -403,7 +403,7 @@ test('a package that is damaged, too large or leads elsewhere writes nothing', a
 });
 
 test('nothing is unpacked through a link, and a save that fails leaves the earlier package whole', async () => {
-    const path = await writeZip('linked.bacnetsc', parts);
+    const path = await writeZip('linked.bacnetsc', parts());
     const { extractedDirectory } = await load(path);
     const key = join(extractedDirectory, 'device-key.pem');
     Needs('links to folders');
@@ -432,11 +432,11 @@ test('a full disk, at whichever file, harms no old one and leaves nothing half w
     mkdirSync(home);
     vi.stubEnv('HOME', home);
     const packed = join(home, 'site.bacnetsc');
-    writeFileSync(packed, await WriteZip(parts));
+    writeFileSync(packed, await WriteZip(parts()));
     const { parsedConfiguration: fields } = await load(packed);
     const target = join(home, 'site.config');
     writeFileSync(target, 'earlier');
-    const source = await writeZip('whole.zip', { 'ca.pem': ca, ...pem(own, 3) });
+    const source = await writeZip('whole.zip', { 'ca.pem': ca(), ...pem(own, 3) });
     const holds = (folder: string) =>
         readdirSync(folder, { recursive: true, withFileTypes: true })
             .filter(entry => entry.isFile())

@@ -6,6 +6,7 @@ import type { ApduHeader } from '../../src/Platform/BACnetStack/Frame/Apdu';
 import { readFrame } from '../../src/Platform/BACnetStack/Frame/Frame';
 import { confirmedServices } from '../../src/Platform/BACnetStack/Messages/Services';
 import { frameWith } from '../../src/Platform/BACnetStack/testing/Frames';
+import { Needs } from '../Machine';
 import { Campus, EveryType, MemoryWire, objectId, propertyNumber, Site, SmallBuilding, Tagged, UdpWire } from '.';
 import type { DeviceDescription, DeviceTraits } from '.';
 import type { ConfirmedName, RequestOf } from './Service';
@@ -51,6 +52,7 @@ async function visit(descriptions: DeviceDescription[]) {
 
 describe('the played site', () => {
     it('answers a Who-Is on real sockets, from behind its router too', async () => {
+        Needs('loopback network with broadcasts');
         const wire = await UdpWire.onLoopback();
         site = await new Site(SmallBuilding()).open(wire);
         const networks: (number | undefined)[] = [];

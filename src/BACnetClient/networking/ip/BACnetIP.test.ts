@@ -27,7 +27,7 @@ afterEach(async () => {
 });
 
 function setUp() {
-    Needs('port that is free on each loopback address');
+    Needs('loopback network with broadcasts');
     const adapter = { address: OWN, broadcastIpAddress: BROADCAST } as AdapterInfo;
     const addresses = new Map([['eth0', [OWN]]]);
     const sockets = new Map<string | null, Socket>();
