@@ -27,6 +27,8 @@ const probes = {
     'rights of files by mode': () => process.platform !== 'win32',
     'folders of the XDG standard': () => isLinux,
     'disk that is full (/dev/full)': () => existsSync('/dev/full'),
+    'display of its own (Xvfb)': () => isLinux,
+    'serial port that a program can play (socat)': () => isLinux,
     'time zone by TZ': () => {
         const { TZ } = process.env;
         process.env.TZ = 'Etc/GMT-13';
@@ -47,9 +49,11 @@ let tellMissing = (what: string): void => {
 /** The tests' set-up skips the test. */
 export const OnMissing = (tell: typeof tellMissing): void => void (tellMissing = tell);
 
-/** Goes on only where the machine has it; else the test is skipped from here on. Outside of a test all tests of the file are. */
-export function Needs(need: Need): void {
-    if (!isLinux && !(found[need] ??= probes[need]())) tellMissing(need);
+/** Where the machine lacks it the test ends here, as skipped. Outside of a test the answer is no, and all tests of the file are skipped. */
+export function Needs(need: Need): boolean {
+    const has = isLinux || (found[need] ??= probes[need]());
+    if (!has) tellMissing(need);
+    return has;
 }
 
 /** What the tool prints; nothing where there is none, and then the test is skipped as with `Needs`. */

@@ -14,7 +14,8 @@ const PATH = `${process.env.PATH}:/usr/sbin:/sbin`;
  * Nothing that the program sends may leave the machine: without a network of its own it is not started. In CI that is
  * no reason to skip a test: there it fails.
  */
-export const canIsolate = !!process.env.CI || spawnSync(unshare[0]!, [...unshare.slice(1), 'true']).status === 0;
+export const canIsolate =
+    (!!process.env.CI && process.platform === 'linux') || spawnSync(unshare[0]!, [...unshare.slice(1), 'true']).status === 0;
 
 /** A network namespace without a name: it goes with the processes in it, however the test ends. */
 export class Namespace {

@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { MSTPThread } from '../../src/Platform/MSTPThread';
+import { Needs } from '../Machine';
 import { Bus } from '../bus/Bus';
 import { RealClock } from '../bus/Clock';
 import { PlayedManager } from '../bus/PlayedManager';
@@ -14,6 +15,7 @@ const answer = Buffer.from([1, 0, 0x30, 7, 12, 12, 0, 0, 0, 1, 25, 85, 0x3e, 0x4
 
 /** The link on a pseudo-terminal, with a process of its own as in the program. */
 async function play(managers: number[], baudRate = 38400) {
+    Needs('serial port that a program can play (socat)');
     const bus = new Bus(new RealClock(), baudRate);
     const ring = managers.map(address => new PlayedManager(bus, address, { maxMaster: HIGHEST }));
     const adapter = await new PtyAdapter(bus).plugIn();

@@ -23,7 +23,7 @@ export interface Parts {
 /** The built scripts that a shell needs, in a folder of the test's own. */
 export async function buildParts(): Promise<Parts> {
     const folder = mkdtempSync(join(tmpdir(), 'shell-test-'));
-    symlinkSync(join(root, 'node_modules'), join(folder, 'node_modules')); // for the packages that stay out of bundles
+    symlinkSync(join(root, 'node_modules'), join(folder, 'node_modules'), 'junction'); // for the packages that stay out of bundles
     const profileRoot = join(folder, 'profiles');
     mkdirSync(profileRoot);
     const { buildHost, buildPageScript } = (await import(join(root, 'scripts', 'build.mjs'))) as BuildScript;

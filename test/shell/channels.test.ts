@@ -1,16 +1,18 @@
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { Shell, type AppWindow } from '../../src/Platform/Shell';
+import { Needs } from '../Machine';
 import { buildParts, until, useOwnDisplay, type Parts } from './Parts';
 import { contentSecurityPolicy } from './Policy';
 
 let parts: Parts;
 let shell: Shell;
-let stopDisplay: () => void;
+let stopDisplay: (() => void) | undefined;
 const windows: Record<string, AppWindow> = {};
 
 const loaded = (window: AppWindow) => new Promise<void>(resolve => window.once('loaded', resolve));
 
 beforeAll(async () => {
+    if (!Needs('display of its own (Xvfb)')) return;
     [parts, stopDisplay] = await Promise.all([buildParts(), useOwnDisplay()]);
     shell = new Shell({ name: 'shell-test', ...parts, contentSecurityPolicy });
     shell.handle('answer', (from, payload) => {
@@ -29,9 +31,9 @@ beforeAll(async () => {
 });
 
 afterAll(async () => {
-    await shell.quit();
-    stopDisplay();
-    parts.remove();
+    await shell?.quit();
+    stopDisplay?.();
+    parts?.remove();
 });
 
 describe.each(['page', 'client'])('the %s', name => {

@@ -4,19 +4,21 @@ import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import { Needs } from '../Machine';
 import { buildParts, until, useOwnDisplay, type Parts } from './Parts';
 import { isRunning, listeningPorts, processTree } from './Processes';
 
 let parts: Parts;
-let stopDisplay: () => void;
+let stopDisplay: (() => void) | undefined;
 
 beforeAll(async () => {
+    if (!Needs('display of its own (Xvfb)')) return;
     [parts, stopDisplay] = await Promise.all([buildParts(), useOwnDisplay()]);
 });
 
 afterAll(() => {
-    stopDisplay();
-    parts.remove();
+    stopDisplay?.();
+    parts?.remove();
 });
 
 async function startProgram(environment: NodeJS.ProcessEnv = {}) {

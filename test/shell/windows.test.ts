@@ -2,6 +2,7 @@ import { existsSync, readdirSync, readlinkSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { Shell, type AppWindow, type WindowEvents, type WindowOptions } from '../../src/Platform/Shell';
+import { Needs } from '../Machine';
 import { Keyboard } from '../program/Keyboard';
 import { buildParts, until, useOwnDisplay, type Parts } from './Parts';
 import { contentSecurityPolicy } from './Policy';
@@ -11,10 +12,11 @@ import { WindowManager } from './WindowManager';
 let parts: Parts;
 let shell: Shell;
 let manager: WindowManager;
-let stopDisplay: () => void;
+let stopDisplay: (() => void) | undefined;
 const chosen: string[] = [];
 
 beforeAll(async () => {
+    if (!Needs('display of its own (Xvfb)')) return;
     [parts, stopDisplay] = await Promise.all([buildParts(), useOwnDisplay()]);
     manager = await WindowManager.connect();
     shell = new Shell({ name: 'shell-test', ...parts, contentSecurityPolicy, permissions: ['notifications'] });
@@ -32,10 +34,10 @@ beforeAll(async () => {
 });
 
 afterAll(async () => {
-    await shell.quit();
-    manager.close();
-    stopDisplay();
-    parts.remove();
+    await shell?.quit();
+    manager?.close();
+    stopDisplay?.();
+    parts?.remove();
 });
 
 const next = <Event extends keyof WindowEvents>(window: AppWindow, event: Event) =>

@@ -137,6 +137,14 @@ describe('saving', () => {
         expect(fs.statSync(path).mode & 0o777).toBe(0o600);
     });
 
+    it('waits for whoever has the file open for a moment, as a virus scanner on Windows', () => {
+        const { store } = load(fileWith());
+        vi.mocked(fs.renameSync).mockImplementationOnce(() => {
+            throw Object.assign(new Error('held open'), { code: 'EPERM' });
+        });
+        expect(store.SaveNow().state).toBe('saved');
+    });
+
     it('writes a burst once, whatever a listener throws', () => {
         const { store } = load(fileWith());
         const states: string[] = [];

@@ -1,10 +1,10 @@
-import { mkdirSync, renameSync, rmSync } from 'node:fs';
+import { mkdirSync, rmSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { loggerObj } from '../../Common/Host/Logger';
 import { MoveAside } from '../../Common/Host/MoveAside';
 import { appPaths } from '../../Common/Host/Paths';
 import { ReadTextFile } from '../../Common/Host/ReadTextFile';
-import { WriteSuccessor } from '../../Common/Host/WriteFileAtomically';
+import { RenamePatiently, WriteSuccessor } from '../../Common/Host/WriteFileAtomically';
 import { ValidateDeviceInstance, type SaveStatus } from '../../Common/Records/BrindorState';
 import { isRecord, messageOf } from '../../Common/Unknown';
 import { DefaultBrindorDeviceName } from '../hosted/objects/DeviceProperties';
@@ -61,7 +61,7 @@ function replaceFile(path: string, text: string): void {
     try {
         mkdirSync(dirname(path), { recursive: true });
         WriteSuccessor(path, temporary, text);
-        renameSync(temporary, path);
+        RenamePatiently(temporary, path);
     } catch (error) {
         try {
             rmSync(temporary, { force: true });

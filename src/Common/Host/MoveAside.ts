@@ -1,4 +1,4 @@
-import { renameSync } from 'node:fs';
+import { RenamePatiently } from './WriteFileAtomically';
 
 /** "NAME.REASON-TIME.bak" beside the file. */
 export const AsidePath = (path: string, reason: string, now = new Date()) =>
@@ -11,7 +11,7 @@ export const AsidePath = (path: string, reason: string, now = new Date()) =>
 export function MoveAside(path: string, reason = 'unreadable', now = new Date()): string | undefined {
     const aside = AsidePath(path, reason, now);
     try {
-        renameSync(path, aside);
+        RenamePatiently(path, aside);
         return aside;
     } catch (error) {
         if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined;

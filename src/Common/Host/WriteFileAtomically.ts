@@ -7,17 +7,16 @@ const BUSY = new Set(['EPERM', 'EBUSY', 'EACCES']);
 
 const pause = (ms: number) => void Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms);
 
-function tryRename(from: string, to: string, rename: typeof renameSync): boolean {
-    for (let attempt = 1; attempt <= ATTEMPTS; attempt++) {
+/** A virus scanner has a fresh file open for a moment only. */
+export function RenamePatiently(from: string, to: string, rename = renameSync): void {
+    for (let attempt = 1; ; attempt++) {
         try {
-            rename(from, to);
-            return true;
+            return rename(from, to);
         } catch (error) {
-            if (!BUSY.has((error as NodeJS.ErrnoException).code ?? '')) return false;
-            if (attempt < ATTEMPTS) pause(RETRY_DELAY_MS);
+            if (attempt >= ATTEMPTS || !BUSY.has((error as NodeJS.ErrnoException).code ?? '')) throw error;
+            pause(RETRY_DELAY_MS);
         }
     }
-    return false;
 }
 
 /** Writes, through to the disk, the file that is to take the place of `path`, with the rights of that one unless others are given. */
@@ -46,7 +45,11 @@ export function WriteFileAtomically(
     const temporary = `${path}.${process.pid}.tmp`;
     try {
         WriteSuccessor(path, temporary, content, mode);
-        if (!tryRename(temporary, path, rename)) writeFileSync(path, content, { flush: true });
+        try {
+            RenamePatiently(temporary, path, rename);
+        } catch {
+            writeFileSync(path, content, { flush: true });
+        }
     } finally {
         // After a rename there is none; a failure to remove one harms nobody.
         try {
