@@ -8,6 +8,7 @@ import type {
     FileQuestion,
     GenerateReportsResult,
     ReferenceTopic,
+    ShownReferenceTopic,
     UpdateCheckResult,
 } from './Records/MainProcess';
 import type { MonitorListData, MonitorListRecord } from './Records/MonitorList';
@@ -294,7 +295,7 @@ export const CHANNELS = {
 
     // Reference guide
     EVENT_REFERENCE_GUIDE_OPEN: sent('referenceGuide:Open', ['frontend'], ['main'])<ReferenceTopic | null>(),
-    EVENT_REFERENCE_GUIDE_SHOW_TOPIC: sent('referenceGuide:ShowTopic', ['main'], ['referenceGuide'])<ReferenceTopic>(),
+    EVENT_REFERENCE_GUIDE_SHOW_TOPIC: sent('referenceGuide:ShowTopic', ['main'], ['referenceGuide'])<ShownReferenceTopic>(),
     EVENT_REFERENCE_GUIDE_READY: sent('referenceGuide:Ready', ['referenceGuide'], ['main'])(),
     EVENT_REFERENCE_GUIDE_FOCUS_BRINDOR: sent('referenceGuide:FocusBrindor', ['referenceGuide'], ['main'])(),
     EVENT_REFERENCE_GUIDE_LOG: sent('referenceGuide:Log', ['referenceGuide'], ['main'])<{ level: string; message: string }>(),

@@ -15,6 +15,7 @@ const FILES = {
 };
 
 enableAutoUnmount(afterEach);
+afterEach(() => vi.unstubAllGlobals());
 beforeEach(() => SetReferenceBaseUrl('.'));
 
 /** Each file is one that is there, or as given: null for a missing one. */
@@ -87,6 +88,22 @@ describe('the reader', () => {
         expect(text()).toContain('That link does not lead to a page in the BACnet Reference.');
         await press('home');
         expect([title(), document.activeElement]).toEqual(['Home', reader.find('article').element]);
+    });
+
+    it('draws the start of a long page first, then the rest; with it at once when the heading asked for lies there', async () => {
+        const sections = Array.from({ length: 9 }, (_, index) => `## Part ${index}\n\n${'word '.repeat(200)}\n\n`);
+        const files = { 'wiki/a/one.md': `# One\n\n${sections.join('')}` };
+        const paints: FrameRequestCallback[] = [];
+        vi.stubGlobal('requestAnimationFrame', (paint: FrameRequestCallback) => paints.push(paint));
+        const { reader, show } = await open(one(1), files);
+        const drawn = () => reader.findAll('article h2').length;
+        const listed = () => reader.findAll('nav.wide li').length;
+        expect(drawn()).toBe(3);
+        paints.forEach(paint => paint(0));
+        await vi.waitFor(() => expect([drawn(), listed()]).toEqual([9, 9]));
+        await show({ path: 'index.md', anchor: '', request: 2 });
+        await show({ path: 'a/one.md', anchor: 'part-8', request: 3 });
+        expect([drawn(), document.activeElement?.id]).toEqual([9, 'part-8']);
     });
 
     it('makes one step back of each topic, also of one that is asked for twice', async () => {

@@ -1,4 +1,4 @@
-import type { ReferenceTarget } from '../PageCommon/BACnetReference/Records';
+import type { ShownReferenceTopic } from '../Common/Records/MainProcess';
 
 export const MAX_LOGGED_LENGTH = 2000;
 
@@ -9,7 +9,7 @@ export interface ReferenceGuideBridge {
     /** The page listens for topics from now on. */
     ready(): void;
     /** Answers the function that ends the listening. */
-    onTopic(callback: (topic: ReferenceTarget) => void): () => void;
+    onTopic(callback: (topic: ShownReferenceTopic) => void): () => void;
     /** Brings the main window forward. */
     focusBrindor(): void;
     log(level: GuideLogLevel, message: unknown): void;

@@ -22,8 +22,8 @@ const referenceGuide: ReferenceGuideBridge = {
     onTopic(callback) {
         if (typeof callback !== 'function') return () => undefined;
         return on(CHANNELS.SHOW_TOPIC, topic => {
-            const { path, anchor } = isRecord(topic) ? topic : {};
-            callback({ path: textOf(path), anchor: textOf(anchor) });
+            const { path, anchor, text } = isRecord(topic) ? topic : {};
+            callback({ path: textOf(path), anchor: textOf(anchor), text: typeof text === 'string' ? text : undefined });
         });
     },
     focusBrindor: () => void send(CHANNELS.FOCUS_BRINDOR),

@@ -19,6 +19,9 @@ const ANCHOR_MARGIN = 8;
 const MOUSE_BACK = 3;
 const MOUSE_FORWARD = 4;
 
+/** While the window is out of sight that is when it comes back. */
+const nextPaint = () => new Promise(resolve => requestAnimationFrame(() => setTimeout(resolve)));
+
 /** The pages visited, and the text of the one shown. */
 export function useHistory(article: Readonly<Ref<HTMLElement | null>>, options: () => TopicOptions) {
     const store = useBACnetReferenceStore();
@@ -26,6 +29,8 @@ export function useHistory(article: Readonly<Ref<HTMLElement | null>>, options: 
     const position = ref(-1);
     const source = ref<string | null>(null);
     const isLoading = ref(false);
+    /** Until then the start of a long page is enough. */
+    const isWhole = ref(false);
     const notice = ref('');
     let generation = 0;
     let loadedPath: string | undefined;
@@ -62,17 +67,24 @@ export function useHistory(article: Readonly<Ref<HTMLElement | null>>, options: 
         const own = ++generation;
         notice.value = '';
         if (entry.path !== loadedPath || source.value === null) {
-            isLoading.value = true;
-            const text = store.status === 'ready' ? await store.loadPage(entry.path) : null;
-            if (own !== generation) return;
+            let text: string | null | undefined = store.status === 'ready' ? store.keptPage(entry.path) : null;
+            if (text === undefined) {
+                isLoading.value = true;
+                text = await store.loadPage(entry.path);
+                if (own !== generation) return;
+            }
             source.value = text;
             loadedPath = entry.path;
+            isWhole.value = false;
         }
         isLoading.value = false;
+        if (entry.anchor || (restore && entry.scrollTop)) isWhole.value = true; // the place may lie anywhere
         await nextTick();
         if (own !== generation) return;
         if (restore && entry.scrollTop !== null) RestoreScroll(entry.scrollTop);
         else ScrollTo(entry.anchor);
+        await nextPaint();
+        if (own === generation) isWhole.value = true;
     }
 
     function Navigate({ path, anchor }: ReferenceTarget): void {
@@ -113,5 +125,5 @@ export function useHistory(article: Readonly<Ref<HTMLElement | null>>, options: 
     });
     onBeforeUnmount(() => window.removeEventListener('mouseup', HandleMouseButtons));
 
-    return { current, source, isLoading, notice, canGoBack, canGoForward, Navigate, Step };
+    return { current, source, isLoading, isWhole, notice, canGoBack, canGoForward, Navigate, Step };
 }

@@ -50,6 +50,11 @@ export interface ReferenceTopic {
     anchor: string;
 }
 
+/** As the guide hears of it. Without the text it reads the page itself. */
+export interface ShownReferenceTopic extends ReferenceTopic {
+    text?: string;
+}
+
 export type CloudPushOutcome = { ok: true; state: CloudPushState } | { ok: false; error: string };
 
 export interface GenerateReportsResult {

@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { BrokerNames } from '../../Common/BrokerNames';
 import { loggerObj } from '../../Common/Host/Logger';
@@ -69,11 +70,22 @@ async function createGuideWindow(program: Program, manager: () => ReferenceGuide
     return window;
 }
 
+/** Sent along, it saves the guide the way back for it. The help lies elsewhere, and in development the pages do. */
+function textOf(folder: string, path: string): string | undefined {
+    if (IS_DEV) return undefined;
+    try {
+        return readFileSync(join(folder, 'pages', 'ReferenceGuide', 'wiki', path), 'utf8');
+    } catch {
+        return undefined; // the guide asks for the page, and says so when there is none
+    }
+}
+
 export function CreateReferenceGuide(program: Program): ReferenceGuideWindowManager {
     const manager = CreateReferenceGuideWindowManager({
         createWindow: () => createGuideWindow(program, () => manager),
         sendTopic(window, topic) {
-            if (!SendToWindow(window, BrokerNames.EVENT_REFERENCE_GUIDE_SHOW_TOPIC, topic)) throw new Error('the window is gone');
+            const shown = { ...topic, text: textOf(program.folder, topic.path) };
+            if (!SendToWindow(window, BrokerNames.EVENT_REFERENCE_GUIDE_SHOW_TOPIC, shown)) throw new Error('the window is gone');
         },
         savePlace: SaveReferenceGuideState,
         logger,

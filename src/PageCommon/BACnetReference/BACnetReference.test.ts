@@ -5,6 +5,7 @@ import { BRINDOR_HELP_INDEX, BrindorHelpPage, HelpPageUrl, MarkdownTitle } from 
 import {
     AddHeadingIds,
     BuildReferenceBreadcrumbs,
+    CutReferencePage,
     MarkDefinitionBlocks,
     ResolveReferenceLink,
     StripFrontMatter,
@@ -115,6 +116,17 @@ it('prepares a page: no front matter, no markup of its own, headings with ids, a
     );
     expect(MarkdownTitle('## no\n# A # b ##\r\n')).toBe('A # b');
     expect(MarkdownTitle('## only')).toBeNull();
+});
+
+it('cuts a long page before a section, so that both parts read as the whole does, and no other page', () => {
+    const section = (index: number) => `## Part ${index}\n\n${'Some words. '.repeat(100)}\n\n- a\n- b\n\n`;
+    const long = `# Title\n\n${Array.from({ length: 8 }, (_, index) => section(index)).join('')}`;
+    const markdown = new MarkdownIt().use(AddHeadingIds).use(MarkDefinitionBlocks);
+    const parts = CutReferencePage(long);
+    expect(parts.map(part => /^#+ .*/.exec(part)?.[0])).toEqual(['# Title', '## Part 3']);
+    expect(parts.map(part => markdown.render(part)).join('')).toBe(markdown.render(long));
+    const whole = [long.slice(0, 3000), `${long}\n\n[a]: b.md`, long.replaceAll('- a\n- b', '```\n## no heading\n```')];
+    expect(whole.map(text => CutReferencePage(text))).toEqual(whole.map(text => [text, '']));
 });
 
 it('shows where a page lies', () => {

@@ -30,6 +30,20 @@ const FRONT_MATTER = /^---\r?\n(?:.*\r?\n)+?---\r?\n(?:\r?\n)*/;
 
 export const StripFrontMatter = (markdown: string): string => markdown.replace(FRONT_MATTER, '');
 
+/** Characters that fill the first screen. */
+const FIRST_PART = 2500;
+/** What reaches over the sections of a page: a fenced block may hold a line like a heading, and a link's address stand anywhere. */
+const ACROSS_SECTIONS = /^ {0,3}(?:```|~~~|\[[^\]]+\]:)/m;
+
+/** A long page as its first sections and the rest, which can be drawn after them; the rest of any other is empty. */
+export function CutReferencePage(markdown: string): [start: string, rest: string] {
+    const end = markdown.indexOf('\n## ', FIRST_PART) + 1;
+    const rest = markdown.slice(end);
+    const sections = rest.match(/^## /gm)?.length ?? 0;
+    const isLong = end > 0 && sections >= MIN_TABLE_OF_CONTENTS_HEADINGS && !ACROSS_SECTIONS.test(markdown);
+    return isLong ? [markdown.slice(0, end), rest] : [markdown, ''];
+}
+
 export function AddHeadingIds(renderer: Renderer): void {
     renderer.core.ruler.push('bacnet_reference_heading_ids', ({ tokens }) => {
         tokens.forEach((token, index) => {

@@ -9,6 +9,8 @@ import type { HelpSearchIndex, ReferenceManifest, ReferencePage, ReferenceSearch
 /** "missing" is for good. */
 export type ReferenceStatus = 'idle' | 'loading' | 'ready' | 'missing';
 
+/** Texts of pages that are kept, the oldest of which make room. */
+const MAX_KEPT_PAGES = 50;
 const HELP_INDEX = './help/search-index.json';
 let referenceBase = './reference';
 
@@ -38,6 +40,7 @@ export const useBACnetReferenceStore = defineStore('bacnetReference', () => {
     const searchIndex = shallowRef<ReferenceSearchIndex | null>(null);
     const searchIndexStatus = shallowRef<ReferenceStatus>('idle');
     const helpPages = shallowRef<readonly ReferencePage[]>([]);
+    const keptPages = new Map<string, string>();
     let manifestRead: Promise<void> | undefined;
     let indexRead: Promise<void> | undefined;
 
@@ -69,6 +72,12 @@ export const useBACnetReferenceStore = defineStore('bacnetReference', () => {
         }
     }
 
+    function keepPage(address: string, text: string): void {
+        keptPages.set(address, text);
+        const [oldest] = keptPages.keys();
+        if (keptPages.size > MAX_KEPT_PAGES) keptPages.delete(oldest!);
+    }
+
     return {
         status,
         manifest,
@@ -84,10 +93,18 @@ export const useBACnetReferenceStore = defineStore('bacnetReference', () => {
             return searchIndex.value;
         },
 
+        keepPage,
+
+        /** The text of a page that has been read before or was handed in. */
+        keptPage: (address: string) => keptPages.get(address),
+
         async loadPage(address: string): Promise<string | null> {
             try {
                 const reply = await fetch(HelpPageUrl(address, referenceBase));
-                return reply.ok ? await reply.text() : null;
+                if (!reply.ok) return null;
+                const text = await reply.text();
+                keepPage(address, text);
+                return text;
             } catch (error) {
                 warn(`BACnet Reference page ${address} could not be loaded: ${messageOf(error)}`);
                 return null;
