@@ -98,6 +98,8 @@ export const useMonitorListWatchersStore = defineStore('monitorListWatchers', ()
         getPollingRate: computed(() => settings.value.pollingRate),
         /** Those of another network stay on the list, but are neither read nor shown. */
         activePaths: computed(() => KeysOnActiveTransport(getMonitoredPaths.value, ActiveTransport.value)),
+        /** While the network is being changed, the one that they belong to is chosen and not yet joined. */
+        canReadActivePaths: computed(() => brindor.activeTransport !== null && brindor.activeTransport === ActiveTransport.value),
         isWatching: (key: string) => watched.value.has(key),
 
         addPaths,

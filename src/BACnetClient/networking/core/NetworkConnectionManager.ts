@@ -250,16 +250,18 @@ export class NetworkConnectionManager implements ConnectionManager, ConnectionRe
     private async bringUp(selected: string | undefined, block: NetworkParameters, id: string): Promise<void> {
         const { messenger } = this.parts;
         const summary = await this.orchestrator.connectAll(selected === undefined ? {} : { [selected]: block });
+        const isCalledOff = this.connects[0]?.isCalledOff;
         logger.debug(`NetworkConnect [${id}] summary: ${JSON.stringify(summary)}`);
         for (const result of summary.results) {
             // The request that follows tells of the end.
-            if (!result.success && this.connects[0]?.isCalledOff) continue;
+            if (!result.success && isCalledOff) continue;
             this.sendState(result, id);
             if (!result.success) notifyNetworkFailure(messenger, result, block, id);
         }
         this.activeRequestId = id;
         // Only the registry's networks have an adapter that can succeed.
         this.setActiveTransport(summary.successCount > 0 ? (selected as KnownNetworkName) : null);
+        if (summary.failureCount > 0 && isCalledOff) return logger.info(`NetworkConnect [${id}]: ${selected} was called off.`);
         if (summary.failureCount > 0)
             return logger.warn(`NetworkConnect [${id}]: ${selected} failed. Connected event not emitted.`);
         logger.debug(`NetworkConnect [${id}]: Done`);

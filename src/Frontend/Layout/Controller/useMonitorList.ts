@@ -6,7 +6,6 @@ import { MonitorPoller } from '../../BACnetActions/MonitorPoller';
 import { ExtractNetworkKeysFromPacket } from '../../BACnetResponse/PacketMapping';
 import { EventNames, logger, MessageChannels } from '../../bridge';
 import { emitter } from '../../Common/EventBus';
-import { useBrindorStore } from '../../stores/Brindor';
 import { useMonitorListWatchersStore } from '../../stores/monitorStore';
 import type { PropertyMap } from '../../stores/PropertyMap';
 import type { ReplyQueueItem } from '../../stores/Queue';
@@ -33,14 +32,13 @@ export function ProcessPropertiesForMonitorList(
 /** Polls the watched objects and feeds the monitor list window for as long as that is shown, and does what it asks. */
 export function useMonitorList(properties: PropertyMap) {
     const store = useMonitorListWatchersStore();
-    const brindor = useBrindorStore();
     const poller = new MonitorPoller(properties, () => store.getPolledHeadings);
     const answered = new Set<string>();
     let pollTimer: ReturnType<typeof setInterval> | undefined;
     let gatherTimer: ReturnType<typeof setTimeout> | undefined;
 
     const dataOf = (keys: Iterable<string>) => ProcessPropertiesForMonitorList(keys, store.getPolledHeadings, properties);
-    const canPoll = () => store.isOpen && brindor.activeTransport !== null;
+    const canPoll = () => store.isOpen && store.canReadActivePaths;
 
     function SendImmediatePoll(): void {
         if (canPoll()) poller.Poll(store.activePaths);

@@ -109,6 +109,14 @@ export function usePages({ selectedKey }: { selectedKey: () => string }) {
 
     useChannel(MessageChannels, EventNames.EVENT_FRONTEND_OPEN_DIALOG, HandleDialogEvent);
     useTopic('footer:openAboutDialog', OpenGeneral);
+    // The node that the commands window was opened on is left with its network. What it says of a backup that this ended stays.
+    watch(
+        () => brindor.treeClearRequest,
+        () => {
+            const { context } = dialogState;
+            if (context.component === COMMANDS) dialogState.SetContext({ ...context, options: {} });
+        },
+    );
 
     if (!isChangelogSeen()) {
         const isDue = ref(false);
