@@ -17,8 +17,8 @@ import { Home, RunningProgram, START_LIMIT_MS } from './RunningProgram';
 export interface DriverOptions {
     /** The small building when absent. */
     devices?: DeviceDescription[];
-    /** The site stands behind two hubs of BACnet/SC, which the settings name. */
-    hubs?: boolean;
+    /** The site stands behind two hubs of BACnet/SC, which the settings name; or they are there beside it, for another site. */
+    hubs?: boolean | 'beside';
     /** On a further computer in that program's network, with that program's site. */
     beside?: Driver;
     /** As a new user finds it: no settings and no identity. Otherwise it has both, and so connects by itself. */
@@ -195,7 +195,7 @@ export class Driver {
             this.hubs = await Hubs.open(this.network.centre, this.file('certificates'));
             this.cleanUps.push(() => this.hubs?.close());
         }
-        if (!beside) await this.site.open(this.hubs?.wire ?? this.network.wire);
+        if (!beside) await this.site.open(hubs === true ? this.hubs!.wire : this.network.wire);
         if (!onDesktop) {
             const display = await startDisplay({ windowManager: true });
             this.cleanUps.push(display.stop);
@@ -218,12 +218,12 @@ export class Driver {
         return folder;
     }
 
-    private writeDocuments({ firstRun, instance, settings, documents }: DriverOptions): void {
+    private writeDocuments({ firstRun, hubs, instance, settings, documents }: DriverOptions): void {
         const own = instance ?? 4_000_000 + Number(this.computer.address.split('.')[3]);
         const preset = {
             'settings.json': {
                 acknowledgementsDismissed: [APP_VERSION, FULL_VERSION],
-                network: this.hubs?.settings ?? { BACnetIP: { enabled: true, adapter: ADAPTER } },
+                network: (hubs !== 'beside' && this.hubs?.settings) || { BACnetIP: { enabled: true, adapter: ADAPTER } },
                 ...settings,
             },
             'brindor.json': {

@@ -5,6 +5,7 @@ import { PlayedTrunk } from '../bus/PlayedTrunk';
 import type { DeviceDescription } from '../site';
 import type { DriverOptions } from './Driver';
 import type { Hand } from './Hands';
+import type { Hubs } from './Hubs';
 
 /** One of the three networks under the same site, as its user meets it. */
 export interface Link {
@@ -25,7 +26,7 @@ export interface Link {
     readonly returned?: string;
 }
 
-const choose = (hand: Hand, dialog: Locator, label: string) => hand.press(dialog.getByText(label, { exact: true }));
+export const choose = (hand: Hand, dialog: Locator, label: string) => hand.press(dialog.getByText(label, { exact: true }));
 
 async function ByIP(options: DriverOptions): Promise<Link> {
     const program = await StartProgram(options);
@@ -43,7 +44,12 @@ async function ByIP(options: DriverOptions): Promise<Link> {
     };
 }
 
-const OUR_MAC = 20;
+export const OUR_MAC = 20;
+
+export async function chooseTrunk(hand: Hand, dialog: Locator): Promise<void> {
+    await choose(hand, dialog, 'BACnet MS/TP');
+    await hand.type(dialog.getByLabel('MS/TP MAC address'), String(OUR_MAC));
+}
 
 async function ByTrunk({ devices = [], ...options }: DriverOptions): Promise<Link> {
     const isRouted = ({ network }: DeviceDescription) => Number(network !== undefined);
@@ -56,10 +62,7 @@ async function ByTrunk({ devices = [], ...options }: DriverOptions): Promise<Lin
     program.site = trunk.site;
     return {
         program,
-        async setUp(hand, dialog) {
-            await choose(hand, dialog, 'BACnet MS/TP');
-            await hand.type(dialog.getByLabel('MS/TP MAC address'), String(OUR_MAC));
-        },
+        setUp: chooseTrunk,
         address: () => String(OUR_MAC),
         capture: { file: 'session-mstp.pcap', sender: 'mstp.src' },
         cut: () => trunk.adapter.pullOut(),
@@ -69,31 +72,37 @@ async function ByTrunk({ devices = [], ...options }: DriverOptions): Promise<Lin
     };
 }
 
+export async function chooseHubs({ hubs, dialogs }: Driver, hand: Hand, dialog: Locator): Promise<void> {
+    const { primary, failover, authority, identity } = hubs!;
+    await choose(hand, dialog, 'BACnet/SC');
+    await hand.type(dialog.getByLabel('Hub address', { exact: true }), primary.uri);
+    await hand.type(dialog.getByLabel('Failover hub address'), failover.uri);
+    const files = {
+        'Issuer (CA) certificate': authority.certificate,
+        "This Brindor's certificate": identity.certificate,
+        'Private key': identity.key,
+    };
+    for (const [label, file] of Object.entries(files)) {
+        dialogs.answer(file);
+        await hand.press(dialog.getByRole('button', { name: label }));
+        await dialog.locator(`[data-tip="${file}"]`).waitFor();
+    }
+}
+
+/** Under which the devices behind the hubs know the program. */
+export function nodeAddress({ primary, failover }: Hubs): string {
+    const { address } = [...primary.nodes.values(), ...failover.nodes.values()][0]!;
+    return `${address.subarray(0, 4).join('.')}:${address.readUInt16BE(4)}`;
+}
+
 async function ByHub(options: DriverOptions): Promise<Link> {
     const program = await StartProgram({ ...options, hubs: true });
-    const { primary, failover, authority, identity } = program.hubs!;
+    const { primary, failover } = program.hubs!;
     return {
         program,
-        async setUp(hand, dialog) {
-            await choose(hand, dialog, 'BACnet/SC');
-            await hand.type(dialog.getByLabel('Hub address', { exact: true }), primary.uri);
-            await hand.type(dialog.getByLabel('Failover hub address'), failover.uri);
-            const files = {
-                'Issuer (CA) certificate': authority.certificate,
-                "This Brindor's certificate": identity.certificate,
-                'Private key': identity.key,
-            };
-            for (const [label, file] of Object.entries(files)) {
-                program.dialogs.answer(file);
-                await hand.press(dialog.getByRole('button', { name: label }));
-                await dialog.locator(`[data-tip="${file}"]`).waitFor();
-            }
-        },
+        setUp: (hand, dialog) => chooseHubs(program, hand, dialog),
         logged: /The hub had accepted the Brindor|Nothing answered on port 4443/,
-        address() {
-            const { address } = [...primary.nodes.values(), ...failover.nodes.values()][0]!;
-            return `${address.subarray(0, 4).join('.')}:${address.readUInt16BE(4)}`;
-        },
+        address: () => nodeAddress(program.hubs!),
         async cut() {
             for (const hub of [primary, failover]) hub.die();
         },
