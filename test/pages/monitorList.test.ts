@@ -65,6 +65,12 @@ it('polls while the window is open, and the window learns of every change of the
     Object.assign(ApplicationSettings.settings.network, { BACnetIP: { enabled: false }, BACnetSC: { enabled: true } });
     await pass(0);
     expect(snapshot()).toEqual({});
+    // Chosen, and not yet joined.
+    Object.assign(ApplicationSettings.settings.network, { BACnetMSTP: { enabled: true } });
+    await pass(1500);
+    expect(Object.keys(snapshot())).toEqual([elsewhere]);
+    expect(reads().filter(({ networkKey }) => networkKey === elsewhere)).toEqual([]);
+    ApplicationSettings.settings.network.BACnetMSTP.enabled = false;
     ApplicationSettings.settings.network.BACnetIP.enabled = true;
     host.deliver(EventNames.EVENT_MONITOR_LIST_REMOVE_ITEM, temperature);
     await pass(0);
