@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { Needs } from '../../test/Machine';
+import { PropertyValue } from '../../test/Packets';
 import { Services, type PlayedAnswer } from '../../test/program/Services';
 import { CreateLogger } from '../Common/Logger';
 import { Secrets } from '../Platform/Shell';
@@ -63,8 +64,11 @@ it('keeps a token through a start at which the key store stays closed, and what 
     push.Subscribe(({ problem }) => problems.push(problem));
     push.RecordValue(KEYS[0], {});
     expect(problems).toEqual([expect.stringContaining('while the Monitor List is open'), '']);
+    push.RecordValue(KEYS[0], { 85: { PropertyValue: PropertyValue(0, 85, 21.5) } });
+    push.RecordValue(KEYS[0], { 85: null }); // forgotten and not read again yet
     push.StartIfConfigured();
     await vi.waitFor(() => expect(services.requestsTo('/api/telemetry')[0]).toBeDefined());
+    expect(String(services.requests.at(-1)?.body)).toContain('"value":"21.5"');
     expect(services.requests.at(-1)?.headers.authorization).toBe('Bearer token of a/b');
     Needs('rights of files by mode');
     expect(statSync(path).mode & 0o777).toBe(0o600);

@@ -4,10 +4,11 @@ import { loggerObj } from '../Common/Host/Logger';
 import { OverrideEnv } from '../Common/Host/OverrideEnv';
 import { appPaths } from '../Common/Host/Paths';
 import { networkKeyDecoder } from '../Common/NetworkKey';
+import { ObjectTypeDefinesProperty } from '../Common/ObjectTypeProperties';
 import type { MonitorItem } from '../Common/Records/MonitorList';
 import type { CloudPushState, CloudSite } from '../Common/Records/MainProcess';
 import { isRecord, messageOf } from '../Common/Unknown';
-import { OBJECT_TYPE } from '../Enumerations/Identifiers';
+import { OBJECT_TYPE, PROPERTY } from '../Enumerations/Identifiers';
 import { CloudApi, type NewSite, type RemoteSite } from './CloudApi';
 import { ReceiveLogin } from './LoginServer';
 import { BuildCloudData, ExtractObjectName, type RecordedItem } from './PushedPoints';
@@ -15,6 +16,7 @@ import { PushLoop } from './PushLoop';
 import { StateStore } from './StateStore';
 import type { Encryption, SiteRecord } from './tokenStorage';
 
+const { PRESENT_VALUE } = PROPERTY;
 const DEFAULT_SITE_NAME = 'BACnet Brindor Site';
 const TOKEN_UNREADABLE = "The site's token can't be read. Unlock the system's key store, or register the site again.";
 
@@ -215,9 +217,12 @@ export class PushToCloud {
     RecordValue(networkKey: string, values: unknown): void {
         if (!isRecord(values)) return;
         const item = values as MonitorItem;
-        if (networkKeyDecoder.GetObjectType(networkKey) === OBJECT_TYPE.DEVICE)
+        const type = networkKeyDecoder.GetObjectType(networkKey);
+        if (type === OBJECT_TYPE.DEVICE)
             this.RecordDeviceName(networkKeyDecoder.GetDeviceInstance(networkKey), ExtractObjectName(item));
-        if (this.store.state.isEnabled && this.IsKeyEnabled(networkKey))
+        // After a start the device has yet to answer: the cloud must not take that for its word.
+        const isUnread = !item[PRESENT_VALUE] && type !== false && ObjectTypeDefinesProperty(type, PRESENT_VALUE);
+        if (this.store.state.isEnabled && this.IsKeyEnabled(networkKey) && !isUnread)
             this.latestValues.set(networkKey, { item, capturedAt: new Date().toISOString() });
         if (this.hasHeardValues) return;
         this.hasHeardValues = true;
