@@ -57,3 +57,16 @@ it('gives every point a place of its own, and says when the device gave its valu
         { value: null, _updatedAt: capturedAt },
     ]);
 });
+
+it('takes the newer value where two networks have a device of the same instance', () => {
+    const read = (day: number) => itemOf('Temp', { ...PropertyValue(0, 85, day), lastUpdated: `2026-01-0${day}T00:00:00.000Z` });
+    const points = [
+        ['/IP/10.0.0.1:47808/0//1/0/1', read(3)],
+        ['/MSTP/4/0//1/0/1', read(2)],
+    ] as const;
+    const data = BuildCloudData(
+        points.map(([key, item]) => [key, { item, capturedAt: '' }]),
+        new Map(),
+    );
+    expect(data).toEqual({ 'Device-1': { Temp: { value: '3.0', _updatedAt: '2026-01-03T00:00:00.000Z' } } });
+});

@@ -88,7 +88,9 @@ export function BuildCloudData(
         devices.set(objectKey.identity, device);
         // The time at which the device gave it: a controller that is silent must not look alive.
         const _updatedAt = item[PROPERTY.PRESENT_VALUE]?.PropertyValue?.lastUpdated ?? capturedAt;
-        device.objects.set(propertyKey.identity, { ...propertyKey, value: ExtractPrimaryValue(item), _updatedAt });
+        // Two networks can have a device of the same instance: the one that was left must not hide the one that is read.
+        if ((device.objects.get(propertyKey.identity)?._updatedAt ?? '') <= _updatedAt)
+            device.objects.set(propertyKey.identity, { ...propertyKey, value: ExtractPrimaryValue(item), _updatedAt });
     }
     // A name such as "constructor" is one like any other for fromEntries.
     return Object.fromEntries(
