@@ -46,4 +46,5 @@ test('the headline names the step, and the remedy the adapter that was used', ()
     expect(describeBacnetScFailure(timeout, 'wss://10.0.0.5:4443/')).toMatch(
         /^Failed at step 3 of 7 \(Reach the hub's port\) connecting to wss:\/\/10\.0\.0\.5:4443\/\. No reply from .*\(this attempt used: Wi-Fi, 192\.168\.1\.20\)\.$/,
     );
+    expect(classifyBacnetScFailure('timed out', hub).remedy).toContain('(this attempt used: the adapter this computer chose)');
 });

@@ -79,7 +79,7 @@ function stepAfterTls(reached: BacnetScStepKey | undefined): BacnetScStepKey | u
 }
 
 const describeAdapter = ({ adapterName, localAddress }: BacnetScFailureContext) =>
-    [adapterName, localAddress].filter(Boolean).join(', ') || 'the adapter Windows chose';
+    [adapterName, localAddress].filter(Boolean).join(', ') || 'the adapter this computer chose';
 
 /** The peer hung up during the handshake. */
 export const IsTlsHandshakeReset = (rawMessage: unknown): boolean =>

@@ -1,4 +1,14 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+    chmodSync,
+    mkdirSync,
+    mkdtempSync,
+    readdirSync,
+    readFileSync,
+    rmSync,
+    statSync,
+    symlinkSync,
+    writeFileSync,
+} from 'node:fs';
 import { open } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -89,6 +99,15 @@ test('a full disk leaves an earlier file as it was, and a sentence in place of a
     expect(readdirSync(at('picked')).filter(name => name.endsWith('.tmp'))).toEqual([]);
     expect(await ask('WriteTextFile', { path, content: ' second', append: true })).toBe(true);
     expect(readFileSync(path, 'utf8')).toBe('first second');
+});
+
+test('a file that colleagues may write stays theirs to write', async () => {
+    Needs('rights of files by mode');
+    const path = at('picked', 'shared.csv');
+    writeFileSync(path, 'first');
+    chmodSync(path, 0o666);
+    await ask('WriteTextFile', { path, content: 'second' });
+    expect([readFileSync(path, 'utf8'), statSync(path).mode & 0o777]).toEqual(['second', 0o666]);
 });
 
 test('what is no settings record never replaces the file', async () => {

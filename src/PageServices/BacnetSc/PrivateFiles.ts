@@ -42,6 +42,8 @@ export async function ReplaceFile(path: string, content: string | Uint8Array, { 
     try {
         const file = await open(temporary, 'wx', mode ?? earlier?.mode).catch(failWith(path));
         try {
+            // The user's mask may have taken rights that others had in the old file. A disk that knows no rights is no reason to fail.
+            if (mode === undefined && earlier) await file.chmod(earlier.mode).catch(() => undefined);
             await file.writeFile(content);
             await file.sync();
         } catch (error) {
