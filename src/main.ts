@@ -97,8 +97,8 @@ program.shell.listen(BrokerNames.EVENT_MAIN_WINDOW_READY, (_, window) => {
 
 RegisterRequestHandlers(program);
 const { chosenPaths } = program.state;
-RegisterPageServices(shell, ApplicationSettings, { chosen: chosenPaths, findFolders: FindSystemFolders }, watchedKeys =>
-    cloudPush.KeepWatched(watchedKeys),
+RegisterPageServices(shell, ApplicationSettings, { chosen: chosenPaths, findFolders: FindSystemFolders }, keys =>
+    cloudPush.ForgetKeys(keys),
 );
 const broker = new Broker(shell, { stats, chosenPaths, cloudPush });
 const sampling = new RendererMemorySampling(program.state);

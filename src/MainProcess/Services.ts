@@ -48,7 +48,7 @@ export interface PushToCloud {
     RefreshRemoteSites(): Promise<CloudPushState>;
     SetEnabled(enabled: boolean): CloudPushState;
     ToggleKey(networkKey: string, enabled: boolean): void;
-    KeepWatched(watchedKeys: readonly string[]): void;
+    ForgetKeys(networkKeys: readonly string[]): void;
     GetCloudSiteUrl(): string;
     Subscribe(listener: (state: CloudPushState) => void): () => void;
     RecordValue(networkKey: string, values: unknown): void;

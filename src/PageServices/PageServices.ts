@@ -19,8 +19,8 @@ export function RegisterPageServices(
     shell: Pick<DesktopShell, 'handle'>,
     store: Settings,
     places: FilePlaces,
-    /** Hears of every change to the monitor list what is on it, on all networks. */
-    noteWatched: (networkKeys: readonly string[]) => void = () => undefined,
+    /** Hears what has been taken off the monitor list. */
+    noteUnwatched: (networkKeys: readonly string[]) => void = () => undefined,
 ): void {
     const accepted = CreateAcceptPath(places);
     store.load(); // before the client window can write the defaults over an empty file
@@ -31,6 +31,8 @@ export function RegisterPageServices(
     const named = new Set(FilesOfSettings(store.settings.network?.BACnetSC));
     const acceptedNamed = CreateAcceptNamed(accepted, path => named.has(path));
     const monitorList = new MonitorListSettings();
+    /** An object that is missing because the file was lost or exchanged hasn't been taken off. */
+    let watched: readonly string[] = [];
     const handlers: Handlers = {
         Start: () => ({
             logLevel: process.env.LOG_LEVEL,
@@ -45,11 +47,17 @@ export function RegisterPageServices(
             store.settings = MergeSettings(sent);
             return store.save();
         },
-        LoadMonitorList: () => monitorList.Load(),
+        LoadMonitorList() {
+            const loaded = monitorList.Load();
+            watched = loaded.settings.monitoredNetworkKeys;
+            return loaded;
+        },
         SaveMonitorList(sent) {
             if (!isRecord(sent) || !Array.isArray(sent.monitoredNetworkKeys)) return false;
             const list = MergeMonitorList(sent);
-            noteWatched(list.monitoredNetworkKeys);
+            const kept = new Set(list.monitoredNetworkKeys);
+            noteUnwatched(watched.filter(key => !kept.has(key)));
+            watched = list.monitoredNetworkKeys;
             return monitorList.Save(list);
         },
         ListAdapters: () => ListAdapters(),

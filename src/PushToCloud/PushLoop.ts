@@ -73,6 +73,10 @@ export class PushLoop {
                 this.source.NoteProblem('The cloud service no longer takes values for this site. Register it again.');
                 return this.logger.warn(`Telemetry push rejected (${status}). Site needs re-registration.`);
             }
+            if (isRefusedForGood(status)) {
+                this.source.NoteProblem(`The cloud service refuses these values (HTTP ${status}).`);
+                return this.logger.warn(`Telemetry push refused for good (${status}), and dropped.`);
+            }
             reason = `HTTP ${status}`;
             this.logger.warn(`Telemetry push got ${reason}, buffering snapshot`);
         } catch (error) {

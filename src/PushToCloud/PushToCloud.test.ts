@@ -115,7 +115,7 @@ it('forgets a key that leaves the monitor list, and no other', async () => {
     const { start } = await setUp();
     const push = start();
     for (const key of KEYS) push.ToggleKey(key, true);
-    push.KeepWatched([KEYS[1], 'another']);
+    push.ForgetKeys([KEYS[0], 'another']);
     expect(push.GetPublicState().enabledKeys).toEqual([KEYS[1]]);
 });
 

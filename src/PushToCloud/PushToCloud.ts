@@ -9,6 +9,7 @@ import type { MonitorItem } from '../Common/Records/MonitorList';
 import type { CloudPushState, CloudSite } from '../Common/Records/MainProcess';
 import { isRecord, messageOf } from '../Common/Unknown';
 import { OBJECT_TYPE, PROPERTY } from '../Enumerations/Identifiers';
+import { IsUnnamedService } from '../Platform/CloudClient';
 import { CloudApi, type NewSite, type RemoteSite } from './CloudApi';
 import { ReceiveLogin } from './LoginServer';
 import { BuildCloudData, ExtractObjectName, type RecordedItem } from './PushedPoints';
@@ -141,6 +142,8 @@ export class PushToCloud {
     /** Ends when the user has signed in through his browser, or has not within 5 minutes. */
     async Login(openAddress: (address: string) => unknown): Promise<CloudPushState> {
         const { siteBaseUrl } = this.places;
+        // Before the system asks the user to unlock its key store for nothing.
+        if (IsUnnamedService(siteBaseUrl)) throw new Error('Sign-in failed: this build names no such service');
         this.waitingLogin?.abort(new Error('Another sign-in was started'));
         const waiting = (this.waitingLogin = new AbortController());
         await this.store.OpenKeyStore();
@@ -203,14 +206,10 @@ export class PushToCloud {
     }
 
     /** What is taken off the monitor list has no switch any more, and is pushed no longer. */
-    KeepWatched(watchedKeys: readonly string[]): void {
-        const watched = new Set(watchedKeys);
-        const gone = [...this.enabledKeys].filter(key => !watched.has(key));
+    ForgetKeys(networkKeys: readonly string[]): void {
+        const gone = networkKeys.filter(key => this.enabledKeys.delete(key));
         if (gone.length === 0) return;
-        for (const key of gone) {
-            this.enabledKeys.delete(key);
-            this.latestValues.delete(key);
-        }
+        for (const key of gone) this.latestValues.delete(key);
         this.saveAndNotify();
     }
 

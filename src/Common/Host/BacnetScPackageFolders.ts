@@ -1,4 +1,4 @@
-import { lstatSync, readdirSync, realpathSync, rmSync } from 'node:fs';
+import { existsSync, lstatSync, readdirSync, realpathSync, rmSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join, resolve, sep } from 'node:path';
 import { ReadTextFile } from './ReadTextFile';
@@ -30,6 +30,14 @@ export const UsersOfPackages = (baseDirectory = defaultPackageBaseDirectory()): 
     ...new Set(packageFolders(baseDirectory).flatMap(ReadPackageUsers)),
 ];
 
+/** Its user's documents folder may lie on a drive that isn't there just now: that long its settings count. */
+const ABSENCE_MS = 90 * 24 * 3600 * 1000;
+
+function awaitsItsUser(folder: string): boolean {
+    const isAbsent = ReadPackageUsers(folder).some(documents => !existsSync(documents));
+    return isAbsent && Date.now() - lstatSync(PackageUsersFile(folder)).mtimeMs < ABSENCE_MS;
+}
+
 function withoutLinks(path: string): string {
     try {
         return realpathSync(path);
@@ -47,6 +55,7 @@ export function pruneExtractedPackages(keepPaths: readonly string[], baseDirecto
     return packageFolders(baseDirectory).filter(folder => {
         if (isKept(folder)) return false;
         try {
+            if (awaitsItsUser(folder)) return false;
             rmSync(folder, { recursive: true });
             return true;
         } catch {

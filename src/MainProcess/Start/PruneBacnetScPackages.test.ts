@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
@@ -37,9 +37,16 @@ it('removes the unpacked packages that no settings name, and nothing else', () =
     // The same folder, reached through a link, by a run that has a documents folder of its own.
     settingsWith('others', { caCertificateFile: join(`${home}-link`, 'sc-packages', folder('2'), 'private-key.pem') });
     writeFileSync(PackageUsersFile(join(base, folder('2'))), [join(home, 'gone'), join(home, 'others')].join('\n'));
+    // The user of one has his documents on a drive that isn't there today; that of the other hasn't come back for a year.
+    const [away, gone] = [folder('b'), folder('c')];
+    for (const name of [away, gone]) {
+        mkdirSync(join(base, name));
+        writeFileSync(PackageUsersFile(join(base, name)), join(home, 'drive'));
+    }
+    utimesSync(PackageUsersFile(join(base, gone)), 0, Date.now() / 1000 - 365 * 24 * 3600);
     PruneUnusedBacnetScPackages(own, base);
     rmSync(`${home}-link`);
-    expect(readdirSync(base).sort()).toEqual([folder('1'), folder('2'), ...others].sort());
+    expect(readdirSync(base).sort()).toEqual([folder('1'), folder('2'), away, ...others].sort());
     expect(readdirSync(join(base, 'mine'))).toEqual(['private-key.pem']);
 });
 

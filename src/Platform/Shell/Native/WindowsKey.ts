@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 import koffi from 'koffi';
 
@@ -31,6 +31,9 @@ export function sealedKey(file: string): string {
     if (existsSync(file)) return convert('CryptUnprotectData', readFileSync(file)).toString('base64');
     const key = randomBytes(32);
     mkdirSync(dirname(file), { recursive: true });
-    writeFileSync(file, convert('CryptProtectData', key), { flag: 'wx' });
+    // Half a file would be there for good.
+    const fresh = `${file}.${process.pid}`;
+    writeFileSync(fresh, convert('CryptProtectData', key));
+    renameSync(fresh, file);
     return key.toString('base64');
 }
