@@ -234,6 +234,10 @@ it.each<[string, string, unknown, string, object]>([
     ],
     // As "every day", which is all that the page could make of it, the entry would go back to the device.
     ['calendar', 'date-list', [{ weekNDay: Uint8Array.of(1, 2) }], 'SendWriteProperty', {}],
+    // What can't be decoded looks empty, and the page would replace it.
+    ['schedule', 'weekly-schedule', Uint8Array.of(0x3c, 1, 2, 3, 4), 'SendWriteProperty', {}],
+    ['schedule', 'effective-period', Uint8Array.of(0x3c, 1, 2, 3, 4), 'SendWriteProperty', {}],
+    ['calendar', 'date-list', Uint8Array.of(0x3c, 1, 2, 3, 4), 'SendWriteProperty', {}],
     [
         'notification-class',
         'recipient-list',

@@ -2,8 +2,9 @@ import { shallowRef, watch } from 'vue';
 import { Datatype } from '../../Common/Packet';
 import type { PropertyNode } from '../../Common/Records/Properties';
 import { PROPERTY } from '../../Enumerations/Identifiers';
+import { useChannel } from '../../PageCommon/useChannel';
 import { SendBACnetAction } from '../BACnetActions/Senders';
-import { EventNames, NetworkKeyDecoder } from '../bridge';
+import { EventNames, MessageChannels, NetworkKeyDecoder } from '../bridge';
 import { AnsweredAt } from '../Common/Values/PropertyNodes';
 import { WriteFailedText } from '../Common/Wording/WriteResultToast';
 import { useRequestOutcomes } from './useRequestOutcomes';
@@ -28,6 +29,8 @@ export interface PresentValueWrite {
 export function usePresentValueWrite(reference: string, shown: () => PropertyNode | null | undefined) {
     const status = shallowRef<{ text: string; mark: 'muted' | 'error' }>();
     let lastRequestId: string | undefined;
+    /** Until the device has acknowledged the write, what is read may still be the value before it. */
+    let isAcknowledged = false;
 
     function push({ path, requestId, value, priority }: PresentValueWrite): boolean {
         const { objectType, objectInstance } = NetworkKeyDecoder.GetNetworkObject(path);
@@ -51,6 +54,7 @@ export function usePresentValueWrite(reference: string, shown: () => PropertyNod
 
     function send(write: PresentValueWrite): void {
         lastRequestId = write.requestId;
+        isAcknowledged = false;
         status.value = push(write) ? { text: write.sentText, mark: 'muted' } : { text: write.unsentText, mark: 'error' };
     }
 
@@ -58,10 +62,13 @@ export function usePresentValueWrite(reference: string, shown: () => PropertyNod
         if (result.requestId === lastRequestId && !result.ok) status.value = { text: WriteFailedText(result), mark: 'error' };
     });
 
+    useChannel(MessageChannels, EventNames.EVENT_FRONTEND_ACTIVITY_LOG_MESSAGE, ({ requestId, payload }) => {
+        if (requestId && requestId === lastRequestId && payload.BACnetPacket.SimpleAckPDU) isAcknowledged = true;
+    });
     watch(
         () => AnsweredAt(shown()),
         () => {
-            if (status.value?.mark === 'muted') status.value = undefined;
+            if (isAcknowledged && status.value?.mark === 'muted') status.value = undefined;
         },
     );
 

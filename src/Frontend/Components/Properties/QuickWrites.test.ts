@@ -125,7 +125,19 @@ it('asks for a refresh only until the value has been read again', async () => {
     await pane.press('Write', 0);
     await pane.press('Release', -1);
     await pane.press('Release', -1);
-    expect(lines()).toEqual([expect.stringMatching(/^Release sent/), expect.stringMatching(/^Release of priority 8 sent/)]);
+    const asking = [expect.stringMatching(/^Release sent/), expect.stringMatching(/^Release of priority 8 sent/)];
+    expect(lines()).toEqual(asking);
+    // The answer to a read that was under way.
+    vi.setSystemTime(Date.now() + 1000);
+    await pane.show(['binary-value', 1], values);
+    expect(lines()).toEqual(asking);
+
+    for (const { parameters } of pane.tasks())
+        pane.host.deliver(EventNames.EVENT_FRONTEND_ACTIVITY_LOG_MESSAGE, {
+            ...{ direction: 'inbound', connectionString: '10.0.0.5:47808', networkType: 'IP', rawBytes: '', timeStamp: '' },
+            requestId: parameters._meta!.requestId,
+            payload: { BACnetPacket: Decode(Frames.SimpleAck('writeProperty')) },
+        });
     vi.setSystemTime(Date.now() + 1000);
     await pane.show(['binary-value', 1], values);
     expect(lines()).toEqual([]);

@@ -9,6 +9,7 @@ import {
     SpecialEvents,
     WeeklyScheduleParameters,
 } from '../../Common/Values/ScheduleEditing';
+import { UNDECODED_MEMBER } from '../../Common/Wording/BasicLabels';
 import { CalendarEntryRow } from '../../Components/Renderers/ListElementEditing';
 import { programInfo } from '../../stores/ProgramInfo';
 import type { BuildWritePrefill } from './CommandContext';
@@ -30,10 +31,14 @@ const HELD: Partial<Record<string, (value: PacketNode | undefined) => CommandFor
     }),
 };
 
+/** What couldn't be decoded would look as if the device held nothing. */
+const isDecoded = (value: PacketNode | undefined) => !JSON.stringify(value).includes(UNDECODED_MEMBER);
+
 /** What these pages can't show, sending them would change. */
 const IS_SHOWN_WHOLE: Partial<Record<string, (value: PacketNode | undefined) => boolean>> = {
-    SendWriteWeeklySchedule: value => DaysOf(value).every(HasOnlyPrimitiveValues),
-    SendWriteDateList: value => ListOf(value, 'CalendarEntry').every(IsEditableCalendarEntry),
+    SendWriteWeeklySchedule: value => isDecoded(value) && DaysOf(value).every(HasOnlyPrimitiveValues),
+    SendWriteEffectivePeriod: isDecoded,
+    SendWriteDateList: value => isDecoded(value) && ListOf(value, 'CalendarEntry').every(IsEditableCalendarEntry),
 };
 
 /** The lists that are changed an element at a time, with the kind of their elements. */

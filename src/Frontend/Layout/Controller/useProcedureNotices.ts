@@ -73,9 +73,10 @@ function tellEnd({ name, requestId, status, subject, advice, hasWarnings, more =
 function takeCertificateProgress(message: ScCertificateProgressMessage): void {
     const { requestId, status, procedure, reason = '' } = message;
     const name = `certificate:${requestId}`;
-    if (status === 'running') {
-        if (NotificationsInstance.list.has(name)) NotificationsInstance.remove(name);
-    } else if (status !== 'waiting-for-signature') {
+    // That it waits to be signed is over, also when the page that shows its end has ended it.
+    if (NotificationsInstance.list.has(name)) NotificationsInstance.remove(name);
+    if (status === 'running') return;
+    if (status !== 'waiting-for-signature') {
         const advice = status === 'failed' ? DescribeScCertificateFailure(message) : reason;
         tellEnd({ name, requestId, status, subject: `${CERTIFICATE_WORK[procedure]} on ${deviceOf(message)}`, advice });
     } else if (!IsRequestOnShow({ _meta: { requestId } })) {
