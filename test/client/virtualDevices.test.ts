@@ -272,6 +272,23 @@ describe('a peer', () => {
         expect(await virtual.result({ action: 'updateObject', ...group, structure: edited })).toMatchObject({ ok: true });
     });
 
+    it('finds a renumbered device under its new instance in its own lists, and leaves it so when it adds to them', async () => {
+        const { virtual, peer, client } = await start();
+        const id = await virtual.add(1200);
+        await virtual.request({ action: 'addObject', id, objectType: 'group', objectInstance: 1 });
+        const add = (instance: number, member: { type: number; instance: number }) => {
+            const members = [{ objectIdentifier: member, listOfPropertyReferences: [{ propertyIdentifier: OBJECT_NAME }] }];
+            const listOfElements = ValueOctets('group', 'list-of-group-members', members);
+            return peer.ask(instance, 'addListElement', { ...property(GROUP, 1, MEMBERS), listOfElements });
+        };
+        expect(await add(1200, object(DEVICE, 1200))).toBe('simpleAck');
+        await virtual.request({ action: 'update', id, instance: 1201 });
+        expect(await add(1201, object(NETWORK_PORT, 1))).toBe('simpleAck');
+        await client.run(SAVED);
+        const { members } = virtual.device(1201).objects[0]!.structure as GroupStructure;
+        expect(members.map(({ objectInstance }) => objectInstance)).toEqual([1201, 1]);
+    });
+
     it('tells what peers have asked with the device that was asked, and all of it to a window that starts anew', async () => {
         const { virtual, peer, client } = await start();
         for (const instance of [1200, 1300]) await virtual.add(instance);

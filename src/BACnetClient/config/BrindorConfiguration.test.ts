@@ -145,6 +145,18 @@ describe('saving', () => {
         expect(store.SaveNow().state).toBe('saved');
     });
 
+    it('waits longer at the close, when no later save makes up for it', () => {
+        const { store } = load(fileWith());
+        store.SetBrindorIdentity({ instance: 8 });
+        const attemptsOfOneSave = 5;
+        for (let count = 0; count <= attemptsOfOneSave; count++) {
+            vi.mocked(fs.renameSync).mockImplementationOnce(() => {
+                throw Object.assign(new Error('held open'), { code: 'EPERM' });
+            });
+        }
+        expect([store.Flush().state, saved().brindor.instance, vi.getTimerCount()]).toEqual(['saved', 8, 0]);
+    });
+
     it('writes a burst once, whatever a listener throws', () => {
         const { store } = load(fileWith());
         const states: string[] = [];

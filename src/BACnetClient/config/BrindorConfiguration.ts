@@ -26,6 +26,8 @@ const log = loggerObj.child({ label: 'BrindorConfiguration' });
 /** Folds a burst of changes, such as a WritePropertyMultiple, into one write. */
 export const SAVE_DELAY_MS = 200;
 export const SAVE_RETRY_MS = 5000;
+/** Each waits up to 80 ms for whoever holds the file. */
+const ATTEMPTS_AT_CLOSE = 10;
 
 export type LoadStatus = 'loaded' | 'created' | 'unsupported' | 'corrupt';
 
@@ -172,9 +174,10 @@ export class BrindorConfiguration {
         this.saveTimer = undefined;
     }
 
-    /** Writes what is not in the file yet, and leaves no timer behind. */
+    /** Writes what is not in the file yet, and leaves no timer behind. At the close no later save makes up for one that fails. */
     Flush(): SaveStatus {
-        if (this.saveTimer || this.saveStatus.state === 'failed') this.SaveNow();
+        const isOwed = () => this.saveTimer !== undefined || this.saveStatus.state === 'failed';
+        for (let attempt = 0; attempt < ATTEMPTS_AT_CLOSE && isOwed(); attempt++) this.SaveNow();
         this.CancelScheduledSave();
         return this.saveStatus;
     }

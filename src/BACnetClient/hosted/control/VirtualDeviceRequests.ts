@@ -86,10 +86,12 @@ export class VirtualDeviceRequests {
                     return refused(problem);
                 }
                 manager.RenameDevice(device);
-                const redirected = isRenumbered ? virtualDevices.FollowInstance(previousInstance, device.instance) : [];
-                for (const other of redirected) objects.RebuildNotificationClasses(other);
+                if (!isRenumbered) return done();
+                objects.RebuildOwnLists(device);
+                for (const other of virtualDevices.FollowInstance(previousInstance, device.instance))
+                    objects.RebuildNotificationClasses(other);
                 // An instance that had left the network may have been all that kept it from running.
-                const warning = isRenumbered && device.enabled ? manager.StartDevice(device) : undefined;
+                const warning = device.enabled ? manager.StartDevice(device) : undefined;
                 return done({ ...(warning && { warning }) });
             });
         },

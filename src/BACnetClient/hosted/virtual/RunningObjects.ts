@@ -116,10 +116,20 @@ export class RunningObjects {
 
     /** For settings that were changed from outside the editor. */
     RebuildNotificationClasses(device: VirtualDeviceConfiguration): void {
+        this.rebuild(device, 'notification-class');
+    }
+
+    /** Those that can name the device itself, by the instance that it had before it was renumbered. */
+    RebuildOwnLists(device: VirtualDeviceConfiguration): void {
+        this.rebuild(device, 'notification-class');
+        this.rebuild(device, 'group');
+    }
+
+    private rebuild(device: VirtualDeviceConfiguration, objectType: string): void {
         const instance = this.options.manager.InstanceInStack(device);
         if (instance === undefined) return;
-        for (const [objectInstance, entry] of Object.entries(device.objects['notification-class'] ?? {})) {
-            const at = { deviceInstance: instance, objectType: 'notification-class', objectInstance: Number(objectInstance) };
+        for (const [objectInstance, entry] of Object.entries(device.objects[objectType] ?? {})) {
+            const at = { deviceInstance: instance, objectType, objectInstance: Number(objectInstance) };
             RebuildStackObject(this.options.stack, at, entry);
         }
     }

@@ -123,6 +123,17 @@ it('takes the number of the virtual network before the first device puts one the
     expect(asked('setNetworkNumber')).toMatchObject([{ networkNumber: '2001' }]);
 });
 
+it('shows the requests of peers as raw JSON too when the client has told them before', async () => {
+    const { serviceEvents: _told, ...again } = device;
+    const heard = {
+        ...device,
+        serviceEvents: [{ time: '', service: 'ReinitializeDevice', detail: 'coldstart', accepted: true }],
+    };
+    for (const each of [heard, again]) useBrindorStore().applyState(state({ simulation: { devices: [each] } }));
+    await show().press('View raw');
+    expect(document.querySelector('pre')?.textContent).toContain('ReinitializeDevice');
+});
+
 it('names what a deletion takes along', async () => {
     const page = show();
     await page.press('Delete Room');
