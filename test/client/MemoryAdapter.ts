@@ -18,6 +18,7 @@ export class MemoryAdapter implements NetworkAdapterContract {
     ReportTo = (reports: AdapterReports) => void (this.reports = reports);
     IsConnected = () => this.outlet !== undefined;
     GetOwnConnectionString = () => (this.outlet && GetConnectionBuffer(0, this.address)) || null;
+    IsOwnConnectionString = (octets: Uint8Array) => this.DescribeConnectionString(octets) === this.address;
     DescribeConnectionString = (octets: Uint8Array) => ConnectionBufferToConnectionString(0, octets);
 
     async Connect(): Promise<boolean> {

@@ -107,7 +107,9 @@ export const useUpdateStore = defineStore('update', () => {
         if (tickTimer !== undefined) return;
         void Check();
         tickTimer = setInterval(() => {
-            if (Date.now() >= nextCheckDueAt.value) void Check();
+            // A clock that was set back would else put the next check off for as long.
+            const now = Date.now();
+            if (now >= nextCheckDueAt.value || now < state.lastAttemptAt) void Check();
         }, UPDATE_TICK_MS);
     }
 

@@ -1,6 +1,7 @@
 import { DOMWrapper, enableAutoUnmount, flushPromises, mount } from '@vue/test-utils';
 import { createPinia, setActivePinia } from 'pinia';
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
+import { EncodeConnectionString } from '../../../Common/NetworkKey';
 import type { AdapterInfo, AdapterMap } from '../../../Common/Records/Adapters';
 import type { BrindorRequestResult, BrindorState } from '../../../Common/Records/BrindorState';
 import type { NetworkState } from '../../../Common/Records/Network';
@@ -8,6 +9,7 @@ import type { SerialPortInfo } from '../../../Common/Records/SerialPorts';
 import { ConnectToNetwork, CreateNetworkConnectPayload } from '../../BACnetActions/ConnectNetwork';
 import { FakeBridge, type FakeHost } from '../../bridge/testing';
 import { useBrindorStore } from '../../stores/Brindor';
+import { deviceTree } from '../../stores/DeviceTreeDatabase';
 import { useCaptureStore } from '../../stores/Capture';
 import { useNetworkStateStore } from '../../stores/NetworkState';
 import { RecommendAdapter } from './AdapterChoice';
@@ -158,6 +160,20 @@ describe('the Connect page', () => {
         await apply();
         expect(host.savedSettings.network).toMatchObject({ BACnetIP: { enabled: true }, BACnetSC: { enabled: false } });
         expect(useBrindorStore().treeClearRequest).toBe(1);
+    });
+
+    it.each([
+        ['wss://hub.example:4443', 0],
+        ['wss://other.example:4443/', 1],
+    ])('clears the tree of what was found at another hub than %s', async (primaryHub, times) => {
+        await show({ activeTransport: 'BACnetSC' }, { BACnetIP: { enabled: false }, BACnetSC: { enabled: true, primaryHub } });
+        const hub = EncodeConnectionString('wss://hub.example:4443/');
+        deviceTree.InsertDevice(`/SC/${hub}/0/0A2F14010001/5001`, 5001);
+        onTestFinished(() => deviceTree.Clear());
+        host.serve('NeedsKeyPassword', async () => false);
+        await apply();
+        expect(host.sent('broker:NetworkConnect')).toHaveLength(1);
+        expect(useBrindorStore().treeClearRequest).toBe(times);
     });
 
     it('stops the network that tries to come back, whichever is selected', async () => {

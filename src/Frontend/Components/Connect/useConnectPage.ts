@@ -1,5 +1,6 @@
 import { computed, onScopeDispose, reactive, ref, shallowRef, watch, watchEffect } from 'vue';
 import { CLIENT_STOPPED } from '../../../Common/ClientStopped';
+import { NETWORK_TYPE_SC, networkKeyDecoder } from '../../../Common/NetworkKey';
 import { NETWORK_ADAPTER_UNBOUND } from '../../../Common/Records/Adapters';
 import type { KnownNetworkName, NetworkErrorInfo } from '../../../Common/Records/Network';
 import type { SettingsRecord } from '../../../Common/Settings';
@@ -8,6 +9,7 @@ import { ConnectToNetwork, CreateSerializableNetworkConnectPayload, DisconnectNe
 import { ApplicationSettings, EventNames, globalSettings, logger } from '../../bridge';
 import { SelectedTransport, SelectOnlyTransport, TRANSPORT_NAMES, TransportLabel } from '../../Common/NetworkSelection';
 import { useBrindorStore } from '../../stores/Brindor';
+import { deviceTree } from '../../stores/DeviceTreeDatabase';
 import { useNetworkStateStore } from '../../stores/NetworkState';
 import { RecommendAdapter } from './AdapterChoice';
 import { useInstanceField } from './useInstanceField';
@@ -31,6 +33,14 @@ export interface ConnectHooks {
     prepare(): Promise<boolean>;
     /** Undefined when the user has been told already. */
     explain(error: NetworkErrorInfo | null): ConnectError | undefined;
+}
+
+const inOneForm = (address: string) => (URL.canParse(address) ? new URL(address).href : address);
+
+/** The tree's devices are filed under the address of the hub that they were found at: nothing reaches them from another. */
+function isFromOtherHub(hub: string): boolean {
+    const keys = Object.keys(deviceTree.GetDatabase()).filter(key => networkKeyDecoder.GetNetworkType(key) === NETWORK_TYPE_SC);
+    return keys.some(key => inOneForm(networkKeyDecoder.GetConnectionString(key) || '') !== inOneForm(hub.trim()));
 }
 
 /**
@@ -157,10 +167,10 @@ export function useConnectPage() {
         }
         commit(transport);
         const previous = brindor.activeTransport ?? brindor.lastActiveTransport;
-        if (previous && previous !== transport) {
-            logger.info(
-                `Connect page: switching from ${previous} to ${transport}; clearing the device tree and the property panel.`,
-            );
+        const changesHub = transport === 'BACnetSC' && isFromOtherHub(payload.BACnetSC?.primaryHub ?? '');
+        if ((previous && previous !== transport) || changesHub) {
+            const from = changesHub ? 'another hub' : previous;
+            logger.info(`Connect page: switching from ${from} to ${transport}; clearing the device tree and the property panel.`);
             brindor.requestTreeClear();
         }
         logger.info(`Connect page: connecting through ${transport} as device ${instanceText}.`);
