@@ -228,6 +228,9 @@ describe('its MS/TP settings', () => {
         expect(host.sent('broker:NetworkConnect')).toMatchObject([
             { parameters: { BACnetMSTP: { enabled: true, port: 'COM3', baudRate: 38400, MSTPAddress: 12, maxMaster: 127 } } },
         ]);
+        // Nobody may let us in for half a minute.
+        await button('Stop connecting').trigger('click');
+        expect(host.sent('broker:NetworkDisconnect')).toEqual(['BACnetMSTP']);
     });
 
     it.each([
