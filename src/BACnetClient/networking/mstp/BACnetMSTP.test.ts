@@ -130,11 +130,12 @@ it('ends a connect at once that waits for the token, and frees the port', async 
     expect(link.IsConnected()).toBe(false);
 });
 
-it('stays connected when the port may still be held, and tries again before the next connect', async () => {
-    const { link, thread } = create({ isFree: false });
+it('stays connected when the port may still be held, holds up no other network, and tries again before the next connect', async () => {
+    const { link, thread } = create({ isFree: false, known: { ...status, runningVariables: { hasToken: 0 } } });
     await link.Connect({ ...block });
+    expect(link.GetGap()).toBe('long');
     await expect(link.Disconnect()).rejects.toThrow('the COM port may still be held');
-    expect(link.IsConnected()).toBe(true);
+    expect([link.IsConnected(), link.GetGap()]).toEqual([true, undefined]);
     await expect(link.Connect({ ...block })).rejects.toThrow('Could not release the existing MSTP connection');
     thread.Configure.mockImplementation(async () => true);
     expect(await link.Connect({ ...block })).toBe(true);

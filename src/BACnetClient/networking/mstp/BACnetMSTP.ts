@@ -78,7 +78,8 @@ export class CBACnetMSTP implements NetworkAdapterContract {
     DescribeConnectionString = (octets: Uint8Array) => ConnectionBufferToConnectionString(MSTP, octets);
     CancelConnect = () => this.mstpAdapter.cancelConnect();
     GetOwnConnectionString = () => (this.IsConnected() && this.ownAddress) || null;
-    GetGap = () => (this.IsConnected() && this.lacksToken ? 'long' : undefined);
+    /** A port that couldn't be freed counts as connected, and must hold up no other network. */
+    GetGap = () => (this.timers.size > 0 && this.IsConnected() && this.lacksToken ? 'long' : undefined);
     Withdraw = ({ connectionString, ...request }: SentRequest) =>
         this.thread.Withdraw({ mac: Number(connectionString), ...request });
 

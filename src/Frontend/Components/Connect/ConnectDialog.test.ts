@@ -187,6 +187,15 @@ describe('the Connect page', () => {
         expect(host.sent('broker:NetworkDisconnect')).toEqual(['BACnetSC']);
     });
 
+    it('waits for the outcome of a connect that was asked for while the network was still being left', async () => {
+        await show({ activeTransport: 'BACnetIP' });
+        await button('Disconnect').trigger('click');
+        await apply();
+        await report('disconnected');
+        await report('failed', 'UDP port 47808 is in use.');
+        expect(page.text()).toContain("Couldn't connect through BACnet/IP. UDP port 47808 is in use.");
+    });
+
     it('shows a stored adapter that is gone as missing, and no other as selected', async () => {
         await show({}, { BACnetIP: { adapter: 'usb0' } });
         expect(page.get('tbody tr').text()).toMatch(/^Missing\s*usb0/);
@@ -235,6 +244,9 @@ describe('its MS/TP settings', () => {
         expect(host.sent('broker:NetworkConnect')).toMatchObject([
             { parameters: { BACnetMSTP: { enabled: true, port: 'COM3', baudRate: 38400, MSTPAddress: 12, maxMaster: 127 } } },
         ]);
+        // Nobody may let us in for half a minute.
+        await button('Stop connecting').trigger('click');
+        expect(host.sent('broker:NetworkDisconnect')).toEqual(['BACnetMSTP']);
     });
 
     it.each([

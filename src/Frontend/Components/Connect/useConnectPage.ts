@@ -62,6 +62,8 @@ export function useConnectPage() {
     let requestSent = false;
     /** Goes up with each Apply, and when one is called off before its request has gone out. */
     let attempts = 0;
+    /** The user ends the connect that is awaited. What else is left was being left before it was asked for. */
+    let endsConnect = false;
     let shown = true;
 
     const busy = computed(() => pendingTransport.value !== undefined);
@@ -136,6 +138,7 @@ export function useConnectPage() {
             pendingTransport.value = undefined;
             return;
         }
+        endsConnect = busy.value;
         const inUse = isComingBack.value ? 'BACnetSC' : brindor.activeTransport;
         const name = pendingTransport.value ?? inUse ?? selectedTransport.value;
         logger.info(`Connect page: leaving ${name}.`);
@@ -152,7 +155,7 @@ export function useConnectPage() {
         localError.value = undefined;
         brindor.clearConnectError();
         pendingTransport.value = transport;
-        requestSent = false;
+        requestSent = endsConnect = false;
         const attempt = ++attempts;
         const isCalledOff = () => attempt !== attempts;
         if (hooks.value && !(await isPrepared(hooks.value, isCalledOff))) return;
@@ -203,8 +206,8 @@ export function useConnectPage() {
                 message: reason || 'See the notification for details.',
                 raw: record?.error ? JSON.stringify(record.error, null, 2) : '',
             });
-        } else if (state === 'disconnected' && awaited) {
-            pendingTransport.value = undefined; // called off
+        } else if (state === 'disconnected' && awaited && endsConnect) {
+            pendingTransport.value = undefined;
         }
     }
 

@@ -30,6 +30,10 @@ export class Addresses {
         if (hosted?.behind) return this.transport.locate(link, hosted.behind.network, hosted.behind.address);
         // Behind a hub our own virtual address shows in our frames alone.
         const own = hosted && link !== SECURE_CONNECT ? this.transport.ownAddress(link) : undefined;
-        return own ? this.transport.locate(link, 0, own) : this.heard.get(instance);
+        if (own) return this.transport.locate(link, 0, own);
+        const heard = this.heard.get(instance);
+        // On a link that we have left since, nobody would hear us.
+        const isLeft = heard && heard.port !== link && !this.transport.ownAddress(heard.port);
+        return isLeft ? undefined : heard;
     }
 }

@@ -69,7 +69,7 @@ describe('the BACnet/SC settings', () => {
         expect(connects()).toMatchObject([{ enabled: true, primaryHub: 'wss://new/', validateHubCertificate: true }]);
 
         host.serve('LoadBacnetScConfiguration', () => Promise.reject(new Error('BACnet/SC configuration XML is empty.')));
-        await report('disconnected');
+        await report('failed', 'The hub is gone.');
         await press('Connect');
         expect(page.text()).toContain('BACnet/SC configuration XML is empty.');
         expect(connects()).toHaveLength(1);
@@ -82,7 +82,7 @@ describe('the BACnet/SC settings', () => {
         expect(connects()).toEqual([]);
         await typePassword('plantroom');
         expect(connects()).toMatchObject([{ clientPrivateKeyPassword: 'plantroom' }]);
-        await report('disconnected');
+        await report('failed', 'The hub is gone.');
         await press('Test the connection');
         expect(tests()).toMatchObject([{ parameters: { clientPrivateKeyPassword: 'plantroom' } }]);
 
