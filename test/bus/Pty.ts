@@ -8,8 +8,8 @@ import type { Bus } from './Bus';
 import type { AdapterTraits } from './OurEnd';
 
 const TURNAROUND_OCTETS = 4;
-/** The line waits much longer for an answer to begin, but only 33 ms for the use of a token. */
-const longestWholeMs = (baudRate: number) => (baudRate < 38_400 ? 25 : 100);
+/** The line waits 33 ms for the use of a token: a frame that began within that time but came later, and whole, would seem lost. */
+const LONGEST_WHOLE_MS = 25;
 /** So exactly do we know when a frame of the line began. */
 const JITTER_MS = 0.5;
 
@@ -85,7 +85,7 @@ export class PtyAdapter {
         });
         this.pty = pty;
         // On a busy machine this process may be late in the middle of a frame, and the line would give it up.
-        this.unplug = bus.plug('ours', { hear: arrive, piecesFrom: longestWholeMs(bus.baudRate) });
+        this.unplug = bus.plug('ours', { hear: arrive, piecesFrom: LONGEST_WHOLE_MS });
         return this;
     }
 
