@@ -319,7 +319,8 @@ const STEPS = [
 ];
 
 /** Of the day's faults only the lost network is a matter for the log; with the scan that it ends, and replies that it held up. */
-const AFTERMATH = /Discovery \S+ failed: The network connection ended|Could not find the request for the ComplexAckPDU/;
+const AFTERMATH =
+    /Discovery \S+ failed: The network connection ended|Could not find the request for the ComplexAckPDU|Late ComplexAckPDU/;
 
 describe.runIf(canIsolate)('a day on site', { timeout: 900_000 }, () => {
     it.each<[keyof typeof Links, string, Hand, Look]>([

@@ -1,4 +1,6 @@
 import { shallowRef, watch } from 'vue';
+import { networkKeyDecoder } from '../../../Common/NetworkKey';
+import { NetworkOf } from '../../../Common/Networks';
 import { useChannel } from '../../../PageCommon/useChannel';
 import { DeviceHealthPoller } from '../../BACnetActions/DeviceHealthPoller';
 import { EventNames, logger, MessageChannels } from '../../bridge';
@@ -48,6 +50,16 @@ export function useTreeUpkeep({ selectedKey, ClearBreadcrumbs, ClearData }: Tree
         }
     }
 
+    /** A reply that was under way when the tree was cleared has brought its device back. */
+    function ForgetOtherNetworks(active: string | null): void {
+        const type = NetworkOf(active)?.type;
+        if (!type) return;
+        for (const { _meta } of deviceTree.Devices()) {
+            if (networkKeyDecoder.GetNetworkType(_meta.path) !== type)
+                deviceTree.RemoveDevice(_meta.deviceInstance, 0, _meta.path).forEach(forget);
+        }
+    }
+
     function ForgetVirtualDevice(instance: number): void {
         const keys = deviceTree.RemoveDevice(instance, brindor.virtualNetworkNumber);
         // A real device on another network may have the same instance, and keeps its alarms.
@@ -65,6 +77,7 @@ export function useTreeUpkeep({ selectedKey, ClearBreadcrumbs, ClearData }: Tree
 
     useChannel(MessageChannels, EventNames.EVENT_FRONTEND_CLEAR_NETWORK_TREE, RequestClearTree);
     watch(() => brindor.treeClearRequest, ClearTree);
+    watch(() => brindor.activeTransport, ForgetOtherNetworks);
     watch(
         () => brindor.brindorInstance,
         (_, before) => ForgetFormerSelf(before),
