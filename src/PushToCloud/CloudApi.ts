@@ -1,10 +1,9 @@
 import { isRecord, messageOf } from '../Common/Unknown';
-import { RequestService, ServiceError } from '../Platform/CloudClient';
+import { PlainText, RequestService, ServiceError } from '../Platform/CloudClient';
 
 const TIMEOUT_MS = 15_000;
 /** For an upload that a poor line takes long for. */
 const TOTAL_TIMEOUT_MS = 60_000;
-const MAX_MESSAGE = 500;
 
 export interface RequestResult {
     statusCode: number;
@@ -52,11 +51,10 @@ export async function MakeRequest(
     }
 }
 
-/** In the service's words, if it has given any. They are shown and logged, so they are cut and kept on one line. */
+/** In the service's words, if it has given any. */
 function failureOf({ statusCode, body }: RequestResult): string {
     const error = isRecord(body) ? body.error : undefined;
-    const message = isRecord(error) && typeof error.message === 'string' ? error.message.replace(/[\s\p{C}]+/gu, ' ').trim() : '';
-    return message.slice(0, MAX_MESSAGE) || `HTTP ${statusCode}`;
+    return PlainText(isRecord(error) && error.message) || `HTTP ${statusCode}`;
 }
 
 export class CloudFailure extends Error {

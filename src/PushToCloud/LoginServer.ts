@@ -1,10 +1,10 @@
 import { once } from 'node:events';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import { EscapeHtml } from '../Common/EscapeHtml';
 import type { Logger } from '../Common/Logger';
 import { messageOf } from '../Common/Unknown';
 import { CloudFailure, type Session } from './CloudApi';
 import { IsAcceptableLoginCallbackRequest } from './loginCallbackGuard';
-import { EscapeHtml } from './tokenStorage';
 
 export const LOGIN_TIMEOUT_MS = 5 * 60 * 1000;
 /** For the browser to take its last page. */

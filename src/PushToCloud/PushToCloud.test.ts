@@ -123,7 +123,7 @@ it.each<[string, PlayedAnswer, string]>([
     [
         'a refusal',
         { status: 403, body: { error: { message: 'No\nmore <b>sites</b>' } } },
-        'Anonymous registration failed: No more <b>sites</b>',
+        'Anonymous registration failed: No more sites',
     ],
     ['a bare status', { status: 302, headers: { Location: '/other' } }, 'Anonymous registration failed: HTTP 302'],
     ['half an answer', { body: { siteId: 'a' } }, 'Registration response missing siteId or token'],

@@ -65,7 +65,3 @@ export function Unseal(state: PushState, encryption: Encryption | undefined): { 
     const unsealed = { ...unsealToken(state, 'sessionToken', encryption), savedSites };
     return { state: unsealed, locked: HasEncryptedTokens(unsealed) };
 }
-
-const ENTITIES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' };
-
-export const EscapeHtml = (text = ''): string => text.replace(/[&<>"']/g, character => ENTITIES[character]!);

@@ -1,7 +1,7 @@
 import { Member, MembersOf, ObjectIdOf, type BACnetJSONPacket, type PacketNode } from '../../Common/Packet';
 import type { NumberOrText } from '../../Common/Tasks';
 import { BACnetEnumerations, NetworkKeyDecoder } from '../bridge';
-import { EscapeHtml } from '../Common/Wording/EscapeHtml';
+import { EscapeHtml } from '../../Common/EscapeHtml';
 import type { DeviceTreeDatabase } from '../stores/DeviceTreeDatabase';
 import { NotificationsInstance } from '../stores/Notifications';
 import type { PropertyMap } from '../stores/PropertyMap';

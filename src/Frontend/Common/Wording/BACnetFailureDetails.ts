@@ -4,7 +4,7 @@ import { BACnetEnumerations } from '../../bridge';
 import { ComplexErrorFields, FindBACnetError } from './BACnetErrorParts';
 import { RequestNetworkKey } from './BackgroundTimeouts';
 import { FormatNetworkKeyDisplay, ToTitleCase, type FailureNotice } from './BACnetFailureHeading';
-import { EscapeHtml } from './EscapeHtml';
+import { EscapeHtml } from '../../../Common/EscapeHtml';
 import { TranslateAbortReason, TranslateError, TranslateRejectReason } from './GetErrorTranslation';
 import { FormatRequestPriority } from './RequestPriority';
 

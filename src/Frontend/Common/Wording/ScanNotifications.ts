@@ -4,7 +4,7 @@ import { NetworkKeyDecoder } from '../../bridge';
 import { GetLocalization } from '../../lang/Localization';
 import { TransportLabel } from '../NetworkSelection';
 import { FormatNetworkKeyDisplay } from './BACnetFailureHeading';
-import { EscapeHtml } from './EscapeHtml';
+import { EscapeHtml } from '../../../Common/EscapeHtml';
 import { Plural, Preview } from './Words';
 
 /** A Who-Is that never left. */

@@ -5,7 +5,7 @@ import { useChannel } from '../../../PageCommon/useChannel';
 import { ApplicationSettings, EventNames, MessageChannels } from '../../bridge';
 import { DeviceText } from '../../Common/Commands/CovSubscriptionsModel';
 import { emitter } from '../../Common/EventBus';
-import { EscapeHtml } from '../../Common/Wording/EscapeHtml';
+import { EscapeHtml } from '../../../Common/EscapeHtml';
 import { DescribeScCertificateFailure } from '../../Common/Wording/SCCertificateFailure';
 import { Join } from '../../Common/Wording/Words';
 import { PARTLY_WRITTEN } from '../../Components/Properties/FileTransfers';
