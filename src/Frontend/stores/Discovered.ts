@@ -1,4 +1,4 @@
-import { networkKeyDecoder } from '../../Common/NetworkKey';
+import { NETWORK_TYPE_SC, networkKeyDecoder } from '../../Common/NetworkKey';
 import type { NumberOrText } from '../../Common/Tasks';
 import { deviceTree } from './DeviceTreeDatabase';
 
@@ -38,3 +38,9 @@ export const GetDiscoveredObjects = (deviceKey: string, objectType: NumberOrText
         .filter(({ _meta }) => _meta.objectTypeNumeric === Number(objectType))
         .map(({ _meta }) => ({ instance: _meta.objectInstance, name: _meta.name }))
         .sort(byInstance);
+
+/** The hubs that the tree's devices are filed under. */
+export const GetDiscoveredHubs = (tree = deviceTree): string[] => {
+    const keys = Object.keys(tree.GetDatabase()).filter(key => networkKeyDecoder.GetNetworkType(key) === NETWORK_TYPE_SC);
+    return [...new Set(keys.map(key => networkKeyDecoder.GetConnectionString(key) || ''))];
+};

@@ -1,6 +1,5 @@
 import { computed, onScopeDispose, reactive, ref, shallowRef, watch, watchEffect } from 'vue';
 import { CLIENT_STOPPED } from '../../../Common/ClientStopped';
-import { NETWORK_TYPE_SC, networkKeyDecoder } from '../../../Common/NetworkKey';
 import { NETWORK_ADAPTER_UNBOUND } from '../../../Common/Records/Adapters';
 import type { KnownNetworkName, NetworkErrorInfo } from '../../../Common/Records/Network';
 import type { SettingsRecord } from '../../../Common/Settings';
@@ -9,7 +8,7 @@ import { ConnectToNetwork, CreateSerializableNetworkConnectPayload, DisconnectNe
 import { ApplicationSettings, EventNames, globalSettings, logger } from '../../bridge';
 import { SelectedTransport, SelectOnlyTransport, TRANSPORT_NAMES, TransportLabel } from '../../Common/NetworkSelection';
 import { useBrindorStore } from '../../stores/Brindor';
-import { deviceTree } from '../../stores/DeviceTreeDatabase';
+import { GetDiscoveredHubs } from '../../stores/Discovered';
 import { useNetworkStateStore } from '../../stores/NetworkState';
 import { RecommendAdapter } from './AdapterChoice';
 import { useInstanceField } from './useInstanceField';
@@ -38,10 +37,7 @@ export interface ConnectHooks {
 const inOneForm = (address: string) => (URL.canParse(address) ? new URL(address).href : address);
 
 /** The tree's devices are filed under the address of the hub that they were found at: nothing reaches them from another. */
-function isFromOtherHub(hub: string): boolean {
-    const keys = Object.keys(deviceTree.GetDatabase()).filter(key => networkKeyDecoder.GetNetworkType(key) === NETWORK_TYPE_SC);
-    return keys.some(key => inOneForm(networkKeyDecoder.GetConnectionString(key) || '') !== inOneForm(hub.trim()));
-}
+const isFromOtherHub = (hub: string) => GetDiscoveredHubs().some(known => inOneForm(known) !== inOneForm(hub.trim()));
 
 /**
  * The state and the actions of the Connect page, for one showing. Fields are saved as they are edited. The chosen transport

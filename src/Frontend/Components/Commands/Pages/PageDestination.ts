@@ -1,18 +1,17 @@
-import { BACNET_OBJECT_TYPE_DEVICE, NETWORK_TYPE_SC, networkKeyDecoder } from '../../../../Common/NetworkKey';
+import { BACNET_OBJECT_TYPE_DEVICE, networkKeyDecoder } from '../../../../Common/NetworkKey';
 import { EnvelopeToNetworkKey, OverlayObjectIdentityOnNetworkKey, ToDeviceInstance } from '../../../../Common/RequestEnvelope';
 import { EXISTING_SC_CONNECTION } from '../../../../Common/Networks';
 import type { NumberOrText } from '../../../../Common/Tasks';
 import { BuildDestinationPickerEnvelope, type CommandForm } from '../../../Common/Commands';
 import { textOf } from '../../../Common/Wording/Words';
 import { deviceTree } from '../../../stores/DeviceTreeDatabase';
+import { GetDiscoveredHubs } from '../../../stores/Discovered';
 
 /** A form for BACnet/SC only says "the hub we are at". The tree files what it holds, and replies, under that hub's address. */
 function withItsHub(address: string): string {
-    const { GetConnectionString, GetNetworkType, UpdateNetworkKey } = networkKeyDecoder;
-    if (GetConnectionString(address) !== EXISTING_SC_CONNECTION) return address;
-    const keys = Object.keys(deviceTree.GetDatabase()).filter(key => GetNetworkType(key) === NETWORK_TYPE_SC);
-    const [hub, ...others] = new Set(keys.map(GetConnectionString));
-    return (hub && others.length === 0 && UpdateNetworkKey(address, '', hub)) || address;
+    if (networkKeyDecoder.GetConnectionString(address) !== EXISTING_SC_CONNECTION) return address;
+    const [hub, ...others] = GetDiscoveredHubs();
+    return (hub && others.length === 0 && networkKeyDecoder.UpdateNetworkKey(address, '', hub)) || address;
 }
 
 /**
