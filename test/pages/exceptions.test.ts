@@ -66,3 +66,14 @@ test('a device that keeps the size to itself and grows by the write is no failur
     expect(cards.filter(({ reply }) => reply?.explanation)).toEqual([]);
     expect(NotificationsInstance.length()).toBe(0);
 });
+
+test('nothing is added to a device that does not tell its size: the page may have come with the number of another', async () => {
+    const { site, add, exceptions } = await start();
+    const before = exceptions();
+    site.device(7).traits.before = ({ request }) => {
+        if (JSON.stringify(request).includes('"propertyArrayIndex":0')) throw new Refusal('property', 'invalid-array-index');
+    };
+    const [card] = await add({ propertyArrayIndex: 1 });
+    expect(card).toMatchObject({ status: 'failed', reason: expect.stringContaining("doesn't say how many exceptions") });
+    expect(exceptions()).toEqual(before);
+});

@@ -9,7 +9,7 @@ import { RecordOutboundRequest } from '../../../stores/ActivityLog';
 import { LocalDeviceInstances } from '../../../stores/Brindor';
 import type { CommandResultEntry, ReplyDetail } from '../Results/CommandResultEntry';
 import type { CommandResultsTracker } from '../Results/useCommandResults';
-import { EnlargingFor, IndexBehind, SizeReadFor } from './EnlargeArray';
+import { EnlargingFor, IndexBehind, SizeReadFor, SIZE_UNKNOWN } from './EnlargeArray';
 
 /** A request that went out before: the entry of a card, or the step of a test sequence. */
 export interface SendableStep {
@@ -53,10 +53,12 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
         const { sent, isTaken } = PushTask(commandName, task, requestId);
         tracker.RegisterSentRequest(commandName, requestId, action, sent, form, expectation);
         if (isTaken) RecordRequestInActivityLog({ action, parameters: sent });
-        else
-            tracker.HandleCommandResult({ requestId, ok: false, reason: NOT_TAKEN, action, timeStamp: new Date().toISOString() });
+        else fail(requestId, action, NOT_TAKEN);
         return requestId;
     }
+
+    const fail = (requestId: string, action: TaskAction, reason: string) =>
+        tracker.HandleCommandResult({ requestId, ok: false, reason, action, timeStamp: new Date().toISOString() });
 
     /** A reply that comes after the request was given up leads to nothing: the device may have changed since. */
     function ask(commandName: string, task: Task, next: (reply: ReplyDetail, entry: CommandResultEntry) => void): void {
@@ -77,22 +79,19 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
             tracker.HandleCommandResult(result);
         });
         const parameters = { ...task.parameters, checkOnly: true };
-        if (!PushTask(commandName, { ...task, parameters }, requestId).isTaken)
-            tracker.HandleCommandResult({
-                requestId,
-                ok: false,
-                reason: NOT_TAKEN,
-                action: task.action,
-                timeStamp: new Date().toISOString(),
-            });
+        if (!PushTask(commandName, { ...task, parameters }, requestId).isTaken) fail(requestId, task.action, NOT_TAKEN);
     }
 
     function addElement(commandName: string, task: Task, form: CommandForm): void {
         ask(commandName, SizeReadFor(task.parameters), size => {
-            const propertyArrayIndex = IndexBehind(size) ?? Number(task.parameters.propertyArrayIndex);
+            const propertyArrayIndex = IndexBehind(size);
+            if (propertyArrayIndex === undefined) {
+                const requestId = tracker.GenerateRequestId();
+                tracker.RegisterSentRequest(commandName, requestId, task.action, task.parameters, form);
+                return fail(requestId, task.action, SIZE_UNKNOWN);
+            }
             const write = { ...task, parameters: { ...task.parameters, propertyArrayIndex } };
             const send = () => void DispatchTaskToBroker(commandName, write, { ...form, propertyArrayIndex });
-            if (IndexBehind(size) === undefined) return send();
             ask(commandName, EnlargingFor(write.parameters), ({ explanation }, entry) => {
                 if (explanation) tracker.DropEntry(entry);
                 send();

@@ -7,6 +7,10 @@ import type { CommandResultEntry, ReplyDetail } from '../Results/CommandResultEn
 
 const REFERENCE = 'EnlargeArray';
 
+/** The number that the page came with is a guess: a value that couldn't be decoded counts as empty, and others add theirs. */
+export const SIZE_UNKNOWN =
+    'The device doesn\'t say how many exceptions it holds: turn off "Add as a new exception" and choose a free exception number yourself.';
+
 const sizeOf = (write: TaskParameters) => ({
     objectType: Number(write.objectType),
     objectInstance: Number(write.objectInstance),
