@@ -36,8 +36,8 @@ it('a subscription outlives its lifetimes, a restart and a long silence of the d
     const isNotified = async () => {
         const before = list()[0]!.notifications;
         device.object('analog-input 1').set('present-value', before);
-        await client.run();
-        return list()[0]!.notifications === before + 1;
+        await client.run(300);
+        return list()[0]!.notifications > before;
     };
     await subscribe({ issueConfirmedNotifications: true });
     keepAlive();
@@ -123,8 +123,21 @@ it('counts the notifications of a device apart from those of another with its in
     const [first, , twin] = client.site.devices;
     for (const value of [1, 2, 3]) twin!.object('analog-input 1').set('present-value', value);
     first!.object('analog-input 1').set('present-value', 1);
-    await client.run();
+    await client.run(300);
     expect(list().map(({ notifications }) => notifications)).toEqual([2, 4]);
+});
+
+it('sends its list a few times a second under a flood of notifications', async () => {
+    const { client, device, list, subscribe } = await start();
+    await subscribe();
+    client.messages.length = 0;
+    for (let value = 0; value < 1000; value++) {
+        device.object('analog-input 1').set('present-value', value);
+        await client.run(1);
+    }
+    await client.run(300);
+    expect(list()[0]!.notifications).toBe(1001);
+    expect(client.sent(Names.EVENT_BROKER_COV_SUBSCRIPTIONS).length).toBeLessThan(10);
 });
 
 it.each([

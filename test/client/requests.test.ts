@@ -116,6 +116,22 @@ describe('a read', () => {
         expect(await answer(1)).toEqual(['timely']);
     });
 
+    it.each([
+        ['an acknowledgement of another service', [0x20, 0, 5], 1],
+        ['one segment that comes again and again', [0x3c, 0, 0, 4, 12, 0x0c, 0, 0x80, 0, 1], 20],
+    ])('times out behind %s', async (_, apdu, times) => {
+        const client = await StartTestClient([device({ silent: true })]);
+        await read(client, { requestId: 'r' });
+        const frame = Buffer.from([0x81, 0x0a, 0, apdu.length + 6, 1, 0, ...apdu]);
+        for (let count = 0; count < times; count++) {
+            client.adapter.receive(frame, client.site.device(7).station.address);
+            await client.run(500);
+        }
+        await client.run(4000);
+        const { results, replies } = client.outcomeOf('r');
+        expect([results.map(({ ok }) => ok), replies, client.runtime.inFlight.size()]).toEqual([[true, false], [], 0]);
+    });
+
     it('may wait for its turn on a bus: its timeout begins when it leaves, or withdraws it', async () => {
         const client = await StartTestClient([device({ silent: true, network: 5 })]);
         const Withdraw = vi.fn();

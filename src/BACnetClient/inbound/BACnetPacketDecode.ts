@@ -82,7 +82,9 @@ export class BACnetPacketDecode {
         if (originalInvokeId === null) return {};
         // A virtual device numbers its requests by itself: a request of ours may be out under the same number.
         const isToVirtualDevice = Number(packet.BACnetPacket.NPDU?.DestinationNetwork) === ownDevice.VirtualNetwork();
-        const request = !isToVirtualDevice && inFlight.get(sender, originalInvokeId);
+        const { ComplexAckPDU: complexAck, SimpleAckPDU: simpleAck } = packet.BACnetPacket;
+        const acknowledged = (complexAck ?? simpleAck)?._serviceAckChoice;
+        const request = !isToVirtualDevice && inFlight.get(sender, originalInvokeId, acknowledged);
         if (request) return request;
         if (isToVirtualDevice || this.notifications.isAnswered(sender, originalInvokeId)) return TO_HOSTED_DEVICE;
 

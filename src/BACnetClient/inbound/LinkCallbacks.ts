@@ -1,7 +1,7 @@
 import { Attempt } from '../../Common/Attempt';
 import { loggerObj } from '../../Common/Host/Logger';
 import type { NetworkTypeNumber } from '../../Common/NetworkKey';
-import type { BACnetJSONPacket } from '../../Common/Packet';
+import { ServiceOf, type BACnetJSONPacket } from '../../Common/Packet';
 import type { Lapse } from '../../Platform/BACnetStack';
 import { BACnetConstants, TimeStampOf } from '../contracts';
 import { NetworkTypeToPortInstance, PortInstanceToNetworkType } from '../networking/core/NetworkPortInstances';
@@ -197,7 +197,7 @@ class LinkCallbacks {
         if (invokeId === undefined) return;
         const networkKey = DestinationNetworkKeyOf(packet);
         if (!networkKey) return;
-        this.context.inFlight.forgetEnded(networkKey, invokeId);
+        this.context.inFlight.noteSent(networkKey, invokeId, ServiceOf(packet.BACnetPacket));
         this.packets.notifications.noteSent(packet, networkKey);
     }
 }

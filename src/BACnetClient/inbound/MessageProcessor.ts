@@ -94,7 +94,8 @@ export class MessageProcessor {
             return result.message;
         }
         const segment = `DecodeRecvMessage: segment ${result.sequenceNumber} of invoke ID ${result.invokeId}`;
-        if (result.kind === 'repeated') log(`${segment} came again after its reply was complete.`);
+        // The timeout goes on: a device may repeat one for ever.
+        if (result.kind === 'repeated') log(`${segment} came again.`);
         else {
             log(`${segment} held (${result.segmentsHeld} so far); decoding when the reply is complete.`);
             inFlight.restartTimeout(this.describe(source, networkType) || '', result.invokeId, result.station);

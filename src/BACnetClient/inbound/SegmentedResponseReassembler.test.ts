@@ -24,7 +24,7 @@ describe('segments', () => {
         ['of a sender who starts over', '0=aa 2.=cc 0=aa 1=bb 2.=dd', 'aabbdd'],
         ['of a new reply after one was given up', '0=11 1=22 0=aa 2.=cc 1=bb', 'aabbcc'],
     ])('%s make one reply', (_, segments, data) => {
-        expect(feeder()(segments).filter(result => result !== 'pending')).toEqual([`010030070c${data}`]);
+        expect(feeder()(segments).filter(result => result.startsWith('01'))).toEqual([`010030070c${data}`]);
     });
 
     it('of a finished reply never become part of the next one with its invoke id', () => {

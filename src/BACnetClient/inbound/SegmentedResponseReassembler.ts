@@ -17,7 +17,7 @@ const BVLC_LENGTH_OFFSET = 2;
 export type ReassemblyResult =
     | { kind: 'not-segmented' }
     | { kind: 'pending'; invokeId: number; sequenceNumber: number; segmentsHeld: number; station?: StationAddress }
-    /** A segment of a reply that is complete: its sender has missed our acknowledgement. */
+    /** Its sender has missed our acknowledgement. */
     | { kind: 'repeated'; invokeId: number; sequenceNumber: number }
     | { kind: 'complete'; message: Uint8Array; invokeId: number; segmentCount: number };
 
@@ -70,6 +70,7 @@ export class SegmentedResponseReassembler {
         if (sequenceNumber === 0) this.completed.delete(key);
         if (this.completed.has(key)) return { kind: 'repeated', invokeId, sequenceNumber };
 
+        const isRepeated = this.pending.get(key)?.segments.has(sequenceNumber);
         const data = Buffer.from(body.rest());
         const reply: PendingReply = this.takeOut(key, sequenceNumber, data) ?? {
             header: Buffer.concat([frame.subarray(0, apduOffset), Uint8Array.of(UNSEGMENTED_COMPLEX_ACK, invokeId, service)]),
@@ -88,6 +89,7 @@ export class SegmentedResponseReassembler {
         const parts = Array.from({ length: (reply.lastSequenceNumber ?? -1) + 1 }, (_, number) => reply.segments.get(number));
         if (parts.length === 0 || !parts.every(part => part !== undefined)) {
             prune(this.pending.set(key, reply), MAX_PENDING_REPLIES, now);
+            if (isRepeated) return { kind: 'repeated', invokeId, sequenceNumber };
             return { kind: 'pending', invokeId, sequenceNumber, segmentsHeld: reply.segments.size, station };
         }
         this.completed.set(key, { updatedAtMilliseconds: now });

@@ -20,6 +20,8 @@ interface ActiveRequest {
     readonly routerNetworkKey: string;
     readonly invokeId: number;
     readonly station: string;
+    /** As the packet names it. */
+    readonly service?: string;
     /** The sender's own record, its password included: a retry sends it again. */
     readonly task: Task;
     sentAt: number;
@@ -88,6 +90,8 @@ export class CBACnetConfirmRequestCatch {
     private unanswerable: ActiveRequest[] = [];
     private readonly consumed = new RetainedRequests();
     private readonly expired = new RetainedRequests();
+    /** What has left last; its record follows at once. */
+    private latest: { cacheKey: string | false; service?: string } = { cacheKey: false };
     private tellSlotFreed: (admissionKey: string) => void = () => {};
 
     constructor(
@@ -115,7 +119,8 @@ export class CBACnetConfirmRequestCatch {
         const [routerNetworkKey = ''] = cacheKey.split(INVOKE_ID_SEPARATOR);
         const station = GetStationKey(routerNetworkKey);
         const sentAt = this.now();
-        const request = { cacheKey, routerNetworkKey, invokeId: Number(invokeId), station, task, sentAt };
+        const service = this.latest.cacheKey === cacheKey ? this.latest.service : undefined;
+        const request = { cacheKey, routerNetworkKey, invokeId: Number(invokeId), station, service, task, sentAt };
         this.active.set(cacheKey, request);
         this.noteRecent(request);
         this.byAdmissionKey.add(GetAdmissionKey(station));
@@ -124,8 +129,9 @@ export class CBACnetConfirmRequestCatch {
     }
 
     /** The invoke id is in use again, also by a hosted device: what comes under it now answers nothing that has ended. */
-    forgetEnded(networkKey: string, invokeId: NumberOrText): void {
-        this.forget(this.cacheKeyOf(networkKey, invokeId) || '');
+    noteSent(networkKey: string, invokeId: NumberOrText, service?: string): void {
+        this.latest = { cacheKey: this.cacheKeyOf(networkKey, invokeId), service };
+        this.forget(this.latest.cacheKey || '');
     }
 
     /** The request that `get` would take out. */
@@ -133,11 +139,12 @@ export class CBACnetConfirmRequestCatch {
         return this.active.get(this.cacheKeyOf(networkKey, invokeId) || '')?.task;
     }
 
-    /** Takes out the request that a reply answers. */
-    get(networkKey: string, invokeId: NumberOrText): Task | false {
+    /** Takes out the request that a reply answers. An acknowledgement of another service than was asked for is none to it. */
+    get(networkKey: string, invokeId: NumberOrText, acknowledged?: string): Task | false {
         const cacheKey = this.cacheKeyOf(networkKey, invokeId);
         const request = cacheKey && this.active.get(cacheKey);
-        return request ? this.consume(request) : false;
+        if (!request || (acknowledged && request.service && acknowledged !== request.service)) return false;
+        return this.consume(request);
     }
 
     /** The same for a frame of which only the link's addresses are known. */

@@ -44,7 +44,8 @@ export class CovList {
 
     constructor(
         private readonly clock: Clock,
-        private readonly changed: () => void,
+        /** `counted`: nothing but the numbers of notifications have moved. */
+        private readonly tell: { changed(): void; counted(): void },
     ) {}
 
     readonly RecordCovTaskOutcome = (task: Task, { ok, reason }: SendOutcome): void => {
@@ -105,7 +106,7 @@ export class CovList {
         if (IsRestartNotification(notification)) {
             const lost = entries.filter(entry => entry.status === 'active' && isOfSender(entry));
             for (const entry of lost) this.Expire(entry, 'The device has restarted and no longer holds it.');
-            if (lost.length > 0) this.changed();
+            if (lost.length > 0) this.tell.changed();
         }
         const counting = entries.filter(
             entry =>
@@ -119,7 +120,7 @@ export class CovList {
             entry.lastNotificationAt = TimeStampOf(this.clock);
             entry.lastTimeRemaining = NumberOf(notification, 'TimeRemaining') ?? null;
         }
-        if (counting.length > 0) this.changed();
+        if (counting.length > 0) this.tell.counted();
     };
 
     /** From now on the device is not taken to hold it. */
@@ -132,7 +133,7 @@ export class CovList {
         const entry = this.entries.get(terms.id);
         if (!entry) return;
         Object.assign(entry, changesOf(entry));
-        this.changed();
+        this.tell.changed();
     }
 
     private isHeld(entry: CovSubscription): boolean {

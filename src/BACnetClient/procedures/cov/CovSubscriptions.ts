@@ -14,6 +14,8 @@ import { COV_ACTIONS } from './CovRequests';
 const TICK_MS = 5000;
 const MIN_RENEW_LEAD_S = 5;
 const MAX_RENEW_LEAD_S = 60;
+/** A busy site notifies a thousand times a second, and the page gets the whole list each time. */
+const COUNTS_SHOWN_MS = 250;
 const CANCEL_WAIT_MS = 1000;
 const CANCEL_LOOK_MS = 25;
 const PAGE_CANCEL_REFERENCE = 'cov-cancel';
@@ -34,12 +36,19 @@ export function CreateCovSubscriptions(
     { clock, messenger }: Pick<ClientCore, 'clock' | 'messenger'>,
     context: GetContext,
 ): CovSubscriptionList {
-    const list = new CovList(clock, Publish);
+    const list = new CovList(clock, { changed: Publish, counted: PublishSoon });
     const all = () => [...list.entries.values()];
     let timer: NodeJS.Timeout | undefined;
+    let publishing: NodeJS.Timeout | undefined;
     let isClosing = false;
 
+    function PublishSoon(): void {
+        publishing ??= setTimeout(Publish, COUNTS_SHOWN_MS).unref();
+    }
+
     function Publish(): void {
+        clearTimeout(publishing);
+        publishing = undefined;
         if (list.entries.size > 0 && !isClosing) timer ??= setInterval(TickCovSubscriptions, TICK_MS).unref();
         else StopTimer();
         messenger.Send(BrokerNames.EVENT_BROKER_COV_SUBSCRIPTIONS, all());
