@@ -91,6 +91,18 @@ it('tells after 30 s that it waits for its turn, and goes on waiting', () => {
     expect(running(played).hasToken).toBe(1);
 });
 
+it('has no turn while a faster station with its address takes each token', () => {
+    const played = play({ managers: [2, 9], adapter: { holdsMs: 16 } });
+    const { bus, clock } = played;
+    clock.pass(30_000);
+    const twin = new PlayedManager(bus, OURS);
+    clock.pass(10_000);
+    expect(running(played).hasToken).toBe(0);
+    twin.pullOut();
+    clock.pass(10_000);
+    expect(running(played).hasToken).toBe(1);
+});
+
 it('sends its requests in its turn, and hears the answers', () => {
     const played = play({ managers: [2, 9] });
     const { bus, clock, ours, ring } = played;

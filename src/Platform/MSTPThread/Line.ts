@@ -162,7 +162,7 @@ export class Line {
         if (!manager) return this.listener.hear(frame, now);
         if (type === frameTypes.token && destination === settings.address) this.previousStation = source;
         // An echo that came in pieces, or a second station with our address: neither is a reply.
-        if (source !== settings.address) manager.hear({ type, source, destination, data }, now);
+        if (source !== settings.address) manager.hear({ type, source, destination, data });
     }
 
     private endListening(now: number): void {

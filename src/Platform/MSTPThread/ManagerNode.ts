@@ -23,7 +23,7 @@ interface ManagerParts {
  */
 export class ManagerNode {
     isSoleManager = false;
-    /** When we were last given the token. */
+    /** When we last used the token. One that we take too late goes to another. */
     tokenAt = -Infinity;
     pollStation: number;
     private state: State = 'idle';
@@ -71,7 +71,7 @@ export class ManagerNode {
         if (this.hasMovedOn && this.state === 'passToken') this.enter('idle');
     }
 
-    hear(frame: Frame, now: number): void {
+    hear(frame: Frame): void {
         const { type, destination, source } = frame;
         const isForUs = destination === this.parts.address;
         this.eventCount = 0;
@@ -90,7 +90,7 @@ export class ManagerNode {
         // Whatever we were about to do: another station has the token.
         this.enter('idle');
         if (type === frameTypes.token) this.isSoleManager = false;
-        if (isForUs) this.take(frame, now);
+        if (isForUs) this.take(frame);
         else if (destination === BROADCAST && type === frameTypes.dataNotExpectingReply) this.parts.deliver(frame);
     }
 
@@ -165,13 +165,12 @@ export class ManagerNode {
         return { type, destination, source: this.parts.address, data };
     }
 
-    private take(frame: Frame, now: number): void {
+    private take(frame: Frame): void {
         const { pollForMaster, testRequest, dataExpectingReply, dataNotExpectingReply, token } = frameTypes;
         const { type } = frame;
         this.asked = frame;
         if (type === token) {
             this.frameCount = 0;
-            this.tokenAt = now;
             this.enter('useToken');
         } else if (type === pollForMaster || type === testRequest) {
             this.enter('answer', true);
@@ -196,6 +195,7 @@ export class ManagerNode {
     private useToken(now: number): Frame | undefined {
         const { queue, parameters } = this.parts;
         const { Nmax_info_frames, Npoll } = parameters;
+        this.tokenAt = now;
         this.enter('useToken');
         for (;;) {
             const frame = this.frameCount < Nmax_info_frames ? queue.next(now) : undefined;
