@@ -305,6 +305,14 @@ test('active events are read page by page, and a refusal keeps what was read and
     const parameterOverrides = { eventObjectType: 0, eventObjectInstance: 1, eventStateAcknowledged: 2, ...stamp };
     expect(opened).toEqual([{ path: key, commandName: 'SendAcknowledgeAlarm', parameterOverrides }]);
 
+    // A device that begins anew with each page, and always has more.
+    device.traits.before = asked => {
+        if (asked.service === 'getEventInformation') delete asked.request.lastReceivedObjectIdentifier;
+    };
+    await events.press('Read again');
+    expect(events.rows()).toHaveLength(2);
+    expect(events.view.text()).toContain('Stopped after 2 pages; the device still reports more events.');
+
     device.traits.before = asked => {
         if (asked.service === 'getEventInformation' && asked.request.lastReceivedObjectIdentifier)
             throw new Refusal('device', 'other');
