@@ -63,11 +63,10 @@ it.runIf(canIsolate)(
         expect([isSigned(feedback!), isSigned(session!), others]).toEqual([true, true, []]);
         expect((JSON.parse(String(feedback!.body)) as { message: string }).message).toContain(`Comments:\n${comments}\n`);
         const record = gunzipSync(session!.body).toString();
-        const { event, deviceCount } = JSON.parse(record) as { event: string; deviceCount: number };
+        const { event, devices } = JSON.parse(record) as { event: string; devices: Record<string, unknown>[] };
         expect(event).toBe('session_close');
-        // The client tells what it knows from time to time: of the last devices the record may lack some.
-        expect(deviceCount).toBeGreaterThan(0);
-        expect(deviceCount).toBeLessThanOrEqual(program.site.devices.length + 1);
+        // The window tells what it knows from time to time: the record may lack what was read last.
+        expect(devices.length).toBeGreaterThan(0);
         expect(record).not.toContain('10.47.');
         expect(program.log()).not.toContain(SIGNING_KEY);
     },

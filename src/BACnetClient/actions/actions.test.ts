@@ -148,6 +148,14 @@ describe('refusals', () => {
         expect(bench.run('SendReadRange', log)).toEqual({ ok: false, reason: 'SendReadRange failed.' });
         expect(bench.run('DiscoverDevices', limits(1, 2))).toEqual({ ok: false, reason: 'SendWhoIsWithLimits failed.' });
         expect(bench.recorded).toEqual([]);
+        // The link's own end is told in words, and isn't an error.
+        const left = new ActionBench({ IsLinkDown: key => key === DEVICE_KEY });
+        for (const [name, parameters] of [
+            ['SendReadRange', log],
+            ['SendWhoIs', limits(1, 2)],
+        ] as const)
+            expect(left.run(name, parameters).reason).toBe('The Brindor is not connected to this network.');
+        expect(left.link.sent).toEqual([]);
     });
 
     it('announces only a device of our own, and not before BACnet/IP is connected', () => {

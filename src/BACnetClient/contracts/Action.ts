@@ -27,6 +27,8 @@ export interface IpLink {
 
 export interface ActionContext extends ClientCore, Collaborators {
     ipLink?: IpLink;
+    /** Whether the data link that the key names can't take anything. */
+    IsLinkDown?(networkKey: string): boolean;
 }
 
 /**

@@ -1,6 +1,6 @@
 import { GetAdapterByName } from '../../Common/Host/GetAdapters';
 import { ApplicationSettings } from '../../Common/Host/Settings';
-import type { NetworkTypeNumber } from '../../Common/NetworkKey';
+import { networkKeyDecoder, type NetworkTypeNumber } from '../../Common/NetworkKey';
 import { actions } from '../actions';
 import type { ActionTable, BACnetStack, ClientLink, Clock, Collaborators } from '../contracts';
 import { systemClock } from '../contracts';
@@ -121,6 +121,10 @@ export function CreateClient({
         discovery: new DiscoveryScheduler(core),
         actions: { ...actions, ...given.actions },
         ipLink: registry.getNetworkAdapter('BACnetIP'),
+        IsLinkDown(networkKey) {
+            const type = networkKeyDecoder.GetNetworkTypeEnumeration(networkKey);
+            return type !== false && registry.getNetworkAdapterByType(type)?.IsConnected() === false;
+        },
         registry,
         loopback,
         diagnostics,

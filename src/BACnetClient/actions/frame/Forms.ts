@@ -50,6 +50,11 @@ export function BroadcastReason(networkKey: string, { ipLink }: Pick<ActionConte
     return DescribeBroadcastDestination(networkKey) || (ipLink?.IsBroadcastHost?.(host) ? NotABroadcastAddress(host) : '');
 }
 
+/** What was on its way while a network is left, or lost, is no fault of the stack's. */
+function refuseWhileDown({ parameters }: Task, { IsLinkDown }: ActionContext): void {
+    if (IsLinkDown?.(parameters.networkKey)) Refuse('The Brindor is not connected to this network.', 'info');
+}
+
 /** Makes a confirmed send and records `task` for its reply. Undefined when the stack has refused. */
 export function SendConfirmed(
     task: Task,
@@ -57,6 +62,7 @@ export function SendConfirmed(
     send: (invokeId: Uint8Array) => ConfirmedAnswer,
 ): SendOutcome | undefined {
     RefuseIf(BroadcastReason(task.parameters.networkKey, context));
+    refuseWhileDown(task, context);
     const outBuffer = new Uint8Array(1);
     const answer = send(outBuffer);
     const invokeId = typeof answer === 'object' ? answer.invokeId : answer === true ? outBuffer[0] : answer;
@@ -126,8 +132,10 @@ export function UnconfirmedAction<const Values>(name: string, row: UnconfirmedRo
         name,
         row,
         (stack, values, to) => row.send(stack, values, to, false),
-        (values, to, { context, fields }) =>
-            row.send(context.stack, values, to, fields.flag('broadcast')) ? { ok: true } : undefined,
+        (values, to, { task, context, fields }) => {
+            refuseWhileDown(task, context);
+            return row.send(context.stack, values, to, fields.flag('broadcast')) ? { ok: true } : undefined;
+        },
     );
 }
 
