@@ -46,7 +46,7 @@ export class PushToCloud {
     private readonly loop: PushLoop;
     private readonly enabledKeys: Set<string>;
     private readonly latestValues = new Map<string, RecordedItem>();
-    private readonly deviceNames = new Map<number, string>();
+    private readonly deviceNames = new Map<string | false, string>();
     private readonly listeners = new Set<(state: CloudPushState) => void>();
     private remoteSites: RemoteSite[] = [];
     private waitingLogin?: AbortController;
@@ -218,7 +218,7 @@ export class PushToCloud {
         const item = values as MonitorItem;
         const type = networkKeyDecoder.GetObjectType(networkKey);
         if (type === OBJECT_TYPE.DEVICE)
-            this.RecordDeviceName(networkKeyDecoder.GetDeviceInstance(networkKey), ExtractObjectName(item));
+            this.RecordDeviceName(networkKeyDecoder.GetDeviceNetworkKey(networkKey), ExtractObjectName(item));
         // After a start the device has yet to answer: the cloud must not take that for its word.
         const isUnread = !item[PRESENT_VALUE] && type !== false && ObjectTypeDefinesProperty(type, PRESENT_VALUE);
         if (this.store.state.isEnabled && this.IsKeyEnabled(networkKey) && !isUnread)
@@ -228,8 +228,8 @@ export class PushToCloud {
         this.NotifyListeners();
     }
 
-    private RecordDeviceName(instance: number | false, name: string): void {
-        if (instance !== false && name.trim()) this.deviceNames.set(instance, name.trim());
+    private RecordDeviceName(deviceKey: string | false, name: string): void {
+        if (deviceKey && name.trim()) this.deviceNames.set(deviceKey, name.trim());
     }
 
     private problemOf(active: SiteRecord | undefined): string {

@@ -35,10 +35,10 @@ it('gives every point a place of its own, and says when the device gave its valu
         ['/IP/10.0.0.4:47808/0//4/0/1', itemOf('x')],
     ];
     const names = new Map([
-        [1, 'VAV'],
-        [2, 'VAV'],
-        [3, 'VAV-1'],
-        [4, 'Дом'],
+        ['/IP/10.0.0.1:47808/0//1', 'VAV'],
+        ['/IP/10.0.0.2:47808/0//2', 'VAV'],
+        ['/IP/10.0.0.3:47808/0//3', 'VAV-1'],
+        ['/IP/10.0.0.4:47808/0//4', 'Дом'],
     ]);
     const data = BuildCloudData(
         points.map(([key, item]) => [key, { item, capturedAt }]),
@@ -58,15 +58,18 @@ it('gives every point a place of its own, and says when the device gave its valu
     ]);
 });
 
-it('takes the newer value where two networks have a device of the same instance', () => {
+it('keeps apart the devices of the same instance that two networks have, and else takes the newer value', () => {
     const read = (day: number) => itemOf('Temp', { ...PropertyValue(0, 85, day), lastUpdated: `2026-01-0${day}T00:00:00.000Z` });
     const points = [
         ['/IP/10.0.0.1:47808/0//1/0/1', read(3)],
         ['/MSTP/4/0//1/0/1', read(2)],
     ] as const;
-    const data = BuildCloudData(
-        points.map(([key, item]) => [key, { item, capturedAt: '' }]),
-        new Map(),
-    );
-    expect(data).toEqual({ 'Device-1': { Temp: { value: '3.0', _updatedAt: '2026-01-03T00:00:00.000Z' } } });
+    const pushed = (names: [deviceKey: string, name: string][]) =>
+        BuildCloudData(
+            points.map(([key, item]) => [key, { item, capturedAt: '' }]),
+            new Map(names),
+        );
+    const [newer, older] = [3, 2].map(day => ({ Temp: { value: `${day}.0`, _updatedAt: `2026-01-0${day}T00:00:00.000Z` } }));
+    expect(pushed([])).toEqual({ 'Device-1': newer });
+    expect(pushed([['/MSTP/4/0//1', 'VAV']])).toEqual({ 'Device-1': newer, VAV: older });
 });

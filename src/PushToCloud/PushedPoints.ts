@@ -36,16 +36,19 @@ const DescribeObjectType = (type: number): string => BACnetEnumerations.GetNameB
 export const ExtractObjectName = (item: MonitorItem): string =>
     TextOf(item[PROPERTY.OBJECT_NAME]?.PropertyValue, 'CharacterString') ?? '';
 
+/** By device key: another network can have a device of the same instance. */
+export type DeviceNames = ReadonlyMap<string | false, string>;
+
 function BuildCloudIdentity(
     networkKey: string,
     item: MonitorItem,
-    deviceNames: ReadonlyMap<number, string>,
+    deviceNames: DeviceNames,
 ): { objectKey: Labelled; propertyKey: Labelled } {
     const { deviceInstance, objectType, objectInstance } = networkKeyDecoder.GetNetworkObject(networkKey);
     const device = deviceInstance === false ? '' : `${deviceInstance}`;
     const hasObject = objectType !== false && objectInstance !== false;
     const object = hasObject ? SanitizeName(`${DescribeObjectType(objectType)}-${objectInstance}`) : '';
-    const deviceName = deviceInstance === false ? undefined : deviceNames.get(deviceInstance);
+    const deviceName = deviceNames.get(networkKeyDecoder.GetDeviceNetworkKey(networkKey));
     return {
         objectKey: { identity: device, label: labelOf(deviceName ?? '') || (device ? `Device-${device}` : 'UnknownDevice') },
         propertyKey: { identity: object, label: labelOf(ExtractObjectName(item)) || object || 'UnknownObject' },
@@ -77,18 +80,16 @@ function tellApart<Thing extends Labelled>(known: ReadonlyMap<string, Thing>): [
     }
 }
 
-export function BuildCloudData(
-    recorded: Iterable<[networkKey: string, RecordedItem]>,
-    deviceNames: ReadonlyMap<number, string>,
-): CloudData {
+export function BuildCloudData(recorded: Iterable<[networkKey: string, RecordedItem]>, deviceNames: DeviceNames): CloudData {
     const devices = new Map<string, Labelled & { objects: Map<string, Labelled & CloudValue> }>();
     for (const [networkKey, { item, capturedAt }] of recorded) {
         const { objectKey, propertyKey } = BuildCloudIdentity(networkKey, item, deviceNames);
-        const device = devices.get(objectKey.identity) ?? { ...objectKey, objects: new Map<string, Labelled & CloudValue>() };
-        devices.set(objectKey.identity, device);
+        const place = `${objectKey.identity}/${objectKey.label}`;
+        const device = devices.get(place) ?? { ...objectKey, objects: new Map<string, Labelled & CloudValue>() };
+        devices.set(place, device);
         // The time at which the device gave it: a controller that is silent must not look alive.
         const _updatedAt = item[PROPERTY.PRESENT_VALUE]?.PropertyValue?.lastUpdated ?? capturedAt;
-        // Two networks can have a device of the same instance: the one that was left must not hide the one that is read.
+        // Two networks can have a device of the same instance and name: the one that was left must not hide the one that is read.
         if ((device.objects.get(propertyKey.identity)?._updatedAt ?? '') <= _updatedAt)
             device.objects.set(propertyKey.identity, { ...propertyKey, value: ExtractPrimaryValue(item), _updatedAt });
     }
