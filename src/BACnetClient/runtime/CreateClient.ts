@@ -101,6 +101,7 @@ export function CreateClient({
     const connections: NetworkConnectionManager = new NetworkConnectionManager({
         messenger,
         registry,
+        stack,
         ports,
         loopback,
         inFlight,

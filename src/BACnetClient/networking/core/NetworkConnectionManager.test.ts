@@ -46,6 +46,7 @@ function setUp() {
             EnableNetworkPort: async name => !step('enable port')(name),
             DisableNetworkPort: name => !step('disable port')(name),
         },
+        stack: { LeaveNetwork: step('leave network') },
         loopback: { Reset: step('reset loopback') },
         inFlight: { clear: step('clear in flight') },
         beforeTakeDown,
@@ -70,15 +71,16 @@ describe('a connect', () => {
     it('ends the work on the old link and takes it down before the new one comes up, whatever fails on the way', async () => {
         const { manager, connect, steps, states, connected, beforeTakeDown, sc } = setUp();
         await connect(SC);
-        expect(steps.slice(-3)).toEqual(['enable port BACnetSC', 'connect sc', 'active BACnetSC']);
+        const left = ['leave network', 'reset loopback', 'clear queue', 'clear in flight'];
+        expect(steps.slice(-7)).toEqual(['enable port BACnetSC', 'connect sc', ...left, 'active BACnetSC']);
         steps.length = 0;
         beforeTakeDown.mockImplementationOnce(() => Promise.reject(new Error('late')));
         sc.Disconnect.mockRejectedValueOnce(new Error('stuck'));
         manager.OnConnectionStateChanged(() => expect.unreachable());
         await connect({ ...IP, BACnetSC: { enabled: false, deviceUuid: 'no uuid' }, _meta: { requestId: ' r1 ' } });
         expect(steps).toEqual([
-            ...['reset loopback', 'clear queue', 'clear in flight', 'disable port BACnetMSTP', 'disable port BACnetSC'],
-            ...['active null', 'connect ip', 'enable port BACnetIP', 'active BACnetIP'],
+            ...[...left, 'disable port BACnetMSTP', 'disable port BACnetSC'],
+            ...['active null', 'connect ip', ...left, 'enable port BACnetIP', 'active BACnetIP'],
         ]);
         expect(states().slice(-3)).toMatchObject([
             { networkName: 'BACnetMSTP', state: 'disabled', error: null },

@@ -15,7 +15,7 @@ import { SanitizeSettingsForLogging, SanitizeSettingsForPersistence } from '../.
 import type { NetworkParameters } from '../../../Common/Tasks';
 import { messageOf } from '../../../Common/Unknown';
 import { WaitAtMost } from '../../../Common/WaitAtMost';
-import type { ConnectionManager, Messenger } from '../../contracts';
+import type { BACnetStack, ConnectionManager, Messenger } from '../../contracts';
 import type { ConnectionReports, NetworkPorts } from '../../contracts/OwnDevice';
 import { EnabledNetworkNames, normalizeNetworkConnectParameters } from '../config/NormalizeConnectParameters';
 import { notifyNetworkFailure, SendNotification } from '../errors/ConnectionNotices';
@@ -42,6 +42,7 @@ export interface ConnectionParts {
         | 'RegisterBacnetScTestConnectionCallback'
     >;
     registry: NetworkRegistry;
+    stack: Pick<BACnetStack, 'LeaveNetwork'>;
     ports: Pick<NetworkPorts, 'EnableNetworkPort' | 'DisableNetworkPort'>;
     loopback: { Reset(): void };
     inFlight: { clear(): void };
@@ -85,7 +86,11 @@ export class NetworkConnectionManager implements ConnectionManager, ConnectionRe
                 await this.PrepareNetwork(name, block);
                 if (this.connects[0]?.isCalledOff) throw new Error('The connect was called off.');
             },
-            onConnected: async (name, block) => void (name !== SC && (await this.enableNetworkPort(name, block))),
+            onConnected: async (name, block) => {
+                // Until just now the adapter may have been on the last network: it decides by itself when to leave that.
+                this.ClearQueuedWork();
+                if (name !== SC) await this.enableNetworkPort(name, block);
+            },
             onStateChanged(name, state) {
                 const path = registry.getNetworkEnabledStatsPath(name);
                 if (path) messenger.StatsSet(path, state === 'connected');
@@ -339,7 +344,8 @@ export class NetworkConnectionManager implements ConnectionManager, ConnectionRe
     }
 
     private ClearQueuedWork(): void {
-        const { loopback, messenger, inFlight } = this.parts;
+        const { stack, loopback, messenger, inFlight } = this.parts;
+        Attempt(() => stack.LeaveNetwork(), logger.warn, 'Could not make the protocol layer leave its network: ');
         Attempt(() => loopback.Reset(), logger.warn, 'Could not reset the local loopback: ');
         Attempt(() => messenger.BACnetQueueClear(), logger.warn, 'Could not empty the request queue: ');
         Attempt(() => inFlight.clear(), logger.warn, 'Could not clear the confirmed requests: ');

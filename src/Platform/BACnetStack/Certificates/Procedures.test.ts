@@ -84,7 +84,7 @@ class Controller implements HostedNode {
 function visit(faults: Faults = {}, seed = 1) {
     const wire = new Wire(seed, faults);
     const [us, peer, controller] = [new Engine(), new Engine(), new Controller()];
-    const requests = { take: () => [].values(), ignores: () => false, tick: () => false };
+    const requests = { take: () => [].values(), ignores: () => false, tick: () => false, leaveNetwork: () => {} };
     const hosted = { iAm: () => undefined, value: () => undefined, ipBroadcast: () => undefined };
     peer.attach({
         hosted,

@@ -70,6 +70,8 @@ export interface RequestServer<Node extends HostedNode = HostedNode> {
     ignores(node: Node, service: number): boolean;
     /** Everything timed; true when it did work. */
     tick(): boolean;
+    /** The links lead to another network: others may have the addresses of those who were heard on the last one. */
+    leaveNetwork(): void;
 }
 
 export interface Segmentation {

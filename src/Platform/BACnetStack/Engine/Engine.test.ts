@@ -39,6 +39,7 @@ class Station {
                 take: request => [this.told.push(request)].values(),
                 ignores: () => false,
                 tick: () => false,
+                leaveNetwork: () => {},
             },
         });
     }
@@ -323,6 +324,26 @@ describe('links', () => {
         const routes = new Routes();
         for (let network = 1; network <= MAX_ROUTES + 1; network++) routes.learn(56, network, toIp(there));
         expect([routes.find(56, 1), routes.find(56, 2)]).toEqual([undefined, toIp(there)]);
+    });
+
+    it('lead over BACnet/IP to the router that spoke last, and to nobody by name once its network was left', () => {
+        const wire = new Wire();
+        const [us, router] = stations(wire);
+        const router5 = () => {
+            const { broadcast, connection } = us.engine.locate(56, 5, octets('07'));
+            return broadcast ? 'unknown' : text(connection);
+        };
+        const announce = () => {
+            const everybody = { ...toIp(there), broadcast: true };
+            router.engine.sendNetworkMessage(everybody, 'iAmRouterToNetwork', { networkNumbers: [5] });
+            wire.run(1);
+        };
+        announce();
+        expect(router5()).toBe(text(there));
+        us.stack.LeaveNetwork();
+        expect(router5()).toBe('unknown');
+        announce();
+        expect(router5()).toBe(text(there));
     });
 
     it('name the sender that an answer reaches', () => {

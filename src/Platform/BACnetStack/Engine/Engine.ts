@@ -30,6 +30,7 @@ const noRequests: RequestServer = {
     take: () => [].values(),
     ignores: () => true,
     tick: () => false,
+    leaveNetwork: () => {},
 };
 const noValues: HostedValues = { iAm: () => undefined, value: () => undefined, ipBroadcast: () => undefined };
 
@@ -113,6 +114,12 @@ export class Engine implements Outbox, Transport {
         if (network === 0) return { ...place, connection: mac, address: none };
         const router = this.routes.find(port, network);
         return router ? { ...place, connection: router.connection } : { ...place, broadcast: true };
+    }
+
+    /** Other nodes may have the same addresses on the next one: nothing that was learned on the last still holds. */
+    leaveNetwork(): void {
+        this.routes.forgetAll();
+        this.requests.leaveNetwork();
     }
 
     /** One unit of work; false when there was none. */

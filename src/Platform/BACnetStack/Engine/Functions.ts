@@ -23,6 +23,8 @@ export function engineFunctions(engine: Engine) {
         RegisterCallbackRegistrationLapsed: (callback: unknown) => links.register('registrationLapsed', callback),
         RegisterCallbackIsOwnAddress: (callback: unknown) => links.register('isOwnAddress', callback),
         RegisterCallbackOwnAddress: (callback: unknown) => links.register('ownAddress', callback),
+        /** Before the links lead to another network, and once they do: the last one may be heard until then. */
+        LeaveNetwork: () => engine.leaveNetwork(),
         Tick: () => engine.tick(),
     };
 }

@@ -26,6 +26,10 @@ export class Routes {
         for (const key of this.routers.keys()) if (key.startsWith(`${port}/`)) this.routers.delete(key);
     }
 
+    forgetAll(): void {
+        this.routers.clear();
+    }
+
     find(port: LinkPort, network: number): Router | undefined {
         return this.routers.get(`${port}/${network}`);
     }

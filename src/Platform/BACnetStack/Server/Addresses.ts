@@ -25,15 +25,15 @@ export class Addresses {
         for (const [instance, from] of this.heard) if (from === address) this.heard.delete(instance);
     }
 
+    forgetAll(): void {
+        this.heard.clear();
+    }
+
     find(instance: number, link: LinkPort): Address | undefined {
         const hosted = this.devices.get(instance);
         if (hosted?.behind) return this.transport.locate(link, hosted.behind.network, hosted.behind.address);
         // Behind a hub our own virtual address shows in our frames alone.
         const own = hosted && link !== SECURE_CONNECT ? this.transport.ownAddress(link) : undefined;
-        if (own) return this.transport.locate(link, 0, own);
-        const heard = this.heard.get(instance);
-        // On a link that we have left since, nobody would hear us.
-        const isLeft = heard && heard.port !== link && !this.transport.ownAddress(heard.port);
-        return isLeft ? undefined : heard;
+        return own ? this.transport.locate(link, 0, own) : this.heard.get(instance);
     }
 }

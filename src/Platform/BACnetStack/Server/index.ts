@@ -172,6 +172,10 @@ class HostedRequests implements RequestServer<HostedDevice> {
         return due.tick() || notifications.tick() || subscriptions.tick();
     }
 
+    leaveNetwork(): void {
+        this.hosting.addresses.forgetAll();
+    }
+
     private fail({ service }: IncomingRequest, error: unknown): void {
         this.hosting.transport.log(`Service ${service} could not be carried out: ${String(error)}`, 'error');
     }

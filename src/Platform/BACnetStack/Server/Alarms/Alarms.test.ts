@@ -488,15 +488,11 @@ describe('a Notification Class', () => {
         expect(transitions(change(0, 20, 50))).toHaveLength(4);
         expect(change(0, 40, 1)).toBe(search);
 
-        // And when we have left its link for another.
+        // And when we have left its network for another.
         site.isAcknowledging = true;
         here();
-        site.hosted.iAm(DEVICE_INSTANCE, 58);
-        site.device.isDown = true;
-        expect(change(0, 20, 1)).toBe('');
-        site.hosted.iAm(DEVICE_INSTANCE, 56);
-        site.device.isDown = false;
-        expect(site.after(12).split(' then ')[0]).toBe(search);
+        site.leaveNetwork();
+        expect(change(0, 20, 1)).toBe(search);
     });
 });
 

@@ -20,6 +20,7 @@ const nobody: HostedNode = { behind: undefined, segmentation: undefined };
 export class Site {
     readonly wire = new Wire();
     readonly functions: HostedFunctions;
+    readonly leaveNetwork: () => void;
     readonly hosted: HostedValues;
     readonly table: HostedTable;
     readonly device: Node;
@@ -38,6 +39,7 @@ export class Site {
         const server = createServer(engine);
         engine.attach(server);
         this.functions = server.functions;
+        this.leaveNetwork = () => engine.leaveNetwork();
         this.hosted = server.hosted;
         this.table = new HostedTable(table, server.functions);
         this.device = this.wire.join(engineFunctions(engine), addresses[0]!);
@@ -50,6 +52,7 @@ export class Site {
                 take: () => [].values(),
                 ignores: () => false,
                 tick: () => false,
+                leaveNetwork: () => {},
             },
         });
         this.functions.AddDevice(DEVICE_INSTANCE);
