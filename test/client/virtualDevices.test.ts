@@ -66,7 +66,7 @@ describe('the life of a virtual device', () => {
     });
 
     it('is followed by the alarms that go to it when it is renumbered, and keeps what it names when that is refused', async () => {
-        const { virtual, peer } = await start();
+        const { virtual, peer, client } = await start();
         const id = await virtual.add(1200);
         const other = await virtual.add(1300);
         const type = { objectType: 'notification-class', objectInstance: 1 };
@@ -90,6 +90,13 @@ describe('the life of a virtual device', () => {
         await virtual.request({ action: 'addObject', id, ...to(1200, 1201) });
         expect(await virtual.result({ action: 'update', id, instance: 1200 })).toMatchObject({ ok: false });
         expect(recipients(1201)).toEqual([1200, 1201]);
+
+        const likeAnother = await virtual.add(7);
+        peer.tell('whoIs', {});
+        await client.run(500);
+        await virtual.request({ action: 'updateObject', id: other, ...to(7, 1201) });
+        await virtual.request({ action: 'update', id: likeAnother, instance: 1207 });
+        expect(recipients(1300)).toEqual([7, 1201]);
     });
 
     it('is edited and backed up as ever in a run in which it is renumbered', async () => {

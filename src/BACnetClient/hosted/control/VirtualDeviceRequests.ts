@@ -1,4 +1,3 @@
-import { networkKeyDecoder } from '../../../Common/NetworkKey';
 import type { BrindorRequestResult, VirtualDeviceRequest } from '../../../Common/Records/BrindorState';
 import { ValidateDeviceInstance } from '../../../Common/Records/BrindorState';
 import type { VirtualObjectOptions } from '../../../Common/Records/VirtualObjects';
@@ -77,7 +76,7 @@ export class VirtualDeviceRequests {
             const { virtualDevices } = this.configuration;
             const change = { instance: ReadNumber(instance), name: textOf(name), password: textOf(password) };
             return this.changed(virtualDevices.UpdateVirtualDevice(id, change), ({ device, previousInstance, takeBack }) => {
-                const { manager, objects } = this.virtual;
+                const { manager, objects, probe } = this.virtual;
                 // A device that is renumbered for this run stays so until it is given another instance.
                 const isRenumbered = device.instance !== previousInstance;
                 const problem = isRenumbered ? manager.RenumberDevice(device) : undefined;
@@ -88,8 +87,11 @@ export class VirtualDeviceRequests {
                 manager.RenameDevice(device);
                 if (!isRenumbered) return done();
                 objects.RebuildOwnLists(device);
-                for (const other of virtualDevices.FollowInstance(previousInstance, device.instance))
-                    objects.RebuildNotificationClasses(other);
+                // Where another device on the network has the old instance too, alarms to it are rather meant for that one.
+                const followers = probe.HasHeard(previousInstance)
+                    ? []
+                    : virtualDevices.FollowInstance(previousInstance, device.instance);
+                for (const other of followers) objects.RebuildNotificationClasses(other);
                 // An instance that had left the network may have been all that kept it from running.
                 const warning = device.enabled ? manager.StartDevice(device) : undefined;
                 return done({ ...(warning && { warning }) });
@@ -181,10 +183,7 @@ export class VirtualDeviceRequests {
             if (wanted === undefined || ValidateDeviceInstance(wanted) !== null)
                 return refused('Device instance must be a whole number from 0 to 4194302.');
             const { probe, network } = this.virtual;
-            // The question reaches our own devices too.
-            const isOwn = (networkKey: string) =>
-                networkKeyDecoder.GetDestinationNetwork(networkKey) === network.NetworkNumberInStack();
-            const options = { sendWhoIs: network.SendWhoIsForInstance, isOwn };
+            const options = { sendWhoIs: network.SendWhoIsForInstance };
             return done({ instanceCheck: await probe.ProbeDeviceInstance(wanted, options) });
         },
 

@@ -1,4 +1,5 @@
 import { loggerObj } from '../../../Common/Host/Logger';
+import { networkKeyDecoder } from '../../../Common/NetworkKey';
 import type { BACnetJSONPacket } from '../../../Common/Packet';
 import type { FollowSource } from '../../../Common/Records/Simulations';
 import { messageOf } from '../../../Common/Unknown';
@@ -37,12 +38,14 @@ export function CreateVirtualDevices({ clock, readPresentValue, recorded, ...opt
     const history = new RequestHistory(clock, recorded);
     const clocks = new DeviceClocks();
     const images = new DeviceImages(clock);
-    const probe = new InstanceProbe();
     const remoteSources = new RemoteFollowSources(clock, readPresentValue);
     const runner = new SimulationRunner(store, remoteSources, (object, properties) =>
         NotifyValueChanged(stack, object, properties),
     );
     const network = new VirtualNetwork(options);
+    const probe = new InstanceProbe(
+        networkKey => networkKeyDecoder.GetDestinationNetwork(networkKey) === network.NetworkNumberInStack(),
+    );
     const forget = (instance: number) => {
         history.Forget(instance);
         clocks.ResetClock(instance);

@@ -2,36 +2,48 @@
 import { loggerObj } from '../../../Common/Host/Logger';
 import type { InstanceProbeResult } from '../../../Common/Records/BrindorState';
 import { messageOf } from '../../../Common/Unknown';
+import { AgedMap } from '../../requests/AgedMap';
 
 const log = loggerObj.child({ label: 'InstanceProbe' });
 
 export const INSTANCE_PROBE_TIMEOUT_MS = 3000;
+const MOST_HEARD = 50_000;
 
 type IAmListener = (instance: number, networkKey: string) => void;
 
 interface InstanceProbeOptions {
     /** Answers why the Who-Is was not sent. */
     sendWhoIs(instance: number): string | undefined;
-    isOwn(networkKey: string): boolean;
     timeoutMs?: number;
 }
 
 export class InstanceProbe {
     private readonly listeners = new Set<IAmListener>();
+    /** The instances of other devices. */
+    private readonly heard = new AgedMap<number, true>();
+
+    /** Our own devices hear the question too, and answer it. */
+    constructor(private readonly isOwn: (networkKey: string) => boolean) {}
+
+    /** Whether another device has said in this run that it has the instance. */
+    HasHeard = (instance: number): boolean => this.heard.has(instance);
 
     /** Of every I-Am that is heard. */
     ReportIAm(instance: number, networkKey: string): void {
+        if (this.isOwn(networkKey)) return;
+        this.heard.set(instance, true);
+        if (this.heard.size > MOST_HEARD) this.heard.dropOldest();
         for (const listener of [...this.listeners]) listener(instance, networkKey);
     }
 
     /** Never fails. */
     async ProbeDeviceInstance(
         instance: number,
-        { sendWhoIs, isOwn, timeoutMs = INSTANCE_PROBE_TIMEOUT_MS }: InstanceProbeOptions,
+        { sendWhoIs, timeoutMs = INSTANCE_PROBE_TIMEOUT_MS }: InstanceProbeOptions,
     ): Promise<InstanceProbeResult> {
         const answeredBy = new Set<string>();
         const listener: IAmListener = (announced, networkKey) => {
-            if (announced === instance && !isOwn(networkKey)) answeredBy.add(networkKey);
+            if (announced === instance) answeredBy.add(networkKey);
         };
         // A device on the same link can answer before the send returns.
         this.listeners.add(listener);
