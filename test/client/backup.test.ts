@@ -145,6 +145,25 @@ describe('With every seventh datagram lost', () => {
     );
 });
 
+it.each(['backup', 'restore'] as const)('sends nothing of a %s on the next network', async mode => {
+    const bench = await backedUp();
+    const { device, client } = bench;
+    device.traits.before = ({ service }) => {
+        if (service.startsWith('atomic')) device.traits.silent = true;
+    };
+    const run = bench.start(mode);
+    while (!device.traits.silent) await client.run(10);
+    await client.connect();
+
+    // There is another device at its address.
+    client.site.forget();
+    Object.assign(device.traits, { silent: false, before: undefined });
+    await client.run(60_000);
+    expect(client.site.asked().map(({ service }) => service)).toEqual(['iAm']);
+    expect(run.messages.at(-1)).toMatchObject({ status: 'cancelled', abortSent: true });
+    expect(await bench.run('backup')).toMatchObject({ status: 'failed', reason: expect.stringContaining('not idle') });
+});
+
 it.each<[string, Partial<DeviceDescription>, number[]]>([
     ["doesn't support backup and restore", { properties: { [STATE]: undefined } }, []],
     ['is performing-a-restore, not idle', { properties: { [STATE]: 'performing-a-restore' } }, []],

@@ -179,6 +179,24 @@ it('leaves no file half written, whenever it is cancelled', async () => {
     ]);
 });
 
+it('sends nothing on the next network, also of what it could not leave half done', async () => {
+    const visited = await visit();
+    const { client, device, last } = visited;
+    device.traits.before = asked => {
+        if (isFor(asked, [7, 'atomicWriteFile'])) device.traits.silent = true;
+    };
+    void renew(visited);
+    while (!device.traits.silent) await client.run(10);
+    await client.connect();
+
+    // There is another device at its address.
+    client.site.forget();
+    Object.assign(device.traits, { silent: false, before: undefined });
+    await client.run(60_000);
+    expect(client.site.asked().map(({ service }) => service)).toEqual(['iAm']);
+    expect(last()).toMatchObject({ status: 'failed', step: 7, reason: expect.stringContaining('is incomplete') });
+});
+
 it('words a failure, and ends a cancelled run with a whole file', async () => {
     const { client, ask, last, contentOf } = await visit();
     const remove = { procedure: 'removeIssuer', currentIssuerCertificatePath: newAuthority.certificate };

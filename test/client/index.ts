@@ -141,6 +141,16 @@ export async function CreateTestClient(devices: DeviceDescription[] = [], option
         outcomeOf,
         /** Lets virtual time pass. */
         run,
+        /** To BACnet/IP, also from there. */
+        async connect() {
+            const connected = () => sent(BrokerNames.EVENT_BROKER_BACNET_CLIENT_NETWORK_CONNECTED).length;
+            const before = connected();
+            tell(BrokerNames.EVENT_BACNET_CLIENT_NETWORK_CONNECT, {
+                action: BrokerNames.EVENT_BACNET_CLIENT_NETWORK_CONNECT,
+                parameters: { BACnetIP: { enabled: true, adapter: 'unbound', udp_port: 47808 } },
+            });
+            await vi.waitUntil(() => connected() > before, { timeout: 20_000, interval: 5 });
+        },
         /** Pushes a task with a request id, and answers what has come of it after so long. */
         async ask(action: Task['action'], parameters: TaskParameters, ms?: number) {
             const _meta = { requestId: `request-${++requests}`, ...parameters._meta };
@@ -166,14 +176,7 @@ export async function StartTestClient(devices?: DeviceDescription[], options?: T
     const client = await CreateTestClient(devices, options);
     await client.StartClient();
     client.tell(BrokerNames.EVENT_BACNET_CLIENT_BRINDOR_CONFIG_SET_IDENTITY, { instance: OWN_INSTANCE });
-    client.tell(BrokerNames.EVENT_BACNET_CLIENT_NETWORK_CONNECT, {
-        action: BrokerNames.EVENT_BACNET_CLIENT_NETWORK_CONNECT,
-        parameters: { BACnetIP: { enabled: true, adapter: 'unbound', udp_port: 47808 } },
-    });
-    await vi.waitUntil(() => client.sent(BrokerNames.EVENT_BROKER_BACNET_CLIENT_NETWORK_CONNECTED).length > 0, {
-        timeout: 20_000,
-        interval: 5,
-    });
+    await client.connect();
     // its own I-Am
     await client.run(3000);
     for (const list of [client.messages, client.page.activity, client.page.replies, client.adapter.sent]) list.length = 0;

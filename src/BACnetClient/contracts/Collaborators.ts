@@ -99,6 +99,8 @@ export interface Procedures {
     ReadPresentValue(source: { networkKey: string; objectType: string; objectInstance: number }): Promise<PresentValueReading>;
     /** Of the named networks, or of all. */
     CancelProceduresForNetworkChange(networkNames?: string[]): Promise<unknown>;
+    /** From now on nothing of a backup, restore or transfer goes out: the link leads to another network, or nowhere. */
+    LeaveNetwork(): void;
 }
 
 /** The COV subscriptions that we have made. It hears of every task and packet, and picks its own. */

@@ -78,6 +78,9 @@ export class Runner {
         await WaitAtMost(running.done, SHUTDOWN_WAIT_MS, undefined);
     };
 
+    /** What hasn't ended by now won't reach its device any more. */
+    readonly LeaveNetwork = (): void => this.running?.procedure.client.LeaveNetwork();
+
     private launch(job: Job, requestId: string): void {
         const { logger, idPrefix } = this.kind;
         const { messenger, clock } = this.context();

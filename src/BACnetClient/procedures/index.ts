@@ -52,5 +52,6 @@ export function CreateProcedures(context: GetContext): Procedures {
 
         CancelProceduresForNetworkChange: names =>
             Promise.all([backup, download, upload, certificates].map(runner => runner.End(names))),
+        LeaveNetwork: () => [backup, download, upload].forEach(runner => runner.LeaveNetwork()),
     };
 }

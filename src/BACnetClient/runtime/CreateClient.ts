@@ -101,7 +101,6 @@ export function CreateClient({
     const connections: NetworkConnectionManager = new NetworkConnectionManager({
         messenger,
         registry,
-        stack,
         ports,
         loopback,
         inFlight,
@@ -110,6 +109,10 @@ export function CreateClient({
                 runtime.procedures.CancelProceduresForNetworkChange(names),
                 runtime.covSubscriptions.CancelCovSubscriptionsForNetworkChange(names),
             ]),
+        leaveNetwork() {
+            runtime.procedures.LeaveNetwork();
+            stack.LeaveNetwork();
+        },
     });
 
     const core = { stack, clock, messenger, inFlight, networkCatch, helpers: CreateBACnetHelpers(registry) };

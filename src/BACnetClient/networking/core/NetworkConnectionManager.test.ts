@@ -46,10 +46,10 @@ function setUp() {
             EnableNetworkPort: async name => !step('enable port')(name),
             DisableNetworkPort: name => !step('disable port')(name),
         },
-        stack: { LeaveNetwork: step('leave network') },
         loopback: { Reset: step('reset loopback') },
         inFlight: { clear: step('clear in flight') },
         beforeTakeDown,
+        leaveNetwork: step('leave network'),
     });
     manager.OnConnectionStateChanged(({ activeTransport }) => step('active')(String(activeTransport)));
     const sent = (channel: string) =>

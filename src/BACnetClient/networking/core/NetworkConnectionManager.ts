@@ -15,7 +15,7 @@ import { SanitizeSettingsForLogging, SanitizeSettingsForPersistence } from '../.
 import type { NetworkParameters } from '../../../Common/Tasks';
 import { messageOf } from '../../../Common/Unknown';
 import { WaitAtMost } from '../../../Common/WaitAtMost';
-import type { BACnetStack, ConnectionManager, Messenger } from '../../contracts';
+import type { ConnectionManager, Messenger } from '../../contracts';
 import type { ConnectionReports, NetworkPorts } from '../../contracts/OwnDevice';
 import { EnabledNetworkNames, normalizeNetworkConnectParameters } from '../config/NormalizeConnectParameters';
 import { notifyNetworkFailure, SendNotification } from '../errors/ConnectionNotices';
@@ -42,12 +42,13 @@ export interface ConnectionParts {
         | 'RegisterBacnetScTestConnectionCallback'
     >;
     registry: NetworkRegistry;
-    stack: Pick<BACnetStack, 'LeaveNetwork'>;
     ports: Pick<NetworkPorts, 'EnableNetworkPort' | 'DisableNetworkPort'>;
     loopback: { Reset(): void };
     inFlight: { clear(): void };
     /** Ends subscriptions, transfers and procedures while their link is still up: those of the named networks, or all. */
     beforeTakeDown?(networkNames?: string[]): Promise<unknown>;
+    /** The next network may have others at the same addresses: what hasn't ended by now must not reach them. */
+    leaveNetwork: () => void;
 }
 
 /** A connect that was asked for and has not ended. */
@@ -344,8 +345,8 @@ export class NetworkConnectionManager implements ConnectionManager, ConnectionRe
     }
 
     private ClearQueuedWork(): void {
-        const { stack, loopback, messenger, inFlight } = this.parts;
-        Attempt(() => stack.LeaveNetwork(), logger.warn, 'Could not make the protocol layer leave its network: ');
+        const { leaveNetwork, loopback, messenger, inFlight } = this.parts;
+        Attempt(leaveNetwork, logger.warn, 'Could not end the work on the last network: ');
         Attempt(() => loopback.Reset(), logger.warn, 'Could not reset the local loopback: ');
         Attempt(() => messenger.BACnetQueueClear(), logger.warn, 'Could not empty the request queue: ');
         Attempt(() => inFlight.clear(), logger.warn, 'Could not clear the confirmed requests: ');

@@ -35,6 +35,9 @@ export class ProcedureReplyWaiters {
     };
 
     readonly DeliverTimeout = (request: RequestData): boolean => this.settle(replyIdOf(request), { kind: 'timeout' });
+    /** Neither a reply nor the timeout sweep will end the wait. */
+    readonly DeliverLost = (id: string): boolean => this.settle(id, { kind: 'timeout' });
+
     readonly DeliverCancelled = (id: string): boolean => this.settle(id, { kind: 'cancelled' });
     readonly DeliverNotSent = (id: string, reason: string): boolean => this.settle(id, { kind: 'notSent', reason });
 

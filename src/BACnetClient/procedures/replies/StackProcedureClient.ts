@@ -21,6 +21,7 @@ import type { ProcedureReplyWaiters } from './ProcedureReplyWaiters';
 const FALLBACK_MARGIN_MS = 5000;
 const SHUTDOWN_REPLY_TIMEOUT_MS = 1500;
 const SHUTDOWN_REPEAT_MS = 500;
+const LEFT = 'The connection to its network has ended.';
 const RECORD_WRITE_WHAT = 'Restoring a record-access file';
 
 const WHOLE_PROPERTY = { usePropertyArrayIndex: false, propertyArrayIndex: 0 };
@@ -40,7 +41,10 @@ interface Sending {
  */
 export class StackProcedureClient {
     private readonly interruptions = new Set<() => void>();
+    /** The reply ids of the requests that are under way. */
+    private readonly open = new Set<string>();
     private isLinkEnding = false;
+    private hasLeft = false;
 
     constructor(
         readonly networkKey: string,
@@ -111,6 +115,7 @@ export class StackProcedureClient {
 
     /** To the device's own address. Answers whether it went out. */
     WhoIs(instance: number): boolean {
+        if (this.hasLeft) return false;
         const parameters = {
             networkKey: this.networkKey,
             broadcast: false,
@@ -158,6 +163,13 @@ export class StackProcedureClient {
         this.timeoutMs = SHUTDOWN_REPLY_TIMEOUT_MS;
     }
 
+    /** The link has gone. The next one may have another device at this address: it hears nothing of the run. */
+    LeaveNetwork(): void {
+        this.hasLeft = true;
+        for (const id of this.open) this.waiters.DeliverLost(id);
+        this.CancelPending();
+    }
+
     private writeFileNumber(objectInstance: number, propertyIdentifier: number, value: number): Promise<ConfirmedReply> {
         const property = { objectType: OBJECT_TYPE.FILE, objectInstance, propertyIdentifier };
         const written = { dataType: Datatype.UnsignedInteger, value: String(value), usePriority: false };
@@ -167,6 +179,7 @@ export class StackProcedureClient {
     }
 
     private async send(action: Task['action'], fields: object, how: Sending = {}): Promise<ConfirmedReply> {
+        if (this.hasLeft) return { kind: 'notSent', reason: LEFT };
         const { waiters, networkKey, timeoutMs, origin } = this;
         const procedureReplyId = waiters.NewReplyId();
         const interrupt = () => waiters.DeliverCancelled(procedureReplyId);
@@ -177,12 +190,14 @@ export class StackProcedureClient {
         };
 
         const waiting = waiters.WaitForReply(procedureReplyId, 2 * timeoutMs + FALLBACK_MARGIN_MS);
+        this.open.add(procedureReplyId);
         if (!how.isUninterruptible) this.interruptions.add(interrupt);
         const repeats = how.isHarmlessTwice ? setInterval(() => this.isLinkEnding && transmit(), SHUTDOWN_REPEAT_MS) : undefined;
         transmit();
         const reply = await waiting;
         clearInterval(repeats);
         this.interruptions.delete(interrupt);
+        this.open.delete(procedureReplyId);
         return reply;
     }
 }

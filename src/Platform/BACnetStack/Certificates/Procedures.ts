@@ -68,6 +68,11 @@ export class CertificateProcedures {
         return !procedure.isToEnd;
     }
 
+    /** Another network may have another device at the target's address. */
+    leaveNetwork(): void {
+        for (const procedure of [...this.running.values()]) this.end(procedure, statuses.failed, new Failure(failures.unsent));
+    }
+
     tick(): boolean {
         if (this.running.size === 0) return false;
         const now = this.transport.elapsed();

@@ -116,9 +116,10 @@ export class Engine implements Outbox, Transport {
         return router ? { ...place, connection: router.connection } : { ...place, broadcast: true };
     }
 
-    /** Other nodes may have the same addresses on the next one: nothing that was learned on the last still holds. */
+    /** Other nodes may have the same addresses on the next one: nothing that was begun or learned on the last goes on. */
     leaveNetwork(): void {
         this.routes.forgetAll();
+        this.procedures.leaveNetwork();
         this.requests.leaveNetwork();
     }
 
