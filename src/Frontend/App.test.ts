@@ -1,21 +1,23 @@
 import { DOMWrapper, enableAutoUnmount, mount } from '@vue/test-utils';
 import { createPinia } from 'pinia';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { defineComponent, h, markRaw, nextTick } from 'vue';
+import { defineComponent, effectScope, h, markRaw, nextTick } from 'vue';
 import { any, PropertyValue } from '../../test/Packets';
 import { numberOf, propertyNumber } from '../../test/site/Values';
 import { FULL_VERSION } from '../Common/BuildSettings';
 import type { BACnetInfo } from '../Common/Records/BACnetInfo';
 import type { BrindorState } from '../Common/Records/BrindorState';
 import type { FeedbackOutcome } from '../Common/Records/MainProcess';
+import type { PropertyNode } from '../Common/Records/Properties';
 import App from './App.vue';
 import { EventNames } from './bridge';
 import { FakeBridge } from './bridge/testing';
 import { emitter } from './Common/EventBus';
 import { BuildCommandCatalogContext, BuildWritePrefill } from './Layout/Controller/CommandContext';
-import { MUST_BE_READ, WritePageFor } from './Layout/Controller/WritePages';
-import { CHANGELOG_POPUP_DELAY } from './Layout/Controller/usePages';
+import { useActions } from './Layout/Controller/useActions';
+import { CHANGELOG_POPUP_DELAY, type Pages } from './Layout/Controller/usePages';
 import { READ_PAUSE_MS } from './Layout/Controller/useSelection';
+import { WritePageFor } from './Layout/Controller/WritePages';
 import { useBrindorStore } from './stores/Brindor';
 import { deviceTree } from './stores/DeviceTreeDatabase';
 import { DeclareDialog, DIALOG_REGISTRY } from './stores/DialogRegistry';
@@ -257,15 +259,33 @@ it.each<[string, string, unknown, string, object]>([
     if (type === 'datetime-value') expect(prefill).toMatchObject({ dataType: 'dateTime', value: '2026-09-07 07:05:00.00' });
 });
 
-it.each(['schedule weekly-schedule', 'schedule exception-schedule', 'schedule effective-period', 'calendar date-list'])(
-    'reads %s before it opens the page that would replace it',
-    names => {
-        FakeBridge();
-        const [type = '', name = ''] = names.split(' ');
-        const key = `${DEVICE}/${numberOf('BACnetObjectType', type)}/4`;
-        expect(WritePageFor(BuildWritePrefill(key, { key: propertyNumber(name) }), undefined)).toBe(MUST_BE_READ);
-    },
-);
+it.each([
+    ['schedule weekly-schedule', 'Write Weekly Schedule'],
+    ['schedule exception-schedule', 'Write Exception Schedule'],
+    ['schedule effective-period', 'Write Effective Period'],
+    ['calendar date-list', 'Write Calendar Dates'],
+])('reads %s before it opens the page that would replace it, unless the device refuses', (names, title) => {
+    const host = FakeBridge();
+    const [type = '', name = ''] = names.split(' ');
+    const path = `${DEVICE}/${numberOf('BACnetObjectType', type)}/4`;
+    const scope = effectScope();
+    const pages = { OpenCommands: vi.fn() };
+    const options = { pages: pages as unknown as Pages, selectedKey: () => path, HandleDiscoverDevice: vi.fn() };
+    const { HandleAction } = scope.run(() => useActions(options))!;
+    const key = propertyNumber(name);
+    const write = (property?: PropertyNode) => {
+        HandleAction({ action: 'write', context: { key, ...(property && { property }) } });
+        return [...NotificationsInstance.list.values()].map(({ message }) => message);
+    };
+    expect(write()).toEqual([expect.stringContaining('It is being read now')]);
+    const refusal = { ErrorCode: { _text: 'abort-segmentation-not-supported' } };
+    expect(write({ PropertyIdentifier: key, PropertyAccessError: refusal })).toEqual([
+        `To write it without having seen it, open Commands and choose ${title}.`,
+    ]);
+    expect(host.sent(EventNames.EVENT_BROKER_BACNET_QUEUE_PUSH)).toHaveLength(1);
+    expect(pages.OpenCommands).not.toHaveBeenCalled();
+    scope.stop();
+});
 
 it('opens the commands window of a device on its Device object', () => {
     FakeBridge();

@@ -51,14 +51,16 @@ const LISTS = [
     },
 ];
 
-/** The page would open empty, and sending it would wipe out what the device holds. */
-export const MUST_BE_READ = 'read-before-write';
+/** The title of a page that would open empty: sending it would wipe out what the device holds. */
+export interface Unread {
+    unread: string;
+}
 
 /** The page for a value that Write Property has no datatype for; none where that page will do, or no other can. */
 export function WritePageFor(
     { objectType, objectInstance, propertyIdentifier, dataType }: ReturnType<typeof BuildWritePrefill>,
     value: PacketNode | undefined,
-): WritePage | typeof MUST_BE_READ | undefined {
+): WritePage | Unread | undefined {
     if (dataType !== undefined) return undefined;
     const isMeant = (target: { objectType?: unknown; propertyIdentifier?: unknown }) =>
         target.objectType === objectType && target.propertyIdentifier === propertyIdentifier;
@@ -69,7 +71,7 @@ export function WritePageFor(
     );
     if (!page || !IsCommandAvailableInBuild(page, programInfo.IsTestToolBuild)) return undefined;
     const held = HELD[page.name];
-    if (held && !value) return MUST_BE_READ;
+    if (held && !value) return { unread: page.title };
     if (IS_SHOWN_WHOLE[page.name]?.(value) === false) return undefined;
     return { commandName: page.name, parameterOverrides: { propertyIdentifier, ...held?.(value) } };
 }

@@ -5,7 +5,7 @@ import { emitter } from '../../Common/EventBus';
 import { useTopic } from '../../composables/useTopic';
 import { NotificationsInstance } from '../../stores/Notifications';
 import { BuildWritePrefill, type WriteContext } from './CommandContext';
-import { MUST_BE_READ, WritePageFor } from './WritePages';
+import { WritePageFor } from './WritePages';
 import type { Pages } from './usePages';
 
 /** What the property pane and the toasts ask of the window. */
@@ -30,12 +30,23 @@ function OpenReference({ path, anchor = '' }: { path?: string; anchor?: string }
     MessageChannels.send(EventNames.EVENT_REFERENCE_GUIDE_OPEN, path ? { path, anchor } : null);
 }
 
-function readBeforeWrite(path: string, index: number): void {
-    SendReadProperty(CleanupReadParametersFromContext({ path, index }));
+const MUST_BE_READ = 'read-before-write';
+
+/** A value that the device has refused would be asked for again and again. */
+function readBeforeWrite(path: string, index: number, page: string, isRefused: boolean): void {
+    if (!isRefused) SendReadProperty(CleanupReadParametersFromContext({ path, index }));
     NotificationsInstance.push(MUST_BE_READ, {
         type: 'warning',
-        heading: 'Its value must be read first',
-        message: 'Writing it starts from what the device holds. It is being read now: choose Write again once the value shows.',
+        ...(isRefused
+            ? {
+                  heading: "The device doesn't send what it holds",
+                  message: `To write it without having seen it, open Commands and choose ${page}.`,
+              }
+            : {
+                  heading: 'Its value must be read first',
+                  message:
+                      'Writing it starts from what the device holds. It is being read now: choose Write again once the value shows.',
+              }),
         isDismissable: true,
     });
     emitter.emit('notifications:openDrawer', { filterType: 'all', highlightName: MUST_BE_READ });
@@ -67,8 +78,10 @@ export function useActions({ pages, selectedKey, HandleDiscoverDevice }: Actions
         write(path, { context = {} }) {
             const key = context.path || path;
             const prefillWriteProperty = BuildWritePrefill(key, context);
-            const page = WritePageFor(prefillWriteProperty, context.property?.PropertyValue);
-            if (page === MUST_BE_READ) return readBeforeWrite(key, prefillWriteProperty.propertyIdentifier);
+            const { PropertyValue, PropertyAccessError } = context.property ?? {};
+            const page = WritePageFor(prefillWriteProperty, PropertyValue);
+            if (page && 'unread' in page)
+                return readBeforeWrite(key, prefillWriteProperty.propertyIdentifier, page.unread, !!PropertyAccessError);
             pages.OpenCommands(key, page ?? { commandName: 'SendWriteProperty', prefillWriteProperty });
         },
     };
