@@ -84,6 +84,21 @@ it('puts a refused switch back, and keeps a typed name until its site is there',
     expect([problems(), page.find('form').exists(), asked]).toEqual([[], false, ['Plant', 'Plant']]);
 });
 
+it('starts a sign-in again at once when the one before was abandoned in the browser', async () => {
+    const { host, press, problems, button } = await open();
+    const waiting: ((outcome: CloudPushOutcome) => void)[] = [];
+    host.answer(BrokerNames.EVENT_MAIN_PUSH_TO_CLOUD_LOGIN, () => {
+        waiting.at(-1)?.(refuse('Another sign-in was started'));
+        return new Promise<CloudPushOutcome>(resolve => waiting.push(resolve));
+    });
+    await press('Sign in to cloud.example');
+    await press('Sign in to cloud.example');
+    expect([waiting.length, problems()]).toEqual([2, []]);
+    waiting[1]!({ ok: true, state: { ...STATE, isLoggedIn: true } });
+    await flushPromises();
+    expect([button('Sign out') !== undefined, problems()]).toEqual([true, []]);
+});
+
 it('offers no site whose token is elsewhere, and while it is off nothing but the switch', async () => {
     const { host, page, picker } = await open();
     const remoteSites = ['b', 'c'].map(siteId => ({ siteId, name: '', createdAt: '' }));

@@ -24,12 +24,13 @@ export function usePushToCloud() {
     const state = shallowRef(NOTHING_YET);
     const newSiteName = ref('');
     const showRegisterForm = ref(false);
-    /** A sign-in, sign-out, site choice or registration waits for its answer. */
+    /** A sign-out, site choice or registration waits for its answer. */
     const isBusy = ref(false);
     const isRefreshing = ref(false);
     const isTogglingEnabled = ref(false);
     const loginError = ref('');
     const siteError = ref('');
+    let logins = 0;
 
     function ApplyState(arrived: CloudPushState): void {
         state.value = arrived;
@@ -66,6 +67,15 @@ export function usePushToCloud() {
             failure: 'Failed to update Push to Cloud',
         });
         if (!isDone) state.value = { ...state.value, isEnabled: before.isEnabled };
+    }
+
+    /** An abandoned sign-in waits for minutes, and blocks nothing: the next one ends it, which is no news then. */
+    async function HandleLoginClick(): Promise<void> {
+        const login = ++logins;
+        const problem = ref('');
+        loginError.value = '';
+        await run(PushToCloud.Login, { mark: ref(false), problem, failure: 'Sign-in failed' });
+        if (login === logins) loginError.value = problem.value;
     }
 
     function OpenRegisterForm(): void {
@@ -116,7 +126,7 @@ export function usePushToCloud() {
         loginError,
         siteError,
         SetEnabled,
-        HandleLoginClick: () => run(PushToCloud.Login, { problem: loginError, failure: 'Sign-in failed' }),
+        HandleLoginClick,
         HandleLogout: () => run(PushToCloud.Logout, { problem: loginError, failure: 'Sign-out failed' }),
         HandleRefresh: () => run(PushToCloud.RefreshRemoteSites, { mark: isRefreshing, failure: 'Failed to load sites' }),
         HandleSiteSelectionChange: (siteId: string) =>
