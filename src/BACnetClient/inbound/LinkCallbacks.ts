@@ -214,6 +214,11 @@ export function setupBACnetCallbacks(context: InboundContext): void {
     stack.RegisterCallbackIsOwnAddress((address: Uint8Array) =>
         context.registry.getNetworkAdapter('BACnetIP')?.IsOwnConnectionString?.(address),
     );
+    stack.RegisterCallbackIsBroadcastAddress((address: Uint8Array) => {
+        const adapter = context.registry.getNetworkAdapter('BACnetIP');
+        const [host = ''] = String(adapter?.DescribeConnectionString(address)).split(':');
+        return adapter?.IsBroadcastHost?.(host);
+    });
     stack.RegisterCallbackOwnAddress((port: number) => {
         const networkType = PortInstanceToNetworkType(port);
         return networkType === undefined

@@ -99,6 +99,8 @@ export interface Transport {
     elapsed(): number;
     /** The connection string by which others reach us on the link; undefined while it is down. */
     ownAddress(port: LinkPort): Uint8Array | undefined;
+    /** Whether several nodes have it: no address, the broadcast one of any link, or that of a subnet of ours. */
+    isForMany(port: LinkPort, network: number, mac: Uint8Array): boolean;
     /** How the link reaches a node by its BACnet address, or without a MAC address all nodes of the network. */
     locate(port: LinkPort, network: number, mac: Uint8Array): Address;
     sendUnconfirmed(to: Address, service: number, body: Uint8Array, header: { sender: HostedNode }): boolean;

@@ -105,6 +105,11 @@ export class Engine implements Outbox, Transport {
         return this.links.ownAddress(port);
     }
 
+    isForMany(port: LinkPort, network: number, mac: Uint8Array): boolean {
+        const isBroadcast = mac.subarray(0, 4).every(octet => octet === 255);
+        return isBroadcast || (port === 56 && network === 0 && this.links.isBroadcastAddress(mac));
+    }
+
     locate(port: LinkPort, network: number, mac: Uint8Array): Address {
         const isForMany = mac.length === 0 || network === GLOBAL_BROADCAST;
         // Behind the hub of BACnet/SC nodes differ by their addresses alone.

@@ -22,6 +22,7 @@ export function engineFunctions(engine: Engine) {
         RegisterCallbackDebugLog: (callback: unknown) => links.register('debugLog', callback),
         RegisterCallbackRegistrationLapsed: (callback: unknown) => links.register('registrationLapsed', callback),
         RegisterCallbackIsOwnAddress: (callback: unknown) => links.register('isOwnAddress', callback),
+        RegisterCallbackIsBroadcastAddress: (callback: unknown) => links.register('isBroadcastAddress', callback),
         RegisterCallbackOwnAddress: (callback: unknown) => links.register('ownAddress', callback),
         /** Before the links lead to another network, and once they do: the last one may be heard until then. */
         LeaveNetwork: () => engine.leaveNetwork(),

@@ -28,6 +28,7 @@ interface Callbacks {
     debugLog: (text: string, length: number, level: 0 | 1) => unknown;
     registrationLapsed: (bbmd: Uint8Array, why: Lapse) => unknown;
     isOwnAddress: (address: Uint8Array) => unknown;
+    isBroadcastAddress: (address: Uint8Array) => unknown;
     ownAddress: (port: LinkPort) => unknown;
     initiateWebSocket: (hub: Uint8Array, length: number) => unknown;
     disconnectWebSocket: (hub: Uint8Array, length: number) => unknown;
@@ -139,6 +140,16 @@ export class Links {
             return this.callbacks.isOwnAddress?.(address) === true;
         } catch (error) {
             this.fail('own address', error);
+            return false;
+        }
+    }
+
+    /** Whether a B/IP address is the broadcast one of a subnet that we are on. */
+    isBroadcastAddress(address: Uint8Array): boolean {
+        try {
+            return this.callbacks.isBroadcastAddress?.(address) === true;
+        } catch (error) {
+            this.fail('broadcast address', error);
             return false;
         }
     }

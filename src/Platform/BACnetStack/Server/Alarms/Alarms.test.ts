@@ -439,10 +439,10 @@ describe('a Notification Class', () => {
         expect(transitions(change(0, 40, 1))).toHaveLength(count);
     });
 
-    it('asks nobody to acknowledge what it broadcasts', () => {
+    it.each(['ffffffffbac0', 'c00002ffbac0'])('asks nobody to acknowledge what it broadcasts to %s', broadcast => {
         functions.RemoveObject(DEVICE_INSTANCE, 15, CLASS);
         functions.AddNotificationClassObject(DEVICE_INSTANCE, CLASS, 10, 20, 30, true, true, false);
-        const everybody = [false, 0, true, 0, Buffer.from('ffffffffbac0', 'hex'), 6] as const;
+        const everybody = [false, 0, true, 0, Buffer.from(broadcast, 'hex'), 6] as const;
         functions.AddRecipientToNotificationClass(DEVICE_INSTANCE, CLASS, ...always, 7, true, ...everyTransition, ...everybody);
         report();
         expect(change(0, 40, 1)).toMatch(/^UnconfirmedRequest/);

@@ -66,10 +66,6 @@ function isWanted(
     return isInside && validDays[date.weekday - 1] === true && transitions[transition] === true;
 }
 
-/** A network, whose nodes can't all be asked to acknowledge: without an address, or with the broadcast one of any link. */
-const isForMany = (recipient: Destination['recipient']) =>
-    'address' in recipient && recipient.address.macAddress.subarray(0, 4).every(octet => octet === 255);
-
 /** The event notifications that the hosted devices owe their recipients. Each tick sends one. */
 export class Notifications {
     private readonly queues = new Map<string, Queue>();
@@ -90,7 +86,8 @@ export class Notifications {
         noteNotification(sender, { processIdentifier: reached[0]?.processIdentifier ?? 0, ...notification });
         for (const destination of reached) {
             const { recipient, processIdentifier, issueConfirmedNotifications } = destination;
-            const isConfirmed = issueConfirmedNotifications && !isForMany(recipient);
+            // Several nodes can't all be asked to acknowledge.
+            const isConfirmed = issueConfirmedNotifications && !this.isForMany(recipient, sender);
             const { choice: service } = isConfirmed ? confirmedEventNotification : unconfirmedEventNotification;
             const body = () => encode(confirmedEventNotification.request, { processIdentifier, ...notification });
             const waiting = { object, sender, isConfirmed, service, body, until: transport.elapsed() + LIFETIME };
@@ -139,6 +136,12 @@ export class Notifications {
             return true;
         }
         return false;
+    }
+
+    private isForMany(recipient: Destination['recipient'], { link }: HostedDevice): boolean {
+        if ('device' in recipient) return false;
+        const { networkNumber, macAddress } = recipient.address;
+        return this.hosting.transport.isForMany(link, networkNumber, macAddress);
     }
 
     private send(peer: string, to: Address, waiting: Waiting): boolean {

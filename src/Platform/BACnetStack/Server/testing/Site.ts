@@ -42,7 +42,9 @@ export class Site {
         this.leaveNetwork = () => engine.leaveNetwork();
         this.hosted = server.hosted;
         this.table = new HostedTable(table, server.functions);
-        this.device = this.wire.join(engineFunctions(engine), addresses[0]!);
+        const layer = engineFunctions(engine);
+        layer.RegisterCallbackIsBroadcastAddress((address: Uint8Array) => address[3] === 255);
+        this.device = this.wire.join(layer, addresses[0]!);
         this.peer = this.wire.join(engineFunctions(this.asker), addresses[1]!);
         this.asker.attach({
             hosted: { iAm: () => undefined, value: () => undefined, ipBroadcast: () => undefined },
