@@ -78,6 +78,8 @@ describe('the catalogue', () => {
             { objectType: '27' },
             'Changing what a Trend Log records clears the records it holds.',
         ],
+        ['SendWriteExceptionSchedule', {}, 'This replaces the exception that has this number.'],
+        ['SendWriteExceptionSchedule', { enlargeArray: true }, ''],
     ])('warns on %s with %j', (name, form, warning) => {
         const { sendWarning } = GetBACnetCommandDefinition(name)!;
         expect(typeof sendWarning === 'function' && sendWarning(form)).toBe(warning);

@@ -103,6 +103,15 @@ it('tells a refusal in the open form, and changes the password only when asked t
     expect(asked('update')).toEqual([{ action: 'update', id: 'a', name: 'Room', instance: '7', requestId: expect.any(String) }]);
     await answer('update', { ok: false, error: 'That name is taken.' });
     expect(page.dialog()?.textContent).toContain('That name is taken.');
+
+    await page.press('Cancel');
+    await page.press('Add a virtual device');
+    await page.press('Add device');
+    await answer('checkInstance', check());
+    await answer('add', { ok: false, error: 'That name is taken.' });
+    expect(page.dialog()?.textContent).toContain('That name is taken.');
+    await page.press('Add device');
+    expect(page.dialog()?.textContent).not.toContain('That name is taken.');
 });
 
 it('checks another instance for a device that its old one keeps off the network', async () => {

@@ -105,6 +105,7 @@ export function useVirtualDevices() {
     /** The network keys of the other devices that answer to an instance. A check that can't run finds none: it only warns. */
     async function InstanceAnsweredBy(instance: string): Promise<string[]> {
         checkingInstance.value = instance;
+        message.value = { ok: true, text: '' };
         waiting.value++;
         try {
             const { instanceCheck, error } = await Ask({ action: 'checkInstance', instance });

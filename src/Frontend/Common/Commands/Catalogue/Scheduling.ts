@@ -1,6 +1,7 @@
 import { BOUNDS, MAX_UINT32 } from '../../../../Common/taskParameters';
 import { WEEKDAY_NAMES } from '../../../../Common/BACnetDateFormat';
 import { COMMAND_CATEGORIES, type FieldOverrides } from '../Definitions';
+import { IsChecked } from '../Conditions';
 import * as B from './Blocks';
 import * as F from './Fields';
 import { Category, constructedWrite, target, type More } from './Pages';
@@ -96,7 +97,8 @@ export const pages = Category(COMMAND_CATEGORIES.SCHEDULING, [
                     helpText: 'Its place in the list, from 1.',
                 },
             }),
-            sendWarning: 'This replaces the exception that has this number.',
+            sendWarning: ({ enlargeArray }) =>
+                IsChecked(enlargeArray) ? '' : 'This replaces the exception that has this number.',
         },
     ),
     constructedWrite(
