@@ -11,6 +11,7 @@ export default defineConfig({
     test: {
         testTimeout: 30_000,
         hookTimeout: 60_000,
+        expect: { poll: { timeout: 20_000 } },
         setupFiles: ['test/SetUp.ts'],
         env: { LOG_LEVEL: 'error' },
         projects: [

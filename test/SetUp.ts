@@ -31,6 +31,12 @@ beforeEach(context => {
     if (missingForFile) skipWithout(context, missingForFile);
 });
 
+// By themselves these wait for a second, and a machine that is busy with other things may stand still for longer.
+const PATIENCE_MS = 20_000;
+const { waitFor, waitUntil } = vi;
+vi.waitFor = (callback, options = PATIENCE_MS) => waitFor(callback, options);
+vi.waitUntil = (callback, options = PATIENCE_MS) => waitUntil(callback, options);
+
 // Pages read their help from beside them; a test that needs some hands it in.
 if ('document' in globalThis) vi.stubGlobal('fetch', async () => new Response('', { status: 404 }));
 

@@ -116,9 +116,10 @@ it('keeps the latest record that no service took, and none that one refused or t
         expect(await SendSession({})).toBe(typeof answer.body === 'object');
         return waiting().filter(name => name.endsWith('.json.gz')).length;
     };
-    vi.stubEnv('TELEMETRY_TIMEOUT_MS', '300');
     expect(await waitingAfter({ status: 503 })).toBe(1);
+    vi.stubEnv('TELEMETRY_TIMEOUT_MS', '300');
     expect(await waitingAfter({ silent: true })).toBe(1);
+    vi.stubEnv('TELEMETRY_TIMEOUT_MS', undefined);
     expect(await waitingAfter({ body: '<html>Welcome to our Wi-Fi</html>' })).toBe(1);
     expect(await waitingAfter({ status: 400 })).toBe(0);
 

@@ -5,7 +5,7 @@ import { expect, it, onTestFinished } from 'vitest';
 import { OpenServices } from '../../../test/program/OpenServices';
 import type { PlayedAnswer } from '../../../test/program/Services';
 import { CertificateAuthority } from '../../../test/site/CertificateAuthority';
-import { IsUnnamedService, RequestService } from '.';
+import { IsUnnamedService, RequestService, type RequestOptions } from '.';
 
 it('hands over what was sent and what was answered', async () => {
     const services = await OpenServices();
@@ -25,12 +25,12 @@ it('hands over what was sent and what was answered', async () => {
 
 it('takes an answer that never ends, a redirect and a lost connection for what they are', async () => {
     const services = await OpenServices();
-    const ask = (answer: PlayedAnswer) => {
+    const ask = (answer: PlayedAnswer, limits?: RequestOptions) => {
         services.answer('/', answer);
-        return RequestService(services.address, { idleTimeoutMs: 300, totalTimeoutMs: 600 });
+        return RequestService(services.address, limits);
     };
-    await expect(ask({ silent: true })).rejects.toMatchObject({ code: 'timeout' });
-    await expect(ask({ goesOn: 'dripping' })).rejects.toMatchObject({ code: 'timeout' });
+    await expect(ask({ silent: true }, { idleTimeoutMs: 300 })).rejects.toMatchObject({ code: 'timeout' });
+    await expect(ask({ goesOn: 'dripping' }, { totalTimeoutMs: 600 })).rejects.toMatchObject({ code: 'timeout' });
     await expect(ask({ goesOn: 'pouring' })).rejects.toMatchObject({ code: 'malformed' });
     await expect(ask({ headers: { 'Content-Length': '100' }, body: 'cut' })).rejects.toMatchObject({ code: 'network' });
     expect(await ask({ status: 302, headers: { Location: `${services.address}/other` } })).toMatchObject({ status: 302 });

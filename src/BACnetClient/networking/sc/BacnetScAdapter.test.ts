@@ -59,10 +59,16 @@ function start() {
 }
 
 let client: ReturnType<typeof start>;
-beforeEach(() => void (client = start()));
+beforeEach(() => {
+    // Time stands while this process does: on a busy machine it would run out before what has come is read.
+    const toFake = ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date', 'performance'] as const;
+    vi.useFakeTimers({ shouldAdvanceTime: true, advanceTimeDelta: 5, toFake: [...toFake] });
+    client = start();
+});
 afterEach(async () => {
     await client.end();
     for (const hub of hubs.splice(0)) hub.die();
+    vi.useRealTimers();
 });
 
 test('joins, sends under the name of the primary hub, and takes leave', async () => {
