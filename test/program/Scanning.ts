@@ -10,8 +10,8 @@ export async function StartFullScan({ main, logged }: Driver): Promise<void> {
     await logged('BACnet network connected');
     await main.getByRole('button', { name: 'Scan', exact: true }).click();
     await main.getByRole('dialog').locator('label:has(input[type=radio])').nth(1).click();
-    await main.getByRole('button', { name: 'Start scan' }).click();
-    await ScanBar({ main }).waitFor();
+    // Looked for from before the start: a short scan may be over when this process comes to it.
+    await Promise.all([ScanBar({ main }).waitFor(), main.getByRole('button', { name: 'Start scan' }).click()]);
 }
 
 export const ScanBar = ({ main }: Pick<Driver, 'main'>) => main.locator('section[aria-label=Scan]');

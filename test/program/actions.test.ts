@@ -43,6 +43,9 @@ const otherCases: Case[] = [
     ['UpdateDeviceInstance', { oldDeviceInstance: OWN, newDeviceInstance: OWN + 1 }],
 ];
 
+/** As BACnet/IP numbers its messages. */
+const [REGISTER_FOREIGN_DEVICE, DELETE_FOREIGN_DEVICE] = [5, 8];
+
 /** Answers the function that pushes a task as the main window does, and waits for its result. */
 async function asker(program: Driver) {
     await program.main.getByRole('button', { name: 'BACnet/IP' }).waitFor();
@@ -89,10 +92,11 @@ describe.runIf(canIsolate)('in the running program', { timeout: 180_000 }, () =>
             expect.soft((await ask(name, toDevice)).reason, name).not.toBe('Unknown action');
         }
 
-        // The program sends on its own too, so a case's frame is one of those that followed its task.
+        // The program sends on its own too, so a case's frame is one of those that followed its task, or came a moment later.
         const judgements = tsharkDecode(site.heard.map(({ octets }) => ({ networkType: 0, octets })));
         for (const [at, each] of sending.entries()) {
-            const faults = judgements.slice(firstFrames[at], firstFrames[at]! + 5).map(judgement => FaultsOf(each, judgement));
+            const own = judgements.slice(firstFrames[at], (firstFrames[at + 1] ?? judgements.length) + 5);
+            const faults = own.map(judgement => FaultsOf(each, judgement));
             expect.soft(faults.find(({ length }) => length === 0) ?? faults[0], each[0]).toEqual([]);
         }
     });
@@ -103,8 +107,10 @@ describe.runIf(canIsolate)('in the running program', { timeout: 180_000 }, () =>
         const ask = await asker(program);
         const address = program.site.wire!.addressOf(9);
         let registrations = 0;
+        let deletions = 0;
         const bbmd = await program.site.wire!.open(address, (frame, from) => {
-            if (frame[1] === 5) registrations++;
+            if (frame[1] === REGISTER_FOREIGN_DEVICE) registrations++;
+            if (frame[1] === DELETE_FOREIGN_DEVICE) deletions++;
             bbmd.send(Buffer.from('810000060000', 'hex'), from);
         });
         onTestFinished(() => bbmd.close());
@@ -117,7 +123,7 @@ describe.runIf(canIsolate)('in the running program', { timeout: 180_000 }, () =>
 
         await registerAndRenew();
         await ask('SendDeleteForeignDeviceTableEntry', { networkKey, foreignDeviceAddress: program.computer.address });
-        await sleep(300);
+        await until('the entry is deleted', () => deletions > 0);
         registrations = 0;
         await sleep(3000);
         expect([registrations, program.logProblems()]).toEqual([0, []]);

@@ -6,7 +6,6 @@ import {
     MatchesVisibleWhen,
 } from '../../src/Frontend/Common/Commands';
 import { tsharkDecode, type Judgement } from '../../src/Platform/BACnetStack/testing/Tshark';
-import type { HeardFrame } from '../site/Site';
 import { canIsolate, StartProgram, until } from '.';
 import { COMMAND_CASES, type CommandCase } from './CommandCases';
 import { OpenCommands } from './CommandsWindow';
@@ -56,7 +55,9 @@ it.runIf(canIsolate)(
         );
         expect(others.map(({ name }) => name)).toEqual(['SendIAmRouterToNetwork', 'SendNetworkNumberIs']);
 
-        const heard = new Map<string, HeardFrame[]>();
+        /** The program sends on its own too, so a page's frame is one of those that followed, or came a moment later. */
+        const firstFrames: number[] = [];
+        site.forget();
         for (const [name, { to, type: typed }] of Object.entries(COMMAND_CASES)) {
             await open(titleOf(name));
             if (!to || to === 'local') await chooseDevice(to ? LOCAL : ROUTED);
@@ -64,18 +65,18 @@ it.runIf(canIsolate)(
             await type(typed);
             if (name === 'SendReadProperty') await page.getByRole('button', { name: 'Add to list' }).click();
             expect(await reason(), name).toBe('');
-            site.forget();
+            const before = site.heard.length;
+            firstFrames.push(before);
             await send();
             const card = page.locator('[data-status]:not([data-status=pending])');
             await card.waitFor();
             if ((await card.getAttribute('data-status')) === 'ok')
-                await until(`${name} reaches the site`, () => site.heard.length > 0);
+                await until(`${name} reaches the site`, () => site.heard.length > before);
             expect.soft(await page.innerText(), name).not.toMatch(/Missing Localization|undefined|Not sent|Failed/);
-            heard.set(name, [...site.heard]);
         }
 
-        const frames = [...heard.values()].flat();
-        const judgements = tsharkDecode(frames.map(({ octets }) => ({ networkType: 0, octets })));
+        const judgements = tsharkDecode(site.heard.map(({ octets }) => ({ networkType: 0, octets })));
+        const frames = judgements.map((judgement, index) => ({ ...site.heard[index]!, ...judgement }));
         const { station, behind } = site.device(ROUTED);
         const routes: Record<NonNullable<CommandCase['to']> | 'routed', unknown[]> = {
             routed: [station.address, String(behind!.network), String(behind!.address[0])],
@@ -83,8 +84,9 @@ it.runIf(canIsolate)(
             broadcast: [BROADCAST, undefined, undefined],
             everyone: [BROADCAST, '65535', undefined],
         };
-        for (const [name, { to = 'routed', shows }] of Object.entries(COMMAND_CASES)) {
-            const own = heard.get(name)!.map(frame => ({ ...frame, ...judgements[frames.indexOf(frame)]! }));
+        for (const [at, [name, { to = 'routed', shows }]] of Object.entries(COMMAND_CASES).entries()) {
+            const [start, end = frames.length] = firstFrames.slice(at);
+            const own = frames.slice(start, end + 5);
             const frame = own.find(each => showsInOrder(each, shows));
             expect
                 .soft(

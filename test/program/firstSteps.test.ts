@@ -29,8 +29,7 @@ async function takeFirstSteps(program: Driver): Promise<number> {
     await press('Scan');
     clicks++;
     await main.getByRole('dialog').getByText('Full', { exact: true }).click();
-    await press('Start scan');
-    await ScanBar(program).waitFor();
+    await Promise.all([ScanBar(program).waitFor(), press('Start scan')]);
     await ScanEnded(program);
     return clicks;
 }

@@ -3,7 +3,7 @@ import { expect, it, onTestFinished } from 'vitest';
 import { BrokerNames as Names } from '../../src/Common/BrokerNames';
 import type { Task } from '../../src/Common/Tasks';
 import { frameTypes } from '../../src/Platform/MSTPThread/Frame';
-import { canIsolate, StartProgram, until } from '.';
+import { canIsolate, sendUntil, StartProgram, until } from '.';
 import { PlayedTrunk, type TrunkOptions } from '../bus/PlayedTrunk';
 import { Analog, PlayedFile, Restorable, Scrambled, SubscriptionsOf } from '../site';
 import { ScanEnded, StartFullScan } from './Scanning';
@@ -53,7 +53,7 @@ it.runIf(canIsolate)(
         await connect.getByRole('button', { name: 'Connect', exact: true }).click();
         await connect.getByText('has the MAC address 9. Addresses heard: 1, 2, 9.').waitFor();
         await program.main.getByRole('button', { name: 'Open notifications (1)' }).waitFor();
-        expect(trunk.adapter.holders).toEqual([]);
+        await expect.poll(() => trunk.adapter.holders).toEqual([]);
         await connect.getByLabel('MS/TP MAC address').fill(String(OURS));
         await connect.getByRole('button', { name: 'Connect', exact: true }).click();
         await connected();
@@ -114,8 +114,11 @@ it.runIf(canIsolate)(
         });
         const isFound = ({ octets }: { octets: Uint8Array }) => Buffer.from(octets).includes('1000c402001388', 'hex');
         trunk.site.forget();
-        trunk.site.device(11).tell('whoIs', {}, at([]));
-        await until('the virtual device has answered', () => trunk.site.heard.some(isFound));
+        await sendUntil(
+            'the virtual device has answered',
+            () => trunk.site.device(11).tell('whoIs', {}, at([])),
+            () => trunk.site.heard.some(isFound),
+        );
         const virtual = at([VIRTUAL_INSTANCE >> 8, VIRTUAL_INSTANCE & 0xff]);
         const named = { objectIdentifier: { type: 8, instance: VIRTUAL_INSTANCE }, propertyIdentifier: 77 };
         expect(await trunk.site.device(11).ask('readProperty', named, virtual)).toBe('complexAck');
@@ -125,7 +128,7 @@ it.runIf(canIsolate)(
         await program.main.getByText('MACs: 1, 2, 9, 140').waitFor();
         expect(program.consoleProblems).toEqual([]);
         await program.quit();
-        expect(trunk.adapter.holders).toEqual([]);
+        await expect.poll(() => trunk.adapter.holders).toEqual([]);
     },
     240_000,
 );
@@ -141,19 +144,19 @@ it.runIf(canIsolate)(
         const asked = { objectIdentifier: { type: 8, instance: OWN_INSTANCE }, propertyIdentifier: 77 };
         const answer = trunk.site.device(11).ask('readProperty', asked, { address: String(OURS) });
         const ours = (type: number) => trunk.bus.log.filter(({ from, octets }) => from === 'ours' && octets[2] === type);
-        await until('the request is postponed', () => ours(frameTypes.replyPostponed).length > 0, 10_000);
-        await until('we pass the token on', () => ours(frameTypes.token).length > 20, 10_000);
+        await until('the request is postponed', () => ours(frameTypes.replyPostponed).length > 0);
+        await until('we pass the token on', () => ours(frameTypes.token).length > 20);
         process.kill(client.id, 'SIGCONT');
         expect(await answer).toBe('complexAck');
 
         await trunk.adapter.pullOut();
-        await connect.getByText('The MS/TP port has failed').waitFor({ timeout: 3000 });
+        await connect.getByText('The MS/TP port has failed').waitFor();
         await trunk.adapter.plugIn();
         await connect.getByRole('button', { name: 'Connect', exact: true }).click();
         await connected();
 
         process.kill(client.id, 'SIGKILL');
-        await until('the port is free', () => trunk.adapter.holders.length === 0, 2000);
+        await until('the port is free', () => trunk.adapter.holders.length === 0);
     },
     180_000,
 );

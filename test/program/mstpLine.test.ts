@@ -9,7 +9,6 @@ import { PtyAdapter } from '../bus/Pty';
 
 const OURS = 4;
 const HIGHEST = 12;
-const LIMIT = { timeout: 10_000 };
 const readProperty = Buffer.from([1, 4, 0, 5, 7, 12, 12, 0, 0, 0, 1, 25, 85]);
 const answer = Buffer.from([1, 0, 0x30, 7, 12, 12, 0, 0, 0, 1, 25, 85, 0x3e, 0x44, 0, 0, 0, 0, 0x3f]);
 
@@ -19,7 +18,7 @@ async function play(managers: number[], baudRate = 38400) {
     const bus = new Bus(new RealClock(), baudRate);
     const ring = managers.map(address => new PlayedManager(bus, address, { maxMaster: HIGHEST }));
     const adapter = await new PtyAdapter(bus).plugIn();
-    await vi.waitUntil(() => ring.every(({ tokens }) => tokens > 1), LIMIT);
+    await vi.waitUntil(() => ring.every(({ tokens }) => tokens > 1));
     const thread = new MSTPThread(() => join('dist', 'MSTPLine.js'));
     const lost = vi.fn();
     const requestLeft = vi.fn();
@@ -61,10 +60,10 @@ it.each([9600, 76800])('joins, asks and is answered at %i baud, and leaves the p
     expect(thread.SendMessage(Buffer.alloc(502), 502, Buffer.of(9))).toBe(0);
     thread.SendMessage(answer, answer.length, Buffer.of(OURS));
     expect(receive(thread)).toEqual({ from: OURS, to: OURS, npdu: answer });
-    expect(await vi.waitUntil(() => receive(thread), LIMIT)).toEqual({ from: 9, to: OURS, npdu: answer });
+    expect(await vi.waitUntil(() => receive(thread))).toEqual({ from: 9, to: OURS, npdu: answer });
     expect(requestLeft).toHaveBeenCalledWith({ mac: 9, invokeId: 7, station: { network: 0, address: '' } });
 
-    await vi.waitUntil(() => statusOf(thread).stats.recvAPDU > 0, LIMIT);
+    await vi.waitUntil(() => statusOf(thread).stats.recvAPDU > 0);
     expect(statusOf(thread)).toMatchObject({ 'serial.ISOpen': 1, observedSourceMacs: { list: [2, 9] } });
     const [frame, direction, time] = [Buffer.alloc(1024), Buffer.alloc(1), new Float64Array(1)];
     const times: number[] = [];
@@ -103,9 +102,9 @@ it('tells of an adapter that is pulled out, and of a process that dies; a releas
 
     expect(await connect()).toBe(true);
     adapter.holders.forEach(pid => process.kill(pid, 'SIGKILL'));
-    await vi.waitUntil(() => lost.mock.calls.length === 1, { timeout: 2000 });
+    await vi.waitUntil(() => lost.mock.calls.length === 1);
     expect(await connect()).toBe(true);
     await adapter.pullOut();
-    await vi.waitUntil(() => lost.mock.calls.length === 2, { timeout: 2000 });
+    await vi.waitUntil(() => lost.mock.calls.length === 2);
     expect(await connect()).toBe(false);
 });

@@ -7,7 +7,7 @@ import { ServiceOf } from '../../src/Common/Packet';
 import { PlayedTrunk } from '../bus/PlayedTrunk';
 import { Decode } from '../Packets';
 import { Analog, PlayedFile, Restorable, Scrambled, Site, SubscriptionsOf, type DeviceDescription } from '../site';
-import { canIsolate, StartProgram, until } from '.';
+import { canIsolate, sendUntil, StartProgram, until } from '.';
 import { OpenCommands } from './CommandsWindow';
 import { Mouse, TreeRow } from './Hands';
 import { choose, chooseHubs, chooseTrunk, nodeAddress, OUR_MAC } from './Links';
@@ -79,28 +79,33 @@ it.runIf(canIsolate)(
             await main.getByRole('button', { name: network, exact: true }).waitFor();
             await until(`only ${network} is open`, () => openPorts().join() === network);
             if (await main.locator('[data-command]').isVisible()) {
-                expect(await main.getByText('Context', { exact: true }).count(), 'what the commands were opened on').toBe(0);
+                const context = main.getByText('Context', { exact: true });
+                await expect.poll(() => context.count(), { message: 'what the commands were opened on' }).toBe(0);
                 await Mouse.leave(main.getByRole('dialog'));
             }
             await main.getByRole('searchbox').first().fill('');
             const elsewhere = Object.values(places).filter(place => place.site !== site);
             for (const place of elsewhere) {
-                expect(SubscriptionsOf(place.site.device(place.instance))).toEqual([]);
-                expect(place.site.device(place.instance).self.get('backup-and-restore-state'), `${place.name}'s backup`).toBe(0);
-                expect(await TreeRow(main, place.name).count(), `${place.name} in the tree of ${name}`).toBe(0);
+                const left = place.site.device(place.instance);
+                await expect.poll(() => SubscriptionsOf(left)).toEqual([]);
+                await expect.poll(() => left.self.get('backup-and-restore-state'), { message: place.name }).toBe(0);
+                await expect.poll(() => TreeRow(main, place.name).count(), { message: `${place.name} in the tree` }).toBe(0);
                 place.site.forget();
             }
-            expect((subscriptions.at(-1) ?? []).filter(IsLiveCovSubscription)).toEqual([]);
+            await expect.poll(() => (subscriptions.at(-1) ?? []).filter(IsLiveCovSubscription)).toEqual([]);
 
             site.forget();
             await StartFullScan(program);
             await TreeRow(main, String(VIRTUAL)).waitFor();
             await until('the scan is in its middle', () => site.asked('readPropertyMultiple', instance + 1).length > 1, 60_000);
             const behind = { network: simulation.networkInStack!, address: Buffer.of() };
-            device.tell('whoIs', {}, { address: us(), behind });
             const isFound = (octets: Uint8Array) =>
                 ServiceOf(Decode(octets)) === 'iAm' && Buffer.from(octets).includes('c402001388', 'hex');
-            await until('the virtual device has answered', () => site.heard.some(({ octets }) => isFound(octets)));
+            await sendUntil(
+                'the virtual device has answered',
+                () => device.tell('whoIs', {}, { address: us(), behind }),
+                () => site.heard.some(({ octets }) => isFound(octets)),
+            );
 
             await Mouse.select(main, `${name} Setpoint`);
             if (!visits.has(network)) await press('Add Object to Monitoring List');
@@ -177,7 +182,7 @@ it.runIf(canIsolate)(
         // On a busy trunk the meter answers later than anybody waits.
         expect(program.logProblems().filter(line => !line.includes('Late ComplexAckPDU'))).toEqual([]);
         await program.quit();
-        expect(openPorts()).toEqual([]);
+        await expect.poll(openPorts).toEqual([]);
     },
     600_000,
 );

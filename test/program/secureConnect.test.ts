@@ -42,7 +42,7 @@ it.runIf(canIsolate)(
         await ScanEnded(program);
         for (const name of ['AHU-1', 'Boiler', 'VAV-1.01']) {
             await main.getByRole('searchbox').first().fill(name);
-            expect(await rows(name).count(), name).toBe(2);
+            await expect.poll(() => rows(name).count(), { message: name }).toBe(2);
         }
 
         const { open, chooseDevice, type, send } = await OpenCommands(program);
@@ -97,7 +97,7 @@ it.runIf(canIsolate)(
         expect(await rows('AHU-1').count()).toBe(1);
 
         await program.quit();
-        expect(primary.heard.at(-1)![0]).toBe(DISCONNECT_REQUEST);
+        await until('the program has taken leave', () => primary.heard.at(-1)![0] === DISCONNECT_REQUEST);
         const frames = [...primary.heard, ...failover.heard].map(octets => ({ networkType: 2 as const, octets }));
         expect(tsharkDecode(frames).flatMap(({ complaints }) => complaints)).toEqual([]);
         const secret = readFileSync(identity.key, 'utf8').split('\n')[1]!;

@@ -11,8 +11,7 @@ async function scan(page: Page, choose?: () => Promise<void>): Promise<void> {
     await button(page, 'BACnet/IP').waitFor();
     await button(page, 'Scan').click();
     await choose?.();
-    await page.keyboard.press('Enter');
-    await button(page, 'Cancel scan').waitFor();
+    await Promise.all([button(page, 'Cancel scan').waitFor(), page.keyboard.press('Enter')]);
     await button(page, 'Cancel scan').waitFor({ state: 'detached', timeout: 60_000 });
 }
 
