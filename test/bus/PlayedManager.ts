@@ -7,12 +7,19 @@ export interface ManagerTraits extends StationTraits {
     maxInfoFrames?: number;
     /** It looks for newcomers after so many tokens. */
     pollEvery?: number;
+    /** Until it takes the token that it has passed on for unused. */
+    patienceMs?: number;
 }
 
 const NO_TOKEN_MS = 500;
 const SLOT_MS = 10;
 const REPLY_TIMEOUT_MS = 275;
 const USAGE_TIMEOUT_MS = 25;
+/**
+ * For a line in real time: on a busy machine its process is late now and then, and whoever is dropped from the ring may wait for
+ * many seconds until he is let in again. Twice this is less than the silence after which a new token is made.
+ */
+export const PATIENT_MS = 200;
 
 /** A controller that passes the token: simple, and strict with those that are late. */
 export class PlayedManager extends PlayedStation {
@@ -42,7 +49,7 @@ export class PlayedManager extends PlayedStation {
     }
 
     private get limits() {
-        return { maxMaster: 127, maxInfoFrames: 5, pollEvery: 50, ...this.traits };
+        return { maxMaster: 127, maxInfoFrames: 5, pollEvery: 50, patienceMs: USAGE_TIMEOUT_MS, ...this.traits };
     }
 
     protected override beginHearing(): void {
@@ -133,7 +140,7 @@ export class PlayedManager extends PlayedStation {
     }
 
     private passToken(isRepeated = false): void {
-        this.sayAndWait(frameTypes.token, this.successor!, undefined, USAGE_TIMEOUT_MS, () => {
+        this.sayAndWait(frameTypes.token, this.successor!, undefined, this.limits.patienceMs, () => {
             if (!isRepeated) return this.passToken(true);
             const lost = this.successor!;
             this.successor = undefined;

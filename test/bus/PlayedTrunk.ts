@@ -3,7 +3,7 @@ import { Bus } from './Bus';
 import { BusWire } from './BusWire';
 import { RealClock } from './Clock';
 import type { AdapterTraits } from './OurEnd';
-import type { ManagerTraits } from './PlayedManager';
+import { PATIENT_MS, type ManagerTraits } from './PlayedManager';
 import { PtyAdapter } from './Pty';
 
 /** Each segment waits for the token. */
@@ -33,7 +33,7 @@ export class PlayedTrunk {
     async open(): Promise<this> {
         const { devices, managers } = this.options;
         await this.adapter.plugIn();
-        await this.site.open(new BusWire(this.bus, Object.keys(devices).map(Number), managers));
+        await this.site.open(new BusWire(this.bus, Object.keys(devices).map(Number), { patienceMs: PATIENT_MS, ...managers }));
         return this;
     }
 

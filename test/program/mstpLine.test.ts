@@ -4,7 +4,7 @@ import { MSTPThread } from '../../src/Platform/MSTPThread';
 import { Needs } from '../Machine';
 import { Bus } from '../bus/Bus';
 import { RealClock } from '../bus/Clock';
-import { PlayedManager } from '../bus/PlayedManager';
+import { PATIENT_MS, PlayedManager } from '../bus/PlayedManager';
 import { PtyAdapter } from '../bus/Pty';
 
 const OURS = 4;
@@ -16,7 +16,7 @@ const answer = Buffer.from([1, 0, 0x30, 7, 12, 12, 0, 0, 0, 1, 25, 85, 0x3e, 0x4
 async function play(managers: number[], baudRate = 38400) {
     Needs('serial port that a program can play (socat)');
     const bus = new Bus(new RealClock(), baudRate);
-    const ring = managers.map(address => new PlayedManager(bus, address, { maxMaster: HIGHEST }));
+    const ring = managers.map(address => new PlayedManager(bus, address, { maxMaster: HIGHEST, patienceMs: PATIENT_MS }));
     const adapter = await new PtyAdapter(bus).plugIn();
     await vi.waitUntil(() => ring.every(({ tokens }) => tokens > 1));
     const thread = new MSTPThread(() => join('dist', 'MSTPLine.js'));
