@@ -257,8 +257,10 @@ export class Driver {
     private async attach(): Promise<void> {
         const profile = readdirSync(this.home.temporary).find(name => name.includes(`-profile-${this.process.id}-`)) ?? '';
         const portFile = join(this.home.temporary, profile, 'DevToolsActivePort');
-        await until('the browser has its port', () => existsSync(portFile));
-        const [port, path] = readFileSync(portFile, 'utf8').split('\n');
+        const [port, path] = await until('the browser has its port', () => {
+            const lines = existsSync(portFile) ? readFileSync(portFile, 'utf8').split('\n') : [];
+            return lines.length > 1 && lines;
+        });
         const inside = await this.computer.namespace.connect(Number(port));
         const door = createServer(outside => {
             outside.setNoDelay().on('error', () => inside.destroy());

@@ -11,6 +11,11 @@ export interface Hand {
     leave(region: Locator): Promise<void>;
 }
 
+/** Looks from before the deed for what is shown for a moment only, such as a toast: this process may be late to look for it. */
+export async function sees(passing: Locator, act: () => Promise<unknown>): Promise<void> {
+    await Promise.all([passing.waitFor(), act()]);
+}
+
 const treeFilter = (page: Page) => page.getByPlaceholder(/^Filter device tree/);
 export const TreeRow = (page: Page, text: string) => page.getByRole('treeitem').filter({ hasText: text }).first();
 

@@ -2,6 +2,7 @@ import { createReadStream } from 'node:fs';
 import type { PropertyEntry } from '../../src/Common/Records/Properties';
 import { until } from '../shell/Parts';
 import type { Driver } from './Driver';
+import { sees } from './Hands';
 
 const LONG_MS = 600_000;
 
@@ -10,8 +11,7 @@ export async function StartFullScan({ main, logged }: Driver): Promise<void> {
     await logged('BACnet network connected');
     await main.getByRole('button', { name: 'Scan', exact: true }).click();
     await main.getByRole('dialog').locator('label:has(input[type=radio])').nth(1).click();
-    // Looked for from before the start: a short scan may be over when this process comes to it.
-    await Promise.all([ScanBar({ main }).waitFor(), main.getByRole('button', { name: 'Start scan' }).click()]);
+    await sees(ScanBar({ main }), () => main.getByRole('button', { name: 'Start scan' }).click());
 }
 
 export const ScanBar = ({ main }: Pick<Driver, 'main'>) => main.locator('section[aria-label=Scan]');

@@ -93,9 +93,11 @@ it.runIf(canIsolate)(
         await card(await program.page('MonitorList'), 'Return Air Temp')
             .getByText('Cloud off')
             .waitFor();
-        const last = pushes().length;
+        const switchedOff = new Date().toISOString();
         await new Promise(resolve => setTimeout(resolve, 11_000));
-        expect([pushes().length, program.consoleProblems]).toEqual([last, []]);
+        // One may have been on its way.
+        expect(pushes().filter(({ _clientTime }) => _clientTime > switchedOff)).toEqual([]);
+        expect(program.consoleProblems).toEqual([]);
     },
     300_000,
 );

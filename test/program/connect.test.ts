@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { expect, it, onTestFinished } from 'vitest';
 import { canIsolate, StartProgram } from '.';
+import { sees } from './Hands';
 
 it.runIf(canIsolate)('a first run meets a port in use, reads why above everything else, and connects on another', async () => {
     const program = await StartProgram({ firstRun: true });
@@ -18,8 +19,7 @@ it.runIf(canIsolate)('a first run meets a port in use, reads why above everythin
     await connect.getByRole('button', { name: 'Suggest a device instance' }).click();
     await connect.getByLabel('Device instance').press('Enter');
     const failure = page.getByRole('alertdialog');
-    await failure.getByRole('button', { name: 'Copy' }).click();
-    await failure.getByText('Copied').waitFor();
+    await sees(failure.getByText('Copied'), () => failure.getByRole('button', { name: 'Copy' }).click());
     await page.keyboard.press('Escape');
     await failure.waitFor({ state: 'detached' });
     expect(await connect.getByRole('alert').innerText()).toMatch(/Couldn't connect through BACnet\/IP\..*47808/);

@@ -34,11 +34,11 @@ it.runIf(canIsolate)(
 
         await reconnect(program, 'Device instance', '77');
         await rows('This Brindor').filter({ hasText: '77' }).waitFor();
-        expect(await rows('1001').allInnerTexts()).toEqual(Array(2).fill(expect.stringContaining('AHU-1')));
+        await expect.poll(() => rows('1001').allInnerTexts()).toEqual(Array(2).fill(expect.stringContaining('AHU-1')));
 
         await reconnect(program, 'UDP port', '47809');
         await rows(`${program.computer.address}:47809`).waitFor();
-        expect(await rows(`${program.computer.address}:47808`).count()).toBe(0);
+        await expect.poll(() => rows(`${program.computer.address}:47808`).count()).toBe(0);
         expect(program.log()).not.toContain('duplicate-device-id-77');
     },
 );

@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { canIsolate, StartProgram, until, type Driver } from '.';
-import { Keys, Mouse } from './Hands';
+import { Keys, Mouse, sees } from './Hands';
 import { ScanBar, ScanEnded } from './Scanning';
 
 const MOST_CLICKS = 12;
@@ -29,7 +29,7 @@ async function takeFirstSteps(program: Driver): Promise<number> {
     await press('Scan');
     clicks++;
     await main.getByRole('dialog').getByText('Full', { exact: true }).click();
-    await Promise.all([ScanBar(program).waitFor(), press('Start scan')]);
+    await sees(ScanBar(program), () => press('Start scan'));
     await ScanEnded(program);
     return clicks;
 }

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { expect, it } from 'vitest';
 import { FULL_VERSION } from '../../src/Common/BuildSettings';
 import { canIsolate, StartProgram } from '.';
+import { sees } from './Hands';
 
 it.runIf(canIsolate)(
     'shows a new version its changelog once, and keeps changed settings however the dialog goes',
@@ -21,8 +22,8 @@ it.runIf(canIsolate)(
         await go('EULA');
         await dialog().getByText('Whoever ships the build').waitFor();
         await go('About');
-        await dialog().getByRole('button', { name: 'Copy Information' }).click();
-        await dialog().getByText('Version information copied.').waitFor();
+        const copy = dialog().getByRole('button', { name: 'Copy Information' });
+        await sees(dialog().getByText('Version information copied.'), () => copy.click());
         await dialog().getByRole('button', { name: 'Show the services' }).click();
         await dialog().getByText('Commands window pages can send in this edition.').waitFor();
         await go('Stats');

@@ -3,6 +3,7 @@ import { expect, it } from 'vitest';
 import { canIsolate, StartProgram } from '.';
 import { utf8 } from '../Packets';
 import { Analog, AwaitsAcknowledgement, Campus, RaiseEvent, RecordValue, Refusal } from '../site';
+import { sees } from './Hands';
 import { ScanEnded, StartFullScan } from './Scanning';
 
 const PROGRAM = { address: '10.47.0.2:47808' };
@@ -117,8 +118,7 @@ it.runIf(canIsolate)(
         await press('Open in Log Viewer');
         await page.getByText('120 records in the log, 50 shown').waitFor();
         await page.getByRole('row', { name: /^120 .* -130 Normal$/ }).waitFor();
-        await press('Copy as CSV');
-        await page.getByText('Copied').waitFor();
+        await sees(page.getByText('Copied'), () => press('Copy as CSV'));
         expect(program.consoleProblems).toEqual([]);
     },
     120_000,
@@ -176,7 +176,7 @@ it.runIf(canIsolate)(
         const selectedAt = await topOf(57);
         await pour(150);
         await pour(150);
-        expect(await topOf(57)).toBe(selectedAt);
+        await expect.poll(() => topOf(57)).toBe(selectedAt);
 
         await row(57).click();
         await page.mouse.wheel(0, -2400);
@@ -184,11 +184,11 @@ it.runIf(canIsolate)(
         await row(150).hover();
         const scrolledTo = await topOf(150);
         await pour(150);
-        expect(await topOf(150)).toBe(scrolledTo);
+        await expect.poll(() => topOf(150)).toBe(scrolledTo);
 
         await page.keyboard.press('Home');
         await pour(10);
-        expect(await topOf(sent)).toBeLessThan(selectedAt!);
+        await expect.poll(() => topOf(sent)).toBeLessThan(selectedAt!);
         const file = program.file('log.json');
         program.dialogs.answer(file);
         await press('Export JSON');

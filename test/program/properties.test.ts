@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest';
 import { canIsolate, StartProgram, until } from '.';
 import { EveryType, Refusal, SmallBuilding } from '../site';
+import { sees } from './Hands';
 import { OpenDevice } from './PropertyPane';
 
 it.runIf(canIsolate)('shows every property of every object type in words', async () => {
@@ -49,9 +50,8 @@ it.runIf(canIsolate)('writes and releases the object that was asked about, and s
     await pane.getByRole('combobox').click();
     await program.main.getByRole('option', { name: '4 - Cool' }).click();
     await press('Write');
-    await press('Write');
+    await sees(program.main.getByText('Write sent'), () => press('Write'));
     await until('the state is written', () => device.object('multi-state-value 1').get('present-value') === 4);
-    await program.main.getByText('Write sent').waitFor();
     await press('Refresh');
     await hero('Cool (4)');
     expect(program.site.asked('writeProperty', 1001)).toHaveLength(1);
@@ -66,10 +66,8 @@ it.runIf(canIsolate)('writes and releases the object that was asked about, and s
         if (service === 'writeProperty') throw new Refusal('property', 'write-access-denied');
     };
     await press('Unoccupied');
-    await press('Write');
-    await program.main
-        .locator('.k-toast', { hasText: 'Write failed: The device refused it: Write Access Denied (40).' })
-        .waitFor();
+    const refusal = 'Write failed: The device refused it: Write Access Denied (40).';
+    await sees(program.main.locator('.k-toast', { hasText: refusal }), () => press('Write'));
     await pane.getByText('Write failed').waitFor();
     expect(program.consoleProblems).toEqual([]);
 });

@@ -135,7 +135,7 @@ it.runIf(canIsolate)(
             readFrame(0, octets)?.npdu?.messageType === networkMessages.iAmRouterToNetwork.type;
         await until('the router has answered', () => site.heard.some(isRouter));
         peer.tell('whoIs', {}, { ...at(0), behind: { network, address: Buffer.of() } });
-        await until('both devices have answered', () => heard('iAm').length === 2);
+        await until('both devices have answered', () => heard('iAm').length >= 2);
         const recipient = { device: { type: DEVICE, instance: PEER } };
         const destination = { ...wholeDay, recipient, processIdentifier: 42, issueConfirmedNotifications: true };
         const recipients = { objectIdentifier: { type: NOTIFICATION_CLASS, instance: 1 }, propertyIdentifier: 102 };

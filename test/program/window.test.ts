@@ -2,6 +2,7 @@ import type { Page } from 'playwright-core';
 import { describe, expect, it } from 'vitest';
 import { canIsolate, StartProgram, until } from '.';
 import { Campus } from '../site';
+import { sees } from './Hands';
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 const rows = (page: Page, text: string | RegExp) => page.getByRole('treeitem').filter({ hasText: text });
@@ -11,7 +12,7 @@ async function scan(page: Page, choose?: () => Promise<void>): Promise<void> {
     await button(page, 'BACnet/IP').waitFor();
     await button(page, 'Scan').click();
     await choose?.();
-    await Promise.all([button(page, 'Cancel scan').waitFor(), page.keyboard.press('Enter')]);
+    await sees(button(page, 'Cancel scan'), () => page.keyboard.press('Enter'));
     await button(page, 'Cancel scan').waitFor({ state: 'detached', timeout: 60_000 });
 }
 
