@@ -1,4 +1,5 @@
 import { describe, expect, it, vi } from 'vitest';
+import { systemClock } from '../../src/BACnetClient/contracts/Clock';
 import { BrokerNames as N, type TaskAction } from '../../src/Common/BrokerNames';
 import { BodyOf, ErrorOf, NumberOf, PropertyResultsOf, TextOf } from '../../src/Common/Packet';
 import type { TaskMeta } from '../../src/Common/Tasks';
@@ -97,6 +98,16 @@ describe('a read', () => {
         client.site.device(7).traits.silent = false;
         await client.run(2000);
         expect(client.outcomeOf('r')).toMatchObject({ results: [{ ok: true }, { ok: true }], replies: [{}], notices: [] });
+    });
+
+    it('is answered in time though this computer has stood still before it read that', async () => {
+        let stoodMs = 0;
+        const clock = { now: systemClock.now, elapsed: () => systemClock.elapsed() + stoodMs };
+        const client = await StartTestClient([device({ delayMs: 490 })], { clock });
+        await read(client, { requestId: 'r' }, 10);
+        stoodMs = 5000;
+        await client.run(1500);
+        expect(client.outcomeOf('r')).toMatchObject({ results: [{ ok: true }], replies: [{}], notices: [] });
     });
 
     it('takes a late reply once, and drops the copies of a timely one', async () => {

@@ -11,22 +11,37 @@ const logger = loggerObj.child({ label: 'BACnetLoops' });
 
 const TIMEOUT_FALLBACK_SECONDS = BACnetConstants.CONFIRMED_REQUESTS_TIMEOUT_SECONDS;
 const APDU_TIMEOUT_RELOAD_INTERVAL_MS = 5000;
+/** Twice the time from one sweep to the next. */
+const STANDSTILL_MS = 1000;
 /** The standard's default. With one alone, a device that loses every ninth frame still keeps one object in twenty to itself. */
 const SCAN_RESENDS = 3;
 
 /** Turns unanswered requests into resends or timeout notices. */
 export class TimeoutSweep {
     private configured = { seconds: TIMEOUT_FALLBACK_SECONDS as number, readAt: -Infinity };
+    private sweptAt: number;
+    private hasWaited = false;
 
-    constructor(private readonly runtime: Runtime) {}
+    constructor(private readonly runtime: Runtime) {
+        this.sweptAt = runtime.clock.elapsed();
+    }
 
     SweepTimedOutConfirmedRequests(): void {
+        if (this.hasStoodStill()) return;
         // They are out of the table by now: each must reach its waiters, whatever becomes of the others.
         for (const entry of this.runtime.inFlight.removeOldEntries('', this.GetConfiguredApduTimeoutSeconds())) {
             Attempt(() => this.withdraw(entry), logger.error, 'Could not withdraw an expired request: ');
             const failure = `Could not handle the expired confirmed request, invokeId=${entry.invokeId}: `;
             Attempt(() => this.HandleExpiredConfirmedRequest(entry), logger.error, failure);
         }
+    }
+
+    /** After a sleep, or on a machine that was busy: answers may have come in time that nobody has read yet. They get one more turn. */
+    private hasStoodStill(): boolean {
+        const now = this.runtime.clock.elapsed();
+        const wasLate = now - this.sweptAt > STANDSTILL_MS;
+        this.sweptAt = now;
+        return (this.hasWaited = wasLate && !this.hasWaited);
     }
 
     /** A write that is reported as unanswered must not reach its device later. */
