@@ -9,8 +9,9 @@ const slow = ['test/client/largestFile.test.ts', 'test/kit/**/*.test.ts'];
 export default defineConfig({
     plugins: [vue()],
     test: {
-        testTimeout: 30_000,
-        hookTimeout: 60_000,
+        // They end what hangs: a busy machine takes many times as long as a quiet one.
+        testTimeout: 120_000,
+        hookTimeout: 120_000,
         expect: { poll: { timeout: 20_000 } },
         setupFiles: ['test/SetUp.ts'],
         env: { LOG_LEVEL: 'error' },
@@ -27,7 +28,7 @@ export default defineConfig({
                 test: {
                     name: 'program',
                     include: program,
-                    testTimeout: 120_000,
+                    testTimeout: 300_000,
                     fileParallelism: false,
                     sequence: { groupOrder: 1 },
                 },

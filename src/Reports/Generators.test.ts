@@ -191,7 +191,7 @@ Offset,FunctionCode,Label,DataType,Units
         const [polled] = tablesOf(await ReportText(VelquorConfigReportGenerator, map, { logger }), 'Map_Descriptors');
         expect(polled).toHaveLength(32_769);
         expect(lines).toEqual([expect.stringContaining('leave out 3 point(s)')]);
-    }, 60_000);
+    });
 
     it('are not written without a point on BACnet/IP', async () => {
         const map = { [DEVICE]: {}, [`${DEVICE}/17/1`]: {}, '/MSTP/5/0//3/0/1': {} };

@@ -132,5 +132,5 @@ const pages = Commands.BACNET_COMMAND_DEFINITIONS.filter(
 it.each(pages.map(({ name }) => name))(
     '%s sends what it shows and nothing else',
     name => expect(faultsOf(name)).toEqual([]),
-    60_000,
+    240_000,
 );

@@ -59,7 +59,7 @@ async function asker(program: Driver) {
     };
 }
 
-describe.runIf(canIsolate)('in the running program', { timeout: 180_000 }, () => {
+describe.runIf(canIsolate)('in the running program', () => {
     it('every action has a result, and what it sends reaches the wire with the values that were given', async () => {
         const program = await StartProgram({ instance: OWN, devices: [{ instance: 7 }], settings: { apduTimeout: 2 } });
         const ask = await asker(program);

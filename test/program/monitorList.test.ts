@@ -8,7 +8,7 @@ import { ScanEnded, StartFullScan } from './Scanning';
 const button = (within: Pick<Page, 'getByRole'>, name: string) => within.getByRole('button', { name, exact: true });
 const card = (page: Page, name: string) => page.getByRole('article').filter({ hasText: name });
 
-describe.runIf(canIsolate)('the monitor list', { timeout: 180_000 }, () => {
+describe.runIf(canIsolate)('the monitor list', () => {
     it('watches, graphs and saves what is added in the main window, and has it again after a restart', async () => {
         const program = await StartProgram({ settings: { discoveryTimeout: 1, apduTimeout: 2 } });
         const { main, site } = program;

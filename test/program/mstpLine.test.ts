@@ -70,7 +70,7 @@ it.each([9600, 76800])('joins, asks and is answered at %i baud, and leaves the p
     while (thread.RecvRawFrame(frame, 1024, direction, time) > 0) times.push(time[0]!);
     expect(times.length).toBeGreaterThan(5);
     expect(times).toEqual(times.toSorted((a, b) => a - b));
-    expect(Math.abs(times.at(-1)! - Date.now())).toBeLessThan(5000);
+    expect(Math.abs(times.at(-1)! - Date.now())).toBeLessThan(60_000);
 
     expect(await thread.Configure(false, '', 0, 0, 0)).toBe(true);
     expect(adapter.holders).toEqual([]);

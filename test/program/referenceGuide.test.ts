@@ -15,7 +15,7 @@ const isAtTop = (guide: Page, id: string) =>
         return heading && article ? heading.getBoundingClientRect().top - article.getBoundingClientRect().top : undefined;
     }, id);
 
-describe.runIf(canIsolate)('the BACnet reference', { timeout: 180_000 }, () => {
+describe.runIf(canIsolate)('the BACnet reference', () => {
     it('explains a row, and leads on to the page in a window of its own', async () => {
         const program = await StartProgram();
         const { main } = program;

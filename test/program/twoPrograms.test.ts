@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { canIsolate, StartProgram } from '.';
 
-it.runIf(canIsolate)('two programs find each other with a scan, and read each other', { timeout: 120_000 }, async () => {
+it.runIf(canIsolate)('two programs find each other with a scan, and read each other', async () => {
     const settings = { discoveryTimeout: 1 };
     const first = await StartProgram({ settings, devices: [], instance: 71 });
     const second = await StartProgram({ settings, beside: first, instance: 72 });

@@ -102,7 +102,7 @@ const SERVICE_OFFSET = 9;
 const hex = (octets: Uint8Array | number[]) => Buffer.from(octets).toString('hex');
 const closeCommands = ({ main }: Driver) => main.getByRole('button', { name: 'Commands', exact: true }).click();
 
-it.runIf(canIsolate)('changes nothing when a value is edited and sent as it is', { timeout: 240_000 }, async () => {
+it.runIf(canIsolate)('changes nothing when a value is edited and sent as it is', async () => {
     const objects = editable.map(([type, property, value], at) => ({ id: `${type} ${at}`, properties: { [property]: value } }));
     const program = await StartProgram({ devices: [{ instance: 1001, objects }] });
     const { main, site } = program;

@@ -16,7 +16,7 @@ async function scan(page: Page, choose?: () => Promise<void>): Promise<void> {
     await button(page, 'Cancel scan').waitFor({ state: 'detached', timeout: 60_000 });
 }
 
-describe.runIf(canIsolate)('the main window', { timeout: 120_000 }, () => {
+describe.runIf(canIsolate)('the main window', () => {
     it('takes a new user from the first start to a value, and connects by itself the next time', async () => {
         const program = await StartProgram({ firstRun: true });
         const { main } = program;
