@@ -259,7 +259,7 @@ export class Driver {
         const portFile = join(this.home.temporary, profile, 'DevToolsActivePort');
         const [port, path] = await until('the browser has its port', () => {
             const lines = existsSync(portFile) ? readFileSync(portFile, 'utf8').split('\n') : [];
-            return lines.length > 1 && lines;
+            return lines.length > 1 ? lines : undefined;
         });
         const inside = await this.computer.namespace.connect(Number(port));
         const door = createServer(outside => {

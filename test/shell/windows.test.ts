@@ -222,6 +222,10 @@ describe('mouse and keys', () => {
             await click(1, 'field');
             return window.evaluate<boolean>('document.activeElement === field');
         });
+        // A click that is still on its way would move the caret later: it comes before a key.
+        keyboard.press('f');
+        await holds("field.value !== ''");
+        await window.evaluate("field.value = ''");
         return { window, keyboard, click, holds };
     }
     const bar = "document.querySelector('shell-menu-bar').shadowRoot";
