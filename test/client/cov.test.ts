@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { StartTestClient } from '.';
 import { BrokerNames as Names } from '../../src/Common/BrokerNames';
 import type { CovSubscriptionsCommand } from '../../src/Common/Records/CovSubscriptions';
@@ -87,6 +87,22 @@ it('renews a short subscription well before its end', async () => {
         await client.run(1000);
         expect(SubscriptionsOf(device)[0]!.endsAt - Date.now()).toBeGreaterThan(4000);
     }
+});
+
+it.each([
+    ['a clock that is set back', -3_600_000],
+    ['a sleep, in which only the time of day goes on', 55_000],
+])('renews in time in spite of %s', async (_, leap) => {
+    const { client, list, subscribe, keepAlive } = await start();
+    await subscribe({ lifetime: 60 });
+    keepAlive();
+    vi.setSystemTime(Date.now() + leap);
+    await client.run(6000);
+    const { expiresAt, renewals } = list()[0]!;
+    expect(expiresAt! - Date.now()).toBeLessThanOrEqual(60_000);
+    expect(renewals).toBe(leap > 0 ? 1 : 0);
+    await client.run(50_000);
+    expect(list()).toMatchObject([{ status: 'active', renewals: renewals + 1 }]);
 });
 
 it('lists one entry for each subscription that went out, and counts the notifications of its own device only', async () => {

@@ -26,6 +26,8 @@ const UNANSWERED = {
     lastNotificationAt: null,
     lastTimeRemaining: null,
 };
+/** Of a clock that the network keeps right. */
+const SMALL_CORRECTION_MS = 1000;
 const NOUNS = { subscribe: 'request', renewal: 'renewal', cancel: 'cancellation' };
 
 /** A device tells of its restart by the time of it, with no subscription (clause 19.3). */
@@ -41,6 +43,8 @@ export class CovList {
     readonly entries = new Map<string, CovSubscription>();
     /** What the device has agreed to. That stays in force when a later subscribe fails. */
     private readonly agreed = new WeakMap<CovSubscription, CovTerms>();
+    /** When their lifetimes are over, by the elapsed clock. */
+    private readonly ends = new WeakMap<CovSubscription, number>();
 
     constructor(
         private readonly clock: Clock,
@@ -123,6 +127,23 @@ export class CovList {
         if (counting.length > 0) this.tell.counted();
     };
 
+    /** Milliseconds of its lifetime. One clock may be set back, and the other stand still while the computer sleeps. */
+    TimeLeft(entry: CovSubscription): number {
+        if (entry.expiresAt === null) return Infinity;
+        const { clock, ends } = this;
+        return Math.min(entry.expiresAt - clock.now(), (ends.get(entry) ?? Infinity) - clock.elapsed());
+    }
+
+    /** The time of day at which they end is another one once the clock has been set back. Answers whether any has changed. */
+    FollowClock(): boolean {
+        const now = this.clock.now();
+        const late = [...this.entries.values()].filter(
+            entry => entry.expiresAt !== null && entry.expiresAt - now > this.TimeLeft(entry) + SMALL_CORRECTION_MS,
+        );
+        for (const entry of late) entry.expiresAt = Math.round(now + this.TimeLeft(entry));
+        return late.length > 0;
+    }
+
     /** From now on the device is not taken to hold it. */
     Expire(entry: CovSubscription, detail: string): void {
         Object.assign(entry, { status: 'expired', renewing: false, detail });
@@ -137,12 +158,13 @@ export class CovList {
     }
 
     private isHeld(entry: CovSubscription): boolean {
-        return this.agreed.has(entry) && (entry.expiresAt ?? Infinity) > this.clock.now();
+        return this.agreed.has(entry) && this.TimeLeft(entry) > 0;
     }
 
     private afterAcknowledgement(entry: CovSubscription, { purpose, terms }: CovRequest): Partial<CovSubscription> {
         const isRenewal = purpose === 'renewal';
         this.agreed.set(entry, terms);
+        this.ends.set(entry, this.clock.elapsed() + terms.lifetime * 1000);
         return {
             ...terms,
             status: 'active',

@@ -25,10 +25,10 @@ const RENEWED: readonly CovSubscriptionStatus[] = ['active', 'expired', 'noReply
 
 const RenewLeadMs = (lifetime: number) => Math.min(MAX_RENEW_LEAD_S, Math.max(MIN_RENEW_LEAD_S, lifetime / 4)) * 1000;
 
-function isRenewalDue({ autoRenew, renewing, status, expiresAt, lifetime }: CovSubscription, now: number): boolean {
+function isRenewalDue({ autoRenew, renewing, status, expiresAt, lifetime }: CovSubscription, timeLeft: number): boolean {
     if (!autoRenew || renewing || expiresAt === null || !RENEWED.includes(status)) return false;
     // The next tick would come too late for one that only then is within its lead.
-    return status !== 'active' || expiresAt - now <= RenewLeadMs(lifetime) + TICK_MS;
+    return status !== 'active' || timeLeft <= RenewLeadMs(lifetime) + TICK_MS;
 }
 
 /** Keeps our COV subscriptions alive, carries out the page's commands, and cancels them before their link goes. */
@@ -79,11 +79,11 @@ export function CreateCovSubscriptions(
     }
 
     function TickCovSubscriptions(): void {
-        const now = clock.now();
-        const over = all().filter(({ status, expiresAt }) => status === 'active' && expiresAt !== null && now >= expiresAt);
+        const hasMoved = list.FollowClock();
+        const over = all().filter(entry => entry.status === 'active' && list.TimeLeft(entry) <= 0);
         for (const entry of over) list.Expire(entry, 'Its lifetime ran out.');
-        if (over.length > 0) Publish();
-        for (const entry of all()) if (isRenewalDue(entry, now)) SendRenewal(entry);
+        if (hasMoved || over.length > 0) Publish();
+        for (const entry of all()) if (isRenewalDue(entry, list.TimeLeft(entry))) SendRenewal(entry);
     }
 
     /** Answers why the command is refused, if it is. */
