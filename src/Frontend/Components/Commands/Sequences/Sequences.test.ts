@@ -87,6 +87,8 @@ it('runs a copy of the steps one by one, stops when told, and reports', async ()
     const state = holder([expecting, expecting, read, expecting, read], [acknowledged, { status: 'pending' }, timedOut]);
     const running = state.Run(state.id);
     state.RemoveStep(state.id, 1);
+    // A clock that is set back makes no step wait longer.
+    vi.setSystemTime(-3_600_000);
     await vi.advanceTimersByTimeAsync(19_900);
     expect([state.sent.length, await state.Run(state.id)]).toEqual([2, []]);
     await vi.advanceTimersByTimeAsync(500);

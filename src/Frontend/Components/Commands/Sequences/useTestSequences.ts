@@ -90,11 +90,11 @@ export function useTestSequences({ storage, dispatch, findEntry, now = Date.now 
     }
 
     async function WaitForOutcome(step: TestStep, requestId: string): Promise<StepResult> {
-        const deadline = now() + STEP_TIMEOUT_MS;
+        const deadline = performance.now() + STEP_TIMEOUT_MS;
         do {
             const result = judge(step, findEntry(requestId), now());
             if (result) return result;
-            if (now() >= deadline)
+            if (performance.now() >= deadline)
                 return { verdict: step.expectation ? 'fail' : 'sent', message: `No outcome within ${STEP_TIMEOUT_MS / 1000} s` };
             await new Promise(resolve => setTimeout(resolve, POLL_MS));
         } while (!run.cancelled);
