@@ -188,6 +188,21 @@ it('cancels before a disconnect, also where the acknowledgement was lost', async
     expect(client.adapter.IsConnected()).toBe(false);
 });
 
+it('takes no subscription for active whose link was lost before another network was joined', async () => {
+    const { client, list, subscribe, keepAlive } = await start();
+    await subscribe({ lifetime: 0 });
+    await subscribe({ subscriberProcessIdentifier: 2 });
+    keepAlive();
+    await client.adapter.Disconnect();
+    client.adapter.reports!.linkLost('The cable is out.');
+    await client.run();
+    await client.connect();
+    client.site.forget();
+    await client.run(100_000);
+    expect(list()).toMatchObject(Array(2).fill({ status: 'expired', detail: expect.stringMatching(/^Its network was left\./) }));
+    expect(client.site.asked('subscribeCov')).toEqual([]);
+});
+
 it('carries out the commands of the page', async () => {
     const { client, device, list, command, subscribe, keepAlive } = await start();
     for (const process of [1, 2, 3, 4, 5]) await subscribe({ subscriberProcessIdentifier: process, lifetime: 0 });

@@ -158,14 +158,14 @@ export function CreateCovSubscriptions(
         async CancelCovSubscriptionsForNetworkChange(networkNames) {
             const changing = () => all().filter(({ networkKey }) => IsOnNetworks(networkKey, networkNames));
             const count = await CancelLive(changing, 'cov-cancel-network', 'Network change');
-            // After the change neither a reply nor a timeout reaches a request that is still out.
-            const waiting = changing().filter(({ status, renewing }) => status === 'cancelling' || renewing);
-            for (const entry of waiting) {
-                entry.renewing = false;
+            // After the change neither a reply nor a timeout reaches a request that is still out, and no device its cancellation.
+            for (const entry of changing()) {
                 if (entry.status === 'cancelling')
                     list.Expire(entry, "Cancelled when its network was disconnected; the device hadn't answered yet.");
+                else if (IsLiveCovSubscription(entry)) list.Expire(entry, `Its network was left. ${entry.detail}`);
+                entry.renewing = false;
             }
-            if (waiting.length > 0) Publish();
+            if (changing().length > 0) Publish();
             return count;
         },
     };
