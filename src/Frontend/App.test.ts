@@ -73,13 +73,18 @@ describe('the start', () => {
         ['no adapter', {}, ['unbound'], false, 'failed'],
         ['no adapter, on MS/TP', { BACnetIP: off, BACnetMSTP: { enabled: true } }, ['unbound'], false, false],
         ['a saved network', {}, ['eth0'], false, false],
-    ])('with %s connects or says why not', (_name, network, adapters, firstRun, reason) => {
+    ])('with %s connects or says why not', async (_name, network, adapters, firstRun, reason) => {
         const host = start({ network });
         for (let times = 0; times < 2; times++)
             host.deliver(EventNames.EVENT_FRONTEND_SET_BACNET_INFO, { info: info(adapters, state({ firstRun })) });
         const { connectOpen, connectReason } = useBrindorStore();
         expect(connectOpen && connectReason).toBe(reason);
         expect(host.sent(EventNames.EVENT_BROKER_NETWORK_CONNECT)).toHaveLength(reason ? 0 : 1);
+        await nextTick();
+        const [connecting] = page
+            .findAll('button')
+            .filter(each => /^Connecting through/.test(each.attributes('aria-description') ?? ''));
+        expect([button('Not connected') !== undefined, connecting !== undefined]).toEqual([!!reason, !reason]);
         expect(programInfo.version).toMatchObject({ 'QRV BACnet Stack Version': '1.2', 'BACnet Protocol Revision': '?' });
     });
 

@@ -48,7 +48,7 @@ it.runIf(canIsolate)(
             { MSTPAddress: 40, maxMaster: 40, recordWiresharkLog: true },
         );
         await until('it waits for the token', () => trunk.adapter.holders.length > 0);
-        await program.main.getByRole('button', { name: 'Not connected' }).click();
+        await program.main.getByRole('button', { name: 'BACnet MS/TP', exact: true }).click();
         await connect.getByLabel('MS/TP MAC address').fill('9');
         await connect.getByRole('button', { name: 'Connect', exact: true }).click();
         await connect.getByText('has the MAC address 9. Addresses heard: 1, 2, 9.').waitFor();

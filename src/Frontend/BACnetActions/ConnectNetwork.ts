@@ -7,7 +7,7 @@ import { ApplicationSettings, EventNames, logger, MessageChannels } from '../bri
 import { emitter } from '../Common/EventBus';
 import { TRANSPORT_NAMES } from '../Common/NetworkSelection';
 import { useCaptureStore } from '../stores/Capture';
-import { useNetworkStateStore } from '../stores/NetworkState';
+import { useNetworkStateStore, type NetworkStateRecord } from '../stores/NetworkState';
 
 type Networks = NetworkConnectParameters | null | undefined;
 
@@ -45,14 +45,14 @@ export function ConnectToNetwork(networks: Networks): void {
     logger.debug(`Sending Network Connect: ${JSON.stringify(ApplicationSettings.sanitizeForLogging(request))}`);
     useCaptureStore().noteConnectRequest(request.parameters);
     emitter.emit('network:connect');
-    if (MessageChannels.send(EventNames.EVENT_BROKER_NETWORK_CONNECT, request)) return;
-    for (const networkName of TRANSPORT_NAMES.filter(name => request.parameters[name]?.enabled))
-        useNetworkStateStore().applyStateChange({
-            networkName,
-            enabled: true,
-            state: 'failed',
-            error: { code: 'INTERNAL_ERROR', message: CLIENT_STOPPED.text },
-        });
+    const note = (outcome: Partial<NetworkStateRecord>) => {
+        for (const networkName of TRANSPORT_NAMES.filter(name => request.parameters[name]?.enabled))
+            useNetworkStateStore().applyStateChange({ networkName, enabled: true, ...outcome });
+    };
+    // The client reports only how it ends.
+    note({ state: 'connecting' });
+    if (!MessageChannels.send(EventNames.EVENT_BROKER_NETWORK_CONNECT, request))
+        note({ state: 'failed', error: { code: 'INTERNAL_ERROR', message: CLIENT_STOPPED.text } });
 }
 
 export function DisconnectNetwork(networkName?: NetworkName): void {
