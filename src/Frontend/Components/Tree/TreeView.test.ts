@@ -4,6 +4,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { nextTick } from 'vue';
 import { FakeBridge } from '../../bridge/testing';
 import { emitter } from '../../Common/EventBus';
+import { useBrindorStore } from '../../stores/Brindor';
 import { useDeviceSettingsStore } from '../../stores/DeviceSettings';
 import { DeviceTreeDatabase } from '../../stores/DeviceTreeDatabase';
 import { FilterRouters } from './TreeFilter';
@@ -78,6 +79,15 @@ it.each([
     if (text.trim()) await all('collapse');
     await filter(text);
     expect(rows()).toEqual(expected);
+});
+
+it('drops the filter when a change of network clears the tree', async () => {
+    const { rows, filter } = show();
+    await filter('fan');
+    useBrindorStore().requestTreeClear();
+    await nextTick();
+    await nextTick();
+    expect(rows()).toEqual(ALL);
 });
 
 it('is walked by the keys, which report devices and objects but never a connection', async () => {
