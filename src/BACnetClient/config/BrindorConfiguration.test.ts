@@ -216,12 +216,17 @@ describe('saving', () => {
     });
 });
 
-it('restores no object that every device has by itself, and an alarm state that Number_Of_States has left behind', () => {
+it('restores no object that every device has by itself, but one whose options are null in the file, and an alarm state that Number_Of_States has left behind', () => {
     const { store } = load(fileWith([virtual(1)]));
     const restore = (image: unknown) => store.virtualDevices.RestoreVirtualDeviceObjects('id-1', image).ok;
     const mode = { 'number-of-states': 2, BrindorOptions: { Intrinsic: { notificationClass: 1, alarmValue: 3 } } };
-    const images = [{ file: { 4194302: {} } }, { 'network-port': { 1: {} } }, { 'multi-state-value': { 1: mode } }];
-    expect(images.map(restore)).toEqual([false, false, true]);
+    const images = [
+        { file: { 4194302: {} } },
+        { 'network-port': { 1: {} } },
+        { 'analog-value': { 1: { BrindorOptions: null } } },
+        { 'multi-state-value': { 1: mode } },
+    ];
+    expect(images.map(restore)).toEqual([false, false, true, true]);
 });
 
 it("tests a device's password", () => {

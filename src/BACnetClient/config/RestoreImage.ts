@@ -32,7 +32,8 @@ function checkNames(objectType: string, instance: string, entry: ObjectEntry): s
 /** Puts the checked settings in the place of the given ones: the device is built from them at every start. */
 function checkOptions(objectType: string, entry: ObjectEntry): string | undefined {
     const options = entry.BrindorOptions;
-    if (options === undefined) return undefined;
+    // Null in a file that was edited by hand. What a backup can hold, a restore has to take.
+    if (options == null) return undefined;
     if (!isRecord(options)) return 'the BrindorOptions must be an object.';
     if (options.Structure !== undefined && IsStackObjectType(objectType)) {
         const checked = CheckStructure(objectType, options.Structure);
