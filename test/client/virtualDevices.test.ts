@@ -1,6 +1,8 @@
 import { createHash } from 'node:crypto';
-import { readFileSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { describe, expect, it } from 'vitest';
+import { BrindorConfiguration } from '../../src/BACnetClient/config/BrindorConfiguration';
 import type { BrindorConfigurationData } from '../../src/BACnetClient/config/ConfigurationFile';
 import { BrokerNames as N } from '../../src/Common/BrokerNames';
 import type { GroupStructure, NotificationClassStructure } from '../../src/Common/Records/ObjectStructures';
@@ -29,7 +31,7 @@ const property = (type: number, instance: number, propertyIdentifier: number) =>
     propertyIdentifier,
 });
 const [CALENDAR, ANALOG_VALUE, DEVICE, TREND_LOG, EVENT_LOG, NOTIFICATION_CLASS] = [6, 2, 8, 20, 25, 15];
-const [GROUP, NETWORK_PORT, FILE, LIFE_SAFETY_POINT, AVERAGING] = [11, 56, 10, 21, 18];
+const [GROUP, NETWORK_PORT, FILE, LIFE_SAFETY_POINT, AVERAGING, AUDIT_LOG] = [11, 56, 10, 21, 18, 61];
 const [PRESENT_VALUE, DATE_LIST, OBJECT_NAME, UNITS, LOG_ENABLE] = [85, 23, 77, 117, 133];
 const [RECIPIENT_LIST, MEMBERS, MODE, WINDOW_INTERVAL, WINDOW_SAMPLES] = [102, 53, 160, 147, 148];
 
@@ -216,6 +218,29 @@ describe('a peer', () => {
         expect(await read(EVENT_LOG, LOG_ENABLE)).toContain('"true"');
         expect(await read(AVERAGING, WINDOW_INTERVAL)).toContain('"30"');
         expect(await read(AVERAGING, WINDOW_SAMPLES)).toContain('"6"');
+    });
+
+    it('switches off an Audit Log, which only a restored device has, and finds it so after the next start', async () => {
+        const configuration = new BrindorConfiguration(
+            join(mkdtempSync(join(process.env.QRV_BACNET_BRINDOR_DOCUMENTS_DIR!, 'client-')), 'brindor.json'),
+        );
+        const client = await StartTestClient([], { configuration });
+        const virtual = VirtualDevicesOf(client);
+        const peer = PeerOf(client, () => virtual.state().simulation.networkInStack!);
+        const id = await virtual.add(1200);
+        const auditLog = { 'object-name': 'Audit', BrindorOptions: { Structure: { bufferSize: 100 } } };
+        expect(configuration.virtualDevices.RestoreVirtualDeviceObjects(id, { 'audit-log': { 1: auditLog } }).ok).toBe(true);
+        const restartAs = async (instance: number) => {
+            await virtual.request({ action: 'stop', id });
+            await virtual.request({ action: 'update', id, instance });
+            await virtual.request({ action: 'start', id });
+            const answer = await peer.ask(instance, 'readProperty', property(AUDIT_LOG, 1, LOG_ENABLE));
+            return /"(true|false)"/.exec(JSON.stringify(answer))?.[1];
+        };
+        expect(await restartAs(1201)).toBe('true');
+        const isSwitchedOff = { ...property(AUDIT_LOG, 1, LOG_ENABLE), propertyValue: any(1, false) };
+        expect(await peer.ask(1201, 'writeProperty', isSwitchedOff)).toBe('simpleAck');
+        expect(await restartAs(1202)).toBe('false');
     });
 
     it('creates objects with all that the editor could set, and deletes them; what it can not create leaves nothing', async () => {

@@ -149,7 +149,7 @@ export interface LogStructure {
     bufferSize: number;
 }
 
-export interface EventLogStructure extends LogStructure {
+export interface SwitchedLogStructure extends LogStructure {
     /** As a peer has set it. */
     enable?: boolean;
 }
@@ -191,13 +191,13 @@ export interface Structures {
     'notification-class': NotificationClassStructure;
     'trend-log': TrendLogStructure;
     'event-enrollment': EventEnrollmentStructure;
-    'event-log': EventLogStructure;
+    'event-log': SwitchedLogStructure;
     averaging: AveragingStructure;
     file: FileStructure;
     channel: ChannelStructure;
     'life-safety-point': LifeSafetyPointStructure;
     'life-safety-zone': LifeSafetyZoneStructure;
-    'audit-log': LogStructure;
+    'audit-log': SwitchedLogStructure;
     group: GroupStructure;
 }
 

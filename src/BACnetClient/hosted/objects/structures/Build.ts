@@ -198,9 +198,9 @@ const BUILDERS: { [T in StackObjectType]: (on: StackBuilder, structure: Structur
         buildLifeSafety(on, structure);
         on.call('SetLifeSafetyZoneMembers', on.device, on.instance, types, instances);
     },
-    'audit-log'(on, { bufferSize }) {
+    'audit-log'(on, { bufferSize, enable }) {
         on.addObject();
-        on.call('AddAuditLog', on.device, on.instance, bufferSize);
+        on.call('AddAuditLog', on.device, on.instance, bufferSize, enable);
     },
     group(on, { members }) {
         const { device, instance } = on;

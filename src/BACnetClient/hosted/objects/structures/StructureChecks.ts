@@ -365,7 +365,8 @@ const CHECKS: { [T in StackObjectType]: StructureCheck<T> } = {
             CheckObject(member, `Member ${at + 1}`, context),
         ),
     }),
-    'audit-log': CheckLog,
+    // Enabled unless a peer has switched it off.
+    'audit-log': raw => ({ ...CheckLog(raw), ...(raw.enable === false && { enable: false }) }),
     group: ({ members }, context) => ({
         members: limited(members, MAX_ENTRIES, `List_Of_Group_Members has at most ${MAX_ENTRIES} members.`).map((member, at) =>
             CheckGroupMember(member, `Member ${at + 1}`, context),

@@ -1,9 +1,9 @@
 import type { ValueOf } from '../../Codec/Type';
 import { auditLogRecord } from '../../Types/Logs';
 import type { auditNotification } from '../../Types/Notifications';
-import type { HostedDevice } from '../Devices';
+import { areFlags, type HostedDevice } from '../Devices';
 import { heldType, type Building } from '../HeldType';
-import { isBufferSize, Log, rowsOfLogs } from '../Logs/Log';
+import { isBufferSize, Log, rowsOfLogs, savedLogEnable } from '../Logs/Log';
 import { LogsByDevice } from '../Logs/LogsByDevice';
 import { properties } from '../PropertyNumbers';
 
@@ -21,7 +21,7 @@ export const auditLog = heldType<{ log: Log<Content> }>({
         log.isEnabled = true;
         return { log };
     },
-    rows: rowsOfLogs,
+    rows: { ...rowsOfLogs, [properties.logEnable]: savedLogEnable },
     writable: [properties.logEnable],
 });
 
@@ -32,10 +32,12 @@ export function noteAudit(device: HostedDevice, notification: AuditNotification)
 
 export function auditLogFunctions(building: Building) {
     return {
-        AddAuditLog: (device: number, instance: number, bufferSize: number): boolean =>
+        AddAuditLog: (device: number, instance: number, bufferSize: number, isEnabled = true): boolean =>
             isBufferSize(bufferSize) &&
-            building.change(auditLog, device, instance, ({ state }) => {
-                state.log.records.size = bufferSize;
+            areFlags(isEnabled) &&
+            building.change(auditLog, device, instance, ({ state: { log } }) => {
+                log.records.size = bufferSize;
+                log.isEnabled = isEnabled;
                 return true;
             }),
     };
