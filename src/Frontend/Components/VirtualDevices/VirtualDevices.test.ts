@@ -2,10 +2,12 @@ import { enableAutoUnmount, flushPromises, mount } from '@vue/test-utils';
 import { createPinia, setActivePinia } from 'pinia';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { BrindorRequestResult, BrindorState, VirtualDeviceRequest } from '../../../Common/Records/BrindorState';
+import type { ObjectTypeDescription } from '../../../Common/Records/ObjectTypes';
 import { EventNames } from '../../bridge';
 import { FakeBridge } from '../../bridge/testing';
 import { useBrindorStore } from '../../stores/Brindor';
 import VirtualDevices from './VirtualDevices.vue';
+import VirtualObjectProperties from './VirtualObjectProperties.vue';
 
 enableAutoUnmount(afterEach);
 
@@ -141,6 +143,17 @@ it('shows the requests of peers as raw JSON too when the client has told them be
     for (const each of [heard, again]) useBrindorStore().applyState(state({ simulation: { devices: [each] } }));
     await show().press('View raw');
     expect(document.querySelector('pre')?.textContent).toContain('ReinitializeDevice');
+});
+
+it('offers no switch that would do nothing: peers never write a Priority_Array', () => {
+    const spec = (name: string) => ({ name, label: name, kind: 'string' as const, array: false });
+    const optional = ['priority-array', 'relinquish-default'];
+    const description = { objectType: 'analog-value', required: [spec('units')], optional: optional.map(spec), brindor: [] };
+    const tables = { enumerations: {}, bitStrings: {} };
+    const values = { units: '', 'priority-array': '', 'relinquish-default': '' };
+    const props = { description: description as unknown as ObjectTypeDescription, tables, values, optional, writable: [] };
+    const switches = mount(VirtualObjectProperties, { props }).findAll('[role=switch]');
+    expect(switches.map(each => each.attributes('aria-label'))).toEqual(['units writable', 'relinquish-default writable']);
 });
 
 it('names what a deletion takes along', async () => {
