@@ -58,6 +58,18 @@ it("waits for a page that stands, lets the user's requests by, and goes on when 
     expect(progressOf(client)).toMatchObject({ isBackendDiscoveryCompleteCandidate: true, isBackendIdle: true });
 });
 
+it('lets the reads of devices that announce themselves wait for a page that stands, in no scan too', async () => {
+    const client = await StartTestClient(Campus({ devices: 400, objects: 1 }));
+    client.page.isStanding = true;
+    for (const device of client.site.devices) device.announce();
+    await client.run(12_000);
+    expect(client.page.replies.length).toBeLessThan(400 + 256);
+    client.page.isStanding = false;
+    client.tell(N.EVENT_BACNET_CLIENT_REPLIES_APPLIED, {});
+    await client.run(5000);
+    expect([client.page.replies.length, client.notices()]).toEqual([1200, []]);
+});
+
 it('has at most 256 requests out, is faster than the timers, and writes a few lines to the log', async () => {
     const client = await StartTestClient(Campus({ devices: 100, objects: 10, delayMs: 50 }));
     const before = client.logged().length;

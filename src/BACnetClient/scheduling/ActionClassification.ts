@@ -144,6 +144,10 @@ export function ConsumesConfirmedRequestSlot(action: string): boolean {
 
 export const IsScanTask = (task: Partial<Pick<Task, 'parameters'>>): boolean => Boolean(task.parameters?._meta?.discoveryRunId);
 
+/** What replies and announcements lead to by themselves, in a scan or without one. A busy window can let it wait. */
+export const IsFollowUpTask = (task: Partial<Pick<Task, 'parameters'>>): boolean =>
+    IsScanTask(task) || task.parameters?._meta?.origin === 'decode-follow-up';
+
 /** What comes by the thousand: a scan's tasks, and the background reads of all that it found. Their debug lines would flood the log. */
 export const IsBulkTask = (task: Partial<Pick<Task, 'parameters'>>): boolean =>
     IsScanTask(task) || IsBackgroundOrigin(task.parameters?._meta?.origin);

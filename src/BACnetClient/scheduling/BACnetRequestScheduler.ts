@@ -1,7 +1,7 @@
 import { loggerObj } from '../../Common/Host/Logger';
 import type { Logger } from '../../Common/Logger';
 import { DISCARD_REASONS, type QueueDiagnostics, type Task, type TaskMeta } from '../../Common/Tasks';
-import { GetActionClassification, IsBulkTask, IsScanTask } from './ActionClassification';
+import { GetActionClassification, IsBulkTask, IsFollowUpTask } from './ActionClassification';
 import { Tally } from './Tally';
 import { GetTaskIdentity } from './TaskIdentity';
 import type { WaitingTask } from './WaitingTasks';
@@ -89,7 +89,7 @@ export class BACnetRequestScheduler {
         const identity = GetTaskIdentity(task);
         const equal = this.waiting.find(identity);
         if (equal) this.replace(equal, task, meta);
-        else this.waiting.add(task, identity, meta.priority, IsScanTask(task));
+        else this.waiting.add(task, identity, meta.priority, IsFollowUpTask(task));
         return true;
     }
 
@@ -197,7 +197,13 @@ export class BACnetRequestScheduler {
         const arrival = isRead && !writeBetween ? earlier.arrival : undefined;
 
         this.waiting.remove(earlier);
-        const added = this.waiting.add(task, earlier.identity, meta.priority, earlier.list.isOfScan && IsScanTask(task), arrival);
+        const added = this.waiting.add(
+            task,
+            earlier.identity,
+            meta.priority,
+            earlier.list.isOfScan && IsFollowUpTask(task),
+            arrival,
+        );
         added.isShared = earlier.isShared || earlier.discoveryRunId !== added.discoveryRunId;
         this.discard(earlier.task, DISCARD_REASONS.replaced);
     }
