@@ -40,9 +40,8 @@ export function installPackages() {
     const stamp = join(root, 'node_modules', '.installed-lock');
     if (existsSync(stamp) && readFileSync(stamp, 'utf8') === lock) return;
     process.stdout.write('Installing the packages of package-lock.json ...\n');
-    run(process.platform === 'win32' ? 'npm.cmd' : 'npm', ['ci', '--no-fund', '--no-audit', '--loglevel=error'], {
-        shell: process.platform === 'win32',
-    });
+    // On Windows npm is a script, which only a shell can start.
+    run('npm ci --no-fund --no-audit --loglevel=error', [], { shell: true });
     writeFileSync(stamp, lock);
 }
 

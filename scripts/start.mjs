@@ -23,10 +23,12 @@ const program = spawn(process.execPath, ['--enable-source-maps', join(root, 'dis
     env,
     stdio: 'inherit',
 });
-// The program closes by its own shutdown; this process only waits for it. A terminal's Ctrl+C reaches both.
-process.on('SIGINT', () => undefined);
-for (const signal of ['SIGTERM', 'SIGHUP']) process.on(signal, () => program.kill(signal));
-if (process.env.npm_lifecycle_event) {
+// The program closes by its own shutdown; this process only waits for it. A terminal's Ctrl+C reaches both, and on Windows so
+// does the close of its window: a signal from here would end the program there in the middle of its work.
+const isWindows = process.platform === 'win32';
+for (const signal of isWindows ? ['SIGINT', 'SIGHUP', 'SIGBREAK'] : ['SIGINT']) process.on(signal, () => undefined);
+if (!isWindows) for (const signal of ['SIGTERM', 'SIGHUP']) process.on(signal, () => program.kill(signal));
+if (process.env.npm_lifecycle_event && !isWindows) {
     // npm's shell passes no signal on: when it is gone, somebody has ended "npm start"
     const shell = process.ppid;
     const watch = setInterval(() => {

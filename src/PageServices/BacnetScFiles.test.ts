@@ -13,7 +13,7 @@ import {
 import promises from 'node:fs/promises';
 import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
-import { dirname, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { zipSync } from 'fflate';
 import { afterAll, beforeEach, expect, test, vi } from 'vitest';
 import { Needs } from '../../test/Machine';
@@ -95,7 +95,8 @@ async function writeZip(name: string, files: Record<string, string | Uint8Array>
 
 let number = 0;
 beforeEach(() => {
-    vi.stubEnv('HOME', at(`home-${++number}`)); // where packages are unpacked
+    number++;
+    for (const name of ['HOME', 'USERPROFILE']) vi.stubEnv(name, at(`home-${number}`)); // where packages are unpacked
 });
 
 /** What an authority would send back for the saved request. */
@@ -140,7 +141,7 @@ test('a certificate is requested, signed, imported and renewed, and its key neve
     expect(JSON.stringify(found)).not.toContain(keyText);
 
     const saved = await saveImport(found);
-    expect(saved.folder).toMatch(/bacnet-sc\/Site-A-hub-1$/);
+    expect(saved.folder).toBe(join(appPaths.PATH_DOCUMENTS_DIR, 'bacnet-sc', 'Site-A-hub-1'));
     expect([modeOf(saved.folder), modeOf(join(saved.folder, 'private-key.pem'))]).toEqual([0o700, 0o600]);
     const loaded = await load(saved.configFilePath);
     expect(loaded.parsedConfiguration).toMatchObject({ primaryHub: HUB, secondaryHub: '', role: 'device' });
@@ -157,6 +158,9 @@ test('a certificate is requested, signed, imported and renewed, and its key neve
     const second = await saveImport(again);
     expect(second.folder).toBe(`${saved.folder}-2`);
     expect(isUsable(await load(second.configFilePath))).toBe(true);
+
+    const third = await ask<BacnetScImportFindings>('ReadBacnetScImportSource', { path });
+    expect(basename((await saveImport(third, 'Aux.')).folder)).toBe('Aux-'); // Windows could open neither "Aux" nor "Aux."
 });
 
 const pem = ({ certificate, key }: Identity, device: number) => ({
@@ -430,7 +434,7 @@ test('nothing is unpacked through a link, and a save that fails leaves the earli
 test('a full disk, at whichever file, harms no old one and leaves nothing half written', async () => {
     const home = at('user', 'full');
     mkdirSync(home);
-    vi.stubEnv('HOME', home);
+    for (const name of ['HOME', 'USERPROFILE']) vi.stubEnv(name, home);
     const packed = join(home, 'site.bacnetsc');
     writeFileSync(packed, await WriteZip(parts()));
     const { parsedConfiguration: fields } = await load(packed);

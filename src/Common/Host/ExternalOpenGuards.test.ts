@@ -39,6 +39,7 @@ describe('a path from a window', () => {
         ['documents-other/file.json', 'documents', false],
         ['documents/../elsewhere', 'documents', false],
         ['downloads/not/there/yet', 'downloads', true],
+        ['Documents/Reports', 'documents', process.platform === 'win32'],
     ])('%s lies in %s: %s', (path, root, inside) => {
         expect(IsWithinRoot(at(path), at(root))).toBe(inside);
     });

@@ -22,7 +22,13 @@ export function CheckExternalUrl(sent: unknown): ExternalUrlCheck {
     return SAFE_EXTERNAL_PROTOCOLS.includes(protocol) ? { ok: true, url: href } : { ok: false, reason: 'protocol', protocol };
 }
 
-const startsWithin = (path: string, root: string) => path === root || path.startsWith(root.endsWith(sep) ? root : root + sep);
+/** On Windows a path typed in another case leads to the same place. */
+const comparable = (path: string) => (sep === '\\' ? path.toLowerCase() : path);
+
+function startsWithin(path: string, root: string): boolean {
+    const [inner, outer] = [comparable(path), comparable(root)];
+    return inner === outer || inner.startsWith(outer.endsWith(sep) ? outer : outer + sep);
+}
 
 /** Where a path leads, whether or not its last parts exist yet; a link that leads nowhere throws. */
 function followLinks(path: string): string {

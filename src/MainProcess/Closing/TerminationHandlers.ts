@@ -6,21 +6,21 @@ import type { Shutdown } from './Shutdown';
 
 const logger = loggerObj.child({ label: 'Main' });
 const ASK_AGAIN_MS = 60_000;
+/** A Windows console tells of its own close as SIGHUP, and of Ctrl+Break as SIGBREAK. */
+const END_SIGNALS = ['SIGTERM', 'SIGINT', 'SIGHUP', 'SIGBREAK'] as const;
 const TITLE = 'Quorvane BACnet Brindor';
 
 const failed = (error: Error) => logger.error(`Could not tell the user: ${error.message}`);
 
 /** What ends the program besides its own windows: signals, the system, and the loss of the browser that shows them. */
 export function InstallTerminationHandlers({ shell, state, dialogs }: Program, shutdown: Shutdown): void {
-    if (process.platform === 'win32') {
+    if (process.platform === 'win32')
         process.on('message', message => {
             if (message !== 'graceful-exit') return;
             logger.debug(`process.message. data=${message}`);
             void shutdown.QuitBySystem();
         });
-    } else {
-        for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP']) process.on(signal, () => void shutdown.QuitFromSignal(signal));
-    }
+    for (const signal of END_SIGNALS) process.on(signal, () => void shutdown.QuitFromSignal(signal));
 
     shell.on('browserGone', async () => {
         if (!state.startupMainShown || state.isApplicationClosing) return; // the start reports its own failures

@@ -12,13 +12,15 @@ const FILES = {
     configuration: 'config.config',
 };
 
+/** Windows makes folders with a device's name or a dot at the end, and then can't open them. */
 const slug = (name: string) =>
     name
         .trim()
         .replace(/[^A-Za-z\d._ -]/g, '')
         .replace(/ +/g, '-')
         .slice(0, 60)
-        .replace(/^\.+$/, '') || 'identity';
+        .replace(/\.+$/, '')
+        .replace(/^(con|prn|aux|nul|com\d|lpt\d)(?=\.|$)/i, '$1-') || 'identity';
 
 /** Copies the chosen identity, with all issuers and a configuration that names them, into a new folder below the one given. */
 export async function SaveBacnetScImport(

@@ -1,4 +1,4 @@
-import { fork, type ChildProcess } from 'node:child_process';
+import { spawn, type ChildProcess } from 'node:child_process';
 import { EventEmitter } from 'node:events';
 import type { ChannelHub } from './ChannelHub';
 import { Endpoint } from './Endpoint';
@@ -10,6 +10,12 @@ import type { AppWindow, ProcessMemory, Rectangle, WindowBounds, WindowEvents } 
 
 const INVOKE_LIMIT_MS = 30_000;
 const nowhere: Rectangle = { x: 0, y: 0, width: 0, height: 0 };
+
+/**
+ * Windows ends the processes of a console that is closed one after the other, the youngest first: without one, the client lives
+ * until the program has closed in order.
+ */
+const output = process.platform === 'win32' ? 'pipe' : 'inherit';
 
 /** A window that is never seen: a Node process with every module at hand, on the same channels. */
 export class NodeWindow extends EventEmitter<WindowEvents> implements AppWindow {
@@ -30,7 +36,13 @@ export class NodeWindow extends EventEmitter<WindowEvents> implements AppWindow 
     ) {
         super();
         // The messages are JSON already: the usual serialization would escape every quote in them.
-        this.child = fork(address, [], { stdio: ['ignore', 'inherit', 'inherit', 'ipc'], serialization: 'advanced' });
+        this.child = spawn(process.execPath, [...process.execArgv, address], {
+            stdio: ['ignore', output, output, 'ipc'],
+            windowsHide: true,
+            serialization: 'advanced',
+        });
+        // eslint-disable-next-line no-console
+        for (const stream of [this.child.stdout, this.child.stderr]) stream?.on('data', text => console.error(String(text)));
         this.endpoint = new Endpoint(processTransport(this.child), (channel, payload, invoked) => {
             if (invoked) return hub.answer(this, channel, payload);
             if (channel === `${shellChannel}loaded`) this.finishLoading();

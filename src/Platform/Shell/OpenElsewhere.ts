@@ -14,8 +14,8 @@ const reasons: Record<number, string> = {
 };
 
 /** Starts a program without any shell in between; fails when it does. */
-async function start(command: string, options: string[]): Promise<void> {
-    const child = spawn(command, options, { stdio: 'ignore', detached: true });
+async function start(command: string, options: string[], windowsVerbatimArguments = false): Promise<void> {
+    const child = spawn(command, options, { stdio: 'ignore', detached: true, windowsVerbatimArguments });
     child.unref();
     const ended = new Promise<string | undefined>(resolve => {
         child.once('error', ({ code, message }: NodeJS.ErrnoException) => resolve(code === 'ENOENT' ? reasons[3] : message));
@@ -33,15 +33,14 @@ async function start(command: string, options: string[]): Promise<void> {
 export const openExternal = (address: string): Promise<void> =>
     isWindows ? start('rundll32.exe', ['url.dll,FileProtocolHandler', address]) : start('xdg-open', [address]);
 
-export const openFolder = (folder: string): Promise<void> => start(isWindows ? 'explorer.exe' : 'xdg-open', [folder]);
+/** It takes a comma outside of quotes for the end of the path. */
+const explore = (options: string) => start('explorer.exe', [options], true);
+
+export const openFolder = (folder: string): Promise<void> => (isWindows ? explore(`"${folder}"`) : start('xdg-open', [folder]));
 
 /** Shows a file or folder in the system's file manager, selected where that can be had. */
 export async function revealFile(file: string): Promise<void> {
-    if (isWindows) {
-        const options = { windowsVerbatimArguments: true, stdio: 'ignore', detached: true } as const;
-        spawn('explorer.exe', [`/select,"${file}"`], options).unref();
-        return;
-    }
+    if (isWindows) return explore(`/select,"${file}"`);
     const address = pathToFileURL(file).href.replaceAll("'", '%27');
     const manager = ['--dest', 'org.freedesktop.FileManager1', '--object-path', '/org/freedesktop/FileManager1'];
     const method = ['--method', 'org.freedesktop.FileManager1.ShowItems', `['${address}']`, ''];
