@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
+import { existsSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { ShellError } from './ShellError';
@@ -40,7 +41,8 @@ export const openFolder = (folder: string): Promise<void> => (isWindows ? explor
 
 /** Shows a file or folder in the system's file manager, selected where that can be had. */
 export async function revealFile(file: string): Promise<void> {
-    if (isWindows) return explore(`/select,"${file}"`);
+    // Of a file that isn't there, explorer.exe shows another folder or nothing.
+    if (isWindows) return existsSync(file) ? explore(`/select,"${file}"`) : openFolder(dirname(file));
     const address = pathToFileURL(file).href.replaceAll("'", '%27');
     const manager = ['--dest', 'org.freedesktop.FileManager1', '--object-path', '/org/freedesktop/FileManager1'];
     const method = ['--method', 'org.freedesktop.FileManager1.ShowItems', `['${address}']`, ''];
