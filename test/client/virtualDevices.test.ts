@@ -33,7 +33,7 @@ const property = (type: number, instance: number, propertyIdentifier: number) =>
 const [CALENDAR, ANALOG_VALUE, DEVICE, TREND_LOG, EVENT_LOG, NOTIFICATION_CLASS] = [6, 2, 8, 20, 25, 15];
 const [GROUP, NETWORK_PORT, FILE, LIFE_SAFETY_POINT, AVERAGING, AUDIT_LOG] = [11, 56, 10, 21, 18, 61];
 const [PRESENT_VALUE, DATE_LIST, OBJECT_NAME, UNITS, LOG_ENABLE] = [85, 23, 77, 117, 133];
-const [RECIPIENT_LIST, MEMBERS, MODE, WINDOW_INTERVAL, WINDOW_SAMPLES] = [102, 53, 160, 147, 148];
+const [RECIPIENT_LIST, MEMBERS, MODE, WINDOW_INTERVAL, WINDOW_SAMPLES, BACKUP_FAILURE_TIMEOUT] = [102, 53, 160, 147, 148, 153];
 
 describe('the life of a virtual device', () => {
     it('is added, renumbered, stopped and removed, and an instance that has left the network stays out of use', async () => {
@@ -192,6 +192,8 @@ describe('a peer', () => {
         expect(await peer.ask(1200, 'writeProperty', isShorter)).toBe('simpleAck');
         const hasFewer = { ...property(AVERAGING, 1, WINDOW_SAMPLES), propertyValue: any(2, 6) };
         expect(await peer.ask(1200, 'writeProperty', hasFewer)).toBe('simpleAck');
+        const isPatient = { ...property(DEVICE, 1200, BACKUP_FAILURE_TIMEOUT), propertyValue: any(2, 900) };
+        expect(await peer.ask(1200, 'writeProperty', isPatient)).toBe('simpleAck');
         await client.run(SAVED);
         const [device] = saved().simulation.devices;
         expect(JSON.stringify(device!.objects['analog-value']![0])).toContain('21.5');
@@ -218,6 +220,8 @@ describe('a peer', () => {
         expect(await read(EVENT_LOG, LOG_ENABLE)).toContain('"true"');
         expect(await read(AVERAGING, WINDOW_INTERVAL)).toContain('"30"');
         expect(await read(AVERAGING, WINDOW_SAMPLES)).toContain('"6"');
+        const itself = property(DEVICE, 1201, BACKUP_FAILURE_TIMEOUT);
+        expect(JSON.stringify(await peer.ask(1201, 'readProperty', itself))).toContain('"900"');
     });
 
     it('switches off an Audit Log, which only a restored device has, and finds it so after the next start', async () => {

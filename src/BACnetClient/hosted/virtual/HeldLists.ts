@@ -18,8 +18,15 @@ export const HELD_LISTS = new Map<number | undefined, [member: string, saved: (e
     [PROPERTY.WINDOW_SAMPLES, ['windowSamples', asOne]],
 ]);
 
-/** Takes over the whole list as it now stands. False for an object that isn't built from a structure. */
+/** A Device object has no structure: its one such setting stands among its properties. */
+export const BACKUP_FAILURE_TIMEOUT = 'backup-failure-timeout';
+
+/** Takes over the whole list as it now stands. False for an object that has no place for it. */
 export function SaveHeldList(entry: ObjectEntry | undefined, property: number, elements: unknown[]): boolean {
+    if (entry && property === PROPERTY.BACKUP_FAILURE_TIMEOUT) {
+        entry[BACKUP_FAILURE_TIMEOUT] = asOne(elements);
+        return true;
+    }
     const structure = entry?.BrindorOptions?.Structure as Record<string, unknown> | undefined;
     const list = HELD_LISTS.get(property);
     if (!structure || !list) return false;

@@ -3,6 +3,7 @@ import { ErrorOf, InvokeIdOf, PduOf, ServiceOf, TextOf, type BACnetJSONPacket, t
 import type { VirtualDeviceConfiguration } from '../../config/ConfigurationFile';
 import { CheckVirtualDevicePassword } from '../../config/VirtualDevicePassword';
 import type { BACnetStack, Clock } from '../../contracts';
+import { OBJECT_TYPE } from '../../../Enumerations/Identifiers';
 import { NumberIn, ObjectTypeName } from '../objects/Names';
 import { DescribeOffset, type DeviceClocks } from './DeviceClocks';
 import { HeardRequest, ListRequest, type Heard } from './HeardRequests';
@@ -181,7 +182,9 @@ export class VirtualDeviceServices {
         const { deviceForInstance, markObjectsChanged } = this.options;
         const objectType = ObjectTypeName(type);
         const device = deviceForInstance(instance);
-        const entry = device?.objects[objectType]?.[objectInstance];
+        // The device itself may have been renumbered for this run.
+        const saved = device && type === OBJECT_TYPE.DEVICE ? device.instance : objectInstance;
+        const entry = device?.objects[objectType]?.[saved];
         if (device && SaveHeldList(entry, property, elements)) markObjectsChanged(device.id);
         else log.warn(`Virtual device ${instance}: ${objectType} ${objectInstance} has no saved list to change.`);
     };

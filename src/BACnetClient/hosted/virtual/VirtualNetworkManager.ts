@@ -9,6 +9,7 @@ import type { ObjectDatabase } from '../objects/ObjectDatabase';
 import { CONFIGURATION_FILE_INSTANCE, VIRTUAL_DEVICE_NETWORK_PORT_INSTANCE } from '../../../Common/Records/ObjectsOfEveryDevice';
 import { ConfigureSegmentation, OptionalServiceIds } from '../server/DeviceSetUp';
 import { AddHostedDeviceObjects, EnableLocalTime } from '../server/HostedObjects';
+import { BACKUP_FAILURE_TIMEOUT } from './HeldLists';
 import type { VirtualNetwork, VirtualNetworkOptions } from './VirtualNetwork';
 
 const log = loggerObj.child({ label: 'VirtualNetworkManager' });
@@ -149,7 +150,7 @@ export class VirtualNetworkManager {
         const port = [OBJECT_TYPE.NETWORK_PORT, VIRTUAL_DEVICE_NETWORK_PORT_INSTANCE] as const;
         stack.SetPropertyEnabled(instance, ...port, PROPERTY.DESCRIPTION, true);
         AddHostedDeviceObjects(stack, instance, objects);
-        this.EnableBackupAndRestore(instance);
+        this.EnableBackupAndRestore(instance, objects);
         for (const objectType of Object.keys(CREATABLE_OBJECT_TYPES)) {
             const type = ObjectTypeNumber(objectType);
             if (type !== undefined) stack.SetObjectTypeCreatable(instance, type, true);
@@ -169,10 +170,12 @@ export class VirtualNetworkManager {
         log.debug(names ? `${text}; the stack doesn't implement ${names}.` : `${text}.`);
     }
 
-    private EnableBackupAndRestore(instance: number): void {
+    private EnableBackupAndRestore(instance: number, objects: ObjectDatabase): void {
         const { stack } = this.options;
         const soon = BACKUP_PREPARATION_SECONDS;
-        if (!stack.SetBackupAndRestoreEnabled(instance, soon, soon, soon, BACKUP_FAILURE_TIMEOUT_SECONDS, true))
+        const [own] = Object.values(objects.device ?? {});
+        const timeout = Number(own?.[BACKUP_FAILURE_TIMEOUT] ?? BACKUP_FAILURE_TIMEOUT_SECONDS);
+        if (!stack.SetBackupAndRestoreEnabled(instance, soon, soon, soon, timeout, true))
             return log.warn(`Virtual device ${instance}: the stack refused backup and restore.`);
         if (!stack.AddFileObject(instance, CONFIGURATION_FILE_INSTANCE, true, true, FILE_ACCESS_STREAM))
             log.warn(`Virtual device ${instance}: the configuration file for backup and restore was not added.`);

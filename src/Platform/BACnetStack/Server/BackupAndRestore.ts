@@ -3,7 +3,7 @@ import { encode } from '../Codec/Type';
 import { timeStamp } from '../Types/Common';
 import type { CallbackName } from './Callbacks';
 import { enableProperty } from './Creation';
-import { deviceObject, isWhole, type HeldProperty, type HostedDevice, type HostedObject } from './Devices';
+import { DEVICE, deviceObject, isWhole, type HeldProperty, type HostedDevice, type HostedObject } from './Devices';
 import type { Cancel } from './Due';
 import { always } from './Held';
 import type { HostedDevices } from './HostedDevices';
@@ -162,10 +162,11 @@ export const heldForBackup: readonly (readonly [number, HeldProperty])[] = [
         properties.backupFailureTimeout,
         {
             ...always(({ device: { backup } }) => backup && encode(unsigned, backup.failureTimeout)),
-            write({ device: { backup } }, { value }) {
+            write({ device: { instance, backup } }, { value }, { callbacks }) {
                 const seconds = readAs(unsigned, value);
                 if (!backup || seconds < 1 || seconds > LONGEST_TIME) throw new Refusal(errorCodes.valueOutOfRange);
                 backup.failureTimeout = seconds;
+                callbacks.call('ListChanged', instance, DEVICE, instance, properties.backupFailureTimeout, [seconds]);
             },
         },
     ],
