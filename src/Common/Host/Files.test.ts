@@ -16,6 +16,7 @@ import { Needs } from '../../../test/Machine';
 import { MoveAside } from './MoveAside';
 import { BuildAppPaths } from './Paths';
 import { WriteFileAtomically } from './WriteFileAtomically';
+import { DescribeWriteFailure } from './WriteFailure';
 
 let folder: string;
 let path: string;
@@ -76,4 +77,13 @@ it.each([
     const paths = BuildAppPaths(variable, '/home/ann');
     expect(paths.PATH_DOCUMENTS_DIR).toBe(documents);
     expect(paths.PATH_SESSION_PCAP_FILE).toBe(join(documents, 'sessions', 'session.pcap'));
+});
+
+it.each([
+    ['EPERM', 'win32', 'another program has it open, or you have no right to write there'],
+    ['EPERM', 'linux', 'you have no right to write there'],
+    ['EBUSY', 'win32', 'another program has it open'],
+] as const)('tells the user why a file cannot be written: %s on %s', (code, platform, reason) => {
+    const error = Object.assign(new Error(code), { code });
+    expect(DescribeWriteFailure('a.csv', error, platform)).toBe(`The program can't write to a.csv: ${reason}.`);
 });

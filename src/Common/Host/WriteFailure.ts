@@ -6,8 +6,14 @@ const REASONS: Record<string, string> = {
     EROFS: 'the disk is read-only',
     EACCES: 'you have no right to write there',
     EPERM: 'you have no right to write there',
+    EBUSY: 'another program has it open',
 };
+const REFUSED = new Set(['EACCES', 'EPERM']);
 
 /** One sentence for the user, in place of the system's code. */
-export const DescribeWriteFailure = (place: string, error: unknown): string =>
-    `The program can't write to ${place}: ${REASONS[(error as NodeJS.ErrnoException).code ?? ''] ?? messageOf(error)}.`;
+export function DescribeWriteFailure(place: string, error: unknown, platform = process.platform): string {
+    const code = (error as NodeJS.ErrnoException).code ?? '';
+    // Windows answers so for a file that a spreadsheet shows, too.
+    const alternative = platform === 'win32' && REFUSED.has(code) ? `${REASONS.EBUSY}, or ` : '';
+    return `The program can't write to ${place}: ${alternative}${REASONS[code] ?? messageOf(error)}.`;
+}
