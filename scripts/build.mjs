@@ -27,6 +27,9 @@ const pages = ['Frontend/index.html', 'MonitorList/index.html', 'ReferenceGuide/
 /** These bring binaries of their own or load modules by name. */
 const unbundled = ['koffi', 'x11', 'playwright-core', '@serialport/bindings-cpp'];
 
+/** It measures the build's parts, which says nothing to whoever starts the program on a slow computer. */
+const checks = { pluginTimings: false };
+
 /** Their licences ask to go wherever the fonts and icons go. */
 const licensed = ['@fontsource-variable/inter', '@fontsource-variable/jetbrains-mono', '@lucide/vue'];
 
@@ -67,7 +70,11 @@ export async function buildHost(entries, outDir) {
             target: 'node20',
             minify: false,
             sourcemap: true,
-            rollupOptions: { input: entries, output: { entryFileNames: '[name].js', chunkFileNames: 'chunks/[name]-[hash].js' } },
+            rollupOptions: {
+                checks,
+                input: entries,
+                output: { entryFileNames: '[name].js', chunkFileNames: 'chunks/[name]-[hash].js' },
+            },
         },
     });
 }
@@ -84,6 +91,7 @@ export async function buildPageScript(name, file, outDir) {
             target: 'chrome120',
             minify: false,
             lib: { entry: file, formats: ['iife'], name: `${name}Script`, fileName: () => `${name}.js` },
+            rollupOptions: { checks },
         },
     });
 }
@@ -130,7 +138,7 @@ export async function buildAll() {
                 target: 'chrome120',
                 modulePreload: { polyfill: false },
                 chunkSizeWarningLimit: 2000, // the pages come from the disk, not over a network
-                rollupOptions: { input: pages.map(page => join(source, page)) },
+                rollupOptions: { checks, input: pages.map(page => join(source, page)) },
             },
         }),
     ]);
