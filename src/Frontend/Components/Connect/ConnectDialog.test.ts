@@ -76,7 +76,8 @@ describe('the Connect page', () => {
         expect(document.activeElement).toBe(field('Device instance').element);
         expect(page.text()).not.toContain('Enter a device instance.');
         await field('Device instance').trigger('keydown', { key: 'Escape' });
-        await apply();
+        // A browser submits no form whose button is disabled.
+        await field('Device instance').trigger('keydown', { key: 'Enter' });
         expect(page.text()).toContain('Enter a device instance.');
         expect([button('Close'), host.messages]).toEqual([undefined, []]);
 
