@@ -4,6 +4,7 @@ import { networkKeyDecoder } from '../../Common/NetworkKey';
 import { IsBackgroundOrigin } from '../../Common/Tasks';
 import type { ConfirmedRequestDiagnostics, ConfirmedRequestsUpdate, NumberOrText, Task } from '../../Common/Tasks';
 import type { RetainedRequestRecord } from './RetainedRequests';
+import { AgedMap } from './AgedMap';
 import { NoteReplay, RetainedRequests } from './RetainedRequests';
 import { GetAdmissionKey, GetStationKey } from '../scheduling/Stations';
 import { Tally } from '../scheduling/Tally';
@@ -11,6 +12,8 @@ import { Tally } from '../scheduling/Tally';
 const INVOKE_ID_SEPARATOR = '/-inokeID:';
 /** A station that lets more requests than these time out in a row doesn't lose frames: it is gone. */
 const MAX_LOST_IN_A_ROW = 16;
+/** Whoever announces devices that aren't there makes stations. A forgotten one costs a resend at most. */
+const MAX_STATIONS = 50_000;
 
 /** Who hasn't answered by then is slow, or gone: its reply won't come in one burst with the others. */
 const BURST_MS = 500;
@@ -83,9 +86,9 @@ export class CBACnetConfirmRequestCatch {
     /** Those that were sent last, in that order. */
     private readonly recent = new Set<ActiveRequest>();
     private readonly byAdmissionKey = new Tally();
-    private readonly silentStations = new Set<string>();
+    private readonly silentStations = new AgedMap<string, true>();
     /** By station: the last run that it has answered in, and its timeouts since it last answered. */
-    private readonly lastAnswers = new Map<string, { discoveryRunId?: string; lost: number }>();
+    private readonly lastAnswers = new AgedMap<string, { discoveryRunId?: string; lost: number }>();
     /** No reply can be told to be theirs any more: they only wait for their timeout. */
     private unanswerable: ActiveRequest[] = [];
     private readonly consumed = new RetainedRequests();
@@ -232,7 +235,7 @@ export class CBACnetConfirmRequestCatch {
         const unanswered = [...this.active.values()].filter(isOver);
         for (const request of unanswered) {
             this.takeOut(request);
-            this.silentStations.add(request.station);
+            if (this.silentStations.set(request.station, true).size > MAX_STATIONS) this.silentStations.dropOldest();
             const last = this.lastAnswers.get(request.station);
             if (last) last.lost++;
             this.expired.add(request.cacheKey, request.task, this.ageSeconds(request));
@@ -361,7 +364,8 @@ export class CBACnetConfirmRequestCatch {
         this.silentStations.delete(request.station);
         const discoveryRunId =
             request.task.parameters?._meta?.discoveryRunId ?? this.lastAnswers.get(request.station)?.discoveryRunId;
-        if (discoveryRunId) this.lastAnswers.set(request.station, { discoveryRunId, lost: 0 });
+        if (discoveryRunId && this.lastAnswers.set(request.station, { discoveryRunId, lost: 0 }).size > MAX_STATIONS)
+            this.lastAnswers.dropOldest();
         this.consumed.add(request.cacheKey, request.task, ageSeconds);
         this.logger.debug(`Deleted key: ${request.cacheKey} age: ${ageSeconds} seconds`);
         return request.task;
