@@ -1,6 +1,8 @@
 import { expect, it } from 'vitest';
 import { BrokerNames as N } from '../../src/Common/BrokerNames';
+import { Member } from '../../src/Common/Packet';
 import { OWN_ADDRESS, OWN_INSTANCE, StartTestClient } from '.';
+import { PeerOf } from './VirtualDevices';
 import { StartProcedureBench } from './Procedures';
 
 const NETWORK = 900;
@@ -43,6 +45,22 @@ it('hears each of many devices that answer one Who-Is', async () => {
     );
     expect(new Set(heard).size).toBe(400);
     expect(client.logged()).toEqual([]);
+});
+
+it('answers a storm of one Who-Is with all its devices, but not each time with each', async () => {
+    const client = await StartTestClient();
+    const { stack, loopback } = client.runtime;
+    stack.AddVirtualNetwork(OWN_INSTANCE, NETWORK, 60);
+    for (let device = 1000; device < 1050; device++) stack.AddDeviceToVirtualNetwork(device, NETWORK);
+    loopback.Configure({ virtualNetwork: () => NETWORK });
+    const peer = PeerOf(client, () => NETWORK);
+    await client.run(3000);
+    peer.heard.length = 0;
+    for (let count = 0; count < 100; count++) peer.tell('whoIs', {});
+    await client.run(3000);
+    const instances = peer.heard.map(packet => Member(packet.UnconfirmedRequestPDU, 'IAmRequest')?.IAmDeviceIdentifier);
+    expect(new Set(instances.map(instance => JSON.stringify(instance))).size).toBe(51);
+    expect(peer.heard.length).toBeLessThan(500);
 });
 
 it('backs a device behind our own up, and restores it', async () => {

@@ -17,7 +17,7 @@ import { Links, type DeliveredFrame } from './Links';
 import { Outgoing, sent } from './Outgoing';
 import { Responder } from './Responder';
 import { Router } from './Router';
-import { Routes } from './Routes';
+import { peerKey, Routes } from './Routes';
 
 const networkTypes: Record<LinkPort, NetworkType> = { 56: 0, 58: 1, 57: 2 };
 const none: Uint8Array = new Uint8Array();
@@ -74,7 +74,7 @@ export class Engine implements Outbox, Transport {
     readonly procedures = new CertificateProcedures(this, this.links, this.linkNode);
     private readonly responder = new Responder(this.outgoing, this.links, () => this.requests);
     /** Requests that more devices still have to carry out, the oldest first. */
-    private readonly shared: Iterator<unknown>[] = [];
+    private readonly shared: { key: string; taking: Iterator<unknown> }[] = [];
     private ticking = false;
     /** What the next tick looks at first, so that a flood of frames holds up no timer. */
     private turn = 0;
@@ -184,9 +184,14 @@ export class Engine implements Outbox, Transport {
      * come back to us, and the link keeps only so much of it.
      */
     private carryOn(): boolean {
-        const [taking] = this.shared;
-        if (taking?.next().done) this.shared.shift();
-        return taking !== undefined;
+        const [first] = this.shared;
+        if (first?.taking.next().done) this.shared.shift();
+        return first !== undefined;
+    }
+
+    /** In a storm the same request comes again and again: what the others do for one that still waits, they do for this one too. */
+    private share(taking: Iterator<unknown>, key: string): void {
+        if (!this.shared.slice(1).some(waiting => waiting.key === key)) this.shared.push({ key, taking });
     }
 
     private receive(): boolean {
@@ -235,7 +240,7 @@ export class Engine implements Outbox, Transport {
     ): void {
         if (apdu.kind === 'unconfirmedRequest') {
             const taking = this.requests.take({ service: apdu.service, body, from }, destination);
-            if (!taking.next().done) this.shared.push(taking);
+            if (!taking.next().done) this.share(taking, [peerKey(from), apdu.service, body, destination?.network].join());
             return;
         }
         const node = this.requests.nodeAt(destination);
