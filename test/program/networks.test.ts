@@ -40,7 +40,10 @@ it.runIf(canIsolate)(
         onTestFinished(() => trunk.close());
         await trunk.open();
         const { environment } = trunk.startOptions();
-        const program = await StartProgram({ devices: building(1000, 'Hall'), hubs: 'beside', environment });
+        const devices = building(1000, 'Hall');
+        // A busy machine may miss a reply, and the notice of that would cover the dialogs.
+        const settings = { showNotificationWindowOnError: false };
+        const program = await StartProgram({ devices, hubs: 'beside', environment, settings });
         const { main, computer } = program;
         const { primary, failover, wire } = program.hubs!;
         const hubSite = new Site(behindHubs);
