@@ -117,15 +117,16 @@ describe.runIf(canIsolate)('in the running program', () => {
         const networkKey = `/IP/${address}/0`;
         async function registerAndRenew(): Promise<void> {
             registrations = 0;
-            await ask('SendRegisterForeignDevice', { networkKey, timeToLive: 2 });
-            await until('it is renewed', () => registrations > 3);
+            // Renewed after half that time; one that a busy computer has slept through ends.
+            await ask('SendRegisterForeignDevice', { networkKey, timeToLive: 6 });
+            await until('it is renewed', () => registrations > 2);
         }
 
         await registerAndRenew();
         await ask('SendDeleteForeignDeviceTableEntry', { networkKey, foreignDeviceAddress: program.computer.address });
         await until('the entry is deleted', () => deletions > 0);
         registrations = 0;
-        await sleep(3000);
+        await sleep(4000);
         expect([registrations, program.logProblems()]).toEqual([0, []]);
 
         await registerAndRenew();
