@@ -41,8 +41,8 @@ it.runIf(canIsolate)(
         await trunk.open();
         const { environment } = trunk.startOptions();
         const devices = building(1000, 'Hall');
-        // A busy machine may miss a reply, and the notice of that would cover the dialogs.
-        const settings = { showNotificationWindowOnError: false };
+        // On a busy machine the slow meter would be given up, and the notice of that would cover the dialogs.
+        const settings = { apduTimeout: 10, showNotificationWindowOnError: false };
         const program = await StartProgram({ devices, hubs: 'beside', environment, settings });
         const { main, computer } = program;
         const { primary, failover, wire } = program.hubs!;
