@@ -15,7 +15,7 @@ import { BestMatch, FilterCommands } from './CommandSearch';
 
 const DEVICE = '/IP/10.0.0.11:47808/0//1200';
 
-beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] }));
+beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date', 'performance'] }));
 afterEach(() => void vi.useRealTimers());
 
 function Open(commandName: string, parameterOverrides: CommandForm = {}, more = {}, settings = {}) {
