@@ -3,7 +3,7 @@ import { AnalyzeDiscoveryFieldLog } from '../../src/BACnetClient/diagnostics/Dis
 import { BrokerNames as N } from '../../src/Common/BrokerNames';
 import type { DiscoveryProgress } from '../../src/Common/Records/Discovery';
 import { Frames } from '../Packets';
-import { Campus } from '../site';
+import { Analog, Campus } from '../site';
 import type { TestClient } from '.';
 import { StartTestClient } from '.';
 
@@ -91,6 +91,20 @@ it('has at most 256 requests out, is faster than the timers, and writes a few li
             .slice(before + lines.length)
             .join(),
     ).toMatch(/Task: .*ReceivedPacketAsJSON: /s);
+});
+
+it('leaves the log to others when subscriptions notify all night', async () => {
+    const client = await StartTestClient([{ instance: 7, objects: [Analog('analog-input 1', 'Temp', 20, 'percent')] }]);
+    const parameters = { subscriberProcessIdentifier: 1, monitoredObjectType: 0, monitoredObjectInstance: 1, lifetime: 0 };
+    await client.ask(N.EVENT_BACNET_CLIENT_SEND_SUBSCRIBE_COV, { networkKey: client.keyOf(7), ...parameters });
+    const before = client.logged().length;
+    for (let value = 0; value < 100; value++) {
+        client.site.device(7).object('analog-input 1').set('present-value', value);
+        await client.run(1000);
+    }
+    expect(client.sent(N.EVENT_BROKER_COV_SUBSCRIPTIONS).at(-1)).toMatchObject([{ notifications: 101 }]);
+    const lines = client.logged().slice(before);
+    expect(lines.length, lines.join('\n')).toBeLessThan(10);
 });
 
 it("is cancelled without the user's requests, in the broker's mirror too", async () => {

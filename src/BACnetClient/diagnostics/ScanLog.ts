@@ -11,8 +11,8 @@ const SCANNING_FOR_MS = 10_000;
 
 /**
  * A large scan would write a hundred megabytes of debug lines and push all else out of the log files. Its lines go to "silly",
- * and one line a second says how it is going. So it is with background reads, which get a line a minute. Warnings and errors
- * stay as they are.
+ * and one line a second says how it is going. So it is with background reads and COV notifications, which get a line a minute.
+ * Warnings and errors stay as they are.
  */
 export class ScanLog {
     private counts = { tasks: 0, packets: 0 };

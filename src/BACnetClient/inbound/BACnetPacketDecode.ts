@@ -1,5 +1,5 @@
 import { networkKeyDecoder } from '../../Common/NetworkKey';
-import type { BACnetJSONPacket } from '../../Common/Packet';
+import { ServiceOf, type BACnetJSONPacket } from '../../Common/Packet';
 import type { ReceivedPacketAsJSON, RequestData } from '../../Common/Records/Replies';
 import { TimeStampOf } from '../contracts';
 import { WithMaskedPassword } from '../requests/maskPassword';
@@ -34,10 +34,15 @@ export class BACnetPacketDecode {
         this.failedReplies = new FailedReplies(context, this.readResults);
     }
 
-    IsOfScan(packet: BACnetJSONPacket): boolean {
+    /** One of those that come by the thousand: in a scan, for background reads, and by subscriptions overnight. */
+    IsBulk(packet: BACnetJSONPacket): boolean {
         const { scanLog, inFlight } = this.context;
         const invokeId = GetOriginalInvokeId(packet);
-        if (invokeId === null) return scanLog.isScanning && IAmOf(packet) !== undefined;
+        if (invokeId === null)
+            return (
+                (scanLog.isScanning && IAmOf(packet) !== undefined) ||
+                COV_NOTIFICATIONS.includes(ServiceOf(packet.BACnetPacket) ?? '')
+            );
         const sender = ExtractNetworkKeyFromBACnetJSONPacket(packet);
         return sender !== false && IsBulkTask(inFlight.peek(sender, invokeId) ?? {});
     }

@@ -73,7 +73,7 @@ export class MessageProcessor {
             this.context.ownDevice.NoteReceivedPacket(packet);
             packet.BACnetPacket.ConnectionString = this.describe(source, networkType);
             StampNetworkTypeOnPacket(packet, networkType);
-            this.context.scanLog.run('packets', this.packets.IsOfScan(packet), () =>
+            this.context.scanLog.run('packets', this.packets.IsBulk(packet), () =>
                 this.take(packet, frame, networkType, rawBytes),
             );
         } catch (error) {
