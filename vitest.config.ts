@@ -4,7 +4,7 @@ import { defineConfig } from 'vitest/config';
 const pages = ['src/{Frontend,PageCommon,MonitorList,ReferenceGuide}/**/*.test.ts', 'test/pages/**/*.test.ts'];
 const program = ['test/{program,shell}/**/*.test.ts'];
 // What takes longer than all the rest of its kind together, or a real browser.
-const slow = ['test/client/largestFile.test.ts', 'test/kit/**/*.test.ts'];
+const slow = ['test/client/largestFile.test.ts', 'test/pages/night.test.ts', 'test/kit/**/*.test.ts'];
 
 export default defineConfig({
     plugins: [vue()],
@@ -20,7 +20,7 @@ export default defineConfig({
                 extends: true,
                 test: { name: 'units', include: ['{src,test}/**/*.test.ts'], exclude: [...pages, ...program, ...slow] },
             },
-            { extends: true, test: { name: 'pages', include: pages, environment: 'happy-dom' } },
+            { extends: true, test: { name: 'pages', include: pages, exclude: slow, environment: 'happy-dom' } },
             { extends: true, test: { name: 'slow', include: slow } },
             // Real windows need the machine to themselves: after the others, and one file after the other.
             {

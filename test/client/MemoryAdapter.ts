@@ -7,6 +7,8 @@ export class MemoryAdapter implements NetworkAdapterContract {
     /** Every frame that the client has sent. */
     readonly sent: { frame: Uint8Array; to: string }[] = [];
     reports?: AdapterReports;
+    /** Sees every frame in both directions, as a capture does. */
+    onFrame?: (frame: Uint8Array) => void;
     private readonly waiting: { frame: Uint8Array; from: string }[] = [];
     private outlet?: Outlet;
 
@@ -33,6 +35,7 @@ export class MemoryAdapter implements NetworkAdapterContract {
 
     /** A datagram from "ip:port", where nobody needs to be. */
     receive(frame: Uint8Array, from: string): void {
+        this.onFrame?.(frame);
         this.waiting.push({ frame, from });
         this.reports?.frameWaiting();
     }
@@ -41,6 +44,7 @@ export class MemoryAdapter implements NetworkAdapterContract {
         const to = broadcast ? this.wire.broadcast : this.DescribeConnectionString(connection.subarray(0, connectionLength));
         if (!this.outlet || !to) return 0;
         const frame = Uint8Array.from(message.subarray(0, length));
+        this.onFrame?.(frame);
         this.sent.push({ frame, to });
         this.outlet.send(frame, to);
         return length;
