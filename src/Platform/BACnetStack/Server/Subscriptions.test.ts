@@ -97,6 +97,15 @@ describe('SubscribeCOV', () => {
         expect(change(room, PRESENT_VALUE, 50)).toBe('');
     });
 
+    it('outlives a connect to its own network, and none to another', () => {
+        site.ask('subscribeCov', { ...everyNotification, issueConfirmedNotifications: true });
+        site.leaveNetwork();
+        expect(change(room, PRESENT_VALUE, 30)).toContain('Real:30');
+        site.device.address = Buffer.of(192, 0, 3, 1, 186, 192);
+        site.leaveNetwork();
+        expect(change(room, PRESENT_VALUE, 40)).toBe('');
+    });
+
     it('is renewed, never doubled, also once the device has another number', () => {
         site.ask('subscribeCov', everyNotification);
         expect(site.functions.UpdateDeviceInstance(DEVICE_INSTANCE, 5)).toBe(true);

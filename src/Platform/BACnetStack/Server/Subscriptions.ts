@@ -45,6 +45,8 @@ export interface Subscription {
     /** In seconds that have passed; undefined: without end. */
     ends: number | undefined;
     readonly watches: Map<string, WatchState>;
+    /** By which the subscriber reached us. */
+    readonly ownAddress: Uint8Array | undefined;
     /** When a notification that couldn't be sent is tried again. */
     retries: number | undefined;
 }
@@ -84,7 +86,7 @@ export class Subscriptions {
     ) {}
 
     /** Adds the watches to the subscription of this key, or renews it; throws when the device has no room for them. */
-    subscribe(terms: Omit<Subscription, 'watches' | 'retries'>, watches: readonly Watch[]): void {
+    subscribe(terms: Omit<Subscription, 'watches' | 'ownAddress' | 'retries'>, watches: readonly Watch[]): void {
         const known = this.byDevice.get(terms.device)?.get(terms.key);
         const all = new Map(known?.watches);
         const reported = this.transport.now();
@@ -93,7 +95,8 @@ export class Subscriptions {
         const count = others.reduce((sum, { watches: { size } }) => sum + size, all.size);
         if (count > terms.device.maxSubscriptions) throw new Refusal(errorCodes.noSpaceToAddListElement);
         if (known) this.end(known);
-        this.add({ ...terms, watches: all, retries: undefined });
+        const ownAddress = this.transport.ownAddress(terms.subscriber.port);
+        this.add({ ...terms, watches: all, ownAddress, retries: undefined });
     }
 
     /** Ends the subscription, or only these of its watches. What isn't there needs no cancellation. */
@@ -139,6 +142,14 @@ export class Subscriptions {
         this.byDevice.delete(device);
     }
 
+    /** With another address of ours we are most likely on another network, where a stranger may have the subscriber's. */
+    leaveNetwork(): void {
+        for (const subscription of this.all()) {
+            const ownAddress = this.transport.ownAddress(subscription.subscriber.port);
+            if (ownAddress && !isSame(ownAddress, subscription.ownAddress)) this.end(subscription);
+        }
+    }
+
     /** Sends one notification, if one is due. */
     tick(): boolean {
         const now = this.transport.elapsed();
@@ -152,6 +163,10 @@ export class Subscriptions {
         return false;
     }
 
+    private all(): Subscription[] {
+        return [...this.byDevice.keys()].flatMap(device => this.ofDevice(device));
+    }
+
     private mustWait(subscription: Subscription): boolean {
         const { isConfirmed, peer, subscriber } = subscription;
         return isConfirmed && !this.open.hasRoom(peer, subscriber.port, subscription);
@@ -159,7 +174,7 @@ export class Subscriptions {
 
     private sweep(now: number): void {
         this.swept = now;
-        for (const subscription of [...this.byDevice.keys()].flatMap(device => this.ofDevice(device))) {
+        for (const subscription of this.all()) {
             if (subscription.ends !== undefined && subscription.ends <= now) this.end(subscription);
             else if (subscription.retries !== undefined && subscription.retries <= now) {
                 subscription.retries = undefined;

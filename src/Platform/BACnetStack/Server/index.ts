@@ -174,6 +174,7 @@ class HostedRequests implements RequestServer<HostedDevice> {
 
     leaveNetwork(): void {
         this.hosting.addresses.forgetAll();
+        this.hosting.subscriptions.leaveNetwork();
     }
 
     private fail({ service }: IncomingRequest, error: unknown): void {
