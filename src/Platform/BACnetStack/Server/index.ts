@@ -175,6 +175,7 @@ class HostedRequests implements RequestServer<HostedDevice> {
     leaveNetwork(): void {
         this.hosting.addresses.forgetAll();
         this.hosting.subscriptions.leaveNetwork();
+        this.hosting.notifications.leaveNetwork();
     }
 
     private fail({ service }: IncomingRequest, error: unknown): void {

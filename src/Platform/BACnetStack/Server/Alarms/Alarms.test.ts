@@ -493,6 +493,16 @@ describe('a Notification Class', () => {
         here();
         site.leaveNetwork();
         expect(change(0, 20, 1)).toBe(search);
+
+        // What was under way then goes to it alone, and not to whoever has its address now.
+        here();
+        site.isAcknowledging = false;
+        expect(transitions(change(0, 40, 1))).toHaveLength(1);
+        site.leaveNetwork();
+        expect(site.after(12)).toBe(`${search} then ${search}`);
+        site.isAcknowledging = true;
+        expect(transitions(here())).toHaveLength(1);
+        expect(site.after(60)).toBe('');
     });
 });
 

@@ -7,6 +7,7 @@ import type { eventNotification } from '../../Types/Notifications';
 import type { HostedDevice, HostedObject } from '../Devices';
 import { localTime, type DateTime } from '../LocalTime';
 import { noteNotification } from '../Objects/EventLog';
+import type { Cancel } from '../Due';
 import type { Destination } from '../Objects/NotificationClass';
 import type { Hosting } from '../Services/Service';
 
@@ -17,6 +18,7 @@ interface Waiting {
     /** What it tells of; undefined for a search. */
     readonly object: HostedObject | undefined;
     readonly sender: HostedDevice;
+    readonly recipient: Destination['recipient'];
     readonly isConfirmed: boolean;
     readonly service: number;
     /** Encoded when it leaves: the sender may be renumbered meanwhile. */
@@ -71,6 +73,8 @@ export class Notifications {
     private readonly queues = new Map<string, Queue>();
     /** The oldest first. */
     private readonly unaddressed: Unaddressed[] = [];
+    /** By the instance sought: takes the next Who-Is back. */
+    private readonly searches = new Map<number, Cancel>();
     /** The confirmed ones that haven't been answered yet, with the `peerKey` of their recipient. */
     private readonly underWay = new Map<Waiting, string>();
 
@@ -90,9 +94,7 @@ export class Notifications {
             const isConfirmed = issueConfirmedNotifications && !this.isForMany(recipient, sender);
             const { choice: service } = isConfirmed ? confirmedEventNotification : unconfirmedEventNotification;
             const body = () => encode(confirmedEventNotification.request, { processIdentifier, ...notification });
-            const waiting = { object, sender, isConfirmed, service, body, until: transport.elapsed() + LIFETIME };
-            if ('device' in recipient) this.sendTo(recipient.device.instance, waiting);
-            else this.add(transport.locate(sender.link, recipient.address.networkNumber, recipient.address.macAddress), waiting);
+            this.route({ object, sender, recipient, isConfirmed, service, body, until: transport.elapsed() + LIFETIME });
         }
     }
 
@@ -106,17 +108,14 @@ export class Notifications {
     }
 
     forget(object: HostedObject): void {
-        const keep = (waiting: Waiting) => waiting.object !== object;
-        retain(this.unaddressed, each => keep(each.waiting));
-        for (const [peer, { waiting }] of this.queues) {
-            retain(waiting, keep);
-            if (waiting.length === 0) this.queues.delete(peer);
-        }
-        for (const [waiting, peer] of this.underWay) {
-            if (keep(waiting)) continue;
-            this.hosting.open.withdraw(peer, waiting);
-            this.underWay.delete(waiting);
-        }
+        retain(this.unaddressed, each => each.waiting.object !== object);
+        this.takeBack(waiting => waiting.object === object);
+    }
+
+    /** Their recipients may be elsewhere by now, and others at their addresses. On a link that is down they wait for the next. */
+    leaveNetwork(): void {
+        const owed = this.takeBack(({ sender }) => this.hosting.transport.ownAddress(sender.link) !== undefined);
+        for (const waiting of owed) this.route(waiting);
     }
 
     tick(): boolean {
@@ -136,6 +135,28 @@ export class Notifications {
             return true;
         }
         return false;
+    }
+
+    /** Those that are under way, or wait for an address that is known, the oldest first. */
+    private takeBack(isWanted: (waiting: Waiting) => boolean): Waiting[] {
+        const taken = [...this.underWay.keys()].filter(isWanted);
+        for (const waiting of taken) {
+            this.hosting.open.withdraw(this.underWay.get(waiting)!, waiting);
+            this.underWay.delete(waiting);
+        }
+        for (const [peer, { waiting }] of this.queues) {
+            taken.push(...waiting.filter(isWanted));
+            retain(waiting, each => !isWanted(each));
+            if (waiting.length === 0) this.queues.delete(peer);
+        }
+        return taken;
+    }
+
+    private route(waiting: Waiting): void {
+        const { recipient, sender } = waiting;
+        if ('device' in recipient) return this.sendTo(recipient.device.instance, waiting);
+        const { networkNumber, macAddress } = recipient.address;
+        this.add(this.hosting.transport.locate(sender.link, networkNumber, macAddress), waiting);
     }
 
     private isForMany(recipient: Destination['recipient'], { link }: HostedDevice): boolean {
@@ -184,13 +205,18 @@ export class Notifications {
                 'info',
             );
         }
+        this.searches.get(instance)?.();
+        this.searches.delete(instance);
         if (left === 0) return;
-        const everybody = transport.locate(sender.link, GLOBAL_BROADCAST, nothing);
+        const recipient = { address: { networkNumber: GLOBAL_BROADCAST, macAddress: nothing } };
         const body = () =>
             encode(whoIs.request, { deviceInstanceRangeLowLimit: instance, deviceInstanceRangeHighLimit: instance });
         const until = now + RETRY_INTERVAL;
-        this.add(everybody, { object: undefined, sender, isConfirmed: false, service: whoIs.choice, body, until });
-        due.at(until, () => this.search(instance, sender));
+        this.route({ object: undefined, sender, recipient, isConfirmed: false, service: whoIs.choice, body, until });
+        this.searches.set(
+            instance,
+            due.at(until, () => this.search(instance, sender)),
+        );
     }
 
     private add(to: Address, waiting: Waiting): void {
