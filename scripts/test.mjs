@@ -52,5 +52,7 @@ const counts = [...new Set(reasons)].flatMap(one =>
     one ? `${reasons.filter(other => other === one).length} without ${one}` : [],
 );
 const skipped = reasons.length > 0 ? `, ${reasons.length} skipped${counts.length > 0 ? ` (${counts.join(', ')})` : ''}` : '';
-process.stdout.write(`\n${passed} passed, ${failed} failed${skipped}\n`);
+// Files that no process could be started for, and errors outside of tests, stand in no report.
+const hasMore = done.status !== 0 && failed === 0 ? '. The run itself failed: its errors stand above' : '';
+process.stdout.write(`\n${passed} passed, ${failed} failed${skipped}${hasMore}\n`);
 process.exit(done.status === 0 && failed === 0 && passed > 0 ? 0 : 1);
