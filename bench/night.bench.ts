@@ -171,7 +171,10 @@ const benchmark: Benchmark = async load => {
         for (const [name, size] of Object.entries(written(program))) {
             const grown = size - writtenBefore[name as keyof typeof KEPT_MB];
             const night = (grown / passed) * NIGHT_SECONDS;
-            results.push(bar(`${name} log, in eight hours at this rate`, night, 'MB', KEPT_MB[name as keyof typeof KEPT_MB]));
+            // A few seconds tell nothing of a night.
+            if (load === 'small') results.push({ name: `${name} log`, figure: grown, unit: 'MB written' });
+            else
+                results.push(bar(`${name} log, in eight hours at this rate`, night, 'MB', KEPT_MB[name as keyof typeof KEPT_MB]));
         }
         return results.map(result => ({ ...result, name: `Night: ${result.name}` }));
     } finally {
