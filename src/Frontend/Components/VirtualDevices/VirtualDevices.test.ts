@@ -116,6 +116,15 @@ it('tells a refusal in the open form, and changes the password only when asked t
     expect(page.dialog()?.textContent).not.toContain('That name is taken.');
 });
 
+it("offers no way around the Brindor's own instance", async () => {
+    useBrindorStore().applyState(state({ hostedDevices: [{ instance: 1, role: 'brindor' }] }));
+    const page = show();
+    await page.press('Add a virtual device');
+    await page.type('input[inputmode=decimal]', '1');
+    await page.press('Add device');
+    expect([asked('checkInstance'), asked('add')]).toMatchObject([[], [{ instance: '1' }]]);
+});
+
 it('checks another instance for a device that its old one keeps off the network', async () => {
     const waiting = { ...device, enabled: true, status: 'restart-required' };
     useBrindorStore().applyState(state({ simulation: { networkNumber: 5, networkInStack: 5, devices: [waiting] } }));

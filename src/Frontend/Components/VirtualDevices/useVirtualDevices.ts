@@ -10,7 +10,7 @@ import { StartCase } from '../../../Common/TextTransforms';
 import { EventNames, logger } from '../../bridge';
 import { SuggestDeviceInstance } from '../../Common/NetworkSelection';
 import { Plural } from '../../Common/Wording/Words';
-import { useBrindorStore } from '../../stores/Brindor';
+import { LocalDeviceInstances, useBrindorStore } from '../../stores/Brindor';
 import { GetDiscoveredDevices } from '../../stores/Discovered';
 import { DescribeAnswer, TypeLabel } from './DeviceTexts';
 
@@ -123,6 +123,8 @@ export function useVirtualDevices() {
     /** Whether the request must not go out now: the user is asked first, or has closed the form meanwhile. */
     async function AskIfInstanceInUse(typed: string | number, request: VirtualDeviceRequest, button: string): Promise<boolean> {
         const instance = String(typed).trim();
+        // One that a device of our own has is refused in any case.
+        if (LocalDeviceInstances.value.includes(Number(instance))) return false;
         const returnTo = modal.value;
         const answeredBy = await InstanceAnsweredBy(instance);
         const isElsewhere = modal.value !== returnTo;
