@@ -144,9 +144,9 @@ it.each([
         action: 'bacnetClient:SendGetAlarmSummary',
         payload: { networkKey: DEVICE },
     };
-    const settings = { testSequences: [{ id: 'one', steps: [step, step] }] };
-    const { window, press, button, tasks } = Open('TestSequences', {}, {}, settings);
-    await vi.waitUntil(() => button('Run'), { timeout: 60_000 }); // the page is loaded when it is first opened
+    const { window, press, tasks } = Open('TestSequences', {}, {}, { testSequences: [{ id: 'one', steps: [step, step] }] });
+    await vi.dynamicImportSettled();
+    await flushPromises();
     await press('Run');
     if (state === 'closed') window.unmount();
     await vi.advanceTimersByTimeAsync(60_000);
