@@ -75,6 +75,20 @@ describe('BACnetRequestScheduler', () => {
         expect([queue.pop(), queue.pop(), queue.pop()]).toEqual([write, readBack, undefined]);
     });
 
+    it("holds a scan's questions back while the link can take none, and lets the user's by", () => {
+        const { queue } = setUp();
+        const _meta = { discoveryRunId: 'run' };
+        for (const pushed of [
+            task('DiscoverDevices', { _meta }),
+            task('SendReadProperty', { properties: [presentValue], _meta }),
+            task('SendWhoIs'),
+        ])
+            queue.push(pushed);
+        const actions = (isScanHeld: boolean) => [1, 2, 3].map(() => queue.pop(isScanHeld)?.action.split(':')[1]);
+        expect(actions(true)).toEqual(['SendWhoIs', undefined, undefined]);
+        expect(actions(false)).toEqual(['DiscoverDevices', 'SendReadProperty', undefined]);
+    });
+
     it('removes an equal task only for the sender whose reference it carries', () => {
         const { queue } = setUp();
         queue.push(task('SendWhoIs', { _meta: { reference: 'mine' } }));

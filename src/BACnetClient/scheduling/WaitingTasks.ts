@@ -57,7 +57,9 @@ export class WaitingTasks {
     add(task: Task, identity: string, priority: number, isOfScan: boolean, arrival = ++this.arrivals): WaitingTask {
         const { networkKey, _meta } = task.parameters;
         const { kind, consumesConfirmedSlot } = GetActionClassification(task.action);
-        const list = this.listOf(consumesConfirmedSlot ? GetStationKey(networkKey) : '', isOfScan && kind === 'confirmed-read');
+        // A scan's Who-Is waits for the link as its reads do: whoever is asked too early is taken for silent.
+        const canWait = isOfScan && (kind === 'confirmed-read' || kind === 'unconfirmed');
+        const list = this.listOf(consumesConfirmedSlot ? GetStationKey(networkKey) : '', canWait);
         const waiting: WaitingTask = {
             priority,
             arrival,

@@ -44,10 +44,10 @@ export class DiscoverTool {
         for (const run of this.runs.values()) run.TakeProgress(progress, asked);
     }
 
-    TakeCommandResult({ requestId, ok, reason }: CommandResult): void {
-        for (const run of ok ? [] : this.runs.values()) {
+    TakeCommandResult(result: CommandResult): void {
+        for (const run of this.runs.values()) {
             const prefix = WhoIsRequestPrefix(run.id);
-            if (requestId.startsWith(prefix)) run.AddSendFailure(requestId.slice(prefix.length), reason);
+            if (result.requestId.startsWith(prefix)) run.TakeWhoIsResult(result.requestId.slice(prefix.length), result);
         }
     }
 

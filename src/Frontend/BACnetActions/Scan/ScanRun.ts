@@ -1,4 +1,5 @@
 import type { DiscoveryProgress } from '../../../Common/Records/Discovery';
+import type { CommandResult } from '../../../Common/Tasks';
 import { ListOf } from '../../../Common/Packet';
 import type { PropertyNode } from '../../../Common/Records/Properties';
 import { messageOf } from '../../../Common/Unknown';
@@ -66,6 +67,8 @@ export class ScanRun {
     private readonly read = new Set<string>();
     private stopped?: { reason?: string };
     private hasAskedOnIp = false;
+    /** The networks whose Who-Is hasn't left the client. */
+    private readonly unasked = new Set<string>();
     private wake?: () => void;
     /** Read tasks: all that the phases so far are to send, and those sent. */
     private planned = 0;
@@ -110,7 +113,11 @@ export class ScanRun {
         this.idleTicks = isIdle ? this.idleTicks + 1 : 0;
     }
 
-    AddSendFailure(network: string, reason = ''): void {
+    /** What became of the Who-Is on a network. */
+    TakeWhoIsResult(network: string, { ok, reason = '' }: Pick<CommandResult, 'ok' | 'reason'>): void {
+        this.unasked.delete(network);
+        this.wake?.();
+        if (ok) return;
         this.sendFailures.push({ network, reason });
         logger.warn(`Discovery: the Who-Is on ${TransportLabel(network)} wasn't sent: ${reason || 'no reason given'}`);
     }
@@ -177,8 +184,18 @@ export class ScanRun {
         for (const name of names) {
             if (properties?.addressRequested && name !== 'IP')
                 logger.debug(`Discovery: one address was chosen, so ${name} is not scanned.`);
-            else SendDiscoverDevices(Tasks.ConfigureDiscoverDevices(this.options, name));
+            else {
+                SendDiscoverDevices(Tasks.ConfigureDiscoverDevices(this.options, name));
+                this.unasked.add(name);
+            }
         }
+        this.message = 'Step 1 of 3: finding devices ...';
+        // A link without its token, or its hub, takes none yet.
+        while (this.unasked.size > 0) {
+            await this.pause(RUN_TICK_MS);
+            if (this.unasked.size > 0) this.ask();
+        }
+        this.tasksCount = -1;
 
         const seconds = SettingSeconds('discoveryTimeout');
         this.message = `Step 1 of 3: finding devices. Waiting ${seconds} seconds for I-Am replies ...`;
@@ -224,12 +241,16 @@ export class ScanRun {
                 this.fed++;
             }
             if (performance.now() >= nextTick) {
-                if (this.questions.size >= MAX_UNANSWERED_TICKS) throw new Error("The BACnet client doesn't answer.");
-                this.questions.set(this.parts.RequestBackendDiscoveryProgress(), this.fed);
+                this.ask();
                 nextTick = performance.now() + RUN_TICK_MS;
             }
             await this.pause(hasRoom && this.fed < this.planned ? FEED_INTERVAL_MS : QUEUE_TICK_MS);
         }
+    }
+
+    private ask(): void {
+        if (this.questions.size >= MAX_UNANSWERED_TICKS) throw new Error("The BACnet client doesn't answer.");
+        this.questions.set(this.parts.RequestBackendDiscoveryProgress(), this.fed);
     }
 
     /** Until the I-Am replies are applied; other traffic may never let the queue run empty. */

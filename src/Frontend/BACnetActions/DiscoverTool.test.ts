@@ -1,0 +1,32 @@
+import { createPinia, setActivePinia } from 'pinia';
+import { expect, it, vi } from 'vitest';
+import { EventNames } from '../bridge';
+import { FakeBridge } from '../bridge/testing';
+import { propertyMap } from '../stores/PropertyMap';
+import { Queue } from '../stores/Queue';
+import { DiscoverTool } from './DiscoverTool';
+
+it('gives devices their time to answer from the moment on at which the link could take the question', async () => {
+    vi.useFakeTimers();
+    setActivePinia(createPinia());
+    const host = FakeBridge();
+    const tool = new DiscoverTool(propertyMap, new Queue());
+    const run = tool.HandleDiscovery({
+        devices: true,
+        devicesObjectsAndProperties: true,
+        networks: { BACnetMSTP: { enabled: true } },
+    });
+    await vi.advanceTimersByTimeAsync(20_000);
+    expect([run.message, run.step]).toEqual(['Step 1 of 3: finding devices ...', 1]);
+
+    const whoIs = host.sent(EventNames.EVENT_BROKER_BACNET_QUEUE_PUSH).at(-1)!;
+    const { requestId = '' } = whoIs.parameters._meta!;
+    tool.TakeCommandResult({ requestId, ok: true, action: whoIs.action, timeStamp: '' });
+    await vi.advanceTimersByTimeAsync(2900);
+    expect([run.message, run.tasksCount]).toEqual([expect.stringContaining('Waiting 3 seconds for I-Am replies'), -1]);
+    await vi.advanceTimersByTimeAsync(200);
+    expect(run.step).toBeGreaterThan(1);
+    tool.CancelAll();
+    expect((await run.ended).sendFailures).toEqual([]);
+    vi.useRealTimers();
+});
