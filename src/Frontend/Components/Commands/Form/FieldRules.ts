@@ -1,3 +1,4 @@
+import { computed, isReactive, type ComputedRef } from 'vue';
 import { CWIDTH_BOUNDS, IsFiniteNumber, IsPresent } from '../../../../Common/taskParameters';
 import { isRecord } from '../../../../Common/Unknown';
 import {
@@ -104,7 +105,7 @@ function cellProblem(column: FieldDefinition, row: CommandForm): string {
     return max != null && number > max ? `max ${max}` : '';
 }
 
-function GetListFieldValidationError({ itemFields }: FieldDefinition, value: unknown): string {
+function firstProblem({ itemFields }: FieldDefinition, value: unknown): string {
     for (const [at, row] of RowsOf(value).entries()) {
         for (const column of itemFields ?? []) {
             const problem = cellProblem(column, row);
@@ -112,6 +113,18 @@ function GetListFieldValidationError({ itemFields }: FieldDefinition, value: unk
         }
     }
     return '';
+}
+
+const checkedLists = new WeakMap<object, { field: FieldDefinition; problem: ComputedRef<string> }>();
+
+/** The field, its section and the page ask for the same: a long list is gone through once for all of them. */
+function GetListFieldValidationError(field: FieldDefinition, value: unknown): string {
+    if (!isReactive(value)) return firstProblem(field, value);
+    const list = value as object;
+    let checked = checkedLists.get(list);
+    if (checked?.field !== field)
+        checkedLists.set(list, (checked = { field, problem: computed(() => firstProblem(field, list)) }));
+    return checked.problem.value;
 }
 
 export function GetFieldValidationError(field: FieldDefinition, state: PageState): string {
