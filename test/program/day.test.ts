@@ -1,6 +1,7 @@
-import { execFileSync } from 'node:child_process';
+import { execFile } from 'node:child_process';
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { promisify } from 'node:util';
 import type { Locator, Page } from 'playwright-core';
 import { describe, expect, it } from 'vitest';
 import { canIsolate, until } from '.';
@@ -216,12 +217,13 @@ async function findTheSilentAndTheDoubled({
     if (!link.capture) return;
     const { file, sender } = link.capture;
     const capture = join(program.documents, 'sessions', file);
-    const senders = (filter: string) => {
-        const lines = execFileSync('tshark', ['-r', capture, '-Y', filter, '-T', 'fields', '-e', sender], { stdio: 'pipe' });
-        return new Set(lines.toString().split('\n').filter(Boolean));
+    // The played devices live in this process: while it waits for another, a trunk falls silent and loses its token.
+    const senders = async (filter: string) => {
+        const { stdout } = await promisify(execFile)('tshark', ['-r', capture, '-Y', filter, '-T', 'fields', '-e', sender]);
+        return new Set(stdout.split('\n').filter(Boolean));
     };
-    expect(senders(`bacapp.unconfirmed_service == 0 && bacapp.instance_number == ${DOUBLED}`).size).toBe(2);
-    expect(senders('_ws.malformed').size).toBe(0);
+    expect((await senders(`bacapp.unconfirmed_service == 0 && bacapp.instance_number == ${DOUBLED}`)).size).toBe(2);
+    expect((await senders('_ws.malformed')).size).toBe(0);
 }
 
 async function backUpAndRestore({ program, hand, site, main, dialog, press, open, select, picture }: Work) {
