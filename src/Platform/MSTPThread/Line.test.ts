@@ -1,10 +1,11 @@
 import { expect, it } from 'vitest';
-import { Bus } from '../../../test/bus/Bus';
+import { Bus, type Sending } from '../../../test/bus/Bus';
 import { VirtualClock } from '../../../test/bus/Clock';
 import { judge } from '../../../test/bus/Judge';
 import { OurEnd, type AdapterTraits } from '../../../test/bus/OurEnd';
 import { PlayedManager, type ManagerTraits } from '../../../test/bus/PlayedManager';
 import { PlayedStation } from '../../../test/bus/PlayedStation';
+import { frameTypes } from './Frame';
 
 const OURS = 4;
 const readProperty = (invokeId: number) => Buffer.from([1, 4, 0, 5, invokeId, 12, 12, 0, 0, 0, 1, 25, 85]);
@@ -18,14 +19,17 @@ interface Play {
     traits?: ManagerTraits;
     adapter?: AdapterTraits;
     onFrame?: ConstructorParameters<typeof OurEnd>[3];
+    /** The frame that we hear first. */
+    isFirst?(sending: Sending): boolean;
 }
 
-function play({ baudRate = 38400, managers = [], traits, adapter, onFrame }: Play = {}) {
+function play({ baudRate = 38400, managers = [], traits, adapter, onFrame, isFirst = () => true }: Play = {}) {
     const clock = new VirtualClock();
     const bus = new Bus(clock, baudRate);
     const ring = managers.map(address => new PlayedManager(bus, address, traits));
     if (managers.length > 0) clock.pass(12_000);
     bus.log.length = 0;
+    while (managers.length > 0 && !bus.log.some(isFirst)) clock.pass(1);
     return { clock, bus, ring, ours: new OurEnd(bus, { address: OURS }, adapter, onFrame) };
 }
 
@@ -57,6 +61,15 @@ it.each([
     clock.pass(2000);
     ring.forEach((station, index) => expect(station.tokens).toBeGreaterThan(tokens[index]! + 5));
     expect(ours.line.status(clock.now()).stats.recvInvalidFrame).toBe(0);
+});
+
+it('lets nobody starve when the first that it hears is a poll for its address', () => {
+    const isFirst = ({ octets }: Sending) => octets[2] === frameTypes.pollForMaster && octets[3] === OURS;
+    const { clock, ours, ring } = play({ managers: [1, 2, 3], isFirst });
+    while (!ours.outcome) clock.pass(10);
+    const tokens = ring.map(station => station.tokens);
+    clock.pass(500);
+    ring.forEach((station, index) => expect(station.tokens).toBeGreaterThan(tokens[index]! + 5));
 });
 
 it('refuses an address that is taken, and names those heard', () => {

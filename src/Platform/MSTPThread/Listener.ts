@@ -13,7 +13,6 @@ export class Listener {
     silentSince: number;
     private readonly passed = new Map<number, number>();
     private previous?: Frame;
-    private polledAt?: number;
     private hasHeardFrame = false;
     private octets = 0;
     private takenAt?: number;
@@ -33,12 +32,13 @@ export class Listener {
     }
 
     hear(frame: Frame, now: number): void {
-        const { type, source, destination } = frame;
+        const { type, source } = frame;
         this.hasHeardFrame = true;
         if (source === this.address) this.takenAt ??= now;
-        // Another station speaks, so the poll before it has stayed unanswered.
-        else if (this.polledAt !== undefined) this.hasHeardAll = true;
-        this.polledAt = type === frameTypes.pollForMaster && destination === this.address ? now : undefined;
+        else if (this.isWithoutSuccessor(frame)) {
+            this.hasHeardAll = true;
+            this.passed.clear();
+        }
         if (type === frameTypes.token && !this.isRepeated(frame)) {
             const rounds = (this.passed.get(source) ?? 0) + 1;
             this.passed.set(source, rounds);
@@ -49,11 +49,9 @@ export class Listener {
 
     /** When the verdict may be there without another octet. */
     get dueAt(): number {
-        const { Tno_token, Tusage_timeout } = this.parameters;
         if (this.hasHeardAll) return this.startedAt;
         if (!this.isReadable) return this.startedAt + UNREADABLE_AFTER_MS;
-        const [polled, taken] = [this.polledAt ?? Infinity, this.takenAt ?? Infinity];
-        return Math.min(this.silentSince + Tno_token, polled + Tusage_timeout, taken + TAKEN_AFTER_MS);
+        return Math.min(this.silentSince + this.parameters.Tno_token, (this.takenAt ?? Infinity) + TAKEN_AFTER_MS);
     }
 
     verdict(now: number): Verdict | undefined {
@@ -62,8 +60,12 @@ export class Listener {
         return this.isReadable ? 'join' : 'unreadable';
     }
 
-    /** Whom we shall pass the token to: the next of those that pass it. Asking for it would hold up the whole bus. */
+    /**
+     * Whom we shall pass the token to: the next of those that pass it. Asking for it would hold up the whole bus, and so would
+     * a guess from a part of the ring: whoever stands between us and a wrong one gets no token.
+     */
     get successor(): number {
+        if (!this.hasHeardAll) return this.address;
         const managers = [...this.passed.keys()].sort((a, b) => a - b).filter(station => station <= HIGHEST_MANAGER);
         return managers.find(station => station > this.address) ?? managers[0] ?? this.address;
     }
@@ -71,6 +73,13 @@ export class Listener {
     /** A few octets are noise. With more, a pause proves nothing: at a wrong rate the port drops most of what others say. */
     private get isReadable(): boolean {
         return this.hasHeardFrame || this.octets <= this.parameters.Nmin_octets;
+    }
+
+    /** A station that goes on speaking after its poll for us was in vain has nobody to pass the token to. In a ring it would. */
+    private isWithoutSuccessor({ type, source }: Frame): boolean {
+        const { previous } = this;
+        const isPolled = previous?.type === frameTypes.pollForMaster && previous.destination === this.address;
+        return isPolled && previous.source === source && type !== frameTypes.token;
     }
 
     /** A token that its receiver didn't take is sent again. */
