@@ -63,9 +63,12 @@ it.each([
     expect(ours.line.status(clock.now()).stats.recvInvalidFrame).toBe(0);
 });
 
-it('lets nobody starve when the first that it hears is a poll for its address', () => {
+it.each([
+    ['a ring', [1, 2, 3]],
+    ['a single controller', [9]],
+])('keeps nobody waiting in %s when a poll for its address is the first that it hears', (_, managers) => {
     const isFirst = ({ octets }: Sending) => octets[2] === frameTypes.pollForMaster && octets[3] === OURS;
-    const { clock, ours, ring } = play({ managers: [1, 2, 3], isFirst });
+    const { clock, ours, ring } = play({ managers, isFirst });
     while (!ours.outcome) clock.pass(10);
     const tokens = ring.map(station => station.tokens);
     clock.pass(500);

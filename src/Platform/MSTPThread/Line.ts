@@ -4,6 +4,7 @@ import { Listener } from './Listener';
 import { ManagerNode } from './ManagerNode';
 import { MAX_INFO_FRAMES, octetsTime, parametersFor, type Parameters } from './Parameters';
 import { Receiver, type HeardFrame } from './Receiver';
+import { Ring } from './Ring';
 import { requestIn, SendQueue, type Request } from './SendQueue';
 
 export interface LineSettings {
@@ -42,6 +43,7 @@ export class Line {
     private readonly parameters: Parameters;
     private readonly receiver: Receiver;
     private readonly echo = new Echo();
+    private readonly ring: Ring;
     private readonly listener: Listener;
     private manager?: ManagerNode;
     private outcome?: 'joined' | 'refused';
@@ -77,7 +79,8 @@ export class Line {
         this.parameters = parametersFor(baudRate, maxMaster);
         this.receiver = new Receiver(address, this.parameters.Tframe_abort);
         this.queue = new SendQueue(address);
-        this.listener = new Listener(address, this.parameters, startedAt);
+        this.ring = new Ring(address);
+        this.listener = new Listener(address, this.parameters, startedAt, this.ring);
     }
 
     /** When `run` has something to do, if nothing arrives until then. */
@@ -159,6 +162,7 @@ export class Line {
         stats.recvFrames++;
         stats.recvLastFrameType = type;
         this.observed.add(source);
+        this.ring.hear(frame);
         if (!manager) return this.listener.hear(frame, now);
         if (type === frameTypes.token && destination === settings.address) this.previousStation = source;
         // An echo that came in pieces, or a second station with our address: neither is a reply.
@@ -173,8 +177,8 @@ export class Line {
                 this.stats.recvAPDU++;
                 this.reports.received(frame);
             };
-            const parts = { address, parameters: this.parameters, queue: this.queue, deliver };
-            this.manager = new ManagerNode(parts, this.listener.silentSince, this.listener.successor);
+            const parts = { address, parameters: this.parameters, queue: this.queue, ring: this.ring, deliver };
+            this.manager = new ManagerNode(parts, this.listener.silentSince);
         } else if (verdict) this.refuse(verdict);
     }
 

@@ -1,5 +1,6 @@
-import { frameTypes, HIGHEST_MANAGER, type Frame } from './Frame';
+import { frameTypes, type Frame } from './Frame';
 import type { Parameters } from './Parameters';
+import type { Ring } from './Ring';
 
 const UNREADABLE_AFTER_MS = 5000;
 /** For the other addresses, when ours is taken by a station that is alone. */
@@ -22,6 +23,7 @@ export class Listener {
         private readonly address: number,
         private readonly parameters: Parameters,
         private readonly startedAt: number,
+        private readonly ring: Pick<Ring, 'isAlone'>,
     ) {
         this.silentSince = startedAt;
     }
@@ -35,10 +37,7 @@ export class Listener {
         const { type, source } = frame;
         this.hasHeardFrame = true;
         if (source === this.address) this.takenAt ??= now;
-        else if (this.isWithoutSuccessor(frame)) {
-            this.hasHeardAll = true;
-            this.passed.clear();
-        }
+        else if (this.ring.isAlone(source)) this.hasHeardAll = true;
         if (type === frameTypes.token && !this.isRepeated(frame)) {
             const rounds = (this.passed.get(source) ?? 0) + 1;
             this.passed.set(source, rounds);
@@ -60,26 +59,9 @@ export class Listener {
         return this.isReadable ? 'join' : 'unreadable';
     }
 
-    /**
-     * Whom we shall pass the token to: the next of those that pass it. Asking for it would hold up the whole bus, and so would
-     * a guess from a part of the ring: whoever stands between us and a wrong one gets no token.
-     */
-    get successor(): number {
-        if (!this.hasHeardAll) return this.address;
-        const managers = [...this.passed.keys()].sort((a, b) => a - b).filter(station => station <= HIGHEST_MANAGER);
-        return managers.find(station => station > this.address) ?? managers[0] ?? this.address;
-    }
-
     /** A few octets are noise. With more, a pause proves nothing: at a wrong rate the port drops most of what others say. */
     private get isReadable(): boolean {
         return this.hasHeardFrame || this.octets <= this.parameters.Nmin_octets;
-    }
-
-    /** A station that goes on speaking after its poll for us was in vain has nobody to pass the token to. In a ring it would. */
-    private isWithoutSuccessor({ type, source }: Frame): boolean {
-        const { previous } = this;
-        const isPolled = previous?.type === frameTypes.pollForMaster && previous.destination === this.address;
-        return isPolled && previous.source === source && type !== frameTypes.token;
     }
 
     /** A token that its receiver didn't take is sent again. */

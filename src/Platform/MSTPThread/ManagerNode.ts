@@ -1,6 +1,7 @@
 import { BROADCAST, frameTypes, type Frame } from './Frame';
 import { factsOf, mayBeAnsweredAtOnce } from './Npdu';
 import type { Parameters } from './Parameters';
+import type { Ring } from './Ring';
 import type { SendQueue } from './SendQueue';
 
 /** The standard's limit for a reply: the station that asked may speak again soon after. */
@@ -14,6 +15,7 @@ interface ManagerParts {
     address: number;
     parameters: Parameters;
     queue: Pick<SendQueue, 'length' | 'next' | 'isAnswered' | 'answerTo'>;
+    ring: Pick<Ring, 'successorBehind'>;
     deliver(frame: Frame): void;
 }
 
@@ -26,6 +28,7 @@ export class ManagerNode {
     /** When we last used the token. One that we take too late goes to another. */
     tokenAt = -Infinity;
     pollStation: number;
+    nextStation: number;
     private state: State = 'idle';
     private tokenCount: number;
     private frameCount = 0;
@@ -41,9 +44,8 @@ export class ManagerNode {
         private readonly parts: ManagerParts,
         /** When the last octet was on the bus, another's or ours. */
         private silentSince: number,
-        public nextStation = parts.address,
     ) {
-        this.pollStation = parts.address;
+        this.pollStation = this.nextStation = parts.address;
         this.tokenCount = parts.parameters.Npoll;
     }
 
@@ -187,7 +189,10 @@ export class ManagerNode {
         const isPoll = asked.type === frameTypes.pollForMaster;
         this.enter('idle');
         if (this.hasMovedOn || silence > (isPoll ? this.parts.parameters.Tusage_delay : LATEST_REPLY_MS)) return undefined;
-        if (isPoll) return this.to(asked.source, frameTypes.replyToPollForMaster);
+        if (isPoll) {
+            this.nextStation = this.parts.ring.successorBehind(asked.source) ?? this.nextStation;
+            return this.to(asked.source, frameTypes.replyToPollForMaster);
+        }
         if (asked.type === frameTypes.testRequest) return this.to(asked.source, frameTypes.testResponse, asked.data);
         return this.parts.queue.answerTo(asked) ?? this.to(asked.source, frameTypes.replyPostponed);
     }
