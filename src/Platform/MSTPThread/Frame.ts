@@ -22,7 +22,6 @@ export const PREAMBLE = [0x55, 0xff] as const;
 /** From the preamble to the header's checksum. */
 export const HEADER_LENGTH = 8;
 export const DATA_CRC_LENGTH = 2;
-export const HIGHEST_MANAGER = 127;
 /** What fits a frame that isn't extended. */
 export const MAX_DATA = 501;
 
