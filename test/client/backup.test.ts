@@ -5,6 +5,7 @@ import { StackProcedureClient } from '../../src/BACnetClient/procedures/replies/
 import { BrokerNames as Names } from '../../src/Common/BrokerNames';
 import type { Asked, DeviceDescription } from '../site';
 import { Breakdown, ContentOf, PlayedFile, Refusal, Restorable, Scrambled } from '../site';
+import { MoveOn } from '.';
 import type { ProcedureBench } from './Procedures';
 import { StartProcedureBench } from './Procedures';
 
@@ -152,14 +153,7 @@ it.each(['backup', 'restore'] as const)('sends nothing of a %s on the next netwo
         if (service.startsWith('atomic')) device.traits.silent = true;
     };
     const run = bench.start(mode);
-    while (!device.traits.silent) await client.run(10);
-    await client.connect();
-
-    // There is another device at its address.
-    client.site.forget();
-    Object.assign(device.traits, { silent: false, before: undefined });
-    await client.run(60_000);
-    expect(client.site.asked().map(({ service }) => service)).toEqual(['iAm']);
+    expect(await MoveOn(client, device)).toEqual(['iAm']);
     expect(run.messages.at(-1)).toMatchObject({ status: 'cancelled', abortSent: true });
     expect(await bench.run('backup')).toMatchObject({ status: 'failed', reason: expect.stringContaining('not idle') });
 });

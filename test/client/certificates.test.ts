@@ -4,7 +4,7 @@ import { beforeAll, expect, it } from 'vitest';
 import { BrokerNames as Names } from '../../src/Common/BrokerNames';
 import type { ScCertificateProgressMessage } from '../../src/Common/Records/ScCertificates';
 import { Breakdown, CertificateAuthority, ContentOf, Refusal, SecureController, type Asked } from '../site';
-import { StartTestClient } from '.';
+import { MoveOn, StartTestClient } from '.';
 
 let folder: string;
 let oldAuthority: CertificateAuthority;
@@ -186,14 +186,7 @@ it('sends nothing on the next network, also of what it could not leave half done
         if (isFor(asked, [7, 'atomicWriteFile'])) device.traits.silent = true;
     };
     void renew(visited);
-    while (!device.traits.silent) await client.run(10);
-    await client.connect();
-
-    // There is another device at its address.
-    client.site.forget();
-    Object.assign(device.traits, { silent: false, before: undefined });
-    await client.run(60_000);
-    expect(client.site.asked().map(({ service }) => service)).toEqual(['iAm']);
+    expect(await MoveOn(client, device)).toEqual(['iAm']);
     expect(last()).toMatchObject({ status: 'failed', step: 7, reason: expect.stringContaining('is incomplete') });
 });
 

@@ -27,7 +27,7 @@ import { MergeSettings } from '../../src/Common/Settings';
 import type { Task, TaskParameters } from '../../src/Common/Tasks';
 import { CreateBACnetStack } from '../../src/Platform/BACnetStack';
 import { Endpoint } from '../../src/Platform/Shell/Endpoint';
-import type { DeviceDescription } from '../site';
+import type { DeviceDescription, PlayedDevice } from '../site';
 import { MemoryWire, Site } from '../site';
 import { MemoryAdapter } from './MemoryAdapter';
 
@@ -185,3 +185,16 @@ export async function StartTestClient(devices?: DeviceDescription[], options?: T
 }
 
 export type TestClient = Awaited<ReturnType<typeof StartTestClient>>;
+
+/**
+ * Waits until the device has fallen silent, and joins another network, where there is another one at its address. Answers the
+ * services that are sent there.
+ */
+export async function MoveOn(client: TestClient, { traits }: PlayedDevice): Promise<string[]> {
+    while (!traits.silent) await client.run(10);
+    await client.connect();
+    client.site.forget();
+    Object.assign(traits, { silent: false, before: undefined });
+    await client.run(60_000);
+    return client.site.asked().map(({ service }) => service);
+}

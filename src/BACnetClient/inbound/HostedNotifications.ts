@@ -8,7 +8,7 @@ const keyOf = (networkKey: string, invokeId: string) => `${networkKeyDecoder.Get
 
 /** The confirmed notifications that our hosted devices have sent by themselves. Their answers are no replies to the user. */
 export class HostedNotifications {
-    private readonly open = new AgedMap<string, true>();
+    private readonly open = new AgedMap<string, true>(MAX_OPEN_NOTIFICATIONS);
 
     /**
      * Takes every confirmed request: the next one under its number ends a notification that nobody has answered, so that a late
@@ -19,8 +19,7 @@ export class HostedNotifications {
         if (invokeId === undefined) return;
         const key = keyOf(networkKey, invokeId);
         this.open.delete(key);
-        if (!ServiceOf(packet)?.includes('Notification')) return;
-        if (this.open.set(key, true).size > MAX_OPEN_NOTIFICATIONS) this.open.dropOldest();
+        if (ServiceOf(packet)?.includes('Notification')) this.open.set(key, true);
     }
 
     isAnswered(sender: string, invokeId: string): boolean {

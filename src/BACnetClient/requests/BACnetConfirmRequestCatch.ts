@@ -86,9 +86,9 @@ export class CBACnetConfirmRequestCatch {
     /** Those that were sent last, in that order. */
     private readonly recent = new Set<ActiveRequest>();
     private readonly byAdmissionKey = new Tally();
-    private readonly silentStations = new AgedMap<string, true>();
+    private readonly silentStations = new AgedMap<string, true>(MAX_STATIONS);
     /** By station: the last run that it has answered in, and its timeouts since it last answered. */
-    private readonly lastAnswers = new AgedMap<string, { discoveryRunId?: string; lost: number }>();
+    private readonly lastAnswers = new AgedMap<string, { discoveryRunId?: string; lost: number }>(MAX_STATIONS);
     /** No reply can be told to be theirs any more: they only wait for their timeout. */
     private unanswerable: ActiveRequest[] = [];
     private readonly consumed = new RetainedRequests();
@@ -235,7 +235,7 @@ export class CBACnetConfirmRequestCatch {
         const unanswered = [...this.active.values()].filter(isOver);
         for (const request of unanswered) {
             this.takeOut(request);
-            if (this.silentStations.set(request.station, true).size > MAX_STATIONS) this.silentStations.dropOldest();
+            this.silentStations.set(request.station, true);
             const last = this.lastAnswers.get(request.station);
             if (last) last.lost++;
             this.expired.add(request.cacheKey, request.task, this.ageSeconds(request));
@@ -364,8 +364,7 @@ export class CBACnetConfirmRequestCatch {
         this.silentStations.delete(request.station);
         const discoveryRunId =
             request.task.parameters?._meta?.discoveryRunId ?? this.lastAnswers.get(request.station)?.discoveryRunId;
-        if (discoveryRunId && this.lastAnswers.set(request.station, { discoveryRunId, lost: 0 }).size > MAX_STATIONS)
-            this.lastAnswers.dropOldest();
+        if (discoveryRunId) this.lastAnswers.set(request.station, { discoveryRunId, lost: 0 });
         this.consumed.add(request.cacheKey, request.task, ageSeconds);
         this.logger.debug(`Deleted key: ${request.cacheKey} age: ${ageSeconds} seconds`);
         return request.task;

@@ -72,7 +72,7 @@ export class ReadRequests {
             if (expiresAtMs > now && this.runs.size <= MAX_REMEMBERED_RUNS) break;
             this.runs.delete(id);
         }
-        const keys = this.runs.get(runId)?.keys ?? new AgedMap<string, true>();
+        const keys = this.runs.get(runId)?.keys ?? new AgedMap<string, true>(MAX_KEYS_PER_RUN);
         const fresh = targets.filter(
             ({ objectType, objectInstance, propertyIdentifier, usePropertyArrayIndex, propertyArrayIndex }) => {
                 const element = usePropertyArrayIndex === true ? ['array', propertyArrayIndex] : ['value', ''];
@@ -83,7 +83,7 @@ export class ReadRequests {
                     );
                     return false;
                 }
-                if (keys.set(key, true).size > MAX_KEYS_PER_RUN) keys.dropOldest();
+                keys.set(key, true);
                 return true;
             },
         );

@@ -44,7 +44,7 @@ function writtenProperties(task: Task): string[] {
 
 /** Knows which unanswered requests can be sent again without harm. */
 export class Resends {
-    private readonly latestWrites = new AgedMap<string, number>();
+    private readonly latestWrites = new AgedMap<string, number>(MAX_REMEMBERED_WRITES);
     private writes = 0;
 
     /** For every task that the queue has taken. A resend, or a part of a task, keeps the place of the whole. */
@@ -56,7 +56,6 @@ export class Resends {
         for (const property of properties) {
             this.latestWrites.delete(property);
             this.latestWrites.set(property, this.writes);
-            if (this.latestWrites.size > MAX_REMEMBERED_WRITES) this.latestWrites.dropOldest();
         }
     }
 

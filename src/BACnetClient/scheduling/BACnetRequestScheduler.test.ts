@@ -84,7 +84,7 @@ describe('BACnetRequestScheduler', () => {
             task('SendWhoIs'),
         ])
             queue.push(pushed);
-        const actions = (isScanHeld: boolean) => [1, 2, 3].map(() => queue.pop(isScanHeld)?.action.split(':')[1]);
+        const actions = (isHeldBack: boolean) => [1, 2, 3].map(() => queue.pop(isHeldBack)?.action.split(':')[1]);
         expect(actions(true)).toEqual(['SendWhoIs', undefined, undefined]);
         expect(actions(false)).toEqual(['DiscoverDevices', 'SendReadProperty', undefined]);
     });

@@ -94,8 +94,8 @@ export class BACnetRequestScheduler {
     }
 
     /** The next task to send, or nothing when none has a free slot. The reads that only a scan waits for can be held back. */
-    pop(isScanHeld = false): Task | undefined {
-        for (let next = this.waiting.next(isScanHeld); next; next = this.waiting.next(isScanHeld)) {
+    pop(isHeldBack = false): Task | undefined {
+        for (let next = this.waiting.next(isHeldBack); next; next = this.waiting.next(isHeldBack)) {
             const { task, origin, list } = next;
             const decision = this.options.admission?.(task);
             if (!decision || decision.allowed) {
@@ -201,7 +201,7 @@ export class BACnetRequestScheduler {
             task,
             earlier.identity,
             meta.priority,
-            earlier.list.isOfScan && IsFollowUpTask(task),
+            earlier.list.canWait && IsFollowUpTask(task),
             arrival,
         );
         added.isShared = earlier.isShared || earlier.discoveryRunId !== added.discoveryRunId;

@@ -15,12 +15,12 @@ export interface WaitingTask extends Ranked {
     isShared: boolean;
 }
 
-/** The tasks for one station, a scan's apart from the others; its rank is that of its first task. */
+/** The tasks for one station, those that can wait for a busy window apart from the others; its rank is that of its first task. */
 export interface WaitingList extends Ranked {
     /** Empty for the tasks that need no slot. */
     readonly station: string;
     readonly admissionKey: string;
-    readonly isOfScan: boolean;
+    readonly canWait: boolean;
     readonly tasks: RankedHeap<WaitingTask>;
     readonly byOrigin: Tally;
     readonly byDiscoveryRunId: Tally;
@@ -36,7 +36,7 @@ export interface WaitingList extends Ranked {
 export class WaitingTasks {
     private readonly byIdentity = new Map<string, WaitingTask>();
     private readonly lists = new Map<string, WaitingList>();
-    private readonly unblocked = { scan: new RankedHeap<WaitingList>(), others: new RankedHeap<WaitingList>() };
+    private readonly unblocked = { patient: new RankedHeap<WaitingList>(), others: new RankedHeap<WaitingList>() };
     /** The lists that compete for the same slots. */
     private readonly rivals = new Map<string, Set<WaitingList>>();
     private arrivals = 0;
@@ -54,11 +54,11 @@ export class WaitingTasks {
     }
 
     /** No equal task may wait; `arrival` gives the task the place of one that did. */
-    add(task: Task, identity: string, priority: number, isOfScan: boolean, arrival = ++this.arrivals): WaitingTask {
+    add(task: Task, identity: string, priority: number, isFollowUp: boolean, arrival = ++this.arrivals): WaitingTask {
         const { networkKey, _meta } = task.parameters;
         const { kind, consumesConfirmedSlot } = GetActionClassification(task.action);
         // A scan's Who-Is waits for the link as its reads do: whoever is asked too early is taken for silent.
-        const canWait = isOfScan && (kind === 'confirmed-read' || kind === 'unconfirmed');
+        const canWait = isFollowUp && (kind === 'confirmed-read' || kind === 'unconfirmed');
         const list = this.listOf(consumesConfirmedSlot ? GetStationKey(networkKey) : '', canWait);
         const waiting: WaitingTask = {
             priority,
@@ -89,10 +89,10 @@ export class WaitingTasks {
     }
 
     /** The next task that may have a free slot. A write gives its turn to the oldest one to the same station. */
-    next(isScanHeld: boolean): WaitingTask | undefined {
-        const scan = isScanHeld ? undefined : this.unblocked.scan.first;
+    next(isHeldBack: boolean): WaitingTask | undefined {
+        const patient = isHeldBack ? undefined : this.unblocked.patient.first;
         const other = this.unblocked.others.first;
-        const list = scan && (!other || IsAhead(scan, other)) ? scan : other;
+        const list = patient && (!other || IsAhead(patient, other)) ? patient : other;
         const first = list?.tasks.first;
         if (!first || !list.writes.has(first)) return first;
         const [oldestWrite] = list.writes;
@@ -126,17 +126,17 @@ export class WaitingTasks {
         return this.lists.values();
     }
 
-    private heapOf({ isOfScan }: WaitingList): RankedHeap<WaitingList> {
-        return isOfScan ? this.unblocked.scan : this.unblocked.others;
+    private heapOf({ canWait }: WaitingList): RankedHeap<WaitingList> {
+        return canWait ? this.unblocked.patient : this.unblocked.others;
     }
 
-    private listOf(station: string, isOfScan: boolean): WaitingList {
-        let list = this.lists.get(listKey(station, isOfScan));
+    private listOf(station: string, canWait: boolean): WaitingList {
+        let list = this.lists.get(listKey(station, canWait));
         if (!list) {
             list = {
                 station,
                 admissionKey: GetAdmissionKey(station),
-                isOfScan,
+                canWait,
                 tasks: new RankedHeap(),
                 byOrigin: new Tally(),
                 byDiscoveryRunId: new Tally(),
@@ -146,7 +146,7 @@ export class WaitingTasks {
                 arrival: 0,
                 place: 0,
             };
-            this.lists.set(listKey(station, isOfScan), list);
+            this.lists.set(listKey(station, canWait), list);
             this.heapOf(list).add(list);
             this.rivalsOf(list.admissionKey).add(list);
         }
@@ -162,7 +162,7 @@ export class WaitingTasks {
             if (!list.blocked) this.heapOf(list).settle(list);
         } else {
             if (!list.blocked) this.heapOf(list).remove(list);
-            this.lists.delete(listKey(list.station, list.isOfScan));
+            this.lists.delete(listKey(list.station, list.canWait));
             const rivals = this.rivalsOf(list.admissionKey);
             rivals.delete(list);
             if (rivals.size === 0) this.rivals.delete(list.admissionKey);
@@ -176,7 +176,7 @@ export class WaitingTasks {
     }
 }
 
-const listKey = (station: string, isOfScan: boolean) => (isOfScan ? `scan${station}` : station);
+const listKey = (station: string, canWait: boolean) => (canWait ? `patient${station}` : station);
 
 function count({ list, origin, discoveryRunId }: WaitingTask, by: 1 | -1): void {
     list.byOrigin.add(origin, by);

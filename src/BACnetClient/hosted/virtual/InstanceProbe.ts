@@ -20,7 +20,7 @@ interface InstanceProbeOptions {
 export class InstanceProbe {
     private readonly listeners = new Set<IAmListener>();
     /** The instances of other devices. */
-    private readonly heard = new AgedMap<number, true>();
+    private readonly heard = new AgedMap<number, true>(MOST_HEARD);
 
     /** Our own devices hear the question too, and answer it. */
     constructor(private readonly isOwn: (networkKey: string) => boolean) {}
@@ -32,7 +32,6 @@ export class InstanceProbe {
     ReportIAm(instance: number, networkKey: string): void {
         if (this.isOwn(networkKey)) return;
         this.heard.set(instance, true);
-        if (this.heard.size > MOST_HEARD) this.heard.dropOldest();
         for (const listener of [...this.listeners]) listener(instance, networkKey);
     }
 

@@ -135,24 +135,10 @@ export class Links {
     }
 
     /** Whether a B/IP address is one of the link's. */
-    isOwnAddress(address: Uint8Array): boolean {
-        try {
-            return this.callbacks.isOwnAddress?.(address) === true;
-        } catch (error) {
-            this.fail('own address', error);
-            return false;
-        }
-    }
+    isOwnAddress = (address: Uint8Array): boolean => this.holds('isOwnAddress', address);
 
     /** Whether a B/IP address is the broadcast one of a subnet that we are on. */
-    isBroadcastAddress(address: Uint8Array): boolean {
-        try {
-            return this.callbacks.isBroadcastAddress?.(address) === true;
-        } catch (error) {
-            this.fail('broadcast address', error);
-            return false;
-        }
-    }
+    isBroadcastAddress = (address: Uint8Array): boolean => this.holds('isBroadcastAddress', address);
 
     /** Whether a WebSocket to the hub is being opened, or open. */
     initiateWebSocket(hub: Uint8Array): boolean {
@@ -242,6 +228,15 @@ export class Links {
             source: new Uint8Array(source.subarray(0, sourceLength[0])),
             destination: new Uint8Array(destination.subarray(0, destinationLength[0])),
         };
+    }
+
+    private holds(name: 'isOwnAddress' | 'isBroadcastAddress', address: Uint8Array): boolean {
+        try {
+            return this.callbacks[name]?.(address) === true;
+        } catch (error) {
+            this.fail(name, error);
+            return false;
+        }
     }
 
     /** Callbacks run many times a second: the same failure is told once. */
