@@ -202,10 +202,14 @@ it('reports a view that fails, at once', async () => {
 
 it.each([
     ['date-value', 'present-value', { year: 126, month: 9, day: 7, weekday: 1 }, '2026-09-07', 10],
-    ['date-value', 'present-value', { year: 255, month: 9, day: 7, weekday: 255 }, '', 10],
+    ['date-value', 'present-value', { year: 255, month: 9, day: 7, weekday: 255 }, '*-09-07', 10],
+    // Without its "any", the weekday would be worked out and sent.
+    ['date-value', 'present-value', { year: 126, month: 9, day: 7, weekday: 255 }, '2026-09-07 (*)', 10],
+    ['time-value', 'present-value', { hour: 7, minute: 30, second: 255, hundredths: 255 }, '07:30:*.*', 11],
     ['analog-input', 'object-identifier', { type: 0, instance: 0 }, '0,0', 12],
     ['binary-value', 'present-value', 1, '1', 9],
     ['multi-state-value', 'state-text', ['Off', 'On'], '', undefined],
+    ['analog-value', 600, Buffer.concat([any(2, 5), any(4, 1)]), '', undefined],
 ])('prefills a write of %s %s %j as the write page takes it', (type, name, held, value, dataType) => {
     const property = { PropertyIdentifier: { _value: '75' }, PropertyValue: PropertyValue(type, name, held) };
     expect(BuildWritePrefill(`${DEVICE}/0/4`, { property })).toEqual({

@@ -53,10 +53,13 @@ const VALUE_TEXTS: Partial<Record<number, (leaf: MaybeNode) => string>> = {
     [Datatype.ObjectIdentifier]: leaf => `${leaf?._objectType},${leaf?._objectInstance}`,
 };
 
+/** A primitive value as it is typed on every page, which for dates, times and object identifiers is not how the decoder words it. */
+export const ValueParameter = (leaf: MaybeNode): string => (VALUE_TEXTS[DatatypeOf(leaf) ?? Datatype.Null] ?? Value)(leaf);
+
 export function TimeValueParameter(timeValue: MaybeNode) {
     const leaf = ScheduledValueOf(timeValue)?.node;
     const dataType = DatatypeOf(leaf) ?? Datatype.Null;
-    return { time: TimeParameter(Member(timeValue, 'Time')), dataType, value: (VALUE_TEXTS[dataType] ?? Value)(leaf) };
+    return { time: TimeParameter(Member(timeValue, 'Time')), dataType, value: ValueParameter(leaf) };
 }
 
 /** Monday first. */
