@@ -10,7 +10,6 @@ import {
     type FieldDefinition,
     type ParameterSection,
 } from '../../../Common/Commands';
-import { DecimalText } from '../../../Common/Commands/Payload/Values';
 import {
     DescribeDateProblem,
     DescribeTimeProblem,
@@ -87,7 +86,7 @@ function textProblem({ key, inputType, pattern }: FieldDefinition, scope: Comman
     const text = textOf(scope[key]);
     if (pattern) return pattern === 'date' ? DescribeDateProblem(text) : DescribeTimeProblem(text);
     if (inputType === 'date' || inputType === 'datetime') return DescribeYearProblem(text);
-    return key === 'value' ? DescribeTypedValueProblem(scope.dataType, DecimalText(text)) : '';
+    return key === 'value' ? DescribeTypedValueProblem(scope.dataType, text.trim()) : '';
 }
 
 function cellProblem(column: FieldDefinition, row: CommandForm): string {

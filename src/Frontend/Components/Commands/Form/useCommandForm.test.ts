@@ -207,6 +207,7 @@ it.each([
     ['SendWriteGroup', { changeList: [{ channel: '2.5', dataType: 4, value: '1' }] }, /^Fix invalid/],
     ['SendWriteGroup', { changeList: [{ channel: 2, dataType: 4, value: '' }] }, /^Fix invalid/],
     ['SendWriteGroup', { changeList: [{ channel: 2, dataType: '7', value: '' }] }, /^$/],
+    ['SendWriteGroup', { changeList: [{ channel: 2, dataType: 6, value: '0xFF' }] }, /^$/],
 ])('%s with %j says %s', (page, fields, reason) => {
     expect(Open(`${A}/0/1`, page, fields).problem()).toMatch(reason);
 });
