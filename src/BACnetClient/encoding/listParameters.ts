@@ -203,10 +203,10 @@ function transitions(row: Row, asHeld: boolean) {
 }
 
 function validDays(row: Row): boolean[] | undefined {
-    const digits = row.text('validDays').replace(/^b/i, '');
-    if (digits === '') return undefined;
-    if (!/^[01]{7}$/.test(digits)) row.refuse('validDays must be seven 1s and 0s, Monday first, for example b1111100.');
-    return [...digits].map(digit => digit === '1');
+    const text = row.text('validDays');
+    if (text === '') return undefined;
+    if (!/^b?[01]{7}$/i.test(text)) row.refuse('validDays must be seven 1s and 0s, Monday first, for example b1111100.');
+    return [...text.slice(-7)].map(digit => digit === '1');
 }
 
 function timeOfDay(row: Row, cell: string, asHeld: boolean): DestinationElement['fromTime'] {
