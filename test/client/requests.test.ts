@@ -181,6 +181,14 @@ describe('a resend', () => {
             _meta: { requestId, retryCount: 1 },
         });
 
+    it('is the last, and no timeout, once the try before it was answered late', async () => {
+        const client = await StartTestClient([device({ delayMs: 4000 })]);
+        await read(client, { requestId: 'r', retryCount: 3 }, 4500);
+        client.site.device(7).traits.silent = true;
+        await client.run(20_000);
+        expect(client.outcomeOf('r')).toMatchObject({ results: [{ ok: true }, { ok: true }], replies: [{}], notices: [] });
+    });
+
     it('never undoes a later write to the same property', async () => {
         const client = await StartTestClient([device({ silent: true })]);
         await write(client, 'earlier', 1);

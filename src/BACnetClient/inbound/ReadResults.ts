@@ -131,13 +131,13 @@ export class ReadResults {
         value: PacketNode,
         answered?: TaskMeta,
     ): void {
+        // A frame that answers no request of ours names no device, and must not cost thousands of reads.
+        if (!answered) return;
         const { networkCatch, discovery } = this.context;
         networkCatch.set(objectKey, property, value);
         if (object.type === BACNET_OBJECT_TYPE_DEVICE && bootstrapProperties.includes(property)) {
             discovery.resolveIAmBootstrapPropertyRequest(objectKey, property);
         }
-        // One frame that answers no request of ours must not cost thousands of reads.
-        if (!answered) return;
         if (property === BACNET_PROPERTY_IDENTIFIER_OBJECT_LIST)
             discovery.handleObjectListCountResponse(objectKey, value, answered);
         if (property === BACNET_PROPERTY_IDENTIFIER_PROPERTY_LIST)

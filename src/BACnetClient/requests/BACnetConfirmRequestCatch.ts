@@ -5,6 +5,7 @@ import { IsBackgroundOrigin } from '../../Common/Tasks';
 import type { ConfirmedRequestDiagnostics, ConfirmedRequestsUpdate, NumberOrText, Task } from '../../Common/Tasks';
 import type { RetainedRequestRecord } from './RetainedRequests';
 import { AgedMap } from './AgedMap';
+import { NoteLateAnswer } from './Attempts';
 import { NoteReplay, RetainedRequests } from './RetainedRequests';
 import { GetAdmissionKey, GetStationKey } from '../scheduling/Stations';
 import { Tally } from '../scheduling/Tally';
@@ -173,6 +174,7 @@ export class CBACnetConfirmRequestCatch {
         const record = cacheKey && this.expired.get(cacheKey);
         if (!record) return false;
         this.expired.delete(cacheKey);
+        NoteLateAnswer(record.requestData);
         return record;
     }
 

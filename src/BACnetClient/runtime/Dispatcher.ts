@@ -4,6 +4,7 @@ import { IsTaskAction } from '../../Common/TaskActions';
 import type { SendOutcome, Task } from '../../Common/Tasks';
 import { messageOf, traceOf } from '../../Common/Unknown';
 import { TimeStampOf } from '../contracts';
+import { IsAnsweredLate } from '../requests/Attempts';
 import { KeyForSending } from '../requests/BACnetHelpers';
 import { TaskForLog } from '../requests/maskPassword';
 import { IsBulkTask, IsScanTask } from '../scheduling/ActionClassification';
@@ -43,6 +44,7 @@ export function DoActions(runtime: Runtime): boolean {
     for (let taken = 0; taken < TASKS_PER_PASS; taken++) {
         const task = runtime.messenger.BACnetQueuePop();
         if (!task) return false;
+        if (IsAnsweredLate(task)) continue;
         if (IsScanTask(task)) runtime.scanLog.noteScanTask();
         runtime.scanLog.run('tasks', IsBulkTask(task), () => {
             const outcome = runAction(task, runtime);

@@ -3,6 +3,7 @@ import { loggerObj } from '../../Common/Host/Logger';
 import { networkKeyDecoder } from '../../Common/NetworkKey';
 import { TIMED_OUT_AFTER, type Task } from '../../Common/Tasks';
 import { BACnetConstants } from '../contracts';
+import { IsAnsweredLate, NextAttempt } from '../requests/Attempts';
 import type { ExpiredRequestEntry } from '../requests/BACnetConfirmRequestCatch';
 import { WithMaskedPassword } from '../requests/maskPassword';
 import type { Runtime } from './Runtime';
@@ -73,6 +74,7 @@ export class TimeoutSweep {
     private HandleExpiredConfirmedRequest(entry: ExpiredRequestEntry): void {
         const { procedures, covSubscriptions, discovery } = this.runtime;
         const { invokeId, requestData } = entry;
+        if (IsAnsweredLate(requestData)) return;
         const notResent = `Could not resend the expired confirmed request, invokeId=${invokeId}; reporting it as timed out: `;
         if (Attempt(() => this.resend(entry), logger.error, notResent)) return;
         const notTold = `Could not tell a waiter that confirmed request invokeId=${invokeId} timed out: `;
@@ -85,10 +87,9 @@ export class TimeoutSweep {
     private resend({ requestData: task, invokeId, ageSeconds, rejection }: ExpiredRequestEntry): boolean {
         if (rejection?.isFinal) return false;
         const { messenger } = this.runtime;
-        const { action, parameters } = task;
         const left = this.resendsLeft(task);
         if (!(Number.isFinite(left) && left > 0)) return false;
-        const which = `action=${action}, previousInvokeId=${invokeId}, ageSeconds=${ageSeconds.toFixed(1)}`;
+        const which = `action=${task.action}, previousInvokeId=${invokeId}, ageSeconds=${ageSeconds.toFixed(1)}`;
         const objection = messenger.resends.objectionTo(task);
         if (objection) {
             logger.info(`Not retrying confirmed request after timeout, since ${objection}: ${which}`);
@@ -96,7 +97,7 @@ export class TimeoutSweep {
         }
         const retryCount = left - 1;
         logger.info(`Retrying confirmed request after timeout: ${which}, retriesRemaining=${retryCount}`);
-        messenger.BACnetQueuePush({ ...task, parameters: { ...parameters, _meta: { ...parameters._meta, retryCount } } });
+        messenger.BACnetQueuePush(NextAttempt(task, retryCount));
         return true;
     }
 
