@@ -57,7 +57,8 @@ it.runIf(canIsolate)('starts with the last complete configuration after a kill i
     };
     const program = await StartProgram({ devices: [], documents: { 'brindor.json': file } });
     // A pipe in the place of the new file holds the save up, half written.
-    const temporary = join(program.documents, 'brindor.json.tmp');
+    const client = program.process.processes.find(({ command }) => command.includes('BACnetClient.js'))!;
+    const temporary = join(program.documents, `brindor.json.${client.id}.tmp`);
     execFileSync('mkfifo', ['--mode=666', temporary]);
     const pipe = openSync(temporary, constants.O_RDWR | constants.O_NONBLOCK);
     onTestFinished(() => closeSync(pipe));

@@ -157,6 +157,18 @@ describe('saving', () => {
         expect([store.Flush().state, saved().brindor.instance, vi.getTimerCount()]).toEqual(['saved', 8, 0]);
     });
 
+    it('writes no file that another run over the same folder is writing', () => {
+        const { store } = load(fileWith());
+        const { store: other } = load();
+        vi.mocked(fs.writeFileSync).mockImplementationOnce((target, text) => {
+            fs.writeFileSync(target, text);
+            const pid = vi.spyOn(process, 'pid', 'get').mockReturnValue(process.pid + 1);
+            expect(other.SaveNow().state).toBe('saved');
+            pid.mockRestore();
+        });
+        expect(store.SaveNow().state).toBe('saved');
+    });
+
     it('writes a burst once, whatever a listener throws', () => {
         const { store } = load(fileWith());
         const states: string[] = [];
@@ -186,14 +198,14 @@ describe('saving', () => {
         const { store } = load(fileWith());
         const states: string[] = [];
         store.OnSaveStatus(({ state }) => states.push(state));
-        fs.mkdirSync(`${path}.tmp`);
+        fs.mkdirSync(`${path}.${process.pid}.tmp`);
         store.SetBrindorIdentity({ instance: 8 });
         vi.advanceTimersByTime(SAVE_DELAY_MS + 3 * SAVE_RETRY_MS);
         // Peers go on writing: each write must not report the same full disk anew.
         store.MarkObjectsChanged();
         vi.advanceTimersByTime(SAVE_DELAY_MS);
         expect(saved().brindor.instance).toBe(7);
-        fs.rmdirSync(`${path}.tmp`);
+        fs.rmdirSync(`${path}.${process.pid}.tmp`);
         retry(store);
         expect([saved().brindor.instance, states, vi.getTimerCount()]).toEqual([8, ['pending', 'failed', 'saved'], 0]);
     });

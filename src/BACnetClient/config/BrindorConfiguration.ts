@@ -59,7 +59,8 @@ function tell<T>(listeners: Set<Listener<T>>, value: T, failure: string): void {
 
 /** Never writes into the file itself, not even when the rename is refused: a kill in between would leave half of it. */
 function replaceFile(path: string, text: string): void {
-    const temporary = `${path}.tmp`;
+    // Another run over the same folder must not write into it.
+    const temporary = `${path}.${process.pid}.tmp`;
     try {
         mkdirSync(dirname(path), { recursive: true });
         WriteSuccessor(path, temporary, text);
