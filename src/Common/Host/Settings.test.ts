@@ -144,10 +144,15 @@ describe('the settings file', () => {
         expect(store.ExplainLoss()).toContain('was empty');
     });
 
-    it('is read with a byte-order mark', () => {
-        write('\uFEFF{"pollingRate": 7}');
+    it.each([
+        ['UTF-8 with a byte-order mark', Buffer.from('\uFEFF{"testSequences": ["Süd"]}')],
+        ['UTF-16', Buffer.from('\uFEFF{"testSequences": ["Süd"]}', 'utf16le')],
+        ['the characters of Windows', Buffer.from('{"testSequences": ["Süd"]}', 'latin1')],
+    ])('is read as an editor saves it in %s', (_name, octets) => {
+        store.load();
+        writeFileSync(path, octets);
         expect(store.load()).toBe(true);
-        expect(store.settings.pollingRate).toBe(7);
+        expect(store.settings.testSequences).toEqual(['Süd']);
     });
 
     it('is not written when there is nothing to write or no way to', () => {
