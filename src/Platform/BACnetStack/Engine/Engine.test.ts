@@ -109,6 +109,19 @@ describe('confirmed requests', () => {
         expect(send()).toBe(1);
     });
 
+    it('reach a device that has left many unanswered, whatever id stands next', () => {
+        const wire = new Wire();
+        const [asker, server, askerNode] = stations(wire);
+        server.answer = () => undefined;
+        const send = () => asker.engine.sendConfirmed(toIp(there), WRITE_PROPERTY, none);
+        for (let count = 0; count < 256; count++) send();
+        wire.run(61);
+        expect([send(), send()]).toEqual([0, 1]);
+        wire.inject(askerNode, octets('810a0009 0100 20 00 0f'), there);
+        wire.run(1);
+        expect([send(), send()]).toEqual([0, 2]);
+    });
+
     it.each<[Answer, string]>([
         [{ kind: 'simple' }, '20000f'],
         [{ kind: 'complex', body: octets('aabb') }, '30000faabb'],

@@ -29,7 +29,8 @@ export class InvokeIds<T> {
         while (this.open.has(`${peer}#${id}`)) {
             id = (id + 1) % 256;
             if (id !== known.next) continue;
-            // All are open, and the first in turn has been so for longest.
+            // All are open. The first in turn needn't be the oldest: some have been answered, and given out again.
+            id = this.oldestOf(peer);
             if (now - this.open.get(`${peer}#${id}`)!.since < REUSE_SECONDS) return undefined;
             this.free(peer, id);
         }
@@ -37,6 +38,13 @@ export class InvokeIds<T> {
         this.peers.delete(peer);
         this.peers.set(peer, { next: (id + 1) % 256, used: now });
         return id;
+    }
+
+    private oldestOf(peer: string): number {
+        const since = (id: number) => this.open.get(`${peer}#${id}`)!.since;
+        let oldest = 0;
+        for (let id = 1; id < 256; id++) if (since(id) < since(oldest)) oldest = id;
+        return oldest;
     }
 
     /** Back after a request that never went out: the next one takes the id. */
