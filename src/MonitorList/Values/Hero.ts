@@ -33,13 +33,14 @@ const LARGE_FORMAT = new Intl.NumberFormat(undefined, { notation: 'scientific', 
 const LEAST_LARGE = 1e12;
 /** Below this a number is a calculation's leftover. */
 const LEAST_SHOWN = 1e-6;
-const ROUNDED_TO_ZERO = 0.005;
+/** Below this, two decimals would read 0.006 as 0.01 and less as nothing. */
+const LEAST_PLAIN = 0.1;
 
 /** A room pressure of 0.004 inches of water is not none. */
 export function NumberText(number: number): string {
     const size = Math.abs(number);
     if (size >= LEAST_LARGE) return LARGE_FORMAT.format(number);
-    return (size >= LEAST_SHOWN && size < ROUNDED_TO_ZERO ? SMALL_FORMAT : NUMBER_FORMAT).format(number);
+    return (size >= LEAST_SHOWN && size < LEAST_PLAIN ? SMALL_FORMAT : NUMBER_FORMAT).format(number);
 }
 
 export function HeroOf(item: MonitorItem, networkKey: string): Hero {

@@ -11,6 +11,7 @@ it.each([
     ['a number with its units', 0, { 85: 1234.456, 117: 62 }, { text: '1,234.46', note: 'degrees celsius' }, 1234.456],
     ['no units', 0, { 85: -1e-9, 117: 95 }, { text: '0', note: '' }, 0],
     ['a number that two decimals would show as nothing', 0, { 85: -0.00426 }, { text: '-0.0043' }, -0.00426],
+    ['a number that two decimals would nearly double', 0, { 85: 0.006 }, { text: '0.006' }, 0.006],
     ['an unread number', 0, {}, { text: undefined }, null],
     ['no number', 0, { 85: NaN }, { text: 'NaN' }, null],
     ['a number without end', 0, { 85: -Infinity }, { text: '-Infinity' }, null],
