@@ -12,10 +12,12 @@ export function NormalizeOctetStringText(text: string): string | null {
     return octets && `x${BufferToHexString(octets).toUpperCase()}`;
 }
 
+/** A weekday that was typed goes out as it is. */
 function withWeekday(text: string): string | null {
-    const [, year = 0, month = 0, day = 0] = /^(\d{4})-(\d{1,2})-(\d{1,2})$/.exec(text)?.map(Number) ?? [];
+    const [, date, typed] = /^(\d{4}-\d{1,2}-\d{1,2})\s*(?:\((\d)\))?$/.exec(text) ?? [];
+    const [year = 0, month = 0, day = 0] = date?.split('-').map(Number) ?? [];
     const weekday = year >= FIRST_YEAR && year <= LAST_YEAR && WeekdayOf(year, month, day);
-    return weekday ? `${text} (${weekday})` : null;
+    return weekday ? `${date} (${typed ?? weekday})` : null;
 }
 
 const normalizers: Record<number, (trimmed: string) => string | null> = {

@@ -58,6 +58,7 @@ export const propertyCases: Case[] = [
         '21.5',
         'Priority: (Unsigned) 8',
     ],
+    ['SendWriteProperty', { properties: [{ ...property, dataType: 10, value: '2026-09-16(3)' }] }, 'September 16, 2026'],
     ['SendWritePropertyMultiple', { properties: [{ ...property, datatype: 0 }] }, 'writePropertyMultiple', 'NULL'],
     [
         'SendWritePropertyConstructed',
