@@ -49,6 +49,10 @@ export interface BacnetScFailureContext {
     closeCode?: number | undefined;
     /** False: the settings name no CA file. */
     hasTrustedCa?: boolean | undefined;
+    /** All that the CA file holds. */
+    hasExpiredCa?: boolean | undefined;
+    /** Why no hub would take our certificate, whatever it says itself. */
+    ownCertificate?: 'missing' | 'expired' | 'not valid yet' | undefined;
     /** BACnetErrorCode of the hub's refusal. */
     refusalCode?: number | undefined;
     hubHost?: string | undefined;
@@ -119,6 +123,12 @@ const handshakeReset: Answer = {
                 : "The hub's address and port answered, so this isn't routing. A hub does this when it refuses this device's certificate without saying why, or when it limits how often a device may connect. "
         }Wait a few seconds and try again. If it keeps happening, ask the hub's owner to look in the hub's log for this device's certificate.`,
 };
+const badDates: Answer = {
+    step: 'tls',
+    summary: ({ ownCertificate }) =>
+        ownCertificate === 'not valid yet' ? 'Your certificate is not valid yet.' : 'Your certificate has expired.',
+    remedy: "Check that this machine's clock is right. If it is, get a new certificate or package from the hub's owner.",
+};
 const unknownName: Answer = {
     step: 'resolve',
     summary: 'The host name in the hub URI could not be resolved.',
@@ -131,6 +141,12 @@ const UNTRUSTED = [
     'unable to get local issuer',
 ];
 const hangUp = ['socket hang up', 'econnreset', 'epipe'];
+/** What a hub does that doesn't take our certificate. */
+const refusals = ['before secure tls connection was established', 'alert number', ...hangUp];
+const isRefusedAs =
+    (...faults: BacnetScFailureContext['ownCertificate'][]) =>
+    ({ ownCertificate, reachedStep }: BacnetScFailureContext) =>
+        ownCertificate !== undefined && faults.includes(ownCertificate) && (reachedStep === 'tcp' || reachedStep === 'tls');
 const reachedLabel = ({ reachedStep }: BacnetScFailureContext) => BACNET_SC_STEP_LABELS[reachedStep ?? 'ready'];
 const afterTls = ({ reachedStep }: BacnetScFailureContext) => stepAfterTls(reachedStep) ?? 'tcp';
 const isUnresolvedName = ({ reachedStep, hubHost = '' }: BacnetScFailureContext) =>
@@ -141,6 +157,12 @@ const isPastTls = ({ reachedStep }: BacnetScFailureContext) => stepAfterTls(reac
 const rules: readonly Rule[] = [
     { when: ({ refusalCode }) => refusalCode === NODE_DUPLICATE_VMAC, ...sameId },
     { texts: ['duplicate vmac'], ...sameId },
+    {
+        when: ({ refusalCode }) => refusalCode !== undefined,
+        step: 'connectAccept',
+        summary: 'The hub refused to let the Brindor join.',
+        remedy: "Ask the hub's owner to look in the hub's log for this device.",
+    },
     {
         when: ({ reachedStep }) => reachedStep === 'connectAccept',
         step: 'connectAccept',
@@ -158,6 +180,21 @@ const rules: readonly Rule[] = [
         summary: ({ httpStatusCode }) => `The hub answered the WebSocket upgrade with HTTP ${httpStatusCode} instead of 101.`,
         remedy: "Check that the URI path is the hub's BACnet/SC endpoint, and that the hub is not serving something else on this port.",
     },
+    {
+        texts: ['alert protocol version', 'unsupported protocol'],
+        step: 'tls',
+        summary: 'The hub and this Brindor have no TLS version in common.',
+        remedy: "The Brindor uses TLS 1.2 and 1.3. Ask the hub's owner to update the hub, or to allow one of them.",
+    },
+    {
+        texts: refusals,
+        when: isRefusedAs('missing'),
+        step: 'tls',
+        summary: 'The hub asks for a certificate, and your configuration has none.',
+        remedy: "Choose this Brindor's certificate and its private key, or import a package from the hub's owner.",
+    },
+    { texts: refusals, when: isRefusedAs('expired', 'not valid yet'), ...badDates },
+    { texts: ['alert certificate expired'], ...badDates },
     { texts: ['before secure tls connection was established'], ...handshakeReset },
     // With TLS 1.3 our side of the handshake is done before the hub has looked at our certificate.
     { texts: hangUp, when: ({ reachedStep }) => reachedStep === 'tls', ...handshakeReset },
@@ -180,6 +217,13 @@ const rules: readonly Rule[] = [
         step: 'tls',
         summary: "The hub's certificate was not issued by the CA in your package.",
         remedy: "Get the hub's CA certificate, or a package from the hub's owner. The certificates panel shows who issued each certificate. (The issuer (CA) certificate in your configuration must be the CA that signed the hub's certificate, not a device's own certificate.)",
+    },
+    {
+        texts: ['certificate has expired', 'cert_has_expired'],
+        when: ({ hasExpiredCa }) => hasExpiredCa === true,
+        step: 'tls',
+        summary: 'The issuer (CA) certificate in your configuration has expired.',
+        remedy: "Get the hub's new CA certificate or a new package from the hub's owner, or check that this machine's clock is right.",
     },
     {
         texts: ['certificate has expired', 'cert_has_expired'],

@@ -6,6 +6,7 @@ import { CertificateAuthority } from '../../../../test/site/CertificateAuthority
 import { NODE_DUPLICATE_VMAC, PlayedHub, type HubTraits } from '../../../../test/site/PlayedHub';
 import { SetUpLogger } from '../../../Common/Host/Logger';
 import type { BacnetScLiveDiagnostics } from '../../../Common/Records/BacnetSc';
+import { ConnectionLadder } from './ConnectionLadder';
 import { AdapterOnStack } from './testing/OnStack';
 
 const folder = mkdtempSync(join(tmpdir(), 'hubs-'));
@@ -88,6 +89,8 @@ test('joins, sends under the name of the primary hub, and takes leave', async ()
 });
 
 const expired = () => authority.issue('old', { from: -9, to: -2 });
+const { certificate: clientCertificateFile, key: clientPrivateKeyFile } = expired();
+const expiredIdentity = { clientCertificateFile, clientPrivateKeyFile };
 const early = () => authority.issue('early', { from: 2 });
 
 test.each<[string, number, string, HubTraits, (() => Promise<PlayedHub>)?, object?]>([
@@ -102,6 +105,8 @@ test.each<[string, number, string, HubTraits, (() => Promise<PlayedHub>)?, objec
     ['no subprotocol', 5, 'refused the WebSocket subprotocol', { withoutSubprotocol: true }],
     ['no Accept', 7, 'stopped answering', { accept: 'never' }],
     ['a cut Accept', 7, 'stopped answering', { accept: 'cut' }],
+    ['an own certificate that has expired', 4, 'Your certificate has expired', {}, undefined, expiredIdentity],
+    ['a refusal', 7, 'refused to let the Brindor join', { refusal: 45 }],
     ['a duplicate ID', 7, 'the same ID as this Brindor', { refusal: NODE_DUPLICATE_VMAC }],
 ])('%s stops the connect at step %i', async (_, step, sentence, traits, play = playHub, more) => {
     const hub = await play();
@@ -121,6 +126,13 @@ test.each<[string, number, string, HubTraits, (() => Promise<PlayedHub>)?, objec
             summary: steps[step - 1]!.detail,
         });
     }
+});
+
+test('a dial that goes on no longer shows the failure of the hub that was in use until then', () => {
+    const ladder = new ConnectionLadder();
+    ladder.fail({ step: 'connectAccept', summary: 'Lost.', remedy: '' }, 'closed');
+    ladder.setStep('connectRequest', 'active');
+    expect(ladder.steps.slice(4).map(({ status }) => status)).toEqual(['ok', 'active', 'pending']);
 });
 
 test('a connect that has failed dials no more', async () => {

@@ -3,6 +3,7 @@ import { loggerObj } from '../../../Common/Host/Logger';
 import { NETWORK_TYPE_SC_ENUMERATION as SC } from '../../../Common/NetworkKey';
 import type { NetworkParameters } from '../../../Common/Tasks';
 import { messageOf } from '../../../Common/Unknown';
+import { enumerationName } from '../../../Enumerations/Lookup';
 import { readFrame } from '../../../Platform/BACnetStack';
 import type { BACnetStack, Messenger } from '../../contracts';
 import { BufferToString } from '../../requests/Octets';
@@ -29,6 +30,8 @@ const ENCAPSULATED_NPDU = 0x01;
 const CONNECT_REQUEST = 0x06;
 const VIRTUAL_ADDRESSES = 0x0c;
 const RESULT_NAK = 1;
+/** The error code of a refusal that names none. */
+const OTHER = 0;
 
 export type HubConnectorStack = Pick<
     BACnetStack,
@@ -354,12 +357,13 @@ export class BacnetScAdapter implements NetworkAdapterContract {
     private hearHub(hub: Hub, octets: Uint8Array): void {
         const { message, messageId } = readFrame(SC, octets)?.sc ?? {};
         if (message?.function === 'DisconnectRequest') hub.refusal = 'the hub has taken leave';
-        if (hub.isAccepted || messageId !== hub.requestId) return;
-        if (message?.function === 'ConnectAccept') return this.accept(hub);
+        if (hub.isAccepted) return;
+        if (message?.function === 'ConnectAccept' && messageId === hub.requestId) return this.accept(hub);
         if (message?.function !== 'BVLCResult' || message.content.result.code !== RESULT_NAK) return;
-        const { function: refused, errorCode, errorDetails } = message.content.result;
-        const details = errorDetails ? `: ${Buffer.from(errorDetails).toString()}` : '.';
-        hub.refusal = `BACnet/SC ${bvlcFunctionName(refused) ?? refused} was rejected by the hub for ${hub.socket.uri}${details}`;
+        const { function: refused, errorCode = OTHER, errorDetails } = message.content.result;
+        const name = enumerationName('BACnetErrorCode', errorCode) ?? `error code ${errorCode}`;
+        const reason = errorDetails?.length ? Buffer.from(errorDetails).toString() : name;
+        hub.refusal = `BACnet/SC ${bvlcFunctionName(refused) ?? refused} was rejected by the hub for ${hub.socket.uri}: ${reason}`;
         hub.socket.progress.refusalCode = errorCode;
     }
 

@@ -8,7 +8,7 @@ import {
     type BacnetScStep,
     type BacnetScStepKey,
 } from '../../../Common/BacnetScConnectionSteps';
-import { describeTrustAnchorProblem, summarizeCertificate } from '../../../Common/Host/BacnetScCertificates';
+import { describeTrustAnchorProblem, ReadCertificates, summarizeCertificate } from '../../../Common/Host/BacnetScCertificates';
 import { ParseHubHostPort } from '../../../Common/Host/BacnetScRoute';
 import type { BacnetScCertificateSummary, BacnetScStepStatus } from '../../../Common/Records/BacnetSc';
 import type { Credentials } from './Credentials';
@@ -40,6 +40,9 @@ export class ConnectionLadder {
 
     setStep(key: BacnetScStepKey, status: BacnetScStepStatus, detail = ''): void {
         this.mark(key, status, detail);
+        // A failure behind it is that of an earlier dial.
+        const later = orderOf(key) + 1;
+        if (this.hasFailed && status !== 'failed') this.steps.splice(later, Infinity, ...createBacnetScSteps().slice(later));
         if (status === 'ok' && orderOf(key) > orderOf(this.reachedStep)) this.reachedStep = key;
         this.changed();
     }
@@ -98,6 +101,16 @@ export class ConnectionLadder {
     }
 }
 
+function judgeCertificates({ trustedCa, ownCertificate, hasIdentity }: Credentials): BacnetScFailureContext {
+    const { expired, notYetValid } = summarizeCertificate('deviceIdentity', ownCertificate);
+    const authorities = trustedCa && ReadCertificates(trustedCa);
+    return {
+        hasTrustedCa: authorities !== undefined,
+        hasExpiredCa: authorities?.every(({ validTo }) => Date.parse(validTo) < Date.now()),
+        ownCertificate: hasIdentity ? (expired ? 'expired' : notYetValid ? 'not valid yet' : undefined) : 'missing',
+    };
+}
+
 /** The step on which a dial has stopped, with the sentence for the user. */
 export function classifyDial(
     raw: string,
@@ -112,7 +125,7 @@ export function classifyDial(
         hubPort,
         adapterName,
         localAddress,
-        hasTrustedCa: credentials.trustedCa !== undefined,
+        ...judgeCertificates(credentials),
     });
     return { ...classification, headline: describeBacnetScFailure(classification, hubUri) };
 }

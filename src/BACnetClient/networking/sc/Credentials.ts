@@ -23,6 +23,8 @@ export interface Credentials {
     secureContext: SecureContext;
     rejectUnauthorized: boolean;
     checkServerIdentity(host: string, certificate: DetailedPeerCertificate): Error | undefined;
+    /** Without one most hubs refuse us. */
+    hasIdentity: boolean;
     /** For the summaries: PEM. A PKCS#12 file shows no certificate of its own. */
     trustedCa?: Uint8Array;
     ownCertificate?: Uint8Array;
@@ -161,6 +163,7 @@ export async function ReadCredentials(files: CredentialFiles): Promise<Credentia
                 if (EndsAtTrustedCa(ChainOf(certificate), trustedCa)) return undefined;
                 return new Error('unable to get local issuer certificate');
             },
+            hasIdentity: paths.certificate !== '',
             ...(trustedCa && { trustedCa }),
             ...(identity.cert && { ownCertificate: identity.cert as Buffer }),
             digest: digest.digest('hex'),
