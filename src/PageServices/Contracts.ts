@@ -52,8 +52,8 @@ export interface PageServices {
     /** Answers the number of octets. */
     WriteFileFromHex(request: { path: string; hex: string }): Promise<number>;
     ReadTextFile(request: { path: string }): Promise<string>;
-    /** A long text goes in pieces, all but the first with `append`. */
-    WriteTextFile(request: { path: string; content: string; append?: boolean }): Promise<true>;
+    /** A long text goes in pieces, all but the first with `append`, all but the last `unfinished`. */
+    WriteTextFile(request: { path: string; content: string; append?: boolean; unfinished?: boolean }): Promise<true>;
     /** The full path of a file that the file `base` names. */
     ResolveRelativePath(request: { base: string; target: string }): string;
     /** Fails with a sentence for the user. */

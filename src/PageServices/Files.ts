@@ -1,10 +1,10 @@
-import { open, readFile, realpath, stat, truncate } from 'node:fs/promises';
+import { chmod, open, readFile, realpath, rm, stat, writeFile } from 'node:fs/promises';
 import { dirname, isAbsolute, normalize, resolve } from 'node:path';
 import { IsWithinRoot, ResolvePathWithinAllowedRoots, type FoldersByRoot } from '../Common/Host/ExternalOpenGuards';
 import { appPaths } from '../Common/Host/Paths';
 import { DescribeWriteFailure } from '../Common/Host/WriteFailure';
 import { messageOf } from '../Common/Unknown';
-import { ReplaceFile } from './BacnetSc/PrivateFiles';
+import { RenamePatiently, ReplaceFile } from './BacnetSc/PrivateFiles';
 import type { HexFile } from './Contracts';
 
 export interface FilePlaces {
@@ -50,19 +50,18 @@ export const CreateAcceptNamed =
 const replace = async (path: string, content: string | Uint8Array) =>
     ReplaceFile(await realpath(path).catch(() => path), content);
 
-/** What could only be added in part is taken away again. */
-async function append(path: string, content: string): Promise<void> {
-    let length: number | undefined;
+/** A text in pieces is gathered beside the file, which stays as it was until the last one is there. */
+async function gather(path: string, content: string, isFirst: boolean, isLast: boolean): Promise<void> {
+    const target = await realpath(path).catch(() => path);
+    const unfinished = `${target}.${process.pid}.tmp`;
     try {
-        const file = await open(path, 'a');
-        try {
-            length = (await file.stat()).size;
-            await file.writeFile(content);
-        } finally {
-            await file.close();
-        }
+        await writeFile(unfinished, content, { flag: isFirst ? 'w' : 'a', flush: isLast });
+        if (!isLast) return;
+        const earlier = await stat(target).catch(() => undefined);
+        if (earlier) await chmod(unfinished, earlier.mode).catch(() => undefined); // a disk that knows no rights
+        await RenamePatiently(unfinished, target);
     } catch (error) {
-        if (length !== undefined) await truncate(path, length).catch(() => undefined);
+        await rm(unfinished, { force: true }).catch(() => undefined);
         throw new Error(DescribeWriteFailure(path, error), { cause: error });
     }
 }
@@ -112,9 +111,11 @@ export function CreateFileServices(accepted: AcceptPath, acceptedNamed: AcceptPa
         },
 
         async WriteTextFile(sent: unknown): Promise<true> {
-            const { path, content, append: isMore } = fieldsOf(sent);
+            const { path, content, append, unfinished } = fieldsOf(sent);
             if (!isPath(path)) throw new Error('A file path is required to save the BACnet/SC configuration file.');
-            await (isMore === true ? append : replace)(await accepted(path), String(content ?? ''));
+            const [file, text] = [await accepted(path), String(content ?? '')];
+            if (append === true || unfinished === true) await gather(file, text, append !== true, unfinished !== true);
+            else await replace(file, text);
             return true;
         },
     };

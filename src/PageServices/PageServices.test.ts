@@ -1,9 +1,11 @@
 import {
     chmodSync,
+    existsSync,
     mkdirSync,
     mkdtempSync,
     readdirSync,
     readFileSync,
+    rmdirSync,
     rmSync,
     statSync,
     symlinkSync,
@@ -89,15 +91,32 @@ test('a full disk leaves an earlier file as it was, and a sentence in place of a
         throw full;
     });
     try {
-        for (const append of [false, true])
-            await expect(ask('WriteTextFile', { path, content: 'second', append })).rejects.toThrow(refusal);
+        await expect(ask('WriteTextFile', { path, content: 'second' })).rejects.toThrow(refusal);
         await expect(ask('WriteFileFromHex', { path, hex: 'abcdef' })).rejects.toThrow(refusal);
     } finally {
         broken.mockRestore();
     }
     expect(readFileSync(path, 'utf8')).toBe('first');
     expect(readdirSync(at('picked')).filter(name => name.endsWith('.tmp'))).toEqual([]);
-    expect(await ask('WriteTextFile', { path, content: ' second', append: true })).toBe(true);
+});
+
+test('a text that comes in pieces takes the place of the earlier file once it is whole', async () => {
+    const path = at('picked', 'long.csv');
+    const part = `${path}.${process.pid}.tmp`;
+    writeFileSync(path, 'earlier');
+    const write = (content: string, more: object) => ask('WriteTextFile', { path, content, ...more });
+    for (const [content, append] of [
+        ['first', false],
+        [' second', true],
+    ] as const)
+        await write(content, { append, unfinished: true });
+    expect(readFileSync(path, 'utf8')).toBe('earlier');
+    await write('', { append: true });
+    expect([readFileSync(path, 'utf8'), existsSync(part)]).toEqual(['first second', false]);
+
+    mkdirSync(part);
+    await expect(write('third', { unfinished: true })).rejects.toThrow(`The program can't write to ${path}`);
+    rmdirSync(part);
     expect(readFileSync(path, 'utf8')).toBe('first second');
 });
 

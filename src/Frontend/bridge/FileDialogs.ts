@@ -14,8 +14,16 @@ export const FileDialogs = {
     readFileAsHex: (path: string, maxBytes?: number) => Ask('ReadFileAsHex', { path, maxBytes }),
     writeFileFromHex: (path: string, hex: string) => Ask('WriteFileFromHex', { path, hex }),
     readTextFile: (path: string) => Ask('ReadTextFile', { path }),
-    appendTextFile: (path: string, content: string) => Ask('WriteTextFile', { path, content, append: true }),
-    writeTextFile: (path: string, content = '') => Ask('WriteTextFile', { path, content }),
+    writeTextFile: (path: string, content: string) => Ask('WriteTextFile', { path, content }),
+    /** An earlier file stays until the whole text is there. */
+    async writeLongTextFile(path: string, pieces: Iterable<string>): Promise<void> {
+        let append = false;
+        for (const content of pieces) {
+            await Ask('WriteTextFile', { path, content, append, unfinished: true });
+            append = true;
+        }
+        await Ask('WriteTextFile', { path, content: '', append });
+    },
     resolveRelativePath: (base: string, target: string) => AskNow('ResolveRelativePath', { base, target }),
     needsKeyPassword: (certificate: string, key: string) => Ask('NeedsKeyPassword', { certificate, key }),
     loadBacnetScConfiguration: (path: string) => Ask('LoadBacnetScConfiguration', { path }),

@@ -19,13 +19,13 @@ export async function ReadNamedFile(path: string): Promise<Buffer> {
 /** What Windows answers while another process has the target open. */
 const BUSY = new Set(['EPERM', 'EBUSY', 'EACCES']);
 
-async function renamePatiently(from: string, to: string, attempts = 5): Promise<void> {
+export async function RenamePatiently(from: string, to: string, attempts = 5): Promise<void> {
     try {
         await rename(from, to);
     } catch (error) {
         if (attempts <= 1 || !BUSY.has((error as NodeJS.ErrnoException).code ?? '')) throw error;
         await pause(20);
-        await renamePatiently(from, to, attempts - 1);
+        await RenamePatiently(from, to, attempts - 1);
     }
 }
 
@@ -52,7 +52,7 @@ export async function ReplaceFile(path: string, content: string | Uint8Array, { 
             await file.close();
         }
         await check?.(await readFile(temporary));
-        await renamePatiently(temporary, path).catch(failWith(path));
+        await RenamePatiently(temporary, path).catch(failWith(path));
     } finally {
         await rm(temporary, { force: true }).catch(() => undefined);
     }

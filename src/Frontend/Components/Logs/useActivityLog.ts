@@ -58,13 +58,7 @@ export function useActivityLog(initialFilter: string) {
             if (!path) return;
             exporting.value = true;
             exportMessage.value = { text: `Saving ${Plural(saved.length, 'message')} to ${path}…` };
-            await FileDialogs.writeTextFile(path);
-            try {
-                for (const piece of FORMATS[format](saved)) await FileDialogs.appendTextFile(path, piece);
-            } catch (error) {
-                await FileDialogs.writeTextFile(path).catch(() => undefined); // a part would pass for the whole
-                throw error;
-            }
+            await FileDialogs.writeLongTextFile(path, FORMATS[format](saved));
             exportMessage.value = { text: `Saved ${Plural(saved.length, 'message')} to ${path}` };
         } catch (error) {
             exportMessage.value = { text: `The log was not saved. ${messageOf(error)}`, failed: true };
