@@ -95,7 +95,9 @@ it('opens no key store without a token, and makes nobody wait for it', async () 
 it('writes over no file that it could not read, and tries a failed save again', async () => {
     const { start, folder, path, file, log } = await setUp();
     writeFileSync(path, '{"savedSites": [');
-    start().ToggleKey(KEYS[0], true);
+    const damaged = start();
+    damaged.ToggleKey(KEYS[0], true);
+    expect(damaged.GetPublicState().problem).toContain('could not be read');
     const aside = readdirSync(folder).find(name => name.endsWith('.bak'))!;
     expect(readFileSync(join(folder, aside), 'utf8')).toBe('{"savedSites": [');
 

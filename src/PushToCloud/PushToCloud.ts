@@ -20,6 +20,8 @@ import type { Encryption, SiteRecord } from './tokenStorage';
 const { PRESENT_VALUE } = PROPERTY;
 const DEFAULT_SITE_NAME = 'BACnet Brindor Site';
 const TOKEN_UNREADABLE = "The site's token can't be read. Unlock the system's key store, or register the site again.";
+const FILE_UNREADABLE =
+    'push_to_cloud.json could not be read, so your sites are missing. It is kept: once a new one is saved, its name ends in .bak.';
 
 /** What the build says, or else the environment. */
 const placesOfBuild = () => ({
@@ -233,6 +235,7 @@ export class PushToCloud {
     }
 
     private problemOf(active: SiteRecord | undefined): string {
+        if (!active && this.store.wasFileUnreadable) return FILE_UNREADABLE;
         if (!active || !this.store.state.isEnabled) return '';
         if (!active.token) return TOKEN_UNREADABLE;
         return this.enabledKeys.size > 0 && !this.hasHeardValues ? NOTHING_READ : this.deliveryProblem;

@@ -54,6 +54,7 @@ export class StateStore {
     state: PushState;
     private encryption?: Encryption;
     private opening?: Promise<void>;
+    wasFileUnreadable = false;
     /** The file holds something that was never loaded, so it is not to be written over. */
     private isFileUnseen = false;
     private hasWarnedOfPlainTokens = false;
@@ -105,7 +106,7 @@ export class StateStore {
             return text?.trim() ? ReadState(JSON.parse(text)) : defaults();
         } catch (error) {
             this.logger.error(`Failed to load push_to_cloud.json: ${messageOf(error)}`);
-            this.isFileUnseen = true;
+            this.isFileUnseen = this.wasFileUnreadable = true;
             return defaults();
         }
     }

@@ -3,7 +3,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { Needs } from '../../../test/Machine';
+import { LoadBACnetEnumerations } from '../../Common/Host/BACnetEnumerations';
 import { createLoggerTransports } from '../../Common/Host/LogFiles';
+import { CreateLogger } from '../../Common/Logger';
 import { DocumentsFolder } from './DocumentsFolder';
 
 const NO_PROCESS = 2 ** 22 + 1;
@@ -37,6 +39,20 @@ it('removes what a killed run was saving, but not what a running one is', () => 
     const { documents, told } = run();
     documents.Release();
     expect([told, readdirSync(folder).sort()]).toEqual([[], ['settings.json', underway]]);
+});
+
+it("names a damaged table of the user's at the start that has found it, not at the next one", () => {
+    const documents = new DocumentsFolder(folder);
+    const path = join(folder, 'BACnetEnumerations.json');
+    writeFileSync(path, '{"en": {,}}');
+    documents.Claim();
+    LoadBACnetEnumerations(
+        path,
+        CreateLogger('error', () => undefined),
+    );
+    const told: string[] = [];
+    documents.ShowWith((_, { message }) => told.push(message));
+    expect([told, run().told]).toEqual([[expect.stringMatching(/could not be read .* kept as .*\.bak\.$/)], []]);
 });
 
 it("says at the start that the folder can't be written", () => {

@@ -7,6 +7,8 @@ import { DescribeWriteFailure } from '../../Common/Host/WriteFailure';
 const MARK = '.in-use-by-';
 /** What bears a process's number: the mark of its run, and a file that it hasn't finished saving. */
 const OWNED = /^\.in-use-by-(\d+)$|\.json\.(\d+)\.tmp$/;
+/** What has become of a table of the user's that was damaged. */
+const KEPT_TABLE = /^(BACnetEnumerations|PropertyOrdering)\.json\.unreadable-.*\.bak$/;
 
 const UNWRITABLE = 'documents-folder-unwritable';
 /** The memory log alone tries every five minutes: after so long without a failure there was room again. */
@@ -26,12 +28,13 @@ function isRunning(processId: number): boolean {
     }
 }
 
-/** Tells the user, once for each occasion, that the documents folder can't be written and that another run uses it. */
+/** Tells the user, once for each occasion, when the documents folder can't be written, another run uses it, or a table was damaged. */
 export class DocumentsFolder {
     private readonly notices = new Map<string, FolderNotice>();
     private show?: (name: string, notice: FolderNotice) => void;
     private readonly mark: string;
     private failedAt = 0;
+    private tablesKeptBefore: string[] = [];
 
     constructor(
         private readonly folder: string,
@@ -45,6 +48,7 @@ export class DocumentsFolder {
         try {
             CreateFolders([this.folder]);
             writeFileSync(this.mark, new Date().toISOString());
+            this.tablesKeptBefore = this.findKeptTables();
             if (this.findOtherRuns().length === 0) return;
             this.tell('documents-folder-shared', {
                 type: 'warning',
@@ -75,10 +79,26 @@ export class DocumentsFolder {
         });
     }
 
-    /** Notices wait until there is a page to show them. */
+    /** Notices wait until there is a page to show them. It has loaded the tables by then. */
     ShowWith(show: (name: string, notice: FolderNotice) => void): void {
         this.show = show;
+        for (const name of this.findKeptTables()) {
+            if (this.tablesKeptBefore.includes(name)) continue;
+            this.notices.set(name, {
+                type: 'warning',
+                heading: 'Your own names or order of properties are missing',
+                message: `${name.replace(/\.unreadable.*/, '')} could not be read and was made anew. Your file is kept as ${join(this.folder, name)}.`,
+            });
+        }
         this.notices.forEach((notice, name) => show(name, notice));
+    }
+
+    private findKeptTables(): string[] {
+        try {
+            return readdirSync(this.folder).filter(name => KEPT_TABLE.test(name));
+        } catch {
+            return []; // told as a folder that can't be written
+        }
     }
 
     private tell(name: string, notice: FolderNotice): void {
