@@ -27,7 +27,7 @@ const PIECE = 16;
 export class Bus {
     readonly log: Sending[] = [];
     private readonly plugs = new Map<Sending['from'], Plug>();
-    private current?: Sending;
+    private current: Sending[] = [];
 
     constructor(
         readonly clock: Clock,
@@ -40,7 +40,7 @@ export class Bus {
     }
 
     get isBusy(): boolean {
-        return this.current !== undefined && this.current.endsAt > this.clock.now();
+        return this.current.some(({ endsAt }) => endsAt > this.clock.now());
     }
 
     timeOf = (octets: number) => (octets * 10_000) / this.baudRate;
@@ -49,10 +49,10 @@ export class Bus {
     send(from: Sending['from'], octets: Uint8Array): number {
         const startedAt = this.clock.now();
         const endsAt = startedAt + this.timeOf(octets.length);
-        const isGarbled = this.isBusy;
-        if (isGarbled) this.current!.isGarbled = true;
-        const sending: Sending = { from, octets: Uint8Array.from(octets), startedAt, endsAt, isGarbled };
-        this.current = sending;
+        this.current = this.current.filter(other => other.endsAt > startedAt);
+        for (const other of this.current) other.isGarbled = true;
+        const sending = { from, octets: Uint8Array.from(octets), startedAt, endsAt, isGarbled: this.isBusy };
+        this.current.push(sending);
         if (this.log.push(sending) > MAX_LOGGED) this.log.splice(0, MAX_LOGGED / 2);
         for (const [other, plug] of this.plugs) if (other !== from) plug.begin?.();
         const isInPieces = ({ piecesFrom = Infinity }: Plug) => endsAt - startedAt >= piecesFrom;

@@ -15,22 +15,29 @@ const NO_TOKEN_MS = 500;
 const SLOT_MS = 10;
 const REPLY_TIMEOUT_MS = 275;
 const USAGE_TIMEOUT_MS = 25;
+/** Fewer octets are noise, and no sign that the token is in use. */
+const MIN_OCTETS = 4;
 /**
  * For a line in real time: on a busy machine its process is late now and then, and whoever is dropped from the ring may wait for
  * many seconds until he is let in again. Twice this is less than the silence after which a new token is made.
  */
 export const PATIENT_MS = 200;
 
-/** A controller that passes the token: simple, and strict with those that are late. */
+type State = 'idle' | 'useToken' | 'waitForReply' | 'passToken' | 'pollForMaster';
+
+/** A controller that passes the token as clause 9.5.6 has it, and is strict with those that are late. */
 export class PlayedManager extends PlayedStation {
     /** The station that gets the token from us; undefined while we know of none. */
     successor?: number;
+    /** Turns that it had. */
     tokens = 0;
+    private state: State = 'idle';
+    private isAlone = false;
     private polled: number;
     private sent = 0;
     /** Tokens since it has asked all addresses up to its successor. */
     private sincePolls = 0;
-    private isAsking = false;
+    private isRepeated = false;
     private stopWaiting?: () => void;
 
     constructor(
@@ -40,12 +47,14 @@ export class PlayedManager extends PlayedStation {
     ) {
         super(bus, address, traits);
         this.polled = address;
-        this.watch();
+        this.wait('idle');
     }
 
     override plugIn(): void {
         super.plugIn();
         this.successor = undefined;
+        this.isAlone = false;
+        this.wait('idle');
     }
 
     private get limits() {
@@ -53,60 +62,68 @@ export class PlayedManager extends PlayedStation {
     }
 
     protected override beginHearing(): void {
+        super.beginHearing();
         this.stopWaiting?.();
     }
 
-    protected override hearNoise(): void {
-        this.watch();
+    protected override hearNoise(octets: number): void {
+        if (this.state === 'waitForReply') this.wait('useToken');
+        else if (this.state === 'passToken' && octets > MIN_OCTETS) this.wait('idle');
+        else this.wait(this.state);
     }
 
+    /** Whatever it was about to do: another has the token. */
     protected override hearOthers(): void {
-        this.watch();
+        this.wait('idle');
     }
 
     protected override take(type: number, from: number, data: Uint8Array): void {
-        this.watch();
-        if (type === frameTypes.token) {
-            this.sent = 0;
-            this.turn(() => this.useToken());
-        } else if (type === frameTypes.pollForMaster) this.reply(from, frameTypes.replyToPollForMaster);
-        else if (type === frameTypes.replyToPollForMaster) {
+        const { token, pollForMaster, replyToPollForMaster, dataNotExpectingReply, testResponse, replyPostponed } = frameTypes;
+        const { state } = this;
+        this.wait('idle');
+        if (type === token) {
+            this.beginTurn();
+            this.wait('useToken');
+        } else if (type === pollForMaster) this.reply(from, replyToPollForMaster);
+        else if (type === replyToPollForMaster) {
+            if (state !== 'pollForMaster') return;
             this.successor = from;
             this.polled = this.address;
-            this.turn(() => this.passToken());
+            this.isAlone = false;
+            this.sincePolls = 0;
+            this.sent = Infinity;
+            this.wait('useToken');
         } else {
+            const isAnswer = [dataNotExpectingReply, testResponse, replyPostponed].some(answer => answer === type);
+            if (state === 'waitForReply' && isAnswer) this.wait('useToken');
             super.take(type, from, data);
-            const isAnswer = type === frameTypes.replyPostponed || (type === frameTypes.dataNotExpectingReply && this.isAsking);
-            if (isAnswer) this.turn(() => this.useToken());
         }
-        this.isAsking = false;
     }
 
-    /** A silent bus has lost its token. */
-    private watch(): void {
-        this.wait(NO_TOKEN_MS + SLOT_MS * this.address, () => {
-            this.successor = undefined;
-            this.poll(this.following(this.address));
-        });
-    }
-
-    /** Whoever begins to speak meanwhile has another token: then ours is void. */
-    private turn(run: () => void): void {
-        this.wait(this.traits.delayMs ?? 2, run);
-    }
-
-    private wait(ms: number, run: () => void): void {
+    /** Whoever begins to speak meanwhile ends it. */
+    private wait(state: State): void {
+        const { clock } = this.bus;
+        const ends: Record<State, [number, () => void]> = {
+            idle: [NO_TOKEN_MS + SLOT_MS * this.address, () => this.makeToken()],
+            useToken: [this.traits.delayMs ?? 2, () => this.useToken()],
+            waitForReply: [REPLY_TIMEOUT_MS, () => this.passOn()],
+            passToken: [this.limits.patienceMs, () => this.missSuccessor()],
+            pollForMaster: [USAGE_TIMEOUT_MS, () => this.endPoll()],
+        };
+        const [ms, run] = ends[state];
+        this.state = state;
         this.stopWaiting?.();
-        this.stopWaiting = this.after(ms, run);
-    }
-
-    private sayAndWait(type: number, to: number, data: Uint8Array | undefined, ms: number, run: () => void): void {
-        const endsAt = this.send(type, to, data);
-        this.wait(endsAt - this.bus.clock.now() + ms, run);
+        this.stopWaiting = this.after(Math.max(0, this.sendsUntil - clock.now()) + ms, run);
     }
 
     private following(station: number): number {
-        return (station + 1) % (this.limits.maxMaster + 1);
+        const next = (station + 1) % (this.limits.maxMaster + 1);
+        return next === this.address ? this.following(next) : next;
+    }
+
+    private beginTurn(): void {
+        this.tokens++;
+        this.sent = 0;
     }
 
     private useToken(): void {
@@ -114,37 +131,59 @@ export class PlayedManager extends PlayedStation {
         if (!message) return this.passOn();
         this.sent++;
         const { npdu, to, expectsReply } = message;
-        this.isAsking = expectsReply;
-        const type = expectsReply ? frameTypes.dataExpectingReply : frameTypes.dataNotExpectingReply;
-        this.sayAndWait(type, to, npdu, expectsReply ? REPLY_TIMEOUT_MS : (this.traits.delayMs ?? 2), () => this.useToken());
+        this.send(expectsReply ? frameTypes.dataExpectingReply : frameTypes.dataNotExpectingReply, to, npdu);
+        this.wait(expectsReply ? 'waitForReply' : 'useToken');
     }
 
     private passOn(): void {
-        this.tokens++;
+        const isPollDue = ++this.sincePolls >= this.limits.pollEvery;
+        if (this.isAlone && this.waiting.length > 0 && !isPollDue) {
+            this.beginTurn();
+            return this.useToken();
+        }
         const next = this.following(this.polled);
-        if (this.successor === undefined) return this.poll(next === this.address ? this.following(next) : next);
-        if (++this.sincePolls < this.limits.pollEvery) return this.passToken();
-        if (next !== this.successor) return this.poll(next);
-        this.polled = this.address;
-        this.sincePolls = 0;
+        if (this.successor === undefined) return this.poll(next);
+        if (isPollDue && next !== this.successor) return this.poll(next);
+        if (isPollDue) {
+            this.polled = this.address;
+            this.sincePolls = 0;
+        }
         this.passToken();
     }
 
     private poll(station: number): void {
         this.polled = station;
-        this.sayAndWait(frameTypes.pollForMaster, station, undefined, USAGE_TIMEOUT_MS, () => {
-            if (this.successor !== undefined) return this.passToken();
-            this.sent = 0;
-            this.useToken();
-        });
+        this.send(frameTypes.pollForMaster, station);
+        this.wait('pollForMaster');
+    }
+
+    private endPoll(): void {
+        if (this.successor !== undefined) return this.passToken();
+        const next = this.following(this.polled);
+        if (!this.isAlone && next !== this.following(this.address)) return this.poll(next);
+        this.isAlone = true;
+        this.sincePolls = 0;
+        this.beginTurn();
+        this.useToken();
     }
 
     private passToken(isRepeated = false): void {
-        this.sayAndWait(frameTypes.token, this.successor!, undefined, this.limits.patienceMs, () => {
-            if (!isRepeated) return this.passToken(true);
-            const lost = this.successor!;
-            this.successor = undefined;
-            this.poll(this.following(lost) === this.address ? this.following(this.address) : this.following(lost));
-        });
+        this.isRepeated = isRepeated;
+        this.send(frameTypes.token, this.successor!);
+        this.wait('passToken');
+    }
+
+    private missSuccessor(): void {
+        if (!this.isRepeated) return this.passToken(true);
+        const lost = this.successor!;
+        this.successor = undefined;
+        this.poll(this.following(lost));
+    }
+
+    /** A silent bus has lost its token. */
+    private makeToken(): void {
+        this.successor = undefined;
+        this.isAlone = false;
+        this.poll(this.following(this.address));
     }
 }

@@ -22,16 +22,23 @@ export class PlayedStation {
     private unplug?: () => void;
     private asker?: number;
     private endReply?: () => void;
+    private stopReply?: () => void;
+    /** Until when its own frame is on the bus. */
+    protected sendsUntil = 0;
 
     constructor(
         protected readonly bus: Bus,
         readonly address: number,
         readonly traits: StationTraits = {},
     ) {
-        this.plugIn();
+        this.connect();
     }
 
     plugIn(): void {
+        this.connect();
+    }
+
+    private connect(): void {
         this.unplug = this.bus.plug(this.address, { begin: () => this.beginHearing(), hear: octets => this.hear(octets) });
     }
 
@@ -55,8 +62,8 @@ export class PlayedStation {
 
     protected hear(octets: Uint8Array): void {
         const [, , type = 0, to = 0, from = 0] = octets;
-        if (octets.length < HEADER_LENGTH || !isHeaderSound(octets)) return this.hearNoise();
-        if (octets.length > HEADER_LENGTH && !isDataSound(octets)) return this.hearNoise();
+        if (octets.length < HEADER_LENGTH || !isHeaderSound(octets)) return this.hearNoise(octets.length);
+        if (octets.length > HEADER_LENGTH && !isDataSound(octets)) return this.hearNoise(octets.length);
         this.asker = undefined;
         this.endReply?.();
         const data = octets.slice(HEADER_LENGTH, -2);
@@ -64,8 +71,11 @@ export class PlayedStation {
         else this.hearOthers();
     }
 
-    protected beginHearing(): void {}
-    protected hearNoise(): void {}
+    /** Who wants to answer is too late when another speaks. */
+    protected beginHearing(): void {
+        this.stopReply?.();
+    }
+    protected hearNoise(_octets: number): void {}
     protected hearOthers(): void {}
 
     protected take(type: number, from: number, data: Uint8Array): void {
@@ -80,12 +90,11 @@ export class PlayedStation {
 
     protected reply(to: number, type: number, data?: Uint8Array): void {
         this.asker = undefined;
-        this.after(this.traits.delayMs ?? 2, () => this.send(type, to, data));
+        this.stopReply = this.after(this.traits.delayMs ?? 2, () => this.send(type, to, data));
     }
 
-    /** Answers when it is through. */
-    protected send(type: number, destination: number, data: Uint8Array = new Uint8Array()): number {
-        return this.bus.send(this.address, encodeFrame({ type, destination, source: this.address, data }));
+    protected send(type: number, destination: number, data: Uint8Array = new Uint8Array()): void {
+        this.sendsUntil = this.bus.send(this.address, encodeFrame({ type, destination, source: this.address, data }));
     }
 
     protected after(ms: number, run: () => void): () => void {

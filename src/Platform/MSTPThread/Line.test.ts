@@ -146,6 +146,34 @@ it('sends its requests in its turn, and hears the answers', () => {
     expect(ours.line.status(clock.now()).stats).toMatchObject({ sentAPDU: 7, recvAPDU: 6 });
 });
 
+it('keeps nobody waiting for long, however slow the devices are that it asks', () => {
+    const { clock, bus, ours, ring } = play({ managers: [2, 9] });
+    new PlayedStation(bus, 60); // it answers each request with "later", after 225 ms
+    clock.pass(30_000);
+    for (let id = 1; id <= 20; id++) ours.send(readProperty(id), 60);
+    for (let second = 0; second < 4; second++) {
+        const { tokens } = ring[0]!;
+        clock.pass(1000);
+        expect(ring[0]!.tokens).toBeGreaterThan(tokens);
+    }
+});
+
+it('passes over nobody who joined while it was away in the middle of its polls', () => {
+    const { clock, bus, ours } = play({ managers: [2, 9], traits: { pollEvery: 10 } });
+    clock.pass(20_000);
+    bus.log.length = 0;
+    while (!bus.log.some(({ from, octets }) => from === 'ours' && octets[2] === frameTypes.pollForMaster && octets[3] === 7))
+        clock.pass(1);
+    const newcomer = new PlayedManager(bus, 6);
+    ours.stall(2000);
+    clock.pass(2500);
+    for (let step = 0; step < 50; step++) {
+        const { tokens } = newcomer;
+        clock.pass(200);
+        expect(newcomer.tokens).toBeGreaterThan(tokens);
+    }
+});
+
 const segmentedRequest = Buffer.from([1, 4, 0x0c, 5, 7, 0, 4, 12, 12, 0, 0, 0, 1]);
 const segmentedAnswer = Buffer.from([1, 4, 0x3c, 7, 0, 4, 12, 12, 0, 0, 0, 1]);
 const behindRouter = Buffer.from([1, 0x0c, 0, 9, 1, 33, 0, 5, 7, 12, 12, 0, 0, 0, 1, 25, 85]);
@@ -212,6 +240,13 @@ it.each<[string, Trouble]>([
         },
     ],
     ['our process is stopped for 2 s', ({ ours }) => ours.stall(2000)],
+    [
+        'a controller is switched off and on',
+        ({ ring, clock }) => {
+            ring[2]!.pullOut();
+            clock.at(clock.now() + 2000, () => ring[2]!.plugIn());
+        },
+    ],
     ['a newcomer', ({ bus }) => new PlayedManager(bus, 3)],
     [
         'a second station with our address',

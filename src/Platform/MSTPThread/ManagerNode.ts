@@ -6,6 +6,8 @@ import type { SendQueue } from './SendQueue';
 
 /** The standard's limit for a reply: the station that asked may speak again soon after. */
 const LATEST_REPLY_MS = 250;
+/** Ten requests to slow devices would keep the token from all others for seconds. */
+const MAX_TURN_MS = 500;
 const NOTHING = new Uint8Array();
 
 /** NO_TOKEN of the standard is the end of "idle" here, and DONE_WITH_TOKEN that of "useToken". */
@@ -32,6 +34,7 @@ export class ManagerNode {
     private state: State = 'idle';
     private tokenCount: number;
     private frameCount = 0;
+    private turnSince = -Infinity;
     private retryCount = 0;
     /** Octets since the last frame. */
     private eventCount = 0;
@@ -191,6 +194,8 @@ export class ManagerNode {
         if (this.hasMovedOn || silence > (isPoll ? this.parts.parameters.Tusage_delay : LATEST_REPLY_MS)) return undefined;
         if (isPoll) {
             this.nextStation = this.parts.ring.successorBehind(asked.source) ?? this.nextStation;
+            // Where we stopped may lie behind the new successor: whoever answered there would take its place.
+            this.pollStation = this.parts.address;
             return this.to(asked.source, frameTypes.replyToPollForMaster);
         }
         if (asked.type === frameTypes.testRequest) return this.to(asked.source, frameTypes.testResponse, asked.data);
@@ -203,7 +208,9 @@ export class ManagerNode {
         this.tokenAt = now;
         this.enter('useToken');
         for (;;) {
-            const frame = this.frameCount < Nmax_info_frames ? queue.next(now) : undefined;
+            if (this.frameCount === 0) this.turnSince = now;
+            const maySend = this.frameCount < Nmax_info_frames && now - this.turnSince < MAX_TURN_MS;
+            const frame = maySend ? queue.next(now) : undefined;
             if (frame) {
                 this.frameCount++;
                 if (frame.type === frameTypes.dataExpectingReply) this.enter('waitForReply');
