@@ -116,6 +116,25 @@ it('lights the button of the open page, and closes a page by its button or by a 
     expect(page.text()).toContain('Device: 12');
 });
 
+it('leads from commands back to the page whose button opened them, unless the toolbar ended them', async () => {
+    for (const name of ['EventNotifications', 'BACnetCommandCatalog'])
+        DeclareDialog(
+            name,
+            showing(() => name),
+            { title: name, fullscreen: true },
+        );
+    start();
+    await button('Alarms')?.trigger('click');
+    const close = page.get('[data-dialog-close]');
+    for (const [leave, leadsTo] of [[close, ['Alarms']] as const, [button('Commands')!, []] as const]) {
+        emitter.emit('commands:open', {});
+        await nextTick();
+        expect(lit()).toEqual(['Commands']);
+        await leave.trigger('click');
+        expect(lit()).toEqual(leadsTo);
+    }
+});
+
 it('holds the changelog back until the hard error is answered and the Connect page closed, and shows it once', async () => {
     const host = start({ acknowledgementsDismissed: [] });
     useBrindorStore().openConnect('failed');

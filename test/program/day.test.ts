@@ -168,7 +168,7 @@ async function acknowledgeAnAlarm({ link, hand, main, airHandler, dialog, press,
     await press('Send request');
     await counted.waitFor({ state: 'detached' });
     expect(AwaitsAcknowledgement(airHandler, 'analog-input 1')).toBe(false);
-    await hand.leave(dialog);
+    for (const name of ['BACnet Commands', 'Alarms and Events']) await hand.leave(main.getByRole('dialog', { name }));
 }
 
 async function findTheSilentAndTheDoubled({

@@ -57,7 +57,10 @@ it.runIf(canIsolate)(
         RaiseEvent(device, SENSOR, 'low-limit', { to: PROGRAM, timestamp: { sequenceNumber: 4 } });
         RaiseEvent(device, SENSOR, 'normal', { to: PROGRAM });
         await expect.poll(() => alarms.innerText()).toMatch(/1/);
-        await page.keyboard.press('Escape');
+        for (const left of ['BACnet Commands', 'Alarms and Events']) {
+            await page.getByRole('dialog', { name: left }).waitFor();
+            await page.keyboard.press('Escape');
+        }
         await page
             .getByRole('treeitem', { name: /AHU|\b7\b/ })
             .last()

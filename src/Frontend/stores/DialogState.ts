@@ -20,6 +20,8 @@ export class DialogState {
     validate: Validator = doNothing;
     errors: DialogErrors = {};
     showDialog = false;
+    /** Opens the page that this dialog was called from. */
+    leadBack?: () => void;
 
     constructor(readonly logger: Record<'debug' | 'error', (message: string) => void>) {
         return shallowReactive(this);
@@ -44,6 +46,7 @@ export class DialogState {
         this.SetOptions(options);
         this.SetSendAction(sendAction ?? this.defaultSendAction);
         this.SetValidate(validate ?? doNothing);
+        this.leadBack = undefined;
         return true;
     }
 
@@ -96,6 +99,14 @@ export class DialogState {
         this.SetSendAction(doNothing);
         this.SetValidate(doNothing);
         this.errors = {};
+        this.leadBack = undefined;
+    }
+
+    /** As its user closes it. */
+    Leave(): void {
+        const { leadBack } = this;
+        this.Reset();
+        leadBack?.();
     }
 
     Validate(parameters: unknown): void {

@@ -96,7 +96,7 @@ export function useActions({ pages, selectedKey, HandleDiscoverDevice }: Actions
     useTopic('commands:open', ({ path, commandName, parameterOverrides = {} }) => {
         const key = path || selectedKey();
         logger.info(`Opening ${commandName || 'Commands'} for ${key}`);
-        pages.OpenCommands(key, { commandName, parameterOverrides });
+        pages.OpenCommandsFromPage(key, { commandName, parameterOverrides });
     });
     useTopic('activityLog:open', ({ filter }) => openActivityLog(filter));
     useTopic('logViewer:open', ({ path }) => HandleAction({ action: 'logViewer', path }));

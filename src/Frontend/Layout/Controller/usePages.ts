@@ -61,6 +61,14 @@ export function usePages({ selectedKey }: { selectedKey: () => string }) {
     }
 
     const OpenCommands = (key: string, options?: object) => OpenDialog(COMMANDS, key, options);
+
+    /** From a button of an open page, which is there again when the commands are left. */
+    function OpenCommandsFromPage(key: string, options?: object): void {
+        const { component = '', options: { networkKey, ...own } = {} } = dialogState.IsOpen() ? dialogState.context : {};
+        OpenCommands(key, options);
+        if (component && component !== COMMANDS) dialogState.leadBack = () => OpenDialog(component, networkKey ?? '', own);
+    }
+
     const OpenConnect = () => brindor.openConnect('user');
 
     function OpenGeneral(tab?: string, dialogName?: string, subtab?: string): void {
@@ -139,6 +147,7 @@ export function usePages({ selectedKey }: { selectedKey: () => string }) {
         activeToolbarPage,
         OpenDialog,
         OpenCommands,
+        OpenCommandsFromPage,
         OpenConnect,
         OpenDiscover,
         HandleDialogEvent,
