@@ -31,6 +31,20 @@ it.runIf(canIsolate)(
         await program.main.keyboard.press('Escape');
         await expect.poll(stored).toMatchObject({ acknowledgementsDismissed: [FULL_VERSION] });
 
+        const { keyboard } = program.main;
+        const filter = program.main.getByPlaceholder(/^Filter device tree/);
+        await filter.click();
+        for (const key of ['F1', 'F1', 'Escape']) await keyboard.press(key);
+        await filter.and(program.main.locator(':focus')).waitFor();
+        // Under the Connect dialog, which is closed first.
+        await toolbar('Connect');
+        await keyboard.press('F1');
+        await dialog().waitFor();
+        await keyboard.press('Escape');
+        await program.main.locator('[aria-modal]').waitFor({ state: 'detached' });
+        await keyboard.press('Escape');
+        await dialog().waitFor({ state: 'detached' });
+
         await toolbar('Settings');
         await dialog().getByLabel('APDU Timeout (s)').fill('7');
         await dialog().getByLabel('Polling Rate (s)').fill('-1');

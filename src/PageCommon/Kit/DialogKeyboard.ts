@@ -27,6 +27,10 @@ const CONTROLS = `a[href], button:not(:disabled), ${FIELDS}, [tabindex]:not(:dis
 
 /** Bottom first. */
 const stack: Entry[] = [];
+/** Of a full page that is just going: it still covers its opener, and another page may be taking its place. */
+let covered: HTMLElement | undefined;
+
+const isModal = (element: Element) => element.getAttribute('aria-modal') === 'true';
 
 function IsShown(control: HTMLElement, root: HTMLElement): boolean {
     for (let at: HTMLElement | null = control; at; at = at === root ? null : at.parentElement) {
@@ -98,22 +102,29 @@ function release(entry: Entry): void {
     const handBack = () => opener.focus({ focusVisible: entry.closedFromKeyboard });
     handBack();
     // What a full page has covered is shown again only when the page has gone.
-    void nextTick(() => document.activeElement === document.body && handBack());
+    covered = opener;
+    void nextTick(() => {
+        covered = undefined;
+        if (document.activeElement === document.body) handBack();
+    });
 }
 
 /** Whether a dialog that dims the window is shown. Shortcuts of the page behind it should rest then. */
-export const IsModalOpen = (): boolean => stack.some(({ element }) => element.getAttribute('aria-modal') === 'true');
+export const IsModalOpen = (): boolean => stack.some(({ element }) => isModal(element));
 
 /** Whether this dialog is the one that has the keys. */
 export const IsTopDialog = (element: Element): boolean => stack.at(-1)?.element === element;
 
 /** Gives a dialog the keys: Escape closes it, Tab stays inside, and it takes the focus and hands it back. */
 export function RegisterDialog(element: HTMLElement, options: DialogOptions = {}): DialogHandle {
-    const entry: Entry = { ...options, element, opener: document.activeElement, closedFromKeyboard: false };
-    const blocking = options.topmost ? -1 : stack.findIndex(other => other.topmost);
+    const focused = document.activeElement;
+    const opener = focused === document.body ? (covered ?? focused) : focused;
+    const entry: Entry = { ...options, element, opener, closedFromKeyboard: false };
+    const blocks = (other: Entry) => other.topmost || (isModal(other.element) && !isModal(element));
+    const blocking = options.topmost ? -1 : stack.findIndex(blocks);
     const above = stack[blocking];
     if (above) {
-        // It slides in under the blocking dialog, which hands the focus on to it when it goes.
+        // It slides in under the dialog that covers it, which hands the focus on to it when it goes.
         entry.opener = above.opener;
         stack.splice(blocking, 0, entry);
     } else stack.push(entry);
