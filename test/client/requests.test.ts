@@ -129,6 +129,7 @@ describe('a read', () => {
 
     it.each([
         ['an acknowledgement of another service', [0x20, 0, 5], 1],
+        ['values that another service has read', [0x30, 0, 14, 0x0c, 0, 0x80, 0, 1, 0x1e, 0x29, 85, 0x4e, 0, 0x4f, 0x1f], 1],
         ['one segment that comes again and again', [0x3c, 0, 0, 4, 12, 0x0c, 0, 0x80, 0, 1], 20],
     ])('times out behind %s', async (_, apdu, times) => {
         const client = await StartTestClient([device({ silent: true })]);

@@ -88,7 +88,7 @@ export class BACnetPacketDecode {
         // A virtual device numbers its requests by itself: a request of ours may be out under the same number.
         const isToVirtualDevice = Number(packet.BACnetPacket.NPDU?.DestinationNetwork) === ownDevice.VirtualNetwork();
         const { ComplexAckPDU: complexAck, SimpleAckPDU: simpleAck } = packet.BACnetPacket;
-        const acknowledged = (complexAck ?? simpleAck)?._serviceAckChoice;
+        const acknowledged = complexAck?._serviceChoice ?? simpleAck?._serviceAckChoice;
         const request = !isToVirtualDevice && inFlight.get(sender, originalInvokeId, acknowledged);
         if (request) return request;
         if (isToVirtualDevice || this.notifications.isAnswered(sender, originalInvokeId)) return TO_HOSTED_DEVICE;
