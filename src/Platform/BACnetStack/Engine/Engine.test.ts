@@ -109,7 +109,7 @@ describe('confirmed requests', () => {
         expect(send()).toBe(1);
     });
 
-    it('reach a device that has left many unanswered, whatever id stands next', () => {
+    it('take the ids of a device that has left many unanswered in turn, not those that it has just answered', () => {
         const wire = new Wire();
         const [asker, server, askerNode] = stations(wire);
         server.answer = () => undefined;
@@ -119,7 +119,7 @@ describe('confirmed requests', () => {
         expect([send(), send()]).toEqual([0, 1]);
         wire.inject(askerNode, octets('810a0009 0100 20 00 0f'), there);
         wire.run(1);
-        expect([send(), send()]).toEqual([0, 2]);
+        expect([send(), send()]).toEqual([2, 3]);
     });
 
     it.each<[Answer, string]>([

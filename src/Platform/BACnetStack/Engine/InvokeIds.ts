@@ -1,6 +1,6 @@
 /** An id without a reply stays open so long, since late replies are still matched. */
 const OPEN_SECONDS = 300;
-/** With all ids open, the oldest is used again after this time: a device that was off must not stay out of reach. */
+/** Then its turn may come again: a device that was off must not stay out of reach, nor leave few ids for all that follows. */
 const REUSE_SECONDS = 60;
 
 interface Peer {
@@ -24,27 +24,17 @@ export class InvokeIds<T> {
 
     /** Undefined while all ids toward the peer are open, and none of them for long. */
     take(peer: string, request: T, now: number): number | undefined {
-        const known = this.peers.get(peer) ?? { next: 0, used: now };
-        let id = known.next;
-        while (this.open.has(`${peer}#${id}`)) {
+        const { next } = this.peers.get(peer) ?? { next: 0 };
+        let id = next;
+        while (now - (this.open.get(`${peer}#${id}`)?.since ?? -Infinity) < REUSE_SECONDS) {
             id = (id + 1) % 256;
-            if (id !== known.next) continue;
-            // All are open. The first in turn needn't be the oldest: some have been answered, and given out again.
-            id = this.oldestOf(peer);
-            if (now - this.open.get(`${peer}#${id}`)!.since < REUSE_SECONDS) return undefined;
-            this.free(peer, id);
+            if (id === next) return undefined;
         }
+        this.free(peer, id);
         this.open.set(`${peer}#${id}`, { since: now, request });
         this.peers.delete(peer);
         this.peers.set(peer, { next: (id + 1) % 256, used: now });
         return id;
-    }
-
-    private oldestOf(peer: string): number {
-        const since = (id: number) => this.open.get(`${peer}#${id}`)!.since;
-        let oldest = 0;
-        for (let id = 1; id < 256; id++) if (since(id) < since(oldest)) oldest = id;
-        return oldest;
     }
 
     /** Back after a request that never went out: the next one takes the id. */
