@@ -110,6 +110,18 @@ describe('a read', () => {
         expect(client.outcomeOf('r')).toMatchObject({ results: [{ ok: true }], replies: [{}], notices: [] });
     });
 
+    it('never takes the answer to another one for its own, though the clock is put forward meanwhile', async () => {
+        const objects = [1, 2].map(value => ({ id: `analog-value ${value}`, properties: { 'present-value': value } }));
+        const client = await StartTestClient([device({ objects, delayMs: 900 })]);
+        await read(client, { requestId: '1' }, 100);
+        vi.setSystemTime(Date.now() + 3_600_000);
+        await client.run(100);
+        await read(client, { requestId: '2' }, 2500, element(85, { objectInstance: 2 }));
+        const valuesOf = (id: string) =>
+            client.outcomeOf(id).replies.map(reply => NumberOf(PropertyResultsOf(reply)[0]?.value, 'Real'));
+        expect(['1', '2'].map(valuesOf)).toEqual([[1], [2]]);
+    });
+
     it('takes a late reply once, and drops the copies of a timely one', async () => {
         const client = await StartTestClient([device({ silent: true })]);
         const answer = async (invokeId: number) => {

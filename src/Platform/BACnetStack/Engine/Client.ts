@@ -8,6 +8,8 @@ import { abortReasons, SegmentCollector } from './SegmentCollector';
 /** APDU_Timeout and Number_Of_APDU_Retries of what the layer starts by itself. */
 const APDU_TIMEOUT = 10;
 const RETRIES = 3;
+/** A longer one between two looks at the clock is a sleep of this computer, or a change of its clock. */
+const LONGEST_PAUSE = 10;
 /** Replies put together lately, whose sender may have missed our last Segment-ACK. */
 const MAX_FINISHED_REPLIES = 256;
 
@@ -32,6 +34,8 @@ export class Client {
     private readonly ids = new InvokeIds<OpenRequest>();
     private readonly own = new Set<OpenRequest>();
     private readonly finished = new Map<string, SegmentCollector>();
+    private awake = 0;
+    private seenAt = 0;
 
     constructor(
         private readonly outgoing: Outgoing,
@@ -75,7 +79,7 @@ export class Client {
     /** Repeats or gives up one request of the layer's own. */
     tick(): boolean {
         const now = this.elapsed();
-        this.ids.expire(now);
+        this.ids.expire(this.timeAwake());
         for (const request of this.own) {
             const { own, collector } = request;
             if (!own || own.due > now) continue;
@@ -98,10 +102,18 @@ export class Client {
         return false;
     }
 
+    /** For the invoke ids: when time leaps, the replies to what was sent before it may still be on their way. */
+    private timeAwake(): number {
+        const now = this.elapsed();
+        this.awake += Math.min(now - this.seenAt, LONGEST_PAUSE);
+        this.seenAt = now;
+        return this.awake;
+    }
+
     private open(to: Address, service: number, body: Uint8Array, sender?: HostedNode): OpenRequest | undefined {
         const peer = peerKey(to);
         const request: OpenRequest = { to, sender, service, invokeId: 0 };
-        const invokeId = this.ids.take(peer, request, this.elapsed());
+        const invokeId = this.ids.take(peer, request, this.timeAwake());
         if (invokeId === undefined) return undefined;
         request.invokeId = invokeId;
         if (!this.transmit(request, body)) {
