@@ -1,9 +1,4 @@
-import type { LoggedNotification, LoggedReal, LogValue } from './Records/LogRecords';
-
-/** A REAL has seven digits. */
-function FormatNumber(value: LoggedReal): string {
-    return String(typeof value !== 'number' || Number.isInteger(value) ? value : Number(value.toPrecision(7)));
-}
+import type { LoggedNotification, LogValue } from './Records/LogRecords';
 
 const joined = (parts: (string | false)[]) => parts.filter(Boolean).join(', ');
 
@@ -32,9 +27,8 @@ export function LogValueText(value: LogValue): string {
         case 'boolean':
         case 'unsigned':
         case 'integer':
-            return String(value.value);
         case 'real':
-            return FormatNumber(value.value);
+            return String(value.value);
         case 'enumerated':
             return `${value.value} (enumerated)`;
         case 'bitstring':
@@ -44,7 +38,7 @@ export function LogValueText(value: LogValue): string {
         case 'failure':
             return `Failure: error class ${value.errorClass}, error code ${value.errorCode}`;
         case 'time-change':
-            return `Clock changed by ${FormatNumber(value.value)} s`;
+            return `Clock changed by ${value.value} s`;
         case 'any':
             return `Value (${value.hex.length / 2} octets): ${value.hex}`;
         case 'values':

@@ -14,6 +14,8 @@ const ack = (log: string, records: string, end = '') =>
 
 it.each([
     [TREND, '2c3dcccccd', '0.1'],
+    // With seven digits a counter's last steps would be lost.
+    [TREND, '2c4996b43e', '1234567.8'],
     [TREND, '2c7fc00000', 'NaN'],
     [TREND, '1901', 'true'],
     [TREND, '5aff38', '-200'],

@@ -3,7 +3,7 @@ import { LogValueText } from '../../Common/LogValueText';
 import type { PacketNode } from '../../Common/Packet';
 import type { LoggedNotification, LoggedReal, LogRecord, LogValue, ReadRangeRecords } from '../../Common/Records/LogRecords';
 import { PROPERTY } from '../../Enumerations/Identifiers';
-import { APPLICATION, CONTEXT, DecodeError, OPENING, TagReader } from '../../Platform/BACnetStack';
+import { APPLICATION, CONTEXT, DecodeError, OPENING, shortestReal, TagReader } from '../../Platform/BACnetStack';
 import { BufferToHexString } from '../requests/Octets';
 
 /** The records of a Log_Buffer (clause 21) from the octets of a ReadRange-ACK (clause 15.8), as plain values for tables. */
@@ -30,7 +30,7 @@ const Signed = (tags: TagReader) =>
 
 function Real(tags: TagReader): LoggedReal {
     const value = content(tags, tags.key, 4).readFloatBE();
-    return Number.isFinite(value) ? value : String(value);
+    return Number.isFinite(value) ? shortestReal(value) : String(value);
 }
 
 function BitString(tags: TagReader, key?: number): boolean[] {

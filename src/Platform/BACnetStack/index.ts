@@ -15,5 +15,6 @@ export * as codec from './Encoders';
 export { readFrame, type ReceivedFrame } from './Frame/Frame';
 export { withoutPassword } from './Messages/Passwords';
 export { DecodeError } from './Codec/DecodeError';
+export { shortestReal } from './Codec/Leaves';
 export { APPLICATION, CONTEXT, OPENING, TagReader } from './Codec/TagReader';
 export type { Lapse } from './Engine/ForeignRegistration';

@@ -20,14 +20,17 @@ export function numberLeaf(datatype: number, text: string): string {
     return `"_datatype":"${datatype}","_text":"${text}","_value":"${text}"`;
 }
 
-/** The shortest decimal that gives the single value back, with at least one decimal place. */
-export function realText(value: number): string {
+/** The shortest decimal that gives the single value back. */
+export function shortestReal(value: number): number {
     // A decimal of up to 6 digits survives single precision, so rounding to 6 finds it; with 7 not every one does.
     let digits = 6;
     let shortest = Number(value.toPrecision(digits));
     while (digits < 9 && Math.fround(shortest) !== value) shortest = Number(value.toPrecision(++digits));
-    return doubleText(shortest, value);
+    return shortest;
 }
+
+/** With at least one decimal place. */
+export const realText = (value: number): string => doubleText(shortestReal(value), value);
 
 export function doubleText(value: number, signOf = value): string {
     const text = Object.is(signOf, -0) ? '-0' : String(value);
