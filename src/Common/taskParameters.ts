@@ -12,7 +12,8 @@ export const MIN_INT16 = -0x8000;
 export const MAX_INT16 = 0x7fff;
 export const MIN_INT32 = -0x80000000;
 export const MAX_INT32 = 0x7fffffff;
-export const MAX_FLOAT32 = 3.4028234663852886e38;
+/** As its shortest text, which is how a device's own limit comes back. */
+export const MAX_FLOAT32 = 3.4028235e38;
 
 export const MAX_BACNET_OBJECT_TYPE = 1023;
 export const MAX_BACNET_OBJECT_INSTANCE = 4194303;

@@ -240,6 +240,8 @@ it.each([
     });
 });
 
+const reference = { objectIdentifier: { type: 2, instance: 1 }, propertyIdentifier: 85 };
+
 it.each<[string, string, unknown, string, object]>([
     [
         'datetime-value',
@@ -262,6 +264,22 @@ it.each<[string, string, unknown, string, object]>([
         'SendWriteDateList',
         { entries: [expect.objectContaining({ kind: 'date', date: '2026-09-07' })] },
     ],
+    [
+        'event-enrollment',
+        'event-parameters',
+        { floatingLimit: { timeDelay: 30, setpointReference: reference, lowDiffLimit: 2, highDiffLimit: 3, deadband: 0.5 } },
+        'SendWriteEventParameters',
+        { algorithm: 'floating-limit', timeDelay: '30', highDiffLimit: '3.0', refObjectInstance: 1 },
+    ],
+    [
+        'event-enrollment',
+        'fault-parameters',
+        { faultOutOfRange: { minNormalValue: any(4, 5), maxNormalValue: any(4, 30) } },
+        'SendWriteFaultParameters',
+        { algorithm: 'fault-out-of-range', valueType: 'real', minNormalValue: '5.0', maxNormalValue: '30.0' },
+    ],
+    // The page has no form for this algorithm, and would offer another one as the device's.
+    ['event-enrollment', 'event-parameters', { changeOfState: { timeDelay: 0, listOfValues: [] } }, 'SendWriteProperty', {}],
     // As "every day", which is all that the page could make of it, the entry would go back to the device.
     ['calendar', 'date-list', [{ weekNDay: Uint8Array.of(1, 2) }], 'SendWriteProperty', {}],
     // What can't be decoded looks empty, and the page would replace it.
@@ -292,6 +310,7 @@ it.each([
     ['schedule exception-schedule', 'Write Exception Schedule'],
     ['schedule effective-period', 'Write Effective Period'],
     ['calendar date-list', 'Write Calendar Dates'],
+    ['event-enrollment fault-parameters', 'Write Fault Parameters'],
 ])('reads %s before it opens the page that would replace it, unless the device refuses', (names, title) => {
     const host = FakeBridge();
     const [type = '', name = ''] = names.split(' ');

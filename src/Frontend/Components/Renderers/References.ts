@@ -1,7 +1,8 @@
 /** What a property points at, what a Group reads, and who wrote a value. */
-import { ListOf, Member, NumberOf, ObjectIdOf, ValueMember, type PacketNode } from '../../../Common/Packet';
+import { ListOf, Member, ObjectIdOf, ValueMember, type PacketNode } from '../../../Common/Packet';
 import { StartCase } from '../../../Common/TextTransforms';
 import { OBJECT_TYPE, PROPERTY } from '../../../Enumerations/Identifiers';
+import { ReferenceParameters } from '../../Common/Values/ReferenceParameters';
 import { Text, Value, type MaybeNode } from '../../Common/Wording/BasicLabels';
 import { LeafText } from '../../Common/Wording/LeafText';
 import { ObjectTypeTitle } from '../../Common/Wording/PropertyNames';
@@ -30,19 +31,6 @@ const REFERENCE_KEYS = ['DeviceObjectPropertyReference', 'ObjectPropertyReferenc
 const SINGLE_REFERENCE_PROPERTIES = [19, 60, 78, 109, 132];
 const OBJECT_TYPE_GROUP = OBJECT_TYPE.GROUP;
 
-/** What the reference lacks is left to the page's defaults. */
-function referenceParameters(reference: MaybeNode) {
-    const object = ObjectIdOf(reference, 'ObjectIdentifier');
-    const parameters = {
-        refObjectType: object?.type,
-        refObjectInstance: object?.instance,
-        refPropertyIdentifier: NumberOf(reference, 'PropertyIdentifier'),
-        refArrayIndex: NumberOf(reference, 'PropertyArrayIndex'),
-        refDeviceInstance: ObjectIdOf(reference, 'DeviceIdentifier')?.instance,
-    };
-    return Object.fromEntries(Object.entries(parameters).filter(([, value]) => value !== undefined));
-}
-
 const DeviceObjectPropertyReference = SheetRenderer(
     { layout: 'block', reads: REFERENCE_KEYS },
     ({ value, objectPath, propertyNumber = NaN }) => {
@@ -69,7 +57,7 @@ const DeviceObjectPropertyReference = SheetRenderer(
                         OpenWritePage(
                             objectPath,
                             'SendWriteObjectPropertyReference',
-                            { propertyIdentifier: propertyNumber, ...referenceParameters(references[0]) },
+                            { propertyIdentifier: propertyNumber, ...ReferenceParameters(references[0]) },
                             `DeviceObjectPropertyReference: editing property ${propertyNumber}`,
                         ),
                 },

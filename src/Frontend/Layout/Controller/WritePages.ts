@@ -1,6 +1,12 @@
 import { ListOf, type PacketNode } from '../../../Common/Packet';
 import { OBJECT_TYPE, PROPERTY } from '../../../Enumerations/Identifiers';
-import { BACNET_COMMAND_DEFINITIONS, IsCommandAvailableInBuild, type CommandForm } from '../../Common/Commands';
+import {
+    BACNET_COMMAND_DEFINITIONS,
+    GetFieldDefinitionsForCommand,
+    IsCommandAvailableInBuild,
+    type CommandForm,
+} from '../../Common/Commands';
+import { AlgorithmParameters, IsEditableAlgorithm } from '../../Common/Values/EventEnrollmentEditing';
 import {
     DaysOf,
     EffectivePeriodParameters,
@@ -29,16 +35,26 @@ const HELD: Partial<Record<string, (value: PacketNode | undefined) => CommandFor
         usePropertyArrayIndex: true,
         propertyArrayIndex: SpecialEvents(value).length + 1,
     }),
+    SendWriteEventParameters: AlgorithmParameters,
+    SendWriteFaultParameters: AlgorithmParameters,
 };
 
 /** What couldn't be decoded would look as if the device held nothing. */
 const isDecoded = (value: PacketNode | undefined) => !JSON.stringify(value).includes(UNDECODED_MEMBER);
+
+const hasAlgorithmOf = (commandName: string) => (value: PacketNode | undefined) => {
+    const field = GetFieldDefinitionsForCommand(commandName).find(({ key }) => key === 'algorithm');
+    const algorithms = field?.options.map(option => (typeof option === 'object' ? option.value : option)) ?? [];
+    return isDecoded(value) && IsEditableAlgorithm(value, algorithms);
+};
 
 /** What these pages can't show, sending them would change. */
 const IS_SHOWN_WHOLE: Partial<Record<string, (value: PacketNode | undefined) => boolean>> = {
     SendWriteWeeklySchedule: value => isDecoded(value) && DaysOf(value).every(HasOnlyPrimitiveValues),
     SendWriteEffectivePeriod: isDecoded,
     SendWriteDateList: value => isDecoded(value) && ListOf(value, 'CalendarEntry').every(IsEditableCalendarEntry),
+    SendWriteEventParameters: hasAlgorithmOf('SendWriteEventParameters'),
+    SendWriteFaultParameters: hasAlgorithmOf('SendWriteFaultParameters'),
 };
 
 /** The lists that are changed an element at a time, with the kind of their elements. */
