@@ -92,6 +92,7 @@ shell.on('cannotHide', reason => loggerObj.warn(`Windows can't be hidden here: $
 shell.on('strayWindow', address => loggerObj.warn(`Closed a window that nobody asked for: ${address}`));
 shell.on('refusedMessage', (from, channel) => loggerObj.warn(`Refused a message of ${from.name} on ${channel}`));
 program.shell.listen(BrokerNames.EVENT_MAIN_WINDOW_READY, (_, window) => {
+    documents.TellReplaced();
     if (window === 'frontend-window') documents.ShowWith((name, notice) => NotifyUser(program.state, name, { ...notice }));
 });
 

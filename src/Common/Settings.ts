@@ -135,6 +135,13 @@ export function MergeSettings(file: unknown, defaults: Readonly<SettingsRecord> 
     return fill(file, defaults) as SettingsRecord;
 }
 
+/** False when a block or list in the file gave way to the defaults. */
+export function IsWhollyTaken(own: unknown, merged: unknown): boolean {
+    if (typeof own !== 'object' || own === null || Object.keys(own).length === 0) return true;
+    if (Array.isArray(own)) return Array.isArray(merged);
+    return isRecord(merged) && Object.entries(own).every(([key, value]) => IsWhollyTaken(value, merged[key]));
+}
+
 /** The password of the BACnet/SC client's private key: never in the file, never in the log, wherever a record holds it. */
 const PRIVATE_KEY_PASSWORD = 'clientPrivateKeyPassword';
 

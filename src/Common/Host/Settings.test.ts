@@ -106,6 +106,15 @@ describe('the settings file', () => {
         expect(readFileSync(join(folder, 'documents', kept[0]!), 'utf8')).toBe(text);
     });
 
+    it('in which a list stands for a block, or the reverse, is kept once and without its password', () => {
+        const mine = { testSequences: { id: 'mine' }, devices: [], network: { BACnetSC: { deviceUuid: 'mine' } } };
+        write(JSON.stringify({ ...mine, clientPrivateKeyPassword: 'hunter2' }));
+        expect([store.load(), store.load(), newStore().load()]).toEqual([true, true, true]);
+        expect(stored()).toMatchObject({ testSequences: [], devices: {}, network: mine.network });
+        const [kept, ...others] = readdirSync(join(folder, 'documents')).filter(name => name !== 'settings.json');
+        expect([JSON.parse(readFileSync(join(folder, 'documents', kept!), 'utf8')), others]).toEqual([mine, []]);
+    });
+
     it('that could not be read for a moment is not lost either', () => {
         mkdirSync(path, { recursive: true });
         expect(store.load()).toBe(false);

@@ -5,6 +5,7 @@ import type { SettingsRecord } from '../Settings';
 import {
     ClearSensitiveSettingsForRuntime,
     EnsureBacnetScDeviceUuid,
+    IsWhollyTaken,
     MergeSettings,
     SanitizeSettingsForLogging,
     SanitizeSettingsForPersistence,
@@ -116,7 +117,9 @@ export class Settings {
     }
 
     private take(text: string): true {
-        const merged = MergeSettings(JSON.parse(text));
+        const file: unknown = JSON.parse(text);
+        const merged = MergeSettings(file);
+        const isMistyped = !IsWhollyTaken(file, merged) && this.keepMistyped(file);
         const settings = ClearSensitiveSettingsForRuntime(merged);
         const hadPassword = JSON.stringify(merged) !== JSON.stringify(settings);
         const hadNoUuid = EnsureBacnetScDeviceUuid(settings);
@@ -127,10 +130,23 @@ export class Settings {
             this.logger.info(
                 `Settings file [${this.path}] contained non-persistent BACnetSC secrets. Rewriting sanitized settings file.`,
             );
-            this.save();
         }
+        if (hadPassword || hadNoUuid || isMistyped) this.save();
         this.logLoaded();
         return true;
+    }
+
+    /** The next save drops what was edited by hand into a block or list of the wrong kind. */
+    private keepMistyped(file: unknown): boolean {
+        const aside = AsidePath(this.path, 'mistyped');
+        try {
+            WriteFileAtomically(aside, JSON.stringify(SanitizeSettingsForPersistence(file), null, 2));
+            this.logger.warn(`Settings file [${this.path}] holds blocks or lists of the wrong kind. Kept it as ${aside}.`);
+            return true;
+        } catch (error) {
+            this.logger.warn(`Could not keep a copy of [${this.path}] yet: ${messageOf(error)}`);
+            return false;
+        }
     }
 
     private takeDefaults(): void {

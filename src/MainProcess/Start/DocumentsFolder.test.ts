@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { Needs } from '../../../test/Machine';
 import { LoadBACnetEnumerations } from '../../Common/Host/BACnetEnumerations';
 import { createLoggerTransports } from '../../Common/Host/LogFiles';
+import { MoveAside } from '../../Common/Host/MoveAside';
 import { CreateLogger } from '../../Common/Logger';
 import { DocumentsFolder } from './DocumentsFolder';
 
@@ -41,18 +42,20 @@ it('removes what a killed run was saving, but not what a running one is', () => 
     expect([told, readdirSync(folder).sort()]).toEqual([[], ['settings.json', underway]]);
 });
 
-it("names a damaged table of the user's at the start that has found it, not at the next one", () => {
-    const documents = new DocumentsFolder(folder);
-    const path = join(folder, 'BACnetEnumerations.json');
-    writeFileSync(path, '{"en": {,}}');
-    documents.Claim();
+it('names the files that this start has replaced, not those of earlier ones', () => {
+    const files = { 'BACnetEnumerations.json': '{"en": {,}}', 'brindor.json': '{"version": 2}' };
+    for (const [name, text] of Object.entries(files)) writeFileSync(join(folder, name), text);
+    const { documents, told } = run();
     LoadBACnetEnumerations(
-        path,
+        join(folder, 'BACnetEnumerations.json'),
         CreateLogger('error', () => undefined),
     );
-    const told: string[] = [];
-    documents.ShowWith((_, { message }) => told.push(message));
-    expect([told, run().told]).toEqual([[expect.stringMatching(/could not be read .* kept as .*\.bak\.$/)], []]);
+    MoveAside(join(folder, 'brindor.json'), 'unsupported');
+    for (const each of [documents, documents, run().documents]) each.TellReplaced();
+    expect(told.sort()).toEqual([
+        expect.stringMatching(/kept as .*BACnetEnumerations\.json\.unreadable.*\.bak\.$/),
+        expect.stringMatching(/kept as .*brindor\.json\.unsupported.*\.bak\.$/),
+    ]);
 });
 
 it("says at the start that the folder can't be written", () => {

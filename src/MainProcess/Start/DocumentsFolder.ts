@@ -7,8 +7,9 @@ import { DescribeWriteFailure } from '../../Common/Host/WriteFailure';
 const MARK = '.in-use-by-';
 /** What bears a process's number: the mark of its run, and a file that it hasn't finished saving. */
 const OWNED = /^\.in-use-by-(\d+)$|\.json\.(\d+)\.tmp$/;
-/** What has become of a table of the user's that was damaged. */
-const KEPT_TABLE = /^(BACnetEnumerations|PropertyOrdering)\.json\.unreadable-.*\.bak$/;
+/** Files of the user's that were put aside for new ones: damaged, in part of the wrong kind, or of another version. */
+const REPLACED =
+    /^((BACnetEnumerations|PropertyOrdering)\.json(?=\.unreadable)|settings\.json(?=\.mistyped)|brindor\.json(?=\.unsupported)).*\.bak$/;
 
 const UNWRITABLE = 'documents-folder-unwritable';
 /** The memory log alone tries every five minutes: after so long without a failure there was room again. */
@@ -28,13 +29,13 @@ function isRunning(processId: number): boolean {
     }
 }
 
-/** Tells the user, once for each occasion, when the documents folder can't be written, another run uses it, or a table was damaged. */
+/** Tells the user, once for each occasion, when the documents folder can't be written, another run uses it, or a file in it was replaced. */
 export class DocumentsFolder {
     private readonly notices = new Map<string, FolderNotice>();
     private show?: (name: string, notice: FolderNotice) => void;
     private readonly mark: string;
     private failedAt = 0;
-    private tablesKeptBefore: string[] = [];
+    private replacedBefore: string[] = [];
 
     constructor(
         private readonly folder: string,
@@ -48,7 +49,7 @@ export class DocumentsFolder {
         try {
             CreateFolders([this.folder]);
             writeFileSync(this.mark, new Date().toISOString());
-            this.tablesKeptBefore = this.findKeptTables();
+            this.replacedBefore = this.findReplaced();
             if (this.findOtherRuns().length === 0) return;
             this.tell('documents-folder-shared', {
                 type: 'warning',
@@ -79,23 +80,28 @@ export class DocumentsFolder {
         });
     }
 
-    /** Notices wait until there is a page to show them. It has loaded the tables by then. */
-    ShowWith(show: (name: string, notice: FolderNotice) => void): void {
-        this.show = show;
-        for (const name of this.findKeptTables()) {
-            if (this.tablesKeptBefore.includes(name)) continue;
-            this.notices.set(name, {
+    /** For when the processes have loaded their files. */
+    TellReplaced(): void {
+        for (const kept of this.findReplaced()) {
+            if (this.replacedBefore.includes(kept)) continue;
+            const name = REPLACED.exec(kept)?.[1];
+            this.tell(kept, {
                 type: 'warning',
-                heading: 'Your own names or order of properties are missing',
-                message: `${name.replace(/\.unreadable.*/, '')} could not be read and was made anew. Your file is kept as ${join(this.folder, name)}.`,
+                heading: `${name} was replaced`,
+                message: `The file was damaged, wrong in some part, or of another version. Yours is kept as ${join(this.folder, kept)}.`,
             });
         }
+    }
+
+    /** Notices wait until there is a page to show them. */
+    ShowWith(show: (name: string, notice: FolderNotice) => void): void {
+        this.show = show;
         this.notices.forEach((notice, name) => show(name, notice));
     }
 
-    private findKeptTables(): string[] {
+    private findReplaced(): string[] {
         try {
-            return readdirSync(this.folder).filter(name => KEPT_TABLE.test(name));
+            return readdirSync(this.folder).filter(name => REPLACED.test(name));
         } catch {
             return []; // told as a folder that can't be written
         }
