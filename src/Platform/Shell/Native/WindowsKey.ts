@@ -33,7 +33,7 @@ export function sealedKey(file: string): string {
     mkdirSync(dirname(file), { recursive: true });
     // Half a file would be there for good.
     const fresh = `${file}.${process.pid}`;
-    writeFileSync(fresh, convert('CryptProtectData', key));
+    writeFileSync(fresh, convert('CryptProtectData', key), { flush: true });
     renameSync(fresh, file);
     return key.toString('base64');
 }
