@@ -47,6 +47,7 @@ export interface ObjectTypeDescription {
     objectType: string;
     objectTypeValue: number | undefined;
     commandable: boolean;
+    /** One that peers may be let write. */
     hasPresentValue: boolean;
     /** Without Object_Name and Description: the editor has fields of its own for them. */
     required: PropertyDescription[];

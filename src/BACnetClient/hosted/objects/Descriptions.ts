@@ -3,6 +3,7 @@ import { BACnetEnumerations } from '../../../Common/Host/BACnetEnumerations';
 import type { ObjectTypeDescription, PropertySpec, ValueTables } from '../../../Common/Records/ObjectTypes';
 import { DefaultFor } from './Defaults';
 import { ObjectTypeNumber, PropertyLabel } from './Names';
+import { IsStackObjectType } from './ObjectTypes';
 import {
     BitNames,
     IsCommandableType,
@@ -11,6 +12,12 @@ import {
     PropertySpecFor,
     RequiredEditableProperties,
 } from './PropertySpecs';
+
+/** The stack works out that of a Schedule, for example, and lets no peer write it. */
+function takesPresentValue(objectType: string): boolean {
+    const isWorkedOut = IsStackObjectType(objectType) && objectType !== 'channel';
+    return !isWorkedOut && PropertySpecFor(objectType, 'present-value') !== undefined;
+}
 
 function describeType(objectType: string): ObjectTypeDescription | undefined {
     const specs = ObjectTypeProperties(objectType);
@@ -25,7 +32,7 @@ function describeType(objectType: string): ObjectTypeDescription | undefined {
         objectType,
         objectTypeValue: ObjectTypeNumber(objectType),
         commandable: IsCommandableType(objectType),
-        hasPresentValue: PropertySpecFor(objectType, 'present-value') !== undefined,
+        hasPresentValue: takesPresentValue(objectType),
         required: required.map(Describe),
         optional: OptionalEditableProperties(objectType)
             .filter(({ name }) => name !== 'description')

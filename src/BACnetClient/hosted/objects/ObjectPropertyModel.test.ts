@@ -54,6 +54,11 @@ describe('defaults', () => {
             { value: 1, label: 'active' },
         ]);
     });
+
+    it('offer the editor to let peers write a Present_Value only where the stack takes it', () => {
+        const { types } = DescribeObjectTypes(['analog-value', 'channel', 'schedule', 'life-safety-zone', 'structured-view']);
+        expect(Object.values(types).map(({ hasPresentValue }) => hasPresentValue)).toEqual([true, true, false, false, false]);
+    });
 });
 
 describe('value checks', () => {

@@ -284,10 +284,12 @@ describe('intrinsic reporting', () => {
     });
 
     it('leaves the limits that the system lists meanwhile, and keeps those that it takes out', () => {
-        const [HIGH_LIMIT, LOW_LIMIT] = [45, 59];
+        const [HIGH_LIMIT, LOW_LIMIT, TIME_DELAY_NORMAL] = [45, 59, 356];
         site.table.table['0,1']![HIGH_LIMIT] = 35;
-        functions.SetPropertyEnabled(DEVICE_INSTANCE, 0, 1, LOW_LIMIT, true);
+        for (const property of [LOW_LIMIT, TIME_DELAY_NORMAL])
+            functions.SetPropertyEnabled(DEVICE_INSTANCE, 0, 1, property, true);
         report();
+        expect(read(input, TIME_DELAY_NORMAL)).toMatch('UnsignedInteger:0');
         functions.SetPropertyEnabled(DEVICE_INSTANCE, 0, 1, HIGH_LIMIT, true);
         functions.SetPropertyEnabled(DEVICE_INSTANCE, 0, 1, LOW_LIMIT, false);
         expect([read(input, HIGH_LIMIT), read(input, LOW_LIMIT)].join()).toMatch(/Real:30.0.*Real:10.0/);

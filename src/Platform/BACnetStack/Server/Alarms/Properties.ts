@@ -22,7 +22,8 @@ export const heldByReporting: Held = new Map<number, HeldProperty>([
     [properties.eventEnable, one(bitString, ({ terms }) => terms.eventEnable)],
     [properties.eventDetectionEnable, one(boolean, ({ terms }) => terms.isDetecting)],
     [properties.timeDelay, one(unsigned, ({ detection }) => detection?.timeDelay)],
-    [properties.timeDelayNormal, one(unsigned, ({ detection }) => detection?.timeDelayNormal)],
+    // The system may have listed it for an object that returns after the same delay.
+    [properties.timeDelayNormal, one(unsigned, ({ detection }) => detection?.timeDelayNormal ?? detection?.timeDelay)],
     [
         properties.eventTimeStamps,
         always(({ reporting }) => reporting?.timeStamps.map(dateTime => encode(timeStamp, { dateTime }))),
