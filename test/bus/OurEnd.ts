@@ -37,7 +37,11 @@ export class OurEnd {
             refused: (reason: string) => void (this.outcome = reason),
             kept: (frame: KeptFrame) => void this.kept.push(frame),
         };
-        this.line = new Line({ baudRate: bus.baudRate, maxMaster: 127, ...settings }, reports, bus.clock.now());
+        this.line = new Line(
+            { baudRate: bus.baudRate, ...settings, maxMaster: settings.maxMaster ?? 127 },
+            reports,
+            bus.clock.now(),
+        );
         bus.plug('ours', { hear: octets => this.arrive(octets), piecesFrom: 0 });
         this.plan();
     }

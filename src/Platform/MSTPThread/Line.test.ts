@@ -17,20 +17,21 @@ interface Play {
     baudRate?: number;
     managers?: number[];
     traits?: ManagerTraits;
+    maxMaster?: number;
     adapter?: AdapterTraits;
     onFrame?: ConstructorParameters<typeof OurEnd>[3];
     /** The frame that we hear first. */
     isFirst?(sending: Sending): boolean;
 }
 
-function play({ baudRate = 38400, managers = [], traits, adapter, onFrame, isFirst = () => true }: Play = {}) {
+function play({ baudRate = 38400, managers = [], traits, maxMaster, adapter, onFrame, isFirst = () => true }: Play = {}) {
     const clock = new VirtualClock();
     const bus = new Bus(clock, baudRate);
     const ring = managers.map(address => new PlayedManager(bus, address, traits));
     if (managers.length > 0) clock.pass(12_000);
     bus.log.length = 0;
     while (managers.length > 0 && !bus.log.some(isFirst)) clock.pass(1);
-    return { clock, bus, ring, ours: new OurEnd(bus, { address: OURS }, adapter, onFrame) };
+    return { clock, bus, ring, ours: new OurEnd(bus, { address: OURS, maxMaster }, adapter, onFrame) };
 }
 
 const faults = ({ bus }: Pick<ReturnType<typeof play>, 'bus'>) => {
@@ -156,6 +157,14 @@ it('keeps nobody waiting for long, however slow the devices are that it asks', (
         clock.pass(1000);
         expect(ring[0]!.tokens).toBeGreaterThan(tokens);
     }
+});
+
+it('leaves nobody out whose address is above our highest', () => {
+    const { clock, ring } = play({ managers: [2, 50], maxMaster: 10 });
+    clock.pass(60_000);
+    const tokens = ring.map(station => station.tokens);
+    clock.pass(1000);
+    ring.forEach((station, index) => expect(station.tokens).toBeGreaterThan(tokens[index]! + 5));
 });
 
 it('passes over nobody who joined while it was away in the middle of its polls', () => {

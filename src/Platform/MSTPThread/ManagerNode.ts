@@ -17,7 +17,7 @@ interface ManagerParts {
     address: number;
     parameters: Parameters;
     queue: Pick<SendQueue, 'length' | 'next' | 'isAnswered' | 'answerTo'>;
-    ring: Pick<Ring, 'successorBehind'>;
+    ring: Pick<Ring, 'highest' | 'successorBehind'>;
     deliver(frame: Frame): void;
 }
 
@@ -163,7 +163,8 @@ export class ManagerNode {
     }
 
     private after(station: number): number {
-        return (station + 1) % (this.parts.parameters.Nmax_master + 1);
+        const { parameters, ring } = this.parts;
+        return (station + 1) % (Math.max(parameters.Nmax_master, ring.highest) + 1);
     }
 
     private to(destination: number, type: number, data: Uint8Array = NOTHING): Frame {

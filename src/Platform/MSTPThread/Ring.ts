@@ -1,12 +1,16 @@
 import { frameTypes, type Frame } from './Frame';
 
 const ADDRESSES = 256;
+/** What only managers send. */
+const managed = new Set<number>([frameTypes.token, frameTypes.pollForMaster, frameTypes.replyToPollForMaster]);
 
 /**
  * Whom each station passes the token to, as we hear it. Whoever lets us in has the successor that we shall have: asking for it
  * would hold up the whole bus for seconds, and after a wrong guess all in between get no token.
  */
 export class Ring {
+    /** Of all managers heard. Whoever looks for a successor only up to a lower address silences those above. */
+    highest = 0;
     private readonly successors = new Map<number, number>();
     private previous?: Frame;
 
@@ -14,6 +18,7 @@ export class Ring {
 
     hear(frame: Frame): void {
         const { type, source, destination } = frame;
+        if (managed.has(type)) this.highest = Math.max(this.highest, source);
         if (type === frameTypes.token) this.successors.set(source, destination);
         else if (this.isPassedOver(source)) this.successors.set(source, source);
         this.previous = frame;
