@@ -182,6 +182,19 @@ describe('the certificate procedures', () => {
         expect(told()).toMatch(/failed 6553[78]|failed 65541/);
     });
 
+    it('outlast a link that takes nothing for half a minute, whenever that begins', () => {
+        for (let moment = 0; moment < 0.06; moment += 0.005) {
+            const { wire, node, controller, start, told } = visit();
+            start.add();
+            wire.run(moment);
+            node.isDown = true;
+            wire.run(30);
+            node.isDown = false;
+            wire.run(60);
+            expect([told().split(' ').at(-1), controller.files.get(4)]).toEqual(['8:succeeded', newIssuer]);
+        }
+    });
+
     it('leave no file half written, whenever they are cancelled', () => {
         const ends = new Set<string>();
         for (let moment = 0; moment < 60; moment++) {

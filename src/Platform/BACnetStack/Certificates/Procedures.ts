@@ -8,6 +8,9 @@ import { Failure, failureOf, failures, type Steps, type Wait } from './Steps';
 const statuses = { stepDone: 0, succeeded: 1, failed: 2, cancelled: 3 } as const;
 const CLEAR_FILE = 6;
 const REINITIALIZE = 8;
+/** In seconds: so long a link may take nothing, as while it changes hubs. Half a certificate would cut the device off. */
+const LONGEST_GAP = 40;
+const RETRY = 1;
 
 interface Procedure {
     readonly id: number;
@@ -19,6 +22,8 @@ interface Procedure {
     /** Gives up the request that is open. */
     withdraw?: Withdraw | undefined;
     resumeAt?: number | undefined;
+    /** The link hasn't taken it, and may until then. */
+    unsent?: { wait: Wait; until: number } | undefined;
     signature?: 'awaited' | Uint8Array | undefined;
     /** Once the file is whole. */
     isToEnd?: boolean;
@@ -83,7 +88,8 @@ export class CertificateProcedures {
                 this.resume(procedure, signature);
             } else if (now >= resumeAt) {
                 procedure.resumeAt = undefined;
-                this.resume(procedure, nothing);
+                if (procedure.unsent) this.sendAgain(procedure, procedure.unsent);
+                else this.resume(procedure, nothing);
             } else continue;
             return true;
         }
@@ -114,13 +120,23 @@ export class CertificateProcedures {
                 this.report(procedure, statuses.stepDone);
                 this.end(procedure, statuses.succeeded);
             } else if (!this.waitFor(procedure, next.value)) {
-                this.resume(procedure, new Failure('signatureOf' in next.value ? failures.unsigned : failures.unsent));
+                if ('signatureOf' in next.value) return this.resume(procedure, new Failure(failures.unsigned));
+                procedure.unsent = { wait: next.value, until: this.transport.elapsed() + LONGEST_GAP };
+                procedure.resumeAt = this.transport.elapsed() + RETRY;
             }
         } catch (error) {
             const failure = failureOf(error);
             if (!failure) this.transport.log(`A certificate procedure failed: ${String(error)}`, 'error');
             this.end(procedure, statuses.failed, failure ?? new Failure(failures.unsent));
         }
+    }
+
+    private sendAgain(procedure: Procedure, { wait, until }: NonNullable<Procedure['unsent']>): void {
+        const now = this.transport.elapsed();
+        const isSent = this.waitFor(procedure, wait);
+        if (!isSent && now < until) return void (procedure.resumeAt = now + RETRY);
+        procedure.unsent = undefined;
+        if (!isSent) this.resume(procedure, new Failure(failures.unsent));
     }
 
     /** False when there is nothing to wait for. */
