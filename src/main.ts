@@ -41,7 +41,9 @@ const WINDOWS_END_LIMIT_MS = 2_000;
 const documents = new DocumentsFolder(appPaths.PATH_DOCUMENTS_DIR);
 documents.Claim();
 process.on('exit', () => documents.Release());
-SetUpLogger(createLoggerTransports({ onFailure: error => documents.ReportWriteFailure(error) }));
+const onFailure = (error: unknown) => documents.ReportWriteFailure(error);
+SetUpLogger(createLoggerTransports({ onFailure }));
+ApplicationSettings.onFailure = onFailure;
 
 const NAME = 'qrv-bacnet-brindor';
 const folder = import.meta.dirname;

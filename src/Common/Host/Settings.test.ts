@@ -169,7 +169,9 @@ describe('the settings file', () => {
         expect(existsSync(path)).toBe(false);
         writeFileSync(join(folder, 'documents'), 'a file in the way');
         store.load();
-        expect(store.save()).toBe(false);
+        const told: unknown[] = [];
+        store.onFailure = error => told.push(error);
+        expect([store.save(), told]).toEqual([false, [expect.any(Error)]]);
         expect(log.at(-1)).toMatch(/^ERROR Could not write Settings file \[.*settings\.json\]: ./);
     });
 });

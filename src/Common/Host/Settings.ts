@@ -30,6 +30,8 @@ function isJson(text: string): boolean {
 export class Settings {
     /** Empty until the first load. */
     settings = {} as SettingsRecord;
+    /** Hears why a save has failed, to tell the user. */
+    onFailure?: (error: unknown) => void;
     private hasLoaded = false;
     /** The file could not be read at the first load, and perhaps can by now: it holds settings that this store never saw. */
     private isFileUnseen = false;
@@ -88,6 +90,7 @@ export class Settings {
             return true;
         } catch (error) {
             this.logger.error(`Could not write Settings file [${this.path}]: ${messageOf(error)}`);
+            this.onFailure?.(error);
             return false;
         }
     }
