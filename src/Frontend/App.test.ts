@@ -278,6 +278,14 @@ it.each<[string, string, unknown, string, object]>([
         'SendWriteFaultParameters',
         { algorithm: 'fault-out-of-range', valueType: 'real', minNormalValue: '5.0', maxNormalValue: '30.0' },
     ],
+    [
+        'network-port',
+        'fd-bbmd-address',
+        { host: { ipAddress: Uint8Array.of(10, 0, 0, 9) }, port: 47809 },
+        'SendWriteHostNPort',
+        { hostKind: 'ipAddress', ipAddress: '10.0.0.9', port: '47809' },
+    ],
+    ['color', 'present-value', { xCoordinate: 0.25, yCoordinate: 0.5 }, 'SendWriteXyColor', { x: '0.25', y: '0.5' }],
     // The page has no form for this algorithm, and would offer another one as the device's.
     ['event-enrollment', 'event-parameters', { changeOfState: { timeDelay: 0, listOfValues: [] } }, 'SendWriteProperty', {}],
     // As "every day", which is all that the page could make of it, the entry would go back to the device.

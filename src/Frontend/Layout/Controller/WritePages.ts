@@ -1,4 +1,4 @@
-import { ListOf, type PacketNode } from '../../../Common/Packet';
+import { ListOf, Member, ValueMember, type PacketNode } from '../../../Common/Packet';
 import { OBJECT_TYPE, PROPERTY } from '../../../Enumerations/Identifiers';
 import {
     BACNET_COMMAND_DEFINITIONS,
@@ -7,6 +7,7 @@ import {
     type CommandForm,
 } from '../../Common/Commands';
 import { AlgorithmParameters, IsEditableAlgorithm } from '../../Common/Values/EventEnrollmentEditing';
+import { OctetsToIpAddress } from '../../Common/Values/IpAddressOctets';
 import {
     DaysOf,
     EffectivePeriodParameters,
@@ -15,7 +16,7 @@ import {
     SpecialEvents,
     WeeklyScheduleParameters,
 } from '../../Common/Values/ScheduleEditing';
-import { UNDECODED_MEMBER } from '../../Common/Wording/BasicLabels';
+import { Text, UNDECODED_MEMBER, Value } from '../../Common/Wording/BasicLabels';
 import { CalendarEntryRow } from '../../Components/Renderers/ListElementEditing';
 import { programInfo } from '../../stores/ProgramInfo';
 import type { BuildWritePrefill } from './CommandContext';
@@ -23,6 +24,18 @@ import type { BuildWritePrefill } from './CommandContext';
 export interface WritePage {
     commandName: string;
     parameterOverrides: CommandForm;
+}
+
+function hostNPortParameters(value: PacketNode | undefined): CommandForm {
+    const [address, host] = [Member(value, 'HostNPort'), Member(value, 'HostNPort', 'Host')];
+    const hostKind = Member(host, 'None') ? 'none' : Member(host, 'Name') ? 'name' : 'ipAddress';
+    const fields = { hostName: Text(host, 'Name'), ipAddress: OctetsToIpAddress(Text(host, 'IpAddress')) };
+    return { hostKind, ...fields, port: Value(address, 'Port') };
+}
+
+function xyColorParameters(value: PacketNode | undefined): CommandForm {
+    const color = ValueMember(value)?.node;
+    return { x: Value(color, 'XCoordinate'), y: Value(color, 'YCoordinate') };
 }
 
 /** What the device holds, for the pages that replace all of it. An exception is written one at a time: as a further one. */
@@ -37,6 +50,8 @@ const HELD: Partial<Record<string, (value: PacketNode | undefined) => CommandFor
     }),
     SendWriteEventParameters: AlgorithmParameters,
     SendWriteFaultParameters: AlgorithmParameters,
+    SendWriteHostNPort: hostNPortParameters,
+    SendWriteXyColor: xyColorParameters,
 };
 
 /** What couldn't be decoded would look as if the device held nothing. */
