@@ -1,14 +1,18 @@
 /** What one watched object's properties say. What has not been read is never taken for zero or for all clear. */
 import { networkKeyDecoder } from '../../Common/NetworkKey';
 import { ObjectTypeDefinesProperty } from '../../Common/ObjectTypeProperties';
-import { BitsOf, Datatype, DatatypeOf, NumberOf, ValueMember, type PacketNode } from '../../Common/Packet';
+import { BitsOf, Datatype, DatatypeOf, Member, NumberOf, ValueMember, type PacketNode } from '../../Common/Packet';
 import { type MonitorItem } from '../../Common/Records/MonitorList';
 import { STATUS_FLAGS } from '../../Common/StatusFlags';
 import { PROPERTY } from '../../Enumerations/Identifiers';
 import { FormatPropertyValueText } from '../../PageCommon/Values/PropertyValueFormatter';
 import { ReadTime } from '../../PageCommon/Values/StaleValue';
 
-export const ValueOf = (item: MonitorItem | undefined, property: number) => item?.[property]?.PropertyValue;
+/** Without the wrapper that a Channel's value has. */
+export function ValueOf(item: MonitorItem | undefined, property: number): PacketNode | undefined {
+    const value = item?.[property]?.PropertyValue;
+    return Member(value, 'ChannelValue') ?? value;
+}
 
 const { UnsignedInteger, SignedInteger, Real, Double, Enumerated } = Datatype;
 const NUMBER_DATATYPES: unknown[] = [UnsignedInteger, SignedInteger, Real, Double, Enumerated];

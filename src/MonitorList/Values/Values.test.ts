@@ -7,6 +7,8 @@ import { BuildHistoryCsv, BuildHistoryCsvFileName } from './HistoryCsv';
 import { BuildAxisTitle, BuildGraphLabel, GetUnitsText } from './Labels';
 import { AgeText, extractNumericValue, LastUpdatedOf, StatusFlagsOf } from './Readings';
 
+const moment = { date: { year: 126, month: 9, day: 17, weekday: 4 }, time: { hour: 14, minute: 30, second: 5, hundredths: 0 } };
+
 it.each([
     ['a number with its units', 0, { 85: 1234.456, 117: 62 }, { text: '1,234.46', note: 'degrees celsius' }, 1234.456],
     ['no units', 0, { 85: -1e-9, 117: 95 }, { text: '0', note: '' }, 0],
@@ -17,6 +19,8 @@ it.each([
     ['a number without end', 0, { 85: -Infinity }, { text: '-Infinity' }, null],
     ['the largest number', 0, { 85: 3.4028235e38 }, { text: '3.4E38' }, 3.4028235e38],
     ['a count, which has no unit', 23, { 85: 123456, 117: 80 }, { text: '123,456', note: '' }, 123456],
+    ['what was last sent to a channel', 53, { 85: Tagged.Real(50) }, { text: '50' }, 50],
+    ['a date and time', 44, { 85: moment }, { text: '2026-Sep-17 (Thu) 14:30:05.00' }, null],
     ['a state without a name', 17, { 85: Tagged.Enumerated(1) }, { text: '1' }, 1],
     ['an active input', 3, { 85: 1 }, { text: 'Active', lamp: 'on' }, 1],
     ['an inactive one', 3, { 85: 0 }, { text: 'Inactive', lamp: 'off' }, 0],

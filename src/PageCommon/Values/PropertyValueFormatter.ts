@@ -1,5 +1,6 @@
 /** A decoded property value as one line of plain text, for the clipboard, the monitor list and its graph. */
 
+import { FormatBACnetDateTime } from '../../Common/BACnetDateFormat';
 import type { Enumerations } from '../../Common/BACnetEnumerations';
 import { EntriesOf, TextOfLeaf } from '../../Common/Packet';
 import { isRecord } from '../../Common/Unknown';
@@ -51,6 +52,7 @@ const objectIdentifierText: Form = member => {
 };
 
 const FORMS = new Map<string, Form>([
+    ['DateTime', FormatBACnetDateTime],
     ['BitString', bitText],
     ...['OctetString', 'OctString'].map(name => [name, octetText] as const),
     ...['BACnetObjectIdentifier', 'ObjectIdentifier'].map(name => [name, objectIdentifierText] as const),
