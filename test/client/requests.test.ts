@@ -135,6 +135,7 @@ describe('a read', () => {
         };
         await read(client, { requestId: 'late' }, 4000);
         expect(await answer(0)).toEqual(['late', 'unknown']);
+        expect(client.logged()).toEqual([expect.stringContaining('Could not find the request')]);
         await read(client, { requestId: 'timely' });
         expect(await answer(1)).toEqual(['timely']);
     });

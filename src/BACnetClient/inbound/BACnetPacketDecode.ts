@@ -157,9 +157,11 @@ export class BACnetPacketDecode {
                 if (serviceChoice === 'iAm') readResults.ProcessIAm(packet, networkKey);
                 return;
             case 'complexACKPDU':
+                // A frame that answers no request of ours names no device, and must not cost thousands of reads.
+                if (!meta) return;
                 if (serviceChoice === 'readProperty') readResults.ProcessReadProperty(packet, networkKey, meta);
                 if (serviceChoice === 'readPropertyMultiple') readResults.ProcessReadPropertyMultiple(packet, networkKey, meta);
-                if (IsIncompleteAnswer(meta?.objectRead, packet, frame)) failedReplies.readInParts(request);
+                if (IsIncompleteAnswer(meta.objectRead, packet, frame)) failedReplies.readInParts(request);
                 return;
             case 'errorPDU':
                 return failedReplies.ProcessErrorPDU(packet, networkKey, request);

@@ -52,7 +52,7 @@ export class ReadResults {
         discovery.handleIAm(networkKey);
     }
 
-    ProcessReadProperty(packet: BACnetJSONPacket, networkKey: string, answered?: TaskMeta): void {
+    ProcessReadProperty(packet: BACnetJSONPacket, networkKey: string, answered: TaskMeta): void {
         const ack = Member(packet.BACnetPacket.ComplexAckPDU, 'ReadPropertyAck');
         const object = ObjectIdOf(ack, 'ObjectIdentifier');
         const property = NumberOf(ack, 'PropertyIdentifier');
@@ -67,7 +67,7 @@ export class ReadResults {
         this.copyCache();
     }
 
-    ProcessReadPropertyMultiple(packet: BACnetJSONPacket, networkKey: string, answered?: TaskMeta): void {
+    ProcessReadPropertyMultiple(packet: BACnetJSONPacket, networkKey: string, answered: TaskMeta): void {
         const objects = ListOf(
             packet.BACnetPacket.ComplexAckPDU,
             'ReadPropertyMultipleAck',
@@ -102,7 +102,7 @@ export class ReadResults {
         networkKey: string,
         entry: PacketNode,
         missing: (what: string) => void,
-        answered?: TaskMeta,
+        answered: TaskMeta,
     ): void {
         const object = ObjectIdOf(entry, 'ObjectIdentifier');
         if (!object || !entry.ListOfResults) return missing('ListOfResults.');
@@ -129,10 +129,8 @@ export class ReadResults {
         object: ObjectId,
         property: number,
         value: PacketNode,
-        answered?: TaskMeta,
+        answered: TaskMeta,
     ): void {
-        // A frame that answers no request of ours names no device, and must not cost thousands of reads.
-        if (!answered) return;
         const { networkCatch, discovery } = this.context;
         networkCatch.set(objectKey, property, value);
         if (object.type === BACNET_OBJECT_TYPE_DEVICE && bootstrapProperties.includes(property)) {
