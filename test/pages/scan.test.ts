@@ -532,6 +532,16 @@ test('a scan for devices goes by those that answer now, not by those in the tree
     expect(await window.scan({ devicesObjectsAndProperties: false })).toMatchObject({ type: 'warning' });
 });
 
+test('a scan names a device from which an object was deleted', async () => {
+    const window = await StartMainData(Campus({ devices: 2, objects: 2 }));
+    await window.scan();
+    window.client.site.device(100_000).remove('analog-input 2');
+    const heading = 'Scan finished: 1 device without an object that the tree still shows';
+    expect(await window.scan()).toMatchObject({ type: 'warning', heading, message: expect.stringContaining('100000') });
+    window.ClearData();
+    expect(await window.scan()).toMatchObject({ type: 'success' });
+});
+
 test('a scan in which a busy device has left an object unread is no success', async () => {
     const window = await StartMainData(Campus({ devices: 1, objects: 5 }));
     let refusals = 1;

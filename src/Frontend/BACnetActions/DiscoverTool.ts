@@ -56,7 +56,7 @@ export class DiscoverTool {
     }
 
     /** What became of a request, so that its run can say which devices were silent. */
-    TakeOutcome(request: RequestData | undefined, outcome: 'answered' | 'timedOut' | 'refused' | 'leftOut'): void {
+    TakeOutcome(request: RequestData | undefined, outcome: 'answered' | 'timedOut' | 'refused' | 'leftOut' | 'outdated'): void {
         this.runs.get(RunOf(request))?.[outcome].add(DeviceNetworkKey(request?.parameters?.networkKey ?? ''));
     }
 }

@@ -57,6 +57,8 @@ export class ScanRun {
     readonly refused = new Set<string>();
     /** Of those that refused a read for which no other way was tried, so that an object or their list of them is missing. */
     readonly leftOut = new Set<string>();
+    /** Of those that don't know an object that was to be read. */
+    readonly outdated = new Set<string>();
     /** The instances of the devices that have sent an I-Am while it ran. */
     readonly announced = new Set<number>();
     /** Never rejects. */
@@ -152,6 +154,7 @@ export class ScanRun {
             silent: timedOut.filter(key => !hasReplied(key)),
             refusing: [...this.refused].filter(key => !this.answered.has(key) && !this.timedOut.has(key)),
             incomplete: [...timedOut.filter(hasReplied), ...partly].filter(key => !cutShort.includes(key)),
+            outdated: [...this.outdated].filter(key => this.answered.has(key)),
             cutShort,
             foundNobody: this.hasAskedOnIp && heard.every(isOurs),
             foundVirtual: heard.some(instance => instance !== false && VirtualDeviceInstances.value.includes(instance)),

@@ -24,6 +24,8 @@ export interface ScanOutcome {
     incomplete: readonly string[];
     /** Of those whose Object_List has fewer entries than they say, or more than are read. */
     cutShort: readonly string[];
+    /** Of those that no longer have an object that an earlier scan has found. */
+    outdated: readonly string[];
     /** Of those that refused them all. A refusal here and there is how an old device is found out. */
     refusing: readonly string[];
     /** Its Who-Is went out on BACnet/IP, and no device but our own was heard. */
@@ -51,12 +53,13 @@ const failure = (heading: string, message: string): NotificationRecord => ({
 const instanceOf = (deviceKey: string) => Number(NetworkKeyDecoder.GetDeviceInstance(deviceKey));
 
 function BuildUnansweredNotification(
-    { silent, incomplete, cutShort, refusing }: ScanOutcome,
+    { silent, incomplete, outdated, cutShort, refusing }: ScanOutcome,
     finished: string,
 ): NotificationRecord {
     const groups = [
         { words: "didn't answer", keys: silent },
         { words: "didn't answer every read", keys: incomplete },
+        { words: 'without an object that the tree still shows', keys: outdated },
         { words: 'refused every read', keys: refusing },
         { words: 'with an Object_List that was read in part', keys: cutShort },
     ]
@@ -72,7 +75,7 @@ function BuildUnansweredNotification(
             `${finished}: ${groups.map(({ title }) => title).join(', ')}`,
             groups.map(({ title, keys }) => `${title}: ${Preview(keys.map(key => String(instanceOf(key))))}.`).join(' '),
         ),
-        advice: 'What they hold may be missing or old. Look their requests up in the Activity Log, then scan again.',
+        advice: `What they hold may be missing or old. Look their requests up in the Activity Log, then ${outdated.length > 0 ? 'clear the tree and ' : ''}scan again.`,
         htmlDescription: true,
         fullDescription: groups.map(({ title, keys }) => `<p>${title}:</p><ul>${keys.map(item).join('')}</ul>`).join(''),
     };
@@ -80,7 +83,7 @@ function BuildUnansweredNotification(
 
 /** A success only when every Who-Is went out, somebody answered and every read was answered. */
 export function BuildDiscoveryFinishedNotification(outcome: ScanOutcome): NotificationRecord {
-    const { error, sendFailures, silent, incomplete, cutShort, refusing } = outcome;
+    const { error, sendFailures, silent, incomplete, outdated, cutShort, refusing } = outcome;
     if (error) return failure('Scan stopped before its end', `${error} Devices, objects or values may be missing.`);
     if (sendFailures.length > 0) {
         const heading = GetLocalization('discover.Messages.Notifications.SendFailed');
@@ -91,7 +94,7 @@ export function BuildDiscoveryFinishedNotification(outcome: ScanOutcome): Notifi
         return failure(heading, `${heading} on ${parts.join('; ')} ${advice}`);
     }
     const finished = GetLocalization('discover.Messages.Notifications.Completed');
-    if ([silent, incomplete, cutShort, refusing].some(({ length }) => length > 0))
+    if ([silent, incomplete, outdated, cutShort, refusing].some(({ length }) => length > 0))
         return BuildUnansweredNotification(outcome, finished);
     if (!outcome.foundNobody) return notification('success', finished);
     return outcome.foundVirtual

@@ -1,7 +1,9 @@
 import { onScopeDispose, shallowReactive } from 'vue';
+import { ErrorOf } from '../../../Common/Packet';
 import type { DiscoveryProgress } from '../../../Common/Records/Discovery';
 import { useChannel } from '../../../PageCommon/useChannel';
 import { DiscoverTool, type ScanOptions, type ScanRun } from '../../BACnetActions/DiscoverTool';
+import { IsUnknownObject } from '../../BACnetResponse/Filing';
 import { ApplicationSettings, EventNames, logger, MessageChannels, NetworkKeyDecoder } from '../../bridge';
 import { emitter } from '../../Common/EventBus';
 import * as Wording from '../../Common/Wording/ScanNotifications';
@@ -114,7 +116,8 @@ export function useScan({ properties, deviceTree, queue }: ScanParts) {
         if (typeof error !== 'object' || !error) return;
         if (error._synthetic === 'timeout') return tool.TakeOutcome(error.requestData, 'timedOut');
         const step = error.requestData?.parameters?._meta?.objectRead;
-        if (step && step !== 'standard-property') tool.TakeOutcome(error.requestData, 'leftOut');
+        if (!step || step === 'standard-property') return;
+        tool.TakeOutcome(error.requestData, IsUnknownObject(ErrorOf(error.payload.BACnetPacket)) ? 'outdated' : 'leftOut');
     });
     useTopic('tree:discoverDevice', ({ path }) => path && HandleDiscoverDevice(path));
     onScopeDispose(() => {
