@@ -134,6 +134,23 @@ it.each<[string, number, Partial<DeviceDescription>, object]>([
     expect(await bench.run('upload')).toMatchObject(ending);
 });
 
+it('an upload waits for a link that changes hubs, and ends at once where none will come back', async () => {
+    for (const gap of ['short', undefined] as const) {
+        const bench = await withFile(Scrambled(10));
+        const { adapter } = bench.client;
+        const { SendMessage } = adapter;
+        writeFileSync(bench.path, Scrambled(3000, 1));
+        bench.device.traits.before = asked => {
+            if (writtenOctets(asked) === 0) return;
+            bench.device.traits.before = undefined;
+            Object.assign(adapter, { SendMessage: () => 0, GetGap: () => gap });
+            setTimeout(() => Object.assign(adapter, { SendMessage, GetGap: undefined }), 8000);
+        };
+        expect((await bench.run('upload')).status).toBe(gap ? 'succeeded' : 'failed');
+        expect(held(bench).equals(Scrambled(3000, 1))).toBe(gap !== undefined);
+    }
+});
+
 it('runs one transfer of a kind, and a cancel waits for no reply and leaves the earlier file', async () => {
     const bench = await withFile(Scrambled(5000), { silent: true });
     writeFileSync(bench.path, 'earlier');

@@ -29,6 +29,8 @@ export interface ActionContext extends ClientCore, Collaborators {
     ipLink?: IpLink;
     /** Whether the data link that the key names can't take anything. */
     IsLinkDown?(networkKey: string): boolean;
+    /** Whether the link in use takes nothing just now, and comes back by itself. */
+    HasLinkGap?(): boolean;
 }
 
 /**

@@ -129,6 +129,7 @@ export function CreateClient({
             const type = networkKeyDecoder.GetNetworkTypeEnumeration(networkKey);
             return type !== false && registry.getNetworkAdapterByType(type)?.IsConnected() === false;
         },
+        HasLinkGap: () => registry.getGap() !== undefined,
         registry,
         loopback,
         diagnostics,

@@ -21,6 +21,7 @@ import type { ProcedureReplyWaiters } from './ProcedureReplyWaiters';
 const FALLBACK_MARGIN_MS = 5000;
 const SHUTDOWN_REPLY_TIMEOUT_MS = 1500;
 const SHUTDOWN_REPEAT_MS = 500;
+const GAP_REPEAT_MS = 500;
 const LEFT = 'The connection to its network has ended.';
 const RECORD_WRITE_WHAT = 'Restoring a record-access file';
 
@@ -183,10 +184,15 @@ export class StackProcedureClient {
         const { waiters, networkKey, timeoutMs, origin } = this;
         const procedureReplyId = waiters.NewReplyId();
         const interrupt = () => waiters.DeliverCancelled(procedureReplyId);
+        let again: NodeJS.Timeout | undefined;
         const transmit = () => {
             const _meta = { procedureReplyId, retryCount: 0, timeoutMs, origin };
-            const { ok, reason } = SendNow({ action, parameters: { ...fields, networkKey, _meta } }, this.context(), how.sender);
-            if (!ok) waiters.DeliverNotSent(procedureReplyId, reason || "The request wasn't sent.");
+            const context = this.context();
+            const { ok, reason } = SendNow({ action, parameters: { ...fields, networkKey, _meta } }, context, how.sender);
+            clearTimeout(again);
+            // The link is coming back, and a run that gave up would leave the device with half a file.
+            if (!ok && context.HasLinkGap?.()) again = setTimeout(transmit, GAP_REPEAT_MS);
+            else if (!ok) waiters.DeliverNotSent(procedureReplyId, reason || "The request wasn't sent.");
         };
 
         const waiting = waiters.WaitForReply(procedureReplyId, 2 * timeoutMs + FALLBACK_MARGIN_MS);
@@ -196,6 +202,7 @@ export class StackProcedureClient {
         transmit();
         const reply = await waiting;
         clearInterval(repeats);
+        clearTimeout(again);
         this.interruptions.delete(interrupt);
         this.open.delete(procedureReplyId);
         return reply;
