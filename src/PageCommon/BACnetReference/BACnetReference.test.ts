@@ -72,6 +72,7 @@ it('tells an object type by its page, also one that was removed, and nothing wit
         null,
         null,
     ]);
+    expect(ResolvePropertyHelp(manifest, 8, 'IAmDeviceIdentifier')).toBeNull();
 });
 
 it.each([

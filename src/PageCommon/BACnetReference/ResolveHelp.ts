@@ -80,8 +80,9 @@ export function ResolvePropertyHelp(
     objectType: number | string,
     propertyIdentifier: number | string,
 ): PropertyHelp | null {
-    if (!manifest) return null;
     const [type, property] = [Number(objectType), Number(propertyIdentifier)];
+    // What an I-Am alone tells stands among the properties, but has no number.
+    if (!manifest || Number.isNaN(property)) return null;
     const { context, types = {}, objectProperties = {} } = manifest;
     const facts = objectProperties[type]?.[property];
     const genericPath = context[`propertyIdentifier:${property}`];
