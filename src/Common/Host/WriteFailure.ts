@@ -7,6 +7,11 @@ const REASONS: Record<string, string> = {
     EACCES: 'you have no right to write there',
     EPERM: 'you have no right to write there',
     EBUSY: 'another program has it open',
+    ENOENT: "its folder isn't there",
+    ENOTDIR: 'a file stands where its folder should be',
+    EEXIST: 'something else has that name',
+    EISDIR: 'a folder has that name',
+    ENAMETOOLONG: 'the name is too long',
 };
 const REFUSED = new Set(['EACCES', 'EPERM']);
 
