@@ -2,6 +2,7 @@ import { constants, setPriority } from 'node:os';
 import { Line, type LineReports } from './Line';
 import type { OpenOrder, Order, Outcome, Report } from './Messages';
 import { openPort, type SerialPort } from './SerialPort';
+import { WallClock } from './WallClock';
 
 /**
  * The process of the line. It does nothing else and waits for nobody, since a token has to be used within 15 ms. It ends with
@@ -18,6 +19,7 @@ const SHORT_WAIT_MS = 5;
 const CLOSE_LIMIT_MS = 300;
 
 const now = () => performance.now();
+const clock = new WallClock(now);
 const newReport = (): Report => ({ received: [], requestsLeft: [], kept: [], droppedFrames: 0, taken: 0, waiting: 0 });
 
 let line: Line | undefined;
@@ -92,7 +94,7 @@ function reportsOf(keepsFrames: boolean): LineReports {
         kept(frame) {
             if (!keepsFrames) return;
             if (report.kept.length >= MAX_KEPT) report.droppedFrames++;
-            else report.kept.push({ ...frame, at: performance.timeOrigin + frame.at });
+            else report.kept.push({ ...frame, at: clock.dateOf(frame.at) });
         },
     };
 }
