@@ -122,7 +122,8 @@ export class Settings {
     private take(text: string): true {
         const file: unknown = JSON.parse(text);
         const merged = MergeSettings(file);
-        const isMistyped = !IsWhollyTaken(file, merged) && this.keepMistyped(file);
+        // Later on the user may still be at work on the file.
+        const isMistyped = !this.hasLoaded && !IsWhollyTaken(file, merged) && this.keepMistyped(file);
         const settings = ClearSensitiveSettingsForRuntime(merged);
         const hadPassword = JSON.stringify(merged) !== JSON.stringify(settings);
         const hadNoUuid = EnsureBacnetScDeviceUuid(settings);
