@@ -153,6 +153,9 @@ describe('a read', () => {
             await client.run(500);
         }
         await client.run(4000);
+        // nor is it a late answer
+        client.adapter.receive(frame, client.site.device(7).station.address);
+        await client.run();
         const { results, replies } = client.outcomeOf('r');
         expect([results.map(({ ok }) => ok), replies, client.runtime.inFlight.size()]).toEqual([[true, false], [], 0]);
     });

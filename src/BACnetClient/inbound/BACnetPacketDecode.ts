@@ -106,7 +106,7 @@ export class BACnetPacketDecode {
             else logger.warn(`Ignoring duplicate ComplexAckPDU replay with the same payload hash ${when}`);
             return undefined;
         }
-        const expired = inFlight.getRecentlyExpired(sender, originalInvokeId);
+        const expired = inFlight.getRecentlyExpired(sender, originalInvokeId, acknowledged);
         if (expired) {
             logger.warn(
                 `Late ComplexAckPDU arrived after the confirmed-request record expired. ${which}, expiredAgeSeconds=${expired.retainedAgeSeconds}`,

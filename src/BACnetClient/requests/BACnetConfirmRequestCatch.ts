@@ -65,6 +65,11 @@ function timeoutOf(task: Task, defaultTimeoutSeconds: number): number {
     return Number.isFinite(own) && own > 0 ? own : defaultTimeoutSeconds * 1000;
 }
 
+/** An acknowledgement of another service than was asked for is none to that request. */
+function mayAnswer(acknowledged: string | undefined, { service }: { service?: string }): boolean {
+    return !acknowledged || !service || acknowledged === service;
+}
+
 /** Nobody waits for a poll, and its timeout would blame the device for our own lost link. */
 function hasOwner({ task }: ActiveRequest): boolean {
     const { requestId, procedureReplyId, origin } = task.parameters?._meta ?? {};
@@ -143,11 +148,11 @@ export class CBACnetConfirmRequestCatch {
         return this.active.get(this.cacheKeyOf(networkKey, invokeId) || '')?.task;
     }
 
-    /** Takes out the request that a reply answers. An acknowledgement of another service than was asked for is none to it. */
+    /** Takes out the request that a reply answers. */
     get(networkKey: string, invokeId: NumberOrText, acknowledged?: string): Task | false {
         const cacheKey = this.cacheKeyOf(networkKey, invokeId);
         const request = cacheKey && this.active.get(cacheKey);
-        if (!request || (acknowledged && request.service && acknowledged !== request.service)) return false;
+        if (!request || !mayAnswer(acknowledged, request)) return false;
         return this.consume(request);
     }
 
@@ -169,10 +174,10 @@ export class CBACnetConfirmRequestCatch {
     }
 
     /** Hands out each record once: a late reply is matched, its copies are not. */
-    getRecentlyExpired(networkKey: string, invokeId: NumberOrText): RetainedRequestRecord | false {
+    getRecentlyExpired(networkKey: string, invokeId: NumberOrText, acknowledged?: string): RetainedRequestRecord | false {
         const cacheKey = this.cacheKeyOf(networkKey, invokeId);
         const record = cacheKey && this.expired.get(cacheKey);
-        if (!record) return false;
+        if (!record || !mayAnswer(acknowledged, record)) return false;
         this.expired.delete(cacheKey);
         NoteLateAnswer(record.requestData);
         return record;
@@ -240,7 +245,7 @@ export class CBACnetConfirmRequestCatch {
             this.silentStations.set(request.station, true);
             const last = this.lastAnswers.get(request.station);
             if (last) last.lost++;
-            this.expired.add(request.cacheKey, request.task, this.ageSeconds(request));
+            this.expired.add(request.cacheKey, request.task, this.ageSeconds(request), request.service);
         }
         const expiredAt = new Date().toISOString();
         const entries = [...unanswerable, ...unanswered].map(request => ({

@@ -11,6 +11,7 @@ export interface RetainedRequestRecord {
     retainedAt: string;
     /** How long the request had been out by then. */
     retainedAgeSeconds: number;
+    service?: string;
     /** When each repeated reply was first seen, by its digest: a reply can be long, and a faulty device can send many. */
     replayedPacketSignatures?: Map<string, string>;
 }
@@ -24,9 +25,9 @@ export class RetainedRequests {
         return this.records.size;
     }
 
-    add(key: string, requestData: Task, retainedAgeSeconds: number): void {
+    add(key: string, requestData: Task, retainedAgeSeconds: number, service?: string): void {
         this.records.delete(key);
-        this.records.set(key, { requestData, retainedAt: new Date().toISOString(), retainedAgeSeconds });
+        this.records.set(key, { requestData, retainedAt: new Date().toISOString(), retainedAgeSeconds, service });
         this.prune();
     }
 
