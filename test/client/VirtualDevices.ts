@@ -1,17 +1,13 @@
+import { VirtualMac } from '../../src/BACnetClient/hosted/virtual/VirtualNetwork';
 import { BrokerNames as N } from '../../src/Common/BrokerNames';
 import { BodyOf, ErrorOf, PduOf, TextOf, type BACnetPacket } from '../../src/Common/Packet';
 import type { BrindorState, VirtualDeviceRequest } from '../../src/Common/Records/BrindorState';
 import { Decode, Frames } from '../Packets';
 import { OWN_ADDRESS, type TestClient } from '.';
 
-const macOf = (instance: number) => {
-    const digits = instance.toString(16);
-    return digits.padStart(digits.length + (digits.length % 2), '0').toUpperCase();
-};
-
 /** By which our own client reaches a virtual device. */
 export const virtualKey = ({ simulation }: BrindorState, instance: number) =>
-    `/IP/${OWN_ADDRESS}/${simulation.networkInStack}/${macOf(instance)}/${instance}`;
+    `/IP/${OWN_ADDRESS}/${simulation.networkInStack}/${VirtualMac(instance)}/${instance}`;
 
 /** The main window's requests. Answers the state that came with the result. */
 export function VirtualDevicesOf(client: TestClient) {
@@ -57,7 +53,7 @@ export function PeerOf(client: TestClient, network: () => number, address = '10.
         async ask(device: number, service: Service, value: unknown): Promise<unknown> {
             heard.length = 0;
             invokeId = (invokeId + 1) % 256;
-            const destination = { network: network(), address: Buffer.from(macOf(device), 'hex') };
+            const destination = { network: network(), address: Buffer.from(VirtualMac(device), 'hex') };
             outlet.send(Frames.Request(service, value as never, { destination, invokeId }), OWN_ADDRESS);
             await client.run();
             const answer = heard.find(packet => PduOf(packet)?.pdu._originalInvokeId === String(invokeId));

@@ -123,6 +123,16 @@ describe('the life of a virtual device', () => {
         expect(image).toContain('Added later');
     });
 
+    it('is read by our own client under any instance, also the one that would be the broadcast address of an MS/TP network', async () => {
+        const { virtual, client } = await start();
+        await virtual.add(255);
+        const properties = [{ objectType: DEVICE, objectInstance: 255, propertyIdentifier: OBJECT_NAME }];
+        const request = { networkKey: virtualKey(virtual.state(), 255), properties };
+        const { replies } = await client.ask(N.EVENT_BACNET_CLIENT_SEND_READ_PROPERTY, request);
+        expect(replies.map(packet => packet.ComplexAckPDU !== undefined)).toContain(true);
+        expect(client.logged()).toEqual([]);
+    });
+
     it.each([
         [{ action: 'nonsense' }, 'Unknown virtual device request: nonsense'],
         [{ action: 'toString' }, 'Unknown virtual device request: toString'],

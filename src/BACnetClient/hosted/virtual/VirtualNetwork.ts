@@ -37,9 +37,9 @@ export interface VirtualNetworkOptions {
     activeTransport(): ConnectionState['activeTransport'];
 }
 
-/** The stack gives each device its instance for an address, in the fewest whole octets. */
+/** The stack gives each device its instance for an address, in the fewest whole octets; FF alone would be a broadcast. */
 export function VirtualMac(instance: number): string {
-    const digits = instance.toString(16).toUpperCase();
+    const digits = instance === 0xff ? '00FF' : instance.toString(16).toUpperCase();
     return digits.length % 2 ? `0${digits}` : digits;
 }
 

@@ -3,13 +3,16 @@ import { GLOBAL_BROADCAST, type NetworkAddress } from '../Frame/Npdu';
 import type { HostedDevice } from './Devices';
 
 const LONGEST_MAC = 3;
+/** Alone it stands for every node of a remote MS/TP network, and no client sends a confirmed request there. */
+const BROADCAST_OCTET = 0xff;
 
-/** The address of a device on the virtual network: its instance, big-endian in the fewest whole octets. */
+/** The address of a device on the virtual network: its instance, big-endian in the fewest whole octets, but 255 in two. */
 export function virtualAddress(network: number, instance: number): NetworkAddress {
     const octets = Buffer.alloc(LONGEST_MAC);
     octets.writeUIntBE(instance, 0, LONGEST_MAC);
     const first = octets.findIndex(octet => octet > 0);
-    return { network, address: octets.subarray(first < 0 ? LONGEST_MAC - 1 : first) };
+    const length = instance === BROADCAST_OCTET ? 2 : first < 0 ? 1 : LONGEST_MAC - first;
+    return { network, address: octets.subarray(LONGEST_MAC - length) };
 }
 
 /** By their instances: one device at the links' own addresses, the others on the virtual network behind it. */
