@@ -542,11 +542,15 @@ test('a scan names a device from which an object was deleted', async () => {
     expect(await window.scan()).toMatchObject({ type: 'success' });
 });
 
-test('a scan in which a busy device has left an object unread is no success', async () => {
-    const window = await StartMainData(Campus({ devices: 1, objects: 5 }));
+test.each<[string, { refusesAll?: boolean }]>([
+    ['an object', {}],
+    ['one value', { refusesAll: true }],
+])('a scan in which a busy device has left %s unread is no success', async (_, traits) => {
+    const window = await StartMainData(Campus({ devices: 1, objects: 5, ...traits }));
     let refusals = 1;
-    window.client.site.device(100_000).traits.before = () => {
-        if (window.discovery.progress === 3 && refusals-- > 0) throw new Refusal('device', 'device-busy');
+    window.client.site.device(100_000).traits.before = ({ request }) => {
+        const isValue = !traits.refusesAll || (request as { propertyIdentifier?: number }).propertyIdentifier === 85;
+        if (window.discovery.progress === 3 && isValue && refusals-- > 0) throw new Refusal('device', 'device-busy');
     };
     window.road.delayMs = 300;
     expect(await window.scan()).toMatchObject({ heading: "Scan finished: 1 device didn't answer every read" });

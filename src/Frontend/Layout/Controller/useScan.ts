@@ -1,5 +1,5 @@
 import { onScopeDispose, shallowReactive } from 'vue';
-import { ErrorOf } from '../../../Common/Packet';
+import { ErrorOf, TextOf, type BACnetJSONPacket } from '../../../Common/Packet';
 import type { DiscoveryProgress } from '../../../Common/Records/Discovery';
 import { useChannel } from '../../../PageCommon/useChannel';
 import { DiscoverTool, type ScanOptions, type ScanRun } from '../../BACnetActions/DiscoverTool';
@@ -30,6 +30,10 @@ export interface ScanProgress {
 }
 
 const PROGRESS_INTERVAL_MS = 250;
+
+/** Such a refusal says nothing of the property: what the window shows of it may be old. */
+const wasTooBusy = ({ BACnetPacket }: BACnetJSONPacket): boolean =>
+    BACnetPacket.AbortPDU !== undefined || ['device', 'resources'].includes(TextOf(ErrorOf(BACnetPacket), 'ErrorClass') ?? '');
 
 interface ScanParts {
     properties: PropertyMap;
@@ -115,9 +119,9 @@ export function useScan({ properties, deviceTree, queue }: ScanParts) {
     useChannel(MessageChannels, EventNames.EVENT_FRONTEND_SEND_BACNET_ERROR, ({ error }) => {
         if (typeof error !== 'object' || !error) return;
         if (error._synthetic === 'timeout') return tool.TakeOutcome(error.requestData, 'timedOut');
-        const step = error.requestData?.parameters?._meta?.objectRead;
-        if (!step || step === 'standard-property') return;
-        tool.TakeOutcome(error.requestData, IsUnknownObject(ErrorOf(error.payload.BACnetPacket)) ? 'outdated' : 'leftOut');
+        const { objectRead: step = 'standard-property' } = error.requestData?.parameters?._meta ?? {};
+        if (IsUnknownObject(ErrorOf(error.payload.BACnetPacket))) tool.TakeOutcome(error.requestData, 'outdated');
+        else if (step !== 'standard-property' || wasTooBusy(error.payload)) tool.TakeOutcome(error.requestData, 'leftOut');
     });
     useTopic('tree:discoverDevice', ({ path }) => path && HandleDiscoverDevice(path));
     onScopeDispose(() => {
