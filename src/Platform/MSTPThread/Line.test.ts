@@ -159,6 +159,18 @@ it('keeps nobody waiting for long, however slow the devices are that it asks', (
     }
 });
 
+it('soon lets a successor in again that was gone for a moment', () => {
+    const { clock, ring } = play({ managers: [2, 9, 20], traits: { delayMs: 15 } });
+    const [, successor] = ring;
+    clock.pass(30_000);
+    successor!.pullOut();
+    clock.pass(200);
+    successor!.plugIn();
+    const { tokens } = successor!;
+    clock.pass(2000);
+    expect(successor!.tokens).toBeGreaterThan(tokens);
+});
+
 it('leaves nobody out whose address is above our highest', () => {
     const { clock, ring } = play({ managers: [2, 50], maxMaster: 10 });
     clock.pass(60_000);

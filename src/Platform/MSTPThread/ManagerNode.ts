@@ -86,10 +86,11 @@ export class ManagerNode {
             return this.parts.deliver(frame);
         }
         if (this.state === 'pollForMaster' && isForUs && type === frameTypes.replyToPollForMaster) {
+            // After a search, look at once for those in between: a lost successor may only have missed a moment.
+            this.tokenCount = this.nextStation === this.parts.address ? this.parts.parameters.Npoll : 0;
             this.isSoleManager = false;
             this.nextStation = source;
             this.pollStation = this.parts.address;
-            this.tokenCount = 0;
             return this.enter('pollForMaster', true);
         }
         // Whatever we were about to do: another station has the token.
