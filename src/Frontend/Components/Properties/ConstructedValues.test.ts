@@ -96,6 +96,12 @@ it.each<[string, number, unknown, string]>([
     ['network-port', 418, { host: { ipAddress: Uint8Array.of(10, 0, 0, 1) }, port: 47809 }, '10.0.0.1:47809'],
     [
         'network-port',
+        418,
+        { host: { ipAddress: Buffer.from('20010db8000000000000000000000001', 'hex') }, port: 1 },
+        '[2001:db8::1]:1',
+    ],
+    [
+        'network-port',
         4194307,
         { timestamp: dateTime, result: { errorClass: 4, errorCode: 84 } },
         'Healthy|Updated 2026-Sep-17 (Thu) 14:30:00.00',

@@ -37,12 +37,17 @@ const DeviceAddressBinding = SheetRenderer({ layout: 'block', reads: ['AddressBi
     }),
 ]);
 
-const ipAddressText = (octets: MaybeNode) => HexToOctets(HexOf(octets) ?? '')?.join('.') || 'Undefined';
+function ipAddressText(node: MaybeNode): string {
+    const hex = HexOf(node) ?? '';
+    const groups = hex.length === 32 && hex.match(/.{4}/g);
+    // A URL shortens the zeros of an IPv6 address, in brackets.
+    return groups ? new URL(`http://[${groups.join(':')}]`).hostname.slice(1, -1) : HexToOctets(hex)?.join('.') || 'Undefined';
+}
 
 function hostAndPortText(node: MaybeNode): string {
     const address = Member(node, 'Host', 'IpAddress');
     const host = address ? ipAddressText(address) : LeafText(Member(node, 'Host', 'Name') ?? Member(node, 'Host', 'None'));
-    return Join([host || 'Undefined', Value(node, 'Port')], ':');
+    return Join([host.includes(':') ? `[${host}]` : host || 'Undefined', Value(node, 'Port')], ':');
 }
 
 const bad = (text: string): Line => text && { text, mark: 'bad' };
