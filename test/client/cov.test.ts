@@ -188,6 +188,20 @@ it('cancels before a disconnect, also where the acknowledgement was lost', async
     expect(client.adapter.IsConnected()).toBe(false);
 });
 
+it('cancels one that was renewed after its end, though the device was not heard to agree', async () => {
+    const { client, device, list, command, subscribe } = await start();
+    await subscribe({ lifetime: 10 });
+    await client.run(20_000);
+    device.traits.before = () => void (device.traits.silent = true);
+    command({ command: 'renew', id: list()[0]!.id });
+    await client.run(5000);
+    Object.assign(device.traits, { before: undefined, silent: false });
+    expect([list(), SubscriptionsOf(device).length]).toMatchObject([[{ status: 'noReply' }], 1]);
+    command({ command: 'cancelAll' });
+    await client.run(1000);
+    expect([list(), SubscriptionsOf(device)]).toEqual([[], []]);
+});
+
 it('takes no subscription for active whose link was lost before another network was joined', async () => {
     const { client, list, subscribe, keepAlive } = await start();
     await subscribe({ lifetime: 0 });

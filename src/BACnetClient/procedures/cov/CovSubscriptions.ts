@@ -19,6 +19,7 @@ const COUNTS_SHOWN_MS = 250;
 const CANCEL_WAIT_MS = 1000;
 const CANCEL_LOOK_MS = 25;
 const PAGE_CANCEL_REFERENCE = 'cov-cancel';
+const PAGE_SUBSCRIBE_REFERENCE = 'cov-subscribe';
 
 /** A device that was away gets its subscription back, however long that takes. */
 const RENEWED: readonly CovSubscriptionStatus[] = ['active', 'expired', 'noReply'];
@@ -70,7 +71,9 @@ export function CreateCovSubscriptions(
     function SendRenewal(entry: CovSubscription): void {
         entry.renewing = true;
         logger.info(`Renewing COV subscription ${entry.id} (lifetime ${entry.lifetime} s)`);
-        send(entry, 'subscribe', RENEW_REFERENCE);
+        // One that has ended is asked for anew: from then on the device may hold it, whether or not its reply arrives.
+        const isRenewal = entry.status === 'active' || entry.autoRenew;
+        send(entry, 'subscribe', isRenewal ? RENEW_REFERENCE : PAGE_SUBSCRIBE_REFERENCE);
     }
 
     function SendCancel(entry: CovSubscription, reference = PAGE_CANCEL_REFERENCE): SendOutcome {
