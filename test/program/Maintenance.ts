@@ -11,7 +11,8 @@ export async function AcknowledgeAlarm({ main }: Driver): Promise<void> {
     await dialog.getByRole('button', { name: 'Acknowledge…' }).first().click();
     await dialog.getByRole('button', { name: 'Send request' }).click();
     await dialog.getByText('Simple Ack').first().waitFor();
-    await Mouse.leave(dialog);
+    // The commands lead back to the alarms.
+    for (const name of ['BACnet Commands', 'Alarms and Events']) await Mouse.leave(main.getByRole('dialog', { name }));
 }
 
 /** What has come to the device since its backup is gone after the restore. */
