@@ -1,6 +1,8 @@
 import { frameTypes, type Frame } from './Frame';
 
 const ADDRESSES = 256;
+/** Above it a station only answers; a broken one may say what it likes. */
+const LAST_MANAGER = 127;
 /** What only managers send. */
 const managed = new Set<number>([frameTypes.token, frameTypes.pollForMaster, frameTypes.replyToPollForMaster]);
 
@@ -18,7 +20,7 @@ export class Ring {
 
     hear(frame: Frame): void {
         const { type, source, destination } = frame;
-        if (managed.has(type)) this.highest = Math.max(this.highest, source);
+        if (managed.has(type) && source <= LAST_MANAGER) this.highest = Math.max(this.highest, source);
         if (type === frameTypes.token) this.successors.set(source, destination);
         else if (this.isPassedOver(source)) this.successors.set(source, source);
         this.previous = frame;
