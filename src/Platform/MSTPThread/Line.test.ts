@@ -152,9 +152,9 @@ it('keeps nobody waiting for long, however slow the devices are that it asks', (
     new PlayedStation(bus, 60); // it answers each request with "later", after 225 ms
     clock.pass(30_000);
     for (let id = 1; id <= 20; id++) ours.send(readProperty(id), 60);
-    for (let second = 0; second < 4; second++) {
+    for (let look = 0; look < 3; look++) {
         const { tokens } = ring[0]!;
-        clock.pass(1000);
+        clock.pass(1500);
         expect(ring[0]!.tokens).toBeGreaterThan(tokens);
     }
 });

@@ -6,8 +6,8 @@ import type { SendQueue } from './SendQueue';
 
 /** The standard's limit for a reply: the station that asked may speak again soon after. */
 const LATEST_REPLY_MS = 250;
-/** Ten requests to slow devices would keep the token from all others for seconds. */
-const MAX_TURN_MS = 500;
+/** Ten requests to slow devices would keep the token from all others for three seconds. With less time, they pile up at 9600 baud. */
+const MAX_TURN_MS = 1000;
 const NOTHING = new Uint8Array();
 
 /** NO_TOKEN of the standard is the end of "idle" here, and DONE_WITH_TOKEN that of "useToken". */
