@@ -34,7 +34,13 @@ it.runIf(canIsolate)(
         const { keyboard } = program.main;
         const filter = program.main.getByPlaceholder(/^Filter device tree/);
         await filter.click();
-        for (const key of ['F1', 'F1', 'Escape']) await keyboard.press(key);
+        await keyboard.press('F1');
+        const first = await dialog().elementHandle();
+        // The menu opens the page anew, some time after its key.
+        await keyboard.press('F1');
+        await first!.waitForElementState('hidden');
+        await dialog().waitFor();
+        await keyboard.press('Escape');
         await filter.and(program.main.locator(':focus')).waitFor();
         // Under the Connect dialog, which is closed first.
         await toolbar('Connect');
