@@ -13,10 +13,13 @@ function flagFields(node: PacketNode): CommandForm {
     return { flagInAlarm, flagFault, flagOverridden, flagOutOfService };
 }
 
-const VALUE_TYPES = new Map(
-    Object.entries({ Real: 'real', UnsignedInteger: 'unsigned', Double: 'double', SignedInteger: 'integer' }),
-);
-const valueTypeOf = (limit: MaybeNode) => VALUE_TYPES.get(ValueMember(limit)?.name ?? '');
+const VALUE_TYPES: Partial<Record<string, string>> = {
+    Real: 'real',
+    UnsignedInteger: 'unsigned',
+    Double: 'double',
+    SignedInteger: 'integer',
+};
+const valueTypeOf = (limit: MaybeNode) => VALUE_TYPES[ValueMember(limit)?.name ?? ''];
 
 /** By the name of an algorithm's member. A plain value has the page's field of the same name. */
 const READERS: Partial<Record<string, Reader>> = {
