@@ -154,9 +154,12 @@ function ValueListLabel({ name, nodes }: NamedMember): string {
 
 /** `node` is the wrapper around the value, such as a `PropertyValue`. */
 export function ValueLabel(node: MaybeNode, propertyIdentifier?: MaybeNode): string {
-    const [member, ...others] = IsNode(node) ? MembersOf(node) : [];
+    const members = IsNode(node) ? MembersOf(node) : [];
+    const [member] = members;
     if (!member) return '';
-    if (member.isList && others.length === 0) return ValueListLabel(member);
+    // A proprietary value can hold several datatypes, and the first alone would pass for the whole.
+    if (members.length > 1) return Preview(members.map(({ name }) => ValueLabel({ [name]: node?.[name] }, propertyIdentifier)));
+    if (member.isList) return ValueListLabel(member);
     const { name } = member;
     if (name.toLowerCase() === 'null') return 'Null';
     if (name === UNDECODED_MEMBER) return UNDECODED;

@@ -33,6 +33,7 @@ it.each<[string, string | number, unknown, string]>([
     ['analog-value', 'description', '', '""'],
     ['analog-value', 600, Uint8Array.of(0x09, 1), '(value not decoded)'],
     ['analog-value', 600, any(12, object(200, 5)), '200 (5)'],
+    ['analog-value', 600, Buffer.concat([any(4, 21.5), any(7, utf8('°C')), any(4, 22)]), '21.5, 22.0, "°C"'],
     ['multi-state-value', 'state-text', ['Off', 'On'], 'Off, On'],
     ['device', 'object-list', [], ''],
     [
