@@ -91,10 +91,10 @@ End of Report`);
 });
 
 it('lets no text of a device format the Markdown, add HTML or begin a line', async () => {
-    const name = 'AHU_1 (east) #2\r\n# Heading <img src=x onerror=alert(1)> ![a](http://x/y) `code` C:\\';
+    const name = 'AHU_1 (east) #2\r\n# Heading <img src=x onerror=alert(1)> ![a](http://x/y) `code` *-*-25 _a_ &copy; C:\\';
     const map = { [DEVICE]: Entry('device', { 'object-name': name, 'vendor-name': name }), [`${DEVICE}/0/1`]: Named(name) };
     const html = new MarkdownIt({ html: true }).render((await ReportText(MarkdownReportGenerator, map))!);
-    const read = html.replaceAll('&lt;', '<').replaceAll('&gt;', '>');
+    const read = html.replaceAll('&lt;', '<').replaceAll('&gt;', '>').replaceAll('&amp;', '&');
     expect(read.split(name.replace('\r\n', ' ')).length - 1).toBe(6);
     expect(html.match(/<(?!\/|h\d|ul|li|strong|p)[^>]*>|<h1/g)).toEqual(['<h1']);
 });

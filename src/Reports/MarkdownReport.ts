@@ -23,8 +23,11 @@ function nameIn(table: string, value: number | string, unnamed: string): string 
 const buildPropertyLabel = (key: string) =>
     `${isNumber(key) ? nameIn('BACnetPropertyIdentifier', key, 'Property') : StartCase(key)} (${key})`;
 
+/** What Markdown would take for its own. An underscore inside a word means nothing to it. */
+const MARKS = /[\\<[`*]|\b_+|_+\b|&(?=#?\w+;)/g;
+
 /** The text of a device, which must not format the report, put HTML or a picture into it, or begin a line of its own. */
-const plain = (text: string) => text.replace(/\r\n|[\r\n]/g, ' ').replace(/[\\<[`]/g, '\\$&');
+const plain = (text: string) => text.replace(/\r\n|[\r\n]/g, ' ').replace(MARKS, marks => marks.replace(/./g, '\\$&'));
 
 /** `labels` keeps what is worked out: a site has a million values of a few hundred properties. */
 function buildPropertyLines(properties: PropertyEntry, labels: Map<string, string>): string {
