@@ -121,9 +121,10 @@ it('moves the time axis without samples, stands while paused, and keeps the newe
 it('shows what the user has chosen to monitor besides the value', async () => {
     const { hear, press, page } = setUp();
     const priorities = Array.from({ length: 16 }, (_, index) => (index === 7 ? Tagged.Real(72.5) : Tagged.Null));
-    const item = { ...ItemOf(2, { 85: 72.5, 87: priorities, 103: 1, 31: '' }), 28: null };
+    const several = Buffer.concat([Tagged.Real(1), Tagged.Boolean(true)]);
+    const item = { ...ItemOf(2, { 85: 72.5, 87: priorities, 103: 1, 31: '', 600: several }), 28: null };
     const refused = { ErrorClass: { _text: 'property' }, ErrorCode: { _text: 'unknownProperty' } };
-    await hear('monitorList:UpdateHeaders', [77, 103, 87, 85, 31, 28, 0]);
+    await hear('monitorList:UpdateHeaders', [77, 103, 87, 85, 31, 600, 28, 0]);
     await hear('monitorList:UpdateData', { [A]: { ...item, 0: { PropertyIdentifier: 0, PropertyAccessError: refused } } });
     await press('Expand');
     const rows = page.findAll('dl > div').map(row => row.findAll('dt, dd').map(cell => cell.text()));
@@ -131,6 +132,7 @@ it('shows what the user has chosen to monitor besides the value', async () => {
         ['Reliability', 'No Sensor'],
         ['Priority Array', '8: 72.5'],
         ['Device Type', '""'],
+        ['Property 600', 'Shown in the main window'],
         ['Description', '—'],
         ['Acked Transitions', 'This object has none'],
     ]);

@@ -1,5 +1,5 @@
 /** The properties that the user has chosen beyond those that every card shows. */
-import { Datatype, DatatypeOf, ListOf, TextOf, ValueMember, type PacketNode } from '../../Common/Packet';
+import { Datatype, DatatypeOf, ListOf, MembersOf, TextOf, ValueMember, type PacketNode } from '../../Common/Packet';
 import { type MonitorItem } from '../../Common/Records/MonitorList';
 import { StartCase } from '../../Common/TextTransforms';
 import { PROPERTY } from '../../Enumerations/Identifiers';
@@ -43,11 +43,12 @@ export function PropertyLine(item: MonitorItem, heading: number): string {
         return code === 'unknownProperty' ? 'This object has none' : `Refused (${StartCase(code).toLowerCase()})`;
     }
     if (!value) return '—';
-    const { name = '', nodes = [] } = ValueMember(value) ?? {};
-    if (nodes.length === 0) return 'Empty';
+    const [member, ...others] = MembersOf(value);
+    if (!member) return 'Empty';
+    const { name, nodes } = member;
     if (name === 'PriorityArray')
         return ListOf(value, name, 'PriorityValue').map(slotText).filter(Boolean).join(', ') || 'No priority in use';
     const texts = nodes.slice(0, MAX_LISTED).map(node => elementText(name, node));
-    if (!texts.some(Boolean)) return 'Shown in the main window';
+    if (others.length > 0 || !texts.some(Boolean)) return 'Shown in the main window';
     return texts.join(', ') + (nodes.length > MAX_LISTED ? ` and ${nodes.length - MAX_LISTED} more` : '');
 }

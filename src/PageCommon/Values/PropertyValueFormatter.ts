@@ -59,7 +59,7 @@ const FORMS = new Map<string, Form>([
     ...['Real', 'Double', 'UnsignedInteger', 'SignedInteger', 'Integer'].map(name => [name, numberText] as const),
 ]);
 
-/** Lists and constructed values have no one line: they read as the fallback. */
+/** Lists, constructed values and those of several datatypes have no one line: they read as the fallback. */
 export function FormatPropertyValueText(
     propertyValue: unknown,
     { fallback = '—', maximumFractionDigits = 6 }: FormatOptions = {},
@@ -67,12 +67,9 @@ export function FormatPropertyValueText(
     if (typeof propertyValue === 'string') return propertyValue;
     if (!isRecord(propertyValue)) return scalarText(propertyValue) || fallback;
 
-    for (const [name, member] of EntriesOf(propertyValue)) {
-        if (!isRecord(member)) continue;
-        const text = FORMS.get(name)?.(member, maximumFractionDigits) || plainText(member);
-        if (text) return text;
-    }
-    return plainText(propertyValue) || fallback;
+    const [[name, member] = ['', undefined], ...others] = EntriesOf(propertyValue);
+    if (!isRecord(member) || others.length > 0) return plainText(propertyValue) || fallback;
+    return FORMS.get(name)?.(member, maximumFractionDigits) || plainText(member) || fallback;
 }
 
 export const FormatPropertyText = (property: { PropertyValue?: unknown } | null | undefined, options?: FormatOptions): string =>

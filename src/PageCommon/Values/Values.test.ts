@@ -29,6 +29,7 @@ describe('a value as one line', () => {
         [{ ObjectIdentifier: { _objectType: '600', _objectInstance: '3' } }, 'type-600:3'],
         [{ ObjectIdentifier: { _objectType: '8', _text: 'device, 11' } }, 'device, 11'],
         [{ CharacterString: [{ _text: 'Off' }] }, '—'],
+        [{ Real: { _value: '1' }, Boolean: { _value: true } }, '—'],
     ])('%j reads %j', (value, text) => expect(FormatPropertyValueText(value)).toBe(text));
 
     it('gives the fallback asked for, also an empty one', () => expect(FormatPropertyText({}, { fallback: '' })).toBe(''));

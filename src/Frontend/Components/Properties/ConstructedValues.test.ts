@@ -81,6 +81,17 @@ it.each<[string, number, unknown, string]>([
     ],
     ['loop', 109, new Uint8Array(), 'No references.|Edit'],
     ['group', 53, [member(9000)], '#|Object|Properties|1|Type 130 7|Property 9000, index 0|Remove|Add member'],
+    [
+        'group',
+        85,
+        [
+            {
+                objectIdentifier: { type: 0, instance: 1 },
+                listOfResults: [{ propertyIdentifier: 600, result: { propertyValue: Buffer.concat([any(4, 1), any(1, true)]) } }],
+            },
+        ],
+        'Object|Property|Value|Analog Input 1|600|1.0; true',
+    ],
     ['device', 30, [], "No bindings. The device isn't holding an address for any other device."],
     [
         'device',

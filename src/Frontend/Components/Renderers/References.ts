@@ -1,5 +1,5 @@
 /** What a property points at, what a Group reads, and who wrote a value. */
-import { ListOf, Member, ObjectIdOf, ValueMember, type PacketNode } from '../../../Common/Packet';
+import { ListOf, Member, MembersOf, ObjectIdOf, ValueMember, type PacketNode } from '../../../Common/Packet';
 import { StartCase } from '../../../Common/TextTransforms';
 import { OBJECT_TYPE, PROPERTY } from '../../../Enumerations/Identifiers';
 import { ReferenceParameters } from '../../Common/Values/ReferenceParameters';
@@ -109,8 +109,8 @@ function resultText(result: PacketNode): Line {
         return { text: `Error: ${errorClass}, ${errorCode}`, mark: 'bad' };
     }
     const value = Member(result, 'PropertyValue');
-    const member = ValueMember(value);
-    return (member && !member.isList && LeafText(member.node)) || ValueSummary(value);
+    const [member, ...others] = MembersOf(value);
+    return (member && !member.isList && others.length === 0 && LeafText(member.node)) || ValueSummary(value);
 }
 
 function resultRows(results: PacketNode) {
