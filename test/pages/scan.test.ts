@@ -291,6 +291,13 @@ test('clearing the tree in the middle of a scan leaves it empty', async () => {
     expect([window.properties.size, instances(window)]).toEqual([0, []]);
     expect(await window.scan()).toMatchObject({ type: 'success' });
     expect(unread(window)).toEqual([]);
+
+    const key = window.client.keyOf(100_000);
+    DeviceHealthPoller.RefreshDeviceObjects(key, window.deviceTree.GetDeviceObjects(key));
+    await window.client.run(500);
+    window.ClearData();
+    await window.client.run(30_000);
+    expect(instances(window)).toEqual([]);
 });
 
 test("neither an earlier scan's end nor one device read again ends the scan on screen", async () => {

@@ -2,6 +2,7 @@ import { onScopeDispose } from 'vue';
 import { CreateReplyReceipts } from '../../../Common/Records/Replies';
 import { traceOf } from '../../../Common/Unknown';
 import { useChannel } from '../../../PageCommon/useChannel';
+import { POLL_ORIGIN } from '../../BACnetActions/DeviceHealthPoller';
 import { MapPacketDataToPropertiesList } from '../../BACnetResponse/PacketMapping';
 import { EventNames, logger, MessageChannels } from '../../bridge';
 import type { DeviceTreeDatabase } from '../../stores/DeviceTreeDatabase';
@@ -29,9 +30,15 @@ export function useReplies({ properties, deviceTree, queue, onApplied }: ReplyOp
     let lastArrived = 0;
     let forgottenRuns: readonly string[] = [];
 
+    /** A poll or a refresh that was out when its device left the tree must not bring it back. */
+    function isForgotten({ networkKey, requestData }: ReplyQueueItem): boolean {
+        const isPoll = requestData.parameters?._meta?.origin?.startsWith(POLL_ORIGIN);
+        return forgottenRuns.includes(RunOf(requestData) ?? '') || (isPoll === true && !deviceTree.GetDevice(networkKey));
+    }
+
     function apply(item: ReplyQueueItem): void {
         try {
-            if (!forgottenRuns.includes(RunOf(item.requestData) ?? ''))
+            if (!isForgotten(item))
                 MapPacketDataToPropertiesList(item, properties, deviceTree);
         } catch (error) {
             logger.error(`Could not map a reply to the property list: ${traceOf(error)} networkKey=${item.networkKey}`);
