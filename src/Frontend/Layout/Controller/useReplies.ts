@@ -38,8 +38,7 @@ export function useReplies({ properties, deviceTree, queue, onApplied }: ReplyOp
 
     function apply(item: ReplyQueueItem): void {
         try {
-            if (!isForgotten(item))
-                MapPacketDataToPropertiesList(item, properties, deviceTree);
+            if (!isForgotten(item)) MapPacketDataToPropertiesList(item, properties, deviceTree);
         } catch (error) {
             logger.error(`Could not map a reply to the property list: ${traceOf(error)} networkKey=${item.networkKey}`);
         }
