@@ -9,6 +9,7 @@ import type { BACnetInfo } from '../Common/Records/BACnetInfo';
 import type { BrindorState } from '../Common/Records/BrindorState';
 import type { FeedbackOutcome } from '../Common/Records/MainProcess';
 import type { PropertyNode } from '../Common/Records/Properties';
+import type { TaskAction } from '../Common/TaskActions';
 import App from './App.vue';
 import { EventNames } from './bridge';
 import { FakeBridge } from './bridge/testing';
@@ -194,6 +195,21 @@ it('reads the first row and the one where a held key stops, and asks before it c
     expect(page.text()).toContain('No devices yet');
     expect(page.text()).not.toContain('Device: 12');
     expect(host.sent(EventNames.EVENT_BROKER_BACNET_QUEUE_CLEAR)).toHaveLength(1);
+});
+
+it('reads the shown object again when a change of it timed out: the device may have carried it out', async () => {
+    deviceTree.InsertObject(DEVICE, 17, 1);
+    const host = start();
+    emitter.emit('activity-log:select-network-key', { networkKey: `${DEVICE}/17/1` });
+    const fail = async (action: TaskAction) => {
+        const requestData = { action, parameters: { networkKey: DEVICE } };
+        const error = { requestData, networkKey: DEVICE, timeStamp: '', _timeoutAgeSeconds: 3, _timeoutInvokeId: 1 };
+        host.deliver(EventNames.EVENT_FRONTEND_SEND_BACNET_ERROR, { id: '', error: { ...error, _synthetic: 'timeout' } });
+        await nextTick();
+        return host.sent(EventNames.EVENT_BROKER_BACNET_QUEUE_PUSH).map(({ parameters }) => parameters.networkKey);
+    };
+    expect(await fail('bacnetClient:SendReadProperty')).toEqual([]);
+    expect(await fail('bacnetClient:SendWritePropertyConstructed')).toEqual([`${DEVICE}/17/1`]);
 });
 
 it('takes a deleted virtual device out of the tree, but not a real one of the same instance, nor its alarms', async () => {
