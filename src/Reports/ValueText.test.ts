@@ -14,6 +14,7 @@ const decoded = (name: string) => {
 
 it.each<[string, PacketNode, string]>([
     ['an empty string', { _context: '3', CharacterString: { _datatype: '7', _length: '0' }, lastUpdated: 'now' }, ''],
+    ['a text with its NUL', PropertyValue('device', 'object-name', 'AHU-1\0'), 'AHU-1'],
     ['a list with gaps', { ObjectIdentifier: [{ _text: 'a, 1' }, null!, { _text: 'b, 2' }], _size: 3 }, 'a, 1 | b, 2'],
     ['a bare number', { Enumerated: { _datatype: '9', _value: '37' } }, '37'],
     ['commanded slots', slots(slot('1', free), slot('8', { Real: { _text: '72.5' } })), '8: 72.5'],

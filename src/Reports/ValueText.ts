@@ -38,7 +38,7 @@ function listTexts(name: string, list: unknown[]): string[] {
     return texts.slice(0, texts.findLastIndex(Boolean) + 1).map(text => text || '""');
 }
 
-/** All that a `PropertyValue` holds; of a priority array the commanded slots. */
+/** All that a `PropertyValue` holds; of a priority array the commanded slots. Some devices send the NUL that ends their texts. */
 export function normalizePropertyValue(value: PacketNode | undefined): string {
     const texts: string[] = [];
     for (const [name, member] of EntriesOf(value)) {
@@ -46,7 +46,7 @@ export function normalizePropertyValue(value: PacketNode | undefined): string {
         else if (name === 'PriorityArray') texts.push(normalizePropertyValue(Member(value, name)));
         else texts.push(elementText(name, member));
     }
-    return texts.filter(Boolean).join(' | ');
+    return texts.filter(Boolean).join(' | ').replaceAll('\0', '');
 }
 
 /** Empty when the property wasn't read or was refused. */

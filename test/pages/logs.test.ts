@@ -376,6 +376,12 @@ test('a log that was cleared is read as it is now, and a page that failed is off
     await viewer.press('Load older records');
     expect(viewer.view.text()).toContain("The log couldn't be read");
     device.traits.without = [];
+    device.traits.before = ({ service }) => {
+        if (service === 'readProperty') throw new Refusal('device', 'device-busy');
+    };
+    await viewer.press('Load older records');
+    expect(viewer.view.text()).toContain("didn't say how far it has moved");
+    device.traits.before = undefined;
     await viewer.press('Load older records');
     expect(await copiedValues(viewer)).toEqual(countdown(70, 70));
 

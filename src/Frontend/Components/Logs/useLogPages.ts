@@ -81,7 +81,11 @@ export function useLogPages({ networkKey, object, knownCount }: LogPagesOptions)
     async function catchUp(): Promise<number | undefined> {
         const total = await readCount(PROPERTY.TOTAL_RECORD_COUNT);
         recordCount.value = await readCount(PROPERTY.RECORD_COUNT);
-        if (total === undefined || recordCount.value === undefined) return undefined;
+        if (total === undefined || recordCount.value === undefined) {
+            // It has told before, so it is busy: by positions that may have moved, records would be missing.
+            if (dropped !== undefined) throw new ReadFailure("The log couldn't be read: the device didn't say how far it has moved.");
+            return undefined;
+        }
         const droppedNow = total - recordCount.value;
         const moved = droppedNow - (dropped ?? droppedNow);
         rows.value = rows.value.map(row => ({ ...row, position: row.position - moved }));
