@@ -25,7 +25,7 @@ import {
     RecordEventNotificationFromPacket,
 } from '../../src/Frontend/stores/EventNotificationLog';
 import { OWN_ADDRESS } from '../client';
-import { Analog, RaiseEvent, RecordValue, Refusal, type DeviceDescription } from '../site';
+import { Analog, Breakdown, RaiseEvent, RecordValue, Refusal, type DeviceDescription } from '../site';
 import { StartMainData } from './MainData';
 import { dateOf } from '../site/Values';
 
@@ -364,6 +364,19 @@ test.each([
     device.traits.before = undefined;
     await viewer.press('Read newest');
     expect((await copiedValues(viewer))[0]).toBe(recorded);
+});
+
+test('a device that can send only a few records at a time is asked for fewer', async () => {
+    const { device, key, open } = await start();
+    for (let value = 1; value <= 30; value++) RecordValue(device.object('trend-log 1'), -value);
+    device.traits.before = ({ service, request }) => {
+        if (service === 'readRange' && request.range && 'byPosition' in request.range && request.range.byPosition.count < -12)
+            throw Breakdown.abort('segmentation-not-supported');
+    };
+    const viewer = open('LogViewer', `${key}/20/1`);
+    await viewer.settled();
+    while (viewer.button('Load older records')) await viewer.press('Load older records');
+    expect(await copiedValues(viewer)).toEqual(countdown(30, 30));
 });
 
 test('a log that was cleared is read as it is now, and a page that failed is offered again', async () => {

@@ -13,7 +13,7 @@ import { EndObjectList } from './ObjectList';
 import { CreatePropertyNode } from './PropertyNode';
 
 /** Aborts that speak of the value's length, each with the Error code that passes it on. */
-const TOO_LONG = new Map([
+export const TOO_LONG = new Map([
     ['segmentationNotSupported', 'abort-segmentation-not-supported'],
     ['bufferOverflow', 'abort-buffer-overflow'],
     ['apduTooLong', 'abort-apdu-too-long'],

@@ -3,8 +3,10 @@ import { NumberOf, PropertyResultsOf, ValueMember, type BACnetJSONPacket, type O
 import type { ReadRangeRecords } from '../../../Common/Records/LogRecords';
 import type { Task, TaskMeta } from '../../../Common/Tasks';
 import { PROPERTY } from '../../../Enumerations/Identifiers';
+import { TOO_LONG } from '../../BACnetResponse/RefusedRead';
 import { EventNames, logger } from '../../bridge';
 import {
+    DEFAULT_PAGE_SIZE,
     FindReadRangeAck,
     FirstRange,
     LOG_BUFFER_PROPERTY,
@@ -44,6 +46,7 @@ export function useLogPages({ networkKey, object, knownCount }: LogPagesOptions)
     const direction = ref<LogRange['direction']>();
     /** By the positions of the rows. */
     let dropped: number | undefined;
+    let pageSize = DEFAULT_PAGE_SIZE;
 
     const target = {
         objectType: object.type,
@@ -60,7 +63,8 @@ export function useLogPages({ networkKey, object, knownCount }: LogPagesOptions)
         return NumberOf(ValueMember(PropertyResultsOf(reply.BACnetPacket)[0]?.value)?.node);
     }
 
-    async function ReadRange(range: LogRange, action: Task['action'], reference: object): Promise<ReadRangeRecords> {
+    /** Undefined when the device can't send so many: the page is smaller from then on. */
+    async function ReadRange(range: LogRange, action: Task['action'], reference: object): Promise<ReadRangeRecords | undefined> {
         const reply = await Ask(action, {
             networkKey,
             ...target,
@@ -71,6 +75,11 @@ export function useLogPages({ networkKey, object, knownCount }: LogPagesOptions)
         replies.value = [...replies.value, { range, reply }];
         const records = LogRecordsOf(reply.BACnetPacket);
         if (records) return records;
+        const asked = Math.abs(range.count);
+        if (TOO_LONG.has(reply.BACnetPacket.AbortPDU?._abortReason ?? '') && asked > 1) {
+            pageSize = Math.floor(asked / 2);
+            return undefined;
+        }
         const reason = FindReadRangeAck(reply.BACnetPacket)
             ? "the Brindor couldn't read the records in the reply"
             : 'the device answered with an error or reject (see View raw or the Activity Log)';
@@ -83,7 +92,8 @@ export function useLogPages({ networkKey, object, knownCount }: LogPagesOptions)
         recordCount.value = await readCount(PROPERTY.RECORD_COUNT);
         if (total === undefined || recordCount.value === undefined) {
             // It has told before, so it is busy: by positions that may have moved, records would be missing.
-            if (dropped !== undefined) throw new ReadFailure("The log couldn't be read: the device didn't say how far it has moved.");
+            if (dropped !== undefined)
+                throw new ReadFailure("The log couldn't be read: the device didn't say how far it has moved.");
             return undefined;
         }
         const droppedNow = total - recordCount.value;
@@ -95,8 +105,8 @@ export function useLogPages({ networkKey, object, knownCount }: LogPagesOptions)
 
     function nextRange(): LogRange | undefined {
         const [highest, lowest] = [rows.value[0], rows.value.at(-1)];
-        if (!highest || !lowest) return FirstRange(recordCount.value);
-        return direction.value === 'older' ? OlderRange(lowest.position) : NewerRange(highest.position);
+        if (!highest || !lowest) return FirstRange(recordCount.value, pageSize);
+        return direction.value === 'older' ? OlderRange(lowest.position, pageSize) : NewerRange(highest.position, pageSize);
     }
 
     async function readPage(): Promise<void> {
@@ -108,12 +118,13 @@ export function useLogPages({ networkKey, object, knownCount }: LogPagesOptions)
         logger.info(`LogViewer: reading ${networkKey} Log_Buffer from position ${referenceIndex}, count ${count}`);
         let page = await ReadRange(range, EventNames.EVENT_BACNET_CLIENT_SEND_READ_RANGE_WITH_POSITION, { referenceIndex });
         // A record came while the page was asked for: nobody can tell whether the positions had moved yet. Sequence numbers never do.
-        if (total !== undefined && (await readCount(PROPERTY.TOTAL_RECORD_COUNT)) !== total) {
+        if (page && total !== undefined && (await readCount(PROPERTY.TOTAL_RECORD_COUNT)) !== total) {
             const referenceSequenceNumber = referenceIndex + (dropped ?? 0);
             page = await ReadRange(range, EventNames.EVENT_BACNET_CLIENT_SEND_READ_RANGE_WITH_SEQUENCE_NUMBER, {
                 referenceSequenceNumber,
             });
         }
+        if (!page) return readPage();
 
         const { length } = page.records;
         const read = RowsFor(page, PositionsFor(range, length)).reverse();
