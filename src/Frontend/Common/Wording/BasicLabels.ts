@@ -70,6 +70,7 @@ export function ReferenceLabel(node: MaybeNode): string {
     return Join([
         Labelled('device', device?._objectInstance ?? Text(device)),
         Join([ObjectLabel(Member(node, 'ObjectIdentifier')), PropertyLabel(Member(node, 'PropertyIdentifier'))], ' '),
+        Labelled('index', Value(node, 'PropertyArrayIndex')),
     ]);
 }
 

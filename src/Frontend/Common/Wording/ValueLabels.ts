@@ -134,6 +134,7 @@ const CONSTRUCTED_VALUES: Partial<Record<string, (node: PacketNode) => string>> 
     PriorityValue: OptionalLabel,
     Destination: DestinationLabel,
     TimeStamp: TimestampLabel,
+    BACnetCov: node => Text(node, 'RealIncrement') || 'default increment',
     OptionalUnsigned: OptionalLabel,
     OptionalReal: OptionalLabel,
     OptionalBinaryPV: OptionalLabel,

@@ -34,6 +34,13 @@ it.each<[string, string | number, unknown, string]>([
     ['analog-value', 600, Uint8Array.of(0x09, 1), '(value not decoded)'],
     ['analog-value', 600, any(12, object(200, 5)), '200 (5)'],
     ['analog-value', 600, Buffer.concat([any(4, 21.5), any(7, utf8('°C')), any(4, 22)]), '21.5, 22.0, "°C"'],
+    [
+        'event-enrollment',
+        'object-property-reference',
+        { objectIdentifier: object(1, 2), propertyIdentifier: 87, propertyArrayIndex: 8, deviceIdentifier: object(8, 11) },
+        'device 11, analog output (2) Priority Array, index 8',
+    ],
+    ['trend-log', 'client-cov-increment', { realIncrement: 0.5 }, '0.5'],
     ['multi-state-value', 'state-text', ['Off', 'On'], 'Off, On'],
     ['device', 'object-list', [], ''],
     [
