@@ -373,10 +373,13 @@ test('a device that can send only a few records at a time is asked for fewer', a
         if (service === 'readRange' && request.range && 'byPosition' in request.range && request.range.byPosition.count < -12)
             throw Breakdown.abort('segmentation-not-supported');
     };
+    const drawers: unknown[] = [];
+    onTestFinished(emitter.on('notifications:openDrawer', request => drawers.push(request)));
     const viewer = open('LogViewer', `${key}/20/1`);
     await viewer.settled();
     while (viewer.button('Load older records')) await viewer.press('Load older records');
     expect(await copiedValues(viewer)).toEqual(countdown(30, 30));
+    expect(drawers).toEqual([]);
 });
 
 test('a log that was cleared is read as it is now, and a page that failed is offered again', async () => {

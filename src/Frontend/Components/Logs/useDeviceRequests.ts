@@ -4,6 +4,7 @@ import { IsUnanswered, type Task, type TaskParameters } from '../../../Common/Ta
 import { useChannel } from '../../../PageCommon/useChannel';
 import { NOT_TAKEN, SendBACnetAction } from '../../BACnetActions/Senders';
 import { EventNames, MessageChannels } from '../../bridge';
+import { useRequestsOnShow } from '../../stores/RequestsOnShow';
 
 /** Ends a reading; its message is for the user. */
 export class ReadFailure extends Error {}
@@ -32,6 +33,8 @@ export function useDeviceRequests(reference: string) {
         const wentOut = IsUnanswered(reason);
         pending.reject(new ReadFailure(wentOut ? reason : `The request wasn't sent. ${reason}`.trim()));
     });
+
+    useRequestsOnShow(({ _meta }) => _meta?.reference === reference);
 
     /** Answers whatever the device replies, a refusal too. */
     function Ask(action: Task['action'], parameters: TaskParameters): Promise<BACnetJSONPacket> {
