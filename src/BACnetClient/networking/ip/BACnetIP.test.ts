@@ -1,8 +1,6 @@
 import type { Socket } from 'node:dgram';
-import { readFileSync } from 'node:fs';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { Needs } from '../../../../test/Machine';
-import { appPaths } from '../../../Common/Host/Paths';
 import { CreateLogger } from '../../../Common/Logger';
 import type { AdapterInfo } from '../../../Common/Records/Adapters';
 import type { NetworkParameters } from '../../../Common/Tasks';
@@ -95,17 +93,6 @@ it('sends and receives unicasts and broadcasts, and passes over what does not fi
         `all from 127.47.0.3:${port}`,
         false,
     ]);
-});
-
-it('captures an own broadcast once, though it comes back', async () => {
-    const { ip, connect, arrive, reports } = setUp();
-    await connect({ recordWiresharkLog: true });
-    ip.SendMessage(Buffer.from('ours'), 4, new Uint8Array(), 0, 0, true);
-    await vi.waitUntil(() => reports.frameWaiting.mock.calls.length > 0, 20_000);
-    await arrive('theirs', BROADCAST);
-    await ip.Disconnect();
-    const capture = readFileSync(appPaths.PATH_SESSION_PCAP_FILE, 'latin1');
-    expect(capture.match(/ours|theirs/g)).toEqual(['ours', 'theirs']);
 });
 
 it('drops the oldest datagrams when the stack falls behind, and counts them', async () => {

@@ -9,7 +9,7 @@ export const ANY_ADDRESS = '0.0.0.0';
 
 /** Subnets of one and of two nodes have no broadcast address (RFC 3021). */
 const MASKS_WITHOUT_BROADCAST = ['255.255.255.254', '255.255.255.255'];
-const SUBNETS_KEPT_MS = 1000;
+const BROADCASTS_KEPT_MS = 1000;
 
 function interfacesByAdapter(): Map<string, NetworkInterfaceInfoIPv4[]> | undefined {
     try {
@@ -29,20 +29,16 @@ export function AddressesByAdapter(): Map<string, string[]> | undefined {
 
 export const GetLocalIPv4Addresses = (): string[] => [...(AddressesByAdapter()?.values() ?? [])].flat();
 
-let subnets = { addresses: new Set<string>(), broadcasts: new Set<string>(), readAt: -Infinity };
+let broadcasts = { hosts: new Set<string>(), readAt: -Infinity };
 
-/** Of every subnet that this computer is on. A scan asks for each of its frames, and the system takes its time to tell. */
-function knownSubnets(): { addresses: ReadonlySet<string>; broadcasts: ReadonlySet<string> } {
-    if (performance.now() - subnets.readAt >= SUBNETS_KEPT_MS) {
-        const all = [...(interfacesByAdapter()?.values() ?? [])].flat();
-        const broadcasts = all
+/** Of every subnet that this computer is on. A scan asks for each of its requests, and the system takes its time to tell. */
+export function GetLocalBroadcastAddresses(): ReadonlySet<string> {
+    if (performance.now() - broadcasts.readAt >= BROADCASTS_KEPT_MS) {
+        const subnets = [...(interfacesByAdapter()?.values() ?? [])].flat();
+        const hosts = subnets
             .filter(({ netmask }) => !MASKS_WITHOUT_BROADCAST.includes(netmask))
             .map(({ address, netmask }) => BroadcastAddressOf(address, netmask));
-        const addresses = new Set(all.map(({ address }) => address));
-        subnets = { addresses, broadcasts: new Set(broadcasts), readAt: performance.now() };
+        broadcasts = { hosts: new Set(hosts), readAt: performance.now() };
     }
-    return subnets;
+    return broadcasts.hosts;
 }
-
-export const GetLocalBroadcastAddresses = (): ReadonlySet<string> => knownSubnets().broadcasts;
-export const IsLocalAddress = (address: string): boolean => knownSubnets().addresses.has(address);

@@ -4,7 +4,7 @@ import { messageOf } from '../../../Common/Unknown';
 import { WaitAtMost } from '../../../Common/WaitAtMost';
 import type { AdapterReports } from '../types/NetworkAdapterContract';
 import type { PcapSessionRecorder } from '../core/PcapSessionRecorder';
-import { ANY_ADDRESS, GetLocalIPv4Addresses, IsLocalAddress } from './LocalAddresses';
+import { ANY_ADDRESS, GetLocalIPv4Addresses } from './LocalAddresses';
 import { ReceiveQueue } from './ReceiveQueue';
 import { ReceiveReport, type UdpSocketReceiveStats } from './ReceiveReport';
 import { BindSocket, CloseSocket } from './Sockets';
@@ -105,13 +105,6 @@ export class CSimpleUDP {
         if (packet) this.pcapRecorder.recordPacket(packet);
     }
 
-    /** Broadcasts too come back to whoever has sent them. */
-    private isFromUs({ address, port }: UdpEnd): boolean {
-        const { local } = this;
-        if (port !== local?.port) return false;
-        return local.address === ANY_ADDRESS ? IsLocalAddress(address) : address === local.address;
-    }
-
     private listen(socket: Socket, local: UdpEnd, role: UdpSocketReceiveStats['role']): void {
         const name = `${local.address}:${local.port}`;
         try {
@@ -121,8 +114,7 @@ export class CSimpleUDP {
         }
         socket.on('message', (octets, remote) => {
             const source = `${remote.address}:${remote.port}`;
-            // What we have sent ourselves is in the capture already.
-            if (!this.isFromUs(remote)) this.capture(remote, local, octets);
+            this.capture(remote, local, octets);
             this.report.RecordSocketReceive(name, role, remote.address, octets.length);
             if (role === 'broadcast')
                 logger.silly(`Broadcast on ${name} from ${source}, ${octets.length} octets: ${octets.toString('hex', 0, 12)}`);
