@@ -253,7 +253,9 @@ it.each([
     ['Europe/Berlin', -60, true],
     ['Australia/Sydney', -600, false],
     ['America/Phoenix', 420, false],
-])('gives the offset of standard time in July: %s', (zone, utcOffset, daylightSavings) => {
+    // Two hours of summer time, which Daylight_Savings_Status can't tell.
+    ['Antarctica/Troll', -120, false],
+])('tells the time zone in July: %s', (zone, utcOffset, daylightSavings) => {
     Needs('time zone by TZ');
     vi.stubEnv('TZ', zone);
     const moment = new Date(2026, 6, 5);
