@@ -68,6 +68,17 @@ it('sends once for a double click, again on request, and shows the password nowh
     expect(window.text()).not.toMatch(/sesame|changed since/);
 });
 
+it('goes on with a new exception that takes several requests when it is left after Send', async () => {
+    const period = { objectInstance: 1, periodKind: 'date', date: '2027-03-04' };
+    const { host, window, press, tasks } = Open('SendWriteExceptionSchedule', { ...period, enlargeArray: true });
+    await press('Send request');
+    window.unmount();
+    const [{ action, parameters } = expect.fail()] = tasks();
+    const result = { requestId: parameters._meta!.requestId!, action, ok: true, timeStamp: new Date().toISOString() };
+    host.deliver(EventNames.EVENT_FRONTEND_COMMAND_RESULT, result);
+    expect(tasks().map(task => task.action)).toEqual([action, 'bacnetClient:SendReadProperty']);
+});
+
 it("lets a send stand when the activity log can't take it", async () => {
     const { window, press, tasks } = Open('SendReinitializeDevice', { reinitializedStateOfDevice: 1 });
     const shown = vi.fn();
