@@ -138,6 +138,13 @@ it('shows what the user has chosen to monitor besides the value', async () => {
     ]);
 });
 
+it('tells at the missing value why the device gives none', async () => {
+    const { hear, page } = setUp();
+    const PropertyAccessError = { ErrorClass: { _text: 'property' }, ErrorCode: { _text: 'valueNotInitialized' } };
+    await hear('monitorList:UpdateData', { [A]: { ...ItemOf(0, {}), 85: { PropertyIdentifier: 85, PropertyAccessError } } });
+    expect(page.get('[data-tip="Refused (value not initialized)"]').text()).toBe('—');
+});
+
 it('says so when the history could not be saved', async () => {
     const { hear, press, page, invoke } = setUp();
     invoke.mockResolvedValueOnce('/full/a.csv').mockRejectedValueOnce(new Error('No space left'));
