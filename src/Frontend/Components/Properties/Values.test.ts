@@ -86,6 +86,8 @@ it('draws only the visible part of a long list, with the places that are not rea
     await pane.view.vm.$nextTick();
     expect(pane.valueOf(76)).toMatch(/^Device: 0 \(1\) Not read yet. \(2\) Analog Value: 2 \(3\)/);
     expect(pane.view.findAll('button').length).toBeLessThan(80);
+    // a text that wrapped would lie across the lines below
+    expect(pane.view.findAll('.long .element > .k-cut').length).toBeGreaterThan(2);
 
     const opened = vi.fn();
     const stop = emitter.on('activity-log:select-network-key', opened);
