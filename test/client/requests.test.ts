@@ -39,6 +39,16 @@ describe('a read', () => {
         expect([notices, client.logged()]).toEqual([[], []]);
     });
 
+    it('may go to an address of which nobody knows the device', async () => {
+        const client = await StartTestClient([device()]);
+        const networkKey = client.keyOf(7).replace(/7$/, '');
+        const answers = await Promise.all(
+            [85, 600].map(property => client.ask(READ, { networkKey, properties: [element(property)] }, 50)),
+        );
+        expect(answers.map(({ replies }) => replies.length)).toEqual([1, 1]);
+        expect(client.logged()).toEqual([]);
+    });
+
     it('is refused, which marks a property as unavailable but not for one of its elements', async () => {
         const client = await StartTestClient([device()]);
         const isMarked = (property: number) => client.runtime.networkCatch.has(`${client.keyOf(7)}/2/1`, property);

@@ -28,10 +28,11 @@ const TELEMETRY_MS_PER_ENTRY = 3;
 
 const NormalizeBacnetErrorText = (error: PacketNode | undefined, name: string) => TextOf(error, name)?.trim().toLowerCase() ?? '';
 
+/** False also for the answer to a request that the user sent to an address: nobody knows which device that is. */
 function objectKeyOf(networkKey: string, { type, instance }: ObjectId): string | false {
     const objectKey = networkKeyDecoder.UpdateNetworkKey(networkKey, false, false, false, false, false, type, instance);
     if (!objectKey) logger.error(`Invalid Network Key. networkKey: ${networkKey}`);
-    return objectKey;
+    return objectKey && networkKeyDecoder.GetObjectNetworkKey(objectKey);
 }
 
 /** What the client window itself learns from I-Ams and from the answers to reads. The main window has the packet already. */
