@@ -98,6 +98,15 @@ it('reads the last objects too when a round takes longer than the rate, and send
     expect(host.sent(SNAPSHOT).filter(data => keys[0]! in data)).toHaveLength(1);
 });
 
+it('lets a scan of a device end that has fallen silent while many of its objects are polled', async () => {
+    const { store, client, key, scan } = await start(Campus({ devices: 1, objects: 60 }));
+    store.addPaths(Array.from({ length: 60 }, (_, index) => key(100_000, 0, index + 1)));
+    await pass(3000);
+    client.site.device(100_000).traits.silent = true;
+    await pass(10_000);
+    expect(await scan()).toMatchObject({ type: 'warning' });
+});
+
 it.each([
     ['answered', 3],
     ['too long for the device', 30],

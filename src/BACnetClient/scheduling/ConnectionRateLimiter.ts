@@ -2,7 +2,8 @@ import { loggerObj } from '../../Common/Host/Logger';
 import type { Logger } from '../../Common/Logger';
 import type { NetworkTypeName } from '../../Common/NetworkKey';
 import { NETWORK_TYPE_MSTP, networkKeyDecoder } from '../../Common/NetworkKey';
-import type { Task } from '../../Common/Tasks';
+import { TASK_PRIORITY } from '../../Common/TaskPriorities';
+import { IsBackgroundOrigin, type Task } from '../../Common/Tasks';
 import type { AdmissionDecision } from './BACnetRequestScheduler';
 import { GetAdmissionKey, GetStationKey } from './Stations';
 
@@ -35,6 +36,10 @@ export interface RateLimitDecision extends AdmissionDecision {
 }
 
 const log = loggerObj.child({ label: 'ConnectionRateLimiter' });
+
+/** A background read that goes before a scan's. */
+const IsPoll = ({ parameters: { _meta } }: Task): boolean =>
+    IsBackgroundOrigin(_meta?.origin) && Number(_meta?.priority) < TASK_PRIORITY.SCAN;
 
 export function CreateDefaultConnectionRateLimiterConfig(
     environment: NodeJS.ProcessEnv = process.env,
@@ -95,12 +100,14 @@ export class ConnectionRateLimiter {
         const limit = this.config.limits[isOnBus ? NETWORK_TYPE_MSTP : networkType];
         const currentOutstanding = this.outstanding.count(networkKey);
         const isFull = currentOutstanding >= limit;
-        // Silent stations would hold every slot of their bus for as long as a timeout, so they get all but one.
+        // Silent stations would hold every slot of their bus for as long as a timeout, so they get all but one. Polls get half of
+        // theirs: repeated before they time out, they would let no scan of such a station end.
+        const silentLimit = Math.floor((limit - Number(isOnBus)) / (IsPoll(task) ? 2 : 1));
         const isKeptForOthers =
             !isFull &&
-            isOnBus &&
+            silentLimit < limit &&
             this.outstanding.isSilent(networkKey) &&
-            this.outstanding.countSilent(networkKey) >= Math.max(1, limit - 1);
+            this.outstanding.countSilent(networkKey) >= Math.max(1, silentLimit);
         const allowed = !isFull && !isKeptForOthers;
         if (allowed) this.backOffs.delete(connectionKey);
         const retryAfterMs = allowed ? 0 : this.defer(connectionKey, `${currentOutstanding} of ${limit}`);
