@@ -30,6 +30,9 @@ const stack: Entry[] = [];
 /** Of a full page that is just going: it still covers its opener, and another page may be taking its place. */
 let covered: HTMLElement | undefined;
 
+/** What stood around an opener, nearest first: it may go together with the dialog, as a row whose deletion was confirmed. */
+const surroundings = new WeakMap<Element, HTMLElement[]>();
+
 const isModal = (element: Element) => element.getAttribute('aria-modal') === 'true';
 
 function IsShown(control: HTMLElement, root: HTMLElement): boolean {
@@ -62,6 +65,22 @@ function FirstFocus({ element, initialFocus }: Entry): HTMLElement {
         controls[0] ??
         element
     );
+}
+
+function noteSurroundings(opener: Element | null): void {
+    if (!opener?.isConnected) return;
+    const around: HTMLElement[] = [];
+    for (let at = opener.parentElement; at && at !== document.body; at = at.parentElement) around.push(at);
+    surroundings.set(opener, around);
+}
+
+/** The first control of the nearest thing around the opener that is still there. */
+function neighbourOf(opener: Element): HTMLElement | undefined {
+    for (const around of surroundings.get(opener) ?? []) {
+        const control = around.isConnected && FocusableIn(around)[0];
+        if (control) return control;
+    }
+    return undefined;
 }
 
 function keepTabInside(event: KeyboardEvent, element: HTMLElement): void {
@@ -98,14 +117,17 @@ function release(entry: Entry): void {
     }
     const focused = document.activeElement;
     const focusLeft = !focused || focused === document.body || element.contains(focused) || !element.isConnected;
-    if (!focusLeft || !(opener instanceof HTMLElement) || opener === document.body || !opener.isConnected) return;
-    const handBack = () => opener.focus({ focusVisible: entry.closedFromKeyboard });
-    handBack();
+    if (!focusLeft || !(opener instanceof HTMLElement) || opener === document.body) return;
+    const handTo = (control?: HTMLElement) => control?.focus({ focusVisible: entry.closedFromKeyboard });
+    handTo(opener);
     // What a full page has covered is shown again only when the page has gone.
     covered = opener;
+    const below = stack.at(-1);
     void nextTick(() => {
         covered = undefined;
-        if (document.activeElement === document.body) handBack();
+        if (document.activeElement !== document.body) return;
+        if (opener.isConnected) handTo(opener);
+        else if (stack.at(-1) === below) handTo(neighbourOf(opener));
     });
 }
 
@@ -119,6 +141,7 @@ export const IsTopDialog = (element: Element): boolean => stack.at(-1)?.element 
 export function RegisterDialog(element: HTMLElement, options: DialogOptions = {}): DialogHandle {
     const focused = document.activeElement;
     const opener = focused === document.body ? (covered ?? focused) : focused;
+    noteSurroundings(opener);
     const entry: Entry = { ...options, element, opener, closedFromKeyboard: false };
     const blocks = (other: Entry) => other.topmost || (isModal(other.element) && !isModal(element));
     const blocking = options.topmost ? -1 : stack.findIndex(blocks);

@@ -165,10 +165,15 @@ it('offers no switch that would do nothing: peers never write a Priority_Array',
     expect(switches.map(each => each.attributes('aria-label'))).toEqual(['units writable', 'relinquish-default writable']);
 });
 
-it('names what a deletion takes along', async () => {
+it('names what a deletion takes along, and leaves the focus on the page', async () => {
     const page = show();
+    page.find('Delete Room')!.focus();
     await page.press('Delete Room');
     expect(page.dialog()?.textContent).toContain('Room (7) and its 0 objects will be removed from network 5.');
     await page.press('Delete device');
     expect(asked('remove')).toMatchObject([{ id: 'a' }]);
+    const lastResult = { requestId: asked('remove')[0]!.requestId, ok: true } as BrindorRequestResult;
+    useBrindorStore().applyState({ ...state({ lastResult }), simulation: { ...state().simulation, devices: [] } });
+    await flushPromises();
+    expect(document.activeElement).toBe(page.find('Add a virtual device'));
 });
