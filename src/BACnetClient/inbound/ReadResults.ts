@@ -32,7 +32,7 @@ const NormalizeBacnetErrorText = (error: PacketNode | undefined, name: string) =
 function objectKeyOf(networkKey: string, { type, instance }: ObjectId): string | false {
     const objectKey = networkKeyDecoder.UpdateNetworkKey(networkKey, false, false, false, false, false, type, instance);
     if (!objectKey) logger.error(`Invalid Network Key. networkKey: ${networkKey}`);
-    return objectKey && networkKeyDecoder.GetObjectNetworkKey(objectKey);
+    return networkKeyDecoder.GetDeviceInstance(objectKey) !== false && objectKey;
 }
 
 /** What the client window itself learns from I-Ams and from the answers to reads. The main window has the packet already. */
