@@ -1,14 +1,16 @@
 import { mount } from '@vue/test-utils';
 import { expect, it, vi } from 'vitest';
 import { NumberOf } from '../../src/Common/Packet';
+import { DeviceHealthPoller } from '../../src/Frontend/BACnetActions/DeviceHealthPoller';
 import { ApplicationSettings, EventNames } from '../../src/Frontend/bridge';
 import { emitter } from '../../src/Frontend/Common/EventBus';
 import EditSettings from '../../src/Frontend/Components/Monitor/EditSettings.vue';
 import { MAX_KEYS_SENT_WHOLE } from '../../src/Frontend/Layout/Controller/useMonitorList';
 import { useBrindorStore } from '../../src/Frontend/stores/Brindor';
+import { useDeviceHealthStore } from '../../src/Frontend/stores/DeviceHealth';
 import { useMonitorListWatchersStore } from '../../src/Frontend/stores/monitorStore';
 import { NotificationsInstance } from '../../src/Frontend/stores/Notifications';
-import { Analog, Campus, MultiState, SmallBuilding, type DeviceDescription } from '../site';
+import { Analog, Campus, MultiState, Refusal, SmallBuilding, type DeviceDescription } from '../site';
 import { StartMainData } from './MainData';
 
 const SNAPSHOT = EventNames.EVENT_BROKER_MONITOR_LIST_UPDATE_DATA;
@@ -105,6 +107,30 @@ it('lets a scan of a device end that has fallen silent while many of its objects
     client.site.device(100_000).traits.silent = true;
     await pass(10_000);
     expect(await scan()).toMatchObject({ type: 'warning' });
+});
+
+it('takes no value for a device from the one that has its address now', async () => {
+    const { store, client, key, reads, until } = await start(Campus({ devices: 1, objects: 1 }));
+    await pass(1000);
+    DeviceHealthPoller.Resume();
+    const [object, { traits }] = [key(100_000, 0, 1), client.site.device(100_000)];
+    const isReplaced = () => useDeviceHealthStore().getRecord(client.keyOf(100_000)).isReplaced;
+    const polls = async () => {
+        const count = () => reads().filter(({ networkKey }) => networkKey === object).length;
+        const before = count();
+        await pass(3000);
+        return count() - before;
+    };
+    store.addPath(object);
+    expect(await polls()).toBeGreaterThan(1);
+    traits.before = ({ request }) => {
+        if (JSON.stringify(request).includes('100000')) throw new Refusal('object', 'unknown-object');
+    };
+    await until(isReplaced);
+    expect(await polls()).toBe(0);
+    traits.before = undefined;
+    await until(() => !isReplaced());
+    expect(await polls()).toBeGreaterThan(1);
 });
 
 it.each([

@@ -2,6 +2,7 @@ import { ErrorOf, ListOf, NumberOf, TextOf } from '../../Common/Packet';
 import type { BACnetErrorNotice } from '../../Common/Records/Replies';
 import { PROPERTY } from '../../Enumerations/Identifiers';
 import { DeviceNetworkKey } from '../Common/Values/KeyParts';
+import { useDeviceHealthStore } from '../stores/DeviceHealth';
 import type { PropertyMap } from '../stores/PropertyMap';
 import { SendReadPropertyMultiple, SetupReadPropertyMultiplePayloadFromMonitoringList } from './Senders';
 
@@ -69,6 +70,8 @@ export class MonitorPoller {
     }
 
     private read(key: string): void {
+        // The values of the device that has its address now would show under its name.
+        if (useDeviceHealthStore().getRecord(DeviceNetworkKey(key)).isReplaced) return;
         const entry = this.properties.get(key);
         const wanted = this.headings().filter(heading => !this.refused.get(key)?.includes(heading));
         // Many state texts fit no reply of a small device, and would take the value down with them.
