@@ -32,8 +32,8 @@ export function useReplies({ properties, deviceTree, queue, onApplied }: ReplyOp
 
     /** A poll or a refresh that was out when its device left the tree must not bring it back. */
     function isForgotten({ networkKey, requestData }: ReplyQueueItem): boolean {
-        const isPoll = requestData.parameters?._meta?.origin?.startsWith(POLL_ORIGIN);
-        return forgottenRuns.includes(RunOf(requestData) ?? '') || (isPoll === true && !deviceTree.GetDevice(networkKey));
+        const isPoll = requestData.parameters?._meta?.origin?.startsWith(POLL_ORIGIN) ?? false;
+        return forgottenRuns.includes(RunOf(requestData) ?? '') || (isPoll && !deviceTree.GetDevice(networkKey));
     }
 
     function apply(item: ReplyQueueItem): void {

@@ -38,7 +38,7 @@ function explained(reason: string | undefined, { networkKey }: TaskParameters): 
     return `${reason.replace(/\.?$/, '.')} The Brindor isn't connected to ${network.label}.`;
 }
 
-/** Follows every request of the commands window, by its id, for as long as the window is open. */
+/** Follows every request of the commands window, by its id. Its scope outlives the window, for requests that go on. */
 export function useCommandResults() {
     /** Newest first. */
     const entriesByCommand = shallowReactive(new Map<string, CommandResultEntry[]>());
