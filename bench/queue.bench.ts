@@ -1,6 +1,6 @@
 import { CBACnetConfirmRequestCatch } from '../src/BACnetClient/requests/BACnetConfirmRequestCatch';
 import { CreateBACnetQueue } from '../src/BACnetClient/scheduling/BACnetQueue';
-import type { Task } from '../src/Common/Tasks';
+import type { Task, TaskMeta } from '../src/Common/Tasks';
 import type { BenchmarkLoad, BenchmarkResult } from './Benchmark';
 
 const DEVICES = 200;
@@ -10,7 +10,7 @@ function makeRead(index: number): Task {
     const device = index % DEVICES;
     const networkKey = `/IP/10.0.0.${device}:47808/0//${device}`;
     const properties = [{ objectType: 2, objectInstance: index, propertyIdentifier: 85, usePropertyArrayIndex: false }];
-    const _meta = { reference: `discover-${networkKey}`, priority: 200, origin: 'discovery', discoveryRunId: 'run' };
+    const _meta: TaskMeta = { reference: `discover-${networkKey}`, priority: 200, origin: 'discovery', discoveryRunId: 'run' };
     return structuredClone({ action: 'bacnetClient:SendReadProperty', parameters: { networkKey, properties, _meta } });
 }
 

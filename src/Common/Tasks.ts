@@ -19,11 +19,31 @@ export interface PropertyElement {
 export type TaskKind =
     'confirmed-read' | 'confirmed-write' | 'confirmed-control' | 'planner' | 'unconfirmed' | 'local-maintenance';
 
+/** Of reads that repeat by themselves, for as long as the program runs. */
+const BACKGROUND_ORIGINS = ['monitor', 'deviceHealthPoller', 'auto-refresh', 'remoteFollowSource'] as const;
+
+/** What a task was sent for. Logging and notices go by it. */
+export type TaskOrigin =
+    | (typeof BACKGROUND_ORIGINS)[number]
+    | 'user'
+    | 'system'
+    | 'startup'
+    | 'discovery'
+    | 'decode-follow-up'
+    | 'deviceHealthPoller-refresh'
+    | 'backup-restore'
+    | 'self-test'
+    /** Of an action that no table names. */
+    | 'unknown';
+
+export const IsBackgroundOrigin = (origin: string | undefined): boolean =>
+    BACKGROUND_ORIGINS.some(background => background === origin);
+
 export interface TaskMeta {
     reference?: string;
     /** The lower is served sooner; 100 when absent. */
     priority?: NumberOrText;
-    origin?: string;
+    origin?: TaskOrigin;
     kind?: TaskKind;
     discoveryRunId?: string;
     discoveryPhase?: string;
@@ -151,11 +171,6 @@ export interface ConfirmedRequestsUpdate {
     byDeviceNetworkKey: Counts;
     byObjectNetworkKey: Counts;
 }
-
-const BACKGROUND_ORIGINS = ['monitor', 'deviceHealthPoller', 'auto-refresh', 'remoteFollowSource'];
-
-/** Of reads that repeat by themselves, for as long as the program runs. */
-export const IsBackgroundOrigin = (origin: string | undefined): boolean => BACKGROUND_ORIGINS.includes(origin ?? '');
 
 /** The "Send as" choice: one request for each property, one for all, or what the device is known to take. */
 export const SERVICE_MODES = ['auto', 'single', 'multiple'] as const;

@@ -75,7 +75,7 @@ const ENTRY_PHASES: unknown[] = [
 const logger = loggerObj.child({ label: 'DiscoveryScheduler' });
 
 const noCounts = () => ({ segmentationFallbackCount: 0, objectListFollowUpCount: 0, propertyListFollowUpCount: 0 });
-const runMeta = (discoveryRunId: string | undefined) => ({
+const runMeta = (discoveryRunId: string | undefined): TaskMeta => ({
     discoveryRunId,
     origin: discoveryRunId ? 'discovery' : 'decode-follow-up',
 });

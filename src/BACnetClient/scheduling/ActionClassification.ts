@@ -1,12 +1,12 @@
 import type { TaskAction } from '../../Common/BrokerNames';
-import { IsBackgroundOrigin, type Task, type TaskKind } from '../../Common/Tasks';
+import { IsBackgroundOrigin, type Task, type TaskKind, type TaskOrigin } from '../../Common/Tasks';
 
 export interface ActionClassification {
     kind: TaskKind;
     /** Whether the action sends confirmed requests, of which a station takes only a few at a time. */
     consumesConfirmedSlot: boolean;
     /** For tasks that name no origin. */
-    defaultOrigin: string;
+    defaultOrigin: TaskOrigin;
 }
 
 const ACTION_PREFIX = 'bacnetClient:';

@@ -1,6 +1,6 @@
 import { loggerObj } from '../../Common/Host/Logger';
 import type { Logger } from '../../Common/Logger';
-import { DISCARD_REASONS, type QueueDiagnostics, type Task, type TaskMeta } from '../../Common/Tasks';
+import { DISCARD_REASONS, type QueueDiagnostics, type Task, type TaskMeta, type TaskOrigin } from '../../Common/Tasks';
 import { GetActionClassification, IsBulkTask, IsFollowUpTask } from './ActionClassification';
 import { Tally } from './Tally';
 import { GetTaskIdentity } from './TaskIdentity';
@@ -28,7 +28,7 @@ export interface SchedulerOptions {
     logger?: Pick<Logger, 'silly' | 'debug' | 'warn' | 'error'>;
 }
 
-type CompleteMeta = TaskMeta & { priority: number; origin: string };
+type CompleteMeta = TaskMeta & { priority: number; origin: TaskOrigin };
 
 function readPriority(value: unknown): number | undefined {
     const number = typeof value === 'string' && value.trim() !== '' ? Number(value) : value;

@@ -1,7 +1,14 @@
 import { LIMITED_BROADCAST_ADDRESS } from '../../Common/Ipv4';
 import { ObjectTypeDefinesProperty } from '../../Common/ObjectTypeProperties';
 import { TASK_PRIORITY } from '../../Common/TaskPriorities';
-import { IsBackgroundOrigin, type NumberOrText, type PropertyElement, type Task, type TaskParameters } from '../../Common/Tasks';
+import {
+    IsBackgroundOrigin,
+    type NumberOrText,
+    type PropertyElement,
+    type Task,
+    type TaskMeta,
+    type TaskParameters,
+} from '../../Common/Tasks';
 import { EventNames, IsLogging, logger, MessageChannels, NetworkKeyDecoder } from '../bridge';
 import { MaskPasswords } from '../Common/Commands/MaskPasswords';
 import { IsWriteAction } from '../Common/Commands/WriteActions';
@@ -97,7 +104,11 @@ export function SetupReadPropertyMultiplePayloadFromMonitoringList(
                     : ObjectTypeDefinesProperty(objectType, heading),
             )
             .map(propertyIdentifier => ({ objectType, objectInstance, propertyIdentifier }));
-        const _meta = { reference: `monitorList-refresh-${networkKey}`, priority: TASK_PRIORITY.MONITOR, origin: 'monitor' };
+        const _meta: TaskMeta = {
+            reference: `monitorList-refresh-${networkKey}`,
+            priority: TASK_PRIORITY.MONITOR,
+            origin: 'monitor',
+        };
         return properties.length > 0 ? { networkKey, properties, _meta } : [];
     });
 }

@@ -2,7 +2,7 @@ import { BrokerNames } from '../../../Common/BrokerNames';
 import type { CovSubscription, CovSubscriptionStatus } from '../../../Common/Records/CovSubscriptions';
 import { IsLiveCovSubscription, RENEW_REFERENCE } from '../../../Common/Records/CovSubscriptions';
 import { QuotedValue, ToBooleanParameter } from '../../../Common/taskParameters';
-import type { SendOutcome } from '../../../Common/Tasks';
+import type { SendOutcome, TaskMeta } from '../../../Common/Tasks';
 import { isRecord } from '../../../Common/Unknown';
 import type { ClientCore, CovSubscriptionList } from '../../contracts';
 import { IsOnNetworks } from '../OnNetworks';
@@ -61,7 +61,7 @@ export function CreateCovSubscriptions(
     }
 
     function send(entry: CovSubscription, purpose: 'subscribe' | 'cancel', reference: string): SendOutcome {
-        const _meta = { origin: reference === PAGE_CANCEL_REFERENCE ? 'user' : 'system', reference };
+        const _meta: TaskMeta = { origin: reference === PAGE_CANCEL_REFERENCE ? 'user' : 'system', reference };
         const task = { action: COV_ACTIONS[entry.kind][purpose], parameters: { ...entry.parameters, _meta } };
         const outcome = SendNow(task, context());
         list.RecordCovTaskOutcome(task, outcome);

@@ -1,7 +1,7 @@
 import { BrokerNames as Names } from '../../../Common/BrokerNames';
 import { Datatype } from '../../../Common/Packet';
 import { TASK_PRIORITY } from '../../../Common/TaskPriorities';
-import type { Task } from '../../../Common/Tasks';
+import type { Task, TaskOrigin } from '../../../Common/Tasks';
 import { OBJECT_TYPE, PROPERTY } from '../../../Enumerations/Identifiers';
 import {
     FILE_ACCESS_RECORD,
@@ -52,7 +52,7 @@ export class StackProcedureClient {
         private timeoutMs: number,
         private readonly waiters: ProcedureReplyWaiters,
         private readonly context: GetContext,
-        private readonly origin = 'backup-restore',
+        private readonly origin: TaskOrigin = 'backup-restore',
     ) {}
 
     ReadProperty(objectType: number, objectInstance: number, propertyIdentifier: number): Promise<ConfirmedReply> {

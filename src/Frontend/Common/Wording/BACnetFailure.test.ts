@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { Decode, Frames } from '../../../../test/Packets';
 import { TableEntries } from '../../../Common/DatatypeTables';
-import type { Task } from '../../../Common/Tasks';
+import type { Task, TaskOrigin, TaskParameters } from '../../../Common/Tasks';
 import { BackgroundTimeoutNotificationName } from './BackgroundTimeouts';
 import { FormatBACnetErrorDescription, FormatBACnetErrorMarkdown } from './BACnetFailureDetails';
 import { FormatBACnetErrorHeading, FormatNetworkKeyDisplay, type FailureNotice } from './BACnetFailureHeading';
@@ -12,7 +12,7 @@ import { DescribeScCertificateFailure } from './SCCertificateFailure';
 const DEVICE = '/IP/10.0.0.5:47808/0//7';
 const ON_HUB = `/SC/${encodeURIComponent('wss://hub.example:4443')}/0//12`;
 const element = { objectType: 1, objectInstance: 3, propertyIdentifier: 85, dataType: 7, value: '<b>|', priority: 8 };
-const request = (origin = 'user', properties = [element]): Task => ({
+const request = (origin: TaskOrigin = 'user', properties = [element]): Task => ({
     action: 'bacnetClient:SendWriteProperty',
     parameters: { networkKey: `${DEVICE}/1/3`, properties, _meta: { origin } },
 });
@@ -61,7 +61,7 @@ test('every reason and code of the standard has a sentence', () => {
     ]).toEqual([]);
 });
 
-test.each([
+test.each<[TaskOrigin, string, string | null]>([
     ['monitor', 'bacnetTimeout', `background-timeout:${DEVICE}`],
     ['monitor', 'bacnetReject', null],
     ['remoteFollowSource', 'bacnetReject', `background-failure:${DEVICE}`],
@@ -71,7 +71,7 @@ test.each([
 });
 
 test('the renewals of a subscription, which go on while its device is away, share one notification', () => {
-    const parameters = { networkKey: `${DEVICE}/1/3`, _meta: { origin: 'system', reference: 'cov-renew' } };
+    const parameters: TaskParameters = { networkKey: `${DEVICE}/1/3`, _meta: { origin: 'system', reference: 'cov-renew' } };
     const requestData: Task = { action: 'bacnetClient:SendSubscribeCOV', parameters };
     expect(BackgroundTimeoutNotificationName({ requestData }, 'bacnetTimeout')).toBe(`renewal-timeout:${DEVICE}`);
 });

@@ -1,6 +1,6 @@
 import { RENEW_REFERENCE } from '../../../Common/Records/CovSubscriptions';
 import type { BACnetErrorNotice } from '../../../Common/Records/Replies';
-import { IsBackgroundOrigin } from '../../../Common/Tasks';
+import { IsBackgroundOrigin, type TaskOrigin } from '../../../Common/Tasks';
 import { DeviceNetworkKey } from '../Values/KeyParts';
 import { Plural } from './Words';
 
@@ -9,13 +9,13 @@ import { Plural } from './Words';
 type Notice = Partial<BACnetErrorNotice>;
 
 export const REMOTE_FOLLOW_SOURCE_ORIGIN = 'remoteFollowSource';
-const ONE_OF_MANY_ORIGINS = ['decode-follow-up', 'deviceHealthPoller-refresh'];
+const ONE_OF_MANY_ORIGINS: (TaskOrigin | undefined)[] = ['decode-follow-up', 'deviceHealthPoller-refresh'];
 const BACKGROUND_FAILURE_PREFIX = 'background-failure:';
 const RENEWAL_TIMEOUT_PREFIX = 'renewal-timeout:';
 
 export const BackgroundTimeoutName = (deviceKey: string): string => `background-timeout:${deviceKey}`;
 
-export const RequestOrigin = ({ requestData }: Notice): string => requestData?.parameters?._meta?.origin || '';
+export const RequestOrigin = ({ requestData }: Notice): TaskOrigin | undefined => requestData?.parameters?._meta?.origin;
 
 export const RequestNetworkKey = ({ requestData, networkKey }: Notice): string =>
     requestData?.parameters?.networkKey || networkKey || '';
