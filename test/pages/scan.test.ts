@@ -17,7 +17,7 @@ import { useDeviceHealthStore } from '../../src/Frontend/stores/DeviceHealth';
 import { useNetworkStateStore } from '../../src/Frontend/stores/NetworkState';
 import { NotificationsInstance } from '../../src/Frontend/stores/Notifications';
 import { useRequestsOnShow } from '../../src/Frontend/stores/RequestsOnShow';
-import { Analog, Breakdown, Campus, MultiState, Refusal, SmallBuilding, PlayedFile } from '../site';
+import { Analog, Breakdown, Campus, MultiState, PlayedFile, Refusal, SmallBuilding, type DeviceTraits } from '../site';
 import { StartMainData } from './MainData';
 
 type Window = Awaited<ReturnType<typeof StartMainData>>;
@@ -58,6 +58,19 @@ test('a scan counts down truly and ends only when all is read, however late its 
     );
     const asked = tasks(window).filter(({ _meta }) => _meta?.discoveryPhase === 'properties');
     expect(new Set(asked.slice(0, 6).map(({ networkKey }) => networkKey.split('/')[5])).size).toBe(6);
+});
+
+test('a scan lasts until the window has applied its replies', async () => {
+    const window = await StartMainData(Campus({ devices: 1, objects: 5 }));
+    window.road.delayMs = 300;
+    window.SendDiscover(window.everything);
+    await window.until(() => window.discovery.progress === 3);
+    const pop = vi.spyOn(window.queue, 'Pop').mockReturnValue(undefined);
+    await window.client.run(30_000);
+    expect([window.discovery.loading, window.queue.Length()]).toEqual([true, 5]);
+    pop.mockRestore();
+    await window.until(() => !window.discovery.loading);
+    expect(unread(window)).toEqual([]);
 });
 
 test('when the client stops, a scan ends, nothing seems connected, and no request is taken any more', async () => {
@@ -549,15 +562,20 @@ test('a scan names a device from which an object was deleted', async () => {
     expect(await window.scan()).toMatchObject({ type: 'success' });
 });
 
-test.each<[string, { refusesAll?: boolean }]>([
-    ['an object', {}],
-    ['one value', { refusesAll: true }],
-])('a scan in which a busy device has left %s unread is no success', async (_, traits) => {
-    const window = await StartMainData(Campus({ devices: 1, objects: 5, ...traits }));
-    let refusals = 1;
-    window.client.site.device(100_000).traits.before = ({ request }) => {
-        const isValue = !traits.refusesAll || (request as { propertyIdentifier?: number }).propertyIdentifier === 85;
-        if (window.discovery.progress === 3 && isValue && refusals-- > 0) throw new Refusal('device', 'device-busy');
+const beBusy = () => {
+    throw new Refusal('device', 'device-busy');
+};
+test.each<[string, { refusesAll?: boolean }, (traits: DeviceTraits) => void]>([
+    ['has left an object unread because it was busy', {}, beBusy],
+    ['has left one value unread because it was busy', { refusesAll: true }, beBusy],
+    ['has fallen silent half-way', {}, traits => (traits.silent = true)],
+])('a scan in which a device %s is no success', async (_, faulty, spoil) => {
+    const window = await StartMainData(Campus({ devices: 1, objects: 5, ...faulty }));
+    const { traits } = window.client.site.device(100_000);
+    let faults = 1;
+    traits.before = ({ request }) => {
+        const isValue = !faulty.refusesAll || (request as { propertyIdentifier?: number }).propertyIdentifier === 85;
+        if (window.discovery.progress === 3 && isValue && faults-- > 0) spoil(traits);
     };
     window.road.delayMs = 300;
     expect(await window.scan()).toMatchObject({ heading: "Scan finished: 1 device didn't answer every read" });

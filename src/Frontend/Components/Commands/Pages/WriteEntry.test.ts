@@ -41,13 +41,13 @@ it('sends primitive values together, and each value that the stack has no text f
     const rows = [
         entry(10, '*-*-32'),
         entry('dateTime', '2026-09-16 10:20'),
-        entry(4, '1', { priority: 8 }),
+        { ...entry(4, '1', { priority: 8 }), usePropertyArrayIndex: true, propertyArrayIndex: '3' },
         entry(10, '2026-12-*'),
     ];
     expect(BuildWriteTasks(rows.map(ToRow), () => '/key', {}).map(({ parameters }) => parameters)).toMatchObject([
         {
             properties: [
-                { dataType: 4, usePriority: true, priority: 8 },
+                { dataType: 4, usePriority: true, priority: 8, usePropertyArrayIndex: true, propertyArrayIndex: 3 },
                 { value: '2026-12-*', usePriority: false },
             ],
         },
