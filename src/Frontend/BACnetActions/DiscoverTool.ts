@@ -1,12 +1,13 @@
 import type { DiscoveryProgress } from '../../Common/Records/Discovery';
 import type { RequestData } from '../../Common/Records/Replies';
 import type { CommandResult } from '../../Common/Tasks';
-import { EventNames, MessageChannels } from '../bridge';
+import { EventNames, MessageChannels, NetworkKeyDecoder } from '../bridge';
 import { DeviceNetworkKey } from '../Common/Values/KeyParts';
 import type { PropertyMap } from '../stores/PropertyMap';
 import { RunOf, type Queue } from '../stores/Queue';
 import { ScanRun } from './Scan/ScanRun';
 import { WhoIsRequestPrefix, type ScanOptions } from './Scan/ScanTasks';
+import type { Sighting } from './Scan/Sightings';
 
 export type { ScanOptions, ScanRun };
 
@@ -51,12 +52,14 @@ export class DiscoverTool {
         }
     }
 
-    TakeIAm(instance: number): void {
-        for (const run of this.runs.values()) run.announced.add(instance);
+    /** Counts for every scan that runs: no I-Am says which one it answers. */
+    TakeIAm(sender: string, instance: number): void {
+        const deviceKey = `${NetworkKeyDecoder.GetRouterNetworkKey(sender)}/${instance}`;
+        for (const run of this.runs.values()) run.sightings.Note(deviceKey, 'announced');
     }
 
     /** What became of a request, so that its run can say which devices were silent. */
-    TakeOutcome(request: RequestData | undefined, outcome: 'answered' | 'timedOut' | 'refused' | 'leftOut' | 'outdated'): void {
-        this.runs.get(RunOf(request))?.[outcome].add(DeviceNetworkKey(request?.parameters?.networkKey ?? ''));
+    TakeOutcome(request: RequestData | undefined, outcome: Sighting): void {
+        this.runs.get(RunOf(request))?.sightings.Note(DeviceNetworkKey(request?.parameters?.networkKey ?? ''), outcome);
     }
 }

@@ -1,18 +1,15 @@
 import type { DiscoveryProgress } from '../../../Common/Records/Discovery';
 import type { CommandResult } from '../../../Common/Tasks';
-import { ListOf } from '../../../Common/Packet';
-import type { PropertyNode } from '../../../Common/Records/Properties';
 import { messageOf } from '../../../Common/Unknown';
-import { PROPERTY } from '../../../Enumerations/Identifiers';
-import { logger, NetworkKeyDecoder } from '../../bridge';
+import { logger } from '../../bridge';
 import { TransportLabel } from '../../Common/NetworkSelection';
 import type { ScanOutcome, SendFailure } from '../../Common/Wording/ScanNotifications';
-import { LocalDeviceInstances, VirtualDeviceInstances } from '../../stores/Brindor';
 import type { PropertyMap } from '../../stores/PropertyMap';
 import type { Queue } from '../../stores/Queue';
 import { SettingSeconds } from '../../stores/SettingSeconds';
 import { ClearDiscoveryCache, ClearQueue, SendDiscoverDevices, SendDiscoverObjects } from '../Senders';
 import * as Tasks from './ScanTasks';
+import { Sightings } from './Sightings';
 
 const FEED_TASKS = 50;
 const FEED_INTERVAL_MS = 10;
@@ -28,12 +25,6 @@ const QUEUE_TICK_MS = 250;
 const MAX_QUEUE_TICKS = 20;
 /** Devices whose I-Am comes late are read in a further round. */
 const MAX_DEVICE_ROUNDS = 3;
-
-/** Of an Object_List that was read by index: whether it lacks entries that the device says it has. */
-function HasGaps(list: PropertyNode | undefined): boolean {
-    const size = Number(list?.PropertyValue?._size);
-    return size > ListOf(list?.PropertyValue, 'ObjectIdentifier').filter(Boolean).length;
-}
 
 export interface ScanParts {
     properties: PropertyMap;
@@ -51,22 +42,11 @@ export class ScanRun {
     /** Requests still to be sent, answered or applied; -1 while it waits for I-Am replies. */
     tasksCount = -1;
     readonly sendFailures: SendFailure[] = [];
-    /** Device keys: of those that answered a read of this run, of those that let one time out, and of those that refused one. */
-    readonly answered = new Set<string>();
-    readonly timedOut = new Set<string>();
-    readonly refused = new Set<string>();
-    /** Of those that refused a read for which no other way was tried, so that an object or their list of them is missing. */
-    readonly leftOut = new Set<string>();
-    /** Of those that don't know an object that was to be read. */
-    readonly outdated = new Set<string>();
-    /** The instances of the devices that have sent an I-Am while it ran. */
-    readonly announced = new Set<number>();
+    readonly sightings = new Sightings();
     /** Never rejects. */
     readonly ended: Promise<ScanOutcome>;
 
     private readonly options: Tasks.ScanOptions;
-    /** Device keys: of those whose objects it has read. */
-    private readonly read = new Set<string>();
     private stopped?: { reason?: string };
     private hasAskedOnIp = false;
     /** The networks whose Who-Is hasn't left the client. */
@@ -139,26 +119,9 @@ export class ScanRun {
         if (error) logger.error(`Discovery ${this.id} failed: ${error}`);
         const cancelled = this.stopped !== undefined && !error;
         this.stopped ??= {};
-        const hasReplied = (key: string) => this.answered.has(key) || this.refused.has(key);
-        const timedOut = [...this.timedOut];
-        const partly = [...this.leftOut].filter(key => this.answered.has(key) && !this.timedOut.has(key));
-        const cutShort = [...this.read].filter(
-            key => hasReplied(key) && HasGaps(this.parts.properties.Peek(key)?.[PROPERTY.OBJECT_LIST]),
-        );
-        const heard = [...this.announced, ...[...this.answered].map(key => NetworkKeyDecoder.GetDeviceInstance(key))];
-        const isOurs = (instance: number | false) => instance === false || LocalDeviceInstances.value.includes(instance);
-        return {
-            cancelled,
-            error,
-            sendFailures: this.sendFailures,
-            silent: timedOut.filter(key => !hasReplied(key)),
-            refusing: [...this.refused].filter(key => !this.answered.has(key) && !this.timedOut.has(key)),
-            incomplete: [...timedOut.filter(hasReplied), ...partly].filter(key => !cutShort.includes(key)),
-            outdated: [...this.outdated].filter(key => this.answered.has(key)),
-            cutShort,
-            foundNobody: this.hasAskedOnIp && heard.every(isOurs),
-            foundVirtual: heard.some(instance => instance !== false && VirtualDeviceInstances.value.includes(instance)),
-        };
+        const { sendFailures, sightings } = this;
+        const summary = sightings.Summary(this.parts.properties);
+        return { cancelled, error, sendFailures, ...summary, foundNobody: this.hasAskedOnIp && summary.foundNobody };
     }
 
     private clearCache(): void {
@@ -214,11 +177,11 @@ export class ScanRun {
         this.message = "Step 2 of 3: reading each device's objects ...";
         for (let round = 0; round < MAX_DEVICE_ROUNDS; round++) {
             const found = Tasks.GetDeviceNetworkKeysFromPropertiesList(properties, this.options);
-            const keys = found.filter(key => !this.read.has(key));
-            for (const key of keys) this.read.add(key);
+            const keys = found.filter(key => !this.sightings.Has(key, 'read'));
+            for (const key of keys) this.sightings.Note(key, 'read');
             await this.SendDiscoverObjectsByConnection(keys, 'objects');
         }
-        if (this.read.size === 0) logger.debug('No Network Keys Found in Properties List');
+        if (this.planned === 0) logger.debug('No Network Keys Found in Properties List');
 
         this.step = 3;
         this.message = 'Step 3 of 3: reading the properties of each object ...';

@@ -73,9 +73,9 @@ export function useMainData({ selectedKey }: MainDataOptions) {
         deviceTree,
         queue,
         onApplied(items) {
-            for (const { requestData, payload } of items) {
+            for (const { networkKey, requestData, payload } of items) {
                 const announced = ObjectIdOf(payload.BACnetPacket.UnconfirmedRequestPDU, 'IAmRequest', 'IAmDeviceIdentifier');
-                if (announced) tool.TakeIAm(announced.instance);
+                if (announced) tool.TakeIAm(networkKey, announced.instance);
                 tool.TakeOutcome(requestData, payload.BACnetPacket.ComplexAckPDU ? 'answered' : 'refused');
                 if (IsTooLongToRead(requestData, payload)) tool.TakeOutcome(requestData, 'leftOut');
                 if (requestData?.parameters) NoteDeviceAnswered(requestData.parameters, payload);

@@ -1,0 +1,69 @@
+import { ListOf } from '../../../Common/Packet';
+import type { PropertyNode } from '../../../Common/Records/Properties';
+import { PROPERTY } from '../../../Enumerations/Identifiers';
+import { NetworkKeyDecoder } from '../../bridge';
+import type { ScanOutcome } from '../../Common/Wording/ScanNotifications';
+import { LocalDeviceInstances, VirtualDeviceInstances } from '../../stores/Brindor';
+import type { PropertyMap } from '../../stores/PropertyMap';
+
+/** What a scan sees of a device. */
+export type Sighting =
+    | 'announced'
+    /** The scan asks for its objects. */
+    | 'read'
+    | 'answered'
+    | 'refused'
+    | 'timedOut'
+    /** It refused a read for which no other way was tried, so that an object or its list of them is missing. */
+    | 'leftOut'
+    /** It doesn't know an object that was to be read. */
+    | 'outdated';
+
+type Seen = ReadonlySet<Sighting>;
+
+const hasReplied = (seen: Seen): boolean => seen.has('answered') || seen.has('refused');
+
+/** Of an Object_List that was read by index: whether it lacks entries that the device says it has. */
+function hasGaps(list: PropertyNode | undefined): boolean {
+    const size = Number(list?.PropertyValue?._size);
+    return size > ListOf(list?.PropertyValue, 'ObjectIdentifier').filter(Boolean).length;
+}
+
+/** What one scan has seen of each device, and what that adds up to. */
+export class Sightings {
+    /** By device key. */
+    private readonly seen = new Map<string, Set<Sighting>>();
+
+    Note(deviceKey: string, sighting: Sighting): void {
+        const seen = this.seen.get(deviceKey);
+        if (seen) seen.add(sighting);
+        else this.seen.set(deviceKey, new Set([sighting]));
+    }
+
+    Has(deviceKey: string, sighting: Sighting): boolean {
+        return this.seen.get(deviceKey)?.has(sighting) ?? false;
+    }
+
+    Summary(properties: PropertyMap) {
+        const isCutShort = (seen: Seen, key: string) =>
+            seen.has('read') && hasReplied(seen) && hasGaps(properties.Peek(key)?.[PROPERTY.OBJECT_LIST]);
+        const isIncomplete = (seen: Seen) =>
+            seen.has('timedOut') ? hasReplied(seen) : seen.has('leftOut') && seen.has('answered');
+        const heard = this.keysOf(seen => seen.has('announced') || seen.has('answered')).map(key =>
+            NetworkKeyDecoder.GetDeviceInstance(key),
+        );
+        return {
+            silent: this.keysOf(seen => seen.has('timedOut') && !hasReplied(seen)),
+            refusing: this.keysOf(seen => seen.has('refused') && !seen.has('answered') && !seen.has('timedOut')),
+            incomplete: this.keysOf((seen, key) => isIncomplete(seen) && !isCutShort(seen, key)),
+            outdated: this.keysOf(seen => seen.has('outdated') && seen.has('answered')),
+            cutShort: this.keysOf(isCutShort),
+            foundNobody: heard.every(instance => instance === false || LocalDeviceInstances.value.includes(instance)),
+            foundVirtual: heard.some(instance => instance !== false && VirtualDeviceInstances.value.includes(instance)),
+        } satisfies Partial<ScanOutcome>;
+    }
+
+    private keysOf(isMeant: (seen: Seen, key: string) => boolean): string[] {
+        return [...this.seen].flatMap(([key, seen]) => (isMeant(seen, key) ? key : []));
+    }
+}
