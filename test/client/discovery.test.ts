@@ -82,6 +82,16 @@ const awkward: [string, Partial<DeviceDescription>][] = [
             },
         },
     ],
+    [
+        'answers ALL in part, and refuses to read several properties when it lacks one',
+        {
+            allHolds: 9,
+            before({ service, request }) {
+                const lacksOne = service === 'readPropertyMultiple' && request[0]!.listOfPropertyReferences.length > 10;
+                if (lacksOne) throw new Refusal('property', 'unknown-property');
+            },
+        },
+    ],
 ];
 
 describe('discovery', () => {

@@ -17,7 +17,8 @@ import { useDeviceHealthStore } from '../../src/Frontend/stores/DeviceHealth';
 import { useNetworkStateStore } from '../../src/Frontend/stores/NetworkState';
 import { NotificationsInstance } from '../../src/Frontend/stores/Notifications';
 import { useRequestsOnShow } from '../../src/Frontend/stores/RequestsOnShow';
-import { Analog, Breakdown, Campus, MultiState, PlayedFile, Refusal, SmallBuilding, type DeviceTraits } from '../site';
+import { Analog, Breakdown, Campus, MultiState, PlayedFile, Refusal, SmallBuilding } from '../site';
+import type { DeviceDescription, DeviceTraits, PlayedObject } from '../site';
 import { StartMainData } from './MainData';
 
 type Window = Awaited<ReturnType<typeof StartMainData>>;
@@ -159,6 +160,30 @@ test('a device that claims 4,000,000 objects costs 30 requests, in a scan and at
     await window.client.run(20_000);
     expect(site.asked('readProperty').length).toBeLessThanOrEqual(30);
     expect(notices()).toHaveLength(1);
+});
+
+test.each<[string, Partial<DeviceDescription>, number]>([
+    ['large', {}, 1],
+    ['small', { maxApdu: 206, segmentation: 'no-segmentation' }, 4],
+])('of a %s device that answers ALL with nine properties, the others are read too', async (_, traits, requests) => {
+    const more = { description: 'By the door', reliability: 1 };
+    const objects = [1, 2, 3].map(at => ({ id: `analog-output ${at}`, properties: { 'relinquish-default': at, ...more } }));
+    const window = await StartMainData([{ instance: 7, allHolds: 9, objects, properties: more, ...traits }]);
+    const { site, keyOf } = window.client;
+    const propertyList = 371;
+    const unreadOf = ({ id, properties }: PlayedObject) => {
+        const entry = window.properties.get(id.type === 8 ? keyOf(7) : `${keyOf(7)}/${id.type}/${id.instance}`)!;
+        const lacking = Object.values(entry).filter(node => node?.PropertyAccessError);
+        return [...lacking, ...properties.filter(property => property !== propertyList && !entry[property]?.PropertyValue)];
+    };
+    expect(await window.scan()).toMatchObject({ type: 'success' });
+    expect(site.device(7).objects.flatMap(unreadOf)).toEqual([]);
+    expect(site.asked('readPropertyMultiple').length).toBeLessThanOrEqual(2 + 4 * requests);
+
+    const key = `${keyOf(7)}/1/2`;
+    site.device(7).object('analog-output 2').set('description', 'By the window');
+    SendDiscoverObjects({ networkKey: key });
+    await window.until(() => TextOf(window.properties.get(key)?.[28]?.PropertyValue, 'CharacterString') === 'By the window');
 });
 
 test('a scan names a device with more objects than are read, and reads on past an index that fails', async () => {

@@ -19,6 +19,7 @@ function setUp() {
         networkCatch,
         messenger: {
             BACnetQueueLength: () => state.waiting,
+            BACnetQueuePush: () => {},
             SendReadProperty(key, [target], meta) {
                 const index = target?.usePropertyArrayIndex ? `[${target.propertyArrayIndex}]` : '';
                 return !state.isDuplicate && reads.push({ key, read: `${target?.propertyIdentifier}${index}`, meta }) > 0;

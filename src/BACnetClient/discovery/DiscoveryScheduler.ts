@@ -11,11 +11,12 @@ import { IsBackgroundOrigin, type PropertyElement, type TaskMeta } from '../../C
 import type { Clock, DiscoveryScheduler as Contract, Messenger } from '../contracts';
 import { BACNET_PROPERTY_IDENTIFIER_ALL, BACNET_PROPERTY_IDENTIFIER_OBJECT_LIST } from './DiscoveryCapabilities';
 import { BACNET_PROPERTY_IDENTIFIER_PROPERTY_LIST, BACNET_PROPERTY_IDENTIFIER_PROTOCOL_REVISION } from './DiscoveryCapabilities';
+import { BACNET_PROPERTY_IDENTIFIER_OBJECT_NAME } from './DiscoveryCapabilities';
 import { BACNET_PROPERTY_IDENTIFIER_PROTOCOL_SERVICES_SUPPORTED } from './DiscoveryCapabilities';
 import { DISCOVERY_RUN_MAX_DURATION_MS, DiscoveryRuns } from './DiscoveryRuns';
 import { OBJECT_LIST_INDEX_PHASE, ObjectListWalks } from './ObjectListWalks';
 import type { NetworkObject, Reader } from './PropertyReads';
-import { ObjectAt, ObjectOfKey, ReadEach, ReadOneByOne, ReadStandardProperties } from './PropertyReads';
+import { ObjectAt, ObjectOfKey, ReadEach, ReadByName, ReadOneByOne, ReadStandardProperties } from './PropertyReads';
 
 export const I_AM_BOOTSTRAP_SUPPRESS_AFTER_CLEAR_MS = 5000;
 export const MAX_OBJECT_LIST_FOLLOW_UP_READS = 10000;
@@ -26,6 +27,7 @@ const MAX_QUEUE_LENGTH_FOR_I_AM_BOOTSTRAP = 50000;
 const MAX_PROPERTY_LIST_FOLLOW_UP_READS = 2000;
 
 const BOOTSTRAP_PHASE = 'i-am-bootstrap';
+const LEFT_OUT_PHASE = 'property-all-follow-up';
 
 /** How the device's objects are read depends on these two, so they are asked for as soon as it is heard. */
 const I_AM_BOOTSTRAP_READS = [
@@ -52,6 +54,10 @@ const FOLLOW_UPS = {
     'property-list-follow-up': {
         discoveryPhase: 'property-list-follow-up',
         backendNotes: 'On RP of PropertyList - Automatically requested all properties defined in the list',
+    },
+    'property-all-to-left-out': {
+        discoveryPhase: LEFT_OUT_PHASE,
+        backendNotes: 'On a reply to property=all that leaves some out - Automatically request the other standard properties',
     },
     'property-all-to-property-list': fallback(
         'On Abort/Reject PDU for property=all - Automatically send request for property-list',
@@ -90,11 +96,15 @@ export class DiscoveryScheduler implements Contract {
     /** When each was queued, oldest first. Any of them keeps a scan from ending. */
     private readonly iAmBootstrapPendingRequests = new Map<string, number>();
     private readonly walks: ObjectListWalks;
+    /** The keys of devices whose answers to ALL leave properties out. */
+    private readonly abridging = new Set<string>();
     private counts = noCounts();
     private suppressIAmBootstrapUntilMs = 0;
     private suppressedIAmBootstrapCount = 0;
 
-    constructor(private readonly core: Reader & { clock: Clock; messenger: Pick<Messenger, 'BACnetQueueLength'> }) {
+    constructor(
+        private readonly core: Reader & { clock: Clock; messenger: Pick<Messenger, 'BACnetQueueLength' | 'BACnetQueuePush'> },
+    ) {
         this.runs = new DiscoveryRuns(core.clock, logger);
         this.walks = new ObjectListWalks(core);
     }
@@ -229,6 +239,26 @@ export class DiscoveryScheduler implements Contract {
         return queued;
     }
 
+    /** Every Device has an Object_List. One that ALL leaves out may not be the only one. */
+    handleAnswerToAll(objectNetworkKey: string, given: readonly number[], answered: TaskMeta): void {
+        const object = ObjectOfKey(objectNetworkKey);
+        // Without its name it is no object, but an Error about one.
+        const isDevice =
+            object?.objectType === BACNET_OBJECT_TYPE_DEVICE && given.includes(BACNET_PROPERTY_IDENTIFIER_OBJECT_NAME);
+        if (!isDevice || !this.mayFollowUp(answered)) return;
+        if (given.includes(BACNET_PROPERTY_IDENTIFIER_OBJECT_LIST)) this.abridging.delete(object.networkKey);
+        else ReadByName(object, given, this.buildFollowUpMeta('property-all-to-left-out', answered), this.core);
+    }
+
+    handleValue(objectNetworkKey: string, { discoveryPhase }: TaskMeta): void {
+        const deviceKey = discoveryPhase === LEFT_OUT_PHASE && networkKeyDecoder.GetDeviceNetworkKey(objectNetworkKey);
+        if (deviceKey) this.abridging.add(deviceKey);
+    }
+
+    abridges(objectNetworkKey: string): boolean {
+        return this.abridging.has(networkKeyDecoder.GetDeviceNetworkKey(objectNetworkKey) || '');
+    }
+
     /** A fallback counts even where the run has asked for it already: the user need not hear of the refusal then either. */
     handleSegmentationNotSupportedAbort({ action, parameters }: RequestData, meta: TaskMeta | undefined): number {
         if (action !== TASK_ACTIONS.EVENT_BACNET_CLIENT_SEND_READ_PROPERTY) {
@@ -245,8 +275,11 @@ export class DiscoveryScheduler implements Contract {
         const isAwaited = meta?.requestId !== undefined || meta?.procedureReplyId !== undefined;
         if (fallbacks.length === 0 && properties.length > 1 && !isAwaited) {
             const middle = Math.ceil(properties.length / 2);
+            // Not by `SendReadProperty`: a scan has asked for each of them already.
             for (const half of [properties.slice(0, middle), properties.slice(middle)])
-                fallbacks.push(() => this.core.messenger.SendReadProperty(networkKey, half, meta));
+                fallbacks.push(() =>
+                    this.core.messenger.BACnetQueuePush({ action, parameters: { ...parameters, networkKey, properties: half } }),
+                );
         }
         if (!this.runs.isCancelled(meta?.discoveryRunId)) for (const queue of fallbacks) queue();
         this.counts.segmentationFallbackCount += fallbacks.length;

@@ -1,5 +1,6 @@
 import { networkKeyDecoder } from '../../Common/NetworkKey';
 import type { PropertyElement, TaskMeta } from '../../Common/Tasks';
+import { PROPERTY } from '../../Enumerations/Identifiers';
 import { objectProperties } from '../../Enumerations/Lookup';
 import type { ClientCore, Messenger } from '../contracts';
 import { BACNET_PROPERTY_IDENTIFIER_OBJECT_NAME, BACNET_PROPERTY_IDENTIFIER_PROPERTY_LIST } from './DiscoveryCapabilities';
@@ -8,6 +9,8 @@ import { BACNET_PROPERTY_IDENTIFIER_PROTOCOL_REVISION, ShouldSkipPropertyListAut
 /** All properties of an object, one request each: for devices that can't, or won't, answer a read of ALL. */
 
 const FIRST_REVISION_WITH_PROPERTY_LIST = 14;
+/** Of an answer: the Error about a property that the object lacks, as most of those asked for by their names alone are. */
+const OCTETS_PER_REFUSED_PROPERTY = 10;
 
 export interface Reader extends Pick<ClientCore, 'networkCatch'> {
     messenger: Pick<Messenger, 'SendReadProperty'>;
@@ -67,6 +70,24 @@ export function ReadStandardProperties(object: NetworkObject, meta: TaskMeta, re
         { ...meta, objectRead: 'standard-property' },
         reader,
     );
+}
+
+/** The standard's properties but for those `given` already, in as few requests as the device can answer. */
+export function ReadByName(object: NetworkObject, given: readonly number[], meta: TaskMeta, reader: Reader): void {
+    const { messenger, networkCatch } = reader;
+    const deviceKey = networkKeyDecoder.GetDeviceNetworkKey(object.networkKey) || object.networkKey;
+    const wanted = [...(objectProperties(object.objectType)?.keys() ?? [])].filter(
+        property =>
+            !given.includes(property) &&
+            !ShouldSkipPropertyListAutoRead(property) &&
+            !networkCatch.isUnknownProperty(object.networkKey, property),
+    );
+    const maxApdu = Number(networkCatch.get(deviceKey, PROPERTY.MAX_APDU_LENGTH_ACCEPTED) ?? Infinity);
+    const atATime = Math.max(1, Math.floor(maxApdu / OCTETS_PER_REFUSED_PROPERTY));
+    for (let start = 0; start < wanted.length; start += atATime) {
+        const targets = wanted.slice(start, start + atATime).map(property => object.target(property));
+        messenger.SendReadProperty(object.networkKey, targets, { ...meta, objectRead: 'standard-property' });
+    }
 }
 
 /** By way of the Property_List, where the device may have one. */

@@ -1,5 +1,5 @@
 import { networkKeyDecoder } from '../../Common/NetworkKey';
-import { ServiceOf, type BACnetJSONPacket } from '../../Common/Packet';
+import { PropertyResultsOf, ServiceOf, type BACnetJSONPacket } from '../../Common/Packet';
 import type { ReceivedPacketAsJSON, RequestData } from '../../Common/Records/Replies';
 import { TimeStampOf } from '../contracts';
 import { WithMaskedPassword } from '../requests/maskPassword';
@@ -162,6 +162,10 @@ export class BACnetPacketDecode {
                 if (serviceChoice === 'readProperty') readResults.ProcessReadProperty(packet, networkKey, meta);
                 if (serviceChoice === 'readPropertyMultiple') readResults.ProcessReadPropertyMultiple(packet, networkKey, meta);
                 if (IsIncompleteAnswer(meta.objectRead, packet, frame)) failedReplies.readInParts(request);
+                else if (meta.objectRead === 'all') {
+                    const given = PropertyResultsOf(packet.BACnetPacket).map(({ property }) => property);
+                    this.context.discovery.handleAnswerToAll(networkKey, given, meta);
+                }
                 return;
             case 'errorPDU':
                 return failedReplies.ProcessErrorPDU(packet, networkKey, request);

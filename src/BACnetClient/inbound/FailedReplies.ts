@@ -150,7 +150,7 @@ export class FailedReplies {
         const step = request.parameters?._meta?.objectRead;
         const code = codeOf(packet);
         if (!step || code === 'unknownObject' || isOverloaded(code, request)) return false;
-        return step === 'standard-property' ? code === 'unknownProperty' : this.readInParts(request) > 0;
+        return this.readInParts(request) > 0 || (step === 'standard-property' && code === 'unknownProperty');
     }
 
     private EmitConfirmedRequestErrorNotification(

@@ -25,8 +25,9 @@ function breaksOff({ octets, networkType }: LinkFrame): boolean {
 
 /** Whether this answer to a step of reading a whole object leaves out what smaller reads may still bring. */
 export function IsIncompleteAnswer(step: TaskMeta['objectRead'], packet: BACnetJSONPacket, frame: LinkFrame): boolean {
-    if (!step || step === 'standard-property') return false;
+    if (!step) return false;
     if (breaksOff(frame)) return true;
+    if (step === 'standard-property') return false;
     const results = PropertyResultsOf(packet.BACnetPacket);
     if (step !== 'all') return Member(results[0]?.value, 'UnknownAPDU') !== undefined;
     // Every object has a name. Some devices answer with nothing, or take ALL for a property that they lack.

@@ -134,6 +134,7 @@ export class ReadResults {
     ): void {
         const { networkCatch, discovery } = this.context;
         networkCatch.set(objectKey, property, value);
+        discovery.handleValue(objectKey, answered);
         if (object.type === BACNET_OBJECT_TYPE_DEVICE && bootstrapProperties.includes(property)) {
             discovery.resolveIAmBootstrapPropertyRequest(objectKey, property);
         }

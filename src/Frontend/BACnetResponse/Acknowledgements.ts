@@ -1,6 +1,7 @@
 import { BACNET_OBJECT_TYPE_DEVICE } from '../../Common/NetworkKey';
 import { ListOf, Member, MembersOf, NumberOf, ObjectIdOf, TextOf, ValueMember } from '../../Common/Packet';
 import type { BACnetJSONPacket, PacketNode } from '../../Common/Packet';
+import type { RequestData } from '../../Common/Records/Replies';
 import { PROPERTY } from '../../Enumerations/Identifiers';
 import { DeviceHealthPoller } from '../BACnetActions/DeviceHealthPoller';
 import { logger } from '../bridge';
@@ -96,10 +97,15 @@ export function ReadPropertyMultipleACK(
     packet: BACnetJSONPacket,
     properties: PropertyMap,
     tree: DeviceTreeDatabase,
+    { parameters }: RequestData,
 ): void {
     const list = Member(packet.BACnetPacket.ComplexAckPDU, 'ReadPropertyMultipleAck', 'ListOfReadAccessResults');
     if (!list) return logger.warn(`Invalid Read Multiple Property ACK packet. networkKey=${networkKey}`);
     const into = { properties, tree, lastUpdated: new Date().toISOString() };
+    // Whoever asks for all that the standard allows learns nothing from an Error that the object lacks it.
+    const isGuess = parameters?._meta?.objectRead === 'standard-property';
+    const isNews = (result: PacketNode) =>
+        !isGuess || TextOf(Member(result, 'PropertyAccessError'), 'ErrorCode') !== 'unknownProperty';
     for (const access of ListOf(list, 'ReadAccessResult'))
-        ProcessReadAccessResult(networkKey, access, ListOf(access, 'ListOfResults', 'ReadResult'), into);
+        ProcessReadAccessResult(networkKey, access, ListOf(access, 'ListOfResults', 'ReadResult').filter(isNews), into);
 }

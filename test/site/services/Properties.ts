@@ -7,6 +7,8 @@ declare module '../PlayedDevice' {
     interface DeviceTraits {
         /** Gives its Object_List by index alone, and says that it has so many entries. */
         claimedObjects?: number;
+        /** Answers ALL with so many properties of an object, and leaves out the others. */
+        allHolds?: number;
     }
 }
 
@@ -59,6 +61,7 @@ function readResults(device: PlayedDevice, id: ObjectIdentifier, reference: Refe
                 !(property === OBJECT_LIST && device.traits.claimedObjects !== undefined) &&
                 takes((records?.get(property)?.Conformance ?? 'O') !== 'O'),
         )
+        .slice(0, device.traits.allHolds)
         .map(propertyIdentifier => read({ propertyIdentifier }));
 }
 

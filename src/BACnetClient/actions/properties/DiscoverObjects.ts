@@ -3,7 +3,7 @@ import type { TaskMeta } from '../../../Common/Tasks';
 import { BACNET_PROPERTY_IDENTIFIER_ALL, BACNET_PROPERTY_IDENTIFIER_OBJECT_LIST } from '../../discovery/DiscoveryCapabilities';
 import { BACNET_PROPERTY_IDENTIFIER_PROTOCOL_SERVICES_SUPPORTED } from '../../discovery/DiscoveryCapabilities';
 import { GetReadPropertyMultipleSupport, ParseReadMode } from '../../discovery/DiscoveryCapabilities';
-import { ObjectOfKey, ReadOneByOne } from '../../discovery/PropertyReads';
+import { ObjectOfKey, ReadByName, ReadOneByOne } from '../../discovery/PropertyReads';
 import { DefineAction, KnownDeviceProperty, Refuse } from '../frame';
 
 /**
@@ -21,12 +21,15 @@ export const DiscoverObjects = DefineAction('DiscoverObjects', ({ fields, task, 
 
     // A device that hasn't told yet is asked the quick way: its Reject leads to the slow one.
     const services = KnownDeviceProperty(object.networkKey, BACNET_PROPERTY_IDENTIFIER_PROTOCOL_SERVICES_SUPPORTED, context);
-    if (ParseReadMode(fields.given.readMode) === 'auto' && GetReadPropertyMultipleSupport(services) !== 'unsupported') {
-        read(BACNET_PROPERTY_IDENTIFIER_ALL, 'all');
-    } else {
+    const isDevice = object.objectType === BACNET_OBJECT_TYPE_DEVICE;
+    if (ParseReadMode(fields.given.readMode) !== 'auto' || GetReadPropertyMultipleSupport(services) === 'unsupported') {
         ReadOneByOne(object, meta, context);
+    } else if (!isDevice && context.discovery.abridges(object.networkKey)) {
+        ReadByName(object, [], meta, context);
+    } else {
+        read(BACNET_PROPERTY_IDENTIFIER_ALL, 'all');
     }
     // Asked for by itself: a device may leave a long one out of ALL.
-    if (object.objectType === BACNET_OBJECT_TYPE_DEVICE) read(BACNET_PROPERTY_IDENTIFIER_OBJECT_LIST, 'object-list');
+    if (isDevice) read(BACNET_PROPERTY_IDENTIFIER_OBJECT_LIST, 'object-list');
     return { ok: true };
 });
