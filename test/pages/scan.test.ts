@@ -186,6 +186,20 @@ test.each<[string, Partial<DeviceDescription>, number]>([
     await window.until(() => TextOf(window.properties.get(key)?.[28]?.PropertyValue, 'CharacterString') === 'By the window');
 });
 
+test('devices without an instance are read and alive like any other, and no duplicates', async () => {
+    const objects = [Analog('analog-value 1', 'Level', 1, 'percent')];
+    const unconfigured = { instance: 4_194_303, objects };
+    const window = await StartMainData([unconfigured, { ...unconfigured, network: 5 }, { instance: 7, objects }]);
+    await window.scan();
+    expect(window.deviceTree.Devices().map(({ objectCount }) => objectCount)).toEqual([2, 2, 2]);
+    expect(unread(window)).toEqual([]);
+    expect(headings()).toEqual(['2 devices have no device instance yet', 'Scan finished']);
+    DeviceHealthPoller.Resume();
+    for (const { _meta } of window.deviceTree.Devices()) DeviceHealthPoller.PollNow(_meta.path);
+    await window.client.run(20_000);
+    expect([...useDeviceHealthStore().records.values()].map(({ state }) => state)).toEqual(['good', 'good', 'good']);
+});
+
 test('a scan names a device with more objects than are read, and reads on past an index that fails', async () => {
     const objects = Array.from({ length: 12 }, (_, at) => ({ id: `analog-value ${at + 1}` }));
     let failures = 1;

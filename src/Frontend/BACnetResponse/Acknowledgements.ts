@@ -64,7 +64,7 @@ function ProcessReadAccessResult(
 ): FiledObject | undefined {
     const id = ObjectIdOf(holder, 'ObjectIdentifier');
     if (!id) logger.warn(`Invalid ReadAccessResult: it names no object. networkKey=${replyKey}`);
-    const deviceKey = DeviceKeyOf(replyKey);
+    const deviceKey = DeviceKeyOf(replyKey, into.tree);
     const isUnknown = results.length > 0 && results.every(result => IsUnknownObject(Member(result, 'PropertyAccessError')));
     if (id && deviceKey && isUnknown) {
         CheckOwnObject(deviceKey, id);

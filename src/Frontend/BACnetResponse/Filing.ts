@@ -6,12 +6,16 @@ import { NetworkKeyDecoder } from '../bridge';
 import type { DeviceTreeDatabase } from '../stores/DeviceTreeDatabase';
 import type { PropertyMap } from '../stores/PropertyMap';
 
-/** The reply's key with another device instance, or with its own; none when that names no device. */
-export function DeviceKeyOf(replyKey: string, instance?: number): string | undefined {
+/**
+ * The reply's key with another device instance, or with its own; none when that names no device. The wildcard names one that has
+ * no instance yet, if it has announced itself so: any device answers to it.
+ */
+export function DeviceKeyOf(replyKey: string, tree: DeviceTreeDatabase, instance?: number): string | undefined {
     const router = NetworkKeyDecoder.GetRouterNetworkKey(replyKey);
     const device =
         instance === undefined || instance === WILDCARD_INSTANCE ? NetworkKeyDecoder.GetDeviceInstance(replyKey) : instance;
-    return router && device !== false && device !== WILDCARD_INSTANCE ? `${router}/${device}` : undefined;
+    const key = router && device !== false && `${router}/${device}`;
+    return key && (device !== WILDCARD_INSTANCE || tree.GetDevice(key)) ? key : undefined;
 }
 
 /** Of the node with an Error's class and code. */
@@ -41,7 +45,7 @@ export function FileObject(
     tree: DeviceTreeDatabase,
 ): FiledObject | undefined {
     const isDevice = type === BACNET_OBJECT_TYPE_DEVICE;
-    const owner = isDevice ? DeviceKeyOf(replyKey, instance) : deviceKey;
+    const owner = isDevice ? DeviceKeyOf(replyKey, tree, instance) : deviceKey;
     if (!owner) return undefined;
     const own = isDevice ? Number(NetworkKeyDecoder.GetDeviceInstance(owner)) : instance;
     if (!tree.InsertObject(owner, type, own)) return undefined;

@@ -1,4 +1,5 @@
 import { Member, MembersOf, ObjectIdOf, type BACnetJSONPacket, type PacketNode } from '../../Common/Packet';
+import { WILDCARD_INSTANCE } from '../../Common/taskParameters';
 import type { NumberOrText } from '../../Common/Tasks';
 import { BACnetEnumerations, NetworkKeyDecoder } from '../bridge';
 import { EscapeHtml } from '../../Common/EscapeHtml';
@@ -53,6 +54,17 @@ function CheckForDuplicateDeviceId(instance: number, sources: readonly string[])
     });
 }
 
+function TellOfMissingInstances(devices: number): void {
+    const they = devices === 1 ? 'A device has' : `${devices} devices have`;
+    NotificationsInstance.push('devices-without-instance', {
+        heading: `${they} no device instance yet`,
+        type: 'warning',
+        isDismissable: true,
+        message: `Devices that aren't configured yet announce themselves as ${WILDCARD_INSTANCE}.`,
+        advice: 'Give each of them an instance of its own, then clear the tree and scan again.',
+    });
+}
+
 /** Puts the announced device into the tree and what it says of itself into the map. */
 export function IAmACK(networkKey: string, packet: BACnetJSONPacket, properties: PropertyMap, tree: DeviceTreeDatabase): void {
     const request = Member(packet.BACnetPacket.UnconfirmedRequestPDU, 'IAmRequest');
@@ -60,7 +72,9 @@ export function IAmACK(networkKey: string, packet: BACnetJSONPacket, properties:
     const instance = ObjectIdOf(identifier)?.instance;
     const device = instance !== undefined && tree.InsertDevice(networkKey, instance);
     if (!device) return;
-    CheckForDuplicateDeviceId(instance, [...tree.RegisterDeviceSource(instance, BuildSourceLabel(networkKey))]);
+    if (instance === WILDCARD_INSTANCE)
+        TellOfMissingInstances(tree.Devices().filter(({ _meta }) => _meta.deviceInstance === WILDCARD_INSTANCE).length);
+    else CheckForDuplicateDeviceId(instance, [...tree.RegisterDeviceSource(instance, BuildSourceLabel(networkKey))]);
     const entry = properties.Ensure(device._meta.path);
     for (const { name, node } of MembersOf(request)) {
         const key = IAmKeyMapLookup.get(name) ?? name;

@@ -52,7 +52,7 @@ export function RefusedRead(
     tree: DeviceTreeDatabase,
     request: RequestData,
 ): void {
-    const deviceKey = DeviceKeyOf(networkKey);
+    const deviceKey = DeviceKeyOf(networkKey, tree);
     const unsent = tooLong(request, packet);
     if (unsent && deviceKey) {
         const id = { type: Number(unsent.objectType), instance: Number(unsent.objectInstance) };
