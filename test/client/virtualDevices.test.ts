@@ -31,6 +31,7 @@ const property = (type: number, instance: number, propertyIdentifier: number) =>
     propertyIdentifier,
 });
 const [CALENDAR, ANALOG_VALUE, DEVICE, TREND_LOG, EVENT_LOG, NOTIFICATION_CLASS] = [6, 2, 8, 20, 25, 15];
+const [ANALOG_INPUT, ANALOG_OUTPUT, CHANNEL] = [0, 1, 53];
 const [GROUP, NETWORK_PORT, FILE, LIFE_SAFETY_POINT, AVERAGING, AUDIT_LOG] = [11, 56, 10, 21, 18, 61];
 const [PRESENT_VALUE, DATE_LIST, OBJECT_NAME, UNITS, LOG_ENABLE] = [85, 23, 77, 117, 133];
 const [RECIPIENT_LIST, MEMBERS, MODE, WINDOW_INTERVAL, WINDOW_SAMPLES, BACKUP_FAILURE_TIMEOUT] = [102, 53, 160, 147, 148, 153];
@@ -232,6 +233,51 @@ describe('a peer', () => {
         expect(await read(AVERAGING, WINDOW_SAMPLES)).toContain('"6"');
         const itself = property(DEVICE, 1201, BACKUP_FAILURE_TIMEOUT);
         expect(JSON.stringify(await peer.ask(1201, 'readProperty', itself))).toContain('"900"');
+    });
+
+    it('writes an input only for a test, while it is out of service', async () => {
+        const { virtual, peer } = await start();
+        const id = await virtual.add(1200);
+        const input = { id, objectType: 'analog-input', objectInstance: 0 };
+        await virtual.request({ action: 'addObject', ...input });
+        const testValue = { ...property(ANALOG_INPUT, 0, PRESENT_VALUE), propertyValue: any(4, 19.5) };
+        expect(await peer.ask(1200, 'writeProperty', testValue)).toBe('writeAccessDenied');
+        await virtual.request({ action: 'updateObject', ...input, properties: { 'out-of-service': true } });
+        expect(await peer.ask(1200, 'writeProperty', testValue)).toBe('simpleAck');
+        expect(virtual.device(1200).objects).toMatchObject([{ effectiveValue: 19.5 }]);
+        await virtual.request({ action: 'updateObject', ...input, properties: { 'out-of-service': false } });
+        expect(await peer.ask(1200, 'writeProperty', testValue)).toBe('writeAccessDenied');
+    });
+
+    it('finds an output that it may not write driven by its schedule', async () => {
+        const { virtual, peer, client } = await start();
+        const id = await virtual.add(1200);
+        const output = { objectType: 'analog-output', objectInstance: 1 };
+        await virtual.request({ action: 'addObject', id, ...output, writable: false });
+        const { objectTypes } = await virtual.result({ action: 'describeObjectTypes' });
+        const structure = {
+            ...objectTypes!.types.schedule!.structure,
+            default: 21,
+            references: [{ objectType: ANALOG_OUTPUT, objectInstance: 1, propertyIdentifier: PRESENT_VALUE }],
+        };
+        await virtual.request({ action: 'addObject', id, objectType: 'schedule', structure });
+        await client.run(SAVED);
+        const valve = property(ANALOG_OUTPUT, 1, PRESENT_VALUE);
+        expect(JSON.stringify(await peer.ask(1200, 'readProperty', valve))).toContain('"21.0"');
+        expect(await peer.ask(1200, 'writeProperty', { ...valve, propertyValue: any(4, 5) })).toBe('writeAccessDenied');
+    });
+
+    it('commands a Channel and releases it again', async () => {
+        const { virtual, peer } = await start();
+        const id = await virtual.add(1200);
+        await virtual.request({ action: 'addObject', id, objectType: 'channel', objectInstance: 1 });
+        const command = (propertyValue: Uint8Array) =>
+            peer.ask(1200, 'writeProperty', { ...property(CHANNEL, 1, PRESENT_VALUE), propertyValue, priority: 8 });
+        const read = async () => JSON.stringify(await peer.ask(1200, 'readProperty', property(CHANNEL, 1, PRESENT_VALUE)));
+        expect(await command(any(4, 5))).toBe('simpleAck');
+        expect(await read()).toContain('"5.0"');
+        expect(await command(any(0, null))).toBe('simpleAck');
+        expect(await read()).toContain('"0.0"');
     });
 
     it('switches off an Audit Log, which only a restored device has, and finds it so after the next start', async () => {

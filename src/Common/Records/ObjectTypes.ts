@@ -47,7 +47,7 @@ export interface ObjectTypeDescription {
     objectType: string;
     objectTypeValue: number | undefined;
     commandable: boolean;
-    /** One that peers may be let write. */
+    /** One that the user lets peers write, or not. */
     hasPresentValue: boolean;
     /** Without Object_Name and Description: the editor has fields of its own for them. */
     required: PropertyDescription[];

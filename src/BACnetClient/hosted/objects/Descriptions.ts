@@ -13,11 +13,9 @@ import {
     RequiredEditableProperties,
 } from './PropertySpecs';
 
-/** The stack works out that of a Schedule, for example, and lets no peer write it. */
-function takesPresentValue(objectType: string): boolean {
-    const isWorkedOut = IsStackObjectType(objectType) && objectType !== 'channel';
-    return !isWorkedOut && PropertySpecFor(objectType, 'present-value') !== undefined;
-}
+/** No peer may write that of a Schedule, for example, and every peer that of a Channel. */
+const isPresentValueUpToUser = (objectType: string) =>
+    !IsStackObjectType(objectType) && PropertySpecFor(objectType, 'present-value') !== undefined;
 
 function describeType(objectType: string): ObjectTypeDescription | undefined {
     const specs = ObjectTypeProperties(objectType);
@@ -32,7 +30,7 @@ function describeType(objectType: string): ObjectTypeDescription | undefined {
         objectType,
         objectTypeValue: ObjectTypeNumber(objectType),
         commandable: IsCommandableType(objectType),
-        hasPresentValue: takesPresentValue(objectType),
+        hasPresentValue: isPresentValueUpToUser(objectType),
         required: required.map(Describe),
         optional: OptionalEditableProperties(objectType)
             .filter(({ name }) => name !== 'description')

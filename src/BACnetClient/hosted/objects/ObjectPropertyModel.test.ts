@@ -55,9 +55,9 @@ describe('defaults', () => {
         ]);
     });
 
-    it('offer the editor to let peers write a Present_Value only where the stack takes it', () => {
+    it('offer the editor to let peers write a Present_Value only where that is up to the user', () => {
         const { types } = DescribeObjectTypes(['analog-value', 'channel', 'schedule', 'life-safety-zone', 'structured-view']);
-        expect(Object.values(types).map(({ hasPresentValue }) => hasPresentValue)).toEqual([true, true, false, false, false]);
+        expect(Object.values(types).map(({ hasPresentValue }) => hasPresentValue)).toEqual([true, false, false, false, false]);
     });
 });
 

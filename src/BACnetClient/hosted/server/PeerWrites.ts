@@ -1,10 +1,13 @@
-/** The one path by which what a peer writes enters an object table. A refused write changes nothing. */
+/**
+ * The one path by which what is written over BACnet enters an object table. The stack knows who writes, and has refused peers what
+ * they may not. A refused write changes nothing.
+ */
 import { ObjectNameInUse, type ObjectDatabase, type ObjectEntry } from '../objects/ObjectDatabase';
 import { Command, IsPriority, Relinquish, SlotsWith } from '../objects/Commanding';
 import { StateTextFor } from '../objects/Defaults';
 import { ObjectTypeName, ObjectTypeNumber } from '../objects/Names';
 import { CheckObject, CheckReferences } from '../objects/ObjectChecks';
-import { IsCommandable, IsWritableByPeer } from '../objects/ObjectState';
+import { IsCommandable } from '../objects/ObjectState';
 import { MAX_ARRAY_LENGTH, IsEditable, PRIORITY_ARRAY_SIZE, PropertySpecFor } from '../objects/PropertySpecs';
 import { CheckPropertyValue, IsWhole, ReadNumber } from '../objects/ValueChecks';
 import { IdentifierText, type HostedProperty } from './HostedProperty';
@@ -14,6 +17,7 @@ import { log } from './ServerLog';
 export type WriteOutcome = { changed: readonly string[] } | { errorCode: string };
 
 const COMMANDED = ['present-value', 'priority-array', 'current-command-priority'];
+const CHANNEL_COMMANDED = ['present-value', 'priority-array', 'last-priority'];
 
 function refuse(at: HostedProperty, errorCode: string, reason: string): WriteOutcome {
     log.debug(`${reason} ${IdentifierText(at)}`);
@@ -31,7 +35,7 @@ function commandChannel(at: HostedProperty, entry: ObjectEntry, raw: unknown, pr
     entry['priority-array'] = SlotsWith(entry, slot, { isNULL: false, value });
     entry['last-priority'] = slot;
     log.debug(`Channel commanded. ${IdentifierText(at)}, priority: ${slot}, value: ${value}`);
-    return { changed: ['present-value', 'priority-array', 'last-priority'] };
+    return { changed: CHANNEL_COMMANDED };
 }
 
 function command(at: HostedProperty, entry: ObjectEntry, value: unknown, priority: number): WriteOutcome {
@@ -83,7 +87,7 @@ function store(objects: ObjectDatabase, at: HostedProperty, entry: ObjectEntry, 
     return { changed: [...Object.keys(changes), ...followers] };
 }
 
-/** `isNew`: the initial values of an object may be all that the editor could set. */
+/** `isNew`: the initial values of an object may be all that the editor could set, and nothing else. */
 export function SetDatabaseValue(
     objects: ObjectDatabase,
     at: HostedProperty,
@@ -93,11 +97,9 @@ export function SetDatabaseValue(
 ): WriteOutcome {
     const { objectType, property, index, entry } = at;
     const isCommand = property === 'present-value' && IsCommandable(entry);
-    const mayBeSet = isNew && IsEditable(PropertySpecFor(objectType, property));
-    if (!entry || !(isCommand || mayBeSet || property in entry))
-        return refuse(at, 'write-access-denied', 'Property not found in database.');
+    const canBeSet = entry && (isNew ? IsEditable(PropertySpecFor(objectType, property)) : property in entry);
+    if (!entry || !(isCommand || canBeSet)) return refuse(at, 'write-access-denied', 'Property not found in database.');
     if (isCommand && objectType === 'channel' && index === undefined) return commandChannel(at, entry, value, priority);
-    if (!mayBeSet && !IsWritableByPeer(entry, property)) return refuse(at, 'write-access-denied', 'Property is not writable.');
     if (isCommand) return command(at, entry, value, priority);
     if (index === undefined) return store(objects, at, entry, value);
 
@@ -117,9 +119,10 @@ export function RelinquishDatabaseValue(at: HostedProperty, priority: number): W
     if (!entry || index !== undefined || property !== 'present-value' || !IsCommandable(entry)) {
         return refuse(at, entry ? 'invalid-data-type' : 'unknown-object', "A NULL can't be written here.");
     }
-    if (!IsWritableByPeer(entry, property)) return refuse(at, 'write-access-denied', 'Property is not writable.');
     const result = Relinquish(entry, priority);
     if (!result.ok) return refuse(at, result.errorCode, `Relinquish refused: ${result.error}`);
     log.debug(`Relinquished. ${IdentifierText(at)}, priority: ${priority}`);
-    return { changed: COMMANDED };
+    if (at.objectType !== 'channel') return { changed: COMMANDED };
+    entry['last-priority'] = priority;
+    return { changed: CHANNEL_COMMANDED };
 }

@@ -3,6 +3,7 @@ import type { deviceObjectPropertyReference } from '../Types/Common';
 import { HIGHEST_INSTANCE } from '../Codec/Primitives';
 import { DEVICE, findObject, isObjectIdentifier, isWhole, type HostedDevice, type HostedObject } from './Devices';
 import { properties } from './PropertyNumbers';
+import { hasProperty } from './Reading';
 import { Refusal } from './Refusal';
 import type { Hosting } from './Services/Service';
 
@@ -51,7 +52,7 @@ export function readReference(device: HostedDevice, reference: Reference, { read
     return object && reader.find(object, reference.propertyIdentifier, reference.propertyArrayIndex);
 }
 
-/** Writes as a peer would, at the priority. False while the property isn't there or when it refuses the value. */
+/** Writes at the priority, also what peers may not. False while the property isn't there or when it refuses the value. */
 export function writeReference(
     device: HostedDevice,
     reference: Reference,
@@ -60,10 +61,10 @@ export function writeReference(
     { writer }: Hosting,
 ): boolean {
     const object = referenced(device, reference);
-    if (!object) return false;
     const { propertyIdentifier, propertyArrayIndex } = reference;
+    if (!object || !hasProperty(object, propertyIdentifier)) return false;
     try {
-        writer.write(object, { propertyIdentifier, propertyArrayIndex, value, priority });
+        writer.writeValue(object, { propertyIdentifier, propertyArrayIndex, value, priority });
         return true;
     } catch (error) {
         if (error instanceof Refusal) return false;

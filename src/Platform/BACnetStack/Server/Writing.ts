@@ -37,11 +37,17 @@ export class PropertyWriter {
     write(object: HostedObject, write: PropertyWrite): void {
         const property = write.propertyIdentifier;
         if (!hasProperty(object, property)) throw new Refusal(errorCodes.unknownProperty);
-        if (!object.writable.has(property)) throw new Refusal(errorCodes.writeAccessDenied);
+        if (!object.writable.has(property) && !this.isTestValue(object, property))
+            throw new Refusal(errorCodes.writeAccessDenied);
         this.writeValue(object, write);
     }
 
-    /** As `write`, for what a new object begins with: the system allows its properties only afterwards. */
+    /** Out of service, an object takes any Present_Value, so that a peer can try what depends on it (clause 12.2.4). */
+    private isTestValue(object: HostedObject, property: number): boolean {
+        return property === properties.presentValue && this.callbacks.get('Bool', object, properties.outOfService) === true;
+    }
+
+    /** As `write`, without asking what peers may write: for the device's own objects, and for what a new object begins with. */
     writeValue(
         object: HostedObject,
         { propertyIdentifier: property, propertyArrayIndex: index, value, priority = PRIORITIES }: PropertyWrite,
