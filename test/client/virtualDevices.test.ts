@@ -509,7 +509,8 @@ describe('backup and restore', () => {
     });
 });
 
-it('follows a value on the network, and holds it when its device falls silent', async () => {
+/** A virtual object that follows an object of device 7. */
+async function startFollower() {
     const client = await StartTestClient([
         { instance: 7, objects: [{ id: 'analog-input 1', properties: { 'present-value': 21.5 } }] },
     ]);
@@ -519,18 +520,42 @@ it('follows a value on the network, and holds it when its device falls silent', 
     const simulation = { algorithm: 'follow', parameters: { source } };
     expect(await virtual.result({ action: 'addObject', id, objectType: 'analog-value', simulation })).toMatchObject({ ok: true });
     await client.run(3000);
-    const object = () => virtual.device(1200).objects[0]!;
-    client.tell(N.EVENT_BACNET_CLIENT_BRINDOR_CONFIG_GET);
-    expect(object()).toMatchObject({ effectiveValue: 21.5, followSources: [{ state: 'ok' }] });
+    const follower = () => {
+        client.tell(N.EVENT_BACNET_CLIENT_BRINDOR_CONFIG_GET);
+        return virtual.device(1200).objects[0]!;
+    };
+    expect(follower()).toMatchObject({ effectiveValue: 21.5, followSources: [{ state: 'ok' }] });
     const source7 = client.site.device(7);
     source7.object('analog-input 1').set('present-value', 30);
+    return { client, follower, source7 };
+}
+
+it('follows a value on the network, and holds it and tells the user when its device falls silent', async () => {
+    const { client, follower, source7 } = await startFollower();
     source7.traits.silent = true;
     await client.run(90_000);
-    client.tell(N.EVENT_BACNET_CLIENT_BRINDOR_CONFIG_GET);
-    expect(object()).toMatchObject({
+    expect(follower()).toMatchObject({
         effectiveValue: 21.5,
         followSources: [{ state: 'stale', text: expect.stringMatching(/^No answer from analog-input 1 on device 7 /) }],
     });
+    expect(new Set(client.notices().map(({ requestData }) => requestData.parameters?._meta?.origin))).toEqual(
+        new Set(['remoteFollowSource']),
+    );
+});
+
+it.each(['not connected', 'unanswered'])('follows again soon after a connect when its last read was %s', async how => {
+    const { client, follower, source7 } = await startFollower();
+    if (how === 'unanswered') {
+        source7.traits.silent = true;
+        await client.run(8000);
+    } else {
+        client.tell(N.EVENT_BACNET_CLIENT_NETWORK_DISCONNECT, 'BACnetIP');
+        await client.run(15_000);
+    }
+    await client.connect();
+    source7.traits.silent = false;
+    await client.run(12_000);
+    expect(follower()).toMatchObject({ effectiveValue: 30 });
 });
 
 it('starts the devices of a new user once our own has its instance, and gives their alarms an addressee', async () => {

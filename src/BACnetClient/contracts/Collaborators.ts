@@ -81,7 +81,7 @@ export interface Procedures {
     /** Every packet, with its request unmasked; also the Abort by which our own stack gave up on a reply. */
     DeliverPacket(requestData: RequestData, packet: BACnetJSONPacket): unknown;
     DeliverTimeout(task: Task): unknown;
-    DeliverNotSent(procedureReplyId: string, reason: string): unknown;
+    DeliverNotSent(procedureReplyId: string, reason?: string): unknown;
     StartFileDownload(task: Task): SendOutcome;
     IsFileDownloadRunning(): boolean;
     CancelFileDownload(): SendOutcome;

@@ -29,12 +29,18 @@ export function ValueFromReply(reply: ConfirmedReply): number | undefined {
 }
 
 /** Through the queue, behind what the user asks for, and asked once: the next turn asks anew. */
-export function CreatePresentValueReader(waiters: ProcedureReplyWaiters, context: GetContext): Procedures['ReadPresentValue'] {
-    return async ({ networkKey, objectType: typeName, objectInstance }): Promise<PresentValueReading> => {
+export function CreatePresentValueReader(waiters: ProcedureReplyWaiters, context: GetContext) {
+    const open = new Set<string>();
+    const ReadPresentValue: Procedures['ReadPresentValue'] = async ({
+        networkKey,
+        objectType: typeName,
+        objectInstance,
+    }): Promise<PresentValueReading> => {
         const objectType = BACnetEnumerations.GetValueByName(typeName, 'BACnetObjectType');
         if (objectType === false) return { problem: `Unknown object type ${typeName}.` };
         const procedureReplyId = waiters.NewReplyId();
         const waiting = waiters.WaitForReply(procedureReplyId, REPLY_BACKSTOP_MS);
+        open.add(procedureReplyId);
         const isQueued = context().messenger.SendReadProperty(
             networkKey,
             [{ objectType, objectInstance, propertyIdentifier: PROPERTY.PRESENT_VALUE }],
@@ -46,10 +52,14 @@ export function CreatePresentValueReader(waiters: ProcedureReplyWaiters, context
                 retryCount: 0,
             },
         );
-        if (!isQueued) waiters.DeliverNotSent(procedureReplyId, "The request wasn't sent.");
+        if (!isQueued) waiters.DeliverNotSent(procedureReplyId);
         const reply = await waiting;
+        open.delete(procedureReplyId);
         const value = ValueFromReply(reply);
         if (value !== undefined) return { value };
         return { problem: reply.kind === 'complexAck' ? "The answer isn't a number." : DescribeReply(reply) };
     };
+    /** The requests that are out are forgotten with their link, and what follows a value soon asks the next one. */
+    const LeaveNetwork = () => open.forEach(waiters.DeliverLost);
+    return { ReadPresentValue, LeaveNetwork };
 }

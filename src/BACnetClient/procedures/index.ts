@@ -20,6 +20,7 @@ export function CreateProcedures(context: GetContext): Procedures {
     const download = new Runner(FileDownloadRunner, waiters, context);
     const upload = new Runner(FileUploadRunner, waiters, context);
     const certificates = new CertificateProcedures(context);
+    const presentValues = CreatePresentValueReader(waiters, context);
     return {
         DeliverPacket: waiters.DeliverPacket,
         DeliverTimeout: waiters.DeliverTimeout,
@@ -48,10 +49,10 @@ export function CreateProcedures(context: GetContext): Procedures {
                 new StackProcedureClient(networkKey, SELF_TEST_TIMEOUT_MS, waiters, context, 'self-test'),
                 target,
             ),
-        ReadPresentValue: CreatePresentValueReader(waiters, context),
+        ReadPresentValue: presentValues.ReadPresentValue,
 
         CancelProceduresForNetworkChange: names =>
             Promise.all([backup, download, upload, certificates].map(runner => runner.End(names))),
-        LeaveNetwork: () => [backup, download, upload].forEach(runner => runner.LeaveNetwork()),
+        LeaveNetwork: () => [backup, download, upload, presentValues].forEach(work => work.LeaveNetwork()),
     };
 }

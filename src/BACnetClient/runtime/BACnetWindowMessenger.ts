@@ -81,9 +81,13 @@ export class BACnetWindowMessenger implements Messenger {
             Attempt(() => listener(payload), logger.error, `The listener of ${channel} failed: `),
         );
 
-    /** Not for a request of a procedure, which expects some failures, mends others and reports the rest in its own words. */
+    /**
+     * Not for a request of a procedure, which expects some failures, mends others and reports the rest in its own words. A virtual
+     * object that follows another device's has none to report with.
+     */
     SendBACnetError(error: BACnetErrorNotice | string): void {
-        if (typeof error !== 'string' && error.requestData.parameters?._meta?.procedureReplyId) return;
+        const { procedureReplyId, origin } = (typeof error !== 'string' && error.requestData.parameters?._meta) || {};
+        if (procedureReplyId && origin !== 'remoteFollowSource') return;
         this.Send(BrokerNames.EVENT_BROKER_SEND_BACNET_ERROR, error);
     }
 

@@ -32,10 +32,11 @@ function runAction(task: Task, runtime: Runtime): SendOutcome {
 function EmitCommandResult(
     { action, parameters }: Task,
     { ok, invokeId, reason }: SendOutcome,
-    { messenger, clock }: Runtime,
+    { messenger, clock, procedures }: Runtime,
 ): void {
-    const requestId = parameters._meta?.requestId;
-    if (ok && parameters._meta?.isContinuation) return;
+    const { requestId, procedureReplyId, isContinuation } = parameters._meta ?? {};
+    if (procedureReplyId && !ok) procedures.DeliverNotSent(procedureReplyId, reason);
+    if (ok && isContinuation) return;
     if (requestId) messenger.CommandResult({ requestId, ok, invokeId, reason, action, timeStamp: TimeStampOf(clock) });
 }
 

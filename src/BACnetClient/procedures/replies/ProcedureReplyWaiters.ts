@@ -39,7 +39,8 @@ export class ProcedureReplyWaiters {
     readonly DeliverLost = (id: string): boolean => this.settle(id, { kind: 'timeout' });
 
     readonly DeliverCancelled = (id: string): boolean => this.settle(id, { kind: 'cancelled' });
-    readonly DeliverNotSent = (id: string, reason: string): boolean => this.settle(id, { kind: 'notSent', reason });
+    readonly DeliverNotSent = (id: string, reason?: string): boolean =>
+        this.settle(id, { kind: 'notSent', reason: reason || "The request wasn't sent." });
 
     private settle(id: string | undefined, reply: ConfirmedReply): boolean {
         this.waiters.get(id)?.(reply);

@@ -192,7 +192,7 @@ export class StackProcedureClient {
             clearTimeout(again);
             // The link is coming back, and a run that gave up would leave the device with half a file.
             if (!ok && context.HasLinkGap?.()) again = setTimeout(transmit, GAP_REPEAT_MS);
-            else if (!ok) waiters.DeliverNotSent(procedureReplyId, reason || "The request wasn't sent.");
+            else if (!ok) waiters.DeliverNotSent(procedureReplyId, reason);
         };
 
         const waiting = waiters.WaitForReply(procedureReplyId, 2 * timeoutMs + FALLBACK_MARGIN_MS);
