@@ -1,6 +1,7 @@
+import type { Locator } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { canIsolate, StartProgram, until } from '.';
-import { EveryType, Refusal, SmallBuilding } from '../site';
+import { EveryType, Refusal, SmallBuilding, Tagged } from '../site';
 import { sees } from './Hands';
 import { OpenDevice } from './PropertyPane';
 
@@ -38,6 +39,54 @@ it.runIf(canIsolate)('follows a value, and shows it as stale once its device is 
     await pane.getByText('seconds ago').waitFor();
     await program.main.evaluate('{ const now = Date.now; Date.now = () => now() + 180_000; }');
     await pane.getByRole('button', { name: 'Stale (3 min): Refresh' }).waitFor();
+});
+
+it.runIf(canIsolate)('shows what another workstation has written, wherever the value stands', async () => {
+    const program = await StartProgram({ devices: SmallBuilding().slice(0, 1) });
+    const device = program.site.device(1001);
+    const { pane, open, press } = await OpenDevice(program, 1001);
+    const shows = (within: Locator, text: string) => within.filter({ hasText: text }).waitFor();
+    const property = (number: number) => pane.locator(`[data-property="${number}"]`);
+
+    /** Commands the fan at priority 8, moves Monday's start to that hour and renames the second state. */
+    function write(hour: number): void {
+        device.object('analog-output 2').write('present-value', Tagged.Real(hour), { priority: 8 });
+        const start = { time: { hour, minute: 0, second: 0, hundredths: 0 }, value: Tagged.Enumerated(1) };
+        device.object('schedule 1').set('weekly-schedule', Array(7).fill({ daySchedule: [start] }));
+        device.object('multi-state-value 1').set('state-text', ['Off', `From ${hour}`, 'Heat', 'Cool']);
+    }
+    const speed = pane.getByRole('row', { name: 'Supply Fan Speed' });
+    await press('Refresh objects');
+    await shows(speed, '80.00');
+    write(11);
+    await press('Refresh objects');
+    await shows(speed, '11.00');
+
+    await open('AO: 2');
+    await press('Add Object to Monitoring List');
+    const card = (await program.page('MonitorList')).getByRole('article');
+    await shows(card, '11');
+    const manual = pane.locator('.place', { hasText: 'Manual Operator' });
+    await shows(manual, '11.00');
+    write(12);
+    await press('Refresh');
+    await shows(property(85), '12.00');
+    await shows(manual, '12.00');
+    await shows(card, '12');
+
+    for (const [object, number, text] of [
+        ['Schedule: 1', 123, '13:00:00'],
+        ['MSV: 1', 110, 'From 13 (2)'],
+    ] as const) {
+        write(12);
+        await open(object);
+        await press('Refresh');
+        await shows(property(number), text.replace('13', '12'));
+        write(13);
+        await press('Refresh');
+        await shows(property(number), text);
+    }
+    expect(program.consoleProblems).toEqual([]);
 });
 
 it.runIf(canIsolate)('writes and releases the object that was asked about, and shows a refusal', async () => {

@@ -114,6 +114,7 @@ export function ElementsOf(node: Node): (PropertyNode | null)[] | undefined {
 export const ValueLine: FunctionalComponent<RendererProps> = props => {
     const { component, layout } = GetRenderer(props.property);
     const value = props.property?.PropertyValue;
-    return layout === 'line' && !HasArrayInPropertyValue(value) ? h(component, props) : h('span', ValueSummary(value));
+    // A copy: Vue changes this record in place, and a renderer that is given the same one again isn't drawn again.
+    return layout === 'line' && !HasArrayInPropertyValue(value) ? h(component, { ...props }) : h('span', ValueSummary(value));
 };
 ValueLine.props = ['property', 'type', 'textConversion'];
