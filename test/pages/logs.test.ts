@@ -22,10 +22,11 @@ import {
     ClearEventNotifications,
     CountAwaitingAcknowledgement,
     GetEventNotifications,
+    IsAwaitingAcknowledgement,
     RecordEventNotificationFromPacket,
 } from '../../src/Frontend/stores/EventNotificationLog';
 import { OWN_ADDRESS } from '../client';
-import { Analog, Breakdown, RaiseEvent, RecordValue, Refusal, type DeviceDescription } from '../site';
+import { Analog, AwaitsAcknowledgement, Breakdown, RaiseEvent, RecordValue, Refusal, type DeviceDescription } from '../site';
 import { StartMainData } from './MainData';
 import { dateOf } from '../site/Values';
 
@@ -60,8 +61,14 @@ async function start(traits: Partial<DeviceDescription> = {}) {
             properties: [{ objectType: 0, objectInstance: 1, propertyIdentifier: 85 }],
             _meta: { requestId },
         });
+    /** As the commands window does, on the page that opens filled in. */
+    const acknowledge = (networkKey: string, overrides?: Record<string, unknown>) => {
+        const form = BuildDefaultParametersForCommand('SendAcknowledgeAlarm', overrides);
+        const { parameters } = BuildGenericCommandPayload('SendAcknowledgeAlarm', form);
+        return client.ask(EventNames.EVENT_BACNET_CLIENT_SEND_ACKNOWLEDGE_ALARM, { ...parameters, networkKey });
+    };
     const search = (text: string) => FilterActivityLog(GetEntries(), { text });
-    return { ...window, device: client.site.device(7), key: client.keyOf(7), open, read, search };
+    return { ...window, device: client.site.device(7), key: client.keyOf(7), open, read, acknowledge, search };
 }
 
 test('a request is found by its id with its own reply, though a neighbour has the same invoke id in use', async () => {
@@ -164,7 +171,7 @@ test('an equal alarm is a repeat only within a minute of the last, and an ack no
         await client.run(pauseMs);
     }
     expect(GetEventNotifications().map(({ repeats }) => repeats)).toEqual([0, 2]);
-    expect(CountAwaitingAcknowledgement()).toBe(2);
+    expect(CountAwaitingAcknowledgement()).toBe(1);
 
     const now = ['Year', 'Month', 'Day', 'Weekday', 'Hour', 'Minute', 'Second', 'Hundredths'].map(field => [
         `timeOfAcknowledgment${field}`,
@@ -216,7 +223,7 @@ test('equal alarms of two devices that wrongly have one instance are two, and an
 });
 
 test('an alarm that its device has forgotten waits until the device has said so', async () => {
-    const { client, device, key } = await start();
+    const { client, device, key, acknowledge } = await start();
     for (const id of ['analog-input 1', 'analog-input 2'])
         RaiseEvent(device, id, 'high-limit', { to, timestamp: { sequenceNumber: 1 }, unconfirmed: true });
     await client.run();
@@ -224,9 +231,7 @@ test('an alarm that its device has forgotten waits until the device has said so'
     for (const id of ['analog-input 1', 'analog-input 2']) RaiseEvent(device, id, 'high-limit');
     const [, first] = GetEventNotifications();
     expect(CountAwaitingAcknowledgement()).toBe(2);
-    const form = BuildDefaultParametersForCommand('SendAcknowledgeAlarm', BuildAcknowledgeAlarmOverrides(first!));
-    const { parameters } = BuildGenericCommandPayload('SendAcknowledgeAlarm', form);
-    await client.ask(EventNames.EVENT_BACNET_CLIENT_SEND_ACKNOWLEDGE_ALARM, { ...parameters, networkKey: key });
+    await acknowledge(key, BuildAcknowledgeAlarmOverrides(first!));
     expect(GetEventNotifications().map(({ forgotten }) => forgotten)).toEqual([false, true]);
     expect(CountAwaitingAcknowledgement()).toBe(1);
 });
@@ -250,22 +255,76 @@ test.each([
     expect(GetEventNotifications().map(({ acknowledged }) => acknowledged)).toEqual([false, waiting === 0, true]);
 });
 
-test('a flood of events pushes out no alarm that waits', async () => {
+const NO_CLOCK = { time: { hour: 255, minute: 255, second: 255, hundredths: 255 } };
+
+test('without a set clock an alarm that follows an acknowledged one is a new one, and one that was sent twice is not', async () => {
+    const { client, device, key, acknowledge } = await start();
+    const raise = async (state: string) => {
+        RaiseEvent(device, 'analog-input 1', state, { to, timestamp: NO_CLOCK, quietAck: true });
+        await client.run();
+    };
+    const acknowledgeLatest = () => acknowledge(key, BuildAcknowledgeAlarmOverrides(GetEventNotifications()[0]!));
+    await raise('high-limit');
+    const first = client.page.activity.findLast(({ payload }) => JSON.stringify(payload).includes('EventNotificationRequest'))!;
+    await acknowledgeLatest();
+    RecordEventNotificationFromPacket(first);
+    expect(GetEventNotifications().map(({ repeats }) => repeats)).toEqual([1]);
+    expect(CountAwaitingAcknowledgement()).toBe(0);
+
+    await raise('high-limit');
+    expect(CountAwaitingAcknowledgement()).toBe(1);
+    await acknowledgeLatest();
+    await raise('normal');
+    await raise('high-limit');
+    expect(GetEventNotifications()).toHaveLength(4);
+    expect(CountAwaitingAcknowledgement()).toBe(1);
+});
+
+test('an alarm that another device has passed on waits until its own has accepted the acknowledgement', async () => {
+    const { client, device, key, deviceTree, open, acknowledge } = await start();
+    const through = client.site.device(8);
+    RaiseEvent(device, 'analog-input 1', 'high-limit', { to, through, quietAck: true });
+    // One of the forwarder's own, which has no part in it.
+    RaiseEvent(through, 'analog-input 2', 'high-limit', { to });
+    await client.run();
+    const alarms = open('EventNotifications');
+    async function pressAcknowledge(): Promise<string> {
+        const opened: { path?: string; parameterOverrides?: Record<string, unknown> }[] = [];
+        const stop = emitter.on('commands:open', request => opened.push(request));
+        const buttons = alarms.view.findAll('button').filter(each => each.text().startsWith('Acknowledge…'));
+        await buttons.at(-1)!.trigger('click');
+        stop();
+        const [{ path = '', parameterOverrides } = {}] = opened;
+        await acknowledge(path, parameterOverrides);
+        return path;
+    }
+    through.remove('analog-input 1');
+    expect(await pressAcknowledge()).toBe(client.keyOf(8).replace(/\/8$/, ''));
+    expect(CountAwaitingAcknowledgement()).toBe(2);
+
+    for (const instance of [7, 8]) deviceTree.InsertDevice(client.keyOf(instance), instance);
+    expect(await pressAcknowledge()).toBe(key);
+    expect(AwaitsAcknowledgement(device, 'analog-input 1')).toBe(false);
+    expect(GetEventNotifications().map(({ acknowledged }) => acknowledged)).toEqual([false, true]);
+});
+
+test.each([
+    ['events', false],
+    ["one object's alarms", true],
+])('a flood of %s pushes out no alarm that waits', async (_, ackRequired) => {
     const { client, device } = await start();
-    for (let sequenceNumber = 0; sequenceNumber < 520; sequenceNumber++)
-        RaiseEvent(device, 'analog-input 1', 'high-limit', {
-            to,
-            unconfirmed: true,
-            timestamp: { sequenceNumber },
-            ackRequired: sequenceNumber < 3,
-        });
+    const raise = (id: string, sequenceNumber: number, ackRequired: boolean) =>
+        RaiseEvent(device, id, 'high-limit', { to, unconfirmed: true, timestamp: { sequenceNumber }, ackRequired });
+    for (const [index, { id }] of sensors.entries()) raise(id, index, true);
+    for (let number = 3; number < 520; number++) raise('analog-input 1', number, ackRequired);
     await client.run(2000);
     expect(GetEventNotifications()).toHaveLength(500);
     expect(
         GetEventNotifications()
-            .slice(-4)
-            .map(({ timeStamp }) => timeStamp.sequenceNumber),
-    ).toEqual([23, 2, 1, 0]);
+            .filter(IsAwaitingAcknowledgement)
+            .map(({ objectInstance }) => objectInstance)
+            .sort(),
+    ).toEqual([1, 2, 3]);
 });
 
 test('new alarms wait while the pointer is over the list', async () => {

@@ -14,7 +14,11 @@ const objects = [
 ];
 
 async function start(settings?: Record<string, unknown>) {
-    const program = await StartProgram({ devices: [{ instance: 7, name: 'AHU', network: 5, objects }], settings });
+    const devices = [
+        { instance: 7, name: 'AHU', network: 5, objects },
+        { instance: 8, name: 'Supervisor', network: 5, objects: [Analog('analog-input 2', 'Flapping', 1, 'percent')] },
+    ];
+    const program = await StartProgram({ devices, settings });
     await program.logged('BACnet network connected');
     const device = program.site.device(7);
     device.announce();
@@ -71,6 +75,37 @@ it.runIf(canIsolate)(
         await press(/^Send/);
         await expect.poll(() => alarms.innerText()).not.toMatch(/1/);
         expect(AwaitsAcknowledgement(device, SENSOR)).toBe(false);
+        expect(program.consoleProblems).toEqual([]);
+    },
+    120_000,
+);
+
+it.runIf(canIsolate)(
+    'an alarm that another device has passed on outlasts a flapping point, and is acknowledged where it was raised',
+    async () => {
+        const { program, device, page, press } = await start();
+        const supervisor = program.site.device(8);
+        const alarms = page.getByRole('toolbar').getByRole('button', { name: /^Alarms/ });
+        RaiseEvent(device, SENSOR, 'high-limit', { to: PROGRAM, through: supervisor });
+        await expect.poll(() => alarms.innerText()).toMatch(/1/);
+        for (let sequenceNumber = 0; sequenceNumber < 600; sequenceNumber++) {
+            const timestamp = { sequenceNumber };
+            RaiseEvent(supervisor, 'analog-input 2', 'high-limit', { to: PROGRAM, timestamp, unconfirmed: true });
+            if (sequenceNumber % 20 === 0) await new Promise(resolve => setTimeout(resolve, 20));
+        }
+        await expect.poll(() => alarms.innerText()).toMatch(/2/);
+        await alarms.click();
+        await page.getByRole('switch', { name: 'Show only notifications awaiting acknowledgement' }).click();
+        await page
+            .getByRole('row', { name: /analog input \(1\)/ })
+            .getByRole('button', { name: 'Acknowledge…' })
+            .click();
+        await press(/^Send/);
+        await expect.poll(() => alarms.innerText()).toMatch(/1/);
+        expect([AwaitsAcknowledgement(device, SENSOR), AwaitsAcknowledgement(supervisor, 'analog-input 2')]).toEqual([
+            false,
+            true,
+        ]);
         expect(program.consoleProblems).toEqual([]);
     },
     120_000,

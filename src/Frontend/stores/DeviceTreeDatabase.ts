@@ -149,7 +149,7 @@ export class DeviceTreeDatabase {
     }
 
     HasDevice(deviceInstance: NumberOrText): boolean {
-        return this.withInstance(Number(deviceInstance)).length > 0;
+        return this.WithInstance(Number(deviceInstance)).length > 0;
     }
 
     CountContents(): { devices: number; objects: number } {
@@ -160,7 +160,7 @@ export class DeviceTreeDatabase {
     RemoveDevice(deviceInstance: NumberOrText, destinationNetwork?: NumberOrText | null, path?: string): string[] {
         const instance = Number(deviceInstance);
         const removed: string[] = [];
-        for (const device of this.withInstance(instance)) {
+        for (const device of this.WithInstance(instance)) {
             const connectionKey = networkKeyDecoder.GetConnectionNetworkKey(device._meta.path) || '';
             const { _meta, devices } = this.database[connectionKey]!;
             if (destinationNetwork != null && Number(destinationNetwork) !== _meta.destinationNetwork) continue;
@@ -173,7 +173,7 @@ export class DeviceTreeDatabase {
             if (Object.keys(devices).length === 0) delete this.database[connectionKey];
         }
         if (removed.length > 0) {
-            const left = this.withInstance(instance).filter(({ _meta }) => !removed.includes(_meta.path));
+            const left = this.WithInstance(instance).filter(({ _meta }) => !removed.includes(_meta.path));
             if (left.length > 0) this.devicesByInstance.set(instance, left);
             else this.devicesByInstance.delete(instance);
             this.deviceSources.delete(instance);
@@ -211,6 +211,11 @@ export class DeviceTreeDatabase {
         return Object.values(this.database).flatMap(({ devices }) => Object.values(devices));
     }
 
+    /** On every connection: more than one, where stations wrongly share the instance. */
+    WithInstance(instance: number): readonly DeviceEntry[] {
+        return this.devicesByInstance.get(instance) ?? [];
+    }
+
     private find(networkKey: string): DeviceEntry | undefined {
         return (
             this.devicesByKey.get(DeviceNetworkKey(networkKey)) ??
@@ -218,12 +223,8 @@ export class DeviceTreeDatabase {
         );
     }
 
-    private withInstance(instance: number): readonly DeviceEntry[] {
-        return this.devicesByInstance.get(instance) ?? [];
-    }
-
     private markDuplicates(instance: number, sources: string[] | undefined): void {
-        for (const device of this.withInstance(instance)) device.duplicateSources = sources;
+        for (const device of this.WithInstance(instance)) device.duplicateSources = sources;
         this.changed(instance);
     }
 

@@ -1,16 +1,18 @@
 /** The notifications that devices have sent. They are kept apart from the activity log: an alarm must still be there when someone looks. */
 import { shallowRef } from 'vue';
 import { networkKeyDecoder } from '../../Common/NetworkKey';
-import { ErrorOf, ServiceOf, TextOf } from '../../Common/Packet';
+import { ErrorOf, InvokeIdOf, ServiceOf, TextOf } from '../../Common/Packet';
 import type { ActivityLogMessage } from '../../Common/Records/Replies';
 import type { NumberOrText } from '../../Common/Tasks';
 import {
     IsAcknowledgedBy,
     IsLaterStamp,
+    IsUnspecified,
     NOTIFY_TYPE_ACK_NOTIFICATION,
     ParseEventNotification,
     type EventNotification,
 } from '../Common/Logs/EventNotification';
+import { deviceTree } from './DeviceTreeDatabase';
 
 export const MAX_ENTRIES = 500;
 /** Sequence numbers start again when a device restarts: later than this, an equal notification is a new one. */
@@ -31,6 +33,10 @@ export interface EventNotificationEntry extends EventNotification {
     acknowledged: boolean;
     /** The device has refused the acknowledgement as it no longer holds this alarm, such as after a restart. */
     forgotten: boolean;
+    /** The device waits for the acknowledgement of a later alarm in its place. */
+    overtaken: boolean;
+    /** Of a confirmed notification. */
+    invokeId?: number;
     repeats: number;
 }
 type Entry = EventNotificationEntry;
@@ -41,8 +47,8 @@ let lastId = 0;
 
 export const GetEventNotifications = (): readonly Entry[] => entries.value;
 
-export const IsAwaitingAcknowledgement = ({ ackRequired, acknowledged, forgotten, notifyType }: Entry): boolean =>
-    ackRequired && !acknowledged && !forgotten && notifyType !== NOTIFY_TYPE_ACK_NOTIFICATION;
+export const IsAwaitingAcknowledgement = ({ ackRequired, acknowledged, forgotten, overtaken, notifyType }: Entry): boolean =>
+    ackRequired && !acknowledged && !forgotten && !overtaken && notifyType !== NOTIFY_TYPE_ACK_NOTIFICATION;
 
 export const CountAwaitingAcknowledgement = (): number => entries.value.filter(IsAwaitingAcknowledgement).length;
 
@@ -53,16 +59,33 @@ function MarkAcknowledged(isMeant: (entry: Entry) => boolean): void {
 /** The device keeps one acknowledgement for all states that are neither normal nor a fault: that of the latest. */
 const transitionOf = ({ toStateValue: state }: EventNotification) => (state === NORMAL || state === FAULT ? state : 'offnormal');
 
-const SameTransition = (a: EventNotification, b: EventNotification) =>
-    (['deviceInstance', 'objectType', 'objectInstance'] as const).every(field => a[field] === b[field]) &&
-    transitionOf(a) === transitionOf(b);
+const SameObject = (a: EventNotification, b: EventNotification) =>
+    (['deviceInstance', 'objectType', 'objectInstance'] as const).every(field => a[field] === b[field]);
+
+const SameTransition = (a: EventNotification, b: EventNotification) => SameObject(a, b) && transitionOf(a) === transitionOf(b);
 
 const stationOf = (networkKey = '') => networkKeyDecoder.GetRouterNetworkKey(networkKey);
+
+/**
+ * The device that raised it, where the tree knows that, else the address that it came from: a Notification Forwarder passes on
+ * the alarms of others, and can't acknowledge them.
+ */
+export function AlarmSourceOf({
+    networkKey = '',
+    deviceInstance,
+}: Partial<Pick<Entry, 'networkKey' | 'deviceInstance'>>): string {
+    const known = deviceTree.WithInstance(deviceInstance ?? NaN).map(({ _meta }) => _meta.path);
+    const sender = known.find(path => stationOf(path) === stationOf(networkKey));
+    return sender ?? (known.length === 1 ? known[0]! : networkKey);
+}
+
+const sourceStationOf = (entry: Entry) => stationOf(AlarmSourceOf(entry));
+const haveOneSource = (a: Entry, b: Entry) => sourceStationOf(a) === sourceStationOf(b);
 
 /** Two devices may wrongly have one instance: it decides only where nothing has come from the station itself. */
 function sentBy(networkKey: string | undefined, instance: number | false | null): (entry: Entry) => boolean {
     const station = stationOf(networkKey);
-    const isFromStation = (entry: Entry) => station !== false && stationOf(entry.networkKey) === station;
+    const isFromStation = (entry: Entry) => station !== false && sourceStationOf(entry) === station;
     return entries.value.some(isFromStation) ? isFromStation : entry => entry.deviceInstance === instance;
 }
 
@@ -92,15 +115,44 @@ function takeAnswerToAcknowledgement({ payload: { BACnetPacket: packet }, reques
             entry => isOfDevice(entry) && named.some(({ id, ...latest }) => entry.id <= id && SameTransition(entry, latest)),
         );
     } else if (FORGOTTEN.includes(TextOf(ErrorOf(packet), 'ErrorCode') ?? '')) {
-        entries.value = entries.value.map(entry => (named.includes(entry) ? { ...entry, forgotten: true } : entry));
+        // Any other device says so too, such as the one that has passed the alarm on.
+        const answering = networkKeyDecoder.GetDeviceInstance(task.networkKey);
+        entries.value = entries.value.map(entry =>
+            named.includes(entry) && entry.deviceInstance === answering ? { ...entry, forgotten: true } : entry,
+        );
     }
 }
 
 /** A flood of events must not push out an alarm that still waits. */
 function withinLimit(list: Entry[]): Entry[] {
     if (list.length <= MAX_ENTRIES) return list;
-    const spare = list.findLastIndex(entry => !IsAwaitingAcknowledgement(entry));
-    return list.toSpliced(spare < 0 ? MAX_ENTRIES : spare, 1);
+    const isSpare = [({ overtaken }: Entry) => overtaken, (entry: Entry) => !IsAwaitingAcknowledgement(entry)];
+    const spare = isSpare.map(test => list.findLastIndex(test)).find(index => index >= 0);
+    return list.toSpliced(spare ?? MAX_ENTRIES, 1);
+}
+
+/** The listed notification that this one repeats. A stamp that says nothing doesn't tell a repeat from the next alarm. */
+function findRepeated(fresh: Entry): Entry | undefined {
+    const isRepeated = ({ key, lastArrival }: Entry) => key === fresh.key && fresh.lastArrival - lastArrival <= REPEAT_WINDOW_MS;
+    if (!IsUnspecified(fresh.timeStamp)) return entries.value.find(isRepeated);
+    const isAck = ({ notifyType }: Entry) => notifyType === NOTIFY_TYPE_ACK_NOTIFICATION;
+    const latest = entries.value.find(
+        entry => SameObject(entry, fresh) && haveOneSource(entry, fresh) && (isAck(fresh) || !isAck(entry)),
+    );
+    if (!latest || !isRepeated(latest)) return undefined;
+    const isSameRequest = fresh.invokeId !== undefined && fresh.invokeId === latest.invokeId;
+    return !latest.acknowledged || isSameRequest ? latest : undefined;
+}
+
+/** Of an object's alarms of one transition the device waits for the latest only. That may arrive before an older one. */
+function overtakeOlder(fresh: Entry): void {
+    if (!fresh.ackRequired) return;
+    const isOlder = (entry: Entry) =>
+        entry.ackRequired &&
+        SameTransition(entry, fresh) &&
+        haveOneSource(entry, fresh) &&
+        !IsLaterStamp(entry.timeStamp, fresh.timeStamp);
+    entries.value = entries.value.map(entry => (isOlder(entry) ? { ...entry, overtaken: true } : entry));
 }
 
 /** Takes every message. Answers the new entry; null for a repeat and for what is no notification. */
@@ -111,21 +163,33 @@ export function RecordEventNotificationFromPacket(message: ActivityLogMessage): 
     if (!event) return null;
 
     const { deviceInstance, objectType, objectInstance, toStateValue, notifyType, timeStamp, processIdentifier } = event;
+    const { networkKey = '', timeStamp: receivedAt } = message;
+    const source = AlarmSourceOf({ networkKey, deviceInstance });
     const transition = [objectType, objectInstance, toStateValue, notifyType, timeStamp.text, processIdentifier];
-    const key = [stationOf(message.networkKey), deviceInstance, ...transition].join('|');
-    const lastArrival = performance.now();
-    const first = entries.value.find(entry => entry.key === key && lastArrival - entry.lastArrival <= REPEAT_WINDOW_MS);
-    if (first) {
-        entries.value = entries.value.map(entry =>
-            entry === first ? { ...first, repeats: first.repeats + 1, lastArrival } : entry,
-        );
+    const entry: Entry = {
+        ...event,
+        id: lastId + 1,
+        key: [stationOf(source), deviceInstance, ...transition].join('|'),
+        receivedAt,
+        lastArrival: performance.now(),
+        networkKey,
+        invokeId: InvokeIdOf(message.payload.BACnetPacket),
+        acknowledged: false,
+        forgotten: false,
+        overtaken: false,
+        repeats: 0,
+    };
+    const repeated = findRepeated(entry);
+    if (repeated) {
+        const { repeats, ...rest } = repeated;
+        const again = { ...rest, repeats: repeats + 1, lastArrival: entry.lastArrival };
+        entries.value = entries.value.map(each => (each === repeated ? again : each));
         return null;
     }
 
-    if (notifyType === NOTIFY_TYPE_ACK_NOTIFICATION) takeAckNotification(event, message.networkKey);
-    const { networkKey = '', timeStamp: receivedAt } = message;
-    const fresh = { acknowledged: false, forgotten: false, repeats: 0 };
-    const entry = { ...event, ...fresh, id: ++lastId, key, receivedAt, lastArrival, networkKey };
+    lastId = entry.id;
+    if (notifyType === NOTIFY_TYPE_ACK_NOTIFICATION) takeAckNotification(event, source);
+    overtakeOlder(entry);
     entries.value = withinLimit([entry, ...entries.value]);
     return entry;
 }

@@ -41,6 +41,8 @@ export interface EventOptions {
     /** The recipient; without one nobody is told. */
     to?: Peer;
     unconfirmed?: boolean;
+    /** The device that passes its notifications on, as a Notification Forwarder does. */
+    through?: PlayedDevice;
     /** The present date and time when absent. */
     timestamp?: Stamp;
     message?: string;
@@ -80,8 +82,9 @@ export function RaiseEvent(device: PlayedDevice, id: string, state: string, opti
         },
     };
     function tell(told: Notification): void {
-        if (to && options.unconfirmed) device.tell('unconfirmedEventNotification', told, to);
-        else if (to) void device.ask('confirmedEventNotification', told, to);
+        const sender = options.through ?? device;
+        if (to && options.unconfirmed) sender.tell('unconfirmedEventNotification', told, to);
+        else if (to) void sender.ask('confirmedEventNotification', told, to);
     }
     const transitions = transitionsOf(device).get(object) ?? [];
     transitions[slotOf(toState)] = { notification, acknowledged: !ackRequired, tell: options.quietAck ? undefined : tell };

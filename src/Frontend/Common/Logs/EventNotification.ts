@@ -58,6 +58,10 @@ export function ParseTimeStamp(node: MaybeNode): EventTimeStamp {
         : { form: 'sequenceNumber', text: `sequence ${sequenceNumber}`, sequenceNumber };
 }
 
+/** A device without a set clock stamps all its notifications alike. */
+export const IsUnspecified = ({ octets = {}, sequenceNumber }: EventTimeStamp): boolean =>
+    sequenceNumber === undefined && Object.values(octets).every(octet => octet === UNSPECIFIED);
+
 const BY_WEIGHT = ['year', 'month', 'day', 'hour', 'minute', 'second', 'hundredths'] as const;
 
 /** Only stamps with a date tell: times of day and sequence numbers start again. */
