@@ -59,8 +59,8 @@ export function ParseTimeStamp(node: MaybeNode): EventTimeStamp {
 }
 
 /** A device without a set clock stamps all its notifications alike. */
-export const IsUnspecified = ({ octets = {}, sequenceNumber }: EventTimeStamp): boolean =>
-    sequenceNumber === undefined && Object.values(octets).every(octet => octet === UNSPECIFIED);
+export const IsUnspecified = ({ octets, sequenceNumber }: EventTimeStamp): boolean =>
+    sequenceNumber === undefined && Object.values(octets ?? {}).every(octet => octet === UNSPECIFIED);
 
 const BY_WEIGHT = ['year', 'month', 'day', 'hour', 'minute', 'second', 'hundredths'] as const;
 
