@@ -21,9 +21,7 @@ const FAILURE_REJECT = 65536;
 const FAILURE_ABORT = 65537;
 const STACK_FAILURES: Record<number, string> = {
     65538: "The device didn't answer in time (or its Command never went back to idle).",
-    65539:
-        "Neither of the device's issuer certificate files holds the current issuer certificate you gave. " +
-        "The comparison is byte for byte, so a PEM and a DER copy of the same certificate don't match.",
+    65539: "Neither of the device's issuer certificate files holds the current issuer certificate you gave.",
     65540: 'No signed certificate was provided.',
     65541: "The next request couldn't be sent.",
     65542: "The device's reply didn't carry what the step needs (an empty CSR, a file over 64 KiB, or data at the wrong offset).",

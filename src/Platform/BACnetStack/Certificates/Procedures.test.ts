@@ -1,4 +1,9 @@
-import { describe, expect, it } from 'vitest';
+import { X509Certificate } from 'node:crypto';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { describe, expect, it, onTestFinished } from 'vitest';
+import { CertificateAuthority } from '../../../../test/site/CertificateAuthority';
 import { listOf } from '../Codec/Constructed';
 import { enumerated, objectIdentifier } from '../Codec/Primitives';
 import { decode, encode } from '../Codec/Type';
@@ -180,6 +185,20 @@ describe('the certificate procedures', () => {
         node.isDown = true;
         wire.run(200);
         expect(told()).toMatch(/failed 6553[78]|failed 65541/);
+    });
+
+    it('know a certificate again that the device keeps in another form', () => {
+        const folder = mkdtempSync(join(tmpdir(), 'issuer-'));
+        onTestFinished(() => rmSync(folder, { recursive: true }));
+        const pem = readFileSync(new CertificateAuthority(folder).certificate, 'utf8');
+        for (const kept of [new X509Certificate(pem).raw, pem.replace(/\n/g, '\r\n'), `Subject: CN=Test CA\n${pem}`]) {
+            const { wire, controller, start, told } = visit();
+            controller.files.set(4, Buffer.from(kept));
+            start.remove(Buffer.from(pem));
+            wire.run(300);
+            expect(told()).toContain('succeeded');
+            expect([controller.files.get(3), controller.files.get(4)]).toEqual([none, Buffer.from(kept)]);
+        }
     });
 
     it('outlast a link that takes nothing for half a minute, whenever that begins', () => {

@@ -1,3 +1,4 @@
+import { X509Certificate } from 'node:crypto';
 import { listOf } from '../Codec/Constructed';
 import { DecodeError } from '../Codec/DecodeError';
 import { isSame } from '../Codec/Octets';
@@ -122,6 +123,16 @@ function* reinitialize({ finalState, password }: Target): Steps {
     });
 }
 
+/** A device may keep it as DER, with other line ends or below a heading. */
+function isSameCertificate(one: Uint8Array, other: Uint8Array): boolean {
+    if (isSame(one, other)) return true;
+    try {
+        return isSame(new X509Certificate(one).raw, new X509Certificate(other).raw);
+    } catch {
+        return false;
+    }
+}
+
 /** Puts the new issuer certificate, or none, in the file beside that of the current one (clauses 19.8.3.1 and 19.8.3.3). */
 export function* changeIssuer(target: Target, current: Uint8Array, replacement?: Uint8Array): Steps {
     yield { step: 1 };
@@ -130,7 +141,7 @@ export function* changeIssuer(target: Target, current: Uint8Array, replacement?:
     if (files.length < 2) throw new Failure(failures.unusableReply);
     yield { step: 2 };
     const others: Identifier[] = [];
-    for (const file of files) if (!isSame(yield* readIssuer(aFile(file)), current)) others.push(file);
+    for (const file of files) if (!isSameCertificate(yield* readIssuer(aFile(file)), current)) others.push(file);
     if (others.length === files.length) throw new Failure(failures.issuerUnknown);
     const changed = others[0] ?? files[1]!;
     yield* clear(changed);

@@ -74,7 +74,7 @@ it('starts a procedure, and shows its password nowhere', async () => {
     expect(tasks()[0]).not.toHaveProperty('newIssuerCertificatePath');
     await hear(message(1, { procedure: 'removeIssuer' }), message(2, { step: 1 }));
     await hear(message(3, { status: 'failed', step: 2, stepName: 'Read', errorClass: 65539, errorCode: 0 }));
-    expect(page.text()).toContain('byte for byte');
+    expect(page.text()).toContain('holds the current issuer certificate you gave');
     await press('View raw');
     expect(page.text() + JSON.stringify(cards) + host.log.join()).not.toContain('geheim');
 });
@@ -106,4 +106,39 @@ it('takes up a run that waits for its certificate, and says why one was refused'
     expect(page.text()).toContain('Waiting for the signed certificate.');
     await hear(message(3, { status: 'failed' }), message(4, { status: 'cancelled', reason: 'Cancelled. The device' }));
     expect(page.text()).toContain('Cancelled. The device');
+});
+
+it('keeps no issuer for the next procedure: the one to keep is then another', async () => {
+    const { page, press } = await show();
+    await press('Choose file');
+    expect(page.text()).toContain('/ca/chosen.pem');
+    await press('Remove issuer');
+    expect(page.text()).not.toContain('/ca/chosen.pem');
+    expect(page.text()).toContain('This is the one that stays.');
+});
+
+it('goes on with the signing request that an unfinished run has left on its device, and on no other', async () => {
+    const key = '/IP/10.0.0.9:47808/0//7';
+    const { page, press, hear, tasks } = await show();
+    const makesKeyPair = async () => {
+        await press('Start');
+        return tasks().at(-1)?.generateNewKeyPair;
+    };
+    await press('Replace operational certificate');
+    await page.get('input[placeholder="e.g. 1"]').setValue('1');
+    expect(await makesKeyPair()).toBe(true);
+    await hear(message(1, { step: 1 }), message(2, { status: 'failed', step: 3, errorClass: 65538 }));
+    expect(await makesKeyPair()).toBe(true);
+    const second = { procedureId: 6, requestId: 'r2' };
+    await hear(...[1, 3, 4, 5, 6, 7].map((step, at) => message(at + 1, { ...second, step })));
+    await hear(message(9, { ...second, status: 'failed', step: 8, errorClass: 4, errorCode: 26 }));
+    expect(page.text()).toContain('Generate a new key pair and CSR on the device');
+    expect(page.text()).toContain('can be used again');
+    await page.setProps({ parameterState: { networkKey: '/IP/10.0.0.10:47808/0//8' } } as never);
+    expect(page.text()).not.toContain('can be used again');
+    await page.setProps({ parameterState: { networkKey: key } } as never);
+    expect(await makesKeyPair()).toBe(false);
+    const third = { procedureId: 7, requestId: 'r3' };
+    await hear(message(1, { ...third, step: 4 }), message(2, { ...third, status: 'succeeded' }));
+    expect(await makesKeyPair()).toBe(true);
 });

@@ -93,8 +93,10 @@ export function useCertificateProcedure(props: CommandPageProps) {
     const canStart = computed(() => !isBusy.value && !hint.value && !errors.value.port && !errors.value.password);
 
     /** A run that the page has found under way tells by its steps. */
-    const makesKeyPair = computed(() =>
-        run.completedSteps.includes(KEY_PAIR_STEP + 1) ? run.completedSteps.includes(KEY_PAIR_STEP) : form.generateNewKeyPair,
+    const makesKeyPair = computed(
+        () =>
+            run.completedSteps.includes(KEY_PAIR_STEP) ||
+            (!run.completedSteps.includes(KEY_PAIR_STEP + 1) && form.generateNewKeyPair),
     );
     const steps = computed(() =>
         STEPS[form.procedure]
@@ -107,15 +109,24 @@ export function useCertificateProcedure(props: CommandPageProps) {
             }),
     );
 
-    // It was typed for one device.
+    const destination = computed(() => DestinationKeyOf(props.parameterState));
+    /** The device that an unfinished run has left with a signing request: a new key pair would make its signature worthless. */
+    const deviceWithRequest = ref<string>();
+    const hasOpenRequest = computed(() => !isBusy.value && deviceWithRequest.value === destination.value);
+    const presetKeyPair = () => (form.generateNewKeyPair = deviceWithRequest.value !== destination.value);
+    watch(destination, () => {
+        form.password = ''; // it was typed for one device
+        presetKeyPair();
+    });
+    // The issuer to keep is the old one when another is added, and the new one when that is removed.
     watch(
-        () => DestinationKeyOf(props.parameterState),
-        () => (form.password = ''),
+        () => form.procedure,
+        () => (form.currentIssuerPath = form.newIssuerPath = ''),
     );
 
     function Start(): void {
         if (!canStart.value) return;
-        const key = DestinationKeyOf(props.parameterState);
+        const key = destination.value;
         startError.value = key
             ? DescribeBroadcastDestination(key)
             : "Couldn't build the device's address. Check the network target settings above.";
@@ -166,6 +177,13 @@ export function useCertificateProcedure(props: CommandPageProps) {
         if (signedCertificatePath) followUp(SIGN, 'SCCertificateSignature', { signedCertificatePath });
     }
 
+    function noteRequest(): void {
+        if (status.value === 'succeeded') deviceWithRequest.value = undefined;
+        else if ([KEY_PAIR_STEP, KEY_PAIR_STEP + 1].some(step => run.completedSteps.includes(step)))
+            deviceWithRequest.value = networkKey;
+        presetKeyPair();
+    }
+
     /** While the page's own start is on its way, no other run is its own. */
     function isToFollow(message: ScCertificateProgressMessage): boolean {
         if (status.value === 'starting') return message.requestId === startId;
@@ -188,6 +206,7 @@ export function useCertificateProcedure(props: CommandPageProps) {
         if (message.status === 'running' && message.step !== undefined)
             run.completedSteps = [...new Set([...run.completedSteps, message.step])];
         if (message.status === 'failed') run.failedStep = message.step;
+        if (message.procedure === 'replaceOperational' && !isBusy.value) noteRequest();
         if (message.status === 'waiting-for-signature')
             Object.assign(run, { csr: message.csrText || message.csrBase64 || '', isCsrText: Boolean(message.csrText) });
     }
@@ -227,6 +246,7 @@ export function useCertificateProcedure(props: CommandPageProps) {
         needsNew,
         hint,
         canStart,
+        hasOpenRequest,
         steps,
         Start,
         Cancel,
