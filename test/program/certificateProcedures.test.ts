@@ -1,3 +1,4 @@
+import { X509Certificate } from 'node:crypto';
 import { appendFileSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -60,7 +61,7 @@ it.runIf(canIsolate)(
         await onPage();
         device.traits.loseEvery = 12;
         await type({ 'Target Network Port': '1', Password: PASSWORD });
-        await choose('Current issuer certificate', earlierFile);
+        await choose('Current issuer certificate', program.file('ca.der', new X509Certificate(readFileSync(earlierFile)).raw));
         await choose('New issuer certificate', nextFile);
         await press('Start');
         await end(DONE);
@@ -68,6 +69,7 @@ it.runIf(canIsolate)(
         expect([CredentialsOf(device).ca.length, await isAdmitted()]).toEqual([2, true]);
 
         await page.getByText('Replace operational certificate', { exact: true }).click();
+        await type({ Password: 'wrong' });
         await press('Start');
         await sees('Waiting for the signed certificate.');
         await open('Who-Is');
@@ -79,6 +81,13 @@ it.runIf(canIsolate)(
         await press('Choose signed certificate');
         await sees("This certificate wasn't made from the device's signing request");
         dialogs.answer(program.file('signed.pem', readFileSync(join(folder, 'signed.pem'))));
+        await press('Choose signed certificate');
+        await end('The procedure failed.');
+        // The same certificate again: the device has kept its key.
+        await type({ 'Target Network Port': '1', Password: PASSWORD });
+        await press('Start');
+        await sees('Waiting for the signed certificate.');
+        dialogs.answer(program.file('signed.pem'));
         await press('Choose signed certificate');
         await end(DONE);
         expect(await isAdmitted()).toBe(true);
