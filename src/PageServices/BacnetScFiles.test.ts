@@ -193,6 +193,7 @@ const channelFile = `<BACnetSCConfigChannel>
 const der = (file: string) => Buffer.from(new X509Certificate(contentOf(file)).raw);
 
 test('identities are found in whatever the user was given', async () => {
+    const foreign = stranger.issue('foreign');
     const p12 = at('own.p12');
     openssl('pkcs12', '-export', '-in', own.certificate, '-inkey', own.key, '-passout', 'pass:x', '-out', p12);
     const cases: [path: string, format: string, devices: object[], problems?: string[]][] = [
@@ -226,14 +227,23 @@ test('identities are found in whatever the user was given', async () => {
                 'site.config',
             ),
             'brindor-config',
+            [{ problems: [], checks: { keyMatches: true, chainsToIssuer: true } }], // by the CA in use
+            [expect.stringContaining('names gone.pem')] as string[],
+        ],
+        [
+            fill('foreign', { 'own.pem': contentOf(foreign.certificate), 'key.pem': contentOf(foreign.key) }),
+            'folder',
             [{ problems: [], checks: { keyMatches: true, chainsToIssuer: null } }],
-            [expect.stringContaining('names gone.pem'), expect.stringContaining('No issuer')] as string[],
+            [expect.stringContaining('No issuer')] as string[],
         ],
     ];
     for (const [path, format, devices, problems = []] of cases) {
         const found = await ask<BacnetScImportFindings>('ReadBacnetScImportSource', { path });
         expect(found).toMatchObject({ format, sourcePath: path, devices, problems });
     }
+    expect(await ask('ReadBacnetScImportSource', { path: fill('bundle', { 'certs.p7b': 'x' }) })).toMatchObject({
+        problems: expect.arrayContaining([expect.stringContaining("certs.p7b can't be read")]) as string[],
+    });
     const paths = [rsa.certificate, rsa.key, ''].map(
         path => path && join(fill('picked', { [path.slice(-7)]: contentOf(path) }), path.slice(-7)),
     );

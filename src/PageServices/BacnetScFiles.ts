@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
-import { dirname, resolve } from 'node:path';
+import { basename, dirname, resolve } from 'node:path';
 import { createSecureContext } from 'node:tls';
 import {
     BACNET_SC_FILE_MEMBERS,
@@ -15,6 +15,7 @@ import type { BacnetScImportFindings, CertificateRequestFile, PendingCertificate
 import type { BACnetSCSettings } from '../Common/Settings';
 import { messageOf } from '../Common/Unknown';
 import type { CandidateWithKeys } from './BacnetSc/Candidate';
+import type { SourceFile } from './BacnetSc/Classify';
 import {
     AttachPendingKeys,
     BuildRequestZip,
@@ -48,6 +49,7 @@ interface Places {
     acceptedChosen: AcceptPath;
     /** The configuration names these files. */
     noteNamed(configuration: string, files: readonly string[]): void;
+    settings(): Partial<BACnetSCSettings> | undefined;
 }
 
 async function asFile(request: PendingCertificateRequest): Promise<CertificateRequestFile> {
@@ -55,10 +57,18 @@ async function asFile(request: PendingCertificateRequest): Promise<CertificateRe
 }
 
 /** The configurations and credentials of BACnet/SC, read and written for a page. */
-export function CreateBacnetScServices({ accepted, acceptedNamed, acceptedChosen, noteNamed }: Places) {
+export function CreateBacnetScServices({ accepted, acceptedNamed, acceptedChosen, noteNamed, settings }: Places) {
     const documents = () => appPaths.PATH_DOCUMENTS_DIR;
     /** The last one that a page was shown, with the keys that no page gets. */
     let shown: { id: string; candidate: CandidateWithKeys } | undefined;
+
+    async function caInUse(): Promise<SourceFile | undefined> {
+        const { configFilePath, caCertificateFile } = settings() ?? {};
+        if (!caCertificateFile) return undefined;
+        const path = resolve(dirname(textOf(configFilePath)), caCertificateFile);
+        const bytes = await readFile(path).catch(() => undefined);
+        return bytes && { name: basename(path), bytes };
+    }
 
     async function show(read: Promise<CandidateWithKeys>): Promise<BacnetScImportFindings> {
         const candidate = await AttachPendingKeys(await read, documents());
@@ -107,13 +117,13 @@ export function CreateBacnetScServices({ accepted, acceptedNamed, acceptedChosen
         async ReadBacnetScImportSource(sent: unknown) {
             const { path } = fieldsOf(sent);
             if (!isPath(path)) throw new Error('Choose a file or a folder.');
-            return show(ReadBacnetScImportSource(await acceptedChosen(path)));
+            return show(ReadBacnetScImportSource(await acceptedChosen(path), await caInUse()));
         },
 
         async ReadBacnetScImportFiles(sent: unknown) {
             const { paths } = fieldsOf(sent);
             const files = (Array.isArray(paths) ? paths : []).filter(isPath).filter(path => path.trim() !== '');
-            return show(ReadBacnetScImportFiles(await Promise.all(files.map(acceptedChosen))));
+            return show(ReadBacnetScImportFiles(await Promise.all(files.map(acceptedChosen)), await caInUse()));
         },
 
         async SaveBacnetScImport(sent: unknown) {

@@ -71,6 +71,7 @@ export function RegisterPageServices(
                 if (!named.has(configuration) && !IsChosen(places, configuration)) return;
                 for (const file of files) named.add(file);
             },
+            settings: () => store.settings.network?.BACnetSC,
         }),
     };
     for (const [name, handler] of Object.entries(handlers))

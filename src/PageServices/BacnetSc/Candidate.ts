@@ -25,6 +25,8 @@ export interface Source {
     format: BacnetScImportFormat;
     sourcePath: string;
     files: SourceFile[];
+    /** The CA file that the settings name now. */
+    caInUse?: SourceFile;
     notes: string[];
     problems: string[];
 }
@@ -157,9 +159,28 @@ function uniqueIssuers({ issuers }: Classified): BacnetScImportIssuer[] {
     return [...byFingerprint.values()];
 }
 
+/** A renewed certificate often comes back alone: the authority in use has signed it again. */
+async function keepIssuersInUse(found: Classified, caInUse: SourceFile): Promise<string[]> {
+    const { issuers } = await Classify([caInUse]);
+    if (!found.leaves.some(leaf => issuers.some(issuer => isSignedBy(leaf.certificate, issuer.certificate)))) return [];
+    found.issuers.push(...issuers);
+    return ['The CA certificate in use has signed this one too, and is kept.'];
+}
+
+function describeMissingIssuer({ p12s }: Classified): Pick<Source, 'notes' | 'problems'> {
+    const missing = 'No issuer (CA) certificate was found';
+    if (p12s.length > 0)
+        return { notes: [`${missing} beside the PKCS#12 file, so the hub is checked with the CA inside it.`], problems: [] };
+    const remedy = 'Add the CA certificate, or turn off "Check the hub\'s certificate".';
+    return { notes: [], problems: [`${missing}, so the hub's certificate can't be checked. ${remedy}`] };
+}
+
 /** Finds the identities in a source, with all that speaks against each. Fails only at a configuration that can't be read. */
-export async function BuildCandidate({ format, sourcePath, files, notes, problems }: Source): Promise<CandidateWithKeys> {
+export async function BuildCandidate(source: Source): Promise<CandidateWithKeys> {
+    const { format, sourcePath, files, caInUse } = source;
     const found = await Classify(files);
+    const kept = caInUse && found.issuers.length === 0 ? await keepIssuersInUse(found, caInUse) : [];
+    const { notes, problems } = found.issuers.length > 0 ? { notes: kept, problems: [] } : describeMissingIssuer(found);
     const devices = await buildDevices(found);
     const issuers = uniqueIssuers(found);
     const configuration = found.configs
@@ -178,14 +199,11 @@ export async function BuildCandidate({ format, sourcePath, files, notes, problem
         devices,
         defaultDeviceId: chosen?.id ?? '',
         problems: [
+            ...source.problems,
             ...problems,
-            ...(issuers.length > 0
-                ? []
-                : [
-                      "No issuer (CA) certificate was found, so the hub's certificate can't be checked. Add the CA certificate, or turn off \"Check the hub's certificate\".",
-                  ]),
+            ...found.p7bs.map(name => `${name} can't be read. Ask for its certificates as .pem, .crt or .cer files.`),
             ...(devices.length > 0 ? [] : ['No device certificate or .p12 identity was found.']),
         ],
-        notes,
+        notes: [...source.notes, ...notes],
     };
 }

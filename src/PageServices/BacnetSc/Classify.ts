@@ -30,6 +30,8 @@ export interface Classified {
     csrs: { name: string; spki?: Buffer }[];
     p12s: SourceFile[];
     configs: { name: string; text: string }[];
+    /** Names of PKCS#7 files, which hold certificates that we don't read. */
+    p7bs: string[];
 }
 
 /** So many files are looked at before other work has its turn. */
@@ -72,11 +74,12 @@ function addPem(found: Classified, { name, bytes }: SourceFile, text: string): v
 
 /** Sorts files by what they hold; a PKCS#12 file alone is known by its name. What holds no credentials is passed over. */
 export async function Classify(files: readonly SourceFile[]): Promise<Classified> {
-    const found: Classified = { issuers: [], leaves: [], keys: [], csrs: [], p12s: [], configs: [] };
+    const found: Classified = { issuers: [], leaves: [], keys: [], csrs: [], p12s: [], configs: [], p7bs: [] };
     for (const [index, file] of files.entries()) {
         if (index % FILES_AT_A_TIME === 0) await letOthersIn();
         const { name, bytes } = file;
-        if (bytes.includes('-----BEGIN')) addPem(found, file, bytes.toString('latin1'));
+        if (/\.p7[bc]$/i.test(name)) found.p7bs.push(name);
+        else if (bytes.includes('-----BEGIN')) addPem(found, file, bytes.toString('latin1'));
         else if (IsConfigText(bytes)) found.configs.push({ name, text: bytes.toString('utf8') });
         else if (/\.(p12|pfx)$/i.test(name)) found.p12s.push(file);
         else addCertificate(found, name, bytes);

@@ -141,12 +141,12 @@ async function readSource(path: string) {
 }
 
 /** Reads a folder, an archive, a configuration with its files, or a single file. Writes nothing. */
-export const ReadBacnetScImportSource = async (path: string): Promise<CandidateWithKeys> =>
-    BuildCandidate({ ...(await readSource(path)), sourcePath: path });
+export const ReadBacnetScImportSource = async (path: string, caInUse?: SourceFile): Promise<CandidateWithKeys> =>
+    BuildCandidate({ ...(await readSource(path)), sourcePath: path, caInUse });
 
 /** Reads files that were chosen one by one. A configuration among them gives its hubs alone. */
-export async function ReadBacnetScImportFiles(paths: readonly string[]): Promise<CandidateWithKeys> {
+export async function ReadBacnetScImportFiles(paths: readonly string[], caInUse?: SourceFile): Promise<CandidateWithKeys> {
     const files: SourceFile[] = [];
     for (const path of paths) files.push({ name: basename(path), bytes: await ReadNamedFile(path) });
-    return BuildCandidate({ format: 'files', sourcePath: '', files, notes: [], problems: [] });
+    return BuildCandidate({ format: 'files', sourcePath: '', files, caInUse, notes: [], problems: [] });
 }

@@ -1,7 +1,9 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, expect, test } from 'vitest';
+import { connect, createServer } from 'node:tls';
+import { afterAll, expect, onTestFinished, test } from 'vitest';
 import { CertificateAuthority, openssl } from '../../../../test/site/CertificateAuthority';
 import { ReadCredentials, type CredentialFiles } from './Credentials';
 
@@ -96,4 +98,36 @@ test('other contents, another password or switch are told apart', async () => {
     expect((await ReadCredentials(files(ec.certificate, ec.key))).digest).toBe(digest);
     for (const other of [files(rsa.certificate, rsa.key), { ...files(ec.certificate, ec.key), validateHubCertificate: false }])
         expect((await ReadCredentials(other)).digest).not.toBe(digest);
+});
+
+const alone = make('alone.p12', 'pkcs12', '-export', '-in', ec.certificate, '-inkey', ec.key, '-passout', 'pass:x');
+const stranger = new CertificateAuthority(at('stranger'), 'Another CA');
+const [ourHub, foreignHub] = [authority.issue('hub'), stranger.issue('hub')];
+test.each([
+    ['whose CA came with our certificate', { ca: '', p12, password: PASSWORD, hub: ourHub }, true],
+    ['whose CA came with our certificate in an old file', { ca: '', p12: oldEc, password: 'old', hub: ourHub }, true],
+    ['of another CA', { ca: '', p12, password: PASSWORD, hub: foreignHub }, false],
+    ['when our certificate came without a CA', { ca: '', p12: alone, password: 'x', hub: ourHub }, false],
+    ['of the CA file', { ca: stranger.certificate, p12, password: PASSWORD, hub: foreignHub }, true],
+    [
+        'whose CA came with our certificate, beside another CA file',
+        { ca: stranger.certificate, p12, password: PASSWORD, hub: ourHub },
+        false,
+    ],
+    [
+        'whose CA came in an old file, beside another CA file',
+        { ca: stranger.certificate, p12: oldEc, password: 'old', hub: ourHub },
+        false,
+    ],
+])('a hub %s', async (_, { ca, hub, ...own }, isTrusted) => {
+    const credentials = await ReadCredentials({ ...files(own.p12, '', own.password), caCertificateFile: ca });
+    const server = createServer({ cert: readFileSync(hub.certificate), key: readFileSync(hub.key) }, () => undefined);
+    await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve));
+    onTestFinished(() => void server.close());
+    const { port } = server.address() as AddressInfo;
+    const joined = new Promise<boolean>(resolve => {
+        const socket = connect({ host: '127.0.0.1', port, ...credentials }, () => resolve(true));
+        socket.once('error', () => resolve(false)).once('secureConnect', () => socket.destroy());
+    });
+    expect(await joined).toBe(isTrusted);
 });

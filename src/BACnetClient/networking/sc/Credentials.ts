@@ -1,11 +1,18 @@
 import { createHash, createPrivateKey, X509Certificate, type KeyObject } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
-import { checkServerIdentity, createSecureContext, type DetailedPeerCertificate, type SecureContext } from 'node:tls';
+import {
+    checkServerIdentity,
+    createSecureContext,
+    rootCertificates,
+    type DetailedPeerCertificate,
+    type SecureContext,
+} from 'node:tls';
 import { isPkcs12FilePath } from '../../../Common/BacnetScConfiguration';
 import { CertificateToPem, EndsAtTrustedCa, IsPem, ReadCertificates } from '../../../Common/Host/BacnetScCertificates';
 import type { BACnetSCSettings } from '../../../Common/Settings';
 import { messageOf } from '../../../Common/Unknown';
-import { OpenOldPkcs12 } from './OldPkcs12';
+import { FirstToSucceed } from './FirstToSucceed';
+import { OpenPkcs12 } from './OpenPkcs12';
 
 export type CredentialFiles = Partial<
     Pick<
@@ -65,7 +72,7 @@ function readKey(octets: Uint8Array, passphrase: string, paths: Paths): KeyObjec
     try {
         if (IsPem(key)) return createPrivateKey({ key, passphrase });
         const asDer = (type: 'pkcs8' | 'pkcs1' | 'sec1') => createPrivateKey({ key, format: 'der', type, passphrase });
-        return firstToSucceed([() => asDer('pkcs8'), () => asDer('pkcs1'), () => asDer('sec1')]);
+        return FirstToSucceed([() => asDer('pkcs8'), () => asDer('pkcs1'), () => asDer('sec1')]);
     } catch (error) {
         // With a wrong password OpenSSL reports whatever the garbage looks like.
         const isEncrypted = /ENCRYPTED/.test(text) || (error as NodeJS.ErrnoException).code === 'ERR_OSSL_BAD_DECRYPT';
@@ -73,18 +80,6 @@ function readKey(octets: Uint8Array, passphrase: string, paths: Paths): KeyObjec
         if (!passphrase) throw new Error(failures.needsKeyPassword(paths), { cause: error });
         throw new Error(failures.rejectsPassword(`key=${paths.key}`, messageOf(error)), { cause: error });
     }
-}
-
-function firstToSucceed<T>(attempts: (() => T)[]): T {
-    let first: unknown;
-    for (const attempt of attempts) {
-        try {
-            return attempt();
-        } catch (error) {
-            first ??= error;
-        }
-    }
-    throw first;
 }
 
 type Identity = Pick<NonNullable<Parameters<typeof createSecureContext>[0]>, 'cert' | 'key' | 'pfx' | 'passphrase'>;
@@ -99,7 +94,7 @@ async function openPkcs12(pfx: Buffer, passphrase: string, paths: Paths): Promis
             if (!passphrase) throw new Error(failures.needsPkcs12Password(paths), { cause: error });
             throw new Error(failures.rejectsPassword(`P12=${paths.certificate}`, report), { cause: error });
         }
-        const opened = /unsupported/i.test(report) && (await OpenOldPkcs12(pfx, passphrase));
+        const opened = /unsupported/i.test(report) && (await OpenPkcs12(pfx, passphrase));
         if (opened) return opened;
         throw new Error(failures.unusable(paths, report), { cause: error });
     }
@@ -135,6 +130,14 @@ async function readTrustedCa(paths: Paths): Promise<Buffer | undefined> {
     return Buffer.from(CertificateToPem(file, 'certificate'));
 }
 
+/** The CAs that came with our own certificate: the usual export of an IT department is one PKCS#12 file with all in it. */
+async function authoritiesIn({ cert, pfx, passphrase = '' }: Identity): Promise<string> {
+    const certificates = pfx ? (await OpenPkcs12(pfx as Buffer, passphrase))?.cert : (cert as string);
+    return ReadCertificates(certificates ?? '')
+        .filter(({ ca }) => ca)
+        .join('');
+}
+
 /** Reads the files and proves them usable. Fails with a sentence for the user, before anything is dialled. */
 export async function ReadCredentials(files: CredentialFiles): Promise<Credentials> {
     const paths: Paths = {
@@ -144,6 +147,8 @@ export async function ReadCredentials(files: CredentialFiles): Promise<Credentia
     };
     const identity = await readIdentity(paths, textOf(files.clientPrivateKeyPassword));
     const trustedCa = await readTrustedCa(paths);
+    // A CA file counts alone.
+    const enclosedCas = !trustedCa && isPkcs12FilePath(paths.certificate) ? await authoritiesIn(identity) : '';
     const rejectUnauthorized =
         String(files.validateHubCertificate ?? true)
             .trim()
@@ -154,14 +159,18 @@ export async function ReadCredentials(files: CredentialFiles): Promise<Credentia
     try {
         return {
             // A package often names the issuing CA and not the root above it.
-            secureContext: createSecureContext({ ...identity, ca: trustedCa, allowPartialTrustChain: trustedCa !== undefined }),
+            secureContext: createSecureContext({
+                ...identity,
+                // Those in a PKCS#12 file that OpenSSL reads itself it trusts by itself.
+                ca: trustedCa ?? (enclosedCas && !identity.pfx ? [...rootCertificates, enclosedCas] : undefined),
+                allowPartialTrustChain: trustedCa !== undefined || enclosedCas !== '',
+            }),
             rejectUnauthorized,
             checkServerIdentity: (host, certificate) => {
+                // A BACnet/SC certificate need not name the hub's address. TLS trusts the CAs in a PKCS#12 file too, beside a CA file.
+                if (EndsAtTrustedCa(ChainOf(certificate), trustedCa ?? enclosedCas)) return undefined;
                 // Any public authority's certificate would do otherwise.
-                if (!trustedCa) return checkServerIdentity(host, certificate);
-                // A BACnet/SC certificate need not name the hub's address. TLS trusts the CAs in a PKCS#12 file too; we don't.
-                if (EndsAtTrustedCa(ChainOf(certificate), trustedCa)) return undefined;
-                return new Error('unable to get local issuer certificate');
+                return trustedCa ? new Error('unable to get local issuer certificate') : checkServerIdentity(host, certificate);
             },
             hasIdentity: paths.certificate !== '',
             ...(trustedCa && { trustedCa }),

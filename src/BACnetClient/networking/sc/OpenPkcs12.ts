@@ -1,11 +1,12 @@
 import { createPrivateKey, X509Certificate } from 'node:crypto';
 import type { asn1, pkcs12 } from 'node-forge';
+import { FirstToSucceed } from './FirstToSucceed';
 
 /**
- * Opens PKCS#12 files with ciphers that OpenSSL has given up, such as RC2. Undefined when this isn't one. The password has been
- * checked: OpenSSL still knows how.
+ * Reads what OpenSSL keeps to itself of a PKCS#12 file, and those with ciphers that it has given up, such as RC2. Undefined when
+ * this isn't one. The password has been checked: OpenSSL still knows how.
  */
-export async function OpenOldPkcs12(file: Buffer, password: string): Promise<{ cert: string; key: string } | undefined> {
+export async function OpenPkcs12(file: Buffer, password: string): Promise<{ cert: string; key: string } | undefined> {
     const { default: forge } = await import('node-forge'); // seldom needed, and large
     const { certBag = '', pkcs8ShroudedKeyBag = '' } = forge.pki.oids as Record<string, string>;
     const der = (node: asn1.Asn1) => Buffer.from(forge.asn1.toDer(node).getBytes(), 'latin1');
@@ -18,8 +19,14 @@ export async function OpenOldPkcs12(file: Buffer, password: string): Promise<{ c
             format: 'der',
             type: 'pkcs8',
         });
+    const open = (passphrase: string) => {
+        const pfx = forge.asn1.fromDer(file.toString('latin1'));
+        // Without the check value: newer ciphers take the password as UTF-8, and it never.
+        pfx.value = (pfx.value as asn1.Asn1[]).slice(0, 2);
+        return forge.pkcs12.pkcs12FromAsn1(pfx, false, passphrase);
+    };
     try {
-        const opened = forge.pkcs12.pkcs12FromAsn1(forge.asn1.fromDer(file.toString('latin1')), false, password);
+        const opened = FirstToSucceed([() => open(password), () => open(Buffer.from(password).toString('latin1'))]);
         const bagsOf = (bagType: string) => opened.getBags({ bagType })[bagType] ?? [];
         const [key] = bagsOf(pkcs8ShroudedKeyBag).map(keyIn);
         if (!key) return undefined;
