@@ -2,7 +2,7 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { connect, createServer } from 'node:tls';
+import { connect, createServer, type ConnectionOptions } from 'node:tls';
 import { afterAll, expect, onTestFinished, test } from 'vitest';
 import { CertificateAuthority, openssl } from '../../../../test/site/CertificateAuthority';
 import { ReadCredentials, type CredentialFiles } from './Credentials';
@@ -126,7 +126,8 @@ test.each([
     onTestFinished(() => void server.close());
     const { port } = server.address() as AddressInfo;
     const joined = new Promise<boolean>(resolve => {
-        const socket = connect({ host: '127.0.0.1', port, ...credentials }, () => resolve(true));
+        const checkServerIdentity = credentials.checkServerIdentity as ConnectionOptions['checkServerIdentity'];
+        const socket = connect({ host: '127.0.0.1', port, ...credentials, checkServerIdentity }, () => resolve(true));
         socket.once('error', () => resolve(false)).once('secureConnect', () => socket.destroy());
     });
     expect(await joined).toBe(isTrusted);
