@@ -4,6 +4,7 @@ import {
     buildBacnetScConfigurationText,
     createBacnetScConfigurationFields,
     formatBacnetScConfigurationReference,
+    HasForeignElements,
     isBacnetScPackagePath,
     isPkcs12FilePath,
     parseBacnetScConfigurationText,
@@ -53,6 +54,12 @@ test("older files and other tools' files are read; an element that is there, if 
         expect(parseElements(`<ValidateHubCertificate>${flag}</ValidateHubCertificate>`).validateHubCertificate).toBe(read);
     expect(() => parseBacnetScConfigurationText(' \n')).toThrow('is empty');
     expect(() => parseBacnetScConfigurationText('<BACnetSCConfigChannel/>')).toThrow('must contain');
+});
+
+test('what another tool has put into a configuration is noticed', () => {
+    const own = buildBacnetScConfigurationText({ primaryHub: 'wss://a/?<b>' });
+    expect(HasForeignElements(own)).toBe(false);
+    expect(HasForeignElements(own.replace('</BACnet', '<Vendor>x</Vendor></BACnet'))).toBe(true);
 });
 
 test('a file in the folder of its configuration is named from there', () => {

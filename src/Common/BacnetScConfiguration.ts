@@ -3,6 +3,8 @@
 export const BACNET_SC_CONFIGURATION_ROOT_TAG = 'BACnetSCConfigChannel';
 /** The configuration's name inside a package. */
 export const BACNET_SC_CONFIGURATION_FILE_NAME = 'bacnetsc.config';
+/** Its name in the folder of an import. */
+export const IMPORTED_CONFIGURATION_NAME = 'config.config';
 export const BACNET_SC_PACKAGE_EXTENSION = '.bacnetsc';
 export const BACNET_SC_CONFIGURATION_EXTENSION = '.config';
 
@@ -90,6 +92,15 @@ export function parseBacnetScConfigurationText(text: unknown): BacnetScConfigura
     if (!new RegExp(`<${BACNET_SC_CONFIGURATION_ROOT_TAG}[>\\s]`, 'i').test(xml))
         throw new Error(`BACnet/SC configuration XML must contain <${BACNET_SC_CONFIGURATION_ROOT_TAG}>.`);
     return createBacnetScConfigurationFields(fieldsFrom(member => firstTagValue(xml, CONFIG_TAG_ALIASES[member])));
+}
+
+/** Whether writing the configuration anew would lose what another tool has put into it. */
+export function HasForeignElements(text: string): boolean {
+    const own = [BACNET_SC_CONFIGURATION_ROOT_TAG, ...members.map(member => CONFIG_TAG_ALIASES[member][0])].map(tag =>
+        tag.toLowerCase(),
+    );
+    const found = text.replace(/<!--[^]*?-->/g, '').matchAll(/<([a-z_][\w.:-]*)/gi);
+    return [...found].some(([, tag = '']) => !own.includes(tag.toLowerCase()));
 }
 
 export function buildBacnetScConfigurationText(

@@ -15,6 +15,7 @@ test.each<[string, BacnetScFailureContext, BacnetScStepKey, string]>([
     ['websocket connect timed out after 10000ms', { hubHost: 'hub.example' }, 'resolve', 'could not be resolved'],
     ['connect ECONNREFUSED 10.0.0.5:4443', reached('resolve'), 'tcp', 'Nothing answered on port 4443 at 10.0.0.5.'],
     ['websocket connect timed out after 10000ms', reached('resolve'), 'tcp', 'No reply from 10.0.0.5.'],
+    ['websocket connect timed out after 10000ms', reached('tcp'), 'tls', 'accepted the connection, and then nothing came'],
     ['read ECONNRESET', reached('resolve'), 'tcp', 'closed before TLS'],
     ['Client network socket disconnected before secure TLS connection was established', hub, 'tls', 'secure (TLS) handshake'],
     ['socket hang up', reached('tls'), 'tls', 'secure (TLS) handshake'],

@@ -275,6 +275,13 @@ const rules: readonly Rule[] = [
         remedy: "The hub is reachable, so this isn't routing. Check the hub is still running and not overloaded, then try again.",
     },
     {
+        texts: ['timed out'],
+        when: ({ reachedStep }) => reachedStep === 'tcp',
+        step: 'tls',
+        summary: 'The port accepted the connection, and then nothing came.',
+        remedy: 'Check the port: another service may have it, or the hub has stopped working and needs a restart.',
+    },
+    {
         texts: ['ehostunreach', 'enetunreach', 'ehostdown', 'etimedout', 'timed out'],
         step: 'tcp',
         summary: ({ hubHost }) => `No reply from ${hubHost || "the hub's address"}.`,

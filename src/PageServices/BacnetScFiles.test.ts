@@ -198,7 +198,7 @@ test('identities are found in whatever the user was given', async () => {
     openssl('pkcs12', '-export', '-in', own.certificate, '-inkey', own.key, '-passout', 'pass:x', '-out', p12);
     const cases: [path: string, format: string, devices: object[], problems?: string[]][] = [
         [
-            await writeZip('several.zip', { 'a/iss.pem': ca(), ...pem(rsa, 12), ...pem(own, 3) }),
+            await writeZip('several.zip', { '__MACOSX/a/._iss.pem': ca(), 'a/iss.pem': ca(), ...pem(rsa, 12), ...pem(own, 3) }),
             'cari',
             [
                 { id: 'device-1', instance: 3, problems: [], checks: { keyMatches: true } },
@@ -244,13 +244,18 @@ test('identities are found in whatever the user was given', async () => {
     expect(await ask('ReadBacnetScImportSource', { path: fill('bundle', { 'certs.p7b': 'x' }) })).toMatchObject({
         problems: expect.arrayContaining([expect.stringContaining("certs.p7b can't be read")]) as string[],
     });
-    const paths = [rsa.certificate, rsa.key, ''].map(
-        path => path && join(fill('picked', { [path.slice(-7)]: contentOf(path) }), path.slice(-7)),
+    // A hub may be known by its own certificate, which is no CA's.
+    const hub = at('hub.pem');
+    const request = ['req', '-x509', '-newkey', 'rsa:2048', '-nodes', '-subj', '/CN=hub', '-addext', 'basicConstraints=CA:FALSE'];
+    openssl(...request, '-keyout', at('hub.key'), '-out', hub);
+    const paths = [hub, rsa.certificate, rsa.key].map(path =>
+        join(fill('picked', { [path.slice(-7)]: contentOf(path) }), path.slice(-7)),
     );
     expect(await ask('ReadBacnetScImportFiles', { paths })).toMatchObject({
         format: 'files',
         sourcePath: '',
-        devices: [{ label: 'CN=rsa', checks: { keyMatches: true } }],
+        issuers: [{ subject: 'CN=hub' }],
+        devices: [{ label: 'CN=rsa', problems: [], checks: { keyMatches: true } }],
     });
 });
 

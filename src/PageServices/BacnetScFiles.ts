@@ -122,8 +122,10 @@ export function CreateBacnetScServices({ accepted, acceptedNamed, acceptedChosen
 
         async ReadBacnetScImportFiles(sent: unknown) {
             const { paths } = fieldsOf(sent);
-            const files = (Array.isArray(paths) ? paths : []).filter(isPath).filter(path => path.trim() !== '');
-            return show(ReadBacnetScImportFiles(await Promise.all(files.map(acceptedChosen)), await caInUse()));
+            const files = (Array.isArray(paths) ? paths : []).map(path =>
+                isPath(path) && path.trim() ? acceptedChosen(path) : '',
+            );
+            return show(ReadBacnetScImportFiles(await Promise.all(files), await caInUse()));
         },
 
         async SaveBacnetScImport(sent: unknown) {

@@ -52,5 +52,7 @@ test('dates and the trust anchor are checked', () => {
     const problem = (anchor: Buffer) => describeTrustAnchorProblem(summarizeCertificate('configuredCa', anchor));
     expect(problem(contents(root))).toBe('');
     expect(problem(old)).toContain('is not a CA certificate');
+    const [asAnchor, asHub] = [summarizeCertificate('configuredCa', old), summarizeCertificate('hubPresented', old, old)];
+    expect(describeTrustAnchorProblem(asAnchor, asHub)).not.toContain('is not a CA certificate');
     expect(problem(contents(root.issue('old ca', { from: -9, to: -2, isAuthority: true })))).toMatch(/expired on \d{4}-.*Z\.$/);
 });

@@ -126,10 +126,10 @@ export function summarizeCertificate(
     }
 }
 
-/** One sentence, or ''. */
-export function describeTrustAnchorProblem(summary: BacnetScCertificateSummary | undefined): string {
+/** One sentence, or ''. A hub that shows the very certificate which it is checked by is trusted, CA or not. */
+export function describeTrustAnchorProblem(summary?: BacnetScCertificateSummary, hub?: BacnetScCertificateSummary): string {
     if (summary?.role !== 'configuredCa' || summary.error) return '';
-    if (!summary.isCertificateAuthority)
+    if (!summary.isCertificateAuthority && !hub?.issuedByTrustedCa)
         return "This file is not a CA certificate, so nothing can chain to it. It should be the CA that signed the hub's certificate, not a device's own certificate.";
     return summary.expired ? `This CA certificate expired on ${summary.validTo}.` : '';
 }

@@ -68,7 +68,8 @@ function buildDevice(leaf: FoundCertificate, found: Classified, taken: Set<Found
         folderOf(other) === folderOf(name) || (instance !== null && instanceFromName(other) === instance);
     const csr = ownCsr ?? found.csrs.find(request => isNear(request.name));
     const { key, keyMatches } = findKey(leaf, instance, found, taken);
-    const { issuers } = found;
+    // What a hub shows for itself has signed nobody.
+    const issuers = found.issuers.filter(issuer => issuer.certificate.ca);
     const chainsToIssuer = issuers.length === 0 ? null : issuers.some(issuer => isSignedBy(certificate, issuer.certificate));
     const subject = flattened(certificate.subject);
     const notAfter = certificate.validTo;

@@ -8,6 +8,8 @@ import { MAX_FILE_BYTES } from './Zip';
 export interface SourceFile {
     name: string;
     bytes: Buffer;
+    /** Named as what the hub is checked by: a hub's own certificate needn't be that of a CA. */
+    isIssuer?: boolean;
 }
 
 export interface FoundCertificate {
@@ -52,17 +54,18 @@ const attempt = <T>(work: () => T): T | undefined => {
 export const IsConfigText = (bytes: Buffer): boolean =>
     bytes.length < MAX_FILE_BYTES && bytes.includes(BACNET_SC_CONFIGURATION_ROOT_TAG);
 
-function addCertificate(found: Classified, name: string, octets: Buffer): void {
+function addCertificate(found: Classified, { name, isIssuer }: SourceFile, octets: Buffer): void {
     const read = attempt(() => {
         const certificate = new X509Certificate(octets);
         return { name, certificate, spki: PublicKeyOf(certificate) };
     });
-    if (read) (read.certificate.ca ? found.issuers : found.leaves).push(read);
+    if (read) (isIssuer || read.certificate.ca ? found.issuers : found.leaves).push(read);
 }
 
-function addPem(found: Classified, { name, bytes }: SourceFile, text: string): void {
+function addPem(found: Classified, file: SourceFile, text: string): void {
+    const { name, bytes } = file;
     for (const { label, body } of PemBlocks(text)) {
-        if (label === 'CERTIFICATE') addCertificate(found, name, PemOctets(body));
+        if (label === 'CERTIFICATE') addCertificate(found, file, PemOctets(body));
         else if (label.endsWith('CERTIFICATE REQUEST')) found.csrs.push({ name, spki: CsrPublicKey(PemOctets(body)) });
         else if (label.endsWith('PRIVATE KEY')) {
             const encrypted = label.includes('ENCRYPTED') || /Proc-Type:\s*4,\s*ENCRYPTED/.test(body);
@@ -82,7 +85,7 @@ export async function Classify(files: readonly SourceFile[]): Promise<Classified
         else if (bytes.includes('-----BEGIN')) addPem(found, file, bytes.toString('latin1'));
         else if (IsConfigText(bytes)) found.configs.push({ name, text: bytes.toString('utf8') });
         else if (/\.(p12|pfx)$/i.test(name)) found.p12s.push(file);
-        else addCertificate(found, name, bytes);
+        else addCertificate(found, file, bytes);
     }
     return found;
 }

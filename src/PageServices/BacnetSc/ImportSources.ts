@@ -27,6 +27,7 @@ class Taken {
     private readonly closed: string[] = [];
 
     async add(name: string, size: number, read: () => Promise<Buffer>): Promise<void> {
+        if (/(^|\/)(__MACOSX\/|\._)/.test(name)) return; // what a Mac adds holds no certificates
         if (this.files.length >= MAX_FILES || size > MAX_FILE_BYTES) this.skipped++;
         else this.files.push({ name, bytes: await read() });
     }
@@ -118,7 +119,7 @@ async function readConfiguration(path: string, bytes: Buffer) {
             continue;
         }
         if (found !== stated) notes.push(`${reference} doesn't exist; used ${basename(found)} from beside the configuration.`);
-        files.push({ name: basename(found), bytes: await ReadNamedFile(found) });
+        files.push({ name: basename(found), bytes: await ReadNamedFile(found), isIssuer: member === ca });
     }
     const format: BacnetScImportFormat = /<(OwnCertificateFile|HubCertificateFile)>/i.test(text) ? 'yabe' : 'brindor-config';
     return { format, files, notes, problems };
@@ -144,9 +145,10 @@ async function readSource(path: string) {
 export const ReadBacnetScImportSource = async (path: string, caInUse?: SourceFile): Promise<CandidateWithKeys> =>
     BuildCandidate({ ...(await readSource(path)), sourcePath: path, caInUse });
 
-/** Reads files that were chosen one by one. A configuration among them gives its hubs alone. */
+/** Reads files that were chosen one by one, the issuer's first; '' where none was. A configuration among them gives its hubs alone. */
 export async function ReadBacnetScImportFiles(paths: readonly string[], caInUse?: SourceFile): Promise<CandidateWithKeys> {
     const files: SourceFile[] = [];
-    for (const path of paths) files.push({ name: basename(path), bytes: await ReadNamedFile(path) });
+    for (const [index, path] of paths.entries())
+        if (path) files.push({ name: basename(path), bytes: await ReadNamedFile(path), isIssuer: index === 0 });
     return BuildCandidate({ format: 'files', sourcePath: '', files, caInUse, notes: [], problems: [] });
 }

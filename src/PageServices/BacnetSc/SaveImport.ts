@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { buildBacnetScConfigurationText } from '../../Common/BacnetScConfiguration';
+import { buildBacnetScConfigurationText, IMPORTED_CONFIGURATION_NAME } from '../../Common/BacnetScConfiguration';
 import type { BacnetScImportChoice } from '../../Common/Records/BacnetScImport';
 import type { CandidateWithKeys } from './Candidate';
 import { CreateFile, FillNewFolder, PRIVATE_FILE } from './PrivateFiles';
@@ -9,7 +9,7 @@ const FILES = {
     certificate: 'operational-certificate.pem',
     key: 'private-key.pem',
     p12: 'identity.p12',
-    configuration: 'config.config',
+    configuration: IMPORTED_CONFIGURATION_NAME,
 };
 
 /** Windows makes folders with a device's name or a dot at the end, and then can't open them. */

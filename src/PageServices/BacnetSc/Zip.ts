@@ -27,6 +27,8 @@ export async function ReadZipEntries(octets: Buffer): Promise<ZipEntry[]> {
             size: entry.uncompressedSize,
             isFolder: name.endsWith('/'),
             async read() {
+                if (entry.isEncrypted())
+                    throw new Error('The archive is locked with a password. Unpack it first, then choose the folder.');
                 const pieces: Buffer[] = [];
                 for await (const piece of await zip.openReadStreamPromise(entry)) pieces.push(piece as Buffer);
                 const content = Buffer.concat(pieces);

@@ -6,7 +6,9 @@ import { CertificateAuthority } from '../../../../test/site/CertificateAuthority
 import { NODE_DUPLICATE_VMAC, PlayedHub, type HubTraits } from '../../../../test/site/PlayedHub';
 import { SetUpLogger } from '../../../Common/Host/Logger';
 import type { BacnetScLiveDiagnostics } from '../../../Common/Records/BacnetSc';
+import type { AdapterInfo } from '../../../Common/Records/Adapters';
 import { ConnectionLadder } from './ConnectionLadder';
+import { buildRuntimeConfig, RefreshLocalAddress } from './HubConfiguration';
 import { AdapterOnStack } from './testing/OnStack';
 
 const folder = mkdtempSync(join(tmpdir(), 'hubs-'));
@@ -56,7 +58,7 @@ function start() {
     };
     adapter.ReportTo(reports);
     const diagnostics = () => messenger.Send.mock.lastCall![1] as BacnetScLiveDiagnostics;
-    return { adapter, reports, stack, diagnostics, end };
+    return { adapter, messenger, reports, stack, diagnostics, end };
 }
 
 let client: ReturnType<typeof start>;
@@ -205,6 +207,30 @@ test('a hub that comes back with the certificate of another CA is shown with tha
     await hub.start({ ...other.issue('hub'), authority: authority.certificate });
     const shown = () => client.diagnostics().certificates.find(({ role }) => role === 'hubPresented');
     await vi.waitFor(() => expect(shown()).toMatchObject({ issuedByTrustedCa: false }), 4000);
+});
+
+test('dials from the present address of the chosen adapter', async () => {
+    const [before, now] = ['10.0.0.5', '10.0.0.9'].map(address => ({ address }) as AdapterInfo);
+    const parameters = settings('wss://10.0.0.1/', { adapter: 'eth0' });
+    const config = await buildRuntimeConfig(parameters, 'uuid', async () => before!);
+    await RefreshLocalAddress(config, async () => now!);
+    expect(config.localAddress).toBe('10.0.0.9');
+    await RefreshLocalAddress(config, async () => false);
+    expect(config.localAddress).toBe('10.0.0.9');
+});
+
+test('a hub that stays away fills no log, and another identity is not judged by the connection', async () => {
+    const hub = await playHub();
+    await client.adapter.Connect(settings(hub.uri, { secondaryHub: 'wss://127.0.0.1:1/' }));
+    const foreign = other.issue('foreign');
+    const test = { clientCertificateFile: foreign.certificate, clientPrivateKeyFile: foreign.key };
+    expect((await client.adapter.TestConnection(settings(hub.uri, test))).remedy).not.toContain('already connected');
+    const events = () => client.messenger.ActivityLogMessage.mock.calls.length;
+    hub.die();
+    await vi.advanceTimersByTimeAsync(10_000);
+    const first = events();
+    await vi.advanceTimersByTimeAsync(120_000);
+    expect(events()).toBe(first);
 });
 
 test('a primary hub that keeps silent leaves time for the failover hub', async () => {

@@ -97,7 +97,14 @@ export class BacnetScAdapter implements NetworkAdapterContract {
     GetOwnConnectionString = () => this.GetHubConnectionString();
     DescribeConnectionString = (octets: Uint8Array) => (octets?.length ? BufferToString(octets) : false);
     TestConnection = (parameters: NetworkParameters): Promise<ScTestResult> =>
-        TestConnection(parameters, this.uuidOf(parameters), hub => this.IsConnected() && this.config?.primaryHub === hub);
+        TestConnection(
+            parameters,
+            this.uuidOf(parameters),
+            ({ primaryHub, credentials }) =>
+                this.IsConnected() &&
+                this.config?.primaryHub === primaryHub &&
+                this.config.credentials.digest === credentials.digest,
+        );
 
     ReportTo(reports: AdapterReports): void {
         this.reports = reports;
@@ -271,12 +278,14 @@ export class BacnetScAdapter implements NetworkAdapterContract {
             this.reports?.frameWaiting();
         };
         const isCurrent = () => this.hubs.get(uri) === hub;
+        let hasOpened = false;
         const socket = new HubSocket(uri, config, {
             passed: step => {
                 if (isCurrent() && !this.hubInUse) report.ladder.setStepsThrough(step);
             },
             open: () => {
                 if (!isCurrent()) return;
+                hasOpened = true;
                 if (!this.hubInUse) {
                     report.ladder.setStep('upgrade', 'ok', `subprotocol ${BACNET_SC_HUB_WEBSOCKET_SUBPROTOCOL}`);
                     report.ladder.setStep('connectRequest', 'active', 'waiting for the stack to send Connect-Request');
@@ -293,7 +302,7 @@ export class BacnetScAdapter implements NetworkAdapterContract {
             ended: (reason, closeCode) => {
                 if (!isCurrent()) return;
                 this.hubs.delete(uri);
-                report.noteSocket(uri, 'websocketClosed', reason);
+                if (hasOpened) report.noteSocket(uri, 'websocketClosed', reason);
                 tell(closeCode === 0 ? webSocketStatus.failed : webSocketStatus.closed, closeCode);
                 this.lose(hub, reason);
             },
@@ -302,7 +311,7 @@ export class BacnetScAdapter implements NetworkAdapterContract {
         void this.hubs.get(uri)?.socket.close();
         this.hubs.set(uri, hub);
         if (!this.hubInUse) report.ladder.startDial(uri);
-        report.noteSocket(uri, 'websocketConnecting', `dialling ${uri}`);
+        report.noteDial(uri);
         return true;
     }
 

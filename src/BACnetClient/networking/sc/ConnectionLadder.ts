@@ -68,18 +68,22 @@ export class ConnectionLadder {
         return this.steps.some(({ status }) => status === 'failed');
     }
 
-    /** What the settings name. Answers what is wrong with the trusted CA, or ''. */
-    summarizeConfigured({ trustedCa, ownCertificate }: Credentials): string {
+    /** What the settings name. */
+    summarizeConfigured({ trustedCa, ownCertificate }: Credentials): void {
         this.certificates = [
             ...(trustedCa ? [summarizeCertificate('configuredCa', trustedCa)] : []),
             ...(ownCertificate ? [summarizeCertificate('deviceIdentity', ownCertificate, trustedCa)] : []),
         ];
         this.changed();
-        return describeTrustAnchorProblem(this.certificates[0]);
     }
 
-    get hasHubCertificate(): boolean {
-        return this.certificates.some(({ role }) => role === 'hubPresented');
+    /** What is wrong with the trusted CA, or ''. */
+    get trustProblem(): string {
+        return describeTrustAnchorProblem(this.certificates[0], this.hubCertificate);
+    }
+
+    get hubCertificate(): BacnetScCertificateSummary | undefined {
+        return this.certificates.find(({ role }) => role === 'hubPresented');
     }
 
     /** The hub's certificate, with its issuers behind it; '' when it has shown none. */

@@ -57,6 +57,15 @@ export async function buildRuntimeConfig(
     };
 }
 
+/** The adapter's may have changed since the connect: each dial takes the present one. */
+export async function RefreshLocalAddress(
+    config: BacnetScRuntimeConfig,
+    getAdapter = (name: string) => GetAdapterByName(name),
+): Promise<void> {
+    const adapter = config.adapterName && (await getAdapter(config.adapterName));
+    if (adapter) config.localAddress = adapter.address;
+}
+
 export function areRuntimeConfigsEquivalent(left: BacnetScRuntimeConfig, right: BacnetScRuntimeConfig): boolean {
     const parts = ({ credentials, ...config }: BacnetScRuntimeConfig) => JSON.stringify({ ...config, files: credentials.digest });
     return parts(left) === parts(right);

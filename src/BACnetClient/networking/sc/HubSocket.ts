@@ -4,7 +4,7 @@ import type WebSocket from 'ws';
 import type { BacnetScFailureContext, BacnetScStepKey } from '../../../Common/BacnetScConnectionSteps';
 import { messageOf } from '../../../Common/Unknown';
 import { ChainOf } from './Credentials';
-import { bindingTowards, type BacnetScRuntimeConfig } from './HubConfiguration';
+import { bindingTowards, RefreshLocalAddress, type BacnetScRuntimeConfig } from './HubConfiguration';
 
 /** Annex AB.7.1: a hub refuses any other. */
 export const BACNET_SC_HUB_WEBSOCKET_SUBPROTOCOL = 'hub.bsc.bacnet.org';
@@ -76,7 +76,7 @@ export class HubSocket {
     }
 
     private async dial(): Promise<void> {
-        const Socket = await webSocket();
+        const [Socket] = await Promise.all([webSocket(), RefreshLocalAddress(this.config)]);
         if (this.isClosed) return;
         const { credentials, localAddress } = this.config;
         const { secureContext, rejectUnauthorized, checkServerIdentity } = credentials;

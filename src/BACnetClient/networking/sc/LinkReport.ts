@@ -26,8 +26,7 @@ export class LinkReport {
 
     begin(config: BacnetScRuntimeConfig): void {
         this.config = config;
-        const problem = this.ladder.summarizeConfigured(config.credentials);
-        if (problem) logger.warn(`BACnet/SC trust anchor problem: ${problem}`);
+        this.ladder.summarizeConfigured(config.credentials);
     }
 
     end(): void {
@@ -52,7 +51,14 @@ export class LinkReport {
         else if (known !== text) logger.debug(`BACnet/SC: still without ${uri}: ${text}`);
         if (isInUse) return;
         this.ladder.fail(failure, raw);
+        const problem = known !== text && this.ladder.trustProblem;
+        if (problem) logger.warn(`BACnet/SC trust anchor problem: ${problem}`);
         if (failure.step === 'tls' && known !== text) void this.showCertificate(uri, config, hubChain);
+    }
+
+    /** A hub that can't be had is dialled for days: that must not push the user's own requests out of the log. */
+    noteDial(hubUri: string): void {
+        if (!this.failures.has(hubUri)) this.noteSocket(hubUri, 'websocketConnecting', `dialling ${hubUri}`);
     }
 
     noteSocket(hubUri: string, event: SocketEvent, detail: string): void {
@@ -78,7 +84,7 @@ export class LinkReport {
         this.ladder.summarizeHub(chain, config.credentials);
         if (chain) return;
         const shown = await ProbeHubCertificate(hubUri, config);
-        if (this.config === config && !this.ladder.hasHubCertificate) this.ladder.summarizeHub(shown, config.credentials);
+        if (this.config === config && !this.ladder.hubCertificate) this.ladder.summarizeHub(shown, config.credentials);
     }
 
     private emitDiagnostics(): void {

@@ -61,7 +61,8 @@ function successText({ credentials }: BacnetScRuntimeConfig, isSecond: boolean):
 export async function TestConnection(
     parameters: NetworkParameters,
     deviceUuid: string,
-    isConnectedTo: (hubUri: string) => boolean,
+    /** To the same hub with the same certificate. */
+    isConnectedWith: (config: BacnetScRuntimeConfig) => boolean,
 ): Promise<ScTestResult> {
     const ladder = new ConnectionLadder();
     const answer = (ok: boolean, message: string, hubUri: string): ScTestResult => {
@@ -77,8 +78,8 @@ export async function TestConnection(
     }
     const { primaryHub: hubUri, credentials } = config;
     ladder.setStep('ready', 'ok', `configuration read, UUID ${deviceUuid}`);
-    const problem = ladder.summarizeConfigured(credentials);
-    const withNote = (message: string) => (problem ? `${message} Note: ${problem}` : message);
+    ladder.summarizeConfigured(credentials);
+    const withNote = (message: string) => (ladder.trustProblem ? `${message} Note: ${ladder.trustProblem}` : message);
 
     const { socket, raw, isSecond } = await dial(config);
     ladder.summarizeHub(socket.hubChain, credentials);
@@ -88,9 +89,9 @@ export async function TestConnection(
             ladder.setStep(step, 'skipped', 'Not tested — a test connection stops after the WebSocket upgrade.');
         return answer(true, withNote(successText(config, isSecond)), hubUri);
     }
-    const context = { ...socket.progress, alreadyConnected: isConnectedTo(hubUri) };
+    const context = { ...socket.progress, alreadyConnected: isConnectedWith(config) };
     const { headline, ...failure } = classifyDial(raw, hubUri, config, context);
-    if (failure.step === 'tls' && !ladder.hasHubCertificate)
+    if (failure.step === 'tls' && !ladder.hubCertificate)
         ladder.summarizeHub(await ProbeHubCertificate(hubUri, config), credentials);
     ladder.fail(failure, raw);
     return { ...answer(false, withNote(headline), hubUri), raw, summary: failure.summary, remedy: failure.remedy };

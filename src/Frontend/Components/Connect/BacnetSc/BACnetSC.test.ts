@@ -6,6 +6,7 @@ import { createBacnetScSteps } from '../../../../Common/BacnetScConnectionSteps'
 import type { BacnetScCertificateSummary } from '../../../../Common/Records/BacnetSc';
 import type { BrindorState } from '../../../../Common/Records/BrindorState';
 import type { NetworkState } from '../../../../Common/Records/Network';
+import { EventNames } from '../../../bridge';
 import { FakeBridge, type FakeHost } from '../../../bridge/testing';
 import { useBrindorStore } from '../../../stores/Brindor';
 import { useNetworkStateStore } from '../../../stores/NetworkState';
@@ -125,6 +126,38 @@ describe('the BACnet/SC settings', () => {
         await press('Test the connection');
         expect(page.text()).toContain('The test has failed.');
         expect(button('Test the connection').attributes('aria-busy')).not.toBe('true');
+    });
+
+    it('show no result beside another configuration, and tell one that can’t be read from a failed test', async () => {
+        await show();
+        host.deliver('BACnetSCDiagnostics', {
+            ...{ source: 'test', ok: true, message: 'Fine.', steps: createBacnetScSteps(), certificates: [] },
+            ...{ reachedStep: 'upgrade', primaryHub: block.primaryHub, lastError: '', timestamp: '' },
+        } as never);
+        await flushPromises();
+        expect(page.text()).toContain('The test has passed.');
+        host.answer(EventNames.EVENT_MAIN_SELECT_FILE, () => '/sc/site.config');
+        host.serve('LoadBacnetScConfiguration', () => Promise.reject(new Error('It is empty.')));
+        await press('Choose a configuration');
+        expect(page.text()).toContain("The configuration can't be used. It is empty.");
+        expect(page.text()).not.toContain('The test has failed.');
+        const field = page.findAll('input').find(({ element }) => element.value === block.primaryHub)!;
+        await field.setValue('wss://10.0.0.6:4443');
+        expect(page.text()).not.toContain('The test has passed.');
+    });
+
+    it('say in view that the hub isn’t checked, and let a mended file be used', async () => {
+        await show({ configFilePath: '/sc/imported/config.config', validateHubCertificate: false, primaryHub: 'http://typo' });
+        expect(page.text()).toContain("The hub's certificate isn't checked.");
+        expect(page.text()).toContain('imported');
+        expect(page.text()).not.toContain('config.config');
+        expect(button('Connect').attributes('disabled')).toBeUndefined();
+    });
+
+    it('ask once for a password that was rejected, not at each opening', async () => {
+        await report('failed', 'BACnet/SC private-key password was rejected (BAD_DECRYPT): it does not decrypt key=/sc/own.key.');
+        await show();
+        expect(page.text()).not.toContain('The password was rejected');
     });
 
     it('say so when the clipboard refuses the report', async () => {

@@ -129,6 +129,21 @@ it('saves a template under a name of its own, and names the files that went alon
     expect(written.map(({ path }) => path)).toEqual(['/sc/site.config', '/sc/other.config']);
 });
 
+it('never writes over a configuration that another tool has added to', async () => {
+    await show({ configFilePath: '/sc/other-tool.config' });
+    const parsedConfiguration = createBacnetScConfigurationFields({
+        ...{ primaryHub: HUB, caCertificateFile: '/sc/ca.pem', clientCertificateFile: '/sc/own.p12' },
+    });
+    const configText = '<BACnetSCConfigChannel><Vendor>x</Vendor></BACnetSCConfigChannel>';
+    host.serve('LoadBacnetScConfiguration', async ({ path }) => ({
+        ...{ configText, configFilePath: path, extractedDirectory: '', parsedConfiguration },
+    }));
+    await press('Edit');
+    chosen = '/sc/mine.config';
+    await press('Save');
+    expect(written.map(({ path }) => path)).toEqual(['/sc/mine.config']);
+});
+
 it('keeps a certificate request whose file was not saved, and tells when its answer is in', async () => {
     const request: PendingCertificateRequest = {
         ...{ folder: '/docs/r', instance: 7, portId: '1', name: 'brindor', createdAt: '2030-01-01T00:00:00.000Z' },

@@ -1,5 +1,9 @@
 /** The settings of a BACnet/SC connection, as every form of them asks. */
-import { isPkcs12FilePath, sanitizeBacnetScConfigurationReference } from '../../../../Common/BacnetScConfiguration';
+import {
+    IMPORTED_CONFIGURATION_NAME,
+    isPkcs12FilePath,
+    sanitizeBacnetScConfigurationReference,
+} from '../../../../Common/BacnetScConfiguration';
 import type { FileQuestion } from '../../../../Common/Records/MainProcess';
 import type { BACnetSCSettings } from '../../../../Common/Settings';
 
@@ -61,6 +65,12 @@ export const BACNET_SC_VALIDATE_FIELD = {
     offLabel: 'Not checked',
     warning: 'Anyone can pretend to be the hub. Use only for testing.',
 } as const;
+
+/** An import gives its folder the name that the user typed, and all files in it the same names. */
+export function ConfigurationName(path: string): string {
+    const name = sanitizeBacnetScConfigurationReference(path);
+    return name === IMPORTED_CONFIGURATION_NAME ? sanitizeBacnetScConfigurationReference(path.slice(0, -name.length)) : name;
+}
 
 const ANY_FILE = { name: 'All Files', extensions: ['*'] };
 const PEM_FILE = { name: 'PEM Files', extensions: ['pem'] };

@@ -6,6 +6,7 @@ import {
     buildBacnetScConfigurationText,
     createBacnetScConfigurationFields,
     formatBacnetScConfigurationReference,
+    HasForeignElements,
     isBacnetScPackagePath,
     isPkcs12FilePath,
     sanitizeBacnetScConfigurationReference,
@@ -61,10 +62,13 @@ export function useConfigurationEditor({ settings, note, onSaved }: EditorOption
     const sourcePath = ref('');
     /** The configuration that the references are relative to: for a package, the unpacked one. */
     let referencePath = '';
+    /** Another tool's file is never written over. */
+    let isForeign = false;
 
     function fill(source: string, reference: string, next: BacnetScConfigurationFields): void {
         sourcePath.value = source;
         referencePath = reference;
+        isForeign = false;
         Object.assign(fields, next);
         // A package names its files by their names alone.
         if (isBacnetScPackagePath(source))
@@ -95,6 +99,7 @@ export function useConfigurationEditor({ settings, note, onSaved }: EditorOption
             try {
                 const loaded = await FileDialogs.loadBacnetScConfiguration(configFilePath);
                 fill(configFilePath, loaded.configFilePath, loaded.parsedConfiguration);
+                isForeign = HasForeignElements(loaded.configText);
                 note(`Opened editor for ${configFilePath}`, 'success');
             } catch (reason) {
                 error.value = messageOf(reason);
@@ -161,7 +166,7 @@ export function useConfigurationEditor({ settings, note, onSaved }: EditorOption
 
     /** A template never takes the place of the file that is in use: it gets one of its own. */
     async function save(): Promise<void> {
-        if (!sourcePath.value) return saveAs('configuration');
+        if (!sourcePath.value || isForeign) return saveAs('configuration');
         if (isValid()) await write(sourcePath.value);
     }
 

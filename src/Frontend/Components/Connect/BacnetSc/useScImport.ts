@@ -142,9 +142,7 @@ export function useScImport(onImported: (configFilePath: string) => void) {
     }
 
     const readScratch = () =>
-        read(scratch.clientCertificateFile, () =>
-            FileDialogs.readBacnetScImportFiles(FILE_FIELDS.map(field => scratch[field]).filter(Boolean)),
-        );
+        read(scratch.clientCertificateFile, () => FileDialogs.readBacnetScImportFiles(FILE_FIELDS.map(field => scratch[field])));
 
     const save = () =>
         work(

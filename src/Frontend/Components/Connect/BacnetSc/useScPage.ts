@@ -39,6 +39,10 @@ export function useScPage({ settings, update, connect }: ScPageOptions) {
     const certificates = shallowRef<BacnetScCertificateSummary[]>([]);
     const hubUri = ref('');
     const isTesting = ref(false);
+    /** The steps and certificates shown are those of a test, not of the connection. */
+    let isOfTest = false;
+    /** Why the chosen configuration can't be used. */
+    const unreadable = ref('');
     const testResult = shallowRef<Pick<BacnetScTestDiagnostics, 'ok' | 'message' | 'summary' | 'remedy' | 'raw'>>();
     const probes = shallowRef<FileProbes>({});
     const isKeyEncrypted = ref(false);
@@ -98,6 +102,7 @@ export function useScPage({ settings, update, connect }: ScPageOptions) {
     }
 
     useChannel(MessageChannels, EventNames.EVENT_BACNET_SC_DIAGNOSTICS, message => {
+        isOfTest = message.source === 'test';
         if (message.steps.length > 0) steps.value = message.steps;
         certificates.value = message.certificates;
         hubUri.value = message.primaryHub || hubUri.value;
@@ -159,11 +164,11 @@ export function useScPage({ settings, update, connect }: ScPageOptions) {
     async function ChooseConfiguration(): Promise<void> {
         const path = await FileDialogs.selectFile(GetFileBrowseOptions('configFilePath'));
         if (!path) return;
-        notice.value = '';
+        notice.value = unreadable.value = '';
         try {
             await useConfiguration(path);
         } catch (error) {
-            testResult.value = { ok: false, message: messageOf(error) };
+            unreadable.value = messageOf(error);
             note(`Failed to load configuration: ${messageOf(error)}`, 'error');
         }
     }
@@ -218,8 +223,17 @@ export function useScPage({ settings, update, connect }: ScPageOptions) {
         () => void RefreshRoute(),
         { immediate: true },
     );
+    // What was found out of one hub, or with one certificate, says nothing of another.
+    watch(
+        () => [settings().primaryHub, settings().configFilePath, settings().clientCertificateFile, settings().caCertificateFile],
+        () => {
+            testResult.value = undefined;
+            if (isOfTest) [steps.value, certificates.value] = [[], []];
+        },
+    );
     onMounted(() => {
         const last = networkState.getNetworkState(SC);
+        if (!useBrindorStore().connectError) return; // it has been answered or put away
         const reason = last?.state === 'failed' ? last.error?.message : '';
         // The question takes the place of the failure that it answers.
         if (reason && !settings().clientPrivateKeyPassword && password.explain(reason, 'connect'))
@@ -232,6 +246,7 @@ export function useScPage({ settings, update, connect }: ScPageOptions) {
         certificates,
         hubUri,
         isTesting,
+        unreadable,
         testResult,
         probes,
         isKeyEncrypted,
