@@ -249,3 +249,11 @@ it("tests a device's password", () => {
     expect(passes('Tür', { passwordDigest: { ...device.passwordDigest, digest: '' } })).toBe(false);
     expect(MakePasswordDigest('Tür').salt).not.toBe(device.passwordDigest.salt);
 });
+
+it('holds no more objects on a virtual device than a restore could bring back', () => {
+    const values = Object.fromEntries(Array.from({ length: 4998 }, (_, index) => [index, { 'object-name': `Value ${index}` }]));
+    const device = virtual(20);
+    const { store } = load(fileWith([{ ...device, objects: { ...device.objects, 'analog-value': values } }]));
+    const add = () => store.virtualObjects.AddObjectToVirtualDevice(device.id, { objectType: 'binary-value' });
+    expect([add(), add()]).toMatchObject([{ ok: true }, { ok: false, error: expect.stringContaining('room for 5000 objects') }]);
+});

@@ -8,7 +8,8 @@ import { IsHostedObjectType } from '../hosted/objects/ObjectTypes';
 import { CheckStructure, IsStackObjectType } from '../hosted/objects/StackObjects';
 import { Done, Fail, type ChangeResult } from './ChangeResult';
 
-export const MAX_RESTORE_OBJECTS = 5000;
+/** Peers may create them too, and each makes the next start longer. */
+export const MAX_DEVICE_OBJECTS = 5000;
 const MEBIBYTE = 1024 * 1024;
 /** What a peer may write in a restore. */
 export const MAX_CONFIGURATION_FILE_BYTES = 4 * MEBIBYTE;
@@ -54,7 +55,7 @@ export function CheckRestoredObjects(image: unknown): ChangeResult<ObjectDatabas
     if (unknown !== undefined) return Fail(`The restored image has an unknown object type: ${unknown}.`);
     const objects = structuredClone(image);
     const all = ObjectsOf(objects);
-    if (all.length > MAX_RESTORE_OBJECTS) return Fail(`The restored image has more than ${MAX_RESTORE_OBJECTS} objects.`);
+    if (all.length > MAX_DEVICE_OBJECTS) return Fail(`The restored image has more than ${MAX_DEVICE_OBJECTS} objects.`);
     if (Buffer.byteLength(JSON.stringify(image)) > MAX_RESTORE_BYTES)
         return Fail(`The restored image is larger than ${MAX_RESTORE_BYTES / MEBIBYTE} MB.`);
     for (const { objectType, instance, entry } of all) {

@@ -23,6 +23,7 @@ import {
 import { CheckStructure } from '../hosted/objects/StackObjects';
 import { Done, Fail, type ChangeResult } from './ChangeResult';
 import type { VirtualDeviceConfiguration } from './ConfigurationFile';
+import { MAX_DEVICE_OBJECTS } from './RestoreImage';
 
 const HIGHEST_INSTANCE = 4194302;
 
@@ -63,6 +64,8 @@ export class VirtualDeviceObjects {
         const { objectType } = request;
         const type = creatable(objectType);
         if (!type) return Fail(`Objects of type ${objectType} can't be added.`);
+        if (ObjectsOf(device.objects).length >= MAX_DEVICE_OBJECTS)
+            return Fail(`A virtual device has room for ${MAX_DEVICE_OBJECTS} objects. Remove some first.`);
         const objectInstance = request.objectInstance ?? lowestFreeInstance(device.objects[objectType]);
         if (!Number.isInteger(objectInstance) || objectInstance < 0 || objectInstance > HIGHEST_INSTANCE)
             return Fail(`The object instance must be between 0 and ${HIGHEST_INSTANCE}.`);
