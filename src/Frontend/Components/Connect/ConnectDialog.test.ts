@@ -197,6 +197,14 @@ describe('the Connect page', () => {
         expect(page.text()).toContain("Couldn't connect through BACnet/IP. UDP port 47808 is in use.");
     });
 
+    it('says which network has failed, though another was turned to meanwhile', async () => {
+        await show();
+        await apply();
+        await page.get('input[value=BACnetSC]').setValue();
+        await report('failed', 'UDP port 47808 is in use.');
+        expect(page.text()).toContain("Couldn't connect through BACnet/IP. UDP port 47808 is in use.");
+    });
+
     it('shows a stored adapter that is gone as missing, and no other as selected', async () => {
         await show({}, { BACnetIP: { adapter: 'usb0' } });
         expect(page.get('tbody tr').text()).toMatch(/^Missing\s*usb0/);
