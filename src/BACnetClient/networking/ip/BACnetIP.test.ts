@@ -43,9 +43,9 @@ function setUp() {
         messenger: { StatsSet: vi.fn(), StatsIncrement: vi.fn(), SendBACnetMessageQueue: vi.fn() },
         ports: { IpPort: () => ({ address: OWN, broadcastAddress: BROADCAST, udpPort: port }) },
         host: { getAdapter: async name => name === 'eth0' && adapter, addresses: () => addresses },
-        async bind(...[, address]) {
+        async bind(_port, address, options) {
             if (!address?.startsWith('127.')) throw new Error('Tests stay on the loopback.');
-            return sockets.set(address, await BindSocket(port, address)).get(address)!;
+            return sockets.set(address, await BindSocket(port, address, options)).get(address)!;
         },
     }));
     ip.ReportTo(reports);
@@ -115,15 +115,26 @@ it.each<[NetworkParameters, string]>([
     await expect(setUp().connect(block)).rejects.toThrow(message);
 });
 
-it('does not share its port with another program, even one that would', async () => {
+it('does not share its port with another program, even one that would, be it there before us or after', async () => {
     const { ip, connect } = setUp();
-    const other = await BindSocket(port, OWN);
+    const share = () => BindSocket(port, OWN, { reuseAddr: true });
+    const other = await share();
     await expect(connect()).rejects.toThrow(
         `[eth0] an error occurred. Please try again.\nBACnet IP port conflict detected: ${OWN}:${port} is`,
     );
     expect(ip.IsConnected()).toBe(false);
     await CloseSocket(other);
     expect(await connect()).toBe(true);
+    await expect(share()).rejects.toThrow('already in use');
+    await CloseSocket(await BindSocket(port, BROADCAST, { reuseAddr: true }));
+});
+
+it('is on no network after a connect to an adapter that has gone', async () => {
+    const { ip, connect } = setUp();
+    await connect();
+    await expect(connect({ adapter: 'eth9' })).rejects.toThrow('does not exist');
+    expect(ip.IsConnected()).toBe(false);
+    await CloseSocket(await BindSocket(port, OWN));
 });
 
 it('keeps its socket and its queue on a second connect, and mends the broadcast receivers', async () => {

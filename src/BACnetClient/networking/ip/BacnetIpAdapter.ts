@@ -10,7 +10,7 @@ import { resolveBinding, resolveBroadcastReceiveAddresses, type ResolvedBinding 
 import { WatchAdapter } from './AdapterWatch';
 import { AddressesByAdapter, ANY_ADDRESS } from './LocalAddresses';
 import type { CSimpleUDP } from './SimpleUDP';
-import { ensureUdpPortAvailable, SourceAddressTowards } from './Sockets';
+import { SourceAddressTowards } from './Sockets';
 
 const logger = loggerObj.child({ label: 'BacnetIpAdapter' });
 
@@ -46,6 +46,21 @@ export class BacnetIpAdapter {
 
     /** Fails with a sentence for the user. Writes the adapter's name and address into the block, for the Network Port. */
     async connect(block: NetworkParameters): Promise<true> {
+        try {
+            return await this.open(block);
+        } catch (error) {
+            // Peers must not reach us by the last connection.
+            await this.disconnect();
+            throw error;
+        }
+    }
+
+    disconnect(): Promise<void> {
+        this.endWatch?.();
+        return this.udp.Disconnect();
+    }
+
+    private async open(block: NetworkParameters): Promise<true> {
         const { udp } = this;
         const { port, adapter } = checked(block);
         const binding = await resolveBinding(adapter, this.host.getAdapter);
@@ -62,28 +77,19 @@ export class BacnetIpAdapter {
             await udp.ListenForBroadcasts(broadcastAddresses);
         } else {
             await udp.Disconnect();
-            try {
-                await ensureUdpPortAvailable(port, bindAddress);
-                const receivers = `broadcastReceiveAddresses=${JSON.stringify(broadcastAddresses)}`;
-                logger.info(
-                    `BACnetIP bind: platform=${process.platform}, adapter=${adapterName}, address=${address}:${port}, ${receivers}`,
-                );
-                configureCapture();
-                await udp.Connect(port, bindAddress, broadcastAddresses);
-            } catch (error) {
-                await udp.Disconnect();
+            const receivers = `broadcastReceiveAddresses=${JSON.stringify(broadcastAddresses)}`;
+            logger.info(
+                `BACnetIP bind: platform=${process.platform}, adapter=${adapterName}, address=${address}:${port}, ${receivers}`,
+            );
+            configureCapture();
+            await udp.Connect(port, bindAddress, broadcastAddresses).catch((error: unknown) => {
                 throw enrichConnectionError(error, binding);
-            }
+            });
         }
         this.ownAddress = bindAddress ?? (await SourceAddressTowards(LIMITED_BROADCAST_ADDRESS, port));
         if (!bindAddress)
             logger.info(`Bound to all interfaces. Broadcasts leave from ${this.ownAddress ?? 'none: there is no route'}`);
         else this.endWatch = WatchAdapter(adapterName, bindAddress, reason => udp.local && udp.Lose(reason), this.host.addresses);
         return true;
-    }
-
-    disconnect(): Promise<void> {
-        this.endWatch?.();
-        return this.udp.Disconnect();
     }
 }

@@ -125,7 +125,8 @@ export class CSimpleUDP {
 
     private async BindBroadcastReceiver(address: string, port: number): Promise<void> {
         try {
-            const socket = await this.bind(port, address);
+            // Each program that listens gets a broadcast.
+            const socket = await this.bind(port, address, { reuseAddr: true });
             if (!this.udpServer) return await CloseSocket(socket); // disconnected meanwhile
             this.broadcastReceivers.set(address, socket);
             this.listen(socket, { address, port }, 'broadcast');

@@ -11,7 +11,7 @@ export function CloseSocket(socket: Socket): Promise<void> {
 }
 
 /** On all interfaces without an address. A socket that can't be bound is closed. */
-export async function BindSocket(port: number, address: string | null, { reuseAddr = true } = {}): Promise<Socket> {
+export async function BindSocket(port: number, address: string | null, { reuseAddr = false } = {}): Promise<Socket> {
     const socket = createSocket({ type: 'udp4', reuseAddr });
     try {
         const bound = once(socket.bind({ port, address: address ?? undefined, exclusive: true }), 'listening');
@@ -20,15 +20,6 @@ export async function BindSocket(port: number, address: string | null, { reuseAd
         return socket;
     } catch (error) {
         await CloseSocket(socket);
-        throw error;
-    }
-}
-
-/** Our own sockets share their port, and would share it silently with another program, which then takes the replies. */
-export async function ensureUdpPortAvailable(port: number, address: string | null): Promise<void> {
-    try {
-        await CloseSocket(await BindSocket(port, address, { reuseAddr: false }));
-    } catch (error) {
         const { code } = error as NodeJS.ErrnoException;
         throw code === 'EADDRINUSE' || code === 'EACCES' ? new BacnetIpPortInUse(port, address) : error;
     }
