@@ -1,3 +1,4 @@
+import { ANSWER_TIME_MS } from '../../src/BACnetClient/hosted/virtual/OwnNumbers';
 import { VirtualMac } from '../../src/BACnetClient/hosted/virtual/VirtualNetwork';
 import { BrokerNames as N } from '../../src/Common/BrokerNames';
 import { BodyOf, ErrorOf, PduOf, TextOf, type BACnetPacket } from '../../src/Common/Packet';
@@ -29,6 +30,8 @@ export function VirtualDevicesOf(client: TestClient) {
         async add(instance: number, template = 'empty'): Promise<string> {
             const { lastResult } = await request({ action: 'add', instance, template });
             if (!lastResult?.deviceId) throw new Error(lastResult?.error);
+            // Until then it may be somebody else's instance.
+            await client.run(ANSWER_TIME_MS);
             return lastResult.deviceId;
         },
         /** As the main window knows it: what is as it was comes only once. */

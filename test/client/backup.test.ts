@@ -153,7 +153,7 @@ it.each(['backup', 'restore'] as const)('sends nothing of a %s on the next netwo
         if (service.startsWith('atomic')) device.traits.silent = true;
     };
     const run = bench.start(mode);
-    expect(await MoveOn(client, device)).toEqual(['iAm']);
+    expect(await MoveOn(client, device)).toEqual([]);
     expect(run.messages.at(-1)).toMatchObject({ status: 'cancelled', abortSent: true });
     expect(await bench.run('backup')).toMatchObject({ status: 'failed', reason: expect.stringContaining('not idle') });
 });

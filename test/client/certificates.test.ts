@@ -186,7 +186,7 @@ it('sends nothing on the next network, also of what it could not leave half done
         if (isFor(asked, [7, 'atomicWriteFile'])) device.traits.silent = true;
     };
     void renew(visited);
-    expect(await MoveOn(client, device)).toEqual(['iAm']);
+    expect(await MoveOn(client, device)).toEqual([]);
     expect(last()).toMatchObject({ status: 'failed', step: 7, reason: expect.stringContaining('is incomplete') });
 });
 

@@ -177,8 +177,8 @@ export async function StartTestClient(devices?: DeviceDescription[], options?: T
     await client.StartClient();
     client.tell(BrokerNames.EVENT_BACNET_CLIENT_BRINDOR_CONFIG_SET_IDENTITY, { instance: OWN_INSTANCE });
     await client.connect();
-    // its own I-Am
-    await client.run(3000);
+    // its own I-Am, when nobody has answered to its instance
+    await client.run(3200);
     for (const list of [client.messages, client.page.activity, client.page.replies, client.adapter.sent]) list.length = 0;
     client.site.forget();
     return client;
@@ -188,7 +188,7 @@ export type TestClient = Awaited<ReturnType<typeof StartTestClient>>;
 
 /**
  * Waits until the device has fallen silent, and joins another network, where there is another one at its address. Answers the
- * services that are sent there.
+ * services that are sent there, but for the I-Ams of our own device.
  */
 export async function MoveOn(client: TestClient, { traits }: PlayedDevice): Promise<string[]> {
     while (!traits.silent) await client.run(10);
@@ -196,5 +196,6 @@ export async function MoveOn(client: TestClient, { traits }: PlayedDevice): Prom
     client.site.forget();
     Object.assign(traits, { silent: false, before: undefined });
     await client.run(60_000);
-    return client.site.asked().map(({ service }) => service);
+    const sent = client.site.asked().map(({ service }) => service);
+    return sent.filter(service => service !== 'iAm');
 }

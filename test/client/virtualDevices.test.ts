@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { describe, expect, it } from 'vitest';
 import { BrindorConfiguration } from '../../src/BACnetClient/config/BrindorConfiguration';
 import type { BrindorConfigurationData } from '../../src/BACnetClient/config/ConfigurationFile';
+import { ANSWER_TIME_MS } from '../../src/BACnetClient/hosted/virtual/OwnNumbers';
 import { BrokerNames as N } from '../../src/Common/BrokerNames';
 import type { GroupStructure, NotificationClassStructure } from '../../src/Common/Records/ObjectStructures';
 import { BooleanOf, HexOf, ServiceOf, type PacketNode } from '../../src/Common/Packet';
@@ -13,6 +14,8 @@ import { StartProcedureBench } from './Procedures';
 import { PeerOf, virtualKey, VirtualDevicesOf } from './VirtualDevices';
 
 const SAVED = 1000;
+/** Nobody else has answered to its instance. */
+const CLAIMED = ANSWER_TIME_MS + 100;
 
 async function start() {
     const client = await StartTestClient([{ instance: 7 }]);
@@ -107,7 +110,7 @@ describe('the life of a virtual device', () => {
         const id = await virtual.add(1200);
         const networkKey = virtualKey(virtual.state(), 1200);
         const renumbering = { networkKey, oldDeviceInstance: 1200, newDeviceInstance: 1201 };
-        await client.ask(N.EVENT_BACNET_CLIENT_UPDATE_DEVICE_INSTANCE, renumbering);
+        await client.ask(N.EVENT_BACNET_CLIENT_UPDATE_DEVICE_INSTANCE, renumbering, CLAIMED);
         expect(await virtual.result({ action: 'update', id, instance: 1200, name: 'Boiler' })).toMatchObject({ ok: true });
         expect(virtual.state().hostedDevices[1]).toMatchObject({ instance: 1201, name: 'Boiler' });
 
@@ -223,7 +226,7 @@ describe('a peer', () => {
 
         await virtual.request({ action: 'stop', id });
         await virtual.request({ action: 'update', id, instance: 1201 });
-        await virtual.request({ action: 'start', id });
+        await virtual.request({ action: 'start', id }, CLAIMED);
         const read = (...[type, propertyIdentifier]: [number, number]) =>
             peer.ask(1201, 'readProperty', property(type, 1, propertyIdentifier)).then(answer => JSON.stringify(answer));
         expect(await read(LIFE_SAFETY_POINT, MODE)).toContain('"on"');
@@ -293,7 +296,7 @@ describe('a peer', () => {
         const restartAs = async (instance: number) => {
             await virtual.request({ action: 'stop', id });
             await virtual.request({ action: 'update', id, instance });
-            await virtual.request({ action: 'start', id });
+            await virtual.request({ action: 'start', id }, CLAIMED);
             const answer = await peer.ask(instance, 'readProperty', property(AUDIT_LOG, 1, LOG_ENABLE));
             return /"(true|false)"/.exec(JSON.stringify(answer))?.[1];
         };
@@ -374,7 +377,7 @@ describe('a peer', () => {
             return peer.ask(instance, 'addListElement', { ...property(GROUP, 1, MEMBERS), listOfElements });
         };
         expect(await add(1200, object(DEVICE, 1200))).toBe('simpleAck');
-        await virtual.request({ action: 'update', id, instance: 1201 });
+        await virtual.request({ action: 'update', id, instance: 1201 }, CLAIMED);
         expect(await add(1201, object(NETWORK_PORT, 1))).toBe('simpleAck');
         await client.run(SAVED);
         const { members } = virtual.device(1201).objects[0]!.structure as GroupStructure;

@@ -14,6 +14,7 @@ it('finds and reads the devices behind our own without a frame to them on the wi
     expect(stack.AddVirtualNetwork(OWN_INSTANCE, NETWORK, 60)).toBe(true);
     for (const device of [5, 256]) expect(stack.AddDeviceToVirtualNetwork(device, NETWORK)).toBe(true);
     loopback.Configure({ virtualNetwork: () => NETWORK });
+    stack.RegisterCallbackMaySpeak(() => true);
 
     const discover = async (remoteNetwork?: number) => {
         client.page.activity.length = 0;
@@ -39,6 +40,7 @@ it('hears each of many devices that answer one Who-Is', async () => {
     stack.AddVirtualNetwork(OWN_INSTANCE, NETWORK, 60);
     for (let device = 1000; device < 1400; device++) stack.AddDeviceToVirtualNetwork(device, NETWORK);
     loopback.Configure({ virtualNetwork: () => NETWORK });
+    stack.RegisterCallbackMaySpeak(() => true);
     await client.ask(N.EVENT_BACNET_CLIENT_DISCOVER_DEVICES, { networkKey: '/IP/255.255.255.255:47808/65535' }, 10_000);
     const heard = client.page.activity.flatMap(({ direction, networkKey = '' }) =>
         direction === 'inbound' && networkKey.includes(`/${NETWORK}/`) ? networkKey : [],
@@ -53,6 +55,7 @@ it('answers a storm of one Who-Is with all its devices, but not each time with e
     stack.AddVirtualNetwork(OWN_INSTANCE, NETWORK, 60);
     for (let device = 1000; device < 1050; device++) stack.AddDeviceToVirtualNetwork(device, NETWORK);
     loopback.Configure({ virtualNetwork: () => NETWORK });
+    stack.RegisterCallbackMaySpeak(() => true);
     const peer = PeerOf(client, () => NETWORK);
     await client.run(3000);
     peer.heard.length = 0;
@@ -71,6 +74,7 @@ it('backs a device behind our own up, and restores it', async () => {
     stack.AddVirtualNetwork(OWN_INSTANCE, NETWORK, 60);
     stack.AddDeviceToVirtualNetwork(DEVICE, NETWORK);
     loopback.Configure({ virtualNetwork: () => NETWORK });
+    stack.RegisterCallbackMaySpeak(() => true);
     for (const service of [6, 7, 14, 15, 20]) stack.SetServiceEnabled(DEVICE, service, true);
     stack.SetBackupAndRestoreEnabled(DEVICE, 1, 1, 1, 300, true);
     stack.AddFileObject(DEVICE, FILE, true, true, 1);

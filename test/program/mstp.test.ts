@@ -107,18 +107,22 @@ it.runIf(canIsolate)(
         expect(await trunk.site.device(11).ask('readProperty', asked, us)).toBe('complexAck');
 
         const { ask } = await asking(program);
+        // Device 11 is there already.
+        await ask({ action: 'add', instance: 11, template: 'empty' });
         const { simulation } = await ask({ action: 'add', instance: VIRTUAL_INSTANCE, template: 'sample-points' });
         const at = (address: number[]) => ({
             ...us,
             behind: { network: simulation.networkInStack!, address: Buffer.from(address) },
         });
-        const isFound = ({ octets }: { octets: Uint8Array }) => Buffer.from(octets).includes('1000c402001388', 'hex');
+        const tellsOf = (identifier: string) =>
+            trunk.site.heard.some(({ octets }) => Buffer.from(octets).includes(`1000c4${identifier}`, 'hex'));
         trunk.site.forget();
         await sendUntil(
             'the virtual device has answered',
             () => trunk.site.device(11).tell('whoIs', {}, at([])),
-            () => trunk.site.heard.some(isFound),
+            () => tellsOf('02001388'),
         );
+        expect(tellsOf('0200000b')).toBe(false);
         const virtual = at([VIRTUAL_INSTANCE >> 8, VIRTUAL_INSTANCE & 0xff]);
         const named = { objectIdentifier: { type: 8, instance: VIRTUAL_INSTANCE }, propertyIdentifier: 77 };
         expect(await trunk.site.device(11).ask('readProperty', named, virtual)).toBe('complexAck');

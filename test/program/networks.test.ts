@@ -97,6 +97,8 @@ it.runIf(canIsolate)(
             }
             await expect.poll(() => (subscriptions.at(-1) ?? []).filter(IsLiveCovSubscription)).toEqual([]);
 
+            // It speaks up once nobody here has its instance.
+            await TreeRow(main, String(VIRTUAL)).waitFor();
             site.forget();
             await StartFullScan(program);
             await TreeRow(main, String(VIRTUAL)).waitFor();

@@ -33,6 +33,8 @@ export interface OwnDevice {
     NoteReceivedPacket(packet: BACnetJSONPacket): void;
     NoteSentPacket(packet: BACnetJSONPacket | undefined): void;
     ReportIAm(instance: number, networkKey: string): void;
+    /** Somebody says that he leads to these networks. */
+    ReportRouter(networks: readonly number[], networkKey: string): void;
 }
 
 export interface ConnectionManager {

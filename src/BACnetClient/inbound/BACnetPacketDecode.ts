@@ -1,5 +1,5 @@
 import { networkKeyDecoder } from '../../Common/NetworkKey';
-import { PropertyResultsOf, ServiceOf, type BACnetJSONPacket } from '../../Common/Packet';
+import { PropertyResultsOf, RoutedNetworksOf, ServiceOf, type BACnetJSONPacket } from '../../Common/Packet';
 import type { ReceivedPacketAsJSON, RequestData } from '../../Common/Records/Replies';
 import { TimeStampOf } from '../contracts';
 import { WithMaskedPassword } from '../requests/maskPassword';
@@ -150,6 +150,8 @@ export class BACnetPacketDecode {
         const { readResults, failedReplies } = this;
         const rejection = RouterRejectionOf(packet);
         if (rejection) return this.context.inFlight.noteRejection(rejection);
+        const networks = RoutedNetworksOf(packet.BACnetPacket);
+        if (networks) return this.context.ownDevice.ReportRouter(networks, networkKey);
         const meta = request.parameters?._meta;
         if (COV_NOTIFICATIONS.includes(serviceChoice)) this.context.covSubscriptions.RecordCovNotification(packet, networkKey);
         switch (type) {

@@ -76,6 +76,7 @@ export function CreateClient({
         configuration: given.configuration,
         getAdapter: given.getAdapter ?? GetAdapterByName,
         ownAddress: type => ownAddress(type),
+        registry: () => registry,
         procedures: () => runtime.procedures,
         connections: {
             GetConnectionState: () => connections.GetConnectionState(),

@@ -32,6 +32,12 @@ export function NetworkMessageOf(packet: Packet): NamedMember | undefined {
     return MembersOf(packet?.NPDU).find(({ name }) => name !== 'DestinationAddress' && name !== 'SourceAddress');
 }
 
+/** What an I-Am-Router-To-Network leads to; undefined for any other message. */
+export function RoutedNetworksOf(packet: Packet): number[] | undefined {
+    const body = Member(packet?.NPDU, 'IAmRouterToNetwork');
+    return body && ListOf(body, 'NetworkNumbers', 'NetworkNumber').map(node => NumberOf(node) ?? ToNumber(node._text) ?? 0);
+}
+
 /** Behind a router the network layer names the device, else on BACnet/SC its VMAC. Undefined: the connection alone does. */
 function stationOf(network?: string, address?: string, vmac?: string): { network: number; address: string } | undefined {
     if (Number(network) && address) return { network: Number(network), address };

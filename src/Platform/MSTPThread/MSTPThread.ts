@@ -87,12 +87,14 @@ export class MSTPThread {
             this.receive([{ type: 0, destination: to, source: to, data: npdu }]);
             return length;
         }
-        const { taken = 0, waiting = 0 } = running.counts ?? {};
-        if (running.given - taken + waiting >= MAX_WAITING) return 0;
+        if (this.waiting() >= MAX_WAITING) return 0;
         running.given++;
         this.order({ send: npdu, to });
         return length;
     }
+
+    /** Whether a message still waits for our turn. */
+    IsSending = () => this.waiting() > 0;
 
     /** Takes a confirmed request back that has not left yet. */
     Withdraw(request: Request): void {
@@ -210,6 +212,11 @@ export class MSTPThread {
         clearTimeout(end);
         running.answer?.(false);
         return isFree;
+    }
+
+    private waiting(): number {
+        const { given = 0, counts } = this.running ?? {};
+        return given - (counts?.taken ?? 0) + (counts?.waiting ?? 0);
     }
 
     private order(order: Order): boolean {

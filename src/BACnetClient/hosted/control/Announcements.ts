@@ -1,12 +1,9 @@
 /** The I-Ams by which the Brindor device makes itself known unasked. */
 import { BrokerNames } from '../../../Common/BrokerNames';
-import { loggerObj } from '../../../Common/Host/Logger';
 import { NETWORK_TYPE_MSTP, NETWORK_TYPE_SC, networkKeyDecoder } from '../../../Common/NetworkKey';
 import { EXISTING_SC_CONNECTION } from '../../../Common/Networks';
 import type { ConnectionState } from '../../../Common/Records/Network';
 import type { Task } from '../../../Common/Tasks';
-
-const log = loggerObj.child({ label: 'BrindorControl' });
 
 const MSTP_BROADCAST_MAC = '255';
 
@@ -26,21 +23,5 @@ export function IAmTask(transport: ConnectionState['activeTransport'], deviceIns
             deviceInstance,
             _meta: { priority: 100, reference, origin: 'system' },
         },
-    };
-}
-
-/** Announces once for each connect: a reconnect reports no transport in between. */
-export function CreateConnectAnnouncer(queue: (task: Task) => void, brindorInstance: () => number | null) {
-    let lastSeen: ConnectionState['activeTransport'] = null;
-    return ({ activeTransport }: ConnectionState): void => {
-        if (activeTransport === lastSeen) return;
-        lastSeen = activeTransport;
-        const instance = brindorInstance();
-        if (!activeTransport || instance === null) return;
-        const task = IAmTask(activeTransport, instance, 'brindor-connected-i-am');
-        log.info(
-            `Announcing the Brindor's device ${instance} on ${activeTransport} (${task.parameters.networkKey}) now that it is connected.`,
-        );
-        queue(task);
     };
 }

@@ -3,6 +3,7 @@ import { SAVE_DELAY_MS } from '../../config/BrindorConfiguration';
 import { DefaultBrindorDeviceName } from '../objects/DeviceProperties';
 import { DefaultProperties } from '../objects/Defaults';
 import { OwnDeviceOnWire } from '../testing/OwnDeviceOnWire';
+import { ANSWER_TIME_MS } from '../virtual/OwnNumbers';
 import { PUBLICATION_INTERVAL_MS, STARTUP_I_AM_DELAY_MS } from './BrindorControl';
 
 describe('the identity', () => {
@@ -71,6 +72,7 @@ it('announces the device once for each connect and renumbering, and once after i
     const { connect, setIdentity, tasks, states } = OwnDeviceOnWire(7);
     for (const transport of ['BACnetIP', 'BACnetIP', null, 'BACnetMSTP'] as const) connect(transport);
     expect(states.at(-1)).toMatchObject({ activeTransport: 'BACnetMSTP', sessionId: 4 });
+    vi.advanceTimersByTime(ANSWER_TIME_MS);
     setIdentity(7);
     setIdentity(8);
     vi.advanceTimersByTime(STARTUP_I_AM_DELAY_MS);

@@ -15,7 +15,7 @@ import { CREATABLE_OBJECT_TYPES, DEVICE_TEMPLATES } from '../objects/DeviceTempl
 import { ObjectsOf } from '../objects/ObjectDatabase';
 import type { VirtualDeviceParts } from '../virtual/CreateVirtualDevices';
 import type { News } from '../virtual/Summary';
-import { CreateConnectAnnouncer, IAmTask } from './Announcements';
+import { IAmTask } from './Announcements';
 import { ReadNumber } from './ReadNumber';
 import { SelfTests, type RunTrendLogSelfTest } from './SelfTests';
 import { VirtualDeviceRequests, type Outcome } from './VirtualDeviceRequests';
@@ -45,6 +45,8 @@ export class BrindorControl {
     private isAnswering = false;
     private publication: NodeJS.Timeout | undefined;
     private lastUnaskedAt = -Infinity;
+    /** Why the Brindor device announces itself next. */
+    private news = 'brindor-connected-i-am';
     private startupIAm: NodeJS.Timeout | undefined;
     /** The virtual devices whose objects the main window doesn't have as they are, the longest waiting first. */
     private readonly outdated = new Set<string>();
@@ -91,13 +93,7 @@ export class BrindorControl {
                 this.PublishSoon();
             }),
             connections.OnConnectionStateChanged(() => this.PublishState()),
-            connections.OnConnectionStateChanged(
-                CreateConnectAnnouncer(
-                    task => messenger.BACnetQueuePush(task),
-                    () => this.runningInstance(),
-                ),
-            ),
-            connections.OnConnectionStateChanged(this.announceVirtualNetwork()),
+            connections.OnConnectionStateChanged(this.followConnection()),
         );
         virtual.Register();
         virtual.manager.StartAll();
@@ -179,6 +175,9 @@ export class BrindorControl {
         this.publishResult(given, outcome);
     }
 
+    /** Nobody else on the network has its instance. */
+    AnnounceBrindor = (): void => this.announce(this.news);
+
     /** Once more, a while after the device has come up: for those who missed the I-Am of the connect. */
     ScheduleStartupIAm(): void {
         this.startupIAm = setTimeout(() => this.announce('server-startup-i-am'), STARTUP_I_AM_DELAY_MS).unref();
@@ -216,13 +215,13 @@ export class BrindorControl {
     }
 
     /** The reconnect of a transport reports that none is active in between. */
-    private announceVirtualNetwork(): (state: ConnectionState) => void {
-        let wasActive = this.options.connections.GetConnectionState().activeTransport !== null;
+    private followConnection(): (state: ConnectionState) => void {
+        let last: ConnectionState['activeTransport'] = null;
         return ({ activeTransport }) => {
-            const isActive = activeTransport !== null;
-            const { network, manager } = this.options.virtual;
-            if (isActive && !wasActive) network.Announce(manager.runningInstances());
-            wasActive = isActive;
+            if (activeTransport === last) return;
+            last = activeTransport;
+            this.news = 'brindor-connected-i-am';
+            this.options.virtual.presence.ChangeNetwork();
         };
     }
 
@@ -265,7 +264,10 @@ export class BrindorControl {
         // Without our own device they could not.
         if (!wasRunning) this.options.virtual.manager.StartAll();
         log.info(`Brindor device: instance ${brindor.instance}, name "${brindor.name}".`);
-        if (instanceChanged) this.announce('brindor-identity-changed');
+        if (instanceChanged) {
+            this.news = 'brindor-identity-changed';
+            this.options.virtual.presence.Claim([brindor.instance!]);
+        }
         return { ok, instanceChanged };
     }
 
@@ -291,13 +293,17 @@ export class BrindorControl {
         return this.options.server.GetHostedDevices().find(({ role }) => role === 'brindor')?.instance ?? null;
     }
 
-    /** Without a link there is nobody to tell: the next connect announces the device. */
+    /** Not while another device has its instance. Without a link there is nobody to tell: the next connect announces it. */
     private announce(reference: string): void {
-        const { connections, messenger } = this.options;
+        const { connections, messenger, virtual } = this.options;
         try {
             const { activeTransport } = connections.GetConnectionState();
             const instance = this.runningInstance();
-            if (activeTransport && instance !== null) messenger.BACnetQueuePush(IAmTask(activeTransport, instance, reference));
+            if (!activeTransport || instance === null || !virtual.presence.IsFree(instance)) return;
+            const task = IAmTask(activeTransport, instance, reference);
+            const where = `${activeTransport} (${task.parameters.networkKey})`;
+            log.info(`Announcing the Brindor's device ${instance} on ${where} now that it is connected.`);
+            messenger.BACnetQueuePush(task);
         } catch (error) {
             log.warn(`The I-Am "${reference}" could not be queued: ${messageOf(error)}`);
         }

@@ -1,12 +1,14 @@
 import { NETWORK_TYPE_IP_ENUMERATION, NETWORK_TYPE_MSTP_ENUMERATION } from '../../../Common/NetworkKey';
 import { BrindorConfiguration } from '../../config/BrindorConfiguration';
-import type { NetworkPorts, OwnDevice, Procedures } from '../../contracts';
+import type { Messenger, NetworkPorts, OwnDevice, Procedures } from '../../contracts';
+import type { NetworkRegistry } from '../../networking/core/NetworkRegistry';
 import { GetConnectionBuffer } from '../../requests/Connections';
 import { BACnetServer, type ServerOptions } from '../server/BACnetServer';
 import { DeviceStore } from '../store/DeviceStore';
 import { CreateVirtualDevices } from '../virtual/CreateVirtualDevices';
 import type { LinkAddresses } from '../virtual/VirtualNetwork';
 import { BrindorControl, type ControlOptions } from './BrindorControl';
+import { NotifyTakenNumbers } from './TakenNumbers';
 
 const MSTP_BROADCAST = Uint8Array.of(255);
 
@@ -14,16 +16,19 @@ export type OwnDeviceOptions = Pick<ServerOptions, 'stack' | 'getAdapter'> &
     Pick<ControlOptions, 'messenger' | 'clock' | 'connections'> &
     Pick<LinkAddresses, 'ownAddress'> & {
         configuration?: BrindorConfiguration;
-        /** They are made after the device. */
+        messenger: Pick<Messenger, 'SendBACnetMessageQueue'>;
+        /** These two are made after the device. */
+        registry(): Pick<NetworkRegistry, 'isOwnAddress' | 'getGap' | 'isSending'>;
         procedures(): Pick<Procedures, 'RunTrendLogSelfTest' | 'ReadPresentValue'>;
     };
 
 /** Puts the program's own device together, with those behind it. `connections` is not asked before `Register`. */
 export function CreateOwnDevice({ configuration = new BrindorConfiguration(), ...options }: OwnDeviceOptions) {
-    const { ownAddress, connections, procedures } = options;
+    const { ownAddress, connections, procedures, registry, messenger } = options;
     const store = new DeviceStore();
     const links: LinkAddresses = {
         ownAddress,
+        isOwnAddress: (networkType, address) => registry().isOwnAddress(networkType, address),
         broadcastAddress(networkType) {
             if (networkType === NETWORK_TYPE_MSTP_ENUMERATION) return MSTP_BROADCAST;
             // On BACnet/SC all go to the hub.
@@ -39,6 +44,22 @@ export function CreateOwnDevice({ configuration = new BrindorConfiguration(), ..
         activeTransport: () => connections.GetConnectionState().activeTransport,
         readPresentValue: source => procedures().ReadPresentValue(source),
         recorded: () => control.PublishSoon(),
+        link: {
+            isAlone() {
+                const isIp = connections.GetConnectionState().activeTransport === 'BACnetIP';
+                return (
+                    isIp &&
+                    ownAddress(NETWORK_TYPE_IP_ENUMERATION)
+                        ?.subarray(0, 4)
+                        .every(octet => octet === 0) === true
+                );
+            },
+            hasGap: () => registry().getGap() !== undefined,
+            isSending: () => registry().isSending(),
+        },
+        announceBrindor: () => control.AnnounceBrindor(),
+        tellTaken: numbers =>
+            NotifyTakenNumbers(messenger, numbers, store.Brindor()?.instance, virtual.network.NetworkNumberInStack()),
     });
     const server = new BACnetServer({ ...common, ...virtual, added: () => control.ScheduleStartupIAm() });
     const control: BrindorControl = new BrindorControl({
@@ -62,10 +83,13 @@ export function CreateOwnDevice({ configuration = new BrindorConfiguration(), ..
             if (isDone) control.PublishState();
             return isDone;
         },
-        VirtualNetwork: () => (store.HasVirtual() ? virtual.network.NetworkNumberInStack() : null),
+        // One of the site's that has the same number is reached by its router.
+        VirtualNetwork: () =>
+            store.HasVirtual() && !virtual.presence.IsNetworkTaken() ? virtual.network.NetworkNumberInStack() : null,
         NoteReceivedPacket: virtual.NoteReceivedPacket,
         NoteSentPacket: virtual.NoteSentPacket,
-        ReportIAm: (instance, networkKey) => virtual.probe.ReportIAm(instance, networkKey),
+        ReportIAm: virtual.presence.ReportIAm,
+        ReportRouter: virtual.presence.ReportRouter,
         Flush() {
             control.Stop();
             return configuration.Flush();

@@ -43,7 +43,8 @@ export function OwnDeviceOnWire(instance: number | null, objects: ObjectDatabase
     writeFileSync(path, JSON.stringify({ ...BuildDefaults(), brindor: { instance, name: '', objects }, simulation }));
 
     const site = new Site();
-    const stack = site.functions as BACnetStack;
+    // Nobody else is there to answer.
+    const stack = Object.assign(site.functions as BACnetStack, { SendWhoIsWithLimits: () => true });
     stack.RemoveDevice(DEVICE_INSTANCE);
     const states: BrindorState[] = [];
     const tasks: Task[] = [];
@@ -59,10 +60,13 @@ export function OwnDeviceOnWire(instance: number | null, objects: ObjectDatabase
         messenger: {
             Send: ((_channel: string, state: BrindorState) =>
                 states.push(structuredClone(state))) as unknown as Messenger['Send'],
+            SendBACnetMessageQueue: () => true,
             BACnetQueuePush: task => tasks.push(task),
             RegisterBrindorConfigCallbacks: (...hooks) => (requests = hooks),
         },
-        ownAddress: () => null,
+        // Without a network nobody has to be asked.
+        ownAddress: () => new Uint8Array(6),
+        registry: () => ({ isOwnAddress: () => false, getGap: () => undefined, isSending: () => false }),
         procedures: () => {
             throw new Error('Nothing is read from the network here.');
         },

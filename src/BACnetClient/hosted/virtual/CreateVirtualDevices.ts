@@ -1,16 +1,15 @@
 import { loggerObj } from '../../../Common/Host/Logger';
-import { networkKeyDecoder } from '../../../Common/NetworkKey';
 import type { BACnetJSONPacket } from '../../../Common/Packet';
 import type { FollowSource } from '../../../Common/Records/Simulations';
 import { messageOf } from '../../../Common/Unknown';
 import type { VirtualDeviceConfiguration } from '../../config/ConfigurationFile';
-import type { Clock } from '../../contracts';
 import { EffectivePresentValue } from '../objects/ObjectState';
 import { IsSimulatedBACnetSCFileEntry } from '../server/CertificateFiles';
 import { NotifyValueChanged } from '../server/HostedObjects';
 import { DeviceClocks } from './DeviceClocks';
 import { DeviceImages } from './DeviceImages';
 import { InstanceProbe } from './InstanceProbe';
+import { Presence, type PresenceOptions } from './Presence';
 import { IsRemote, RemoteFollowSources, type ReadPresentValue } from './RemoteFollowSources';
 import { RequestHistory } from './RequestHistory';
 import { RunningObjects } from './RunningObjects';
@@ -25,8 +24,7 @@ const log = loggerObj.child({ label: 'VirtualNetworkManager' });
 
 const STEP_INTERVAL_MS = 1000;
 
-export interface VirtualDevicesOptions extends VirtualNetworkOptions {
-    clock: Clock;
+export interface VirtualDevicesOptions extends VirtualNetworkOptions, Omit<PresenceOptions, 'network' | 'probe'> {
     readPresentValue: ReadPresentValue;
     /** A peer has asked something of a device. */
     recorded(): void;
@@ -43,15 +41,14 @@ export function CreateVirtualDevices({ clock, readPresentValue, recorded, ...opt
         NotifyValueChanged(stack, object, properties),
     );
     const network = new VirtualNetwork(options);
-    const probe = new InstanceProbe(
-        networkKey => networkKeyDecoder.GetDestinationNetwork(networkKey) === network.NetworkNumberInStack(),
-    );
+    const probe = new InstanceProbe();
+    const presence = new Presence({ ...options, clock, network, probe });
     const forget = (instance: number) => {
         history.Forget(instance);
         clocks.ResetClock(instance);
         images.end(instance);
     };
-    const manager = new VirtualNetworkManager({ ...options, network, forget });
+    const manager = new VirtualNetworkManager({ ...options, network, forget, claim: presence.Claim });
     const restartSimulations = (instance: number) => runner.RestartDevice(instance);
     const objects = new RunningObjects({ ...options, clock, network, manager, restartSimulations });
     const common = {
@@ -88,6 +85,7 @@ export function CreateVirtualDevices({ clock, readPresentValue, recorded, ...opt
         files,
         probe,
         remoteSources,
+        presence,
         NoteReceivedPacket: (packet: BACnetJSONPacket) => services.NoteReceivedPacket(packet),
         NoteSentPacket: (packet: BACnetJSONPacket | undefined) => services.NoteSentPacket(packet),
         Summary: (news: News) => Summary({ configuration, network, manager, history, clocks, remoteSources, news }),
@@ -105,12 +103,14 @@ export function CreateVirtualDevices({ clock, readPresentValue, recorded, ...opt
             services.RegisterWithStack(stack);
             files.RegisterWithStack(stack);
             objects.RegisterWithStack(stack);
+            stack.RegisterCallbackMaySpeak(presence.MaySpeak);
             stepping = setInterval(step, STEP_INTERVAL_MS).unref();
         },
 
         Stop(): void {
             clearInterval(stepping);
             network.Stop();
+            presence.Stop();
         },
     };
 }

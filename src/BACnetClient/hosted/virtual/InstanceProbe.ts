@@ -22,15 +22,11 @@ export class InstanceProbe {
     /** The instances of other devices. */
     private readonly heard = new AgedMap<number, true>(MOST_HEARD);
 
-    /** Our own devices hear the question too, and answer it. */
-    constructor(private readonly isOwn: (networkKey: string) => boolean) {}
-
     /** Whether another device has said in this run that it has the instance. */
     HasHeard = (instance: number): boolean => this.heard.has(instance);
 
-    /** Of every I-Am that is heard. */
+    /** Of every I-Am of another device. */
     ReportIAm(instance: number, networkKey: string): void {
-        if (this.isOwn(networkKey)) return;
         this.heard.set(instance, true);
         for (const listener of [...this.listeners]) listener(instance, networkKey);
     }

@@ -10,7 +10,7 @@ import { OBJECT_TYPE, PROPERTY } from '../../../Enumerations/Identifiers';
 import type { BrindorConfiguration } from '../../config/BrindorConfiguration';
 import type { BACnetStack } from '../../contracts';
 import { NetworkTypeToPortInstance } from '../../networking/core/NetworkPortInstances';
-import { ConnectionBufferToConnectionString } from '../../requests/Connections';
+import { ConnectionBufferToConnectionString, GetConnectionBuffer } from '../../requests/Connections';
 import type { DeviceStore } from '../store/DeviceStore';
 
 const log = loggerObj.child({ label: 'VirtualNetworkManager' });
@@ -27,6 +27,8 @@ const NOBODY = new Uint8Array();
 export interface LinkAddresses {
     ownAddress(networkType: NetworkTypeNumber): Uint8Array | null;
     broadcastAddress(networkType: NetworkTypeNumber): Uint8Array | null;
+    /** Bound to all adapters, we have several. */
+    isOwnAddress(networkType: NetworkTypeNumber, address: Uint8Array): boolean;
 }
 
 export interface VirtualNetworkOptions {
@@ -98,17 +100,53 @@ export class VirtualNetwork {
     }
 
     /** Answers why the global Who-Is was not sent. */
-    SendWhoIsForInstance = (instance: number): string | undefined => {
+    SendWhoIsForInstance = (instance: number): string | undefined => this.SendWhoIs({ low: instance, high: instance });
+
+    SendWhoIs({ low, high }: { low: number; high: number }): string | undefined {
         const network = this.activeNetwork();
         if (!network) return 'The Brindor is not connected to a network.';
         const broadcast = this.options.links.broadcastAddress(network.typeNumber);
         if (!broadcast) return `No broadcast address on ${network.name} yet.`;
         const port = NetworkTypeToPortInstance(network.typeNumber);
         const everybody = [broadcast, broadcast.length, port, true, GLOBAL_BROADCAST_NETWORK, NOBODY, 0] as const;
-        return this.options.stack.SendWhoIsWithLimits(instance, instance, ...everybody)
-            ? undefined
-            : 'The stack did not send the Who-Is.';
-    };
+        return this.options.stack.SendWhoIsWithLimits(low, high, ...everybody) ? undefined : 'The stack did not send the Who-Is.';
+    }
+
+    /** Whoever leads to a network of our number is to say so. */
+    SendWhoIsRouter(): void {
+        const network = this.activeNetwork();
+        const broadcast = network && this.options.links.broadcastAddress(network.typeNumber);
+        if (!broadcast || this.networkInStack === null) return;
+        const everybodyHere = [
+            broadcast,
+            broadcast.length,
+            NetworkTypeToPortInstance(network.typeNumber),
+            true,
+            0,
+            NOBODY,
+            0,
+        ] as const;
+        if (!this.options.stack.SendWhoIsRouterToNetwork(this.networkInStack, true, ...everybodyHere))
+            log.warn(`Who-Is-Router-To-Network for virtual network ${this.networkInStack} was not sent.`);
+    }
+
+    /** Our own devices hear each question too, and a router may bring their answers back. */
+    IsOwnAnswer(instance: number, networkKey: string): boolean {
+        if (networkKeyDecoder.GetDestinationNetwork(networkKey) === this.networkInStack)
+            return networkKeyDecoder.GetDestinationAddress(networkKey) === VirtualMac(instance);
+        return instance === this.options.store.Brindor()?.instance && this.IsOwnNode(networkKey);
+    }
+
+    /** Whether the key names the Brindor device itself, be it from behind a router. */
+    IsOwnNode(networkKey: string): boolean {
+        const type = networkKeyDecoder.GetNetworkTypeEnumeration(networkKey);
+        const address = networkKeyDecoder.GetDestinationAddress(networkKey);
+        if (type === false) return false;
+        const octets = address
+            ? Buffer.from(address, 'hex')
+            : GetConnectionBuffer(type, networkKeyDecoder.GetConnectionString(networkKey) || '');
+        return octets !== false && this.options.links.isOwnAddress(type, octets);
+    }
 
     /** By which we ask a running device ourselves, as any client behind a router would. */
     NetworkKeyForDevice(instance: number): { ok: true; networkKey: string } | { ok: false; error: string } {

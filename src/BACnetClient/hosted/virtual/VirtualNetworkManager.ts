@@ -35,6 +35,8 @@ interface ManagerOptions extends Pick<VirtualNetworkOptions, 'stack' | 'store' |
     network: VirtualNetwork;
     /** A device has left the network, or its instance. */
     forget(instance: number): void;
+    /** It is announced once nobody else on the network has answered to its instance. */
+    claim(instances: readonly number[]): void;
 }
 
 /** Puts the configured virtual devices on the network and takes them off. The configuration has always changed before. */
@@ -71,7 +73,7 @@ export class VirtualNetworkManager {
             else log.error(`Virtual device ${device.instance} did not start: ${problem}`);
             return problem === undefined ? [] : `${device.name}: ${problem}`;
         });
-        this.announceStarted(started);
+        this.options.claim(started);
         return problems;
     }
 
@@ -79,7 +81,7 @@ export class VirtualNetworkManager {
     StartDevice(device: VirtualDeviceConfiguration): string | undefined {
         if (this.InstanceInStack(device) !== undefined) return undefined;
         const problem = this.start(device);
-        if (problem === undefined) this.announceStarted([device.instance]);
+        if (problem === undefined) this.options.claim([device.instance]);
         return problem;
     }
 
@@ -98,7 +100,7 @@ export class VirtualNetworkManager {
     }
 
     Renumber(previous: number, instance: number): string | undefined {
-        const { stack, store, network, forget } = this.options;
+        const { stack, store, claim, forget } = this.options;
         const hosted = store.Get(previous);
         if (this.retiredInstances.has(instance)) return `Instance ${instance} can't be reused until the Brindor restarts.`;
         if (!hosted || !stack.UpdateDeviceInstance(previous, instance))
@@ -108,7 +110,7 @@ export class VirtualNetworkManager {
         forget(previous);
         this.retiredInstances.add(previous);
         ConfigureSegmentation(stack, instance);
-        network.AnnounceDevices([instance]);
+        claim([instance]);
         return undefined;
     }
 
@@ -188,16 +190,5 @@ export class VirtualNetworkManager {
         store.Unregister(instance);
         forget(instance);
         this.retiredInstances.add(instance);
-    }
-
-    /** The Brindor device too: its I-Am tells the new devices where to send the alarms that they have for it. */
-    private announceStarted(started: readonly number[]): void {
-        if (started.length === 0) return;
-        const { network, store } = this.options;
-        const running = this.runningInstances();
-        const brindor = store.Brindor();
-        if (running.length === started.length) network.Announce(running);
-        else network.AnnounceDevices(started);
-        if (brindor) network.AnnounceDevices([brindor.instance]);
     }
 }

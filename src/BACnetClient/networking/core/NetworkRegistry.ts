@@ -88,6 +88,19 @@ export class NetworkRegistry {
         return undefined;
     }
 
+    /** Whether something that was given to a link has not left yet. */
+    isSending(): boolean {
+        return [...this.networkAdapters.values()].some(adapter => adapter.IsSending?.());
+    }
+
+    /** Whether others know us by this address; on BACnet/SC that is the virtual one. */
+    isOwnAddress(networkType: number, address: Uint8Array): boolean {
+        const adapter = this.getNetworkAdapterByType(networkType);
+        const own = adapter?.GetLocalVmac?.() ?? adapter?.GetOwnConnectionString?.();
+        if (own?.length !== address.length) return false;
+        return Buffer.compare(own, address) === 0 || adapter?.IsOwnConnectionString?.(address) === true;
+    }
+
     getNetworkPortName(networkName: string): string | undefined {
         return networkDefinitions.get(networkName)?.portName;
     }

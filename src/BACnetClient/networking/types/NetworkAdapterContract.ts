@@ -90,6 +90,8 @@ export interface NetworkAdapterContract {
     IsBroadcastHost?(host: string): boolean;
     /** MS/TP. */
     ResetObservedMacs?(): void;
+    /** Whether anything still waits for our turn on the bus. */
+    IsSending?(): boolean;
     /** Takes a request back that has timed out before it could leave. */
     Withdraw?(request: SentRequest): void;
     /** BACnet/SC. */

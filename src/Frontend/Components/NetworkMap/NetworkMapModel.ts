@@ -1,7 +1,7 @@
 /** Which routers answered a Who-Is-Router-To-Network, and the networks that each says it reaches (clause 6.4.2). */
 import { networkKeyDecoder } from '../../../Common/NetworkKey';
 import { NetworkOf } from '../../../Common/Networks';
-import { ListOf, Member, NumberOf, ToNumber } from '../../../Common/Packet';
+import { RoutedNetworksOf, ToNumber } from '../../../Common/Packet';
 import type { ActivityLogMessage } from '../../../Common/Records/Replies';
 import { BROADCAST_CONNECTION_STRINGS, GLOBAL_BROADCAST_NETWORK } from '../../../Common/RequestEnvelope';
 
@@ -33,16 +33,14 @@ export function ParseRouterReply({
     networkKey = '',
 }: ActivityLogMessage): RouterReply | undefined {
     const npdu = payload.BACnetPacket.NPDU;
-    const body = Member(npdu, 'IAmRouterToNetwork');
-    if (direction !== 'inbound' || !body) return undefined;
+    const networks = RoutedNetworksOf(payload.BACnetPacket);
+    if (direction !== 'inbound' || !networks) return undefined;
     const network = ToNumber(npdu?.SourceNetwork);
     return {
         address: connectionString || networkKey,
         networkKey,
         ...(network && { via: { network, address: String(npdu?.SourceAddress?._text ?? '') } }),
-        networks: ListOf(body, 'NetworkNumbers', 'NetworkNumber')
-            .map(node => NumberOf(node) ?? ToNumber(node._text) ?? 0)
-            .filter(number => number > 0 && number < GLOBAL_BROADCAST_NETWORK),
+        networks: networks.filter(number => number > 0 && number < GLOBAL_BROADCAST_NETWORK),
     };
 }
 

@@ -57,6 +57,7 @@ export class Engine implements Outbox, Transport {
         this.registration,
         this.bbmd,
         network => this.routed().includes(network),
+        node => this.requests.nodeAt(node) !== undefined,
     );
     readonly hubConnector = new HubConnector({
         elapsed: () => this.links.elapsed(),

@@ -3,7 +3,7 @@ import { Writer } from '../Codec/Writer';
 import { writeApduHeader, type ApduHeader } from '../Frame/Apdu';
 import { writeBvll } from '../Frame/Bvll';
 import { networkMessages } from '../Frame/NetworkMessages';
-import { GLOBAL_BROADCAST, writeNpduHeader, type NpduHeader } from '../Frame/Npdu';
+import { GLOBAL_BROADCAST, writeNpduHeader, type NetworkAddress, type NpduHeader } from '../Frame/Npdu';
 import { VIRTUAL_ADDRESS_LENGTH, writeScMessage } from '../Frame/SecureConnect';
 import type { Bbmd } from './Bbmd';
 import { isSame } from '../Codec/Octets';
@@ -37,6 +37,7 @@ export class Outgoing {
         private readonly registration: ForeignRegistration,
         private readonly bbmd: Bbmd,
         private readonly isBehindUs: (network: number) => boolean,
+        private readonly isHosted: (node: NetworkAddress) => boolean,
     ) {}
 
     /** False when the message doesn't fit the link, or when the link doesn't take it. */
@@ -49,6 +50,8 @@ export class Outgoing {
 
     sendNpdu(to: Address, header: Header, content: Uint8Array): boolean {
         const { port, network } = to;
+        // Nothing leaves in the name of a device that has gone or was silenced.
+        if (header.source && !this.isHosted(header.source)) return false;
         const writer = new Writer();
         writeNpduHeader(writer, {
             expectingReply: false,

@@ -23,6 +23,7 @@ const serviceCallbacks = [
     'CompleteBackup',
     'PrepareRestore',
     'CompleteRestore',
+    'MaySpeak',
 ] as const;
 
 export type CallbackName =

@@ -23,6 +23,9 @@ export function hostDevice(
     const device: HostedDevice = {
         instance,
         behind,
+        get isSilent() {
+            return behind !== undefined && hosting.callbacks.call('MaySpeak', device.instance) === false;
+        },
         objects: new Map(),
         services: new Set(alwaysSupported),
         creatable: new Set(),

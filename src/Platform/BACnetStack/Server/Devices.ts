@@ -73,6 +73,8 @@ export type Communication = 'enabled' | 'initiationDisabled' | 'disabled';
 export interface HostedDevice extends HostedNode {
     instance: number;
     behind: NetworkAddress | undefined;
+    /** For the system another device has its instance, or its network's number: to the network it isn't there. */
+    readonly isSilent: boolean;
     readonly objects: Map<number, HostedObject>;
     /** Numbers of BACnetServicesSupported. */
     readonly services: Set<number>;

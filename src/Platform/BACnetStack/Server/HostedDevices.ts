@@ -27,14 +27,23 @@ export class HostedDevices extends Map<number, HostedDevice> {
         if (address.length === 0 || address.length > LONGEST_MAC) return undefined;
         const device = this.get(Buffer.from(address).readUIntBE(0, address.length));
         const isThere = device?.behind?.network === network && isSame(device.behind.address, address);
-        return isThere ? device : undefined;
+        return isThere && !device.isSilent ? device : undefined;
+    }
+
+    /** Nobody is led to a network on which all are silent. */
+    routedNetworks(): number[] {
+        return this.virtualNetwork !== undefined && this.speaking().some(({ behind }) => behind) ? [this.virtualNetwork] : [];
     }
 
     /** Everybody whom a message to this destination reaches. */
     reached(destination: NetworkAddress | undefined): HostedDevice[] {
-        if (destination?.network === GLOBAL_BROADCAST) return [...this.values()];
-        if (destination?.address.length === 0) return [...this.values()].filter(({ behind }) => behind !== undefined);
+        if (destination?.network === GLOBAL_BROADCAST) return this.speaking();
+        if (destination?.address.length === 0) return this.speaking().filter(({ behind }) => behind !== undefined);
         const device = this.at(destination);
         return device ? [device] : [];
+    }
+
+    private speaking(): HostedDevice[] {
+        return [...this.values()].filter(({ isSilent }) => !isSilent);
     }
 }

@@ -110,7 +110,7 @@ function hostedValues(reader: PropertyReader, devices: HostedDevices): HostedVal
             const node = port && ipNodeOf(port, reader);
             return node && isBound(node) ? node : undefined;
         },
-        routedNetworks: () => (devices.virtualNetwork === undefined ? [] : [devices.virtualNetwork]),
+        routedNetworks: () => devices.routedNetworks(),
     };
 }
 

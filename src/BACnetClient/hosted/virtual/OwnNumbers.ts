@@ -1,0 +1,129 @@
+/** Whether our device instances and the number of our virtual network are free where we are connected. */
+import type { Clock } from '../../contracts';
+
+/** Devices behind slow routers take so long. */
+export const ANSWER_TIME_MS = 3000;
+const LOOK_INTERVAL_MS = 100;
+/** The loop to our own devices holds 256 frames, and each question goes to all of them. */
+const ASKED_AT_ONCE = 32;
+/** One question for a few numbers too many is less traffic than two. */
+const NEIGHBOURHOOD = 10;
+/** Several devices that answer one question are one notice. */
+const NOTICE_DELAY_MS = 500;
+
+/** A device instance, or that of our virtual network. */
+export type OwnNumber = number | 'network';
+type Question = 'network' | { low: number; high: number };
+
+export interface OwnNumbersOptions {
+    clock: Pick<Clock, 'elapsed'>;
+    link: {
+        /** Without a network there is nobody to ask. */
+        isAlone(): boolean;
+        /** For now nothing gets through. */
+        hasGap(): boolean;
+        /** On a bus what is sent waits for our turn. */
+        isSending(): boolean;
+    };
+    ask(question: Question): void;
+    /** Nobody else has them: they may be announced. */
+    found(free: readonly OwnNumber[]): void;
+    /** Others have all of these by now. */
+    tell(taken: readonly OwnNumber[]): void;
+}
+
+function questionsFor(numbers: readonly OwnNumber[]): Question[] {
+    const ranges: { low: number; high: number }[] = [];
+    for (const instance of numbers.filter(number => number !== 'network').sort((a, b) => a - b)) {
+        const last = ranges.at(-1);
+        if (last && instance - last.high <= NEIGHBOURHOOD) last.high = instance;
+        else ranges.push({ low: instance, high: instance });
+    }
+    return numbers.includes('network') ? ['network', ...ranges] : ranges;
+}
+
+/** What was built at the desk may be there already at the next site. So each number is asked for before it is used. */
+export class OwnNumbers {
+    /** On the present connection. */
+    private readonly standings = new Map<OwnNumber, 'asked' | 'free' | 'taken'>();
+    /** Those that claim our network's number, and have been checked. */
+    private readonly checkedRouters = new Set<string>();
+    /** Still to be sent; undefined before we ask, or when it has to be done again. */
+    private questions: Question[] | undefined;
+    private askedAt = 0;
+    private looking: NodeJS.Timeout | undefined;
+    private telling: NodeJS.Timeout | undefined;
+
+    constructor(private readonly options: OwnNumbersOptions) {}
+
+    /** The connection has ended. */
+    Leave(): void {
+        clearTimeout(this.looking);
+        clearTimeout(this.telling);
+        this.telling = undefined;
+        this.standings.clear();
+        this.checkedRouters.clear();
+    }
+
+    /** Asks for them; until nobody has answered they are not ours. */
+    Claim(numbers: readonly OwnNumber[]): void {
+        for (const number of numbers) this.standings.set(number, 'asked');
+        this.questions = undefined;
+        this.look();
+    }
+
+    IsFree = (number: OwnNumber): boolean => this.standings.get(number) === 'free';
+    IsTaken = (number: OwnNumber): boolean => this.standings.get(number) === 'taken';
+    IsKnown = (number: OwnNumber): boolean => this.standings.has(number);
+
+    /** Another device has one of them. It may speak up at any time. */
+    Lose(number: OwnNumber): void {
+        if (!this.IsKnown(number) || this.IsTaken(number)) return;
+        this.standings.set(number, 'taken');
+        this.telling ??= setTimeout(() => {
+            this.telling = undefined;
+            this.options.tell(this.all('taken'));
+        }, NOTICE_DELAY_MS).unref();
+    }
+
+    /**
+     * Somebody else says that he leads to a network of our number. Once we have announced ours, that may be a router which
+     * leads to us from elsewhere: on the side where we ask it stays silent, while one with a network of its own answers.
+     */
+    HearRouter(router: string): void {
+        if (!this.IsFree('network')) return this.Lose('network');
+        if (this.checkedRouters.has(router)) return;
+        this.checkedRouters.add(router);
+        this.Claim(['network']);
+    }
+
+    private all(standing: 'asked' | 'taken'): OwnNumber[] {
+        return [...this.standings].flatMap(([number, its]) => (its === standing ? number : []));
+    }
+
+    private look(): void {
+        clearTimeout(this.looking);
+        const asked = this.all('asked');
+        if (asked.length === 0) return;
+        if (this.options.link.isAlone() || this.hasWaited(asked)) {
+            for (const number of asked) this.standings.set(number, 'free');
+            return this.options.found(asked);
+        }
+        this.looking = setTimeout(() => this.look(), LOOK_INTERVAL_MS).unref();
+    }
+
+    /** The time for answers begins when the last question has left. */
+    private hasWaited(asked: readonly OwnNumber[]): boolean {
+        const { clock, link, ask } = this.options;
+        const now = clock.elapsed();
+        if (link.hasGap()) {
+            this.questions = undefined;
+            return false;
+        }
+        this.questions ??= questionsFor(asked);
+        const next = this.questions.splice(0, ASKED_AT_ONCE);
+        for (const question of next) ask(question);
+        if (next.length > 0 || link.isSending()) this.askedAt = now;
+        return now - this.askedAt >= ANSWER_TIME_MS;
+    }
+}

@@ -1,0 +1,81 @@
+import type { Clock } from '../../contracts';
+import type { InstanceProbe } from './InstanceProbe';
+import { OwnNumbers, type OwnNumber, type OwnNumbersOptions } from './OwnNumbers';
+import type { VirtualNetwork, VirtualNetworkOptions } from './VirtualNetwork';
+
+export interface PresenceOptions extends Pick<VirtualNetworkOptions, 'store' | 'activeTransport'> {
+    clock: Clock;
+    link: OwnNumbersOptions['link'];
+    network: VirtualNetwork;
+    probe: InstanceProbe;
+    /** Nobody else has the Brindor device's instance: it may make itself known. */
+    announceBrindor(): void;
+    tellTaken(numbers: readonly OwnNumber[]): void;
+}
+
+/** Lets our devices speak up on a network once nobody there has their numbers, and makes them give way to whoever has. */
+export class Presence {
+    private readonly numbers: OwnNumbers;
+
+    constructor(private readonly options: PresenceOptions) {
+        const { clock, link, network, store, tellTaken } = options;
+        this.numbers = new OwnNumbers({
+            clock,
+            link,
+            ask: question => (question === 'network' ? network.SendWhoIsRouter() : network.SendWhoIs(question)),
+            found: free => this.announce(free),
+            tell: taken => tellTaken(taken.filter(number => number === 'network' || store.Get(number))),
+        });
+    }
+
+    IsFree = (instance: number): boolean => this.numbers.IsFree(instance);
+    IsNetworkTaken = (): boolean => this.numbers.IsTaken('network');
+    /** Of a virtual device: also its answers would lead others to it. */
+    MaySpeak = (instance: number): boolean => this.numbers.IsFree('network') && this.numbers.IsFree(instance);
+
+    /** We are on another network, or on none. */
+    ChangeNetwork(): void {
+        this.numbers.Leave();
+        this.Claim(this.options.store.Instances());
+    }
+
+    /** These devices have come or have got another instance. They are announced when it is free. */
+    Claim = (instances: readonly number[]): void => {
+        const { activeTransport, store } = this.options;
+        if (!activeTransport() || instances.length === 0) return;
+        const needsNetwork = store.HasVirtual() && !this.numbers.IsKnown('network');
+        this.numbers.Claim(needsNetwork ? ['network', ...instances] : instances);
+    };
+
+    /** Of every I-Am that is heard, at any time. */
+    ReportIAm = (instance: number, networkKey: string): void => {
+        const { network, probe, store } = this.options;
+        if (network.IsOwnAnswer(instance, networkKey)) return;
+        probe.ReportIAm(instance, networkKey);
+        if (store.Get(instance)) this.numbers.Lose(instance);
+    };
+
+    ReportRouter = (networks: readonly number[], networkKey: string): void => {
+        const { network } = this.options;
+        const number = network.NetworkNumberInStack();
+        if (number !== null && networks.includes(number) && !network.IsOwnNode(networkKey)) this.numbers.HearRouter(networkKey);
+    };
+
+    Stop(): void {
+        this.numbers.Leave();
+    }
+
+    private announce(free: readonly OwnNumber[]): void {
+        const { network, store, announceBrindor } = this.options;
+        const isNews = ({ instance }: { instance: number }) => free.includes(instance);
+        const devices = store.All().filter(({ role, instance }) => role === 'virtual' && this.MaySpeak(instance));
+        const instancesOf = (some: typeof devices) => some.map(({ instance }) => instance);
+        if (free.includes('network')) network.Announce(instancesOf(devices));
+        else network.AnnounceDevices(instancesOf(devices.filter(isNews)));
+        const brindor = store.Brindor();
+        if (!brindor || !this.IsFree(brindor.instance)) return;
+        if (isNews(brindor)) announceBrindor();
+        // It tells the new devices where to send the alarms that they have for it.
+        else if (devices.some(isNews)) network.AnnounceDevices([brindor.instance]);
+    }
+}

@@ -1,0 +1,155 @@
+/** What was built at the desk meets the building: nothing of ours is announced that is there already. */
+import { mkdtempSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, it } from 'vitest';
+import { BrindorConfiguration } from '../../src/BACnetClient/config/BrindorConfiguration';
+import { BuildDefaults } from '../../src/BACnetClient/config/ConfigurationFile';
+import { BrokerNames as N } from '../../src/Common/BrokerNames';
+import { Member, NumberOf, ObjectIdOf, RoutedNetworksOf } from '../../src/Common/Packet';
+import type { DeviceDescription, MemoryWire } from '../site';
+import { Writer } from '../../src/Platform/BACnetStack/Codec/Writer';
+import { writeApduHeader } from '../../src/Platform/BACnetStack/Frame/Apdu';
+import { writeBvll } from '../../src/Platform/BACnetStack/Frame/Bvll';
+import { readFrame } from '../../src/Platform/BACnetStack/Frame/Frame';
+import { networkMessages } from '../../src/Platform/BACnetStack/Frame/NetworkMessages';
+import { writeNpduHeader, type NpduHeader } from '../../src/Platform/BACnetStack/Frame/Npdu';
+import { Decode } from '../Packets';
+import { CreateTestClient, OWN_ADDRESS, OWN_INSTANCE } from '.';
+import { PeerOf } from './VirtualDevices';
+
+const NETWORK = 2001;
+const ROUTER_ADDRESS = '10.47.0.8:47808';
+const OUR_OCTETS = [10, 47, 0, 2, 0xba, 0xc0];
+
+/** Both its ports lead to us. */
+function PlugInRouter(wire: MemoryWire): void {
+    const outlet = wire.join((octets, from) => {
+        const { npdu, body, apdu } = readFrame(0, octets) ?? {};
+        if (from !== OWN_ADDRESS || !npdu || !body) return;
+        const { destination, source, messageType } = npdu;
+        const send = (header: Partial<NpduHeader>, to: string) => {
+            const writer = new Writer();
+            writeNpduHeader(writer, { expectingReply: false, priority: 0, ...header });
+            if (apdu) writeApduHeader(writer, apdu);
+            writer.take(body.rest());
+            outlet.send(writeBvll('originalBroadcastNPDU', {}, writer.finish()), to);
+        };
+        const asFrom = (network: number) => source ?? { network, address: Uint8Array.from(OUR_OCTETS) };
+        if (messageType === networkMessages.iAmRouterToNetwork.type) send({ messageType }, wire.broadcast);
+        else if (destination?.network === 65535) send({ destination, source: asFrom(77) }, wire.broadcast);
+        else if (destination?.network === 77) send({ source: asFrom(78) }, OWN_ADDRESS);
+    }, ROUTER_ADDRESS);
+}
+
+/** Connected to such a site with the virtual devices 1001 to 1003 and 1500 of last week. */
+async function arriveAt(devices: DeviceDescription[], { isLooped = false } = {}) {
+    const saved = [1001, 1002, 1003, 1500].map(instance => ({
+        ...{ id: `id-${instance}`, instance, name: `Desk ${instance}`, enabled: true },
+        objects: { device: { [instance]: { 'object-name': `Desk ${instance}` } } },
+    }));
+    const path = join(mkdtempSync(join(process.env.QRV_BACNET_BRINDOR_DOCUMENTS_DIR!, 'desk-')), 'brindor.json');
+    const brindor = { instance: OWN_INSTANCE, name: '', objects: {} };
+    const data = { ...BuildDefaults(), brindor, simulation: { networkNumber: NETWORK, devices: saved } };
+    writeFileSync(path, JSON.stringify(data));
+    const client = await CreateTestClient(devices, { configuration: new BrindorConfiguration(path) });
+    const peer = PeerOf(client, () => NETWORK);
+    if (isLooped) PlugInRouter(client.wire);
+    await client.StartClient();
+    await client.connect();
+    await client.run(5000);
+
+    /** "iAm 1001", "router 2001", "whoIs 1001-1003" */
+    const sent = () =>
+        client.adapter.sent.flatMap(({ frame }) => {
+            const packet = Decode(frame);
+            const device = ObjectIdOf(Member(packet.UnconfirmedRequestPDU, 'IAmRequest'), 'IAmDeviceIdentifier');
+            const asked = Member(packet.UnconfirmedRequestPDU, 'WhoIsRequest');
+            const [low, high] = ['Low', 'High'].map(end => NumberOf(asked, `DeviceInstanceRange${end}Limit`));
+            return [
+                ...(device ? [`iAm ${device.instance}`] : []),
+                ...(asked ? [`whoIs ${low}-${high}`] : []),
+                ...(RoutedNetworksOf(packet) ?? []).map(network => `router ${network}`),
+            ];
+        });
+    const notices = () =>
+        client
+            .sent(N.EVENT_BROKER_MESSAGE_QUEUE_PUSH)
+            .flatMap(message => /"message":"(.*?)"/.exec(JSON.stringify(message))?.[1] ?? []);
+    return { client, peer, sent, notices };
+}
+
+const questions = ['whoIs 1001-1003', 'whoIs 1500-1500', `whoIs ${OWN_INSTANCE}-${OWN_INSTANCE}`];
+const everything = ['iAm 1001', 'iAm 1002', 'iAm 1003', 'iAm 1500', `iAm ${OWN_INSTANCE}`, `router ${NETWORK}`];
+const readName = (instance: number) => ({ objectIdentifier: { type: 8, instance }, propertyIdentifier: 77 });
+
+it.each<[string, DeviceDescription[], string[], number[], string[]]>([
+    ['nothing of ours', [{ instance: 7 }], everything, [1001, 1002], []],
+    [
+        'a real 1001 and 1500',
+        [{ instance: 1001 }, { instance: 1500, network: 5 }],
+        everything.filter(each => !/1001|1500/.test(each)),
+        [1002],
+        ['a virtual device of yours: 1001, 1500.'],
+    ],
+    [
+        'a router for 2001',
+        [{ instance: 7, routes: [NETWORK] }],
+        [`iAm ${OWN_INSTANCE}`],
+        [],
+        [`Another router leads to network ${NETWORK}`],
+    ],
+    [
+        "the Brindor's instance",
+        [{ instance: OWN_INSTANCE }],
+        everything.filter(each => each !== `iAm ${OWN_INSTANCE}`),
+        [1001, 1002],
+        [`the Brindor's own instance ${OWN_INSTANCE}`],
+    ],
+])('on a site with %s', async (_, devices, announced, answering, told) => {
+    const { client, peer, sent, notices } = await arriveAt(devices);
+    expect(sent().slice(0, 3)).toEqual(questions);
+    expect(sent().slice(3).sort()).toEqual(announced);
+    expect(notices()).toEqual(told.map(text => expect.stringContaining(text)));
+    for (const instance of [1001, 1002])
+        expect((await peer.ask(instance, 'readProperty', readName(instance))) !== undefined).toBe(answering.includes(instance));
+
+    client.adapter.sent.length = 0;
+    peer.tell('whoIs', {});
+    await client.run(1000);
+    const isAnswered = [...new Set([...announced.filter(each => each.startsWith('iAm')), `iAm ${OWN_INSTANCE}`])].sort();
+    expect(sent().sort()).toEqual(isAnswered);
+    expect(client.logged()).toEqual([]);
+});
+
+it('takes no answer of its own for that of another, though a router brings it back', async () => {
+    const { client, sent, notices } = await arriveAt([], { isLooped: true });
+    await client.run(10_000);
+    expect([...new Set(sent().slice(3))].sort()).toEqual(everything);
+    // The router says that it leads to our network too: that is checked, once.
+    expect(sent().filter(each => each.startsWith('router'))).toHaveLength(2);
+    expect(notices()).toEqual([]);
+});
+
+it('gives way to a device and a router that speak up later, until the next connect', async () => {
+    const { client, peer, sent, notices } = await arriveAt([]);
+    const boiler = await client.site.add({ instance: 1002 });
+    boiler.announce();
+    await client.run(1000);
+    expect(notices()).toEqual([expect.stringContaining('a virtual device of yours: 1002.')]);
+    expect([
+        await peer.ask(1002, 'readProperty', readName(1002)),
+        typeof (await peer.ask(1001, 'readProperty', readName(1001))),
+    ]).toEqual([undefined, 'object']);
+
+    const router = await client.site.add({ instance: 7, routes: [NETWORK] });
+    router.station.sendNetworkMessage('iAmRouterToNetwork', { networkNumbers: [NETWORK] });
+    await client.run(5000);
+    expect(notices().at(-1)).toContain(`leads to network ${NETWORK}`);
+    expect(await peer.ask(1001, 'readProperty', readName(1001))).toBeUndefined();
+
+    boiler.traits.silent = router.traits.silent = true;
+    client.adapter.sent.length = 0;
+    await client.connect();
+    await client.run(5000);
+    expect(sent().slice(3).sort()).toEqual(everything);
+});
