@@ -239,7 +239,7 @@ describe('a peer', () => {
     });
 
     it('writes an input only for a test, while it is out of service', async () => {
-        const { virtual, peer } = await start();
+        const { virtual, peer, client } = await start();
         const id = await virtual.add(1200);
         const input = { id, objectType: 'analog-input', objectInstance: 0 };
         await virtual.request({ action: 'addObject', ...input });
@@ -247,6 +247,7 @@ describe('a peer', () => {
         expect(await peer.ask(1200, 'writeProperty', testValue)).toBe('writeAccessDenied');
         await virtual.request({ action: 'updateObject', ...input, properties: { 'out-of-service': true } });
         expect(await peer.ask(1200, 'writeProperty', testValue)).toBe('simpleAck');
+        await client.run(SAVED);
         expect(virtual.device(1200).objects).toMatchObject([{ effectiveValue: 19.5 }]);
         await virtual.request({ action: 'updateObject', ...input, properties: { 'out-of-service': false } });
         expect(await peer.ask(1200, 'writeProperty', testValue)).toBe('writeAccessDenied');
