@@ -179,6 +179,8 @@ export type ServiceMode = (typeof SERVICE_MODES)[number];
 export const NO_DESTINATION = 'The request names no destination, so it was not sent.';
 /** How the reason of a timeout begins: a test step tells "no reply" from "not sent" by it. */
 export const TIMED_OUT_AFTER = 'Timed out waiting for a reply after ';
+/** So begins the reason of one that has waited in vain for the link: no device can have seen it. */
+export const NOT_SENT = 'Not sent: ';
 /** So begins the reason of one that a router has not passed on. */
 export const NOT_DELIVERED = 'Not delivered: ';
 export const IsUnanswered = (reason: string | null | undefined): boolean =>

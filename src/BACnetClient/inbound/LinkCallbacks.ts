@@ -74,7 +74,7 @@ class LinkCallbacks {
 
         const { type } = GetPacketType(decoded);
         if (type !== 'unknown') messenger.StatsIncrement(['BACnetService', type, 'Sent']);
-        this.forgetEarlierUse(decoded);
+        this.forgetEarlierUse(decoded, networkType === NETWORK_TYPE_BACNET_MSTP && decision !== 'loopback');
         return sent;
     }
 
@@ -192,12 +192,12 @@ class LinkCallbacks {
     }
 
     /** The notifications of our hosted devices take invoke ids too: their ACK must not pass for a late or repeated reply. */
-    private forgetEarlierUse(packet: BACnetJSONPacket): void {
+    private forgetEarlierUse(packet: BACnetJSONPacket, awaitsTurn: boolean): void {
         const invokeId = packet.BACnetPacket.ConfirmedRequestPDU?._invokeId;
         if (invokeId === undefined) return;
         const networkKey = DestinationNetworkKeyOf(packet);
         if (!networkKey) return;
-        this.context.inFlight.noteSent(networkKey, invokeId, ServiceOf(packet.BACnetPacket));
+        this.context.inFlight.noteSent(networkKey, invokeId, ServiceOf(packet.BACnetPacket), awaitsTurn);
         this.packets.notifications.noteSent(packet, networkKey);
     }
 }

@@ -18,6 +18,8 @@ const MAX_STATIONS = 50_000;
 
 /** Who hasn't answered by then is slow, or gone: its reply won't come in one burst with the others. */
 const BURST_MS = 500;
+/** A bus that gives us turns has sent it by then. */
+const LONGEST_WAIT_FOR_TURN_MS = 30_000;
 
 interface ActiveRequest {
     readonly cacheKey: string;
@@ -29,6 +31,10 @@ interface ActiveRequest {
     /** The sender's own record, its password included: a retry sends it again. */
     readonly task: Task;
     sentAt: number;
+    /** The link holds it until our turn on the bus: no device owes an answer yet. */
+    awaitsTurn?: boolean;
+    /** The link was told to drop it. One that was leaving just then is known to have left before the next sweep. */
+    isTakenBack?: boolean;
     rejection?: RouterRejection;
 }
 
@@ -48,6 +54,8 @@ export interface ExpiredRequestEntry {
     routerNetworkKey: string;
     requestData: Task;
     ageSeconds: number;
+    /** It has waited in vain for our turn on the bus: no device has seen it. */
+    hasNotLeft?: boolean;
     rejection?: RouterRejection;
     /** ISO 8601. */
     expiredAt: string;
@@ -80,7 +88,7 @@ function hasOwner({ task }: ActiveRequest): boolean {
 function withoutRetries(request: ActiveRequest): ActiveRequest {
     const { task } = request;
     const _meta = { ...task.parameters._meta, retryCount: 0 };
-    return { ...request, task: { ...task, parameters: { ...task.parameters, _meta } } };
+    return { ...request, awaitsTurn: false, task: { ...task, parameters: { ...task.parameters, _meta } } };
 }
 
 /**
@@ -100,7 +108,7 @@ export class CBACnetConfirmRequestCatch {
     private readonly consumed = new RetainedRequests();
     private readonly expired = new RetainedRequests();
     /** What has left last; its record follows at once. */
-    private latest: { cacheKey: string | false; service?: string } = { cacheKey: false };
+    private latest: { cacheKey: string | false; service?: string; awaitsTurn?: boolean } = { cacheKey: false };
     private tellSlotFreed: (admissionKey: string) => void = () => {};
 
     constructor(
@@ -122,14 +130,14 @@ export class CBACnetConfirmRequestCatch {
         if (earlier) {
             this.logger.error(`Key already exists, overwriting it: ${cacheKey}`);
             this.takeOut(earlier);
-            this.unanswerable.push(earlier);
+            this.unanswerable.push({ ...earlier, awaitsTurn: false });
         }
         task.timeStamp = new Date().toISOString();
         const [routerNetworkKey = ''] = cacheKey.split(INVOKE_ID_SEPARATOR);
         const station = GetStationKey(routerNetworkKey);
         const sentAt = this.now();
-        const service = this.latest.cacheKey === cacheKey ? this.latest.service : undefined;
-        const request = { cacheKey, routerNetworkKey, invokeId: Number(invokeId), station, service, task, sentAt };
+        const { service, awaitsTurn } = this.latest.cacheKey === cacheKey ? this.latest : {};
+        const request = { cacheKey, routerNetworkKey, invokeId: Number(invokeId), station, service, task, sentAt, awaitsTurn };
         this.active.set(cacheKey, request);
         this.noteRecent(request);
         this.byAdmissionKey.add(GetAdmissionKey(station));
@@ -138,8 +146,8 @@ export class CBACnetConfirmRequestCatch {
     }
 
     /** The invoke id is in use again, also by a hosted device: what comes under it now answers nothing that has ended. */
-    noteSent(networkKey: string, invokeId: NumberOrText, service?: string): void {
-        this.latest = { cacheKey: this.cacheKeyOf(networkKey, invokeId), service };
+    noteSent(networkKey: string, invokeId: NumberOrText, service?: string, awaitsTurn?: boolean): void {
+        this.latest = { cacheKey: this.cacheKeyOf(networkKey, invokeId), service, awaitsTurn };
         this.forget(this.latest.cacheKey || '');
     }
 
@@ -166,6 +174,7 @@ export class CBACnetConfirmRequestCatch {
     restartTimeout(connectionString: string, invokeId: NumberOrText, station?: StationAddress): number {
         const requests = this.onConnection(connectionString, invokeId, station);
         for (const request of requests) {
+            request.awaitsTurn = false;
             request.sentAt = this.now();
             request.task.timeStamp = new Date().toISOString();
             this.noteRecent(request);
@@ -229,19 +238,36 @@ export class CBACnetConfirmRequestCatch {
         }
     }
 
+    /**
+     * Marks those that have waited too long for our turn on the bus, for the link to drop them. While we get turns they wait on:
+     * the device isn't late, the bus is.
+     */
+    takeBack(getsTurns: boolean, defaultTimeoutSeconds: number): { routerNetworkKey: string; invokeId: number }[] {
+        const longestMs = (task: Task) => (getsTurns ? LONGEST_WAIT_FOR_TURN_MS : timeoutOf(task, defaultTimeoutSeconds));
+        const overdue = [...this.active.values()].filter(
+            ({ awaitsTurn, isTakenBack, sentAt, task }) => awaitsTurn && !isTakenBack && sentAt < this.now() - longestMs(task),
+        );
+        for (const request of overdue) request.isTakenBack = true;
+        return overdue;
+    }
+
     /** Takes out the requests whose timeout is over, of one router key or, with an empty one, of all. */
     removeOldEntries(networkKey: string, defaultTimeoutSeconds: number): ExpiredRequestEntry[] {
         const now = this.now();
         const routerNetworkKey = networkKey && networkKeyDecoder.GetRouterNetworkKey(networkKey);
         const isOver = (request: ActiveRequest) =>
             (routerNetworkKey === '' || request.routerNetworkKey === routerNetworkKey) &&
-            (request.rejection?.isFinal || request.sentAt < now - timeoutOf(request.task, defaultTimeoutSeconds));
+            (request.rejection?.isFinal ||
+                (request.awaitsTurn
+                    ? request.isTakenBack
+                    : request.sentAt < now - timeoutOf(request.task, defaultTimeoutSeconds)));
 
         const unanswerable = this.unanswerable.filter(isOver);
         this.unanswerable = this.unanswerable.filter(request => !isOver(request));
         const unanswered = [...this.active.values()].filter(isOver);
         for (const request of unanswered) {
             this.takeOut(request);
+            if (request.awaitsTurn) continue;
             this.silentStations.set(request.station, true);
             const last = this.lastAnswers.get(request.station);
             if (last) last.lost++;
@@ -254,6 +280,7 @@ export class CBACnetConfirmRequestCatch {
             routerNetworkKey: request.routerNetworkKey,
             requestData: request.task,
             ageSeconds: this.ageSeconds(request),
+            hasNotLeft: request.awaitsTurn,
             rejection: request.rejection,
             expiredAt,
         }));

@@ -1,11 +1,12 @@
 import { Attempt } from '../../Common/Attempt';
 import { loggerObj } from '../../Common/Host/Logger';
 import { networkKeyDecoder } from '../../Common/NetworkKey';
-import { TIMED_OUT_AFTER, type Task } from '../../Common/Tasks';
+import { IsBackgroundOrigin, NOT_SENT, TIMED_OUT_AFTER, type Task } from '../../Common/Tasks';
 import { BACnetConstants } from '../contracts';
 import { IsAnsweredLate, NextAttempt } from '../requests/Attempts';
 import type { ExpiredRequestEntry } from '../requests/BACnetConfirmRequestCatch';
 import { WithMaskedPassword } from '../requests/maskPassword';
+import { IsFollowUpTask } from '../scheduling/ActionClassification';
 import type { Runtime } from './Runtime';
 
 const logger = loggerObj.child({ label: 'BACnetLoops' });
@@ -16,6 +17,9 @@ const APDU_TIMEOUT_RELOAD_INTERVAL_MS = 5000;
 const STANDSTILL_MS = 1000;
 /** The standard's default. With one alone, a device that loses every ninth frame still keeps one object in twenty to itself. */
 const SCAN_RESENDS = 3;
+const NO_TURN = 'this station gets no token.';
+
+type Sent = Pick<ExpiredRequestEntry, 'routerNetworkKey' | 'invokeId'>;
 
 /** Turns unanswered requests into resends or timeout notices. */
 export class TimeoutSweep {
@@ -29,12 +33,18 @@ export class TimeoutSweep {
 
     SweepTimedOutConfirmedRequests(): void {
         if (this.hasStoodStill()) return;
-        // They are out of the table by now: each must reach its waiters, whatever becomes of the others.
-        for (const entry of this.runtime.inFlight.removeOldEntries('', this.GetConfiguredApduTimeoutSeconds())) {
+        const { inFlight, registry } = this.runtime;
+        const timeout = this.GetConfiguredApduTimeoutSeconds();
+        const withdraw = (entry: Sent) =>
             Attempt(() => this.withdraw(entry), logger.error, 'Could not withdraw an expired request: ');
+        // They are out of the table by now: each must reach its waiters, whatever becomes of the others.
+        for (const entry of inFlight.removeOldEntries('', timeout)) {
+            // A newer request may have taken the invoke id over.
+            if (!inFlight.peek(entry.routerNetworkKey, entry.invokeId)) withdraw(entry);
             const failure = `Could not handle the expired confirmed request, invokeId=${entry.invokeId}: `;
             Attempt(() => this.HandleExpiredConfirmedRequest(entry), logger.error, failure);
         }
+        inFlight.takeBack(!registry.getGap(), timeout).forEach(withdraw);
     }
 
     /** After a sleep, or on a machine that was busy: answers may have come in time that nobody has read yet. They get one more turn. */
@@ -46,13 +56,12 @@ export class TimeoutSweep {
     }
 
     /** A write that is reported as unanswered must not reach its device later. */
-    private withdraw({ routerNetworkKey: key, invokeId }: ExpiredRequestEntry): void {
-        const { registry, inFlight } = this.runtime;
+    private withdraw({ routerNetworkKey: key, invokeId }: Sent): void {
+        const { registry } = this.runtime;
         const [network, address] = [networkKeyDecoder.GetDestinationNetwork(key), networkKeyDecoder.GetDestinationAddress(key)];
         const connectionString = networkKeyDecoder.GetConnectionString(key);
         const type = networkKeyDecoder.GetNetworkTypeEnumeration(key);
-        // A newer request may have taken the invoke id over.
-        if (type === false || !connectionString || inFlight.peek(key, invokeId)) return;
+        if (type === false || !connectionString) return;
         const station = { network, address: address || '' };
         registry.getNetworkAdapterByType(type)?.Withdraw?.({ connectionString, station, invokeId });
     }
@@ -73,20 +82,30 @@ export class TimeoutSweep {
 
     private HandleExpiredConfirmedRequest(entry: ExpiredRequestEntry): void {
         const { procedures, covSubscriptions, discovery } = this.runtime;
-        const { invokeId, requestData } = entry;
+        const { invokeId, requestData, hasNotLeft } = entry;
         if (IsAnsweredLate(requestData)) return;
         const notResent = `Could not resend the expired confirmed request, invokeId=${invokeId}; reporting it as timed out: `;
         if (Attempt(() => this.resend(entry), logger.error, notResent)) return;
         const notTold = `Could not tell a waiter that confirmed request invokeId=${invokeId} timed out: `;
         Attempt(() => procedures.DeliverTimeout(requestData), logger.error, notTold);
-        Attempt(() => covSubscriptions.RecordCovTimeout(requestData), logger.error, notTold);
+        const recordCov = () =>
+            hasNotLeft
+                ? covSubscriptions.RecordCovTaskOutcome(requestData, { ok: false, reason: NO_TURN })
+                : covSubscriptions.RecordCovTimeout(requestData);
+        Attempt(recordCov, logger.error, notTold);
         this.EmitConfirmedRequestTimeoutNotification(entry);
         discovery.handleReadEnded(requestData, false);
     }
 
-    private resend({ requestData: task, invokeId, ageSeconds, rejection }: ExpiredRequestEntry): boolean {
+    private resend({ requestData: task, invokeId, ageSeconds, rejection, hasNotLeft }: ExpiredRequestEntry): boolean {
         if (rejection?.isFinal) return false;
-        const { messenger } = this.runtime;
+        const { messenger, discovery } = this.runtime;
+        const run = task.parameters._meta?.discoveryRunId;
+        // Nobody waits for it but a scan, which goes on with our next turn.
+        if (hasNotLeft && IsFollowUpTask(task) && !(run && discovery.isCancelled(run))) {
+            messenger.BACnetQueuePush(task);
+            return true;
+        }
         const left = this.resendsLeft(task);
         if (!(Number.isFinite(left) && left > 0)) return false;
         const which = `action=${task.action}, previousInvokeId=${invokeId}, ageSeconds=${ageSeconds.toFixed(1)}`;
@@ -110,20 +129,23 @@ export class TimeoutSweep {
     }
 
     private EmitConfirmedRequestTimeoutNotification(entry: ExpiredRequestEntry): void {
-        const { requestData, invokeId, ageSeconds, expiredAt, rejection } = entry;
+        const { requestData, invokeId, ageSeconds, expiredAt, rejection, hasNotLeft } = entry;
         const { messenger } = this.runtime;
         const { networkKey, _meta } = requestData.parameters;
-        messenger.SendBACnetError({
-            _synthetic: 'timeout',
-            _timeoutAgeSeconds: ageSeconds,
-            _timeoutInvokeId: invokeId,
-            ...(rejection && { explanation: rejection.sentence }),
-            networkKey,
-            requestData: WithMaskedPassword(requestData),
-            timeStamp: expiredAt,
-        });
+        const explanation = hasNotLeft ? NOT_SENT + NO_TURN : rejection?.sentence;
+        // The link tells by itself that it has no turn: a poll that waits for one is no news.
+        if (!hasNotLeft || !IsBackgroundOrigin(_meta?.origin))
+            messenger.SendBACnetError({
+                _synthetic: 'timeout',
+                _timeoutAgeSeconds: ageSeconds,
+                _timeoutInvokeId: invokeId,
+                ...(explanation && { explanation }),
+                networkKey,
+                requestData: WithMaskedPassword(requestData),
+                timeStamp: expiredAt,
+            });
         if (!_meta?.requestId) return;
-        const reason = rejection?.sentence ?? `${TIMED_OUT_AFTER}${ageSeconds.toFixed(1)}s.`;
+        const reason = explanation ?? `${TIMED_OUT_AFTER}${ageSeconds.toFixed(1)}s.`;
         messenger.CommandResult({
             requestId: _meta.requestId,
             ok: false,

@@ -3,6 +3,10 @@ export const BAUD_RATES: readonly number[] = [9600, 19200, 38400, 57600, 76800, 
 /** From here on stations only answer; 255 is the broadcast address. */
 export const LAST_MANAGER_ADDRESS = 127;
 
+/** A station above the highest address that the others look for is never let in. */
+export const NO_TOKEN =
+    "No station passes us the token, so nothing can be asked. Try a lower MAC address: controllers don't look for others beyond their highest one (Max Master).";
+
 /** Said by the diagnostics page, and by the client at a connect that ends so. */
 export const RX_NO_TOKEN = {
     title: 'Traffic seen but token not owned',

@@ -19,6 +19,8 @@ export type NetworkErrorCode =
     | 'CONNECTION_FAILED'
     /** The network was up, and went without anybody's asking. */
     | 'CONNECTION_LOST'
+    /** The link is up, and nobody gives us our turn on it. */
+    | 'NO_TOKEN'
     | 'DISCONNECTION_FAILED'
     | 'INTERNAL_ERROR';
 
@@ -62,7 +64,8 @@ export type NetworkDisconnectRequest = NetworkName;
 /**
  * One for each network that a request touched. A connect always ends in "connected" or "failed" for its enabled network,
  * also when it is refused; a link that is lost later sends "failed" again, with the id of the request that brought it up. One
- * that tries by itself to come back sends "connecting" with the reason, and "connected" when it has.
+ * that tries by itself to come back sends "connecting" with the reason, and "connected" when it has. While a
+ * link that is up can send nothing, its "connected" has an error.
  */
 export interface NetworkStatePayload extends Omit<NetworkResult, 'error'> {
     error: NetworkErrorInfo | null;

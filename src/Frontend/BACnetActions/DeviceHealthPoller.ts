@@ -3,7 +3,7 @@ import { ObjectTypeDefinesProperty } from '../../Common/ObjectTypeProperties';
 import { ErrorOf, NumberOf } from '../../Common/Packet';
 import type { FailedReplyNotice } from '../../Common/Records/Replies';
 import { TASK_PRIORITY } from '../../Common/TaskPriorities';
-import { DISCARD_REASONS, type CommandResult, type PropertyElement } from '../../Common/Tasks';
+import { DISCARD_REASONS, IsUnanswered, NOT_SENT, type CommandResult, type PropertyElement } from '../../Common/Tasks';
 import { messageOf } from '../../Common/Unknown';
 import { PROPERTY } from '../../Enumerations/Identifiers';
 import { BACnetEnumerations, logger, NetworkKeyDecoder } from '../bridge';
@@ -15,7 +15,6 @@ import { SendReadProperty } from './Senders';
 
 export const POLL_ORIGIN = 'deviceHealthPoller';
 export const UNKNOWN_OBJECT = 31;
-const TIMEOUT_GRACE_MS = 500;
 /** The devices that one scan finds are not all polled in the same instant. */
 const INITIAL_STAGGER_MAX_MS = 3000;
 /** So many references fit the 480 octets of MS/TP. */
@@ -24,6 +23,7 @@ const REFRESH_BATCH_SIZE = 20;
 const REPLY_HEADER_OCTETS = 3;
 const OCTETS_PER_REFERENCE = 16;
 const REFRESH_SPACING_MS = 50;
+const UNSEEN = [DISCARD_REASONS.cleared, DISCARD_REASONS.replaced, NOT_SENT];
 
 type Timer = ReturnType<typeof setTimeout>;
 /** Answers why the device is not to be polled, if there is a reason. */
@@ -33,13 +33,13 @@ interface Polled {
     deviceKey: string;
     deviceInstance: number;
     intervalHandle?: Timer;
-    timeoutHandle?: Timer;
-    /** Of the poll that waits in the client's queue. */
+    /** Of the last poll. */
     requestId?: string;
 }
 
 const devices = new Map<string, Polled>();
-const waitingPolls = new Map<string | undefined, Polled>();
+/** By request id: those that have no end yet. */
+const openPolls = new Map<string | undefined, Polled>();
 let polls = 0;
 let paused = false;
 let store: DeviceHealthStore | undefined;
@@ -71,9 +71,9 @@ function PollDevice(device: Polled): void {
     if (reason) return store?.recordFailure(deviceKey, reason);
 
     // The client drops a poll that still waits in favour of this one.
-    waitingPolls.delete(device.requestId);
+    openPolls.delete(device.requestId);
     const requestId = (device.requestId = `health-${++polls}`);
-    waitingPolls.set(requestId, device);
+    openPolls.set(requestId, device);
     logger.debug(`Polling system-status on ${deviceKey}`);
     try {
         SendReadProperty({
@@ -87,28 +87,26 @@ function PollDevice(device: Polled): void {
     }
 }
 
-/** A poll can wait for minutes behind a scan: the device's time to answer starts when the client says that it went out. */
-function HandleCommandResult({ requestId, ok, reason }: CommandResult): void {
-    const device = waitingPolls.get(requestId);
+/**
+ * The client has the last word on every poll: it knows when that has left, and whether the device's time to answer is over. It
+ * may have waited for minutes behind a scan.
+ */
+function HandleCommandResult({ requestId, ok, reason = 'no reason given' }: CommandResult): void {
+    const device = openPolls.get(requestId);
     if (!device) return;
-    waitingPolls.delete(requestId);
     const { deviceKey } = device;
-    // A poll that was thrown away says nothing about the device.
-    if (reason === DISCARD_REASONS.cleared || reason === DISCARD_REASONS.replaced) return;
-    if (!ok) return store?.recordFailure(deviceKey, `Send error: ${reason ?? 'no reason given'}`);
+    if (ok) return store?.markInFlight(deviceKey, true);
 
-    store?.markInFlight(deviceKey);
-    clearTimeout(device.timeoutHandle);
-    device.timeoutHandle = setTimeout(
-        () => {
-            logger.info(`system-status poll timed out for ${deviceKey}`);
-            const wasWell = store?.getRecord(deviceKey).state !== 'bad';
-            store?.recordFailure(deviceKey);
-            // One lost frame must not stand as a dead device for a whole interval.
-            if (wasWell) PollDevice(device);
-        },
-        SettingSeconds('apduTimeout') * 1000 + TIMEOUT_GRACE_MS,
-    );
+    openPolls.delete(requestId);
+    store?.markInFlight(deviceKey, false);
+    // One that the device never saw says nothing about it.
+    if (UNSEEN.some(start => reason.startsWith(start))) return;
+    if (!IsUnanswered(reason)) return store?.recordFailure(deviceKey, `Send error: ${reason}`);
+    logger.info(`system-status poll timed out for ${deviceKey}`);
+    const wasWell = store?.getRecord(deviceKey).state !== 'bad';
+    store?.recordFailure(deviceKey);
+    // One lost frame must not stand as a dead device for a whole interval.
+    if (wasWell) PollDevice(device);
 }
 
 function RegisterDevice(deviceKey: string): void {
@@ -134,8 +132,7 @@ function UnregisterDevice(deviceKey: string): void {
     const device = devices.get(deviceKey);
     if (!device) return;
     clearTimeout(device.intervalHandle);
-    clearTimeout(device.timeoutHandle);
-    waitingPolls.delete(device.requestId);
+    openPolls.delete(device.requestId);
     devices.delete(deviceKey);
     store?.forget(deviceKey);
 }
@@ -148,7 +145,7 @@ const ResolveRegisteredKey = (replyKey: string): Polled | undefined =>
 function HandleSystemStatusResponse(replyKey: string, rawValue?: number | string): void {
     const device = ResolveRegisteredKey(replyKey);
     const recordKey = device?.deviceKey ?? (NetworkKeyDecoder.GetDeviceNetworkKey(replyKey) || replyKey);
-    clearTimeout(device?.timeoutHandle);
+    openPolls.delete(device?.requestId);
     const value = Number.parseInt(String(rawValue));
     if (Number.isNaN(value)) {
         logger.warn(`system-status response for ${replyKey} could not be decoded (rawValue=${JSON.stringify(rawValue)})`);
@@ -163,8 +160,7 @@ function HandleSystemStatusResponse(replyKey: string, rawValue?: number | string
 function HandleRefusal({ requestData: { parameters }, payload }: FailedReplyNotice): void {
     const device = parameters?._meta?.origin === POLL_ORIGIN && devices.get(parameters.networkKey);
     if (!device) return;
-    clearTimeout(device.timeoutHandle);
-    waitingPolls.delete(parameters._meta?.requestId);
+    openPolls.delete(parameters._meta?.requestId);
     if (NumberOf(ErrorOf(payload.BACnetPacket), 'ErrorCode') === UNKNOWN_OBJECT) store?.recordReplaced(device.deviceKey);
     else store?.recordFailure(device.deviceKey, `Refused to give its System_Status at ${LocalTimeText()}`);
 }

@@ -1,10 +1,14 @@
 import { createPinia, setActivePinia } from 'pinia';
-import { expect, it, vi } from 'vitest';
+import { afterEach, expect, it, vi } from 'vitest';
+import type { DiscoveryProgress } from '../../Common/Records/Discovery';
 import { EventNames } from '../bridge';
 import { FakeBridge } from '../bridge/testing';
+import { useNetworkStateStore } from '../stores/NetworkState';
 import { propertyMap } from '../stores/PropertyMap';
 import { Queue } from '../stores/Queue';
 import { DiscoverTool } from './DiscoverTool';
+
+afterEach(() => void vi.useRealTimers());
 
 it('gives devices their time to answer from the moment on at which the link could take the question', async () => {
     vi.useFakeTimers();
@@ -28,5 +32,32 @@ it('gives devices their time to answer from the moment on at which the link coul
     expect(run.step).toBeGreaterThan(1);
     tool.CancelAll();
     expect((await run.ended).sendFailures).toEqual([]);
-    vi.useRealTimers();
+});
+
+it('ends when the link can send nothing for a minute, and not before', async () => {
+    vi.useFakeTimers();
+    setActivePinia(createPinia());
+    const host = FakeBridge();
+    const { applyStateChange } = useNetworkStateStore();
+    const note = (message?: string) =>
+        applyStateChange({
+            networkName: 'BACnetMSTP',
+            enabled: true,
+            success: true,
+            state: 'connected',
+            error: message ? { code: 'NO_TOKEN', message } : null,
+        });
+    const tool = new DiscoverTool(propertyMap, new Queue());
+    const idle = { totalPendingByDiscoveryRunId: {}, activeConfirmedByDiscoveryRunId: {} } as DiscoveryProgress;
+    host.onSend = (_, payload) => queueMicrotask(() => tool.TakeProgress(idle, Object(payload).asked));
+    const run = tool.HandleDiscovery({ devices: true, networks: { BACnetMSTP: { enabled: true } } });
+    const ended = vi.fn();
+    void run.ended.then(ended);
+    for (const problem of ['No token.', '', 'No token.']) {
+        note(problem);
+        await vi.advanceTimersByTimeAsync(55_000);
+    }
+    expect(ended).not.toHaveBeenCalled();
+    await vi.advanceTimersByTimeAsync(6000);
+    expect(ended).toHaveBeenCalledWith(expect.objectContaining({ error: 'No token.', cancelled: false }));
 });

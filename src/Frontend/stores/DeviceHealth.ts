@@ -49,7 +49,7 @@ export const useDeviceHealthStore = defineStore('deviceHealth', () => {
         records,
         getRecord,
         ensureRecord: (deviceKey: string) => set(deviceKey, getRecord(deviceKey)),
-        markInFlight: (deviceKey: string) => set(deviceKey, { ...getRecord(deviceKey), inFlight: true }),
+        markInFlight: (deviceKey: string, inFlight: boolean) => set(deviceKey, { ...getRecord(deviceKey), inFlight }),
         recordSuccess(deviceKey: string, systemStatusValue: number, statusName = ''): void {
             const status =
                 systemStatusValue === OPERATIONAL ? 'Operational' : `System_Status: ${statusName || systemStatusValue}`;

@@ -130,6 +130,13 @@ export const useNetworkStateStore = defineStore('networkState', () => {
                 ({ state, error }) => state === 'connecting' && error?.code === 'CONNECTION_LOST',
             ),
         ),
+        /** Why the link in use can send nothing just now, though it isn't given up; empty when it can. */
+        linkProblem: computed(
+            () =>
+                Object.values(networkStates.value).find(
+                    ({ state, error }) => error && (state === 'connected' || state === 'connecting'),
+                )?.error?.message ?? '',
+        ),
         getNetworkState: (name: string) => networkStates.value[normalizeNetworkName(name)] ?? null,
         getNetworkDiagnostics: (name: string) => networkDiagnostics.value[normalizeNetworkName(name)] ?? [],
         getNetworkConnectionState: (name: string) => networkConnectionStates.value[normalizeNetworkName(name)] ?? false,

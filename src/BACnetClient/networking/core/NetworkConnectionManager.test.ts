@@ -191,6 +191,13 @@ it('keeps what waits for a link that comes back by itself, and tells of its abse
     expect(notices()).toMatchObject([{ parameters: { fullDescription: 'No hub answers.' } }]);
     expect(steps).toEqual(['active null', 'active BACnetSC']);
 
+    sc.reports.turnsChanged('No turn.');
+    await settle();
+    expect(states().at(-1)).toMatchObject({ ...record, state: 'connected', error: { code: 'NO_TOKEN', message: 'No turn.' } });
+    sc.reports.turnsChanged();
+    await settle();
+    expect(states().at(-1)).toMatchObject({ ...record, state: 'connected', error: null });
+
     sc.isUp = false;
     sc.reports.linkInterrupted('Again.');
     await manager.NetworkDisconnect('BACnetSC');

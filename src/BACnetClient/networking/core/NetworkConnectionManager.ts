@@ -107,6 +107,7 @@ export class NetworkConnectionManager implements ConnectionManager, ConnectionRe
                 ),
             linkInterrupted: (name, reason) => void this.queue(() => this.interrupt(name, reason)),
             linkResumed: name => void this.queue(() => this.resume(name)),
+            turnsChanged: (name, problem) => void this.queue(() => this.noteTurns(name, problem)),
             connectRefused: (name, reason) => {
                 const { sessionId } = this;
                 this.queueLoss(name, fromMessage('CONNECTION_FAILED', reason), () => sessionId === this.sessionId);
@@ -327,6 +328,12 @@ export class NetworkConnectionManager implements ConnectionManager, ConnectionRe
         this.interrupted = null;
         this.setActiveTransport(interrupted);
         this.sendState(this.orchestrator.resume(name), this.activeRequestId);
+    }
+
+    private noteTurns(networkName: string, problem?: string): void {
+        if (networkName !== this.activeTransport) return;
+        const error = problem === undefined ? undefined : fromMessage('NO_TOKEN', problem);
+        this.sendState({ networkName, enabled: true, success: true, state: 'connected', error }, this.activeRequestId);
     }
 
     /** The link is down: what was meant for it goes too. */

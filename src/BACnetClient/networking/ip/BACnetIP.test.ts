@@ -36,6 +36,7 @@ function setUp() {
         linkLost: vi.fn(),
         linkInterrupted: vi.fn(),
         linkResumed: vi.fn(),
+        turnsChanged: vi.fn(),
         connectRefused: vi.fn(),
         requestLeft: vi.fn(),
     };

@@ -50,6 +50,7 @@ function create({ code = 0, known = status as object, isFree = true } = {}) {
         linkLost: vi.fn(),
         linkInterrupted: vi.fn(),
         linkResumed: vi.fn(),
+        turnsChanged: vi.fn(),
         connectRefused: vi.fn(),
     };
     const serialPortService = { listPorts: async () => [{ path: '/dev/ttyUSB0' }] };

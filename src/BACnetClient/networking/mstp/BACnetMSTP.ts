@@ -1,7 +1,7 @@
 import { loggerObj } from '../../../Common/Host/Logger';
 import { appPaths } from '../../../Common/Host/Paths';
 import { NETWORK_TYPE_MSTP_ENUMERATION as MSTP } from '../../../Common/NetworkKey';
-import { RX_NO_TOKEN } from '../../../Common/Records/Mstp';
+import { NO_TOKEN, RX_NO_TOKEN } from '../../../Common/Records/Mstp';
 import { SanitizeSettingsForLogging } from '../../../Common/Settings';
 import type { NetworkParameters } from '../../../Common/Tasks';
 import { isRecord, messageOf } from '../../../Common/Unknown';
@@ -201,6 +201,7 @@ export class CBACnetMSTP implements NetworkAdapterContract {
     }
 
     private tellOfToken(): void {
+        this.reports?.turnsChanged(this.lacksToken ? NO_TOKEN : undefined);
         const { title, message, action } = RX_NO_TOKEN;
         const notice = this.lacksToken
             ? ({ type: 'warning', heading: title, message: `${message} ${action}` } as const)

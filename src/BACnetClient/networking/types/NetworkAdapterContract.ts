@@ -20,6 +20,8 @@ export interface AdapterReports {
     /** The link tries by itself to come back; `linkResumed` tells when it has. */
     linkInterrupted(reason: string): void;
     linkResumed(): void;
+    /** The link is up but has no turn to send, for this reason; without one it has again. */
+    turnsChanged(problem?: string): void;
     /** The other side has turned down a connect, also one whose `Connect` has completed already. */
     connectRefused(reason: string): void;
 }

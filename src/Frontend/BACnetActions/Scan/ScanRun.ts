@@ -5,6 +5,7 @@ import { logger } from '../../bridge';
 import { TransportLabel } from '../../Common/NetworkSelection';
 import type { ScanOutcome, SendFailure } from '../../Common/Wording/ScanNotifications';
 import type { PropertyMap } from '../../stores/PropertyMap';
+import { useNetworkStateStore } from '../../stores/NetworkState';
 import type { Queue } from '../../stores/Queue';
 import { SettingSeconds } from '../../stores/SettingSeconds';
 import { ClearDiscoveryCache, ClearQueue, SendDiscoverDevices, SendDiscoverObjects } from '../Senders';
@@ -19,6 +20,8 @@ const RUN_TICK_MS = 500;
 const DISCOVERY_RUN_IDLE_TICKS_REQUIRED = 2;
 /** Counted in ticks, not in time, so that a page that stood still doesn't blame the client. */
 const MAX_UNANSWERED_TICKS = 120;
+/** A lost token comes back within half a minute at the lowest rate, and a hub after a restart. */
+const MAX_STALLED_TICKS = 120;
 /** The client forgets a read that follows an I-Am after 15 s; devices that keep announcing themselves hold up no longer. */
 const MAX_BOOTSTRAP_TICKS = 32;
 const QUEUE_TICK_MS = 250;
@@ -57,6 +60,8 @@ export class ScanRun {
     private fed = 0;
     private idleTicks = 0;
     private bootstrapTicks = 0;
+    /** Without a break, while the link could send nothing. */
+    private stalledTicks = 0;
     /** For each question still open, how many tasks had been fed when it was asked. */
     private readonly questions = new Map<number, number>();
     /** The client's latest answer, which covers the first `fed` tasks. */
@@ -215,6 +220,9 @@ export class ScanRun {
     }
 
     private ask(): void {
+        const { linkProblem } = useNetworkStateStore();
+        this.stalledTicks = linkProblem ? this.stalledTicks + 1 : 0;
+        if (this.stalledTicks >= MAX_STALLED_TICKS) throw new Error(linkProblem);
         if (this.questions.size >= MAX_UNANSWERED_TICKS) throw new Error("The BACnet client doesn't answer.");
         this.questions.set(this.parts.RequestBackendDiscoveryProgress(), this.fed);
     }

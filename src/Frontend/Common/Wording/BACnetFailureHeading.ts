@@ -62,7 +62,8 @@ const InvokeIdOfFailure = (notice: FailureNotice) => notice._timeoutInvokeId ?? 
 
 /** What happened, and what follows the request in the heading. */
 function outcomeOf({ _synthetic, _timeoutAgeSeconds: age, payload, explanation }: FailureNotice): [string, string] {
-    if (_synthetic === 'timeout' && explanation) return ['Not delivered', ''];
+    // It begins with that: "Not delivered: the router …", "Not sent: this station …".
+    if (_synthetic === 'timeout' && explanation) return [explanation.replace(/:.*/s, ''), ''];
     if (_synthetic === 'timeout') return ['Timeout', typeof age === 'number' ? ` (${age.toFixed(1)}s)` : ''];
     const { RejectPDU, AbortPDU, ErrorPDU } = payload?.BACnetPacket ?? {};
     if (RejectPDU) return ['Reject', ` - ${ToTitleCase(RejectPDU._rejectReason ?? 'unknownRejectReason')}`];

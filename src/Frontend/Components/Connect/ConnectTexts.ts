@@ -40,7 +40,7 @@ export function Status(
         return warn('Not applied', `${TransportLabel(page.selectedTransport)} is selected: apply to switch.`);
     }
     if (page.instance.identityChanged) return warn('Not applied', 'Device instance changed: apply to use it.');
-    return { tone: 'success', badge: 'Connected' };
+    return page.linkProblem ? warn('No token', page.linkProblem) : { tone: 'success', badge: 'Connected' };
 }
 
 export function InterruptWarning(discovering: boolean, monitored: number): string {

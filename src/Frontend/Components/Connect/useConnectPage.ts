@@ -245,6 +245,7 @@ export function useConnectPage() {
         pendingTransport,
         busy,
         isComingBack,
+        linkProblem: computed(() => networkState.linkProblem),
         networkProblem,
         error,
         SelectTransport,

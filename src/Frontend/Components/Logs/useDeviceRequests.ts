@@ -1,6 +1,6 @@
 import { ref, shallowRef } from 'vue';
 import type { BACnetJSONPacket } from '../../../Common/Packet';
-import { IsUnanswered, type Task, type TaskParameters } from '../../../Common/Tasks';
+import { IsUnanswered, NOT_SENT, type Task, type TaskParameters } from '../../../Common/Tasks';
 import { useChannel } from '../../../PageCommon/useChannel';
 import { NOT_TAKEN, SendBACnetAction } from '../../BACnetActions/Senders';
 import { EventNames, MessageChannels } from '../../bridge';
@@ -30,8 +30,8 @@ export function useDeviceRequests(reference: string) {
     });
     useChannel(MessageChannels, EventNames.EVENT_FRONTEND_COMMAND_RESULT, ({ requestId, ok, reason = '' }) => {
         if (ok || requestId !== pending?.requestId) return;
-        const wentOut = IsUnanswered(reason);
-        pending.reject(new ReadFailure(wentOut ? reason : `The request wasn't sent. ${reason}`.trim()));
+        const saysAll = IsUnanswered(reason) || reason.startsWith(NOT_SENT);
+        pending.reject(new ReadFailure(saysAll ? reason : `The request wasn't sent. ${reason}`.trim()));
     });
 
     useRequestsOnShow(({ _meta }) => _meta?.reference === reference);

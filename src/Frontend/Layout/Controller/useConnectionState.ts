@@ -19,8 +19,8 @@ export function useConnectionState({ onLaunchScan, onLinkChanged }: ConnectionOp
     const networkState = useNetworkStateStore();
     const brindor = useBrindorStore();
     const confirmedRequests = useConfirmedRequestStore();
-    /** The connect request whose link is down and comes back by itself: what was asked on it still counts. */
-    let interruptedRequest: string | undefined;
+    /** The connect request whose link is up, or comes back by itself: what was asked on it still counts. */
+    let currentRequest: string | undefined;
     let isLaunchScanPending = ApplicationSettings.settings.discoverAtLaunch === true;
 
     useChannel(MessageChannels, EventNames.EVENT_BACNET_CLIENT_NETWORK_CONNECTED, payload => {
@@ -35,8 +35,8 @@ export function useConnectionState({ onLaunchScan, onLinkChanged }: ConnectionOp
     useChannel(MessageChannels, EventNames.EVENT_BACNET_CLIENT_NETWORK_STATE_CHANGED, payload => {
         const { networkName, enabled, state, error, requestId } = payload;
         const isInterrupted = state === 'connecting' && error?.code === 'CONNECTION_LOST';
-        const isSameLink = isInterrupted || (state === 'connected' && requestId === interruptedRequest);
-        if (enabled) interruptedRequest = isInterrupted ? requestId : undefined;
+        const isSameLink = isInterrupted || (state === 'connected' && requestId === currentRequest);
+        if (enabled) currentRequest = isInterrupted || state === 'connected' ? requestId : undefined;
         if (!isSameLink && networkState.getNetworkConnectionState(networkName)) onLinkChanged('The network connection ended.');
         networkState.applyStateChange(payload);
         logger.debug(`BACnet network state changed: ${JSON.stringify(payload)}`);

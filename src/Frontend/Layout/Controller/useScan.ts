@@ -99,7 +99,12 @@ export function useScan({ properties, deviceTree, queue }: ScanParts) {
             ...options,
             networkConnectionStates: { ...networkState.getAllNetworkConnectionStates },
         });
-        const show = () => Object.assign(discovery, { message: run.message, progress: run.step, tasksCount: run.tasksCount });
+        const show = () =>
+            Object.assign(discovery, {
+                message: networkState.linkProblem || run.message,
+                progress: run.step,
+                tasksCount: run.tasksCount,
+            });
         shown = run;
         Object.assign(show(), { loading: true, intervalTimer: Number(setInterval(show, PROGRESS_INTERVAL_MS)) });
         void run.ended.then(outcome => run === shown && finish(outcome));

@@ -1,5 +1,6 @@
 /** The saved sequences and the one run of them. It reaches the queue and the settings only through what it is handed. */
 import { computed, reactive, ref } from 'vue';
+import { NOT_SENT } from '../../../../Common/Tasks';
 import { isRecord } from '../../../../Common/Unknown';
 import {
     CleanStep,
@@ -49,7 +50,7 @@ function judge(step: TestStep, entry: JudgedEntry | undefined, now: number): Ste
         return verdict === 'pass' || verdict === 'fail' ? { verdict, message } : undefined;
     }
     if (entry.status === 'failed')
-        return { verdict: 'sent', message: `Not sent: ${entry.reason || 'the request could not be sent'}` };
+        return { verdict: 'sent', message: NOT_SENT + (entry.reason || 'the request could not be sent').replace(NOT_SENT, '') };
     return entry.status === 'ok' ? { verdict: 'sent', message: 'Sent; no expectation' } : undefined;
 }
 

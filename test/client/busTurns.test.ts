@@ -1,0 +1,99 @@
+import { expect, it, vi } from 'vitest';
+import type { AdapterReports, Gap, NetworkAdapterContract } from '../../src/BACnetClient/networking/types/NetworkAdapterContract';
+import { BrokerNames as N } from '../../src/Common/BrokerNames';
+import type { TaskMeta } from '../../src/Common/Tasks';
+import { StartTestClient } from '.';
+
+const READ = N.EVENT_BACNET_CLIENT_SEND_READ_PROPERTY;
+const networkKey = '/MSTP/9/0//7';
+const properties = [{ objectType: 2, objectInstance: 1, propertyIdentifier: 85 }];
+const NOT_SENT = 'Not sent: this station gets no token.';
+
+/** MS/TP, without the bus: what is sent leaves when the test says so. */
+class HeldLink implements NetworkAdapterContract {
+    gap?: Gap;
+    readonly held: number[] = [];
+    private reports?: AdapterReports;
+
+    ReportTo = (reports: AdapterReports) => void (this.reports = reports);
+    IsConnected = () => true;
+    Connect = async () => true;
+    Disconnect = async () => {};
+    DescribeConnectionString = ([mac]: Uint8Array) => String(mac);
+    RecvMessage = () => 0;
+    GetGap = () => this.gap;
+    Withdraw: NonNullable<NetworkAdapterContract['Withdraw']> = ({ invokeId }) => {
+        const at = this.held.indexOf(invokeId);
+        if (at >= 0) this.held.splice(at, 1);
+    };
+
+    SendMessage = (
+        message: Uint8Array,
+        length: number,
+        _to: Uint8Array,
+        _toLength: number,
+        _type: number,
+        isBroadcast: boolean,
+    ) => {
+        if (!isBroadcast) this.held.push(message[4]!);
+        return length;
+    };
+
+    takeTurn(): void {
+        for (const invokeId of this.held.splice(0))
+            this.reports?.requestLeft({ connectionString: '9', station: { network: 0, address: '' }, invokeId });
+    }
+}
+
+async function start() {
+    const link = new HeldLink();
+    const client = await StartTestClient([], { adapters: { BACnetMSTP: link } });
+    client.tell(N.EVENT_BACNET_CLIENT_NETWORK_CONNECT, {
+        action: N.EVENT_BACNET_CLIENT_NETWORK_CONNECT,
+        parameters: { BACnetMSTP: { enabled: true, port: 'COM1', baudRate: 9600, MSTPAddress: 4, maxMaster: 127 } },
+    });
+    await vi.waitUntil(() => client.runtime.connections.GetConnectionState().activeTransport === 'BACnetMSTP');
+    const ask = (_meta: TaskMeta, ms: number) => client.ask(READ, { networkKey, properties, _meta }, ms);
+    return { client, link, ask, isSilent: () => client.runtime.inFlight.isSilent(networkKey) };
+}
+
+it("doesn't blame a device for the wait for our turn on the bus, only for its own silence", async () => {
+    const { client, link, ask, isSilent } = await start();
+    const waiting = await ask({ requestId: 'r' }, 20_000);
+    expect([waiting.results, waiting.notices, isSilent()]).toMatchObject([[{ ok: true }], [], false]);
+    link.takeTurn();
+    await client.run(2500);
+    expect(client.outcomeOf('r').notices).toEqual([]);
+    await client.run(2000);
+    expect(client.outcomeOf('r').results.at(-1)?.reason).toMatch(/^Timed out waiting for a reply after 3\.\ds\.$/);
+    expect(isSilent()).toBe(true);
+});
+
+it('says that a request was not sent when nobody passes us the token; polls fail without a notification', async () => {
+    const { link, ask, isSilent } = await start();
+    link.gap = 'long';
+    const own = await ask({}, 5000);
+    expect(own.results).toMatchObject([{ ok: true }, { ok: false, reason: NOT_SENT }]);
+    expect(own.notices).toMatchObject([{ explanation: NOT_SENT }]);
+    const poll = await ask({ origin: 'deviceHealthPoller' }, 5000);
+    expect(poll).toMatchObject({ results: [{ ok: true }, { ok: false, reason: NOT_SENT }], notices: [] });
+    expect([isSilent(), link.held]).toEqual([false, []]);
+});
+
+it('reports none as not sent that leaves at the last moment, and sends those of a scan again', async () => {
+    const { client, link, ask } = await start();
+    link.gap = 'long';
+    const { Withdraw } = link;
+    link.Withdraw = () => link.takeTurn();
+    expect((await ask({}, 5000)).results).toHaveLength(1);
+    await client.run(5000);
+
+    Object.assign(link, { Withdraw, gap: undefined });
+    await ask({ requestId: 's', discoveryRunId: 'run' }, 10);
+    link.gap = 'long';
+    await client.run(10_000);
+    expect([client.outcomeOf('s'), link.held]).toMatchObject([{ results: [{ ok: true }], notices: [] }, []]);
+    link.gap = undefined;
+    await client.run(1000);
+    expect(link.held).toHaveLength(1);
+});
