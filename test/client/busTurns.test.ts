@@ -52,7 +52,7 @@ async function start() {
         action: N.EVENT_BACNET_CLIENT_NETWORK_CONNECT,
         parameters: { BACnetMSTP: { enabled: true, port: 'COM1', baudRate: 9600, MSTPAddress: 4, maxMaster: 127 } },
     });
-    await vi.waitUntil(() => client.runtime.connections.GetConnectionState().activeTransport === 'BACnetMSTP');
+    await vi.waitUntil(() => client.sent(N.EVENT_BROKER_BACNET_CLIENT_NETWORK_CONNECTED).length > 0);
     const ask = (_meta: TaskMeta, ms: number) => client.ask(READ, { networkKey, properties, _meta }, ms);
     return { client, link, ask, isSilent: () => client.runtime.inFlight.isSilent(networkKey) };
 }

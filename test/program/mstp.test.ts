@@ -164,3 +164,42 @@ it.runIf(canIsolate)(
     },
     180_000,
 );
+
+it.runIf(canIsolate)(
+    'says that nobody passes it the token, blames no device for it, and ends its scan',
+    async () => {
+        const { program, connect, connected } = await start({
+            devices: { 1: { instance: 11, ...setpoint() }, 9: { instance: 13 } },
+        });
+        const { main } = program;
+        const status = main.getByRole('button', { name: 'BACnet MS/TP', exact: true });
+        const ours = main.getByRole('treeitem').filter({ hasText: 'This Brindor' });
+        await connected();
+        await StartFullScan(program);
+        await ScanEnded(program);
+        await status.click();
+        await connect.getByLabel('MS/TP MAC address').fill('40');
+        await connect.getByLabel('Max Manager').fill('40');
+        await connect.getByRole('button', { name: 'Apply and reconnect' }).click();
+        await connect.waitFor({ state: 'detached', timeout: 60_000 });
+        await until('the status says so', async () =>
+            /Try a lower MAC/.test((await status.getAttribute('aria-description')) ?? ''),
+        );
+        await ours.waitFor();
+        expect(await ours.count()).toBe(1);
+
+        await main.getByRole('treeitem').filter({ hasText: '11 - ' }).first().click();
+        await main.getByRole('button', { name: 'Refresh objects' }).click();
+        await main.getByText('Not sent: this station gets no token.').first().waitFor();
+        await main.getByRole('button', { name: 'Close', exact: true }).click();
+        await StartFullScan(program);
+        await ScanEnded(program);
+        await main.getByText('Scan stopped before its end').waitFor();
+        await main
+            .getByText(/No station passes us the token.*Try a lower MAC address/)
+            .last()
+            .waitFor();
+        expect(program.log()).not.toMatch(/isn't answering|Duplicate device|poll timed out/);
+    },
+    240_000,
+);

@@ -5,7 +5,7 @@ export const LAST_MANAGER_ADDRESS = 127;
 
 /** A station above the highest address that the others look for is never let in. */
 export const NO_TOKEN =
-    "No station passes us the token, so nothing can be asked. Try a lower MAC address: controllers don't look for others beyond their highest one (Max Master).";
+    "No station passes us the token, so nothing can be asked. Try a lower MAC address: controllers don't look for others above their own Max Manager.";
 
 /** Said by the diagnostics page, and by the client at a connect that ends so. */
 export const RX_NO_TOKEN = {

@@ -8,6 +8,7 @@ import { emitter } from '../Common/EventBus';
 import { TRANSPORT_NAMES } from '../Common/NetworkSelection';
 import { useCaptureStore } from '../stores/Capture';
 import { useNetworkStateStore, type NetworkStateRecord } from '../stores/NetworkState';
+import { useOwnDevicesStore } from '../stores/OwnDevices';
 
 type Networks = NetworkConnectParameters | null | undefined;
 
@@ -45,6 +46,7 @@ export function ConnectToNetwork(networks: Networks): void {
     logger.debug(`Sending Network Connect: ${JSON.stringify(ApplicationSettings.sanitizeForLogging(request))}`);
     useCaptureStore().noteConnectRequest(request.parameters);
     emitter.emit('network:connect');
+    useOwnDevicesStore().NoteConnect(request.parameters);
     const note = (outcome: Partial<NetworkStateRecord>) => {
         for (const networkName of TRANSPORT_NAMES.filter(name => request.parameters[name]?.enabled))
             useNetworkStateStore().applyStateChange({ networkName, enabled: true, ...outcome });

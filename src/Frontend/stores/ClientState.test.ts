@@ -73,7 +73,9 @@ test('a namesake of the own device is not taken for it, not even behind a router
     FakeBridge({ adapters: { lan: { address: '10.0.0.1' } as AdapterInfo } });
     await globalSettings.networks.RefreshNetworkInterfaces();
     useBrindorStore().applyState(state({ hostedDevices: [{ instance: 1, role: 'brindor' }] as BrindorState['hostedDevices'] }));
-    const { HostedKindOf } = useOwnDevicesStore();
+    const { HostedKindOf, NoteConnect } = useOwnDevicesStore();
     const keys = ['10.0.0.1:47808/0/', '10.0.0.2:47808/0/', '10.0.0.2:47808/5/0A000001BAC0', '10.0.0.2:47808/5/0A'];
     expect(keys.map(key => HostedKindOf(`/IP/${key}/1`))).toEqual(['own', undefined, 'routed', undefined]);
+    NoteConnect({ BACnetMSTP: { enabled: true, MSTPAddress: 4 } });
+    expect(['4/0/', '5/0/'].map(key => HostedKindOf(`/MSTP/${key}/1`))).toEqual(['own', undefined]);
 });

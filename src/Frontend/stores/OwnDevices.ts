@@ -1,5 +1,6 @@
 import { defineStore } from 'pinia';
 import { shallowReactive, watchEffect } from 'vue';
+import type { NetworkConnectParameters } from '../../Common/Records/Network';
 import { globalSettings, NetworkKeyDecoder } from '../bridge';
 import { OctetsToIpAddress } from '../Common/Values/IpAddressOctets';
 import { useBrindorStore } from './Brindor';
@@ -13,9 +14,19 @@ export const useOwnDevicesStore = defineStore('ownDevices', () => {
     /** All that this computer has had since the start: an adapter that loses its cable leaves the list. */
     const addresses = shallowReactive(new Set<string>());
     watchEffect(() => Object.values(globalSettings.networks.interfaces).forEach(({ address }) => addresses.add(address)));
+    /** On MS/TP it has the address that it has joined with. */
+    const macs = shallowReactive(new Set<string>());
 
-    const IsAtThisComputer = (networkKey: string): boolean =>
-        addresses.has((NetworkKeyDecoder.GetConnectionString(networkKey) || '').replace(/:.*/, ''));
+    function IsAtThisComputer(networkKey: string): boolean {
+        const { physicalLayer, connectionString } = NetworkKeyDecoder.GetNetworkObject(networkKey);
+        return (physicalLayer === 'MSTP' ? macs : addresses).has((connectionString || '').replace(/:.*/, ''));
+    }
+
+    /** As a router names the station it heard the I-Am from: by its MAC address, or by four octets of address and two of port. */
+    const isOurStation = (address: string): boolean =>
+        address.length === 2
+            ? macs.has(String(Number.parseInt(address, 16)))
+            : addresses.has(OctetsToIpAddress(address.replace(/....$/, '')));
 
     function HostedKindOf(networkKey: string): 'own' | 'routed' | 'virtual' | undefined {
         const { physicalLayer, deviceInstance, destinationNetwork, destinationAddress } =
@@ -23,14 +34,16 @@ export const useOwnDevicesStore = defineStore('ownDevices', () => {
         const role = brindor.hostedDevices.find(({ instance }) => instance === deviceInstance)?.role;
         if (!role) return undefined;
         const isRouted = role !== 'virtual' && destinationNetwork > 0;
-        // A router names the station it heard the I-Am from: four octets of address, two of port.
-        const isHere = isRouted
-            ? addresses.has(OctetsToIpAddress((destinationAddress || '').replace(/....$/, '')))
-            : IsAtThisComputer(networkKey);
-        if (physicalLayer === 'IP' && addresses.size > 0 && !isHere) return undefined;
+        const isHere = isRouted ? isOurStation(destinationAddress || '') : IsAtThisComputer(networkKey);
+        const hasAddresses = (physicalLayer === 'IP' && addresses.size > 0) || (physicalLayer === 'MSTP' && macs.size > 0);
+        if (hasAddresses && !isHere) return undefined;
         if (isRouted) return 'routed';
         return role === 'virtual' ? 'virtual' : 'own';
     }
 
-    return { IsAtThisComputer, HostedKindOf };
+    function NoteConnect({ BACnetMSTP: mstp }: NetworkConnectParameters): void {
+        if (mstp?.enabled) macs.add(String(mstp.MSTPAddress));
+    }
+
+    return { IsAtThisComputer, HostedKindOf, NoteConnect };
 });

@@ -32,12 +32,14 @@ it('keeps what is for our own address, and copies global broadcasts', () => {
     ]);
 });
 
-it('copies global broadcasts without virtual devices too, on links that do not bring them back', () => {
+it('copies broadcasts without virtual devices too, on links that do not bring them back', () => {
     const loopback = new LocalLoopback();
     loopback.Configure({ ownAddress: type => (type === 1 ? hex('04') : OWN) });
     const decisions = [0, 1, 2].map(type => loopback.OnSend(FRAME, hex('ff'), type as 0, false, to('65535')));
     expect(decisions).toEqual(['send', 'loopback-and-send', 'loopback-and-send']);
     expect(loopback.Dequeue()).toMatchObject({ source: hex('04'), networkType: 1 });
+    // Our I-Am stays on the trunk.
+    expect([hex('ff'), hex('09')].map(to => loopback.OnSend(FRAME, to, 1, false))).toEqual(['loopback-and-send', 'send']);
 });
 
 it('takes a broadcast off the wire whose copy was looped, from whichever of our addresses it has left', () => {

@@ -13,6 +13,7 @@ const BVLC_SC_ENCAPSULATED_NPDU = 0x01;
 const BVLC_SC_ORIGINATING_VMAC = 0x08;
 const BVLC_SC_HEADER_LENGTH = 4;
 const VMAC_LENGTH = 6;
+const MSTP_BROADCAST = 255;
 
 export type LoopbackDecision = 'send' | 'loopback' | 'loopback-and-send';
 
@@ -82,8 +83,10 @@ export class LocalLoopback {
             : !broadcast && own !== null && Buffer.compare(own, destination) === 0;
         if (isForUs && destination.length > 0) return loop(destination) ? 'loopback' : 'send';
 
-        // The flag does not tell: on MS/TP a global broadcast comes as a frame to 255.
-        if (network !== GLOBAL_BROADCAST_NETWORK) return 'send';
+        // The flag does not tell: on MS/TP a broadcast comes as a frame to 255. A local one carries our I-Am at each connect.
+        const isOnBus = networkType === BACnetConstants.NETWORK_TYPE_BACNET_MSTP && destination[0] === MSTP_BROADCAST;
+        const isToAll = network === GLOBAL_BROADCAST_NETWORK || (isOnBus && Number.isNaN(network));
+        if (!isToAll) return 'send';
         // What we pass on as a BBMD is a repetition, one for each peer.
         if (isIp && frame[1] === BVLC_FORWARDED_NPDU) return 'send';
         if (own?.length && loop(own) && isIp) this.echoes = [...this.echoes, BufferToHexString(frame)].slice(-MAX_QUEUED_FRAMES);
