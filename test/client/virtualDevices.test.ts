@@ -36,7 +36,7 @@ const property = (type: number, instance: number, propertyIdentifier: number) =>
 const [CALENDAR, ANALOG_VALUE, DEVICE, TREND_LOG, EVENT_LOG, NOTIFICATION_CLASS] = [6, 2, 8, 20, 25, 15];
 const [ANALOG_INPUT, ANALOG_OUTPUT, CHANNEL] = [0, 1, 53];
 const [GROUP, NETWORK_PORT, FILE, LIFE_SAFETY_POINT, AVERAGING, AUDIT_LOG] = [11, 56, 10, 21, 18, 61];
-const [PRESENT_VALUE, DATE_LIST, OBJECT_NAME, UNITS, LOG_ENABLE] = [85, 23, 77, 117, 133];
+const [PRESENT_VALUE, DATE_LIST, OBJECT_NAME, UNITS, LOG_ENABLE, RECORD_COUNT] = [85, 23, 77, 117, 133, 141];
 const [RECIPIENT_LIST, MEMBERS, MODE, WINDOW_INTERVAL, WINDOW_SAMPLES, BACKUP_FAILURE_TIMEOUT] = [102, 53, 160, 147, 148, 153];
 
 describe('the life of a virtual device', () => {
@@ -196,8 +196,8 @@ describe('a peer', () => {
         const isSwitchedOff = { ...property(TREND_LOG, 1, LOG_ENABLE), propertyValue: any(1, false) };
         expect(await peer.ask(1200, 'writeProperty', isSwitchedOff)).toBe('simpleAck');
         await virtual.request({ action: 'addObject', id, objectType: 'event-log', objectInstance: 1 });
-        const isSwitchedOn = { ...property(EVENT_LOG, 1, LOG_ENABLE), propertyValue: any(1, true) };
-        expect(await peer.ask(1200, 'writeProperty', isSwitchedOn)).toBe('simpleAck');
+        const hasEnded = { ...property(EVENT_LOG, 1, LOG_ENABLE), propertyValue: any(1, false) };
+        expect(await peer.ask(1200, 'writeProperty', hasEnded)).toBe('simpleAck');
         await virtual.request({ action: 'addObject', id, objectType: 'life-safety-point', objectInstance: 1 });
         const isOn = { ...property(LIFE_SAFETY_POINT, 1, MODE), propertyValue: any(9, 1) };
         expect(await peer.ask(1200, 'writeProperty', isOn)).toBe('simpleAck');
@@ -231,7 +231,7 @@ describe('a peer', () => {
             peer.ask(1201, 'readProperty', property(type, 1, propertyIdentifier)).then(answer => JSON.stringify(answer));
         expect(await read(LIFE_SAFETY_POINT, MODE)).toContain('"on"');
         expect(await read(TREND_LOG, LOG_ENABLE)).toContain('"false"');
-        expect(await read(EVENT_LOG, LOG_ENABLE)).toContain('"true"');
+        expect(await read(EVENT_LOG, LOG_ENABLE)).toContain('"false"');
         expect(await read(AVERAGING, WINDOW_INTERVAL)).toContain('"30"');
         expect(await read(AVERAGING, WINDOW_SAMPLES)).toContain('"6"');
         const itself = property(DEVICE, 1201, BACKUP_FAILURE_TIMEOUT);
@@ -348,6 +348,14 @@ describe('a peer', () => {
         await virtual.request({ action: 'updateObject', ...value, removeProperties });
         await client.run(SAVED);
         expect(JSON.stringify(peer.heard)).toContain('"21.5"');
+    });
+
+    it('finds the alarms of a new device in its event log', async () => {
+        const { virtual, peer, client } = await start();
+        await virtual.add(1200, 'alarms-and-events');
+        await client.run(60_000);
+        const count = await peer.ask(1200, 'readProperty', property(EVENT_LOG, 1, RECORD_COUNT));
+        expect(JSON.stringify(count)).toMatch(/"UnsignedInteger".*"_text":"[1-9]/);
     });
 
     it('lets a Group be edited to which a peer has given the objects that every device has', async () => {

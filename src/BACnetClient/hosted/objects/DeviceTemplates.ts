@@ -81,7 +81,7 @@ export const DEVICE_TEMPLATES: readonly DeviceTemplate[] = [
         key: 'utility-meter',
         label: 'Utility meter',
         description:
-            'A pulse meter: Pulse rate (10/s, with a 30/s peak for 20 s each minute) counted by an Accumulator that rolls over at 999, a Pulse Converter adding up kWh (0.001 kWh a pulse), Demand in kW with a one-minute Averaging and a high-demand alarm (above 90 kW) to this Brindor, and Trend Logs. Write Out_Of_Service TRUE on Pulse rate to set your own rate, and Log_Enable TRUE on the Event Log to record the alarms.',
+            'A pulse meter: Pulse rate (10/s, with a 30/s peak for 20 s each minute) counted by an Accumulator that rolls over at 999, a Pulse Converter adding up kWh (0.001 kWh a pulse), Demand in kW with a one-minute Averaging and a high-demand alarm (above 90 kW) to this Brindor, Trend Logs and an Event Log. Write Out_Of_Service TRUE on Pulse rate to set your own rate.',
         objects: context => UtilityMeterObjects(context?.brindorInstance),
     },
     {

@@ -60,7 +60,7 @@ const DEFAULTS: { [T in StackObjectType]: () => Structures[T] } = {
         stopWhenFull: false,
     }),
     'event-enrollment': defaultEventEnrollment,
-    'event-log': () => ({ bufferSize: 100 }),
+    'event-log': () => ({ bufferSize: 100, enable: true }),
     averaging: () => ({ referenced: firstInput(), windowIntervalSeconds: 60, windowSamples: 12 }),
     file: () => ({ readOnly: false, content: Buffer.from('Hello from a virtual device.\n').toString('base64') }),
     channel: () => ({ valueType: 'real', references: [] }),

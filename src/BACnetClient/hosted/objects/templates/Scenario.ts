@@ -90,4 +90,4 @@ export const halfHourLog = (name: string, description: string, loggedType: numbe
     });
 
 export const eventHistory = (name: string, description: string): ObjectEntry =>
-    structured(name, description, { bufferSize: 200 });
+    structured(name, description, { bufferSize: 200, enable: true });

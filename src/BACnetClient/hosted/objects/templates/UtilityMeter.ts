@@ -127,11 +127,6 @@ export function UtilityMeterObjects(brindorInstance?: number | null): ObjectData
                 { referenced: presentValueOf(OBJECT_TYPE.ANALOG_INPUT, 1), windowIntervalSeconds: 60, windowSamples: 12 },
             ),
         },
-        'event-log': {
-            1: eventHistory(
-                'Meter event history',
-                'The alarm notifications, for ReadRange. Write Log_Enable TRUE to start it: the stack builds it disabled.',
-            ),
-        },
+        'event-log': { 1: eventHistory('Meter event history', 'The alarm notifications, for ReadRange') },
     };
 }
