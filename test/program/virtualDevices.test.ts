@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
 import { ServiceOf } from '../../src/Common/Packet';
@@ -6,7 +6,7 @@ import { readFrame } from '../../src/Platform/BACnetStack/Frame/Frame';
 import { networkMessages } from '../../src/Platform/BACnetStack/Frame/NetworkMessages';
 import { any, Decode, ValueOctets } from '../Packets';
 import { canIsolate, StartProgram, until, type Driver } from '.';
-import { Mouse } from './Hands';
+import { Keys, Mouse } from './Hands';
 import { AcknowledgeAlarm, SubscribeAndRestore } from './Maintenance';
 import { ExportDatabase, ExportedEntries, ScanEnded, StartFullScan } from './Scanning';
 import { asking } from './VirtualDevices';
@@ -158,6 +158,72 @@ it.runIf(canIsolate)(
         await expect(peer.ask('readProperty', valve, at(FIRST))).resolves.toBe('complexAck');
         expect(site.heard.some(({ octets }) => Buffer.from(octets).includes(Buffer.from(any(4, 37.5))))).toBe(true);
         await until('alarms come again', () => heard('confirmedEventNotification')[0], 60_000);
+    },
+    240_000,
+);
+
+it.runIf(canIsolate)(
+    'tells the user of a schedule that drives nothing, a refused object, a file that takes no changes and a silent source',
+    async () => {
+        const source = { id: 'analog-input 1', properties: { 'present-value': 21.5 } };
+        const program = await StartProgram({ devices: [{ instance: PEER, objects: [source] }] });
+        await program.logged('BACnet network connected');
+        const { ask } = await asking(program);
+        const { lastResult } = await ask({ action: 'add', instance: FIRST, template: 'empty' });
+        const device = { id: lastResult!.deviceId };
+        await ask({ action: 'addObject', ...device, objectType: 'binary-output', name: 'Fan' });
+        const { main } = program;
+        const button = (name: string | RegExp) => main.getByRole('button', { name, exact: true }).first();
+        const openPage = async () => {
+            await program.main.getByRole('button', { name: 'Settings', exact: true }).first().click();
+            await program.main.getByRole('button', { name: /^Virtual devices/ }).click();
+        };
+        await openPage();
+        await button(/^Add an object to/).click();
+        const form = main.getByRole('dialog').last();
+        await Keys.type(form.getByRole('combobox', { name: 'Object type' }), 'Schedule');
+        await main.keyboard.press('Enter');
+        await button('Add reference').click();
+        const valueType = form.getByLabel('Value type');
+        await until('the schedule takes the type of the fan', async () => /Enumerated/.test(await valueType.innerText()));
+        await valueType.click();
+        await main.getByRole('option', { name: 'REAL' }).click();
+        await form.getByText('This property takes Enumerated values, not REAL').waitFor();
+
+        await Mouse.type(form.getByLabel('Object_Name'), 'Fan');
+        await main.mouse.click(3, 300);
+        await form.getByRole('switch', { name: 'View raw' }).scrollIntoViewIfNeeded();
+        await form.getByRole('button', { name: 'Add object' }).click();
+        const refusal = form.getByText('already named');
+        await refusal.waitFor();
+        const isShown = (element: HTMLElement | SVGElement) => {
+            const { x, y } = element.getBoundingClientRect();
+            return element.contains(document.elementFromPoint(x + 1, y + 1));
+        };
+        expect(await refusal.evaluate(isShown)).toBe(true);
+        await main.keyboard.press('Escape');
+        await form.filter({ has: refusal }).waitFor({ state: 'detached' });
+
+        // No file can take the place of a folder.
+        const path = join(program.documents, 'brindor.json');
+        rmSync(path);
+        mkdirSync(join(path, 'folder'), { recursive: true });
+        const { station, traits } = program.site.device(PEER);
+        const networkKey = `/IP/${station.address}/0//${PEER}`;
+        const simulation = {
+            algorithm: 'follow',
+            parameters: { source: { networkKey, objectType: 'analog-input', objectInstance: 1 } },
+        };
+        for (const name of ['One', 'Other'])
+            await ask({ action: 'addObject', ...device, objectType: 'analog-value', name, simulation });
+        await main.getByText('could not be saved').waitFor();
+
+        traits.silent = true;
+        await button('Close').click();
+        await button(/notification/i).click();
+        const notices = main.getByRole('complementary', { name: 'Notifications' }).getByText("isn't answering");
+        await notices.filter({ hasText: /[2-9] background reads timed out/ }).waitFor({ timeout: 60_000 });
+        expect(await notices.count()).toBe(1);
     },
     240_000,
 );

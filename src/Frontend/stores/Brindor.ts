@@ -4,7 +4,7 @@ import { CLIENT_STOPPED } from '../../Common/ClientStopped';
 import type { Sends } from '../../Common/Link';
 import type { NetworkTypeName } from '../../Common/NetworkKey';
 import { NetworkOf } from '../../Common/Networks';
-import type { BrindorRequestResult, BrindorState, VirtualDeviceSummary } from '../../Common/Records/BrindorState';
+import type { BrindorRequestResult, BrindorState, SaveStatus, VirtualDeviceSummary } from '../../Common/Records/BrindorState';
 import type { NetworkName } from '../../Common/Records/Network';
 import { MessageChannels, type EventNames } from '../bridge';
 import { TransportLabel } from '../Common/NetworkSelection';
@@ -25,6 +25,12 @@ const REQUEST_TIMEOUT_MS = 5000;
 type RequestChannel = (typeof EventNames)['EVENT_BROKER_BRINDOR_VIRTUAL_DEVICE' | 'EVENT_BROKER_BRINDOR_CONFIG_SET_IDENTITY'];
 
 /** The client's latest word on the program's own BACnet side, and the Connect page's being open. */
+/** Why changes are lost at the next start, while they are. */
+function SaveProblem({ state, error }: Partial<SaveStatus> = {}): string | undefined {
+    if (state === 'failed') return `The Brindor device's settings could not be saved: ${error || 'unknown error'}`;
+    return state === 'blocked' ? error || "brindor.json can't be read, so changes aren't being saved." : undefined;
+}
+
 export const useBrindorStore = defineStore('brindor', () => {
     const state = shallowRef<BrindorState | null>(null);
     /** By the id of a virtual device. What is as it was doesn't come again. */
@@ -99,6 +105,7 @@ export const useBrindorStore = defineStore('brindor', () => {
         brindorName: computed(() => state.value?.brindor.name ?? ''),
         isFirstRun: computed(() => Boolean(state.value?.firstRun)),
         saveState: computed(() => state.value?.saveStatus?.state ?? 'saved'),
+        saveProblem: computed(() => SaveProblem(state.value?.saveStatus)),
         hostedDevices: computed(() => state.value?.hostedDevices ?? []),
         virtualDevices: computed(() =>
             (state.value?.simulation?.devices ?? []).map(device => ({

@@ -17,17 +17,12 @@ export function Introduction({ connectReason, isFirstRun, activeTransport, brind
 
 export function Status(
     page: ConnectPageState,
-    { state, activeTransport }: Brindor,
+    { saveProblem, activeTransport }: Brindor,
 ): { tone?: Tone; badge: string; line?: string } {
     const warn = (badge: string, line: string) => ({ tone: 'warning', badge, line }) as const;
-    const save = state?.saveStatus;
     if (page.busy)
         return { tone: 'info', badge: 'Connecting', line: `Connecting through ${TransportLabel(page.pendingTransport)}…` };
-    if (save?.state === 'failed') {
-        return warn('Not saved', `The Brindor device's settings could not be saved: ${save.error || 'unknown error'}`);
-    }
-    if (save?.state === 'blocked')
-        return warn('Not saved', save.error || "brindor.json can't be read, so changes aren't being saved.");
+    if (saveProblem) return warn('Not saved', saveProblem);
     if (page.networkProblem) return warn('Check the settings', page.networkProblem);
     if (page.isComingBack)
         return {

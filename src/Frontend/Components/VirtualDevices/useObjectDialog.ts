@@ -27,7 +27,12 @@ export function useObjectDialog(page: VirtualDevicesPage, { device, object }: Ex
     const isSimulated = (type: string) => !!page.objectTypes?.types[type]?.simulationFamily;
     let before: ObjectForm | undefined;
 
-    const Change = (change: Partial<ObjectForm>) => void (form.value = { ...form.value!, ...change });
+    const isChanged = ref(false);
+
+    function Change(change: Partial<ObjectForm>): void {
+        form.value = { ...form.value!, ...change };
+        isChanged.value = true;
+    }
 
     watch(
         objectDescription,
@@ -191,6 +196,7 @@ export function useObjectDialog(page: VirtualDevicesPage, { device, object }: Ex
 
     return reactive({
         form,
+        isChanged,
         objectType,
         objectDescription,
         optional: computed(() => Object.keys(values.value)),

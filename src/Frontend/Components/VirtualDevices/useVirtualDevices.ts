@@ -25,6 +25,14 @@ export interface DeviceForm {
     removePassword: boolean;
 }
 
+interface DeviceForms {
+    form: DeviceForm;
+    /** As it was opened. */
+    before: DeviceForm;
+}
+
+const Unchanged = (before: DeviceForm): DeviceForms => ({ before, form: reactive({ ...before }) });
+
 export interface Confirmation {
     name: 'confirm';
     title: string;
@@ -38,8 +46,8 @@ export interface Confirmation {
 
 /** What is open above the list. Each opening is a record of its own, by which a late answer knows whether it still counts. */
 export type Modal =
-    | { name: 'addDevice'; form: DeviceForm }
-    | { name: 'editDevice'; form: DeviceForm; device: HostedDevice }
+    | ({ name: 'addDevice' } & DeviceForms)
+    | ({ name: 'editDevice'; device: HostedDevice } & DeviceForms)
     | { name: 'object'; device: HostedDevice; object?: HostedObject }
     | Confirmation;
 
@@ -147,13 +155,15 @@ export function useVirtualDevices() {
     function OpenAddDevice(): void {
         const taken = [...GetDiscoveredDevices(), ...brindor.hostedDevices, ...brindor.virtualDevices];
         const instance = String(SuggestDeviceInstance(taken.map(device => device.instance)));
-        const form = reactive({ template: 'empty', instance, name: '', password: '', removePassword: false });
-        Open({ name: 'addDevice', form });
+        Open({
+            name: 'addDevice',
+            ...Unchanged({ template: 'empty', instance, name: '', password: '', removePassword: false }),
+        });
     }
 
     function OpenEditDevice(device: HostedDevice): void {
         const form = { template: device.template, instance: String(device.instance), name: device.name };
-        Open({ name: 'editDevice', device, form: reactive({ ...form, password: '', removePassword: false }) });
+        Open({ name: 'editDevice', device, ...Unchanged({ ...form, password: '', removePassword: false }) });
     }
 
     async function AddDevice({ instance, name, template }: DeviceForm): Promise<void> {

@@ -6,6 +6,7 @@ import type {
     Structures,
     TimeValue,
 } from '../../../../Common/Records/ObjectStructures';
+import { NEW_SCHEDULE_VALUES } from '../../../../Common/Records/NewScheduleValues';
 import { OBJECT_TYPE, PROPERTY } from '../../../../Enumerations/Identifiers';
 import { UNSPECIFIED } from '../ValueChecks';
 
@@ -39,11 +40,13 @@ export const defaultEventEnrollment = (): EventEnrollmentStructure => ({
     alarmValue: true,
 });
 
+const [NIGHT, DAY] = NEW_SCHEDULE_VALUES.real;
+
 const DEFAULTS: { [T in StackObjectType]: () => Structures[T] } = {
     schedule: () => ({
         valueType: 'real',
-        default: 16,
-        weekly: onWorkdays(() => [atHour(8, 21), atHour(17, 16)]),
+        default: NIGHT,
+        weekly: onWorkdays(() => [atHour(8, DAY), atHour(17, NIGHT)]),
         exceptions: [],
         effectivePeriod: { start: null, end: null },
         priorityForWriting: 16,

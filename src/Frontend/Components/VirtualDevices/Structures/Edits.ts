@@ -44,9 +44,3 @@ export const ofTypes = (objects: readonly StructureObject[], ...types: string[])
 
 export const TRANSITIONS = ['To-offnormal', 'To-fault', 'To-normal'];
 export const STATUS_FLAG_NAMES = ['In_Alarm', 'Fault', 'Overridden', 'Out_Of_Service'];
-export const VALUE_TYPES = [
-    { value: 'real' as const, label: 'REAL' },
-    { value: 'unsigned' as const, label: 'Unsigned' },
-    { value: 'boolean' as const, label: 'BOOLEAN' },
-    { value: 'enumerated' as const, label: 'Enumerated' },
-];

@@ -1,9 +1,10 @@
-import { expect, it } from 'vitest';
-import type { EventEnrollmentStructure } from '../../../../Common/Records/ObjectStructures';
+import { describe, expect, it } from 'vitest';
+import type { EventEnrollmentStructure, ScheduleStructure } from '../../../../Common/Records/ObjectStructures';
 import { AlarmFormFrom, ToIntrinsic } from '../AlarmForm';
 import { WithAlgorithm } from './EventEnrollment';
 import { BytesOf, ContentWithText, ShownText, TextOf } from './FileContents';
 import { PropertiesFromText, PropertiesText } from './GroupProperties';
+import { Misfit, WithReferences, WithValueType } from './ValueTypes';
 
 const object = (objectType: string, objectTypeValue: number, objectInstance: number) => ({
     objectType,
@@ -56,5 +57,44 @@ it('hands on a limit or delay that is no number, to be refused', () => {
     expect(ToIntrinsic(form, 'out-of-range')).toMatchObject({
         timeDelay: '5s',
         outOfRange: { highLimit: 30, lowLimit: '', deadband: 0 },
+    });
+});
+
+describe('a schedule', () => {
+    const at = (hour: number, value: number | null) => ({ time: { hour, minute: 0, second: 0, hundredthSecond: 0 }, value });
+    const schedule = (...values: (number | null)[]) =>
+        ({
+            valueType: 'real',
+            default: 16,
+            weekly: [values.map((value, hour) => at(hour, value))],
+            exceptions: [],
+            references: [],
+        }) as unknown as ScheduleStructure;
+    const target = (objectType: number) => ({ objectType, objectInstance: 1, propertyIdentifier: 85 });
+    const gist = ({ valueType, default: usual, weekly }: ScheduleStructure) => [
+        valueType,
+        usual,
+        ...weekly[0]!.map(each => each.value),
+    ];
+    const [ANALOG_OUTPUT, BINARY_OUTPUT, MULTI_STATE_OUTPUT, TEXT] = [1, 4, 14, 40];
+
+    it.each([
+        [ANALOG_OUTPUT, ['real', 16, 21, null]],
+        [BINARY_OUTPUT, ['enumerated', 0, 1, null]],
+        [MULTI_STATE_OUTPUT, ['unsigned', 1, 2, null]],
+        [TEXT, ['real', 16, 21, null]],
+    ])('begins with the type of what it drives: object type %i', (type, expected) =>
+        expect(gist(WithReferences(schedule(21, null), [target(type)]))).toEqual(expected),
+    );
+
+    it('keeps the values that the user has chosen, and tells what takes none of them', () => {
+        const chosen = schedule(22.5, 16);
+        expect(gist(WithReferences(chosen, [target(BINARY_OUTPUT)]))).toEqual(['real', 16, 22.5, 16]);
+        expect(gist(WithValueType(chosen, 'unsigned'))).toEqual(['unsigned', 16, 22.5, 16]);
+        expect([ANALOG_OUTPUT, BINARY_OUTPUT, TEXT].map(type => Misfit(target(type), 'real'))).toEqual([
+            '',
+            expect.stringContaining('takes Enumerated values, not REAL'),
+            expect.stringContaining('takes CharacterString values, not REAL'),
+        ]);
     });
 });
