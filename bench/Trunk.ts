@@ -1,5 +1,6 @@
 import { frameTypes } from '../src/Platform/MSTPThread/Frame';
 import type { Sending } from '../test/bus/Bus';
+import { goFirst } from '../test/bus/Clock';
 import { judge } from '../test/bus/Judge';
 import { PlayedTrunk } from '../test/bus/PlayedTrunk';
 import { Campus } from '../test/site';
@@ -25,7 +26,6 @@ export interface TrunkFigures {
 }
 
 const OURS = 64;
-const RECOVERY_MS = 100;
 
 function countRequests(log: readonly Sending[]): Pick<TrunkFigures, 'requests' | 'requestsPerTurn'> {
     const turns = [0];
@@ -40,15 +40,17 @@ function countRequests(log: readonly Sending[]): Pick<TrunkFigures, 'requests' |
 
 const { baudRate, devices, objects, delayMs } = JSON.parse(process.argv[2]!) as TrunkLoad;
 const played = Campus({ devices, objects }).map((device, index) => [index + 1, { ...device, delayMs: (index % 2) * delayMs }]);
+goFirst();
 const trunk = await new PlayedTrunk({ baudRate, devices: Object.fromEntries(played) }).open();
 process.send!(trunk.startOptions({ MSTPAddress: OURS, maxMaster: 127, recordWiresharkLog: true }));
 process.on('disconnect', () => void trunk.close().finally(() => process.exit(0)));
 process.on('message', () => {
     const { outOfTurn, delays } = judge(trunk.bus.log, OURS, baudRate);
-    // What this process plays late meets what the line says in time.
-    const isOwnFault = (at: number) => trunk.clock.stalls.some(stall => Math.abs(stall - at) < RECOVERY_MS);
     const figures: TrunkFigures = {
-        outOfTurn: outOfTurn.filter(({ at }) => !isOwnFault(at)).map(({ at, text }) => `${at.toFixed(1)} ms: ${text}`),
+        // What this process plays late meets what the line says in time.
+        outOfTurn: outOfTurn
+            .filter(({ at }) => !trunk.clock.hasStalled(at))
+            .map(({ at, text }) => `${at.toFixed(1)} ms: ${text}`),
         delays,
         ...countRequests(trunk.bus.log),
     };

@@ -1,3 +1,5 @@
+import { spawnSync } from 'node:child_process';
+
 export interface Clock {
     /** Milliseconds, with fractions. */
     now(): number;
@@ -5,7 +7,6 @@ export interface Clock {
     at(time: number, run: () => void): () => void;
     /** This process was late a moment ago: what meets on the bus now may be its own doing. */
     hasStalled(): boolean;
-    noteStall(): void;
 }
 
 interface Plan {
@@ -26,7 +27,6 @@ export class VirtualClock implements Clock {
 
     now = () => this.time;
     hasStalled = () => false;
-    noteStall = () => undefined;
 
     at = (time: number, run: () => void) => {
         const plan = { time: Math.max(time, this.time), run };
@@ -41,9 +41,12 @@ export class VirtualClock implements Clock {
             this.time = next.time;
             next.run();
         }
-        this.time = end;
+        this.time = Math.max(this.time, end); // what ran may have let time pass itself
     }
 }
+
+/** Before all other processes, where the system allows it: what a played bus says late looks like a fault of the line. */
+export const goFirst = () => void spawnSync('chrt', ['--all-tasks', '--fifo', '--pid', '1', String(process.pid)]);
 
 /** A timer comes up to this late; the rest of a wait is spent looking. */
 const TIMER_SLACK_MS = 1.5;
@@ -51,19 +54,29 @@ const TIMER_SLACK_MS = 1.5;
 const STALL_MS = 5;
 /** Until the bus has got over it. */
 const RECOVERY_MS = 100;
+const PULSE_MS = 2;
 
 /** Real time, which stands while this process does: on a busy machine too all that is planned keeps its order and distances. */
 export class RealClock implements Clock {
     /** When this process was late. */
-    readonly stalls: number[] = [];
+    private readonly stalls: number[] = [];
     private planned: Plan[] = [];
     private lost = 0;
     private timer?: NodeJS.Timeout;
     private immediate?: NodeJS.Immediate;
+    private pulsedAt = performance.now();
+
+    constructor() {
+        // What others have said meanwhile is heard late, also when nothing was planned.
+        setInterval(() => {
+            const now = performance.now();
+            if (now - this.pulsedAt > PULSE_MS + STALL_MS) this.noteStall();
+            this.pulsedAt = now;
+        }, PULSE_MS).unref();
+    }
 
     now = () => performance.now() - this.lost;
-    hasStalled = () => this.now() - (this.stalls.at(-1) ?? -Infinity) < RECOVERY_MS;
-    noteStall = () => void this.stalls.push(this.now());
+    hasStalled = (time = this.now()) => this.stalls.some(stall => Math.abs(stall - time) < RECOVERY_MS);
 
     at = (time: number, run: () => void) => {
         const plan = { time: Math.max(time, this.now()), run };
@@ -71,6 +84,10 @@ export class RealClock implements Clock {
         this.wait();
         return () => void (this.planned = this.planned.filter(other => other !== plan));
     };
+
+    private noteStall(): void {
+        this.stalls.push(this.now());
+    }
 
     private wait(): void {
         clearTimeout(this.timer);

@@ -28,13 +28,16 @@ export function judge(log: readonly Sending[], address: number, baudRate: number
     let turn: Turn = 'none';
     let isFresh = false;
     let silentSince = 0;
+    let oursUntil = 0;
     for (const { from, octets, startedAt, endsAt, isGarbled } of log) {
         const [, , type, to] = octets;
         const silence = startedAt - silentSince;
         silentSince = Math.max(silentSince, endsAt);
         if (from !== 'ours') {
+            // Whoever begins while we speak is at fault himself, and ends no turn of ours.
+            if (startedAt < oursUntil) continue;
             const isForUs = to === address && !isGarbled && from !== 'noise';
-            const isAnswer = turn === 'token' && isForUs && type !== token;
+            const isAnswer = turn === 'token' && (isGarbled || (isForUs && type !== token));
             isFresh = false;
             if (isAnswer || (from === 'noise' && turn !== 'passed')) continue;
             turn = 'none';
@@ -45,14 +48,18 @@ export function judge(log: readonly Sending[], address: number, baudRate: number
             isFresh = turn === 'token' || turn === 'poll';
             continue;
         }
+        oursUntil = endsAt;
         const fault = { at: startedAt, text: `type ${type} to ${to}, ${silence.toFixed(2)} ms after "${turn}"` };
         if (silence < (TURNAROUND_BITS * 1000) / baudRate - ROUNDING_MS) found.early.push(fault);
         if (isFresh) found.delays.push(silence);
+        // Whoever gave us the turn may have taken it back by then.
+        const isLate = isFresh && silence >= USAGE_TIMEOUT_MS;
         isFresh = false;
         const isRemade = silence >= LOST_TOKEN_MS + SLOT_MS * address - ROUNDING_MS;
         const isRepeated = turn === 'passed' && silence >= USAGE_TIMEOUT_MS;
         const isReply: boolean = turn === 'reply' || (turn === 'poll' && type === replyToPollForMaster);
-        if (turn !== 'token' && !isReply && !isRepeated && !isRemade) found.outOfTurn.push(fault);
+        const isOurTurn = (turn === 'token' && !isLate) || isReply || isRepeated || isRemade;
+        if (!isOurTurn || silence < 0) found.outOfTurn.push(fault);
         turn = isReply ? 'none' : type === token ? 'passed' : 'token';
     }
     return found;

@@ -1,4 +1,5 @@
 import { Line, type KeptFrame, type LineSettings } from '../../src/Platform/MSTPThread/Line';
+import { LONGEST_SLEEP_MS, Lookout } from '../../src/Platform/MSTPThread/Lookout';
 import type { Request } from '../../src/Platform/MSTPThread/SendQueue';
 import type { Frame } from '../../src/Platform/MSTPThread/Frame';
 import type { Bus } from './Bus';
@@ -8,7 +9,12 @@ export interface AdapterTraits {
     echoes?: boolean;
     /** It gathers octets for so long. */
     holdsMs?: number;
+    /** What comes while our process stands still is handed over so long after: on Windows a thread reads the port. */
+    readsAfterMs?: number;
 }
+
+/** So soon does the process look again when it has to. */
+const NEXT_LOOK_MS = 0.1;
 
 /** Our line on a played bus, in the bus's own time. */
 export class OurEnd {
@@ -17,8 +23,17 @@ export class OurEnd {
     readonly left: Request[] = [];
     readonly kept: KeptFrame[] = [];
     outcome = '';
-    private held: number[] = [];
+    /** Called between any two steps of a look: the process may stand still there. */
+    onStep = () => {};
+    private readonly lookout: Lookout;
+    /** Octets in the adapter, and those that wait in the port. */
+    private readonly held: number[] = [];
+    private readonly arrived: number[] = [];
+    /** Those that the reading thread has missed. */
+    private readonly unread: number[] = [];
+    private readsAt = 0;
     private stalledUntil = 0;
+    private isLooking = false;
     private cancel?: () => void;
 
     constructor(
@@ -42,6 +57,10 @@ export class OurEnd {
             reports,
             bus.clock.now(),
         );
+        this.lookout = new Lookout(this.line, this.port, () => {
+            this.onStep();
+            return bus.clock.now();
+        });
         bus.plug('ours', { hear: octets => this.arrive(octets), piecesFrom: 0 });
         this.plan();
     }
@@ -60,25 +79,53 @@ export class OurEnd {
 
     private arrive(octets: Uint8Array): void {
         const { holdsMs = 0 } = this.adapter;
-        if (this.held.push(...octets) === octets.length && holdsMs) this.bus.clock.at(this.bus.clock.now() + holdsMs, this.wake);
-        else if (!holdsMs) this.wake();
+        if (!holdsMs) return this.handOver(octets);
+        if (this.held.push(...octets) > octets.length) return;
+        this.bus.clock.at(this.bus.clock.now() + holdsMs, () => this.handOver(this.held.splice(0)));
     }
 
-    private readonly wake = () => {
-        const now = this.bus.clock.now();
-        if (now < this.stalledUntil) return this.plan();
-        if (this.held.length > 0) this.line.take(Uint8Array.from(this.held.splice(0)), now);
-        const frame = this.line.run(now);
-        if (frame) {
+    private handOver(octets: Iterable<number>): void {
+        const isLate = this.isLooking || this.bus.clock.now() < this.stalledUntil || this.unread.length > 0;
+        if (isLate && this.adapter.readsAfterMs) return void this.unread.push(...octets);
+        this.arrived.push(...octets);
+        this.wake();
+    }
+
+    private readOn(): void {
+        const { clock } = this.bus;
+        if (this.unread.length === 0 || this.readsAt > clock.now()) return;
+        this.readsAt = clock.now() + this.adapter.readsAfterMs!;
+        clock.at(this.readsAt, () => this.handOver(this.unread.splice(0)));
+    }
+
+    private readonly port = {
+        take: () => {
+            this.onStep();
+            const octets = Uint8Array.from(this.arrived.splice(0));
+            this.onStep();
+            return octets;
+        },
+        write: (frame: Uint8Array) => {
             const endsAt = this.bus.send('ours', frame);
             if (this.adapter.echoes) this.bus.clock.at(endsAt, () => this.arrive(frame));
+        },
+    };
+
+    private readonly wake = () => {
+        if (this.isLooking) return;
+        if (this.bus.clock.now() >= this.stalledUntil) {
+            this.isLooking = true;
+            this.lookout.look();
+            this.isLooking = false;
+            this.readOn();
         }
         this.plan();
     };
 
     private plan(): void {
         this.cancel?.();
-        const at = Math.max(this.line.dueAt, this.stalledUntil);
-        if (at < Infinity) this.cancel = this.bus.clock.at(at, this.wake);
+        const now = this.bus.clock.now();
+        const dueAt = this.arrived.length > 0 ? now : Math.min(this.lookout.dueAt, now + LONGEST_SLEEP_MS);
+        this.cancel = this.bus.clock.at(Math.max(dueAt, now + NEXT_LOOK_MS, this.stalledUntil), this.wake);
     }
 }

@@ -10,8 +10,6 @@ import type { AdapterTraits } from './OurEnd';
 const TURNAROUND_OCTETS = 4;
 /** The line waits 33 ms for the use of a token: a frame that began within that time but came later, and whole, would seem lost. */
 const LONGEST_WHOLE_MS = 25;
-/** So exactly do we know when a frame of the line began. */
-const JITTER_MS = 0.5;
 
 function frameLength(octets: Uint8Array): number {
     const data = (octets[5] ?? 0) * 256 + (octets[6] ?? 0);
@@ -69,12 +67,11 @@ export class PtyAdapter {
             else handOver();
         };
         let [unsent, freeAt] = [Buffer.alloc(0), 0];
-        // What the line has said one after the other doesn't overlap, unless this process is late to read it.
+        // A port says one after the other.
         pty.stdout.on('data', (octets: Buffer) => {
             unsent = Buffer.concat([unsent, octets]);
             for (let length; (length = frameLength(unsent)) <= unsent.length; unsent = unsent.subarray(length)) {
                 const frame = unsent.subarray(0, length);
-                if (freeAt > bus.clock.now() + JITTER_MS) bus.clock.noteStall();
                 bus.clock.at(freeAt, () => {
                     // The line could not hear the frame that this process has played late: it must not harm it.
                     if (!bus.isBusy || !bus.clock.hasStalled()) bus.send('ours', frame);

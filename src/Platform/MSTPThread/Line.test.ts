@@ -1,3 +1,4 @@
+import fc from 'fast-check';
 import { expect, it } from 'vitest';
 import { Bus, type Sending } from '../../../test/bus/Bus';
 import { VirtualClock } from '../../../test/bus/Clock';
@@ -108,16 +109,52 @@ it('tells after 30 s that it waits for its turn, and goes on waiting', () => {
     expect(running(played).hasToken).toBe(1);
 });
 
-it('has no turn while a faster station with its address takes each token', () => {
-    const played = play({ managers: [2, 9], adapter: { holdsMs: 16 } });
-    const { bus, clock } = played;
+it('has no turn while its process is too slow for each token', () => {
+    const played = play({ managers: [2, 9] });
+    const { clock, ours } = played;
     clock.pass(30_000);
-    const twin = new PlayedManager(bus, OURS);
+    ours.onStep = () => clock.pass(6);
     clock.pass(10_000);
     expect(running(played).hasToken).toBe(0);
-    twin.pullOut();
+    ours.onStep = () => undefined;
     clock.pass(10_000);
     expect(running(played).hasToken).toBe(1);
+    expect(faults(played)).toEqual([]);
+});
+
+const PAUSES = 100;
+
+it.each<[string, number, AdapterTraits]>([
+    ['at 9600 baud', 9600, {}],
+    ['at 38400 baud', 38400, {}],
+    ['on Windows', 38400, { readsAfterMs: 2 }],
+])('speaks only in its turn, wherever its process stands still: %s', (_, baudRate, adapter) => {
+    const playWith = (seed: number) => {
+        let state = seed;
+        const upTo = (most: number) => (state = (state * 48_271) % 2_147_483_647) % (most + 1);
+        const traits = { pollEvery: 10, maxMaster: 12 };
+        const played = play({ baudRate, managers: [2, 9], traits, maxMaster: 12, adapter });
+        const { bus, clock, ours, ring } = played;
+        new PlayedStation(bus, 60);
+        const receiveBy = (station: PlayedStation) => (npdu: Uint8Array, to: number) =>
+            station.queue({ npdu: Buffer.concat([answer(npdu[4]!), Buffer.alloc(100)]), to, expectsReply: false });
+        for (const station of ring) station.traits.receive = receiveBy(station);
+        clock.pass(15_000);
+        let [pauses, steps] = [0, 0];
+        ours.onStep = () => {
+            if (steps-- > 0) return;
+            steps = upTo(200);
+            pauses++;
+            clock.pass(5 + upTo(55));
+        };
+        for (let id = 0; pauses < PAUSES; id = (id + 1) % 256) {
+            ours.send(readProperty(id), [2, 9, 60][id % 3]!);
+            clock.pass(baudRate > 9600 ? 60 : 200);
+        }
+        expect(ours.left.length).toBeGreaterThan(PAUSES / 10);
+        expect(faults(played)).toEqual([]);
+    };
+    fc.assert(fc.property(fc.integer({ min: 1, max: 1_000_000 }), playWith), { numRuns: 20, endOnFailure: true });
 });
 
 it('sends its requests in its turn, and hears the answers', () => {

@@ -46,6 +46,8 @@ export class Line {
     private readonly ring: Ring;
     private readonly listener: Listener;
     private manager?: ManagerNode;
+    /** A frame that is not written yet, and what we are once it is. */
+    private decided?: { frame: Frame; manager: ManagerNode; octets: Uint8Array };
     private outcome?: 'joined' | 'refused';
     /** Until when our own frame is on the bus. */
     private busyUntil = -Infinity;
@@ -92,26 +94,40 @@ export class Line {
         return Math.min(limit, receiver.isInFrame ? receiver.lapsesAt : next);
     }
 
-    /** Octets as the port hands them over: in heaps, and some time after they were on the bus. */
-    take(octets: Uint8Array, now: number): void {
+    /** Octets as the port hands them over: in heaps, and some time after they were on the bus, though not before `since`. */
+    take(octets: Uint8Array, since: number, now: number): void {
         const others = this.echo.remove(octets);
         this.stats.recvBytes += others.length;
         for (const [index, octet] of others.entries()) {
             const startedAt = now - octetsTime(others.length - index, this.settings.baudRate);
             this.lastHeardAt = Math.max(this.lastHeardAt, startedAt);
-            (this.manager ?? this.listener).octet(now);
+            (this.manager ?? this.listener).octet(now, since);
             this.hear(this.receiver.take(octet, this.lastHeardAt, now), now);
         }
     }
 
-    /** Call it when all that has arrived was taken. Answers the frame that has to be written at once. */
+    /** Call it when all that had arrived at this time was taken. Answers the frame that has to be written at once. */
     run(now: number): Uint8Array | undefined {
         if (now < this.dueAt) return undefined;
         this.hear(this.receiver.lapse(now), now);
         if (!this.manager) this.endListening(now);
-        const frame = this.receiver.isInFrame || now < this.busyUntil ? undefined : this.manager?.run(now);
+        const manager = this.receiver.isInFrame || now < this.busyUntil ? undefined : this.manager?.copy();
+        const frame = manager?.run(now);
+        this.decided = frame && manager && { frame, manager, octets: encodeFrame(frame) };
+        if (!frame) this.manager = manager ?? this.manager;
         this.noteJoined(now);
-        return frame && this.write(frame, now);
+        return this.decided?.octets;
+    }
+
+    /** The frame from `run` is on its way. Without this call nothing has been said, and `run` decides anew. */
+    written(now: number): void {
+        if (!this.decided) return;
+        const { frame, manager, octets } = this.decided;
+        this.decided = undefined;
+        this.manager = manager;
+        this.queue.remove(frame);
+        this.noteSent(frame, octets, now);
+        this.noteJoined(now);
     }
 
     send(npdu: Uint8Array, destination: number, now: number): boolean {
@@ -184,7 +200,7 @@ export class Line {
 
     private refuse(reason: 'taken' | 'unreadable'): void {
         this.outcome = 'refused';
-        this.manager = undefined;
+        this.manager = this.decided = undefined;
         this.reports.refused(reason);
     }
 
@@ -199,9 +215,8 @@ export class Line {
         this.reports.joined();
     }
 
-    private write(frame: Frame, now: number): Uint8Array {
+    private noteSent(frame: Frame, octets: Uint8Array, now: number): void {
         const { stats, reports, settings } = this;
-        const octets = encodeFrame(frame);
         const { type } = frame;
         this.busyUntil = now + octetsTime(octets.length, settings.baudRate);
         this.manager?.sent(this.busyUntil);
@@ -217,7 +232,6 @@ export class Line {
         } else if (type === frameTypes.pollForMaster) stats.sentFramePollForMaster++;
         else if (type === frameTypes.replyToPollForMaster) stats.sentFrameReplyPollForMaster++;
         else if (frame.data.length > 0) this.noteMessage(frame);
-        return octets;
     }
 
     private noteMessage(frame: Frame): void {

@@ -1,5 +1,6 @@
 import { constants, setPriority } from 'node:os';
 import { Line, type LineReports } from './Line';
+import { LONGEST_SLEEP_MS, Lookout } from './Lookout';
 import type { OpenOrder, Order, Outcome, Report } from './Messages';
 import { openPort, type SerialPort } from './SerialPort';
 import { WallClock } from './WallClock';
@@ -23,7 +24,7 @@ const clock = new WallClock(now);
 const newReport = (): Report => ({ received: [], requestsLeft: [], kept: [], droppedFrames: 0, taken: 0, waiting: 0 });
 
 let line: Line | undefined;
-let port: SerialPort | undefined;
+let lookout: Lookout | undefined;
 let report = newReport();
 let taken = 0;
 let isTelling = false;
@@ -55,23 +56,19 @@ function tellStatus(): void {
 
 function end(outcome: Outcome): void {
     report.status = line?.status(now());
-    line = port = undefined;
+    line = lookout = undefined;
     report.outcome = outcome;
     tell();
 }
 
-/** Everything that has arrived is heard before anything is said. */
 function wake(): void {
     clearTimeout(timer);
     clearImmediate(look);
-    const octets = port?.take();
-    if (octets?.length) line?.take(octets, now());
-    const frame = line?.run(now());
-    if (frame) port?.write(frame);
+    lookout?.look();
     if (hasNews()) tell();
-    if (!line) return;
+    if (!line || !lookout) return;
     if (closesBy < Infinity && (line.mayLeave(now()) || now() >= closesBy)) process.exit(0);
-    wakeAt(Math.min(line.dueAt, closesBy));
+    wakeAt(Math.min(lookout.dueAt, closesBy));
 }
 
 /** By way of the event loop, so that the system's news of the port come first. */
@@ -79,7 +76,7 @@ function wakeAt(time: number): void {
     const wait = time - now();
     const lookOn = () => (now() >= time ? wake() : (look = setImmediate(lookOn)));
     if (wait <= SHORT_WAIT_MS) look = setImmediate(lookOn);
-    else if (wait < Infinity) timer = setTimeout(() => (look = setImmediate(lookOn)), wait - TIMER_SLACK_MS);
+    else timer = setTimeout(() => (look = setImmediate(wake)), Math.min(wait - TIMER_SLACK_MS, LONGEST_SLEEP_MS));
 }
 
 function reportsOf(keepsFrames: boolean): LineReports {
@@ -100,12 +97,14 @@ function reportsOf(keepsFrames: boolean): LineReports {
 }
 
 async function open({ port: name, keepsFrames, ...settings }: OpenOrder): Promise<void> {
+    let port: SerialPort;
     try {
         port = await openPort(name, settings.baudRate, { arrived: wake, lost: reason => end({ lost: reason }) });
     } catch (error) {
         return end({ notOpened: error instanceof Error ? error.message : String(error) });
     }
     line = new Line(settings, reportsOf(keepsFrames), now());
+    lookout = new Lookout(line, port, now);
     setInterval(tellStatus, STATUS_INTERVAL_MS);
     wake();
 }

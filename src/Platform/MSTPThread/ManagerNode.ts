@@ -45,8 +45,10 @@ export class ManagerNode {
 
     constructor(
         private readonly parts: ManagerParts,
-        /** When the last octet was on the bus, another's or ours. */
+        /** When the last octet was on the bus at the latest, another's or ours. */
         private silentSince: number,
+        /** And at the earliest. */
+        private silentFrom = silentSince,
     ) {
         this.pollStation = this.nextStation = parts.address;
         this.tokenCount = parts.parameters.Npoll;
@@ -70,8 +72,15 @@ export class ManagerNode {
         return this.silentSince + (this.isDone ? Tturnaround : waits[this.state]);
     }
 
-    octet(now: number): void {
+    /** For a decision that is void unless it is carried out at once. */
+    copy(): ManagerNode {
+        return Object.assign(new ManagerNode(this.parts, this.silentSince), this);
+    }
+
+    /** It was on the bus at some time after `since`. */
+    octet(now: number, since: number): void {
         this.silentSince = now;
+        this.silentFrom = since;
         this.eventCount++;
         if (this.hasMovedOn && this.state === 'passToken') this.enter('idle');
     }
@@ -114,14 +123,14 @@ export class ManagerNode {
     /** The frame that is to be written now. */
     run(now: number): Frame | undefined {
         if (now < this.dueAt) return undefined;
-        const silence = now - this.silentSince;
+        const age = now - this.silentFrom;
         switch (this.state) {
             case 'idle':
-                return this.makeToken(now, silence);
+                return this.makeToken(now, age);
             case 'answer':
-                return this.answer(silence);
+                return this.answer(age);
             case 'useToken':
-                if (!this.hasMissedTurn(silence)) return this.useToken(now);
+                if (!this.hasMissedTurn(age)) return this.useToken(now);
                 this.enter('idle');
                 return undefined;
             case 'waitForReply':
@@ -140,7 +149,7 @@ export class ManagerNode {
 
     /** All timers run from the end of what we send. */
     sent(endsAt: number): void {
-        this.silentSince = endsAt;
+        this.silentSince = this.silentFrom = endsAt;
         this.eventCount = 0;
     }
 
@@ -158,9 +167,9 @@ export class ManagerNode {
     }
 
     /** The station that gave us the token takes it back when we are late. */
-    private hasMissedTurn(silence: number): boolean {
+    private hasMissedTurn(age: number): boolean {
         const isFresh = this.frameCount === 0 && !this.isSoleManager;
-        return this.hasMovedOn || (isFresh && silence > this.parts.parameters.Tusage_delay);
+        return this.hasMovedOn || (isFresh && age > this.parts.parameters.Tusage_delay);
     }
 
     private after(station: number): number {
@@ -189,11 +198,11 @@ export class ManagerNode {
         }
     }
 
-    private answer(silence: number): Frame | undefined {
+    private answer(age: number): Frame | undefined {
         const { asked } = this;
         const isPoll = asked.type === frameTypes.pollForMaster;
         this.enter('idle');
-        if (this.hasMovedOn || silence > (isPoll ? this.parts.parameters.Tusage_delay : LATEST_REPLY_MS)) return undefined;
+        if (this.hasMovedOn || age > (isPoll ? this.parts.parameters.Tusage_delay : LATEST_REPLY_MS)) return undefined;
         if (isPoll) {
             this.nextStation = this.parts.ring.successorBehind(asked.source) ?? this.nextStation;
             // Where we stopped may lie behind the new successor: whoever answered there would take its place.
@@ -268,12 +277,12 @@ export class ManagerNode {
     }
 
     /** The token is lost: the station with the lowest address makes a new one, since its slot comes first. */
-    private makeToken(now: number, silence: number): Frame | undefined {
+    private makeToken(now: number, age: number): Frame | undefined {
         const { address, parameters } = this.parts;
         const slotEnd = parameters.Tno_token + parameters.Tslot * (address + 1);
-        if (silence >= slotEnd) {
+        if (age >= slotEnd) {
             // Another station may be speaking already, and be heard too late.
-            this.silentSince = now;
+            this.silentSince = this.silentFrom = now;
             return undefined;
         }
         this.nextStation = address;

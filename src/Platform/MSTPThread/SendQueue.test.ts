@@ -17,7 +17,11 @@ it('withdraws the one request that has timed out', () => {
     queue.withdraw({ mac: 9, invokeId: 1, station });
     queue.withdraw({ mac: 9, invokeId: 3, station });
     queue.withdraw({ mac: 9, invokeId: 2, station: { network: 7, address: '01' } });
-    const left = Array.from({ length: queue.length }, () => queue.next(0)!);
+    const left = Array.from({ length: queue.length }, () => {
+        const frame = queue.next(0)!;
+        queue.remove(frame);
+        return frame;
+    });
     expect(left.map(({ destination, data }) => [destination, data[4]])).toEqual([
         [8, 1],
         [8, 2],

@@ -50,9 +50,14 @@ export class SendQueue {
         return true;
     }
 
+    /** It waits on until it is removed. */
     next(now: number): Frame | undefined {
         this.dropStale(now);
-        return this.waiting.shift()?.frame;
+        return this.waiting[0]?.frame;
+    }
+
+    remove(frame: Frame): void {
+        this.waiting = this.waiting.filter(entry => entry.frame !== frame);
     }
 
     clear(): void {
@@ -63,25 +68,21 @@ export class SendQueue {
         return this.waiting.some(fits(request));
     }
 
-    /** Takes out the one message that may follow a request for us without our having the token. */
+    /** The one message that may follow a request for us without our having the token. */
     answerTo(request: Frame): Frame | undefined {
         const isAnswer = fits(request);
-        return this.takeOut(entry => isAnswer(entry) && !entry.facts.apdu?.isSegmented);
+        return this.waiting.find(entry => isAnswer(entry) && !entry.facts.apdu?.isSegmented)?.frame;
     }
 
     withdraw({ mac, invokeId, station }: Request): void {
-        this.takeOut(
+        const withdrawn = this.waiting.find(
             ({ frame, facts }) =>
                 frame.destination === mac &&
                 isConfirmedRequest(facts) &&
                 facts.apdu?.invokeId === invokeId &&
                 isSame(facts.to, station),
         );
-    }
-
-    private takeOut(isMeant: (entry: Waiting) => boolean): Frame | undefined {
-        const at = this.waiting.findIndex(isMeant);
-        return at < 0 ? undefined : this.waiting.splice(at, 1)[0]?.frame;
+        if (withdrawn) this.remove(withdrawn.frame);
     }
 
     private dropStale(now: number): void {

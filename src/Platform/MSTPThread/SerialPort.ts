@@ -45,7 +45,7 @@ function unixPort({ fd, poller }: LinuxPortBinding, { arrived, lost }: PortListe
     const buffer = Buffer.alloc(READ_SIZE);
     let isLost = false;
     const lose = (reason: string) => {
-        if (!isLost) lost(reason);
+        if (!isLost) setImmediate(lost, reason); // whoever is using the port comes to an end first
         isLost = true;
     };
     const attempt = (work: () => number, onEnd: string): number => {
