@@ -81,7 +81,7 @@ it('refuses an address that is taken, and names those heard', () => {
     const played = play({ managers: [2, OURS, 9] });
     played.clock.pass(5000);
     expect(played.ours.outcome).toBe('taken');
-    expect(played.ours.line.status(0).observedSourceMacs).toEqual({ count: 3, list: [2, 4, 9] });
+    expect(played.ours.line.status(0).observedSourceMacs).toEqual({ count: 3, list: [2, 4, 9], shared: [] });
     expect(played.bus.log.filter(({ from }) => from === 'ours')).toEqual([]);
 });
 
@@ -153,6 +153,7 @@ it.each<[string, number, AdapterTraits]>([
         }
         expect(ours.left.length).toBeGreaterThan(PAUSES / 10);
         expect(faults(played)).toEqual([]);
+        expect(ours.line.status(clock.now()).observedSourceMacs.shared).toEqual([]);
     };
     fc.assert(fc.property(fc.integer({ min: 1, max: 1_000_000 }), playWith), { numRuns: 20, endOnFailure: true });
 });
@@ -328,4 +329,35 @@ it.each<[string, Trouble]>([
     ours.send(readProperty(1), 77);
     clock.pass(2000);
     expect(ours.left).not.toEqual([]);
+});
+
+const isFor9 = ([, , type, to]: Uint8Array) => to === 9 && type !== frameTypes.dataNotExpectingReply;
+
+it.each<[string, (bus: Bus) => (octets: Uint8Array) => void, number[]]>([
+    ['answer each question twice', bus => octets => void (octets[4] === 9 && octets[2] === 6 && bus.send('site', octets)), [9]],
+    [
+        'garble each other',
+        bus => octets => void (isFor9(octets) && bus.clock.at(bus.clock.now() + 3, () => bus.send('noise', Buffer.alloc(10)))),
+        [9],
+    ],
+    [
+        'are not there, on a noisy bus',
+        bus => {
+            let heard = 0;
+            return () => void (++heard % 7 === 0 && bus.clock.at(bus.clock.now() + 3, () => bus.send('noise', Buffer.alloc(10))));
+        },
+        [],
+    ],
+])('knows the address that two controllers share: they %s', (_, twin, shared) => {
+    const { bus, clock, ours, ring } = play({ managers: [2, 9, 20] });
+    for (const station of ring)
+        station.traits.receive = (npdu, to) => station.queue({ npdu: answer(npdu[4]!), to, expectsReply: false });
+    clock.pass(15_000);
+    bus.plug('site', { hear: twin(bus) });
+    for (let id = 0; id < 90; id++) {
+        ours.send(readProperty(id), [2, 9, 20][id % 3]!);
+        ring[0]!.queue({ npdu: readProperty(id), to: 9, expectsReply: true });
+        clock.pass(100);
+    }
+    expect(ours.line.status(clock.now()).observedSourceMacs.shared).toEqual(shared);
 });

@@ -6,6 +6,7 @@ import { MAX_INFO_FRAMES, octetsTime, parametersFor, type Parameters } from './P
 import { Receiver, type HeardFrame } from './Receiver';
 import { Ring } from './Ring';
 import { requestIn, SendQueue, type Request } from './SendQueue';
+import { SharedAddresses } from './SharedAddresses';
 
 export interface LineSettings {
     baudRate: number;
@@ -53,6 +54,8 @@ export class Line {
     private busyUntil = -Infinity;
     private lastHeardAt = -Infinity;
     private readonly observed = new Set<number>();
+    private shared: SharedAddresses;
+    private brokenOctets = 0;
     private previousStation: number;
     /** Requests that have left in this turn. */
     private left: Request[] = [];
@@ -82,6 +85,7 @@ export class Line {
         this.receiver = new Receiver(address, this.parameters.Tframe_abort);
         this.queue = new SendQueue(address);
         this.ring = new Ring(address);
+        this.shared = new SharedAddresses(this.parameters.Nmin_octets);
         this.listener = new Listener(address, this.parameters, startedAt, this.ring);
     }
 
@@ -144,6 +148,7 @@ export class Line {
 
     forgetObserved(): void {
         this.observed.clear();
+        this.shared = new SharedAddresses(this.parameters.Nmin_octets);
     }
 
     status(now: number) {
@@ -151,7 +156,7 @@ export class Line {
         const isInRing = manager && (manager.isSoleManager || now - manager.tokenAt < IN_RING_MS);
         const list = [...this.observed].sort((a, b) => a - b);
         return {
-            observedSourceMacs: { count: list.length, list },
+            observedSourceMacs: { count: list.length, list, shared: this.shared.list },
             stats: { ...stats, eatAnOctet: this.receiver.eaten, hasToken: Number(manager?.hasToken ?? false) },
             runningVariables: {
                 hasToken: Number(isInRing ?? false),
@@ -171,6 +176,7 @@ export class Line {
         const { octets, isSound, startedAt: at, type, source, destination, data } = frame;
         this.reports.kept({ octets, isOurs: false, at });
         if (!isSound) {
+            this.brokenOctets += octets.length;
             // The port was opened in the middle of some frame.
             if (stats.recvFrames > 0) stats.recvInvalidFrame++;
             return manager?.hearBroken();
@@ -179,6 +185,7 @@ export class Line {
         stats.recvLastFrameType = type;
         this.observed.add(source);
         this.ring.hear(frame);
+        this.noteTurn(frame);
         if (!manager) return this.listener.hear(frame, now);
         if (type === frameTypes.token && destination === settings.address) this.previousStation = source;
         // An echo that came in pieces, or a second station with our address: neither is a reply.
@@ -221,6 +228,7 @@ export class Line {
         this.busyUntil = now + octetsTime(octets.length, settings.baudRate);
         this.manager?.sent(this.busyUntil);
         this.echo.expect(octets);
+        this.noteTurn(frame);
         reports.kept({ octets, isOurs: true, at: now });
         stats.sentFrames++;
         stats.sentBytes += octets.length;
@@ -232,6 +240,10 @@ export class Line {
         } else if (type === frameTypes.pollForMaster) stats.sentFramePollForMaster++;
         else if (type === frameTypes.replyToPollForMaster) stats.sentFrameReplyPollForMaster++;
         else if (frame.data.length > 0) this.noteMessage(frame);
+    }
+
+    private noteTurn(frame: Frame): void {
+        this.shared.hear(frame, this.receiver.eaten + this.brokenOctets);
     }
 
     private noteMessage(frame: Frame): void {

@@ -37,6 +37,13 @@ it.each([
     expect(MstpAdvisories(status, false).map(({ key }) => key)).toEqual(['mstp-disabled']);
 });
 
+it('names the address that two controllers share', () => {
+    const status = { ...sound, observedSourceMacs: { count: 3, list: [2, 7, 10], shared: [7] } };
+    expect(MstpAdvisories(status, true).map(({ message }) => message)).toEqual([
+        'More than one station seems to answer at the MAC address 7.',
+    ]);
+});
+
 it('lists every field, marks what has changed for a moment, and has the addresses forgotten', async () => {
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
     const host = FakeBridge();

@@ -17,7 +17,10 @@ export interface MstpAdvisory {
 
 const section = (status: MstpStatus, name: string): Record<string, unknown> => (isRecord(status[name]) ? status[name] : {});
 
+const listed = (value: unknown) => (Array.isArray(value) ? value.join(', ') : '');
+
 function factsOf(status: MstpStatus) {
+    const observed = section(status, 'observedSourceMacs');
     const [stats, running] = [section(status, 'stats'), section(status, 'runningVariables')];
     const open = status['serial.ISOpen'];
     return {
@@ -30,7 +33,9 @@ function factsOf(status: MstpStatus) {
         SoleMaster: Number(running.SoleMaster ?? 0),
         hasToken: Number(running.hasToken ?? 0),
         ThisStation: Number(running.ThisStation ?? -1),
-        observed: Number(section(status, 'observedSourceMacs').count ?? 0),
+        observed: Number(observed.count ?? 0),
+        /** Addresses that two stations seem to have. */
+        shared: listed(observed.shared),
     };
 }
 
@@ -89,6 +94,14 @@ const rules: readonly Rule[] = [
         holds: facts => facts.isOpen && facts.recvFrames > 0 && facts.recvInvalidFrame > 0,
     },
     {
+        key: 'shared-mac',
+        tone: 'warning',
+        title: 'Two stations with one MAC address',
+        message: 'More than one station seems to answer at the MAC address {shared}.',
+        action: 'Give each controller a MAC address of its own. If each has one, check the wiring at this controller.',
+        holds: facts => facts.shared !== '',
+    },
+    {
         key: 'rx-no-token',
         tone: 'info',
         ...RX_NO_TOKEN,
@@ -124,13 +137,14 @@ const rules: readonly Rule[] = [
 export function MstpAdvisories(status: MstpStatus, connected: boolean): MstpAdvisory[] {
     if (!connected) return [DISABLED];
     const facts = factsOf(status);
-    return rules.reduce<MstpAdvisory[]>((found, rule) => (rule.holds(facts, found) ? [...found, rule] : found), []);
+    const advisory = (rule: Rule) => ({ ...rule, message: rule.message.replace('{shared}', facts.shared) });
+    return rules.reduce<MstpAdvisory[]>((found, rule) => (rule.holds(facts, found) ? [...found, advisory(rule)] : found), []);
 }
 
 export function ObservedMacs(status: MstpStatus): { count: number; list: string } {
     const { list } = section(status, 'observedSourceMacs');
     const macs = Array.isArray(list) ? list : [];
-    return { count: macs.length, list: macs.join(', ') || 'None seen yet' };
+    return { count: macs.length, list: listed(macs) || 'None seen yet' };
 }
 
 export interface StatusRow {

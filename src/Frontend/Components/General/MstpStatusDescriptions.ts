@@ -6,6 +6,7 @@ export const STATUS_DESCRIPTIONS: Partial<Record<string, string>> = {
     'rawMstpFrames.dropped': 'Total raw MSTP frames dropped due to capture queue overflow.',
     'observedSourceMacs->count': 'Number of unique MSTP source MAC addresses observed from received wire frames.',
     'observedSourceMacs->list': 'Sorted list of unique MSTP source MAC addresses observed from received wire frames.',
+    'observedSourceMacs->shared': 'MSTP MAC addresses that more than one station seems to have.',
     VERSION: 'MSTP stack version string.',
     MAX_FRAMES_TO_SEND: 'Maximum number of frames that can wait in the transmit queue.',
     MAX_PACKET_OCTETS: 'Maximum APDU payload octets supported by the MSTP stack.',
