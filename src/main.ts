@@ -31,7 +31,7 @@ import { RegisterPageServices } from './PageServices/PageServices';
 import { NativeDialogs, openSecrets, Shell, showFatal } from './Platform/Shell';
 import { PushToCloud } from './PushToCloud/PushToCloud';
 import { CreateReportWriter } from './Reports/Reports';
-import { SubmitFeedback } from './Session/Feedback';
+import { SubmitFeedback, WantsFeedback } from './Session/Feedback';
 import { SendSession } from './Session/SessionTelemetry';
 
 /** The program is put together here; what it does and in which order stands in Startup and Shutdown. */
@@ -66,7 +66,7 @@ const program: Program = {
     services: {
         reports: CreateReportWriter(),
         updates: { InitializeCloudflareAutoUpdater, CheckForUpdates },
-        feedback: { SubmitFeedback },
+        feedback: { SubmitFeedback, WantsFeedback },
         telemetry: { SendSession },
         cloudPush,
         // These two need the program and so are made after it.

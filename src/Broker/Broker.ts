@@ -5,6 +5,7 @@ import { loggerObj } from '../Common/Host/Logger';
 import type { Stats } from '../Common/Host/Stats';
 import { stats as processStats } from '../Common/Host/Stats';
 import { type Hears, IsQueuedChannel, ROUTES, type Route, type ToMain } from '../Common/Link';
+import type { RunningProcedure } from '../Common/ProcedureWords';
 import type { CovSubscription } from '../Common/Records/CovSubscriptions';
 import type { DiscoveryProgress } from '../Common/Records/Discovery';
 import type { ProcedureProgressMessage } from '../Common/Records/Procedures';
@@ -79,6 +80,7 @@ export class Broker {
         'number',
         MAX_SC_CERTIFICATE_MESSAGES,
     );
+    private readonly runningProcedures = new Map<unknown, RunningProcedure>();
     private readonly receivedPackets = new ReceivedPackets();
     private readonly payloadStats = new PayloadStats();
     private readonly memoryLog = new MemoryLog(() => this.memoryFigures(), logger);
@@ -118,13 +120,11 @@ export class Broker {
         },
         [BrokerNames.EVENT_BROKER_SEND_BACNET_ERROR]: (error, forward) => forward({ id: randomUUID(), error }),
         [BrokerNames.EVENT_BROKER_PROCEDURE_PROGRESS]: (message, forward) => {
-            this.clientRoad.openRequests.takeProgress(message);
-            this.procedureProgressLog.record(message);
+            this.takeProgress(message, this.procedureProgressLog);
             forward(message);
         },
         [BrokerNames.EVENT_BROKER_SC_CERTIFICATE_PROGRESS]: (message, forward) => {
-            this.clientRoad.openRequests.takeProgress(message);
-            this.scCertificateProgressLog.record(message);
+            this.takeProgress(message, this.scCertificateProgressLog);
             forward(message);
         },
         [BrokerNames.EVENT_BROKER_COV_SUBSCRIPTIONS]: (list, forward) =>
@@ -150,6 +150,11 @@ export class Broker {
     SetWindows(windows: BrokerWindows): void {
         this.windowHandles = { ...windows };
         this.clientRoad.setWindow(windows.bacnetClient);
+    }
+
+    /** The latest word of each transfer and procedure that goes on with a device. */
+    RunningProcedures(): RunningProcedure[] {
+        return [...this.runningProcedures.values()];
     }
 
     /** Shows the monitor list, which the main window feeds from then on. */
@@ -197,6 +202,7 @@ export class Broker {
             ...this.queueMirror.diagnostics(),
             latestDiscoveryProgress: this.latestDiscoveryProgress,
         }));
+        channels.handle(BrokerNames.EVENT_BROKER_GET_RUNNING_PROCEDURES, () => this.RunningProcedures());
         channels.handle(BrokerNames.EVENT_BROKER_GET_PROCEDURE_PROGRESS, () => this.procedureProgressLog.all());
         channels.handle(BrokerNames.EVENT_BROKER_GET_SC_CERTIFICATE_PROGRESS, () => this.scCertificateProgressLog.all());
         channels.handle(BrokerNames.EVENT_BROKER_GET_COV_SUBSCRIPTIONS, () => this.covSubscriptions);
@@ -289,10 +295,20 @@ export class Broker {
         for (const [networkKey, values] of Object.entries(data)) this.services.cloudPush?.RecordValue(networkKey, values);
     }
 
+    private takeProgress(message: unknown, log: ProgressLog<unknown>): void {
+        this.clientRoad.openRequests.takeProgress(message);
+        log.record(message);
+        if (!isRecord(message)) return;
+        const { procedureId, status } = message;
+        if (ongoing.has(status)) this.runningProcedures.set(procedureId, message as unknown as RunningProcedure);
+        else this.runningProcedures.delete(procedureId);
+    }
+
     private takeClientStop(): void {
         if (this.isShuttingDown) return;
         this.BACnetQueueClear();
         this.latestDiscoveryProgress = null;
+        this.runningProcedures.clear();
         this.covSubscriptions = this.covSubscriptions.map(one => ({
             ...one,
             status: 'expired',

@@ -11,6 +11,8 @@ import type {
     ShownReferenceTopic,
     UpdateCheckResult,
 } from './Records/MainProcess';
+import type { RunningProcedure } from './ProcedureWords';
+import type { CloseQuestion } from './Records/CloseQuestion';
 import type { MonitorListData, MonitorListRecord } from './Records/MonitorList';
 import type { CovSubscription, CovSubscriptionsCommand } from './Records/CovSubscriptions';
 import type { AnyProgressMessage, ProcedureProgressMessage } from './Records/Procedures';
@@ -186,6 +188,7 @@ export const CHANNELS = {
         QueueDiagnostics & { latestDiscoveryProgress: DiscoveryProgress | null }
     >(),
     EVENT_BROKER_GET_COV_SUBSCRIPTIONS: asked('broker:GetCovSubscriptions', ['frontend'])<void, CovSubscription[]>(),
+    EVENT_BROKER_GET_RUNNING_PROCEDURES: asked('broker:GetRunningProcedures', ['frontend'])<void, RunningProcedure[]>(),
     EVENT_BROKER_GET_PROCEDURE_PROGRESS: asked('broker:GetProcedureProgress', ['frontend'])<void, ProcedureProgressMessage[]>(),
     EVENT_BROKER_GET_SC_CERTIFICATE_PROGRESS: asked('broker:GetSCCertificateProgress', ['frontend'])<
         void,
@@ -226,7 +229,7 @@ export const CHANNELS = {
     }>(),
     EVENT_BACNET_CLIENT_APP_CLOSING: sent('bacnetClient:AppClosing', ['main'], ['bacnetClient'])(),
     EVENT_BACNET_CLIENT_APP_CLOSED: sent('bacnetClient:AppClosed', ['bacnetClient'], ['main'])(),
-    EVENT_FRONTEND_SHOW_CLOSE_FEEDBACK: sent('frontend:ShowCloseFeedback', ['main'], ['frontend'])<{ requestedAt: string }>(),
+    EVENT_FRONTEND_SHOW_CLOSE_FEEDBACK: sent('frontend:ShowCloseFeedback', ['main'], ['frontend'])<CloseQuestion>(),
     EVENT_MAIN_CLOSE_FEEDBACK_RESULT: sent('main:CloseFeedbackResult', ['frontend'], ['main'])<{
         action: 'exit' | 'cancel';
         reason?: string;

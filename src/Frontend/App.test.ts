@@ -8,7 +8,9 @@ import { FULL_VERSION } from '../Common/BuildSettings';
 import type { BACnetInfo } from '../Common/Records/BACnetInfo';
 import type { BrindorState } from '../Common/Records/BrindorState';
 import type { FeedbackOutcome } from '../Common/Records/MainProcess';
+import type { AnyProgressMessage } from '../Common/Records/Procedures';
 import type { PropertyNode } from '../Common/Records/Properties';
+import type { ScCertificateProgressMessage } from '../Common/Records/ScCertificates';
 import type { TaskAction } from '../Common/TaskActions';
 import App from './App.vue';
 import { EventNames } from './bridge';
@@ -155,7 +157,7 @@ it('holds the changelog back until the hard error is answered and the Connect pa
 it('asks for feedback before it closes, over whatever is open, until the user leaves or stays', async () => {
     const host = start();
     const ask = async () => {
-        host.deliver(EventNames.EVENT_FRONTEND_SHOW_CLOSE_FEEDBACK, { requestedAt: '' });
+        host.deliver(EventNames.EVENT_FRONTEND_SHOW_CLOSE_FEEDBACK, { requestedAt: '', wantsFeedback: true, running: [] });
         await nextTick();
         await nextTick();
     };
@@ -176,6 +178,26 @@ it('asks for feedback before it closes, over whatever is open, until the user le
     await page.get('.k-dialog form').trigger('submit');
     await vi.advanceTimersByTimeAsync(0);
     expect(answers()).toEqual(['cancel', 'exit', 'exit']);
+});
+
+it('names what a close would cut off, for as long as it runs', async () => {
+    const host = start();
+    const restore = { procedureId: 'backup-1', mode: 'restore', deviceInstance: 7, status: 'running' } as AnyProgressMessage;
+    const signing = { procedureId: 1, procedure: 'addIssuer', networkKey: DEVICE, status: 'waiting-for-signature' };
+    const running = [restore, signing as ScCertificateProgressMessage];
+    host.deliver(EventNames.EVENT_FRONTEND_SHOW_CLOSE_FEEDBACK, { requestedAt: '', wantsFeedback: false, running });
+    await nextTick();
+    await nextTick();
+    const dialog = page.get('.k-dialog');
+    expect([dialog.find('form').exists(), document.activeElement?.textContent]).toEqual([false, 'Close']);
+    expect(dialog.text()).toMatch(/The restore of device 7 is still running.*issuer certificate on device 12 is still running/s);
+    host.deliver(EventNames.EVENT_FRONTEND_PROCEDURE_PROGRESS, { ...restore, status: 'succeeded' });
+    await nextTick();
+    expect(dialog.text()).not.toContain('restore');
+    await button('Exit')?.trigger('click');
+    await button('Close')?.trigger('click');
+    const answers = host.sent(EventNames.EVENT_MAIN_CLOSE_FEEDBACK_RESULT).map(({ action }) => action);
+    expect([answers, page.find('.k-dialog').exists()]).toEqual([['exit', 'cancel'], false]);
 });
 
 it('reads the first row and the one where a held key stops, and asks before it clears the tree', async () => {

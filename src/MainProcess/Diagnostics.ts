@@ -21,8 +21,8 @@ export function PrintSystemInfo(): void {
     logger.info(` - DOCUMENTS_DIR: ${appPaths.PATH_DOCUMENTS_DIR}`);
 }
 
-/** For each window that is created: tells the log and the user when its process ends by itself. */
-export function ReportRendererCrash({ state, dialogs }: Program, window: AppWindow): void {
+/** For each window that is created: tells the log and the user when its process ends by itself, and what its close would cut. */
+export function ReportRendererCrash({ state, dialogs }: Program, window: AppWindow, describeCut = () => ''): void {
     window.on('pageGone', (reason, exitCode) => {
         if (reason === 'clean-exit') return;
         logger.error(`Renderer process gone reason=${reason} exitCode=${exitCode} url=${window.address}`);
@@ -31,7 +31,7 @@ export function ReportRendererCrash({ state, dialogs }: Program, window: AppWind
         // The browser's own crash page takes none of the program's keys: the box is the way on.
         const hasPage = window !== state.windows.client;
         // Windows names the two buttons "OK" and "Cancel".
-        const consequence = hasPage ? 'Reload the window? Otherwise it is closed.' : CLIENT_STOPPED.text;
+        const consequence = hasPage ? `Reload the window? Otherwise it is closed.${describeCut()}` : CLIENT_STOPPED.text;
         const text = `A renderer process has stopped (${reason}). Please check the logs for details.\n\n${consequence}`;
         const buttons = hasPage ? ['Reload the window', 'Close the window'] : undefined;
         askMessage(dialogs, { kind: 'error', title: 'Renderer Crash', text, buttons })

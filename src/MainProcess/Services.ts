@@ -20,6 +20,8 @@ export interface UpdateCheck {
 }
 
 export interface FeedbackService {
+    /** False: the build names nobody to send it to. */
+    WantsFeedback(): boolean;
     /** Never fails; what the page sent is the service's to check. */
     SubmitFeedback(feedback: unknown): Promise<FeedbackOutcome>;
 }

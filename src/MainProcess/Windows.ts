@@ -133,7 +133,7 @@ export class Windows {
         settings: WindowSettings,
         open: (options: WindowOptions) => Promise<AppWindow>,
     ): Promise<AppWindow> {
-        const { timing, onLoadFailure } = this.parts;
+        const { timing, shutdown, onLoadFailure } = this.parts;
         timing.MarkWindowTiming(name, 'create-start');
         logger.info(`Creating worker window: ${name} ${JSON.stringify(settings)}`);
         const window = await open({ name, ...settings }).catch((error: Error) => {
@@ -142,7 +142,7 @@ export class Windows {
         });
         timing.AttachWindowStartupTiming(name, window, onLoadFailure);
         HardenWindow(window);
-        ReportRendererCrash(this.program, window);
+        ReportRendererCrash(this.program, window, () => (name === 'frontend' ? shutdown.DescribeCut() : ''));
         if (IS_DEV) LogRendererConsoleProblems(name, window);
         timing.MarkWindowTiming(name, 'load-initiated');
         window.once('readyToShow', () => logger.debug(`${name}.ready-to-show`));

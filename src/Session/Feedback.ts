@@ -5,7 +5,7 @@ import { loggerObj } from '../Common/Host/Logger';
 import { OverrideEnv } from '../Common/Host/OverrideEnv';
 import type { FeedbackOutcome } from '../Common/Records/MainProcess';
 import { isRecord, messageOf } from '../Common/Unknown';
-import { Feedback } from '../Platform/CloudClient';
+import { Feedback, IsUnnamedService } from '../Platform/CloudClient';
 
 const logger = loggerObj.child({ label: 'Feedback' });
 
@@ -13,6 +13,11 @@ const TIMEOUT_MS = 15_000;
 const RETRY = `Feedback submission failed. Please retry or email ${DEFAULT_FEEDBACK_EMAIL}.`;
 
 const textOf = (value: unknown): string => (typeof value === 'string' ? value.trim() : '');
+
+const feedbackUrl = () => OverrideEnv('FEEDBACK_URL') ?? DEFAULT_FEEDBACK_URL;
+
+/** Whether the build names somebody who would read it. */
+export const WantsFeedback = (): boolean => !IsUnnamedService(feedbackUrl());
 
 export const GetMainDiagnostics = () => ({
     platform: process.platform,
@@ -83,7 +88,7 @@ export async function SubmitFeedback(feedback: unknown): Promise<FeedbackOutcome
         const payload = BuildFeedbackSubmissionPayload(feedback);
         const client = new Feedback();
         client.config({
-            url: OverrideEnv('FEEDBACK_URL') ?? DEFAULT_FEEDBACK_URL,
+            url: feedbackUrl(),
             appName: DEFAULT_CLOUDFLARE_APP_NAME,
             appVersion: payload.metadata.appVersion,
             hmacSecret: OverrideEnv('FEEDBACK_HMAC_SECRET') ?? DEFAULT_FEEDBACK_HMAC_SECRET,

@@ -7,6 +7,7 @@ import { FakeShell, FakeWindow } from './Desktop';
 
 /** What is called of them whatever a test is about. */
 const idleServices = {
+    feedback: { WantsFeedback: () => true, SubmitFeedback: async () => ({ ok: true, status: 200 }) },
     telemetry: { SendSession: async () => true },
     referenceGuide: { Shutdown: async () => undefined },
     cloudPush: { Subscribe: () => () => undefined },

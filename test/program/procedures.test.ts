@@ -7,7 +7,7 @@ import { Analog, ContentOf, Restorable, SubscriptionsOf } from '../site';
 
 const [IDLE, PERFORMING_A_RESTORE] = [0, 4];
 
-it.runIf(canIsolate)('backs up to a chosen file, restores it, and leaves nothing on the device when closed', async () => {
+it.runIf(canIsolate)('backs up, restores through a crash of its page, and leaves nothing on the device when closed', async () => {
     const program = await StartProgram({ devices: [Restorable(7)] });
     const device = program.site.device(7);
     device.add(Analog('analog-input 1', 'Temp', 20, 'percent'));
@@ -57,11 +57,27 @@ it.runIf(canIsolate)('backs up to a chosen file, restores it, and leaves nothing
     });
     await until('a notification is counted', () => lists.at(-1)?.[0]?.notifications);
     device.traits.before = ({ service }) => {
-        if (service === 'atomicWriteFile') device.traits.delayMs = 300;
+        if (service === 'atomicWriteFile') device.traits.delayMs = 3000;
     };
     await start('restore', 'interrupted');
     await until('files are being written', () => device.traits.delayMs, 60_000);
+
+    const { main } = program;
+    await main.keyboard.press('Control+q');
+    const question = main.getByRole('dialog', { name: 'Exit now?' });
+    await question.getByText('The restore of device 7 is still running.').waitFor();
+    await question.getByText('Close', { exact: true }).click();
+    for (const { id, command } of program.process.processes) if (command.includes('--type=renderer')) process.kill(id, 'SIGKILL');
+    const boxes = () => program.dialogs.asked.filter(({ kind }) => kind === 'message');
+    await until('both pages are reported', () => boxes().length === 2);
+    expect(boxes()).toContainEqual(expect.objectContaining({ text: expect.stringContaining('The restore of device 7') }));
+    program.dialogs.answer(0);
+    program.dialogs.answer(0);
+    await program.process.logged('The page was loaded anew');
+    await program.findPagesAgain();
+    await program.main.getByRole('button', { name: 'BACnet/IP', exact: true }).waitFor();
     expect(state()).toBe(PERFORMING_A_RESTORE);
+
     expect(await program.quit()).toBe(0);
     expect([state(), SubscriptionsOf(device)]).toEqual([IDLE, []]);
 });

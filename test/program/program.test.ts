@@ -28,11 +28,14 @@ afterAll(() => {
 
 const mainWindow = async () => (await windows.listed())[0]!;
 
-async function start(): Promise<void> {
-    program = await RunningProgram.start();
+async function start(environment?: NodeJS.ProcessEnv): Promise<void> {
+    program = await RunningProgram.start(environment);
     await program.logged('Startup complete');
     await until('the main window has the focus', async () => (await windows.active()) === (await mainWindow()));
 }
+
+/** The program asks for feedback only if somebody would read it. */
+const WITH_FEEDBACK = { FEEDBACK_URL: 'https://127.0.0.1:9/feedback' };
 
 const press = (...keys: Key[]) => keys.forEach(key => keyboard.press(key));
 
@@ -71,7 +74,7 @@ describe.runIf(canIsolate)('the program', () => {
         rmSync(go);
     });
 
-    it.each<[string, () => unknown]>([
+    it.each<[string, () => unknown, NodeJS.ProcessEnv?]>([
         [
             'File, Quit',
             async () => {
@@ -96,10 +99,11 @@ describe.runIf(canIsolate)('the program', () => {
                 process.kill(program.id, 'SIGTERM');
             },
         ],
+        ['the X button, where nobody would read feedback', async () => windows.pressCloseButton(await mainWindow()), {}],
         ['Ctrl+C in its terminal', () => program.interrupt()],
         ['SIGTERM', () => process.kill(program.id, 'SIGTERM')],
-    ])('closes in order on %s', async (_, close) => {
-        await start();
+    ])('closes in order on %s', async (_, close, environment = WITH_FEEDBACK) => {
+        await start(environment);
         const { processes } = program;
 
         await close();

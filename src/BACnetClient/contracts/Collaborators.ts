@@ -1,6 +1,7 @@
 import type { BACnetJSONPacket, PacketNode } from '../../Common/Packet';
 import type { BrindorState, TrendLogSelfTestResult } from '../../Common/Records/BrindorState';
 import type { DiscoverySchedulerDiagnostics } from '../../Common/Records/Discovery';
+import type { NetworkConnectParameters } from '../../Common/Records/Network';
 import type { RequestData } from '../../Common/Records/Replies';
 import type { NetworkParameters, SendOutcome, Task, TaskMeta } from '../../Common/Tasks';
 
@@ -43,6 +44,10 @@ export interface ConnectionManager {
     /** What a network needs before its link connects; logs what fails. */
     PrepareNetwork(name: string, parameters: NetworkParameters): Promise<void>;
     disconnectAllNetworks(): Promise<unknown>;
+    /** What the connection in use was asked for with, without secrets; undefined until the first connect is asked for. */
+    GetRequestInUse(): NetworkConnectParameters | undefined;
+    /** Says again how each network stands, to a page that is loaded anew. */
+    TellStates(): void;
 }
 
 /** Owns the discovery run, and queues the reads that follow from what the network has answered. */

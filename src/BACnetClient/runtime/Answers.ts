@@ -115,7 +115,7 @@ function SendFrontendDiscoveryProgress(runtime: Runtime, asked?: number): void {
 }
 
 /** The answer goes out whichever of its sources fails: the main window waits for it. */
-async function sendInformation({ stack, ownDevice, messenger }: Runtime): Promise<void> {
+async function sendInformation({ stack, ownDevice, connections, messenger }: Runtime): Promise<void> {
     const networkInterface = (await Attempt(() => ListAdapters(), logger.warn, 'ListAdapters failed: ')) ?? {};
     const { protocolRevision, capabilities, macros, isTestToolBuild } = GetStackCapabilitiesInfo(stack);
     const info: BACnetInfo = {
@@ -129,8 +129,10 @@ async function sendInformation({ stack, ownDevice, messenger }: Runtime): Promis
         localDeviceInstances:
             Attempt(() => ownDevice.GetLocalDeviceInstances(), logger.warn, 'GetLocalDeviceInstances failed: ') ?? [],
         brindorState: Attempt(() => ownDevice.BuildState(), logger.warn, 'BrindorControl.BuildState failed: ') ?? null,
+        requestInUse: connections.GetRequestInUse(),
     };
     messenger.SendBACnetMessageQueue({ action: BrokerNames.EVENT_FRONTEND_SET_BACNET_INFO, parameters: { info } });
+    connections.TellStates();
 }
 
 function resetObservedMacs({ registry }: Runtime): { success: boolean; message?: string } {

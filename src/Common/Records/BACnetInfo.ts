@@ -1,5 +1,6 @@
 import type { AdapterMap } from './Adapters';
 import type { BrindorState } from './BrindorState';
+import type { NetworkConnectParameters } from './Network';
 
 /** What the protocol stack says of itself; each is absent when it can't tell. */
 export interface StackCapabilitiesInfo {
@@ -23,4 +24,6 @@ export interface BACnetInfo {
     /** Our own device first. */
     localDeviceInstances: number[];
     brindorState: BrindorState | null;
+    /** What the connection in use was asked for with; absent until the first connect since the program's start. */
+    requestInUse?: NetworkConnectParameters;
 }

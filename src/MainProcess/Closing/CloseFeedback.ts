@@ -1,6 +1,7 @@
 import { BrokerNames } from '../../Common/BrokerNames';
 import { SendToWindow } from '../../Common/Link';
 import { loggerObj } from '../../Common/Host/Logger';
+import type { RunningProcedure } from '../../Common/ProcedureWords';
 import type { Program } from '../Program';
 import { fieldsOf, textOf } from '../Requests/RequestHandlersShared';
 
@@ -13,13 +14,17 @@ export interface CloseFeedbackResult {
     reason?: string;
 }
 
-/** Asks the user for feedback before the program closes. A page that can't answer never holds the close up. */
+/**
+ * Before the program closes, tells the user what that would cut off, and asks for feedback. A page that can't answer never
+ * holds the close up.
+ */
 export class CloseFeedback {
     private finish?: (result: CloseFeedbackResult) => void;
 
     /** Whoever writes for longer than we wait still means the "exit" that ends it. */
     constructor(
         private readonly program: Program,
+        private readonly runningProcedures: () => RunningProcedure[],
         onLateExit: () => void,
     ) {
         program.shell.listen(BrokerNames.EVENT_MAIN_CLOSE_FEEDBACK_RESULT, (_, sent) => {
@@ -44,14 +49,23 @@ export class CloseFeedback {
             logger.warn('Closing without the feedback page: the frontend renderer has crashed.');
             return { action: 'exit', reason: 'renderer-crashed' };
         }
+        const question = {
+            requestedAt: new Date().toISOString(),
+            wantsFeedback: this.program.services.feedback.WantsFeedback(),
+            running: this.runningProcedures(),
+        };
+        if (!question.wantsFeedback && question.running.length === 0) return { action: 'exit', reason: 'nothing-to-ask' };
+        // Without its page the user is asked by a box, which names what a close cuts off: that is left to him.
+        const action = question.running.length > 0 ? 'cancel' : 'exit';
+        const going = action === 'exit' ? 'Closing' : 'Not closing';
         return new Promise(resolve => {
             const onGone = (reason: string) => {
-                logger.warn(`Closing without the feedback page: the frontend renderer is gone (${reason}).`);
-                this.ResolvePendingCloseFeedback({ action: 'exit', reason: 'renderer-gone' });
+                logger.warn(`${going} without the feedback page: the frontend renderer is gone (${reason}).`);
+                this.ResolvePendingCloseFeedback({ action, reason: 'renderer-gone' });
             };
             const onUnresponsive = () => {
-                logger.warn("Closing without the feedback page: the frontend renderer isn't responding.");
-                this.ResolvePendingCloseFeedback({ action: 'exit', reason: 'renderer-unresponsive' });
+                logger.warn(`${going} without the feedback page: the frontend renderer isn't responding.`);
+                this.ResolvePendingCloseFeedback({ action, reason: 'renderer-unresponsive' });
             };
             const timer = setTimeout(() => {
                 logger.error('Timed out waiting for close feedback result');
@@ -64,7 +78,7 @@ export class CloseFeedback {
                 resolve(result);
             };
             frontend.on('pageGone', onGone).on('unresponsive', onUnresponsive);
-            SendToWindow(frontend, BrokerNames.EVENT_FRONTEND_SHOW_CLOSE_FEEDBACK, { requestedAt: new Date().toISOString() });
+            SendToWindow(frontend, BrokerNames.EVENT_FRONTEND_SHOW_CLOSE_FEEDBACK, question);
         });
     }
 }

@@ -6,6 +6,7 @@ import { FakeProgram } from '../../../test/fakes/Program';
 import { BrokerNames } from '../../Common/BrokerNames';
 import { appPaths } from '../../Common/Host/Paths';
 import { Stats } from '../../Common/Host/Stats';
+import type { RunningProcedure } from '../../Common/ProcedureWords';
 import type { ProgramServices } from '../Services';
 import { Shutdown } from './Shutdown';
 
@@ -22,10 +23,12 @@ function setUp(services?: Partial<ProgramServices>, StopMemorySampling = async (
     const parts = FakeProgram(services);
     const stats = new Stats();
     const AppClosing = vi.fn(async () => ['backend closed', 'frontend closed']);
-    const shutdown = new Shutdown(parts.program, { stats, broker: { AppClosing }, StopMemorySampling });
+    const running: RunningProcedure[] = [];
+    const broker = { AppClosing, RunningProcedures: () => running };
+    const shutdown = new Shutdown(parts.program, { stats, broker, StopMemorySampling });
     const { shell, exit } = parts.program;
     const answer = (result: unknown) => shell.deliver(parts.frontend, BrokerNames.EVENT_MAIN_CLOSE_FEEDBACK_RESULT, result);
-    return { ...parts, shutdown, stats, AppClosing, exit, answer };
+    return { ...parts, shutdown, stats, running, AppClosing, exit, answer };
 }
 
 it.each([
@@ -64,6 +67,25 @@ describe('a close by the user', () => {
         if (closes) return expect(exit).toHaveBeenCalledExactlyOnceWith(0);
         void shutdown.CloseApplication();
         expect(frontend.sent).toHaveLength(2); // asks again
+    });
+
+    it('asks nothing in a build without a feedback service, unless something would be cut off', async () => {
+        const feedback = { WantsFeedback: () => false, SubmitFeedback: vi.fn() };
+        const restore = { procedureId: 'a', mode: 'restore', deviceInstance: 7 } as RunningProcedure;
+        const idle = setUp({ feedback });
+        await idle.shutdown.CloseApplication();
+        expect([idle.frontend.sent, idle.exit.mock.calls]).toEqual([[], [[0]]]);
+
+        const { shutdown, running, frontend, exit, answer } = setUp({ feedback });
+        running.push(restore);
+        expect(shutdown.DescribeCut()).toContain('The restore of device 7');
+        for (const happen of [() => answer({ action: 'cancel' }), () => frontend.emit('unresponsive')]) {
+            const closing = shutdown.CloseApplication();
+            expect(frontend.sent.at(-1)?.payload).toMatchObject({ wantsFeedback: false, running: [restore] });
+            happen();
+            await closing;
+            expect(exit).not.toHaveBeenCalled();
+        }
     });
 
     it('follows an "exit" that comes after the wait, without asking again', async () => {

@@ -5,6 +5,7 @@ import { loggerObj } from '../../Common/Host/Logger';
 import { appPaths, CreateFolders } from '../../Common/Host/Paths';
 import type { Stats } from '../../Common/Host/Stats';
 import { WriteFileAtomically } from '../../Common/Host/WriteFileAtomically';
+import { ProcedureSubject } from '../../Common/ProcedureWords';
 import { CloseFeedback } from './CloseFeedback';
 import { StartEarlySessionTelemetry, WaitForTelemetry, type TelemetryOutcome } from '../Start/EarlyTelemetry';
 import type { Program } from '../Program';
@@ -19,7 +20,7 @@ const LAST_ANSWERS_LIMIT_MS = 500;
 
 export interface ShutdownParts {
     stats: Stats;
-    broker: Pick<Broker, 'AppClosing'>;
+    broker: Pick<Broker, 'AppClosing' | 'RunningProcedures'>;
     /** Ends the periodic memory samples with a last one, which needs the windows. */
     StopMemorySampling(): Promise<void>;
 }
@@ -33,7 +34,17 @@ export class Shutdown {
         private readonly program: Program,
         private readonly parts: ShutdownParts,
     ) {
-        this.feedback = new CloseFeedback(program, () => void this.close('Late answer of the close feedback page'));
+        this.feedback = new CloseFeedback(
+            program,
+            () => parts.broker.RunningProcedures(),
+            () => void this.close('Late answer of the close feedback page'),
+        );
+    }
+
+    /** For a box that offers to close the program: what that would cut off, or ''. */
+    DescribeCut(): string {
+        const subjects = this.parts.broker.RunningProcedures().map(ProcedureSubject);
+        return subjects.length > 0 ? `\n\nStill running, and cut off by a close:\n${subjects.join('\n')}` : '';
     }
 
     /** The user closes the main window or chooses Quit. */

@@ -40,7 +40,7 @@ export function OfferToCloseHungWindow({ state, dialogs }: Program, window: AppW
         isHanging = true;
         logger.warn(`The page of ${window.name} doesn't answer.`);
         while (isHanging && !state.isApplicationClosing) {
-            const text = "The main window isn't responding. Close the application?";
+            const text = `The main window isn't responding. Close the application?${shutdown.DescribeCut()}`;
             const buttons = ['Close', 'Wait']; // "OK" and "Cancel" on Windows
             const box = { kind: 'warning', title: TITLE, text, buttons, defaultButton: 1 } as const; // the user may be typing
             const choice = await askMessage(dialogs, box).catch(failed);

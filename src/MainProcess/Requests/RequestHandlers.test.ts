@@ -22,7 +22,7 @@ it('tells the user in one sentence why something could not be done', async () =>
     const fail = () => Promise.reject(new Error('no way'));
     const { send, invoke, answer } = setUp({
         updates: { InitializeCloudflareAutoUpdater: fail, CheckForUpdates: fail },
-        feedback: { SubmitFeedback: fail },
+        feedback: { WantsFeedback: () => true, SubmitFeedback: fail },
         monitorList: { RequestOpenMonitorListWindow: fail },
         referenceGuide: { Open: fail } as Partial<ReferenceGuide> as ReferenceGuide,
         cloudPush: {

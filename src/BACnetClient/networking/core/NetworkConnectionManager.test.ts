@@ -146,6 +146,25 @@ it('gives the later request the last word', async () => {
     expect(beforeTakeDown).toHaveBeenLastCalledWith(['BACnetIP']);
 });
 
+it('tells a page that is loaded anew how each network stands, and keeps the link', async () => {
+    const { manager, connect, ip, states } = setUp();
+    expect(manager.GetRequestInUse()).toBeUndefined();
+    const tellAgain = () => {
+        const before = states().length;
+        manager.TellStates();
+        return states()
+            .slice(before)
+            .map(({ networkName, state }) => `${networkName} ${state}`);
+    };
+    expect(tellAgain()).toEqual([]);
+    const connecting = connect({ BACnetIP: { ...IP.BACnetIP, recordWiresharkLog: true } });
+    expect([tellAgain(), manager.GetRequestInUse()]).toEqual([['BACnetIP connecting'], {}]);
+    await connecting;
+    expect(tellAgain()).toEqual(expect.arrayContaining(['BACnetIP connected', 'BACnetSC disabled']));
+    expect(manager.GetRequestInUse()).toEqual({ BACnetIP: { enabled: true, recordWiresharkLog: true } });
+    expect([ip.Connect.mock.calls.length, ip.Disconnect.mock.calls.length]).toEqual([1, 0]);
+});
+
 it.each(['linkLost', 'connectRefused'] as const)(
     'fails the network on %s, unless a connect has overtaken the report',
     async report => {

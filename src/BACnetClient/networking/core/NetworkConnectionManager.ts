@@ -6,10 +6,12 @@ import { loggerObj } from '../../../Common/Host/Logger';
 import type {
     ConnectionState,
     KnownNetworkName,
+    NetworkConnectParameters,
     NetworkConnectRequest,
     NetworkErrorInfo,
     NetworkResult,
     NetworkState,
+    NetworkStatePayload,
 } from '../../../Common/Records/Network';
 import { SanitizeSettingsForLogging, SanitizeSettingsForPersistence } from '../../../Common/Settings';
 import type { NetworkParameters } from '../../../Common/Tasks';
@@ -71,6 +73,10 @@ export class NetworkConnectionManager implements ConnectionManager, ConnectionRe
     private interrupted: KnownNetworkName | null = null;
     /** In the order in which they run. */
     private readonly connects: PendingConnect[] = [];
+    /** As the main window was told last. */
+    private readonly told = new Map<string, NetworkStatePayload>();
+    /** What the active transport was brought up with, without its secrets. */
+    private inUse: NetworkConnectParameters = {};
     private sessionId = 0;
     /** Of the request that brought the active transport up. */
     private activeRequestId = '';
@@ -195,6 +201,19 @@ export class NetworkConnectionManager implements ConnectionManager, ConnectionRe
         }
     }
 
+    GetRequestInUse(): NetworkConnectParameters | undefined {
+        return this.told.size + this.connects.length > 0 ? this.inUse : undefined;
+    }
+
+    TellStates(): void {
+        const { messenger } = this.parts;
+        for (const record of this.told.values())
+            messenger.Send(BrokerNames.EVENT_BROKER_BACNET_CLIENT_NETWORK_STATE_CHANGED, record);
+        const next = this.connects.at(-1);
+        if (!next?.networkName || next.isCalledOff) return;
+        this.sendState({ networkName: next.networkName, enabled: true, success: false, state: 'connecting' }, '');
+    }
+
     private async ConnectOneNetwork(request: NetworkConnectRequest | undefined): Promise<void> {
         const given = request?.parameters?._meta?.requestId;
         const id = (typeof given === 'string' && given.trim()) || newRequestId();
@@ -266,6 +285,8 @@ export class NetworkConnectionManager implements ConnectionManager, ConnectionRe
             if (!result.success) notifyNetworkFailure(messenger, result, block, id);
         }
         this.activeRequestId = id;
+        const { enabled, recordWiresharkLog } = block;
+        this.inUse = selected === undefined ? {} : { [selected]: { enabled, recordWiresharkLog } };
         // Only the registry's networks have an adapter that can succeed.
         this.setActiveTransport(summary.successCount > 0 ? (selected as KnownNetworkName) : null);
         if (summary.failureCount > 0 && isCalledOff) return logger.info(`NetworkConnect [${id}]: ${selected} was called off.`);
@@ -378,6 +399,7 @@ export class NetworkConnectionManager implements ConnectionManager, ConnectionRe
 
     private sendState(result: NetworkResult, requestId: string): void {
         const record = { ...result, error: result.error ?? null, requestId, timestamp: new Date().toISOString() };
+        this.told.set(result.networkName, record);
         this.parts.messenger.Send(BrokerNames.EVENT_BROKER_BACNET_CLIENT_NETWORK_STATE_CHANGED, record);
     }
 

@@ -1,12 +1,11 @@
 /** The client's list of our COV subscriptions, as the rows of their page. */
 import { LocalTimeOfDay, twoDigits } from '../../../Common/BACnetDateFormat';
-import { networkKeyDecoder } from '../../../Common/NetworkKey';
+import { DeviceText } from '../../../Common/ProcedureWords';
 import {
     IsLiveCovSubscription,
     type CovSubscription,
     type CovSubscriptionStatus,
 } from '../../../Common/Records/CovSubscriptions';
-import { GLOBAL_BROADCAST_NETWORK } from '../../../Common/RequestEnvelope';
 
 /** In the order of the rows. */
 export const STATUS_LABELS: Record<CovSubscriptionStatus, string> = {
@@ -25,20 +24,6 @@ export function FormatDuration(seconds: number): string {
     const whole = Math.max(0, Math.floor(seconds) || 0);
     const [hours, minutes] = [Math.floor(whole / 3600), Math.floor(whole / 60) % 60];
     return `${hours > 0 ? `${hours}:${twoDigits(minutes)}` : minutes}:${twoDigits(whole % 60)}`;
-}
-
-/** "Device 1234 at 192.168.1.10:47808", with the route where there is one. */
-export function DeviceText(networkKey: string): string {
-    const {
-        deviceInstance,
-        connectionString,
-        destinationNetwork: network,
-        destinationAddress,
-    } = networkKeyDecoder.GetNetworkObject(networkKey);
-    const device = deviceInstance === false ? '' : `Device ${deviceInstance} at `;
-    const route =
-        network > 0 && network < GLOBAL_BROADCAST_NETWORK ? ` (network ${network}, address ${destinationAddress || ''})` : '';
-    return `${device}${connectionString || ''}${route}`;
 }
 
 function Named(value: number, enumerationName: string, lookup: NameLookup): string {

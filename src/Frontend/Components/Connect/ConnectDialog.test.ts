@@ -5,6 +5,8 @@ import { EncodeConnectionString } from '../../../Common/NetworkKey';
 import type { AdapterInfo, AdapterMap } from '../../../Common/Records/Adapters';
 import type { BrindorRequestResult, BrindorState } from '../../../Common/Records/BrindorState';
 import type { NetworkState } from '../../../Common/Records/Network';
+import type { RunningProcedure } from '../../../Common/ProcedureWords';
+import type { AnyProgressMessage } from '../../../Common/Records/Procedures';
 import type { SerialPortInfo } from '../../../Common/Records/SerialPorts';
 import { ConnectToNetwork, CreateNetworkConnectPayload } from '../../BACnetActions/ConnectNetwork';
 import { FakeBridge, type FakeHost } from '../../bridge/testing';
@@ -186,6 +188,21 @@ describe('the Connect page', () => {
         await page.get('input[value=BACnetIP]').setValue();
         await button('Stop connecting').trigger('click');
         expect(host.sent('broker:NetworkDisconnect')).toEqual(['BACnetSC']);
+    });
+
+    it('names what a reconnect would break off', async () => {
+        const restore = { procedureId: 'backup-1', mode: 'restore', deviceInstance: 7, status: 'running' } as RunningProcedure;
+        const warning = 'The restore of device 7 is still running, and reconnecting breaks it off.';
+        await show({ activeTransport: 'BACnetIP' });
+        host.deliver('frontend:ProcedureProgress', restore as AnyProgressMessage);
+        await flushPromises();
+        expect(page.text()).toContain(warning);
+        useBrindorStore().closeConnect();
+        await flushPromises();
+        host.answer('broker:GetRunningProcedures', () => [restore]);
+        useBrindorStore().openConnect();
+        await flushPromises();
+        expect(page.text()).toContain(warning);
     });
 
     it('waits for the outcome of a connect that was asked for while the network was still being left', async () => {

@@ -38,10 +38,12 @@ export function Status(
     return page.linkProblem ? warn('No token', page.linkProblem) : { tone: 'success', badge: 'Connected' };
 }
 
-export function InterruptWarning(discovering: boolean, monitored: number): string {
+/** `procedures` as sentences begin with them. */
+export function InterruptWarning(discovering: boolean, monitored: number, procedures: readonly string[]): string {
     const parts = [
         discovering && 'stops the discovery in progress',
         monitored > 0 && `interrupts ${Plural(monitored, 'monitored point')}`,
     ].filter(Boolean);
-    return parts.length > 0 ? `Reconnecting ${parts.join(' and ')}.` : '';
+    const cut = procedures.map(subject => `${subject} is still running, and reconnecting breaks it off.`);
+    return [...cut, parts.length > 0 && `Reconnecting ${parts.join(' and ')}.`].filter(Boolean).join(' ');
 }

@@ -1,9 +1,8 @@
-import { networkKeyDecoder } from '../../../Common/NetworkKey';
+import { CertifiedDevice, ProcedureSubject } from '../../../Common/ProcedureWords';
 import type { AnyProgressMessage } from '../../../Common/Records/Procedures';
-import type { ScCertificateProcedure, ScCertificateProgressMessage } from '../../../Common/Records/ScCertificates';
+import type { ScCertificateProgressMessage } from '../../../Common/Records/ScCertificates';
 import { useChannel } from '../../../PageCommon/useChannel';
 import { ApplicationSettings, EventNames, MessageChannels } from '../../bridge';
-import { DeviceText } from '../../Common/Commands/CovSubscriptionsModel';
 import { emitter } from '../../Common/EventBus';
 import { EscapeHtml } from '../../../Common/EscapeHtml';
 import { DescribeScCertificateFailure } from '../../Common/Wording/SCCertificateFailure';
@@ -18,28 +17,12 @@ const ENDS = {
     failed: { type: 'error', words: 'failed' },
 } as const;
 
-function subjectOf(message: AnyProgressMessage): string {
-    const file = 'fileInstance' in message ? `File ${message.fileInstance} of ` : '';
-    return `The ${message.mode} of ${file}device ${message.deviceInstance}`;
-}
-
 function adviceOf(message: AnyProgressMessage): string {
     const { reason = '', warnings = [], status } = message;
     // A cancel is among the warnings too. The reason of a failed upload says by itself what is left on the device.
     const isSaid = warnings.some(warning => warning.startsWith(reason));
     const isCut = status === 'cancelled' && message.mode === 'upload' && message.deviceFileChanged;
     return Join([isSaid ? '' : reason, ...warnings, isCut ? PARTLY_WRITTEN : ''], ' ');
-}
-
-const CERTIFICATE_WORK: Record<ScCertificateProcedure, string> = {
-    addIssuer: 'Adding an issuer certificate',
-    replaceOperational: 'Replacing the operational certificate',
-    removeIssuer: 'Removing an issuer certificate',
-};
-
-function deviceOf({ networkKey }: ScCertificateProgressMessage): string {
-    const instance = networkKeyDecoder.GetDeviceInstance(networkKey);
-    return instance === false ? DeviceText(networkKey) : `device ${instance}`;
 }
 
 interface End {
@@ -71,18 +54,18 @@ function tellEnd({ name, requestId, status, subject, advice, hasWarnings, more =
 }
 
 function takeCertificateProgress(message: ScCertificateProgressMessage): void {
-    const { requestId, status, procedure, reason = '' } = message;
+    const { requestId, status, reason = '' } = message;
     const name = `certificate:${requestId}`;
     // That it waits to be signed is over, also when the page that shows its end has ended it.
     if (NotificationsInstance.list.has(name)) NotificationsInstance.remove(name);
     if (status === 'running') return;
     if (status !== 'waiting-for-signature') {
         const advice = status === 'failed' ? DescribeScCertificateFailure(message) : reason;
-        tellEnd({ name, requestId, status, subject: `${CERTIFICATE_WORK[procedure]} on ${deviceOf(message)}`, advice });
+        tellEnd({ name, requestId, status, subject: ProcedureSubject(message), advice });
     } else if (!IsRequestOnShow({ _meta: { requestId } })) {
         NotificationsInstance.push(name, {
             type: 'warning',
-            heading: `The new certificate of ${deviceOf(message)} waits to be signed`,
+            heading: `The new certificate of ${CertifiedDevice(message)} waits to be signed`,
             message: 'Its signing request is in the commands window, on the page BACnet/SC Certificates.',
             isDismissable: true,
         });
@@ -95,7 +78,13 @@ export function useProcedureNotices(): void {
         const { status, requestId, procedureId, warnings = [], filePath } = message;
         if (status === 'running') return;
         tellEnd({
-            ...{ name: `procedure:${procedureId}`, requestId, status, subject: subjectOf(message), advice: adviceOf(message) },
+            ...{
+                name: `procedure:${procedureId}`,
+                requestId,
+                status,
+                subject: ProcedureSubject(message),
+                advice: adviceOf(message),
+            },
             hasWarnings: warnings.length > 0,
             more: `File: ${filePath}`,
         });

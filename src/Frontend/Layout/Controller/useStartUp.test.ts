@@ -1,6 +1,7 @@
 import { mount } from '@vue/test-utils';
 import { createPinia, setActivePinia } from 'pinia';
 import { expect, it, onTestFinished } from 'vitest';
+import type { NetworkConnectParameters } from '../../../Common/Records/Network';
 import { MergeSettings } from '../../../Common/Settings';
 import { EventNames, SetUpBridge } from '../../bridge';
 import { FakeBridge } from '../../bridge/testing';
@@ -8,10 +9,13 @@ import { useBrindorStore } from '../../stores/Brindor';
 import { NotificationsInstance } from '../../stores/Notifications';
 import { useStartUp } from './useStartUp';
 
-it.each([
-    ['', true],
-    ['settings.json could not be read. It is kept as x.bak.', false],
-])('after the start with the problem "%s" it connects by itself: %s', (problem, connects) => {
+const LOST = 'settings.json could not be read. It is kept as x.bak.';
+
+it.each<[string, string, NetworkConnectParameters | undefined, connects: boolean, opensPage: boolean]>([
+    ['the program has started', '', undefined, true, false],
+    ['it has started without its settings', LOST, undefined, false, true],
+    ['the page is loaded anew', '', { BACnetIP: { enabled: true, recordWiresharkLog: true } }, false, false],
+])('when %s, it connects by itself only if it should', (_, problem, requestInUse, connects, opensPage) => {
     const host = FakeBridge();
     host.serve('LoadSettings', () => ({ ok: !problem, settings: MergeSettings({}), problem }));
     SetUpBridge();
@@ -22,8 +26,8 @@ it.each([
         NotificationsInstance.clear();
     });
     host.deliver(EventNames.EVENT_FRONTEND_SET_BACNET_INFO, {
-        info: { brindorState: { brindor: { instance: 7, name: '' } }, networkInterface: { eth0: {} } } as never,
+        info: { brindorState: { brindor: { instance: 7, name: '' } }, networkInterface: { eth0: {} }, requestInUse } as never,
     });
-    expect([host.sent('broker:NetworkConnect').length, useBrindorStore().connectOpen]).toEqual([Number(connects), !connects]);
+    expect([host.sent('broker:NetworkConnect').length, useBrindorStore().connectOpen]).toEqual([Number(connects), opensPage]);
     expect([...NotificationsInstance.list.values()].map(({ message }) => message)).toEqual(problem ? [problem] : []);
 });

@@ -6,14 +6,22 @@ import { ConnectToNetwork, CreateNetworkConnectPayload } from '../../BACnetActio
 import { ApplicationSettings, EventNames, logger, MessageChannels } from '../../bridge';
 import { NormalizeToOneTransport } from '../../Common/NetworkSelection';
 import { useBrindorStore } from '../../stores/Brindor';
+import { useCaptureStore } from '../../stores/Capture';
 import { NotificationsInstance } from '../../stores/Notifications';
 import { ApplyBACnetInfo, SetStatValue } from '../../stores/ProgramInfo';
 import { useUpdateStore } from '../../stores/Update';
 
-/** Connects through the saved network, or opens the Connect page with the reason why not. */
-function ConnectNetwork({ brindorState, networkInterface }: BACnetInfo): void {
+/**
+ * At the program's start, connects through the saved network, or opens the Connect page with the reason why not. A page that
+ * is loaded later takes over what is there: a connect would break off all that is at work on the network.
+ */
+function ConnectNetwork({ brindorState, networkInterface, requestInUse }: BACnetInfo): void {
     const brindor = useBrindorStore();
     brindor.applyState(brindorState);
+    if (requestInUse) {
+        logger.info('The page was loaded anew: the connection stays as it is.');
+        return useCaptureStore().noteConnectRequest(requestInUse);
+    }
 
     const { network } = ApplicationSettings.settings;
     const { changed, selected } = NormalizeToOneTransport(network);

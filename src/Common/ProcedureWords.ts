@@ -1,0 +1,39 @@
+import { networkKeyDecoder } from './NetworkKey';
+import type { AnyProgressMessage } from './Records/Procedures';
+import type { ScCertificateProcedure, ScCertificateProgressMessage } from './Records/ScCertificates';
+import { GLOBAL_BROADCAST_NETWORK } from './RequestEnvelope';
+
+/** What goes on with a device after its request has been answered; each tells of itself as it goes. */
+export type RunningProcedure = AnyProgressMessage | ScCertificateProgressMessage;
+
+const CERTIFICATE_WORK: Record<ScCertificateProcedure, string> = {
+    addIssuer: 'Adding an issuer certificate',
+    replaceOperational: 'Replacing the operational certificate',
+    removeIssuer: 'Removing an issuer certificate',
+};
+
+/** "Device 1234 at 192.168.1.10:47808", with the route where there is one. */
+export function DeviceText(networkKey: string): string {
+    const {
+        deviceInstance,
+        connectionString,
+        destinationNetwork: network,
+        destinationAddress,
+    } = networkKeyDecoder.GetNetworkObject(networkKey);
+    const device = deviceInstance === false ? '' : `Device ${deviceInstance} at `;
+    const route =
+        network > 0 && network < GLOBAL_BROADCAST_NETWORK ? ` (network ${network}, address ${destinationAddress || ''})` : '';
+    return `${device}${connectionString || ''}${route}`;
+}
+
+export function CertifiedDevice({ networkKey }: ScCertificateProgressMessage): string {
+    const instance = networkKeyDecoder.GetDeviceInstance(networkKey);
+    return instance === false ? DeviceText(networkKey) : `device ${instance}`;
+}
+
+/** "The restore of device 7", to begin a sentence with. */
+export function ProcedureSubject(message: RunningProcedure): string {
+    if ('procedure' in message) return `${CERTIFICATE_WORK[message.procedure]} on ${CertifiedDevice(message)}`;
+    const file = 'fileInstance' in message ? `File ${message.fileInstance} of ` : '';
+    return `The ${message.mode} of ${file}device ${message.deviceInstance}`;
+}

@@ -1,0 +1,10 @@
+import type { RunningProcedure } from '../ProcedureWords';
+
+/** What the main window asks before the program closes. */
+export interface CloseQuestion {
+    requestedAt: string;
+    /** False where the build names nobody who would read it. */
+    wantsFeedback: boolean;
+    /** The close would cut them off. */
+    running: RunningProcedure[];
+}
