@@ -1,3 +1,4 @@
+import { randomBytes } from 'node:crypto';
 import { once } from 'node:events';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import { EscapeHtml } from '../Common/EscapeHtml';
@@ -22,6 +23,9 @@ function answerPage(response: ServerResponse, status: number, heading: string, t
 /**
  * Waits on the loopback until the browser comes back from the cloud's web site, and answers the session. The port is open
  * for that long only, and at most until the signal.
+ *
+ * Any page in the user's browser can find the port, and could sign him in to the account of a stranger: only who knows the
+ * value that went out with the port is let through.
  */
 export async function ReceiveLogin(
     {
@@ -29,7 +33,7 @@ export async function ReceiveLogin(
         exchange,
         siteHost,
     }: {
-        openBrowser: (port: number) => unknown;
+        openBrowser: (port: number, state: string) => unknown;
         exchange: (loginToken: string) => Promise<Session>;
         siteHost: string;
     },
@@ -40,18 +44,23 @@ export async function ReceiveLogin(
     let succeed!: (session: Session) => void;
     let fail!: (error: unknown) => void;
     const ended = new Promise<Session>((resolve, reject) => ([succeed, fail] = [resolve, reject]));
+    const state = randomBytes(32).toString('hex');
     /** A browser may ask twice, and a token is good for one exchange. */
     let exchanging: Promise<Session> | undefined;
 
     async function take(request: IncomingMessage, response: ServerResponse): Promise<void> {
         const [path, query] = (request.url ?? '').split('?', 2);
         if (path !== '/callback') return answer(response, 404);
-        const { accepted, reason } = IsAcceptableLoginCallbackRequest(request);
+        const sent = new URLSearchParams(query);
+        const { accepted, reason } =
+            sent.get('state') === state
+                ? IsAcceptableLoginCallbackRequest(request)
+                : { accepted: false, reason: "Refused login callback: it doesn't bring back the state that was sent along." };
         if (!accepted) {
             logger.warn(reason);
             return answer(response, 403, 'text/plain', 'Forbidden');
         }
-        const token = new URLSearchParams(query).get('token');
+        const token = sent.get('token');
         if (!token) {
             answer(response, 400, 'text/plain', 'Missing token parameter');
             return fail(new Error(`No token received from ${siteHost} callback`));
@@ -75,7 +84,7 @@ export async function ReceiveLogin(
         await Promise.race([once(server, 'listening'), ended]);
         const address = server.address();
         if (!address || typeof address === 'string') throw new Error('Failed to start callback server');
-        await Promise.race([openBrowser(address.port), ended]);
+        await Promise.race([openBrowser(address.port, state), ended]);
         return await ended;
     } finally {
         clearTimeout(timeout);

@@ -142,20 +142,27 @@ it('signs in through the browser, once, and closes its port', async () => {
     const { services, start, log } = await setUp();
     const push = start();
     const ports: number[] = [];
-    const open = (address: string) => void ports.push(Number(new URL(address).searchParams.get('port')));
+    let state = '';
+    const open = (address: string) => {
+        const { searchParams } = new URL(address);
+        ports.push(Number(searchParams.get('port')));
+        state = String(searchParams.get('state'));
+    };
     /** Answers the status. `fetch` would add headers of its own. */
-    const back = (headers = {}, path = '/callback?token=good', method = 'GET', port = ports.at(-1)) =>
+    const back = (headers = {}, path = `/callback?token=good&state=${state}`, method = 'GET', port = ports.at(-1)) =>
         new Promise<number | undefined>((resolve, reject) =>
             request({ host: '127.0.0.1', port, path, method, headers }, answer => resolve(answer.resume().statusCode))
                 .on('error', reject)
                 .end(),
         );
 
+    const navigation = { 'Sec-Fetch-Mode': 'navigate', 'Sec-Fetch-Dest': 'document' };
     const first = push.Login(open);
     const ended = expect(first).rejects.toThrow('Another sign-in was started');
     await vi.waitFor(() => expect(ports).toHaveLength(1));
     const second = push.Login(open);
     await ended;
+    const stateBefore = state;
     await vi.waitFor(() => expect(ports).toHaveLength(2));
     await expect(back({}, undefined, undefined, ports[0])).rejects.toThrow('ECONNREFUSED');
 
@@ -163,11 +170,12 @@ it('signs in through the browser, once, and closes its port', async () => {
     expect(await back({}, undefined, 'POST')).toBe(403);
     for (const headers of [{ Origin: 'https://elsewhere' }, { 'Sec-Fetch-Mode': 'no-cors' }, { 'Sec-Fetch-Dest': 'image' }])
         expect(await back(headers), JSON.stringify(headers)).toBe(403);
+    for (const query of ['token=strange', `token=strange&state=${stateBefore}`, 'token=strange&state=', ''])
+        expect(await back(navigation, `/callback?${query}`), query).toBe(403);
     expect(services.requests).toEqual([]);
 
     services.answer('/api/auth/session', { delayMs: 50, body: { sessionToken: 'session', expiresAt: Date.now() + 60_000 } });
     services.answer('/api/sites', { body: { sites: [{ id: 'remote', name: 'Elsewhere' }] } });
-    const navigation = { 'Sec-Fetch-Mode': 'navigate', 'Sec-Fetch-Dest': 'document' };
     expect(await Promise.all([back(navigation, undefined, 'HEAD'), back(navigation)])).toEqual([200, 200]);
     expect(await second).toMatchObject({ isLoggedIn: true });
     expect(services.requestsTo('/api/auth/session')).toMatchObject([{ headers: { authorization: 'Bearer good' } }]);

@@ -150,7 +150,8 @@ export class PushToCloud {
         const waiting = (this.waitingLogin = new AbortController());
         await this.store.OpenKeyStore();
         const browser = {
-            openBrowser: (port: number) => openAddress(`${siteBaseUrl}/auth/desktop-callback?port=${port}`),
+            openBrowser: (port: number, state: string) =>
+                openAddress(`${siteBaseUrl}/auth/desktop-callback?port=${port}&state=${state}`),
             exchange: (loginToken: string) => this.api.ExchangeSession(loginToken),
             siteHost: new URL(siteBaseUrl).hostname,
         };

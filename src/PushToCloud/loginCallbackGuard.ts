@@ -3,10 +3,7 @@ import type { IncomingHttpHeaders } from 'node:http';
 /** What a browser sends when it follows a redirect in a tab. Images, scripts and frames of a page have other values. */
 const NAVIGATION = { 'sec-fetch-mode': 'navigate', 'sec-fetch-dest': 'document' };
 
-/**
- * Any page in the user's browser can reach the callback, and could sign him in to the account of a stranger.
- * Only a browser that was sent there is let through. The reason never holds the token.
- */
+/** Only a browser that was sent there is let through. The reason never holds the token. */
 export function IsAcceptableLoginCallbackRequest(request: { method?: string; headers: IncomingHttpHeaders } | undefined): {
     accepted: boolean;
     reason: string;

@@ -51,11 +51,21 @@ it.runIf(canIsolate)(
 
         await button('Sign in to localhost').click();
         await until('the browser is opened', () => program.opened().length > 0);
-        const port = new URL(program.opened()[0]!).searchParams.get('port');
-        const callback = `http://127.0.0.1:${port}/callback?token=login-token`;
-        const [command, ...options] = computer.namespace.command('curl', '--silent', callback);
-        const { stdout } = await promisify(execFile)(command, options);
-        expect(stdout).toContain('You can close this browser tab');
+        const browse = async (address: string, ...more: string[]) => {
+            const navigation = ['--header', 'Sec-Fetch-Mode: navigate', '--header', 'Sec-Fetch-Dest: document'];
+            const [command, ...options] = computer.namespace.command('curl', '--silent', ...navigation, ...more, address);
+            // It fails where a port of the range is closed.
+            return promisify(execFile)(command, options).then(
+                ({ stdout }) => stdout,
+                ({ stdout }: { stdout: string }) => stdout,
+            );
+        };
+        // A page that wants the values for itself has to try all ports.
+        const stranger = browse('http://127.0.0.1:[32768-60999]/callback?token=strange', '--parallel', '--parallel-max', '200');
+        expect(await stranger).toBe('Forbidden');
+        const { searchParams } = new URL(program.opened()[0]!);
+        const callback = `http://127.0.0.1:${searchParams.get('port')}/callback?token=login-token&state=${searchParams.get('state')}`;
+        expect(await browse(callback)).toContain('You can close this browser tab');
         await program.main.getByText('Signed in').waitFor();
         await program.main.getByRole('combobox').click();
         await program.main.getByRole('option', { name: 'Elsewhere — not registered on this computer' }).waitFor();
