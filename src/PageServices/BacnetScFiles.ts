@@ -10,6 +10,7 @@ import {
 } from '../Common/BacnetScConfiguration';
 import { ResolveRouteToHub } from '../Common/Host/BacnetScRoute';
 import { loggerObj } from '../Common/Host/Logger';
+import { TakesTooManyRounds } from '../Common/Host/PasswordRounds';
 import { appPaths } from '../Common/Host/Paths';
 import type { BacnetScImportFindings, CertificateRequestFile, PendingCertificateRequest } from '../Common/Records/BacnetScImport';
 import type { BACnetSCSettings } from '../Common/Settings';
@@ -172,7 +173,7 @@ export function CreateBacnetScServices({ accepted, acceptedNamed, acceptedChosen
                 (await acceptedNamed(named)
                     .then(readFile)
                     .catch(() => undefined));
-            if (!file) return false;
+            if (!file || TakesTooManyRounds(file)) return false;
             if (!isBundle) return /ENCRYPTED|DEK-Info:/i.test(file.toString('latin1'));
             try {
                 createSecureContext({ pfx: file });

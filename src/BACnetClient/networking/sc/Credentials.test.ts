@@ -37,12 +37,20 @@ const bundle = (name: string, { certificate, key }: typeof ec, password: string,
 const p12 = bundle('new.p12', ec, PASSWORD);
 const oldEc = bundle('old-ec.pfx', ec, 'old', '-legacy');
 const oldRsa = bundle('old-rsa.p12', rsa, 'old', '-legacy');
-const encrypted = make('encrypted.key', 'pkcs8', '-topk8', '-in', ec.key, '-passout', `pass:${PASSWORD}`);
+const toPkcs8 = ['pkcs8', '-topk8', '-in', ec.key, '-passout', `pass:${PASSWORD}`];
+const encrypted = make('encrypted.key', ...toPkcs8);
 const traditional = make('traditional.key', 'rsa', '-in', rsa.key, '-aes128', '-traditional', '-passout', `pass:${PASSWORD}`);
 const derKey = make('der.key', 'pkcs8', '-topk8', '-nocrypt', '-in', ec.key, '-outform', 'der');
 const der = make('der.cer', 'x509', '-in', ec.certificate, '-outform', 'der');
 const derCa = make('ca.cer', 'x509', '-in', authority.certificate, '-outform', 'der');
 writeFileSync(at('text'), 'hello');
+const slow = (name: string, file: string) => {
+    const octets = readFileSync(file).toString('hex').replaceAll('020300ffff', '02037fffff');
+    writeFileSync(at(name), Buffer.from(octets, 'hex'));
+    return at(name);
+};
+const slowP12 = slow('slow.p12', bundle('65535.p12', ec, '', '-iter', '65535'));
+const slowKey = slow('slow.key', make('65535.key', ...toPkcs8, '-iter', '65535', '-outform', 'der'));
 
 const files = (certificate: string, key = '', password = ''): CredentialFiles => ({
     caCertificateFile: authority.certificate,
@@ -74,6 +82,8 @@ test.each([
     ['PKCS#12 without its password', files(p12), 'appears to require a password'],
     ['PKCS#12 with another password', files(p12, '', 'x'), 'password was rejected (BAD_DECRYPT): it does not decrypt P12='],
     ['old PKCS#12 with another password', files(oldEc, '', 'x'), 'password was rejected'],
+    ['PKCS#12 with millions of iterations', files(slowP12), 'so many iterations'],
+    ['a key with millions of iterations', files(ec.certificate, slowKey, PASSWORD), 'so many iterations'],
     ['no key', files(ec.certificate), 'requires a matching private key file'],
     ['no certificate', files('', ec.key), 'requires a matching client certificate file'],
     ['a request', files(ec.certificate.replace('.pem', '.csr'), ec.key), 'not a certificate signing request (CSR)'],

@@ -9,6 +9,7 @@ import {
 } from 'node:tls';
 import { isPkcs12FilePath } from '../../../Common/BacnetScConfiguration';
 import { CertificateToPem, EndsAtTrustedCa, IsPem, ReadCertificates } from '../../../Common/Host/BacnetScCertificates';
+import { TakesTooManyRounds } from '../../../Common/Host/PasswordRounds';
 import type { BACnetSCSettings } from '../../../Common/Settings';
 import { messageOf } from '../../../Common/Unknown';
 import { FirstToSucceed } from './FirstToSucceed';
@@ -57,6 +58,13 @@ const failures = {
         `BACnet/SC TLS credential validation failed for the configured certificate/key files. CA=${ca || '(none)'}, clientCertificate=${certificate || '(none)'}, clientPrivateKey=${key || '(none)'}. OpenSSL reported: ${report}`,
 };
 
+/** Of a key or a PKCS#12 file, before OpenSSL has a go at it: nothing could stop it then. */
+async function readProtected(path: string): Promise<Buffer> {
+    const file = await readFile(path);
+    if (!TakesTooManyRounds(file)) return file;
+    throw new Error(`${path} asks for so many iterations that the program would stand still. Export it again with fewer.`);
+}
+
 const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
 
 /** What the hub has sent, its own certificate first, as a PEM file would hold it. */
@@ -102,7 +110,7 @@ async function openPkcs12(pfx: Buffer, passphrase: string, paths: Paths): Promis
 
 async function readIdentity(paths: Paths, passphrase: string): Promise<Identity> {
     const { certificate, key } = paths;
-    if (isPkcs12FilePath(certificate)) return openPkcs12(await readFile(certificate), passphrase, paths);
+    if (isPkcs12FilePath(certificate)) return openPkcs12(await readProtected(certificate), passphrase, paths);
     if (certificate && !key) throw new Error('BACnet/SC client certificate requires a matching private key file');
     if (key && !certificate) throw new Error('BACnet/SC client private key requires a matching client certificate file');
     if (!certificate) return {};
@@ -114,7 +122,7 @@ async function readIdentity(paths: Paths, passphrase: string): Promise<Identity>
         );
     const [own] = ReadCertificates(file);
     if (!own) throw new Error(failures.unusable(paths, `${certificate} holds no certificate`));
-    const privateKey = readKey(await readFile(key), passphrase, paths);
+    const privateKey = readKey(await readProtected(key), passphrase, paths);
     if (!own.checkPrivateKey(privateKey)) throw new Error(failures.unusable(paths, 'the key belongs to another certificate'));
     return {
         cert: Buffer.from(CertificateToPem(file, 'certificate')),
