@@ -48,7 +48,7 @@ const benchmark: Benchmark = async load => {
         }
         writeFileSync(at('response.zip'), await WriteZip(files));
         const reading = await timed(async () => {
-            const found = await ReadBacnetScImportSource(at('response.zip'));
+            const found = await ReadBacnetScImportSource(at('response.zip'), async path => path);
             if (found.devices.filter(({ checks }) => checks.keyMatches).length !== devices)
                 throw new Error('A key was not found.');
         });

@@ -95,7 +95,9 @@ export function CreateBacnetScServices({ accepted, acceptedNamed, acceptedChosen
             const { path: named } = fieldsOf(sent);
             if (!isPath(named)) throw new Error('A BACnet/SC configuration path is required.');
             const file = await acceptedNamed(named);
-            const loaded = await (isBacnetScPackagePath(file) ? extractBacnetScPackage(file) : LoadConfigurationFile(file));
+            const loaded = await (isBacnetScPackagePath(file)
+                ? extractBacnetScPackage(file)
+                : LoadConfigurationFile(file, acceptedNamed));
             noteNamed(
                 file,
                 BACNET_SC_FILE_MEMBERS.map(member => loaded.parsedConfiguration[member]),
@@ -118,7 +120,7 @@ export function CreateBacnetScServices({ accepted, acceptedNamed, acceptedChosen
         async ReadBacnetScImportSource(sent: unknown) {
             const { path } = fieldsOf(sent);
             if (!isPath(path)) throw new Error('Choose a file or a folder.');
-            return show(ReadBacnetScImportSource(await acceptedChosen(path), await caInUse()));
+            return show(ReadBacnetScImportSource(await acceptedChosen(path), acceptedNamed, await caInUse()));
         },
 
         async ReadBacnetScImportFiles(sent: unknown) {
@@ -171,7 +173,7 @@ export function CreateBacnetScServices({ accepted, acceptedNamed, acceptedChosen
             const file =
                 isPath(named) &&
                 (await acceptedNamed(named)
-                    .then(readFile)
+                    .then(path => readFile(path))
                     .catch(() => undefined));
             if (!file || TakesTooManyRounds(file)) return false;
             if (!isBundle) return /ENCRYPTED|DEK-Info:/i.test(file.toString('latin1'));

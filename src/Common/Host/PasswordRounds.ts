@@ -4,7 +4,7 @@ import { PemBlocks, PemOctets } from './SigningRequestKey';
  * A file with a password says itself how many hash rounds it takes to try one, and OpenSSL does them all before anything else
  * of the program has its turn. This is a few seconds; the usual number is some thousands.
  */
-const MAX_ROUNDS = 5_000_000;
+const MAX_ROUNDS = 3_000_000;
 /** Files that hold more or lie deeper are no credentials. */
 const MAX_ELEMENTS = 100_000;
 const MAX_DEPTH = 200;

@@ -13,13 +13,17 @@ import {
 import { defaultPackageBaseDirectory } from '../../Common/Host/BacnetScPackageFolders';
 import { IsWithinRoot } from '../../Common/Host/ExternalOpenGuards';
 import type { BacnetScPackageLoadResult } from '../Contracts';
+import type { AcceptPath } from '../Files';
+import { RefuseFilesElsewhere } from './OtherComputers';
 import { CreateFile, PRIVATE_FILE, ReadNamedFile, ReplaceFile } from './PrivateFiles';
 
 const isRegularFile = (candidate: string) => statSync(candidate, { throwIfNoEntry: false })?.isFile() ?? false;
 
-export async function LoadConfigurationFile(configFilePath: string): Promise<BacnetScPackageLoadResult> {
+export async function LoadConfigurationFile(configFilePath: string, accepted: AcceptPath): Promise<BacnetScPackageLoadResult> {
     const configText = (await ReadNamedFile(configFilePath)).toString('utf8');
     const parsedConfiguration = parseBacnetScConfigurationText(configText);
+    const references = BACNET_SC_FILE_MEMBERS.map(member => parsedConfiguration[member]);
+    await RefuseFilesElsewhere(configFilePath, references, accepted);
     for (const member of BACNET_SC_FILE_MEMBERS) {
         const reference = parsedConfiguration[member];
         parsedConfiguration[member] = resolveBacnetScConfigurationReference(configFilePath, reference, isRegularFile, path);

@@ -9,8 +9,10 @@ import {
 } from '../../Common/BacnetScConfiguration';
 import type { BacnetScImportFormat } from '../../Common/Records/BacnetScImport';
 import { messageOf } from '../../Common/Unknown';
+import type { AcceptPath } from '../Files';
 import { BuildCandidate, type CandidateWithKeys } from './Candidate';
 import { IsConfigText, type SourceFile } from './Classify';
+import { RefuseFilesElsewhere } from './OtherComputers';
 import { ReadNamedFile } from './PrivateFiles';
 import { IsZip, MAX_FILE_BYTES, MAX_FILES, ReadZipEntries } from './Zip';
 
@@ -100,9 +102,11 @@ const isFile = (path: string) =>
     );
 
 /** The configuration and the files that it names: where it says, or else beside it. */
-async function readConfiguration(path: string, bytes: Buffer) {
+async function readConfiguration(path: string, bytes: Buffer, accepted: AcceptPath) {
     const text = bytes.toString('utf8');
     const fields = parseBacnetScConfigurationText(text);
+    const references = BACNET_SC_FILE_MEMBERS.map(member => fields[member]);
+    await RefuseFilesElsewhere(path, references, accepted);
     const files: SourceFile[] = [{ name: basename(path), bytes }];
     const notes: string[] = [];
     const problems: string[] = [];
@@ -125,7 +129,7 @@ async function readConfiguration(path: string, bytes: Buffer) {
     return { format, files, notes, problems };
 }
 
-async function readSource(path: string) {
+async function readSource(path: string, accepted: AcceptPath) {
     const nothing = { notes: [], problems: [] };
     if ((await stat(path)).isDirectory()) {
         const { files, problems } = await readFolder(path);
@@ -136,14 +140,17 @@ async function readSource(path: string) {
         const { files, problems } = await readArchive(bytes);
         return { ...nothing, format: archiveFormat(files), files, problems };
     }
-    if (IsConfigText(bytes)) return readConfiguration(path, bytes);
+    if (IsConfigText(bytes)) return readConfiguration(path, bytes, accepted);
     const format: BacnetScImportFormat = isPkcs12FilePath(path) ? 'p12' : 'files';
     return { ...nothing, format, files: [{ name: basename(path), bytes }] };
 }
 
 /** Reads a folder, an archive, a configuration with its files, or a single file. Writes nothing. */
-export const ReadBacnetScImportSource = async (path: string, caInUse?: SourceFile): Promise<CandidateWithKeys> =>
-    BuildCandidate({ ...(await readSource(path)), sourcePath: path, caInUse });
+export const ReadBacnetScImportSource = async (
+    path: string,
+    accepted: AcceptPath,
+    caInUse?: SourceFile,
+): Promise<CandidateWithKeys> => BuildCandidate({ ...(await readSource(path, accepted)), sourcePath: path, caInUse });
 
 /** Reads files that were chosen one by one, the issuer's first; '' where none was. A configuration among them gives its hubs alone. */
 export async function ReadBacnetScImportFiles(paths: readonly string[], caInUse?: SourceFile): Promise<CandidateWithKeys> {
