@@ -154,7 +154,12 @@ describe.runIf(canIsolate)('the program', () => {
         program = await RunningProgram.start({ SHELL_BROWSER: '/nowhere' });
         await until('a box says so', async () => (await windows.listed()).length > 0);
         const { processes } = program;
-        keyboard.press('Enter');
+        // A box that has just been shown can miss a key.
+        await until('it ends', async () => {
+            keyboard.press('Enter');
+            await delay(1000);
+            return !program.isRunning;
+        });
         expect(await program.ended).toBe(1);
         await until('all its processes have ended', () => !processes.some(isRunning));
     });
