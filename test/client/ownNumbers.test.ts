@@ -75,7 +75,11 @@ async function arriveAt(devices: DeviceDescription[], { isLooped = false } = {})
         client
             .sent(N.EVENT_BROKER_MESSAGE_QUEUE_PUSH)
             .flatMap(message => /"message":"(.*?)"/.exec(JSON.stringify(message))?.[1] ?? []);
-    return { client, peer, sent, notices };
+    const silenced = () => {
+        const { simulation } = client.sent(N.EVENT_BROKER_BRINDOR_CONFIG_STATE).at(-1)!;
+        return simulation.devices.flatMap(({ status, instance }) => (status === 'silent' ? instance : []));
+    };
+    return { client, peer, sent, notices, silenced };
 }
 
 const questions = ['whoIs 1001-1003', 'whoIs 1500-1500', `whoIs ${OWN_INSTANCE}-${OWN_INSTANCE}`];
@@ -106,12 +110,14 @@ it.each<[string, DeviceDescription[], string[], number[], string[]]>([
         [`the Brindor's own instance ${OWN_INSTANCE}`],
     ],
 ])('on a site with %s', async (_, devices, announced, answering, told) => {
-    const { client, peer, sent, notices } = await arriveAt(devices);
+    const { client, peer, sent, notices, silenced } = await arriveAt(devices);
     expect(sent().slice(0, 3)).toEqual(questions);
     expect(sent().slice(3).sort()).toEqual(announced);
     expect(notices()).toEqual(told.map(text => expect.stringContaining(text)));
-    for (const instance of [1001, 1002])
-        expect((await peer.ask(instance, 'readProperty', readName(instance))) !== undefined).toBe(answering.includes(instance));
+    for (const instance of [1001, 1002]) {
+        const isAnswering = (await peer.ask(instance, 'readProperty', readName(instance))) !== undefined;
+        expect([isAnswering, silenced().includes(instance)]).toEqual([answering.includes(instance), !isAnswering]);
+    }
 
     client.adapter.sent.length = 0;
     peer.tell('whoIs', {});

@@ -81,7 +81,8 @@ export interface VirtualDeviceSummary {
     name: string;
     enabled: boolean;
     template: string;
-    status: 'running' | 'stopped' | 'restart-required';
+    /** Silent: it runs, but others on this network have its instance or the number of the virtual network. */
+    status: 'running' | 'silent' | 'stopped' | 'restart-required';
     hasPassword: boolean;
     /** What peers have asked of it, oldest first. Absent when that is as the main window has it, as with the objects. */
     serviceEvents?: ServiceEvent[];

@@ -58,8 +58,10 @@ export function CreateOwnDevice({ configuration = new BrindorConfiguration(), ..
             isSending: () => registry().isSending(),
         },
         announceBrindor: () => control.AnnounceBrindor(),
-        tellTaken: numbers =>
-            NotifyTakenNumbers(messenger, numbers, store.Brindor()?.instance, virtual.network.NetworkNumberInStack()),
+        tellTaken(numbers) {
+            NotifyTakenNumbers(messenger, numbers, store.Brindor()?.instance, virtual.network.NetworkNumberInStack());
+            control.PublishSoon();
+        },
     });
     const server = new BACnetServer({ ...common, ...virtual, added: () => control.ScheduleStartupIAm() });
     const control: BrindorControl = new BrindorControl({

@@ -88,7 +88,7 @@ export function CreateVirtualDevices({ clock, readPresentValue, recorded, ...opt
         presence,
         NoteReceivedPacket: (packet: BACnetJSONPacket) => services.NoteReceivedPacket(packet),
         NoteSentPacket: (packet: BACnetJSONPacket | undefined) => services.NoteSentPacket(packet),
-        Summary: (news: News) => Summary({ configuration, network, manager, history, clocks, remoteSources, news }),
+        Summary: (news: News) => Summary({ configuration, network, manager, presence, history, clocks, remoteSources, news }),
 
         /** The value that a source has in the configuration: a preview also reads devices that don't run. */
         configuredValue(source: FollowSource, own: VirtualDeviceConfiguration | undefined): number | undefined {

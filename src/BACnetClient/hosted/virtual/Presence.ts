@@ -33,6 +33,10 @@ export class Presence {
     /** Of a virtual device: also its answers would lead others to it. */
     MaySpeak = (instance: number): boolean => this.numbers.IsFree('network') && this.numbers.IsFree(instance);
 
+    /** A virtual device that runs, while others have its number. */
+    IsSilenced = (instance: number): boolean =>
+        this.options.store.Get(instance) !== undefined && (this.IsNetworkTaken() || this.numbers.IsTaken(instance));
+
     /** We are on another network, or on none. */
     ChangeNetwork(): void {
         this.numbers.Leave();

@@ -9,6 +9,7 @@ import { ActivePriority, EffectivePresentValue, IsCommandable } from '../objects
 import { IsStackObjectType, IsTableObjectType } from '../objects/ObjectTypes';
 import type { BrindorConfiguration } from '../../config/BrindorConfiguration';
 import { DescribeOffset, type DeviceClocks } from './DeviceClocks';
+import type { Presence } from './Presence';
 import type { RemoteFollowSources } from './RemoteFollowSources';
 import type { RequestHistory } from './RequestHistory';
 import type { VirtualNetwork } from './VirtualNetwork';
@@ -25,6 +26,7 @@ interface Described {
     configuration: BrindorConfiguration;
     network: VirtualNetwork;
     manager: VirtualNetworkManager;
+    presence: Presence;
     history: RequestHistory;
     clocks: DeviceClocks;
     remoteSources: RemoteFollowSources;
@@ -75,7 +77,7 @@ const describeObjects = ({ objects }: VirtualDeviceConfiguration, remoteSources:
         .sort(byTypeAndInstance);
 
 function describeDevice(device: VirtualDeviceConfiguration, parts: Described): VirtualDeviceSummary {
-    const { manager, history, clocks, remoteSources, news } = parts;
+    const { manager, presence, history, clocks, remoteSources, news } = parts;
     const { id, instance, name, enabled, template } = device;
     const running = manager.InstanceInStack(device) ?? instance;
     const clockOffsetMs = clocks.ClockOffsetMs(running);
@@ -85,7 +87,7 @@ function describeDevice(device: VirtualDeviceConfiguration, parts: Described): V
         name,
         enabled,
         template,
-        status: manager.Status(device),
+        status: presence.IsSilenced(running) ? 'silent' : manager.Status(device),
         hasPassword: device.passwordDigest !== undefined,
         clockOffsetMs,
         clockOffsetText: DescribeOffset(clockOffsetMs),

@@ -7,7 +7,7 @@ import type { HostedDevice, HostedObject } from './useVirtualDevices';
 const EVENTS_SHOWN = 5;
 
 export type DeviceRow = { key: string; device: HostedDevice } & (
-    | { kind: 'device' | 'clock' | 'restart' | 'noObjects' }
+    | { kind: 'device' | 'clock' | 'silent' | 'restart' | 'noObjects' }
     | { kind: 'selfTest'; test: SelfTestState }
     | { kind: 'events'; more: number }
     | { kind: 'event'; event: ServiceEvent }
@@ -28,6 +28,7 @@ export function RowsOf(devices: readonly HostedDevice[], { expanded, allEvents, 
         const { id, serviceEvents: events, objects } = device;
         rows.push({ kind: 'device', key: id, device });
         if (device.clockOffsetMs !== 0) rows.push({ kind: 'clock', key: `${id} clock`, device });
+        if (device.status === 'silent') rows.push({ kind: 'silent', key: `${id} silent`, device });
         if (device.status === 'restart-required') rows.push({ kind: 'restart', key: `${id} restart`, device });
         const test = selfTests[id];
         if (test) rows.push({ kind: 'selfTest', key: `${id} test`, device, test });

@@ -5,6 +5,7 @@ import { NetworkKeyDecoder } from '../../bridge';
 
 export const STATUSES: Record<VirtualDeviceSummary['status'], { label: string; tone?: Tone }> = {
     running: { label: 'Running', tone: 'success' },
+    silent: { label: 'Silent here', tone: 'warning' },
     stopped: { label: 'Stopped' },
     'restart-required': { label: 'Restart required', tone: 'warning' },
 };

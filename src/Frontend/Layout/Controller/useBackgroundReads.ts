@@ -13,6 +13,8 @@ const HEALTH_REGISTRATION_MS = 4000;
 
 const NOT_POLLED = {
     running: null,
+    // The device in the tree is the other one, which has its instance.
+    silent: null,
     stopped: 'Virtual device stopped (Settings, Virtual devices). Not polled.',
     'restart-required': 'Virtual device stopped: it starts again after the Brindor restarts. Not polled.',
 };
