@@ -94,7 +94,7 @@ export class MSTPThread {
     }
 
     /** Whether a message still waits for our turn. */
-    IsSending = () => this.waiting() > 0;
+    IsSending = () => this.running?.state === 'connected' && this.waiting() > 0;
 
     /** Takes a confirmed request back that has not left yet. */
     Withdraw(request: Request): void {
