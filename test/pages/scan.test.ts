@@ -214,6 +214,31 @@ test('a scan names a device with more objects than are read, and reads on past a
     expect(window.deviceTree.GetDevice(window.client.keyOf(7))?.objectCount).toBe(13);
 });
 
+test('a scan asks a controller that is gone twice, and not for each object that the tree knows of it', async () => {
+    const window = await StartMainData(Campus({ devices: 2, objects: 50 }));
+    await window.scan();
+    const { site } = window.client;
+    const { traits } = site.device(100_001);
+    traits.silent = true;
+    site.forget();
+    expect(await window.scan()).toMatchObject({
+        heading: "Scan finished: 1 device didn't answer",
+        message: expect.stringContaining('100001'),
+    });
+    const heard = site.asked().filter(({ device }) => device === 100_001);
+    expect(heard.length).toBeLessThanOrEqual(5);
+
+    // It is there after all: the Who-Is and its first reads were lost.
+    const lost = [1, 2, 3];
+    traits.silent = false;
+    traits.before = () => {
+        if (lost.pop()) throw Breakdown.silence();
+    };
+    site.forget();
+    expect(await window.scan()).toMatchObject({ type: 'success' });
+    expect(site.asked().filter(({ device }) => device === 100_001).length).toBeGreaterThan(50);
+});
+
 test.each<[NonNullable<ScanOptions['properties']>, number[]]>([
     [{ lowLimit: 1002, highLimit: 1003 }, [1002, 1003]],
     [{ destinationNetwork: 2001, highLimit: 2102 }, [2101, 2102]],

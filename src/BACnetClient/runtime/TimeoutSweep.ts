@@ -125,7 +125,10 @@ export class TimeoutSweep {
         const { inFlight, discovery } = this.runtime;
         const run = _meta?.discoveryRunId;
         if (!run) return Number(_meta?.retryCount);
-        return inFlight.answersIn(networkKey, run) && !discovery.isCancelled(run) ? Number(_meta.retryCount ?? SCAN_RESENDS) : 0;
+        if (discovery.isCancelled(run)) return 0;
+        if (inFlight.answersIn(networkKey, run)) return Number(_meta.retryCount ?? SCAN_RESENDS);
+        // By these first reads a scan tells who is there: it says itself how often they are worth it.
+        return _meta.discoveryPhase === 'objects' ? Number(_meta.retryCount ?? 0) : 0;
     }
 
     private EmitConfirmedRequestTimeoutNotification(entry: ExpiredRequestEntry): void {

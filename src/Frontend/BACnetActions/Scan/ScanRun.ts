@@ -3,6 +3,7 @@ import type { CommandResult } from '../../../Common/Tasks';
 import { messageOf } from '../../../Common/Unknown';
 import { logger } from '../../bridge';
 import { TransportLabel } from '../../Common/NetworkSelection';
+import { DeviceNetworkKey } from '../../Common/Values/KeyParts';
 import type { ScanOutcome, SendFailure } from '../../Common/Wording/ScanNotifications';
 import type { PropertyMap } from '../../stores/PropertyMap';
 import { useNetworkStateStore } from '../../stores/NetworkState';
@@ -191,7 +192,9 @@ export class ScanRun {
         this.step = 3;
         this.message = 'Step 3 of 3: reading the properties of each object ...';
         await this.SendDiscoverObjectsByConnection(
-            Tasks.GetObjectPropertiesFromPropertiesList(properties, this.options),
+            Tasks.GetObjectPropertiesFromPropertiesList(properties, this.options).filter(
+                key => !this.sightings.IsGone(DeviceNetworkKey(key)),
+            ),
             'properties',
         );
     }
@@ -208,7 +211,9 @@ export class ScanRun {
         while (this.idleTicks < DISCOVERY_RUN_IDLE_TICKS_REQUIRED) {
             const hasRoom = this.report.work + this.fed - this.report.fed < MAX_WAITING_TASKS;
             for (const key of hasRoom ? keys.slice(this.fed - start, this.fed - start + FEED_TASKS) : []) {
-                SendDiscoverObjects(Tasks.ConfigureObjectsOrProperties(this.options, key, phase));
+                // Two lost frames must not pass for a device that is gone: that would cost it all its values.
+                const retryCount = phase === 'objects' && !this.sightings.Has(key, 'announced') ? 1 : undefined;
+                SendDiscoverObjects(Tasks.ConfigureObjectsOrProperties(this.options, key, phase, retryCount));
                 this.fed++;
             }
             if (performance.now() >= nextTick) {

@@ -100,9 +100,14 @@ export function ConfigureDiscoverDevices(options: ScanOptions, network: NetworkT
     };
 }
 
-export const ConfigureObjectsOrProperties = (options: ScanOptions, networkKey: string, phase: string): TaskParameters => ({
+export const ConfigureObjectsOrProperties = (
+    options: ScanOptions,
+    networkKey: string,
+    phase: string,
+    retryCount?: number,
+): TaskParameters => ({
     networkKey,
-    _meta: ConfigureMeta({ ...options, networkKey }, phase),
+    _meta: { ...ConfigureMeta({ ...options, networkKey }, phase), retryCount },
 });
 
 /** Whether a device lies within what the Who-Is asks for: the tree may hold others, which an earlier scan has found. */

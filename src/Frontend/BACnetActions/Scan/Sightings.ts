@@ -44,6 +44,12 @@ export class Sightings {
         return this.seen.get(deviceKey)?.has(sighting) ?? false;
     }
 
+    /** It has let reads time out and given no sign of life: each further question would hold up its bus for nothing. */
+    IsGone(deviceKey: string): boolean {
+        const seen = this.seen.get(deviceKey);
+        return seen !== undefined && seen.has('timedOut') && !seen.has('announced') && !hasReplied(seen);
+    }
+
     Summary(properties: PropertyMap) {
         const isCutShort = (seen: Seen, key: string) =>
             seen.has('read') && hasReplied(seen) && hasGaps(properties.Peek(key)?.[PROPERTY.OBJECT_LIST]);
