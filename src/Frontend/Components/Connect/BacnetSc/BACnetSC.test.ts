@@ -216,7 +216,9 @@ it('sums up what a connection needs', () => {
         'Not set: missing',
         'own.key: found password protected',
     ]);
-    expect(status({ clientCertificateFile: '/a/id.P12' }).at(-1)).toBe('id.P12: ok In the .p12');
+    expect(status({ clientCertificateFile: '/a/id.P12' })).toEqual(
+        expect.arrayContaining(['From the .p12: ok', 'id.P12: ok In the .p12']),
+    );
 });
 
 it('words certificates, and reports all but the password', () => {

@@ -148,7 +148,9 @@ export function BuildPackageSummaryRows(
     const isInCertificate = isPkcs12FilePath(clientCertificateFile) && !clientPrivateKeyFile;
     return [
         row('hub', 'Hub', hub, isUsable ? 'ok' : 'missing', hub === '' || isUsable ? '' : 'not a wss:// address'),
-        fileRow('ca', 'Issuer (CA)', caCertificateFile),
+        caCertificateFile || !isPkcs12FilePath(clientCertificateFile)
+            ? fileRow('ca', 'Issuer (CA)', caCertificateFile)
+            : row('ca', 'Issuer (CA)', 'From the .p12', 'ok'),
         fileRow('certificate', "This Brindor's certificate", clientCertificateFile),
         isInCertificate
             ? row('key', 'Private key', sanitizeBacnetScConfigurationReference(clientCertificateFile), 'ok', 'In the .p12')

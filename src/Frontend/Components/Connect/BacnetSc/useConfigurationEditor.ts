@@ -37,9 +37,10 @@ export function ValidateConfigEditorFields(fields: BacnetScConfigurationFields):
     if (hub) return hub;
     const failover = HubAddressError(fields.secondaryHub);
     if (failover) return `Failover hub address: ${failover}`;
-    if (!fields.caCertificateFile.trim()) return 'Choose the issuer (CA) certificate.';
+    const bringsAll = isPkcs12FilePath(fields.clientCertificateFile);
+    if (!bringsAll && !fields.caCertificateFile.trim()) return 'Choose the issuer (CA) certificate.';
     if (!fields.clientCertificateFile.trim()) return "Choose this Brindor's certificate (or a .p12 file).";
-    if (!isPkcs12FilePath(fields.clientCertificateFile) && !fields.clientPrivateKeyFile.trim())
+    if (!bringsAll && !fields.clientPrivateKeyFile.trim())
         return "Choose the private key that goes with this Brindor's certificate.";
     return '';
 }
