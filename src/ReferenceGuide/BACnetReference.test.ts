@@ -18,11 +18,13 @@ enableAutoUnmount(afterEach);
 afterEach(() => vi.unstubAllGlobals());
 beforeEach(() => SetReferenceBaseUrl('.'));
 
-/** Each file is one that is there, or as given: null for a missing one. */
-async function open(options: TopicOptions, files: Partial<Record<keyof typeof FILES, string | null>> = {}) {
-    const served: Record<string, string | null> = { ...FILES, ...files };
+type Served = string | null | Promise<string>;
+
+/** Each file is one that is there, or as given: null for a missing one, a promise for a slow one. */
+async function open(options: TopicOptions, files: Partial<Record<keyof typeof FILES, Served>> = {}) {
+    const served: Record<string, Served> = { ...FILES, ...files };
     vi.stubGlobal('fetch', async (address: string) => {
-        const file = served[address.replace('./', '')];
+        const file = await served[address.replace('./', '')];
         return new Response(file ?? '', { status: file == null ? 404 : 200 });
     });
     const reader = mount(BACnetReference, {
@@ -104,6 +106,17 @@ describe('the reader', () => {
         await show({ path: 'index.md', anchor: '', request: 2 });
         await show({ path: 'a/one.md', anchor: 'part-8', request: 3 });
         expect([drawn(), document.activeElement?.id]).toEqual([9, 'part-8']);
+    });
+
+    it('stays on the page that was asked for last, when an earlier one comes after it', async () => {
+        let arrive = (_text: string) => {};
+        const slow = new Promise<string>(resolve => (arrive = resolve));
+        const { show, title } = await open({ request: 0 }, { 'wiki/a/one.md': slow });
+        await show(one(1));
+        await show({ path: 'index.md', anchor: '', request: 2 });
+        arrive('# One');
+        await flushPromises();
+        expect(title()).toBe('Home');
     });
 
     it('makes one step back of each topic, also of one that is asked for twice', async () => {

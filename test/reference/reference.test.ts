@@ -51,7 +51,7 @@ it('finds what is missing or wrong in the prose', () => {
     rmSync(join(copy, 'profiles', 'b-aws.md'));
     writeFileSync(
         join(copy, 'concepts', 'trending.md'),
-        '# Trending\n\nText.\n\nA [[objects/nothing]].\n\n## A\n\n## A\n\n## [b](c.md)\n',
+        '# Trending\n\nText.\n\nA [[objects/nothing]], the [[concepts/trending#none]].\n\n## A\n\n## A\n\n## [b](c.md)\n',
     );
     writeFileSync(join(copy, 'properties', 'zz.md'), '# no-property\n\nText.\n');
     const built = BuildReference(copy);
@@ -59,6 +59,7 @@ it('finds what is missing or wrong in the prose', () => {
     expect(built.faults).toEqual([
         expect.stringContaining('no-property: nothing has this name'),
         expect.stringContaining('[[objects/nothing]] leads nowhere'),
+        expect.stringContaining('[[concepts/trending#none]] names no heading of that page'),
         expect.stringContaining('"b" holds a link'),
         expect.stringContaining('"A" stands twice'),
     ]);
