@@ -77,6 +77,8 @@ test('a file in the folder of its configuration is named from there', () => {
 test('a reference leads to the file, also when the configuration came from another computer', () => {
     for (const [pathApi, configuration, reference, there, file] of [
         [posix, '/sc/site.config', 'certs/ca.pem', '', '/sc/certs/ca.pem'],
+        [posix, '/sc/site.config', 'certs\\ca.pem', '/sc/certs/ca.pem', '/sc/certs/ca.pem'],
+        [posix, '/sc/site.config', 'C:\\Certs\\ca.pem', '/sc/ca.pem', '/sc/ca.pem'],
         [posix, '/sc/site.config', '/old/ca.pem', '/old/ca.pem', '/old/ca.pem'],
         [posix, '/sc/site.config', '/old/ca.pem', '/sc/ca.pem', '/sc/ca.pem'],
         [posix, '/sc/site.config', '/old/ca.pem', '', '/old/ca.pem'],

@@ -149,23 +149,32 @@ export function formatBacnetScConfigurationReference(configPath: string, filePat
 
 /** The rules for paths of the system that the files lie on, as Node's `path` has them. */
 export interface ReferencePathApi {
-    isAbsolute(path: string): boolean;
     resolve(...paths: string[]): string;
     dirname(path: string): string;
     join(...paths: string[]): string;
 }
 
-/** A full path that leads nowhere may come from another computer: the file then often lies beside the configuration. */
+/**
+ * Where a file may lie that a configuration names: as stated, with either separator, or beside the configuration, which may
+ * come from another computer.
+ */
+export function PlacesOfReference(configPath: string, reference: string, pathApi: ReferencePathApi): [string, ...string[]] {
+    const stated = reference.trim();
+    const folder = pathApi.dirname(configPath.trim());
+    return [
+        pathApi.resolve(folder, stated),
+        pathApi.resolve(folder, stated.replaceAll('\\', '/')),
+        pathApi.join(folder, sanitizeBacnetScConfigurationReference(stated)),
+    ];
+}
+
 export function resolveBacnetScConfigurationReference(
     configPath: string,
     reference: string,
     exists: (path: string) => boolean,
     pathApi: ReferencePathApi,
 ): string {
-    const stated = reference.trim();
-    if (stated === '') return '';
-    const folder = pathApi.dirname(configPath.trim());
-    if (!pathApi.isAbsolute(stated)) return pathApi.resolve(folder, stated);
-    const candidates = [pathApi.resolve(stated), pathApi.join(folder, sanitizeBacnetScConfigurationReference(stated))];
-    return candidates.find(exists) ?? stated;
+    if (reference.trim() === '') return '';
+    const places = PlacesOfReference(configPath, reference, pathApi);
+    return places.find(exists) ?? places[0];
 }

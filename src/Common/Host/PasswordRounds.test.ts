@@ -56,9 +56,9 @@ it.each<[string, () => Buffer]>([
     ['an encrypted key of an older kind', () => encrypted('-iter', '65535', '-v1', 'PBE-SHA1-3DES')],
 ])('%s is opened with the usual rounds, and refused with millions', (_, write) => {
     const file = write();
-    expect([file, grown(file)].map(TakesTooManyRounds)).toEqual([false, true]);
+    expect([file, grown(file)].map(each => TakesTooManyRounds(each))).toEqual([false, true]);
     if (file.includes('-----')) return;
-    expect([file, grown(file)].map(inPieces).map(TakesTooManyRounds)).toEqual([false, true]);
+    expect([file, grown(file)].map(inPieces).map(each => TakesTooManyRounds(each))).toEqual([false, true]);
     expect(TakesTooManyRounds(Buffer.concat([grown(file), Buffer.from('rest')]))).toBe(true);
 });
 

@@ -1,11 +1,11 @@
 import { readdir, readFile, stat } from 'node:fs/promises';
-import { basename, dirname, isAbsolute, join, resolve } from 'node:path';
+import systemPaths, { basename, join } from 'node:path';
 import {
     BACNET_SC_CONFIGURATION_FILE_NAME,
     BACNET_SC_FILE_MEMBERS,
     isPkcs12FilePath,
     parseBacnetScConfigurationText,
-    sanitizeBacnetScConfigurationReference,
+    PlacesOfReference,
 } from '../../Common/BacnetScConfiguration';
 import type { BacnetScImportFormat } from '../../Common/Records/BacnetScImport';
 import { messageOf } from '../../Common/Unknown';
@@ -110,19 +110,19 @@ async function readConfiguration(path: string, bytes: Buffer, accepted: AcceptPa
     const files: SourceFile[] = [{ name: basename(path), bytes }];
     const notes: string[] = [];
     const problems: string[] = [];
-    const folder = dirname(path);
     const [certificate, key, ca] = BACNET_SC_FILE_MEMBERS;
     for (const member of [ca, certificate, key]) {
         const reference = fields[member].trim();
         if (!reference) continue;
-        const stated = isAbsolute(reference) ? reference : resolve(folder, reference);
-        const beside = join(folder, sanitizeBacnetScConfigurationReference(reference));
-        const found = (await isFile(stated)) ? stated : (await isFile(beside)) ? beside : undefined;
+        const places = PlacesOfReference(path, reference, systemPaths);
+        const exist = await Promise.all(places.map(isFile));
+        const found = places[exist.indexOf(true)];
         if (!found) {
             problems.push(`The configuration names ${reference}, which doesn't exist (nor beside the configuration).`);
             continue;
         }
-        if (found !== stated) notes.push(`${reference} doesn't exist; used ${basename(found)} from beside the configuration.`);
+        if (!exist[0] && !exist[1])
+            notes.push(`${reference} doesn't exist; used ${basename(found)} from beside the configuration.`);
         files.push({ name: basename(found), bytes: await ReadNamedFile(found), isIssuer: member === ca });
     }
     const format: BacnetScImportFormat = /<(OwnCertificateFile|HubCertificateFile)>/i.test(text) ? 'yabe' : 'brindor-config';
