@@ -100,8 +100,8 @@ program.shell.listen(BrokerNames.EVENT_MAIN_WINDOW_READY, (_, window) => {
 
 RegisterRequestHandlers(program);
 const { chosenPaths } = program.state;
-RegisterPageServices(shell, ApplicationSettings, { chosen: chosenPaths, findFolders: FindSystemFolders }, keys =>
-    cloudPush.ForgetKeys(keys),
+RegisterPageServices(shell, ApplicationSettings, { chosen: chosenPaths, findFolders: FindSystemFolders }, (keys, moved) =>
+    cloudPush.ForgetKeys(keys, moved),
 );
 const broker = new Broker(shell, { stats, chosenPaths, cloudPush });
 const sampling = new RendererMemorySampling(program.state);

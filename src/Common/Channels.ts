@@ -13,7 +13,7 @@ import type {
 } from './Records/MainProcess';
 import type { RunningProcedure } from './ProcedureWords';
 import type { CloseQuestion } from './Records/CloseQuestion';
-import type { MonitorListData, MonitorListRecord } from './Records/MonitorList';
+import type { MonitorListData, MonitorListRecord, MovedKeys } from './Records/MonitorList';
 import type { CovSubscription, CovSubscriptionsCommand } from './Records/CovSubscriptions';
 import type { AnyProgressMessage, ProcedureProgressMessage } from './Records/Procedures';
 import type { ScCertificateProgressMessage } from './Records/ScCertificates';
@@ -154,6 +154,8 @@ export const CHANNELS = {
     EVENT_BROKER_MONITOR_LIST_UPDATE_VALUES: sent('broker:MonitorListUpdateValues', ['frontend'], ['monitorListWindow'], {
         EVENT_MONITOR_LIST_UPDATE_VALUES: 'monitorList:UpdateValues',
     })<MonitorListData>(),
+    // comes before the snapshot that has the new keys
+    EVENT_MONITOR_LIST_MOVE_KEYS: sent('monitorList:MoveKeys', ['frontend'], ['monitorListWindow'])<MovedKeys>(),
     EVENT_MONITOR_LIST_UPDATE_HEADERS: sent('monitorList:UpdateHeaders', ['frontend'], ['monitorListWindow'])<
         readonly number[]
     >(),

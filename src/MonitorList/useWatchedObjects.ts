@@ -4,6 +4,7 @@ import { DEFAULT_POLLING_RATE, type MonitorItem, type MonitorListData } from '..
 import { useChannel } from '../PageCommon/useChannel';
 import { Channels, OnRemoveItem, SendClearList, WindowReady } from './global';
 import { useMonitorBufferStore } from './stores/Buffers';
+import { MoveKeys } from './stores/MoveKeys';
 import { useMonitorViewStore } from './stores/View';
 import { OtherHeadings } from './Values/OtherProperties';
 
@@ -37,6 +38,11 @@ export function useWatchedObjects() {
         for (const [key, item] of Object.entries(data)) take(key, item);
     }
 
+    useChannel(Channels(), BrokerNames.EVENT_MONITOR_LIST_MOVE_KEYS, moved => {
+        keys.value = keys.value.map(key => moved[key] ?? key);
+        for (const map of [items, view.traceColors]) MoveKeys<unknown>(map, moved);
+        buffers.moveKeys(moved);
+    });
     useChannel(Channels(), BrokerNames.EVENT_MONITOR_LIST_UPDATE_DATA, applySnapshot);
     useChannel(Channels(), BrokerNames.EVENT_MONITOR_LIST_UPDATE_VALUES, data => {
         for (const [key, item] of Object.entries(data)) if (items.has(key)) take(key, item);

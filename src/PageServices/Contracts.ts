@@ -1,5 +1,5 @@
 import type { BacnetScConfigurationFields, LooseConfigurationFields } from '../Common/BacnetScConfiguration';
-import type { LoadedMonitorList, MonitorListRecord } from '../Common/Records/MonitorList';
+import type { LoadedMonitorList, MonitorListRecord, MovedKeys } from '../Common/Records/MonitorList';
 import type { PropertyOrderingTable } from '../Common/PropertyOrdering';
 import type { AdapterMap } from '../Common/Records/Adapters';
 import type { BacnetScRoute } from '../Common/Records/BacnetSc';
@@ -45,7 +45,7 @@ export interface PageServices {
     LoadSettings(): { ok: boolean; settings: SettingsRecord; problem?: string };
     SaveSettings(settings: SettingsRecord): boolean;
     LoadMonitorList(): LoadedMonitorList;
-    SaveMonitorList(settings: MonitorListRecord): boolean;
+    SaveMonitorList(settings: MonitorListRecord & { moved?: MovedKeys }): boolean;
     ListAdapters(): Promise<AdapterMap>;
     ListSerialPorts(): Promise<SerialPortInfo[]>;
     ReadFileAsHex(request: { path: string; maxBytes?: number }): Promise<HexFile>;

@@ -4,7 +4,7 @@ import { MonitorListSettings } from '../Common/Host/MonitorListSettings';
 import { LoadPropertyOrdering } from '../Common/Host/PropertyOrdering';
 import { SerialPortService } from '../Common/Host/SerialPortService';
 import type { Settings } from '../Common/Host/Settings';
-import { MergeMonitorList } from '../Common/Records/MonitorList';
+import { MergeMonitorList, OnlyTexts, type MovedKeys } from '../Common/Records/MonitorList';
 import { MergeSettings } from '../Common/Settings';
 import { isRecord } from '../Common/Unknown';
 import type { DesktopShell } from '../Platform/Shell';
@@ -19,8 +19,8 @@ export function RegisterPageServices(
     shell: Pick<DesktopShell, 'handle'>,
     store: Settings,
     places: FilePlaces,
-    /** Hears what has been taken off the monitor list. */
-    noteUnwatched: (networkKeys: readonly string[]) => void = () => undefined,
+    /** Hears what has been taken off the monitor list, and which of that stands there by another key. */
+    noteUnwatched: (networkKeys: readonly string[], moved: MovedKeys) => void = () => undefined,
 ): void {
     const accepted = CreateAcceptPath(places);
     store.load(); // before the client window can write the defaults over an empty file
@@ -56,7 +56,11 @@ export function RegisterPageServices(
             if (!isRecord(sent) || !Array.isArray(sent.monitoredNetworkKeys)) return false;
             const list = MergeMonitorList(sent);
             const kept = new Set(list.monitoredNetworkKeys);
-            noteUnwatched(watched.filter(key => !kept.has(key)));
+            const moved = isRecord(sent.moved) ? OnlyTexts(sent.moved) : {};
+            noteUnwatched(
+                watched.filter(key => !kept.has(key)),
+                moved,
+            );
             watched = list.monitoredNetworkKeys;
             return monitorList.Save(list);
         },

@@ -5,7 +5,7 @@ import { OverrideEnv } from '../Common/Host/OverrideEnv';
 import { appPaths } from '../Common/Host/Paths';
 import { networkKeyDecoder } from '../Common/NetworkKey';
 import { ObjectTypeDefinesProperty } from '../Common/ObjectTypeProperties';
-import type { MonitorItem } from '../Common/Records/MonitorList';
+import type { MonitorItem, MovedKeys } from '../Common/Records/MonitorList';
 import type { CloudPushState, CloudSite } from '../Common/Records/MainProcess';
 import { isRecord, messageOf } from '../Common/Unknown';
 import { OBJECT_TYPE, PROPERTY } from '../Enumerations/Identifiers';
@@ -208,11 +208,14 @@ export class PushToCloud {
         return this.enabledKeys.has(networkKey);
     }
 
-    /** What is taken off the monitor list has no switch any more, and is pushed no longer. */
-    ForgetKeys(networkKeys: readonly string[]): void {
+    /** What is taken off the monitor list has no switch any more, and is pushed no longer. What has moved there is pushed on. */
+    ForgetKeys(networkKeys: readonly string[], moved: MovedKeys = {}): void {
         const gone = networkKeys.filter(key => this.enabledKeys.delete(key));
         if (gone.length === 0) return;
-        for (const key of gone) this.latestValues.delete(key);
+        for (const key of gone) {
+            this.latestValues.delete(key);
+            if (moved[key]) this.enabledKeys.add(moved[key]);
+        }
         this.saveAndNotify();
     }
 

@@ -1,15 +1,22 @@
 import { mount } from '@vue/test-utils';
-import { expect, it, vi } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
+import { effectScope } from 'vue';
 import { NumberOf } from '../../src/Common/Packet';
+import type { VirtualDeviceRequest } from '../../src/Common/Records/BrindorState';
+import type { ActivityLogMessage } from '../../src/Common/Records/Replies';
 import { DeviceHealthPoller } from '../../src/Frontend/BACnetActions/DeviceHealthPoller';
 import { ApplicationSettings, EventNames } from '../../src/Frontend/bridge';
 import { emitter } from '../../src/Frontend/Common/EventBus';
 import EditSettings from '../../src/Frontend/Components/Monitor/EditSettings.vue';
 import { MAX_KEYS_SENT_WHOLE } from '../../src/Frontend/Layout/Controller/useMonitorList';
+import { useTreeUpkeep } from '../../src/Frontend/Layout/Controller/useTreeUpkeep';
 import { useBrindorStore } from '../../src/Frontend/stores/Brindor';
 import { useDeviceHealthStore } from '../../src/Frontend/stores/DeviceHealth';
+import { GetEventNotifications, RecordEventNotificationFromPacket } from '../../src/Frontend/stores/EventNotificationLog';
 import { useMonitorListWatchersStore } from '../../src/Frontend/stores/monitorStore';
 import { NotificationsInstance } from '../../src/Frontend/stores/Notifications';
+import { OWN_ADDRESS, OWN_INSTANCE } from '../client';
+import { Decode, Frames } from '../Packets';
 import { Analog, Campus, MultiState, Refusal, SmallBuilding, type DeviceDescription } from '../site';
 import { StartMainData } from './MainData';
 
@@ -86,6 +93,63 @@ it('polls while the window is open, and the window learns of every change of the
     expect(store.removeDevicePaths([`${client.keyOf(1001)}/`])).toBe(2);
     store.addPath(temperature);
     expect(host.sent(EventNames.EVENT_MONITOR_LIST_OPEN_WINDOW)).toEqual([{ background: true }]);
+});
+
+it('clears what the window shows: the objects of another network stay on the list', async () => {
+    const { store, host, key } = await start(SmallBuilding());
+    store.addPaths([key(1001, 0, 1), '/MSTP/4/0//9/0/1', key(1001, 0, 2)]);
+    host.deliver(EventNames.EVENT_MONITOR_LIST_CLEAR);
+    expect(host.savedMonitorList.monitoredNetworkKeys).toEqual(['/MSTP/4/0//9/0/1']);
+});
+
+it('keeps our own devices watched, with their alarms, when one gets another instance or this computer another address', async () => {
+    const { store, host, client, until, reads } = await start([]);
+    const scope = effectScope();
+    onTestFinished(() => scope.stop());
+    scope.run(() => useTreeUpkeep({ selectedKey: () => '', ClearBreadcrumbs: vi.fn(), ClearData: vi.fn() }));
+    const brindor = useBrindorStore();
+    const ask = (fields: VirtualDeviceRequest) => {
+        void brindor.request(EventNames.EVENT_BROKER_BRINDOR_VIRTUAL_DEVICE, fields);
+        return pass(500);
+    };
+    const deviceKey = () => brindor.hostedDevices.find(({ role }) => role === 'virtual')?.networkKey ?? '';
+    await ask({ action: 'add', instance: 5000, template: 'sample-points' });
+    const first = deviceKey();
+    expect(first).toBe(`/IP/${OWN_ADDRESS}/${brindor.virtualNetworkNumber}/1388/5000`);
+    const own = `/IP/${OWN_ADDRESS}/0//${OWN_INSTANCE}`;
+    store.addPaths([`${first}/0/0`, first, own]);
+    const alarm = { initiatingDeviceIdentifier: { type: 8, instance: 5000 }, eventObjectIdentifier: { type: 0, instance: 0 } };
+    const about = { processIdentifier: 1, timestamp: { sequenceNumber: 1 }, notificationClass: 1, priority: 1, eventType: 5 };
+    const payload = {
+        BACnetPacket: Decode(Frames.Request('unconfirmedEventNotification', { ...alarm, ...about, notifyType: 0, toState: 3 })),
+    };
+    RecordEventNotificationFromPacket({
+        direction: 'inbound',
+        networkKey: first.replace(/5000$/, ''),
+        payload,
+    } as ActivityLogMessage);
+    const isWatched = async () => {
+        const watched = [`${deviceKey()}/0/0`, `${deviceKey()}/8/${deviceKey().split('/').at(-1)}`];
+        expect(host.savedMonitorList.monitoredNetworkKeys.slice(0, 2)).toEqual(watched);
+        expect(GetEventNotifications()[0]).toMatchObject({ networkKey: deviceKey() });
+        await until(() => reads().some(({ networkKey }) => networkKey === watched[0]));
+    };
+
+    await ask({ action: 'update', id: brindor.virtualDevices[0]!.id, instance: 6000 });
+    expect(deviceKey()).toMatch(/1770\/6000$/);
+    await isWatched();
+    expect(host.sent(EventNames.EVENT_MONITOR_LIST_MOVE_KEYS).at(-1)).toEqual({
+        [`${first}/0/0`]: `${deviceKey()}/0/0`,
+        [`${first}/8/5000`]: `${deviceKey()}/8/6000`,
+    });
+
+    Object.assign(client.adapter, { address: '10.47.0.77:47808' });
+    await client.connect();
+    await until(() => deviceKey().includes('10.47.0.77'));
+    await isWatched();
+    expect(host.savedMonitorList.monitoredNetworkKeys[2]).toBe(
+        `${own.replace(OWN_ADDRESS, '10.47.0.77:47808')}/8/${OWN_INSTANCE}`,
+    );
 });
 
 it('reads the last objects too when a round takes longer than the rate, and sends a long list in parts', async () => {
@@ -193,6 +257,7 @@ it('applies the settings dialog at once, and its resets keep the watched objects
         pollingRate: 10_000,
         userHeadingKeys: [77, 85, 111],
         monitoredNetworkKeys: [key(1001, 0, 1)],
+        hostedDeviceKeys: {},
     });
     dialog.unmount();
 });

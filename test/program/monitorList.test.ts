@@ -4,6 +4,7 @@ import type { Page } from 'playwright-core';
 import { describe, expect, it } from 'vitest';
 import { canIsolate, StartProgram, until } from '.';
 import { ScanEnded, StartFullScan } from './Scanning';
+import { asking } from './VirtualDevices';
 
 const button = (within: Pick<Page, 'getByRole'>, name: string) => within.getByRole('button', { name, exact: true });
 const card = (page: Page, name: string) => page.getByRole('article').filter({ hasText: name });
@@ -88,5 +89,57 @@ describe.runIf(canIsolate)('the monitor list', () => {
         await button(list, 'Yes, clear all').click();
         await list.getByText('No objects monitored.').waitFor();
         await until('the list is saved', () => program.log().includes('"watched":0'));
+    });
+
+    it('keeps a virtual device watched and graphed under its next instance and address, and clears no other network', async () => {
+        const elsewhere = '/MSTP/4/0//9/0/1';
+        const program = await StartProgram({
+            devices: [],
+            documents: { 'monitor_list.json': { pollingRate: 1000, monitoredNetworkKeys: [elsewhere] } },
+            settings: { discoveryTimeout: 1 },
+        });
+        const watched = () => {
+            const text = readFileSync(join(program.documents, 'monitor_list.json'), 'utf8');
+            return (JSON.parse(text) as { monitoredNetworkKeys: string[] }).monitoredNetworkKeys;
+        };
+        /** It counts, one a second. */
+        const isAlive = async (list: Page) => {
+            const value = () => card(list, 'AnalogInput Bronze').innerText();
+            const before = await value();
+            await expect.poll(value).not.toBe(before);
+            await card(list, 'AnalogInput Bronze')
+                .getByText(/^[01]s ago$/)
+                .waitFor();
+        };
+        await program.logged('BACnet network connected');
+        const { ask } = await asking(program);
+        const { simulation } = await ask({ action: 'add', instance: 5000, template: 'sample-points' });
+        await StartFullScan(program);
+        await ScanEnded(program);
+        await program.main.getByRole('searchbox').first().fill('Bronze');
+        await program.main.getByRole('treeitem').filter({ hasText: 'Bronze' }).first().click({ button: 'right' });
+        await program.main.getByRole('menuitem', { name: 'Add Object to Monitoring List' }).click();
+        let list = await program.page('MonitorList');
+        await card(list, 'AnalogInput Bronze').getByRole('switch', { name: 'Add to graph' }).click();
+
+        await ask({ action: 'update', id: simulation.devices[0]!.id, instance: 6000 });
+        await expect.poll(() => watched()[1]).toMatch(/\/6000\/0\/0$/);
+        await isAlive(list);
+        await list.getByText('1 object · 1 graphed').waitFor();
+
+        await program.quit();
+        program.computer.changeAddress('10.47.0.77');
+        await program.restart();
+        await program.logged('BACnet network connected');
+        await button(program.main, 'Monitor List').click();
+        list = await program.page('MonitorList');
+        await isAlive(list);
+        expect(watched()[1]).toMatch(/^\/IP\/10\.47\.0\.77:47808\/.*\/6000\/0\/0$/);
+
+        await button(list, 'Settings').click();
+        await button(list, 'Clear monitoring list').click();
+        await button(list, 'Yes, clear all').click();
+        await expect.poll(watched).toEqual([elsewhere]);
+        expect(program.consoleProblems).toEqual([]);
     });
 });

@@ -39,14 +39,15 @@ export class MonitorListSettings {
         return { settings };
     }
 
-    Save({ pollingRate, userHeadingKeys, monitoredNetworkKeys }: MonitorListRecord, verb = 'write'): boolean {
+    Save({ pollingRate, userHeadingKeys, monitoredNetworkKeys, hostedDeviceKeys }: MonitorListRecord, verb = 'write'): boolean {
         const { path, logger } = this;
         try {
             CreateFolders([dirname(path)]);
             const aside = this.isFileUnseen && MoveAside(path);
             if (aside) logger.warn(`Monitor List settings file [${path}] could not be read. Kept it as ${aside}.`);
             this.isFileUnseen = false;
-            WriteFileAtomically(path, JSON.stringify({ pollingRate, userHeadingKeys, monitoredNetworkKeys }, null, 2));
+            const record: MonitorListRecord = { pollingRate, userHeadingKeys, monitoredNetworkKeys, hostedDeviceKeys };
+            WriteFileAtomically(path, JSON.stringify(record, null, 2));
             return true;
         } catch (error) {
             logger.error(`Could not ${verb} Monitor List settings file [${path}]: ${messageOf(error)}`);

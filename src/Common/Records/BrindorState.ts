@@ -32,6 +32,8 @@ export interface HostedDeviceSummary {
     instance: number;
     role: DeviceRole;
     name: string;
+    /** By which it is reached at present; absent while that isn't known. */
+    networkKey?: string;
     /** These three belong to virtual devices. */
     networkNumber?: number;
     parentInstance?: number;

@@ -15,7 +15,12 @@ export interface MonitorListRecord {
     /** The properties that are read of every watched object. */
     userHeadingKeys: readonly number[];
     monitoredNetworkKeys: readonly string[];
+    /** Of our own devices that are watched: the device key that each had last, by network type and id. */
+    hostedDeviceKeys: Readonly<Record<string, string>>;
 }
+
+/** Objects that are reached by another key from now on, by the one before. */
+export type MovedKeys = Readonly<Record<string, string>>;
 
 export interface LoadedMonitorList {
     settings: MonitorListRecord;
@@ -32,13 +37,19 @@ export const BuildDefaultSettings = (): MonitorListRecord => ({
     pollingRate: DEFAULT_POLLING_RATE,
     userHeadingKeys: [...DEFAULT_USER_HEADING_KEYS],
     monitoredNetworkKeys: [],
+    hostedDeviceKeys: {},
 });
 
 const isIdentifier = (value: unknown) => /^\d{1,10}$/.test(String(value));
 
+/** What a page or a file gives may hold anything. */
+export const OnlyTexts = (given: object): Record<string, string> =>
+    Object.fromEntries(Object.entries(given).filter((entry): entry is [string, string] => typeof entry[1] === 'string'));
+
 /** Lays what a file or a window gave over a record. A field of no use keeps the record's value. */
 export function MergeMonitorList(given: unknown, base = BuildDefaultSettings()): MonitorListRecord {
-    const { pollingRate: rate, userHeadingKeys: headings, monitoredNetworkKeys: keys } = isRecord(given) ? given : {};
+    const record = isRecord(given) ? given : {};
+    const { pollingRate: rate, userHeadingKeys: headings, monitoredNetworkKeys: keys, hostedDeviceKeys: hosted } = record;
     return {
         pollingRate:
             typeof rate === 'number' && rate > 0
@@ -46,5 +57,6 @@ export function MergeMonitorList(given: unknown, base = BuildDefaultSettings()):
                 : base.pollingRate,
         userHeadingKeys: Array.isArray(headings) ? [...new Set(headings.filter(isIdentifier).map(Number))] : base.userHeadingKeys,
         monitoredNetworkKeys: Array.isArray(keys) ? keys.filter(key => typeof key === 'string') : base.monitoredNetworkKeys,
+        hostedDeviceKeys: isRecord(hosted) ? OnlyTexts(hosted) : base.hostedDeviceKeys,
     };
 }

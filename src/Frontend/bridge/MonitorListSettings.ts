@@ -1,9 +1,9 @@
-import type { MonitorListRecord } from '../../Common/Records/MonitorList';
+import type { MonitorListRecord, MovedKeys } from '../../Common/Records/MonitorList';
 import { AskNow } from './Host';
 
 /** The file of the monitor list. */
 export const MonitorListSettings = {
     Load: () => AskNow('LoadMonitorList'),
     /** False: the file could not be written. */
-    Save: (settings: MonitorListRecord) => AskNow('SaveMonitorList', settings),
+    Save: (settings: MonitorListRecord, moved?: MovedKeys) => AskNow('SaveMonitorList', { ...settings, moved }),
 };

@@ -1,11 +1,12 @@
 import { defineStore } from 'pinia';
 import { computed, ref, shallowRef } from 'vue';
 import { NetworkOf } from '../../Common/Networks';
-import { BuildDefaultSettings, MergeMonitorList, type MonitorListRecord } from '../../Common/Records/MonitorList';
+import type { HostedDeviceSummary } from '../../Common/Records/BrindorState';
+import { BuildDefaultSettings, MergeMonitorList, type MonitorListRecord, type MovedKeys } from '../../Common/Records/MonitorList';
 import { PROPERTY } from '../../Enumerations/Identifiers';
 import { ApplicationSettings, EventNames, logger, MessageChannels, MonitorListSettings, NetworkKeyDecoder } from '../bridge';
 import { SelectedTransport } from '../Common/NetworkSelection';
-import { IsKeyWithin } from '../Common/Values/KeyParts';
+import { DeviceNetworkKey, IsKeyWithin } from '../Common/Values/KeyParts';
 import { useBrindorStore } from './Brindor';
 import { NotificationsInstance } from './Notifications';
 import { propertyMap } from './PropertyMap';
@@ -44,6 +45,8 @@ export const useMonitorListWatchersStore = defineStore('monitorListWatchers', ()
     /** The monitor list window is shown. */
     const isOpen = ref(false);
     let isUnsaved = false;
+    /** Of all our own devices; the file has those that are watched. */
+    const hostedDeviceKeys = new Map(Object.entries(loaded.hostedDeviceKeys));
 
     const getMonitoredPaths = computed(() => settings.value.monitoredNetworkKeys);
     const getMonitoredHeadings = computed(() => settings.value.userHeadingKeys);
@@ -51,16 +54,22 @@ export const useMonitorListWatchersStore = defineStore('monitorListWatchers', ()
     // The choice counts even when connecting failed: the network before it has been left all the same.
     const ActiveTransport = computed(() => SelectedTransport(ApplicationSettings.settings.network) ?? brindor.activeTransport);
 
+    /** Those of another network stay on the list, but are neither read nor shown. */
+    const activePaths = computed(() => KeysOnActiveTransport(getMonitoredPaths.value, ActiveTransport.value));
+
     /** For the end of the program: a list that could not be saved may find room by then. */
     function SaveAgainIfUnsaved(): void {
         if (isUnsaved) SaveSettings({});
     }
 
-    function SaveSettings(change: Partial<MonitorListRecord>): void {
-        settings.value = { ...settings.value, ...change };
-        const { monitoredNetworkKeys, ...rest } = settings.value;
-        logger.debug(`Saving settings from monitor list ${JSON.stringify({ ...rest, watched: monitoredNetworkKeys.length })}`);
-        isUnsaved = !MonitorListSettings.Save(settings.value);
+    function SaveSettings(change: Partial<MonitorListRecord>, moved?: MovedKeys): void {
+        const { pollingRate, userHeadingKeys, monitoredNetworkKeys } = { ...settings.value, ...change };
+        const devices = new Set(monitoredNetworkKeys.map(DeviceNetworkKey));
+        const hosted = Object.fromEntries([...hostedDeviceKeys].filter(([, key]) => devices.has(key)));
+        settings.value = { pollingRate, userHeadingKeys, monitoredNetworkKeys, hostedDeviceKeys: hosted };
+        const summary = { pollingRate, userHeadingKeys, watched: monitoredNetworkKeys.length };
+        logger.debug(`Saving settings from monitor list ${JSON.stringify(summary)}`);
+        isUnsaved = !MonitorListSettings.Save(settings.value, moved);
         if (isUnsaved)
             warn(
                 NOT_SAVED_NOTIFICATION,
@@ -90,14 +99,45 @@ export const useMonitorListWatchersStore = defineStore('monitorListWatchers', ()
         return count;
     }
 
+    /**
+     * Our own devices stay watched when they get another instance, or this computer another address. Answers the device keys
+     * that have changed.
+     */
+    function FollowHostedDevices(devices: readonly HostedDeviceSummary[]): ReadonlyMap<string, string> {
+        const placed = new Map<string, string>();
+        for (const { id, role, networkKey } of devices) {
+            if (!networkKey) continue;
+            const identity = `${NetworkKeyDecoder.GetNetworkType(networkKey)}/${id ?? role}`;
+            const before = hostedDeviceKeys.get(identity);
+            if (before === networkKey) continue;
+            hostedDeviceKeys.set(identity, networkKey);
+            // One that is seen for the first time stays where it is, and is saved.
+            placed.set(before ?? networkKey, networkKey);
+        }
+        const moved: Record<string, string> = {};
+        for (const key of getMonitoredPaths.value) {
+            const device = DeviceNetworkKey(key);
+            const now = placed.get(device);
+            if (now)
+                moved[key] = key === NormalizeMonitorPath(device) ? NormalizeMonitorPath(now) : now + key.slice(device.length);
+        }
+        if (Object.keys(moved).length > 0) {
+            MessageChannels.send(EventNames.EVENT_MONITOR_LIST_MOVE_KEYS, moved);
+            SaveSettings(
+                { monitoredNetworkKeys: NormalizeMonitorPaths(getMonitoredPaths.value.map(key => moved[key] ?? key)) },
+                moved,
+            );
+        }
+        return placed;
+    }
+
     return {
         isOpen,
         getMonitoredPaths,
         getMonitoredHeadings,
         getPolledHeadings: computed(() => [...new Set([...getMonitoredHeadings.value, ...MONITOR_DISPLAY_PROPERTIES])]),
         getPollingRate: computed(() => settings.value.pollingRate),
-        /** Those of another network stay on the list, but are neither read nor shown. */
-        activePaths: computed(() => KeysOnActiveTransport(getMonitoredPaths.value, ActiveTransport.value)),
+        activePaths,
         /** While the network is being changed, the one that they belong to is chosen and not yet joined. */
         canReadActivePaths: computed(() => brindor.activeTransport !== null && brindor.activeTransport === ActiveTransport.value),
         isWatching: (key: string) => watched.value.has(key),
@@ -113,7 +153,12 @@ export const useMonitorListWatchersStore = defineStore('monitorListWatchers', ()
         },
         removeDevicePaths: (deviceKeys: readonly string[]) =>
             removeWhere(key => deviceKeys.some(device => device !== '' && IsKeyWithin(key, device))),
-        clearMonitorList: () => void removeWhere(() => true),
+        /** Those of another network, which the window doesn't show, stay. */
+        clearMonitorList(): void {
+            const shown = new Set(activePaths.value);
+            removeWhere(key => shown.has(key));
+        },
+        FollowHostedDevices,
 
         SaveAgainIfUnsaved,
         setSettings,

@@ -1,8 +1,9 @@
 import { defineStore } from 'pinia';
 import { ref } from 'vue';
-import { type MonitorItem } from '../../Common/Records/MonitorList';
+import type { MonitorItem, MovedKeys } from '../../Common/Records/MonitorList';
 import { PROPERTY } from '../../Enumerations/Identifiers';
 import { extractNumericValue, IsOverdue, ReadAt } from '../Values/Readings';
+import { MoveKeys } from './MoveKeys';
 
 export interface BufferSample {
     /** When the value was read, in milliseconds since 1970. */
@@ -31,6 +32,10 @@ export const useMonitorBufferStore = defineStore('monitorBuffer', () => {
             const endsSilence = IsOverdue(samples.at(-1)?.ts ?? null, ts, pollingRateMs);
             if (samples.push({ ts, value: extractNumericValue(item), endsSilence }) > MAX_SAMPLES) samples.shift();
             buffers.set(key, samples);
+            version.value++;
+        },
+        moveKeys(moved: MovedKeys): void {
+            MoveKeys(buffers, moved);
             version.value++;
         },
         removeKey(key: string): void {

@@ -116,7 +116,10 @@ export class BrindorControl {
             saveStatus: configuration.SaveStatusNow(),
             activeTransport,
             sessionId,
-            hostedDevices: server.GetHostedDevices(),
+            hostedDevices: server.GetHostedDevices().map(device => {
+                const found = virtual.network.NetworkKeyForDevice(device.instance);
+                return found.ok ? { ...device, networkKey: found.networkKey } : device;
+            }),
             simulation: virtual.Summary(news),
             templates: DEVICE_TEMPLATES.map(({ key, label, description }) => ({ key, label, description })),
             creatableObjectTypes: Object.entries(CREATABLE_OBJECT_TYPES).map(([objectType, { label, kind, group }]) => ({

@@ -1,6 +1,7 @@
 import { loggerObj } from '../../../Common/Host/Logger';
 import {
     DESTINATION_ADDRESS_BROADCAST as GLOBAL_BROADCAST_NETWORK,
+    NETWORK_TYPE_SC,
     networkKeyDecoder,
     type NetworkTypeNumber,
 } from '../../../Common/NetworkKey';
@@ -148,25 +149,28 @@ export class VirtualNetwork {
         return octets !== false && this.options.links.isOwnAddress(type, octets);
     }
 
-    /** By which we ask a running device ourselves, as any client behind a router would. */
+    /** By which we ask a running device ourselves, as any client on the network would. */
     NetworkKeyForDevice(instance: number): { ok: true; networkKey: string } | { ok: false; error: string } {
         const fail = (error: string) => ({ ok: false, error }) as const;
         const network = this.activeNetwork();
-        if (this.networkInStack === null || this.options.store.Get(instance)?.role !== 'virtual')
-            return fail(`Virtual device ${instance} isn't running.`);
+        const role = this.options.store.Get(instance)?.role;
+        if (!role) return fail(`Virtual device ${instance} isn't running.`);
         if (!network) return fail("The Brindor isn't connected to a network.");
         const own = this.options.links.ownAddress(network.typeNumber);
         const connection = own && ConnectionBufferToConnectionString(network.typeNumber, own);
-        if (!connection) return fail(`The Brindor's own address on ${network.name} isn't known yet.`);
+        // On BACnet/SC its own address is that of the hub, at which the Brindor device is one of many.
+        if (!connection || (role === 'brindor' && network.type === NETWORK_TYPE_SC))
+            return fail(`The Brindor's own address on ${network.name} isn't known yet.`);
+        const behind = role === 'virtual' && ([this.networkInStack, VirtualMac(instance)] as const);
         const networkKey = networkKeyDecoder.UpdateNetworkKey(
             '',
             network.type,
             connection,
-            this.networkInStack,
-            VirtualMac(instance),
+            behind && behind[0],
+            behind && behind[1],
             instance,
         );
-        return networkKey ? { ok: true, networkKey } : fail(`Could not build the network key for virtual device ${instance}.`);
+        return networkKey ? { ok: true, networkKey } : fail(`Could not build the network key for device ${instance}.`);
     }
 
     Stop(): void {

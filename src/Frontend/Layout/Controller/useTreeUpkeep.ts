@@ -8,7 +8,7 @@ import { IsKeyWithin } from '../../Common/Values/KeyParts';
 import { useTopic } from '../../composables/useTopic';
 import { useBrindorStore } from '../../stores/Brindor';
 import { deviceTree } from '../../stores/DeviceTreeDatabase';
-import { RemoveEventNotificationsForDevice } from '../../stores/EventNotificationLog';
+import { MoveEventNotifications, RemoveEventNotificationsForDevice } from '../../stores/EventNotificationLog';
 import { useMonitorListWatchersStore } from '../../stores/monitorStore';
 import { useOwnDevicesStore } from '../../stores/OwnDevices';
 import { propertyMap } from '../../stores/PropertyMap';
@@ -26,6 +26,7 @@ export function useTreeUpkeep({ selectedKey, ClearBreadcrumbs, ClearData }: Tree
     /** While the user is asked: what the tree held at that moment. */
     const clearTreeConfirm = shallowRef<{ devices: number; objects: number }>();
     const { IsAtThisComputer } = useOwnDevicesStore();
+    const monitorList = useMonitorListWatchersStore();
 
     const RequestClearTree = () => void (clearTreeConfirm.value = deviceTree.CountContents());
     const CancelClearTree = () => void (clearTreeConfirm.value = undefined);
@@ -60,13 +61,18 @@ export function useTreeUpkeep({ selectedKey, ClearBreadcrumbs, ClearData }: Tree
         }
     }
 
-    function ForgetVirtualDevice(instance: number): void {
+    function removeVirtualDevice(instance: number): string[] {
         const keys = deviceTree.RemoveDevice(instance, brindor.virtualNetworkNumber);
+        keys.forEach(forget);
+        return keys;
+    }
+
+    function ForgetVirtualDevice(instance: number): void {
+        const keys = removeVirtualDevice(instance);
         // A real device on another network may have the same instance, and keeps its alarms.
         const alarms = !deviceTree.HasDevice(instance) && RemoveEventNotificationsForDevice(instance);
         if (keys.length === 0) return;
-        keys.forEach(forget);
-        const watched = useMonitorListWatchersStore().removeDevicePaths(keys);
+        const watched = monitorList.removeDevicePaths(keys);
         const outcome = [
             'removed from the tree',
             alarms && `${alarms} of its alarm notifications were cleared`,
@@ -85,8 +91,21 @@ export function useTreeUpkeep({ selectedKey, ClearBreadcrumbs, ClearData }: Tree
     // Each connect announces the device anew.
     useTopic('network:connect', () => ForgetFormerSelf(brindor.brindorInstance));
     watch(
-        () => brindor.virtualDevices.map(({ instance }) => Number(instance)),
-        (now, before) => before.filter(instance => !now.includes(instance)).forEach(ForgetVirtualDevice),
+        () => brindor.hostedDevices,
+        devices => {
+            const moved = monitorList.FollowHostedDevices(devices);
+            if (moved.size > 0) MoveEventNotifications(moved);
+        },
+        { immediate: true },
+    );
+    watch(
+        () => new Map(brindor.virtualDevices.map(({ id, instance }) => [id, Number(instance)])),
+        (now, before) => {
+            for (const [id, instance] of before) {
+                if (!now.has(id)) ForgetVirtualDevice(instance);
+                else if (now.get(id) !== instance) removeVirtualDevice(instance);
+            }
+        },
     );
 
     return { clearTreeConfirm, RequestClearTree, CancelClearTree, ConfirmClearTree: ClearTree };
