@@ -9,6 +9,7 @@ import { ActivityLogToCsv, ActivityLogToJson } from '../../src/Frontend/Common/L
 import { ActivityLogFilterFor, FilterActivityLog } from '../../src/Frontend/Common/Logs/ActivityLogFilter';
 import { BuildDefaultParametersForCommand, BuildGenericCommandPayload } from '../../src/Frontend/Common/Commands';
 import { BuildAcknowledgeAlarmOverrides } from '../../src/Frontend/Common/Logs/EventNotification';
+import { DeviceKeyFor } from '../../src/Frontend/Components/Logs/EntryLinks';
 import { StartLogs } from '../../src/Frontend/Components/Logs/StartLogs';
 import {
     ClearActivityLog,
@@ -17,6 +18,7 @@ import {
     RecordOutboundRequest,
     SetMaxEntries,
 } from '../../src/Frontend/stores/ActivityLog';
+import { OwnConnectionString } from '../../src/Frontend/stores/Brindor';
 import { GetDialogComponent } from '../../src/Frontend/stores/DialogRegistry';
 import {
     ClearEventNotifications,
@@ -25,7 +27,7 @@ import {
     IsAwaitingAcknowledgement,
     RecordEventNotificationFromPacket,
 } from '../../src/Frontend/stores/EventNotificationLog';
-import { OWN_ADDRESS } from '../client';
+import { OWN_ADDRESS, OWN_INSTANCE } from '../client';
 import { Analog, AwaitsAcknowledgement, Breakdown, RaiseEvent, RecordValue, Refusal, type DeviceDescription } from '../site';
 import { StartMainData } from './MainData';
 import { dateOf } from '../site/Values';
@@ -130,6 +132,39 @@ test('the key of an object finds what was said of it, a refusal too, and nothing
     expect(found(`${key}/0/1`).sort()).toEqual(['Complex Ack', 'Confirmed Request', 'Confirmed Request', 'Error']);
     expect(found(`${key}/0/3`)).toEqual([]);
     expect(found(key)).toHaveLength(6);
+});
+
+test('what others ask of our own device is filed under that, and a notification under the device that it is from', async () => {
+    const { client, host, device, key, deviceTree, search, until } = await start();
+    host.onSend?.(EventNames.EVENT_BROKER_BRINDOR_CONFIG_GET, undefined);
+    await until(() => OwnConnectionString.value);
+    const own = `/IP/${OWN_ADDRESS}/0//${OWN_INSTANCE}`;
+    for (const [path, instance] of [
+        [own, OWN_INSTANCE],
+        [key, 7],
+        [client.keyOf(8), 8],
+    ] as const)
+        deviceTree.InsertDevice(path, instance);
+    const objectIdentifier = { type: 8, instance: OWN_INSTANCE };
+    void device.ask('readProperty', { objectIdentifier, propertyIdentifier: 77 }, to);
+    void device.ask('readProperty', { objectIdentifier: { type: 0, instance: 1 }, propertyIdentifier: 85 }, to);
+    await client.run();
+    const found = (searched: string) => search(searched).map(entry => [entry.packetType, DeviceKeyFor(entry)]);
+    expect(found(`${key}/0/1`)).toEqual([]);
+    expect(found(`${own}/0/1`)).toEqual([['Confirmed Request', own]]);
+    expect(found(own)).toContainEqual(['Complex Ack', own]);
+
+    const about = { subscriberProcessIdentifier: 1, initiatingDeviceIdentifier: device.self.id, timeRemaining: 0 };
+    const monitoredObjectIdentifier = device.object('analog-input 1').id;
+    device.tell('unconfirmedCovNotification', { ...about, monitoredObjectIdentifier, listOfValues: [] }, to);
+    RaiseEvent(device, 'analog-input 1', 'high-limit', { to, unconfirmed: true });
+    RaiseEvent(device, 'analog-input 2', 'high-limit', { to, unconfirmed: true, through: client.site.device(8) });
+    await client.run();
+    expect(found(`${key}/0/1`)).toEqual([
+        ['Unconfirmed Request', key],
+        ['Unconfirmed Request', key],
+    ]);
+    expect(found('analog input (2)')).toEqual([['Unconfirmed Request', key]]);
 });
 
 test('the log drops a frame that comes twice and its oldest, and keeps no password of a request', async () => {

@@ -5,6 +5,7 @@ import { messageOf } from '../../Common/Unknown';
 import { ApplicationSettings, logger } from '../bridge';
 import { EntryOfMessage, EntryOfRequest, type ActivityLogEntry, type LoggedRequest } from '../Common/Logs/ActivityLogEntry';
 import { PDU_NAMES } from '../Common/Logs/PacketInfo';
+import { OwnConnectionString } from './Brindor';
 
 export const DEFAULT_MAX_ENTRIES = 100;
 export const MIN_MAX_ENTRIES = 1;
@@ -73,7 +74,7 @@ function LinkRequestToReply({
 function wordMessages(): void {
     for (const message of unworded.splice(0)) {
         try {
-            const entry = EntryOfMessage(++lastId, message);
+            const entry = EntryOfMessage(++lastId, message, OwnConnectionString.value);
             if (entry.direction === 'inbound') LinkRequestToReply(entry);
             entries.push(entry);
         } catch (error) {

@@ -2,7 +2,7 @@ import { defineStore } from 'pinia';
 import { computed, ref, shallowRef } from 'vue';
 import { CLIENT_STOPPED } from '../../Common/ClientStopped';
 import type { Sends } from '../../Common/Link';
-import type { NetworkTypeName } from '../../Common/NetworkKey';
+import { networkKeyDecoder, type NetworkTypeName } from '../../Common/NetworkKey';
 import { NetworkOf } from '../../Common/Networks';
 import type { BrindorRequestResult, BrindorState, SaveStatus, VirtualDeviceSummary } from '../../Common/Records/BrindorState';
 import type { NetworkName } from '../../Common/Records/Network';
@@ -15,6 +15,8 @@ export type ConnectReason = 'user' | 'first-run' | 'no-network' | 'failed' | 'lo
 /** The instances of the program's own devices, the Brindor device first. */
 export const LocalDeviceInstances = shallowRef<readonly number[]>([]);
 export const VirtualDeviceInstances = shallowRef<readonly number[]>([]);
+/** Where they are on the network; empty while that isn't known. */
+export const OwnConnectionString = shallowRef('');
 /** Of the network that was connected last, also after a disconnect. */
 export const ActiveNetworkType = shallowRef<NetworkTypeName | null>(null);
 
@@ -61,6 +63,8 @@ export const useBrindorStore = defineStore('brindor', () => {
         lastActiveTransport.value = next.activeTransport || lastActiveTransport.value;
         const hosted = next.hostedDevices ?? [];
         LocalDeviceInstances.value = hosted.map(({ instance }) => instance);
+        const located = hosted.find(({ networkKey }) => networkKey);
+        OwnConnectionString.value = networkKeyDecoder.GetConnectionString(located?.networkKey) || '';
         VirtualDeviceInstances.value = hosted.filter(({ role }) => role === 'virtual').map(({ instance }) => instance);
         ActiveNetworkType.value = NetworkOf(lastActiveTransport.value)?.type ?? null;
         if (next.lastResult) openRequests.get(next.lastResult.requestId)?.(next.lastResult);

@@ -67,10 +67,10 @@ const SameTransition = (a: EventNotification, b: EventNotification) => SameObjec
 const stationOf = (networkKey = '') => networkKeyDecoder.GetRouterNetworkKey(networkKey);
 
 /**
- * The device that raised it, where the tree knows that, else the address that it came from: a Notification Forwarder passes on
- * the alarms of others, and can't acknowledge them.
+ * The device that a notification is from, where the tree knows that, else the address that it came from: a Notification
+ * Forwarder passes on those of others, and can't acknowledge them.
  */
-export function AlarmSourceOf({
+export function NotifierKeyOf({
     networkKey = '',
     deviceInstance,
 }: Partial<Pick<Entry, 'networkKey' | 'deviceInstance'>>): string {
@@ -79,7 +79,7 @@ export function AlarmSourceOf({
     return sender ?? (known.length === 1 ? known[0]! : networkKey);
 }
 
-const sourceStationOf = (entry: Entry) => stationOf(AlarmSourceOf(entry));
+const sourceStationOf = (entry: Entry) => stationOf(NotifierKeyOf(entry));
 const haveOneSource = (a: Entry, b: Entry) => sourceStationOf(a) === sourceStationOf(b);
 
 /** Two devices may wrongly have one instance: it decides only where nothing has come from the station itself. */
@@ -164,7 +164,7 @@ export function RecordEventNotificationFromPacket(message: ActivityLogMessage): 
 
     const { deviceInstance, objectType, objectInstance, toStateValue, notifyType, timeStamp, processIdentifier } = event;
     const { networkKey = '', timeStamp: receivedAt } = message;
-    const source = AlarmSourceOf({ networkKey, deviceInstance });
+    const source = NotifierKeyOf({ networkKey, deviceInstance });
     const transition = [objectType, objectInstance, toStateValue, notifyType, timeStamp.text, processIdentifier];
     const entry: Entry = {
         ...event,
@@ -192,6 +192,16 @@ export function RecordEventNotificationFromPacket(message: ActivityLogMessage): 
     overtakeOlder(entry);
     entries.value = withinLimit([entry, ...entries.value]);
     return entry;
+}
+
+/** For our own devices, which can get another instance or address: device keys by those before. */
+export function MoveEventNotifications(moved: ReadonlyMap<string, string>): void {
+    entries.value = entries.value.map(entry => {
+        const networkKey = moved.get(`${stationOf(entry.networkKey)}/${entry.deviceInstance}`);
+        return networkKey
+            ? { ...entry, networkKey, deviceInstance: networkKeyDecoder.GetDeviceInstance(networkKey) || 0 }
+            : entry;
+    });
 }
 
 export function ClearEventNotifications(): void {

@@ -1,9 +1,10 @@
 import { networkKeyDecoder } from '../../../Common/NetworkKey';
 import { NETWORKS } from '../../../Common/Networks';
-import { DestinationOf, ServiceOf, SourceOf, type BACnetPacket } from '../../../Common/Packet';
+import { BodyOf, DestinationOf, Member, PduOf, ServiceOf, SourceOf, type BACnetPacket } from '../../../Common/Packet';
 import type { ActivityLogMessage } from '../../../Common/Records/Replies';
 import type { TaskParameters } from '../../../Common/Tasks';
 import { isRecord } from '../../../Common/Unknown';
+import { OBJECT_TYPE } from '../../../Enumerations/Identifiers';
 import { MaskPasswords } from '../Commands/MaskPasswords';
 import { FormatObjectId } from '../Wording/ActivityLogSummary';
 import { textOf } from '../Wording/Words';
@@ -27,6 +28,8 @@ export interface ActivityLogEntry {
     networkKey: string;
     /** Whom the frame came from or went to, as a key that ends with the address. */
     stationKey: string;
+    /** In the same form, whose objects it names: of a request that we received, and of our reply, those of a device of our own. */
+    subjectKey: string;
     networkType: string;
     invokeId: string;
     /** A sent frame gets it from its reply. */
@@ -65,17 +68,34 @@ export function ExtractNetworkKeyFields(networkKey = '') {
 function ExtractObjectIdFromParameters(parameters: Partial<TaskParameters>): string {
     const element: unknown = parameters.properties?.[0] ?? parameters.property;
     const field = (name: string) => textOf((isRecord(element) ? element[name] : undefined) ?? parameters[name]);
-    return field('objectType') && field('objectInstance') && FormatObjectId(field('objectType'), field('objectInstance'));
+    const named = [
+        [field('objectType'), field('objectInstance')],
+        [field('monitoredObjectType'), field('monitoredObjectInstance')],
+        [field('eventObjectType'), field('eventObjectInstance')],
+        [String(OBJECT_TYPE.FILE), field('fileInstance')],
+    ].find(([type, instance]) => type && instance);
+    return named ? FormatObjectId(named[0]!, named[1]!) : '';
 }
 
 export const GetActionLabel = (action: string): string => /[^:]+$/.exec(action)?.[0] ?? (action || 'Unknown');
 
-function stationKeyOf(packet: BACnetPacket, isSent: boolean, networkType: string, connectionString: string): string {
-    const station = isSent ? DestinationOf(packet) : SourceOf(packet);
-    return networkKeyDecoder.UpdateNetworkKey('', networkType, connectionString, station?.network, station?.address) || '';
+/** A notification speaks of its sender, any other confirmed request of whoever gets it. */
+function speaksOfUs(packet: BACnetPacket, isSent: boolean): boolean {
+    const isNotification = !!Member(BodyOf(packet)?.node, 'InitiatingDeviceIdentifier');
+    switch (PduOf(packet)?.name) {
+        case undefined:
+            return false;
+        case 'UnconfirmedRequestPDU':
+            return isSent && isNotification;
+        case 'ConfirmedRequestPDU':
+            return isSent === isNotification;
+        default:
+            return isSent;
+    }
 }
 
-export function EntryOfMessage(id: number, message: ActivityLogMessage): ActivityLogEntry {
+/** `ownConnection` is where our own devices are; without one they have that of the frame, as at a hub. */
+export function EntryOfMessage(id: number, message: ActivityLogMessage, ownConnection = ''): ActivityLogEntry {
     const { payload } = message;
     const packet = PacketOf(payload);
     const isSent = message.direction === 'outbound';
@@ -84,6 +104,10 @@ export function EntryOfMessage(id: number, message: ActivityLogMessage): Activit
     const info = BuildActivityLogInfo(packet);
     const connectionString = message.connectionString || textOf(packet.ConnectionString) || key.connectionString;
     const networkType = key.networkType || NumericNetworkTypeToLabel(message.networkType ?? packet._networkType);
+    const [theirs, ours] = isSent ? [DestinationOf(packet), SourceOf(packet)] : [SourceOf(packet), DestinationOf(packet)];
+    const keyOf = (connection: string, station: typeof ours) =>
+        networkKeyDecoder.UpdateNetworkKey('', networkType, connection, station?.network, station?.address) || '';
+    const stationKey = keyOf(connectionString, theirs);
     return {
         id,
         timestamp: message.timeStamp || new Date().toISOString(),
@@ -96,7 +120,8 @@ export function EntryOfMessage(id: number, message: ActivityLogMessage): Activit
             ExtractObjectIdFromParameters(message.requestData?.parameters ?? {}) ||
             key.objectId,
         networkKey: key.networkKey,
-        stationKey: stationKeyOf(packet, isSent, networkType, connectionString),
+        stationKey,
+        subjectKey: speaksOfUs(packet, isSent) ? keyOf(ownConnection || connectionString, ours) : stationKey,
         networkType,
         invokeId,
         requestId: message.requestId ?? '',
@@ -124,6 +149,7 @@ export function EntryOfRequest(id: number, request: LoggedRequest): ActivityLogE
         deviceId: textOf(parameters.deviceID ?? parameters.deviceId) || key.deviceId,
         objectId: ExtractObjectIdFromParameters(parameters) || key.objectId,
         stationKey: '',
+        subjectKey: '',
         invokeId: '',
         requestId: parameters._meta?.requestId ?? '',
         rawBytes: '',

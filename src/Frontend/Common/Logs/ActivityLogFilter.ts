@@ -48,7 +48,8 @@ function testOf(token: string): (entry: ActivityLogEntry) => boolean {
     const object = networkKeyDecoder.IsDeviceNetworkKey(key) ? '' : ExtractNetworkKeyFields(key).objectId;
     return entry =>
         SEARCHED_FIELDS.some(field => word.test(String(entry[field]))) ||
-        (!!station && entry.stationKey.toLowerCase() === station && (!object || entry.objectId === object));
+        (!!station && entry.subjectKey.toLowerCase() === station && (!object || entry.objectId === object)) ||
+        (!!station && entry.stationKey.toLowerCase() === station && !object);
 }
 
 export function FilterActivityLog(entries: readonly ActivityLogEntry[], filters: ActivityLogFilters): ActivityLogEntry[] {

@@ -109,7 +109,13 @@ function FindFirstField(node: unknown, names: readonly string[], depth = 0): Pac
 }
 
 const DEVICE_FIELDS = ['IAmDeviceIdentifier', 'DeviceIdentifier'];
-const OBJECT_FIELDS = ['ObjectIdentifier', ...DEVICE_FIELDS];
+const OBJECT_FIELDS = [
+    'ObjectIdentifier',
+    'MonitoredObjectIdentifier',
+    'EventObjectIdentifier',
+    'FileIdentifier',
+    ...DEVICE_FIELDS,
+];
 
 export const ExtractObjectIdFromPacket = (payload: AnyPacket): string => ObjectLabel(FindFirstField(payload, OBJECT_FIELDS));
 

@@ -1,18 +1,25 @@
 /** Where the links of an activity log's row lead. An empty key stands for nowhere. */
 import { networkKeyDecoder } from '../../../Common/NetworkKey';
-import { ObjectIdOf, type ObjectId } from '../../../Common/Packet';
+import { BodyOf, ObjectIdOf, type ObjectId } from '../../../Common/Packet';
 import { MessageOf, type ActivityLogEntry } from '../../Common/Logs/ActivityLogEntry';
 import { FindReadRangeAck } from '../../Common/Logs/LogViewerModel';
 import { DeviceNetworkKey } from '../../Common/Values/KeyParts';
 import { GetDiscoveredDevices } from '../../stores/Discovered';
+import { NotifierKeyOf } from '../../stores/EventNotificationLog';
 
 /** Trend Log, Event Log and Trend Log Multiple. */
 const LOG_VIEWER_OBJECT_TYPES = [20, 25, 27];
 
-/** A message that is filed under an address alone belongs to the device there, if the tree has exactly one. */
-export function DeviceKeyFor({ networkKey, stationKey }: ActivityLogEntry): string {
+/** The device whose objects it names. At an address alone that is the device there, if the tree has exactly one. */
+export function DeviceKeyFor(entry: ActivityLogEntry): string {
+    const { networkKey, subjectKey } = entry;
     if (networkKeyDecoder.GetDeviceInstance(networkKey) !== false) return DeviceNetworkKey(networkKey);
-    const station = networkKeyDecoder.GetRouterNetworkKey(stationKey || networkKey);
+    const notifying = ObjectIdOf(BodyOf(MessageOf(entry)?.payload.BACnetPacket)?.node, 'InitiatingDeviceIdentifier');
+    if (notifying) {
+        const source = NotifierKeyOf({ networkKey: subjectKey, deviceInstance: notifying.instance });
+        return networkKeyDecoder.GetDeviceInstance(source) === false ? '' : source;
+    }
+    const station = networkKeyDecoder.GetRouterNetworkKey(subjectKey || networkKey);
     const [device, other] = GetDiscoveredDevices().filter(
         found => networkKeyDecoder.GetRouterNetworkKey(found.networkKey) === station,
     );
