@@ -173,10 +173,10 @@ it('lets a scan of a device end that has fallen silent while many of its objects
     expect(await scan()).toMatchObject({ type: 'warning' });
 });
 
-it('takes no value for a device from the one that has its address now', async () => {
-    const { store, client, key, reads, until } = await start(Campus({ devices: 1, objects: 1 }));
+it('takes no value for a device from the one that has its address now, with the main window in the background too', async () => {
+    const { store, client, key, reads, readsOf, until } = await start(Campus({ devices: 2, objects: 1 }));
+    client.site.device(100_001).announce();
     await pass(1000);
-    DeviceHealthPoller.Resume();
     const [object, { traits }] = [key(100_000, 0, 1), client.site.device(100_000)];
     const isReplaced = () => useDeviceHealthStore().getRecord(client.keyOf(100_000)).isReplaced;
     const polls = async () => {
@@ -195,6 +195,10 @@ it('takes no value for a device from the one that has its address now', async ()
     traits.before = undefined;
     await until(() => !isReplaced());
     expect(await polls()).toBeGreaterThan(1);
+    const polled = () => readsOf(112).map(({ networkKey }) => networkKey);
+    expect(new Set(polled())).toEqual(new Set([client.keyOf(100_000)]));
+    DeviceHealthPoller.Resume();
+    await until(() => polled().includes(client.keyOf(100_001)));
 });
 
 it.each([

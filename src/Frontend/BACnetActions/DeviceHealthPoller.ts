@@ -42,6 +42,8 @@ const devices = new Map<string, Polled>();
 const openPolls = new Map<string | undefined, Polled>();
 let polls = 0;
 let paused = false;
+/** Which devices are polled through a pause. */
+let pollsAlways = (_deviceKey: string): boolean => false;
 let store: DeviceHealthStore | undefined;
 let skipCheck: SkipCheck | undefined;
 
@@ -65,8 +67,8 @@ function reasonToSkip({ deviceKey, deviceInstance }: Polled): ReturnType<SkipChe
 }
 
 function PollDevice(device: Polled): void {
-    if (paused) return;
     const { deviceKey, deviceInstance } = device;
+    if (paused && !pollsAlways(deviceKey)) return;
     const reason = reasonToSkip(device);
     if (reason) return store?.recordFailure(deviceKey, reason);
 
@@ -211,6 +213,7 @@ function RefreshDeviceObjects(deviceKey: string, objects: DeviceEntry['objects']
 export const DeviceHealthPoller = {
     SetHealthStore: (healthStore: DeviceHealthStore) => void (store = healthStore),
     SetSkipCheck: (check?: SkipCheck) => void (skipCheck = check),
+    SetAlwaysCheck: (check: typeof pollsAlways) => void (pollsAlways = check),
     RegisterDevice,
     UnregisterDevice,
     /** A device that isn't registered yet is registered instead. */

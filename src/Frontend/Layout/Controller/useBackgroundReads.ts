@@ -1,12 +1,14 @@
-import { onScopeDispose, toValue, watch, type MaybeRefOrGetter } from 'vue';
+import { computed, onScopeDispose, toValue, watch, type MaybeRefOrGetter } from 'vue';
 import { TASK_PRIORITY } from '../../../Common/TaskPriorities';
 import { useChannel } from '../../../PageCommon/useChannel';
 import { DeviceHealthPoller } from '../../BACnetActions/DeviceHealthPoller';
 import { SendDiscoverObjects } from '../../BACnetActions/Senders';
 import { EventNames, MessageChannels, NetworkKeyDecoder } from '../../bridge';
+import { DeviceNetworkKey } from '../../Common/Values/KeyParts';
 import { useBrindorStore } from '../../stores/Brindor';
 import { useDeviceHealthStore } from '../../stores/DeviceHealth';
 import type { DeviceTreeDatabase } from '../../stores/DeviceTreeDatabase';
+import { useMonitorListWatchersStore } from '../../stores/monitorStore';
 import { SettingSeconds } from '../../stores/SettingSeconds';
 
 const HEALTH_REGISTRATION_MS = 4000;
@@ -19,13 +21,16 @@ const NOT_POLLED = {
     'restart-required': 'Virtual device stopped: it starts again after the Brindor restarts. Not polled.',
 };
 
-/** Keeps every device of the tree polled for its health, while the window has the focus. */
+/** Keeps every device of the tree polled for its health, while the window has the focus; those on show in the monitor list always. */
 export function useDeviceHealthPolling(deviceTree: DeviceTreeDatabase): void {
     const brindor = useBrindorStore();
     DeviceHealthPoller.SetHealthStore(useDeviceHealthStore());
     DeviceHealthPoller.SetSkipCheck(
         polled => NOT_POLLED[brindor.virtualDevices.find(({ instance }) => instance === polled)?.status ?? 'running'],
     );
+    const monitorList = useMonitorListWatchersStore();
+    const onShow = computed(() => new Set(monitorList.isOpen ? monitorList.activePaths.map(DeviceNetworkKey) : []));
+    DeviceHealthPoller.SetAlwaysCheck(deviceKey => onShow.value.has(deviceKey));
     useChannel(MessageChannels, EventNames.EVENT_FRONTEND_COMMAND_RESULT, DeviceHealthPoller.HandleCommandResult);
     useChannel(MessageChannels, EventNames.EVENT_FRONTEND_SEND_BACNET_ERROR, ({ error }) => {
         if (typeof error === 'object' && !error._synthetic) DeviceHealthPoller.HandleRefusal(error);
