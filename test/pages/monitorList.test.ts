@@ -17,7 +17,7 @@ import { useMonitorListWatchersStore } from '../../src/Frontend/stores/monitorSt
 import { NotificationsInstance } from '../../src/Frontend/stores/Notifications';
 import { OWN_ADDRESS, OWN_INSTANCE } from '../client';
 import { Decode, Frames } from '../Packets';
-import { Analog, Campus, MultiState, Refusal, SmallBuilding, type DeviceDescription } from '../site';
+import { Analog, Breakdown, Campus, MultiState, Refusal, SmallBuilding, type DeviceDescription } from '../site';
 import { StartMainData } from './MainData';
 
 const SNAPSHOT = EventNames.EVENT_BROKER_MONITOR_LIST_UPDATE_DATA;
@@ -233,6 +233,33 @@ it('watches a device without ReadPropertyMultiple by single reads, and tells onc
     off();
     expect(lacking()).toBe(before);
     expect([[...NotificationsInstance.list.keys()], opened.mock.calls]).toEqual([[`monitor-failure:${key(7, 0, 2)}`], []]);
+});
+
+it('reads an object singly once its device has refused it for a reason that lasts', async () => {
+    const objects = [1, 2].map(n => Analog(`analog-input ${n}`, `Flow ${n}`, 52, 'percent'));
+    const { store, client, key } = await start([{ instance: 7, objects }]);
+    const { site } = client;
+    const { traits } = site.device(7);
+    store.addPaths([key(7, 0, 1), key(7, 0, 2)]);
+    await pass(500);
+    /** How often each service was asked for in the next so many polls, while the first are refused. */
+    async function asked(polls: number, reason: string, refusals: number, isMeant = (_request: string) => true) {
+        site.forget();
+        let left = refusals;
+        traits.before = ({ service, request }) => {
+            if (service === 'readPropertyMultiple' && isMeant(JSON.stringify(request)) && left-- > 0)
+                throw Breakdown.abort(reason);
+        };
+        await pass(polls * 1000);
+        const count = (name: string) => site.asked().filter(({ service }) => service === name).length;
+        return [count('readPropertyMultiple'), count('readProperty') > 0];
+    }
+    expect(await asked(4, 'out-of-resources', 4)).toEqual([8, false]);
+    const isFirst = (request: string) => request.includes('"type":0,"instance":1');
+    expect(await asked(4, 'segmentation-not-supported', Infinity, isFirst)).toEqual([5, true]);
+    store.removePath(key(7, 0, 1));
+    expect(await asked(3, 'out-of-resources', Infinity)).toEqual([3, true]);
+    expect(await asked(3, 'out-of-resources', Infinity)).toEqual([0, true]);
 });
 
 it('applies the settings dialog at once, and its resets keep the watched objects', async () => {

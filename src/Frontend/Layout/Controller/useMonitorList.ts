@@ -109,14 +109,19 @@ export function useMonitorList(properties: PropertyMap) {
         /** Whoever asked for them: a value that the user has just read or written shows on its card too. */
         TakeReplies(items: readonly ReplyQueueItem[]): void {
             if (!store.isOpen) return;
-            for (const key of items.flatMap(ExtractNetworkKeysFromPacket)) if (store.isWatching(key)) answered.add(key);
+            for (const key of items.flatMap(ExtractNetworkKeysFromPacket)) {
+                if (!store.isWatching(key)) continue;
+                answered.add(key);
+                poller.TakeAnswer(key);
+            }
             if (answered.size > 0) gatherTimer ??= setTimeout(sendAnswered, GATHER_MS);
         },
         /** True: the failure of this poll has been dealt with. */
         TakeFailure(notice: BACnetErrorNotice): boolean {
             if (!poller.TakeFailure(notice)) return false;
             const { networkKey = '', properties: asked = [] } = notice.requestData.parameters ?? {};
-            if (asked.length > 1 && canPoll() && store.isWatching(networkKey)) poller.Poll([networkKey]);
+            const isReadAnew = asked.length > 1 && poller.ReadsSingly(networkKey);
+            if (isReadAnew && canPoll() && store.isWatching(networkKey)) poller.Poll([networkKey]);
             return true;
         },
     };
