@@ -60,15 +60,19 @@ it('is loaded unseen, hides when closed and stays where the user has put it', as
     expect([opened.mock.calls.length, placed.mock.calls.length]).toEqual([2, 1]);
 });
 
-it('tells a main window that was loaded again to feed it, and comes anew after a crash', async () => {
+it('tells a main window that was loaded again to feed it, and goes on or comes anew after a crash', async () => {
     const { list, windows, frontend, report, opened } = setUp();
     await list.RequestOpenMonitorListWindow();
     await report('monitorList');
     await report('frontend-window');
     windows[0]!.crash();
     expect(frontend.channelsSent()).toEqual(['monitorList:OpenWindow', 'monitorList:CloseWindow']);
+    await windows[0]!.load();
+    await report('monitorList');
+    expect(opened.mock.calls.length).toBe(2);
+    windows[0]!.crash();
     await windows[0]!.destroy();
     await list.RequestOpenMonitorListWindow();
     await report('monitorList');
-    expect([windows.length, opened.mock.calls.length]).toEqual([2, 2]);
+    expect([windows.length, opened.mock.calls.length]).toEqual([2, 3]);
 });

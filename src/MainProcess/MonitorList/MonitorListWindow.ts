@@ -82,11 +82,13 @@ export class MonitorListWindow implements MonitorListOpener {
         });
         window.on('pageGone', () => {
             this.isReady = false;
+            // Once it has been loaded again it goes on.
+            if (this.isOpen) this.pendingOpen ??= { background: true };
             this.stopFeeding();
         });
         // a window whose page has crashed closes without asking
         return window.once('closed', () => {
-            this.window = this.placement = undefined;
+            this.window = this.placement = this.pendingOpen = undefined;
             this.isReady = false;
             this.setWindow(undefined);
             this.stopFeeding();
