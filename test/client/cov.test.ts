@@ -79,6 +79,32 @@ it("a device's word of its restart ends its subscriptions, and has those with au
     expect(SubscriptionsOf(device)).toHaveLength(1);
 });
 
+it('asks again for one that was never answered, and takes no unanswered cancellation for a request under way', async () => {
+    const { client, device, list, command, subscribe, keepAlive } = await start();
+    device.traits.silent = true;
+    await subscribe();
+    await client.run(4000);
+    keepAlive();
+    await client.run(60_000);
+    expect(list()).toMatchObject([{ status: 'noReply', autoRenew: true }]);
+    command({ command: 'cancel', id: list()[0]!.id });
+    await client.run(10_000);
+    expect(list()).toMatchObject([{ status: 'noReply', detail: 'The cancellation got no reply.' }]);
+
+    device.traits.silent = false;
+    await client.run(30_000);
+    expect(SubscriptionsOf(device)).toEqual([]);
+    keepAlive();
+    await client.run(10_000);
+    expect([list(), SubscriptionsOf(device).length]).toMatchObject([[{ status: 'active' }], 1]);
+
+    // One without an end needs no renewing.
+    await subscribe({ lifetime: 0 });
+    client.site.forget();
+    await client.run(100_000);
+    expect(client.site.asked('subscribeCov')).toEqual([]);
+});
+
 it('renews a short subscription well before its end', async () => {
     const { client, device, subscribe, keepAlive } = await start();
     await subscribe({ lifetime: 20 });

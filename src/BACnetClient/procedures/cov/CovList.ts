@@ -87,7 +87,7 @@ export class CovList {
         this.update(request, entry => {
             if (request.purpose === 'renewal') return { renewing: false, detail: 'The renewal got no reply.' };
             if (request.purpose === 'cancel')
-                return { status: entry.acknowledgedAt ? 'active' : 'sent', detail: 'The cancellation got no reply.' };
+                return { status: entry.acknowledgedAt ? 'active' : 'noReply', detail: 'The cancellation got no reply.' };
             return { status: this.isHeld(entry) ? 'active' : 'noReply', detail: "The device didn't reply." };
         });
     };
@@ -189,7 +189,7 @@ export class CovList {
             logger.info(`COV subscription cancelled: ${entry.id}`);
             return {};
         }
-        const unacknowledged = entry.status === 'cancelling' ? 'sent' : entry.status;
+        const unacknowledged = entry.status === 'cancelling' ? 'noReply' : entry.status;
         return {
             status: entry.acknowledgedAt ? 'active' : unacknowledged,
             detail: `The cancellation was refused. ${DescribeReply(reply)}`,

@@ -26,8 +26,8 @@ const RENEWED: readonly CovSubscriptionStatus[] = ['active', 'expired', 'noReply
 
 const RenewLeadMs = (lifetime: number) => Math.min(MAX_RENEW_LEAD_S, Math.max(MIN_RENEW_LEAD_S, lifetime / 4)) * 1000;
 
-function isRenewalDue({ autoRenew, renewing, status, expiresAt, lifetime }: CovSubscription, timeLeft: number): boolean {
-    if (!autoRenew || renewing || expiresAt === null || !RENEWED.includes(status)) return false;
+function isRenewalDue({ autoRenew, renewing, status, lifetime }: CovSubscription, timeLeft: number): boolean {
+    if (!autoRenew || renewing || !RENEWED.includes(status)) return false;
     // The next tick would come too late for one that only then is within its lead.
     return status !== 'active' || timeLeft <= RenewLeadMs(lifetime) + TICK_MS;
 }
