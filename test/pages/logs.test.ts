@@ -460,6 +460,22 @@ test.each([
     expect((await copiedValues(viewer))[0]).toBe(recorded);
 });
 
+test('a log that records at every request is shown though its device knows no sequence numbers', async () => {
+    const { device, key, open } = await start();
+    for (let value = 1; value <= 60; value++) RecordValue(device.object('trend-log 1'), -value);
+    let recorded = 60;
+    device.traits.before = ({ service, request }) => {
+        RecordValue(device.object('trend-log 1'), -++recorded);
+        if (service === 'readRange' && request.range && 'bySequenceNumber' in request.range)
+            throw new Refusal('services', 'parameter-out-of-range');
+    };
+    const viewer = open('LogViewer', `${key}/20/1`);
+    await viewer.settled();
+    const values = await copiedValues(viewer);
+    expect(values).toEqual(countdown(values[0]!, 50));
+    expect(viewer.view.text()).not.toContain("couldn't be read");
+});
+
 test('a device that can send only a few records at a time is asked for fewer', async () => {
     const { device, key, open } = await start();
     for (let value = 1; value <= 30; value++) RecordValue(device.object('trend-log 1'), -value);

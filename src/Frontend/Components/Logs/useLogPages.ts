@@ -24,6 +24,9 @@ import { ReadFailure, useDeviceRequests } from './useDeviceRequests';
 const hasNewerRecords = ({ resultFlags, records }: ReadRangeRecords, count: number) =>
     resultFlags?.moreItems || (records.length === count && !resultFlags?.lastItem);
 
+/** The device has answered, though not with records. */
+class RangeRefused extends ReadFailure {}
+
 interface LogPagesOptions {
     networkKey: string;
     object: ObjectId;
@@ -83,7 +86,7 @@ export function useLogPages({ networkKey, object, knownCount }: LogPagesOptions)
         const reason = FindReadRangeAck(reply.BACnetPacket)
             ? "the Brindor couldn't read the records in the reply"
             : 'the device answered with an error or reject (see View raw or the Activity Log)';
-        throw new ReadFailure(`The log couldn't be read: ${reason}.`);
+        throw new RangeRefused(`The log couldn't be read: ${reason}.`);
     }
 
     /** Answers the total, where the log tells it. That is read first, so a record that comes in between never counts as dropped. */
@@ -119,10 +122,15 @@ export function useLogPages({ networkKey, object, knownCount }: LogPagesOptions)
         let page = await ReadRange(range, EventNames.EVENT_BACNET_CLIENT_SEND_READ_RANGE_WITH_POSITION, { referenceIndex });
         // A record came while the page was asked for: nobody can tell whether the positions had moved yet. Sequence numbers never do.
         if (page && total !== undefined && (await readCount(PROPERTY.TOTAL_RECORD_COUNT)) !== total) {
-            const referenceSequenceNumber = referenceIndex + (dropped ?? 0);
-            page = await ReadRange(range, EventNames.EVENT_BACNET_CLIENT_SEND_READ_RANGE_WITH_SEQUENCE_NUMBER, {
-                referenceSequenceNumber,
-            });
+            const reference = { referenceSequenceNumber: referenceIndex + (dropped ?? 0) };
+            const byPosition = page;
+            page = await ReadRange(range, EventNames.EVENT_BACNET_CLIENT_SEND_READ_RANGE_WITH_SEQUENCE_NUMBER, reference).catch(
+                (error: unknown) => {
+                    // Early revisions know positions alone. A record more or less at the page's edge is better than no log.
+                    if (error instanceof RangeRefused) return byPosition;
+                    throw error;
+                },
+            );
         }
         if (!page) return readPage();
 
