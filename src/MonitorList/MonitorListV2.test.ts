@@ -90,6 +90,18 @@ it('takes a removed card out for good, though values were under way', async () =
     expect(cards()).toEqual([]);
 });
 
+it('keeps the history and the colour of an object that is reached by another key', async () => {
+    const { hear, press, view, values, cards } = setUp();
+    await hear('monitorList:UpdateData', { [A]: ItemOf(0, { 85: 1 }), [B]: ItemOf(0, { 85: 2 }) });
+    await press('Add to graph');
+    const moved = KeyOf(0, 1, 5000);
+    await hear('monitorList:MoveKeys', { [A]: moved });
+    await pass(1000);
+    await hear('monitorList:UpdateData', { [moved]: ItemOf(0, { 85: 3 }), [B]: ItemOf(0, { 85: 2 }) });
+    expect([values(moved), view.graphedKeys, cards().length]).toEqual([[1, 3], [moved], 2]);
+    expect(view.colorFor(moved)).toBe(TRACE_PALETTE[0]);
+});
+
 it('moves the time axis without samples, stands while paused, and keeps the newest samples', async () => {
     const { hear, press, page, view, values } = setUp();
     const first = ItemOf(0, { 85: 1 });

@@ -113,12 +113,14 @@ it('writes over no file that it could not read, and tries a failed save again', 
     expect(file()).toMatchObject({ enabledKeys: KEYS });
 });
 
-it('forgets a key that leaves the monitor list, and no other', async () => {
+it('forgets a key that leaves the monitor list and no other, and follows one that moves there', async () => {
     const { start } = await setUp();
     const push = start();
     for (const key of KEYS) push.ToggleKey(key, true);
     push.ForgetKeys([KEYS[0], 'another']);
     expect(push.GetPublicState().enabledKeys).toEqual([KEYS[1]]);
+    push.ForgetKeys([KEYS[1]], { [KEYS[1]]: 'there', [KEYS[0]]: 'never pushed' });
+    expect(push.GetPublicState().enabledKeys).toEqual(['there']);
 });
 
 it.each<[string, PlayedAnswer, string]>([
