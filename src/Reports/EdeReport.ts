@@ -52,14 +52,14 @@ const COLUMNS: [header: string, cell: Cell][] = [
 ];
 const COLUMN_HEADERS = ['# keyname', ...COLUMNS.map(([header]) => header)];
 
-/** A spreadsheet takes away the quotes that a field begins with, and would run a formula inside them. */
+/** A spreadsheet takes away the quotes that a field begins with, and would run a formula inside them. Some take commas for separators too. */
 function sanitizeValue(value: CsvValue): string {
     const oneField = String(value ?? '')
         .replace(/[\r\n]/g, ' ')
         .replaceAll(';', ',')
         .trim();
     const safe = NeutralizeSpreadsheetFormula(oneField);
-    return safe.startsWith('"') ? InQuotes(safe) : safe;
+    return /^"|,/.test(safe) ? InQuotes(safe) : safe;
 }
 
 /** Every line has all fields. */

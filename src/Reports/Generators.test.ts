@@ -122,7 +122,9 @@ describe('the EDE file', () => {
         const map = Object.fromEntries(names.map((name, index) => [`${DEVICE}/0/${index}`, Named(name)]));
         map['/IP/192.168.1.21:47808/0//1234/0/1'] = Named('回风');
         const deviceInfo = { deviceInstance: 1234, vendorName: 'UnknownVendor', deviceName: 'AHU-1' };
-        const rows = ReadCsv((await ReportText(EdeReportGenerator, map, { deviceInfo }))!, ';');
+        const text = (await ReportText(EdeReportGenerator, map, { deviceInfo }))!;
+        expect(text).toContain(`;"x,'=1+1";`); // else it would be two fields where commas count too
+        const rows = ReadCsv(text, ';');
         expect(rows[1]![1]).toBe('AHU-1 - Device 1234');
         expect(rows.slice(9).map(([keyName, , name]) => [keyName, name])).toEqual([
             ['AHU1', '送风'],

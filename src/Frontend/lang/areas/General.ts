@@ -17,8 +17,7 @@ export default {
                     'Sends the points that you have chosen in the monitor list to the selected site every 10 seconds. Their values are read only while the monitor list window is open.',
             },
             stats: {
-                messageTypeTotals:
-                    'APDUs since the Brindor started. Received ones are counted on every transport, sent ones on BACnet/IP only.',
+                messageTypeTotals: 'APDUs sent and received since the Brindor started, on every transport.',
                 deviceTraffic:
                     'For a device, the reads sent to it and all APDUs received from it. For a router or a broadcast address, the Who-Is requests sent there.',
             },
