@@ -190,6 +190,15 @@ test('the log drops a frame that comes twice and its oldest, and keeps no passwo
     ]);
 });
 
+test('a message that the log no longer keeps is said to be gone, and how more are kept', async () => {
+    const { open } = await start();
+    const texts = ['request:gone', 'nothing'].map(initialFilter => open('ActivityLog', '', { initialFilter }).view.text());
+    expect(texts[0]).toContain(
+        "keeps the latest 100 messages, and this one isn't among them. To keep more, raise Max record count",
+    );
+    expect(texts[1]).toContain('No messages match the current filters.');
+});
+
 test('the numbers of the rows count the messages that were dropped unseen', async () => {
     const { client, read } = await start();
     read(7);

@@ -44,6 +44,12 @@ export function useActivityLog(initialFilter: string) {
         return hidden > 0 ? `${kept}; ${hidden} of the Brindor's own hidden` : kept;
     });
 
+    const emptyText = computed(() =>
+        IsSearchForOneMessage(filters.text)
+            ? `The log keeps the latest ${Plural(GetMaxEntries(), 'message')}, and this one isn't among them. To keep more, raise Max record count in Settings, General.`
+            : 'No messages match the current filters.',
+    );
+
     async function ExportLog(format: keyof typeof FORMATS): Promise<void> {
         const saved = shown.value.toReversed();
         if (saved.length === 0) return void (exportMessage.value = { text: 'There are no messages to save.' });
@@ -73,5 +79,5 @@ export function useActivityLog(initialFilter: string) {
         refresh();
     }
 
-    return { entries, shown, summary, filters, showLocalTraffic, paused, exporting, exportMessage, ExportLog, Clear };
+    return { entries, shown, summary, emptyText, filters, showLocalTraffic, paused, exporting, exportMessage, ExportLog, Clear };
 }
