@@ -1,7 +1,7 @@
 import { ErrorOf, ListOf, NumberOf, TextOf } from '../../Common/Packet';
 import type { BACnetErrorNotice } from '../../Common/Records/Replies';
 import { PROPERTY } from '../../Enumerations/Identifiers';
-import { TOO_LONG } from '../BACnetResponse/RefusedRead';
+import { TOO_LONG } from '../Common/Values/TooLong';
 import { DeviceNetworkKey } from '../Common/Values/KeyParts';
 import { useDeviceHealthStore } from '../stores/DeviceHealth';
 import type { PropertyMap } from '../stores/PropertyMap';

@@ -10,14 +10,8 @@ import type { PropertyMap } from '../stores/PropertyMap';
 import { POLL_ORIGIN } from '../BACnetActions/DeviceHealthPoller';
 import { CheckOwnObject, DeviceKeyOf, FileObject, IsUnknownObject } from './Filing';
 import { EndObjectList } from './ObjectList';
+import { TOO_LONG } from '../Common/Values/TooLong';
 import { CreatePropertyNode } from './PropertyNode';
-
-/** Aborts that speak of the value's length, each with the Error code that passes it on. */
-export const TOO_LONG = new Map([
-    ['segmentationNotSupported', 'abort-segmentation-not-supported'],
-    ['bufferOverflow', 'abort-buffer-overflow'],
-    ['apduTooLong', 'abort-apdu-too-long'],
-]);
 
 /** What is too long of these the client reads in pieces. */
 const READ_IN_PIECES: number[] = [PROPERTY.ALL, PROPERTY.OBJECT_LIST, PROPERTY.PROPERTY_LIST];

@@ -3,7 +3,7 @@ import { NumberOf, PropertyResultsOf, ValueMember, type BACnetJSONPacket, type O
 import type { ReadRangeRecords } from '../../../Common/Records/LogRecords';
 import type { Task, TaskMeta } from '../../../Common/Tasks';
 import { PROPERTY } from '../../../Enumerations/Identifiers';
-import { TOO_LONG } from '../../BACnetResponse/RefusedRead';
+import { TOO_LONG } from '../../Common/Values/TooLong';
 import { EventNames, logger } from '../../bridge';
 import {
     DEFAULT_PAGE_SIZE,
