@@ -48,9 +48,7 @@ process.on('message', () => {
     const { outOfTurn, delays } = judge(trunk.bus.log, OURS, baudRate);
     const figures: TrunkFigures = {
         // What this process plays late meets what the line says in time.
-        outOfTurn: outOfTurn
-            .filter(({ at }) => !trunk.clock.hasStalled(at))
-            .map(({ at, text }) => `${at.toFixed(1)} ms: ${text}`),
+        outOfTurn: outOfTurn.filter(({ at }) => !trunk.clock.hasStalled(at)).map(({ text }) => text),
         delays,
         ...countRequests(trunk.bus.log),
     };

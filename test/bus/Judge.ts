@@ -21,6 +21,9 @@ export interface Judgement {
 
 type Turn = 'none' | 'passed' | 'token' | 'reply' | 'poll';
 
+const describe = ({ from, octets, startedAt, endsAt }: Sending) =>
+    `${startedAt.toFixed(1)} to ${endsAt.toFixed(1)} ms: ${from}, type ${octets[2]} to ${octets[3]}`;
+
 /** Goes through what was on the bus, and finds each frame of ours that should not have been there. */
 export function judge(log: readonly Sending[], address: number, baudRate: number): Judgement {
     const found: Judgement = { outOfTurn: [], early: [], delays: [] };
@@ -29,7 +32,7 @@ export function judge(log: readonly Sending[], address: number, baudRate: number
     let isFresh = false;
     let silentSince = 0;
     let oursUntil = 0;
-    for (const { from, octets, startedAt, endsAt, isGarbled } of log) {
+    for (const [index, { from, octets, startedAt, endsAt, isGarbled }] of log.entries()) {
         const [, , type, to] = octets;
         const silence = startedAt - silentSince;
         silentSince = Math.max(silentSince, endsAt);
@@ -49,8 +52,9 @@ export function judge(log: readonly Sending[], address: number, baudRate: number
             continue;
         }
         oursUntil = endsAt;
-        const fault = { at: startedAt, text: `type ${type} to ${to}, ${silence.toFixed(2)} ms after "${turn}"` };
-        if (silence < (TURNAROUND_BITS * 1000) / baudRate - ROUNDING_MS) found.early.push(fault);
+        const recent = () => log.slice(Math.max(0, index - 3), index + 1).map(describe);
+        const noteIn = (faults: Fault[]) => void faults.push({ at: startedAt, text: [`In "${turn}":`, ...recent()].join('\n') });
+        if (silence < (TURNAROUND_BITS * 1000) / baudRate - ROUNDING_MS) noteIn(found.early);
         if (isFresh) found.delays.push(silence);
         // Whoever gave us the turn may have taken it back by then.
         const isLate = isFresh && silence >= USAGE_TIMEOUT_MS;
@@ -59,7 +63,7 @@ export function judge(log: readonly Sending[], address: number, baudRate: number
         const isRepeated = turn === 'passed' && silence >= USAGE_TIMEOUT_MS;
         const isReply: boolean = turn === 'reply' || (turn === 'poll' && type === replyToPollForMaster);
         const isOurTurn = (turn === 'token' && !isLate) || isReply || isRepeated || isRemade;
-        if (!isOurTurn || silence < 0) found.outOfTurn.push(fault);
+        if (!isOurTurn || silence < 0) noteIn(found.outOfTurn);
         turn = isReply ? 'none' : type === token ? 'passed' : 'token';
     }
     return found;

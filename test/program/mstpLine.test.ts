@@ -1,22 +1,27 @@
 import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { MSTPThread } from '../../src/Platform/MSTPThread';
 import { Needs } from '../Machine';
 import { Bus } from '../bus/Bus';
-import { RealClock } from '../bus/Clock';
-import { PATIENT_MS, PlayedManager } from '../bus/PlayedManager';
+import { goFirst, RealClock } from '../bus/Clock';
+import { judge } from '../bus/Judge';
+import { PATIENT_MS, PlayedManager, type ManagerTraits } from '../bus/PlayedManager';
 import { PtyAdapter } from '../bus/Pty';
 
 const OURS = 4;
 const HIGHEST = 12;
+/** Half a minute. With the variable it runs on for as many as wanted. */
+const STOPS = Number(process.env.MSTP_STOPS ?? 350);
 const readProperty = Buffer.from([1, 4, 0, 5, 7, 12, 12, 0, 0, 0, 1, 25, 85]);
 const answer = Buffer.from([1, 0, 0x30, 7, 12, 12, 0, 0, 0, 1, 25, 85, 0x3e, 0x44, 0, 0, 0, 0, 0x3f]);
 
 /** The link on a pseudo-terminal, with a process of its own as in the program. */
-async function play(managers: number[], baudRate = 38400) {
+async function play(managers: number[], baudRate = 38400, traits: ManagerTraits = { patienceMs: PATIENT_MS }) {
     Needs('serial port that a program can play (socat)');
-    const bus = new Bus(new RealClock(), baudRate);
-    const ring = managers.map(address => new PlayedManager(bus, address, { maxMaster: HIGHEST, patienceMs: PATIENT_MS }));
+    const clock = new RealClock();
+    const bus = new Bus(clock, baudRate);
+    const ring = managers.map(address => new PlayedManager(bus, address, { maxMaster: HIGHEST, ...traits }));
     const adapter = await new PtyAdapter(bus).plugIn();
     await vi.waitUntil(() => ring.every(({ tokens }) => tokens > 1));
     const thread = new MSTPThread(() => join('dist', 'MSTPLine.js'));
@@ -29,7 +34,7 @@ async function play(managers: number[], baudRate = 38400) {
         await adapter.remove();
     });
     const connect = (port = adapter.path) => thread.Configure(true, port, baudRate, OURS, HIGHEST);
-    return { bus, ring, adapter, thread, lost, requestLeft, connect };
+    return { clock, bus, ring, adapter, thread, lost, requestLeft, connect };
 }
 
 function statusOf(thread: MSTPThread) {
@@ -108,3 +113,35 @@ it('tells of an adapter that is pulled out, and of a process that dies; a releas
     await vi.waitUntil(() => lost.mock.calls.length === 2);
     expect(await connect()).toBe(false);
 });
+
+// A system with much else to do hands octets over late, which looks like a fault of the line: then it is judged again.
+const again = { retry: 2 };
+
+it.each([9600, 38400])(
+    'speaks only in its turn at %i baud, though its process is stopped at any moment',
+    again,
+    async baudRate => {
+        goFirst(); // with all that it starts from now on: these tests come last
+        const { clock, bus, ring, adapter, thread, requestLeft, connect } = await play([2, 9], baudRate, { pollEvery: 10 });
+        const longAnswer = Buffer.concat([answer, Buffer.alloc(100)]);
+        for (const station of ring)
+            station.traits.receive = (_, to) => station.queue({ npdu: longAnswer, to, expectsReply: false });
+        expect(await connect()).toBe(true);
+        const [line] = adapter.holders;
+        let asked = 0;
+        const ask = () => thread.SendMessage(readProperty, readProperty.length, Buffer.of([2, 9][asked++ % 2]!));
+        const asking = setInterval(ask, baudRate > 9600 ? 30 : 120);
+        onTestFinished(() => clearInterval(asking));
+        bus.log.length = 0;
+        requestLeft.mockClear();
+        for (let stops = 0; stops < STOPS; stops++) {
+            await wait(5 + Math.random() * 75);
+            process.kill(line!, 'SIGSTOP');
+            await wait(20 + Math.random() * 40);
+            process.kill(line!, 'SIGCONT');
+        }
+        expect(requestLeft.mock.calls.length).toBeGreaterThan(STOPS / 10);
+        const faults = judge(bus.log, OURS, baudRate).outOfTurn.filter(({ at }) => !clock.hasStalled(at));
+        expect(faults.map(({ text }) => text)).toEqual([]);
+    },
+);

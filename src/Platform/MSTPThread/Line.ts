@@ -52,7 +52,8 @@ export class Line {
     private outcome?: 'joined' | 'refused';
     /** Until when our own frame is on the bus. */
     private busyUntil = -Infinity;
-    private lastHeardAt = -Infinity;
+    /** What is heard next began later, however late it is handed over: a capture keeps the order of the bus. */
+    private lastOctetAt = -Infinity;
     private readonly observed = new Set<number>();
     private shared: SharedAddresses;
     private brokenOctets = 0;
@@ -104,9 +105,9 @@ export class Line {
         this.stats.recvBytes += others.length;
         for (const [index, octet] of others.entries()) {
             const startedAt = now - octetsTime(others.length - index, this.settings.baudRate);
-            this.lastHeardAt = Math.max(this.lastHeardAt, startedAt);
+            this.lastOctetAt = Math.max(this.lastOctetAt, startedAt);
             (this.manager ?? this.listener).octet(now, since);
-            this.hear(this.receiver.take(octet, this.lastHeardAt, now), now);
+            this.hear(this.receiver.take(octet, this.lastOctetAt, now), now);
         }
     }
 
@@ -225,6 +226,7 @@ export class Line {
     private noteSent(frame: Frame, octets: Uint8Array, now: number): void {
         const { stats, reports, settings } = this;
         const { type } = frame;
+        this.lastOctetAt = now;
         this.busyUntil = now + octetsTime(octets.length, settings.baudRate);
         this.manager?.sent(this.busyUntil);
         this.echo.expect(octets);
