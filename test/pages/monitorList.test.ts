@@ -1,10 +1,11 @@
 import { mount } from '@vue/test-utils';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { effectScope } from 'vue';
-import { NumberOf } from '../../src/Common/Packet';
+import { NumberOf, TextOf } from '../../src/Common/Packet';
 import type { VirtualDeviceRequest } from '../../src/Common/Records/BrindorState';
 import type { ActivityLogMessage } from '../../src/Common/Records/Replies';
 import { DeviceHealthPoller } from '../../src/Frontend/BACnetActions/DeviceHealthPoller';
+import { SendDiscoverObjects } from '../../src/Frontend/BACnetActions/Senders';
 import { ApplicationSettings, EventNames } from '../../src/Frontend/bridge';
 import { emitter } from '../../src/Frontend/Common/EventBus';
 import EditSettings from '../../src/Frontend/Components/Monitor/EditSettings.vue';
@@ -171,6 +172,34 @@ it('lets a scan of a device end that has fallen silent while many of its objects
     client.site.device(100_000).traits.silent = true;
     await pass(10_000);
     expect(await scan()).toMatchObject({ type: 'warning' });
+});
+
+it('leaves a scan its turn on a line that is too slow for the list', async () => {
+    const { store, key, scan } = await start(Campus({ devices: 1, objects: 110, everyMs: 100 }));
+    store.SetPollingRate(10_000);
+    store.addPaths(Array.from({ length: 110 }, (_, index) => key(100_000, 0, index + 1)));
+    await pass(30_000);
+    const startedAt = performance.now();
+    expect(await scan()).toMatchObject({ type: 'success' });
+    expect(performance.now() - startedAt).toBeLessThan(60_000);
+});
+
+it("the user's refresh of an object that is read property by property waits for neither the list nor a scan", async () => {
+    const devices = Campus({ devices: 1, objects: 30, everyMs: 100, without: ['readPropertyMultiple'] });
+    const { store, key, client, properties, discovery, until, SendDiscover, everything } = await start(devices);
+    store.addPaths(Array.from({ length: 30 }, (_, index) => key(100_000, 0, index + 1)));
+    await pass(30_000);
+    const refresh = async (name: string) => {
+        const startedAt = performance.now();
+        client.site.device(100_000).object('analog-input 30').set('object-name', name);
+        SendDiscoverObjects({ networkKey: key(100_000, 0, 30) });
+        await until(() => TextOf(properties.get(key(100_000, 0, 30))?.[77]?.PropertyValue, 'CharacterString') === name);
+        return performance.now() - startedAt;
+    };
+    const besideList = await refresh('One');
+    SendDiscover(everything);
+    await until(() => discovery.progress === 3);
+    expect(Math.max(besideList, await refresh('Two'))).toBeLessThan(4000);
 });
 
 it('takes no value for a device from the one that has its address now, with the main window in the background too', async () => {

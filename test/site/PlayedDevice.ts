@@ -27,6 +27,8 @@ export interface DeviceTraits {
     silent?: boolean;
     /** Before each frame that it sends. */
     delayMs?: number;
+    /** From one frame that it sends to the next: it stands on a slow line. */
+    everyMs?: number;
     /** Until it takes a segment, or its acknowledgement, for lost. */
     segmentTimeoutMs?: number;
     /** Every n-th frame is lost, counted in each direction. */
@@ -100,6 +102,7 @@ export class PlayedDevice extends EventEmitter<{ change: [object: PlayedObject, 
     private readonly byId = new Map<number, PlayedObject>();
     private readonly frames = { heard: 0, sent: 0 };
     private readonly transactions: Transactions;
+    private lineIsFreeAt = 0;
 
     constructor(
         readonly site: Site,
@@ -181,7 +184,11 @@ export class PlayedDevice extends EventEmitter<{ change: [object: PlayedObject, 
     send(to: Peer | undefined, apdu: Uint8Array, expectingReply = false): void {
         if (this.loses('sent')) return;
         const send = () => this.station.sendApdu(to, apdu, { source: this.behind, expectingReply });
-        if (this.traits.delayMs) this.site.after(this.traits.delayMs, send);
+        const { delayMs = 0, everyMs = 0 } = this.traits;
+        const now = Date.now();
+        this.lineIsFreeAt = Math.max(this.lineIsFreeAt, now) + everyMs;
+        const wait = this.lineIsFreeAt - now + delayMs;
+        if (wait > 0) this.site.after(wait, send);
         else send();
     }
 

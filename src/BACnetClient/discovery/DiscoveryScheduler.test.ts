@@ -148,6 +148,17 @@ describe('follow-ups', () => {
         expect(taken()).toEqual(['77', '28', '85', '0']);
     });
 
+    it.each<[TaskMeta, number]>([
+        [{ priority: 50 }, 50],
+        [{ priority: 10 }, 50],
+        [{ priority: 150, origin: 'auto-refresh' }, 150],
+        [{ priority: 50, ...run }, 200],
+    ])('to a request of %j have the priority %i', (meta, priority) => {
+        const { refuse, reads } = setUp();
+        refuse({}, meta);
+        expect(reads.map(read => read.meta?.priority)).toEqual([priority, priority]);
+    });
+
     it.each<[object, string[]]>([
         [{}, ['371', '76[0]']],
         [{ objectType: 0 }, ['371']],

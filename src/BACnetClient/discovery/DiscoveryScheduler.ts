@@ -354,7 +354,10 @@ export class DiscoveryScheduler implements Contract {
             ...runMeta(cause?.discoveryRunId),
             // Else its failures would pass for the user's own, anew every few seconds.
             ...(IsBackgroundOrigin(cause?.origin) && { origin: cause?.origin }),
-            priority: TASK_PRIORITY.SCAN,
+            // Whoever asks outside a scan waits for these too; but none overtakes what the user has asked for himself.
+            priority: cause?.discoveryRunId
+                ? TASK_PRIORITY.SCAN
+                : Math.max(TASK_PRIORITY.USER, Number(cause?.priority ?? TASK_PRIORITY.SCAN)),
             ...FOLLOW_UPS[kind],
         };
     }

@@ -7,6 +7,7 @@ import type { RetainedRequestRecord } from './RetainedRequests';
 import { AgedMap } from './AgedMap';
 import { NoteLateAnswer } from './Attempts';
 import { NoteReplay, RetainedRequests } from './RetainedRequests';
+import { IsPoll } from '../scheduling/ActionClassification';
 import { GetAdmissionKey, GetStationKey } from '../scheduling/Stations';
 import { Tally } from '../scheduling/Tally';
 
@@ -221,10 +222,12 @@ export class CBACnetConfirmRequestCatch {
 
     /** How many of the requests that share the limit of this key went to silent stations. */
     countSilent(networkKey: string): number {
-        const admissionKey = GetAdmissionKey(GetStationKey(networkKey));
-        const isCounted = ({ station }: ActiveRequest) =>
-            this.silentStations.has(station) && GetAdmissionKey(station) === admissionKey;
-        return [...this.active.values()].filter(isCounted).length;
+        return this.countRivals(networkKey, ({ station }) => this.silentStations.has(station));
+    }
+
+    /** How many of them are polls. */
+    countPolls(networkKey: string): number {
+        return this.countRivals(networkKey, ({ task }) => IsPoll(task));
     }
 
     /** A router did not pass on what was sent to a network behind it. */
@@ -360,6 +363,13 @@ export class CBACnetConfirmRequestCatch {
             this.recent.delete(request);
         }
         return this.recent.size;
+    }
+
+    private countRivals(networkKey: string, isCounted: (request: ActiveRequest) => boolean): number {
+        const admissionKey = GetAdmissionKey(GetStationKey(networkKey));
+        return [...this.active.values()].filter(
+            request => isCounted(request) && GetAdmissionKey(request.station) === admissionKey,
+        ).length;
     }
 
     /** The latest is the last. */

@@ -1,4 +1,5 @@
 import type { TaskAction } from '../../Common/BrokerNames';
+import { TASK_PRIORITY } from '../../Common/TaskPriorities';
 import { IsBackgroundOrigin, type Task, type TaskKind, type TaskOrigin } from '../../Common/Tasks';
 
 export interface ActionClassification {
@@ -147,6 +148,10 @@ export const IsScanTask = (task: Partial<Pick<Task, 'parameters'>>): boolean => 
 /** What replies and announcements lead to by themselves, in a scan or without one. A busy window can let it wait. */
 export const IsFollowUpTask = (task: Partial<Pick<Task, 'parameters'>>): boolean =>
     IsScanTask(task) || task.parameters?._meta?.origin === 'decode-follow-up';
+
+/** A background read that goes before a scan's. */
+export const IsPoll = ({ parameters }: Partial<Pick<Task, 'parameters'>>): boolean =>
+    IsBackgroundOrigin(parameters?._meta?.origin) && Number(parameters?._meta?.priority) < TASK_PRIORITY.SCAN;
 
 /** What comes by the thousand: a scan's tasks, and the background reads of all that it found. Their debug lines would flood the log. */
 export const IsBulkTask = (task: Partial<Pick<Task, 'parameters'>>): boolean =>

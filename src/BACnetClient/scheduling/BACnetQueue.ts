@@ -31,8 +31,10 @@ export function TellOwner({ action, parameters }: Task, reason: string, listener
 export function CreateBACnetQueue(inFlight?: InFlightRequests, listeners?: DiscardListeners): BACnetRequestScheduler {
     const limiter = inFlight && new ConnectionRateLimiter(CreateDefaultConnectionRateLimiterConfig(), inFlight);
     const queue = new BACnetRequestScheduler({
-        admission: task =>
-            limiter && ConsumesConfirmedRequestSlot(task.action) ? limiter.evaluate(task) : { allowed: true, retryAfterMs: 0 },
+        admission: (task, isFollowUpWaiting) =>
+            limiter && ConsumesConfirmedRequestSlot(task.action)
+                ? limiter.evaluate(task, isFollowUpWaiting)
+                : { allowed: true, retryAfterMs: 0 },
         cleared: () => limiter?.clear(),
         discarded: (task, reason) => listeners && TellOwner(task, reason, listeners),
     });

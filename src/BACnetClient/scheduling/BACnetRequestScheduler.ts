@@ -20,8 +20,11 @@ export interface AdmissionDecision {
 }
 
 export interface SchedulerOptions {
-    /** Asked for the first task of each free connection; without it every task may leave. */
-    admission?: (task: Task) => AdmissionDecision;
+    /**
+     * Asked for the first task of each free connection; without it every task may leave. The other argument answers whether a
+     * scan's reads wait for the same slots.
+     */
+    admission?: (task: Task, isFollowUpWaiting: () => boolean) => AdmissionDecision;
     cleared?: () => void;
     /** Told of every task that leaves without being sent. */
     discarded?: (task: Task, reason: string) => void;
@@ -97,7 +100,7 @@ export class BACnetRequestScheduler {
     pop(isHeldBack = false): Task | undefined {
         for (let next = this.waiting.next(isHeldBack); next; next = this.waiting.next(isHeldBack)) {
             const { task, origin, list } = next;
-            const decision = this.options.admission?.(task);
+            const decision = this.options.admission?.(task, () => this.waiting.hasFollowUps(list.admissionKey));
             if (!decision || decision.allowed) {
                 this.waiting.remove(next);
                 this.admitted.add(origin);

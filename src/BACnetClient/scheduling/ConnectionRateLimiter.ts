@@ -2,8 +2,8 @@ import { loggerObj } from '../../Common/Host/Logger';
 import type { Logger } from '../../Common/Logger';
 import type { NetworkTypeName } from '../../Common/NetworkKey';
 import { NETWORK_TYPE_MSTP, networkKeyDecoder } from '../../Common/NetworkKey';
-import { TASK_PRIORITY } from '../../Common/TaskPriorities';
-import { IsBackgroundOrigin, type Task } from '../../Common/Tasks';
+import type { Task } from '../../Common/Tasks';
+import { IsPoll } from './ActionClassification';
 import type { AdmissionDecision } from './BACnetRequestScheduler';
 import { GetAdmissionKey, GetStationKey } from './Stations';
 
@@ -26,6 +26,8 @@ export interface OutstandingRequests {
     isSilent(networkKey: string): boolean;
     /** How many of the requests that `count` counts went to such stations. */
     countSilent(networkKey: string): number;
+    /** How many of them are polls. */
+    countPolls(networkKey: string): number;
 }
 
 export interface RateLimitDecision extends AdmissionDecision {
@@ -36,10 +38,6 @@ export interface RateLimitDecision extends AdmissionDecision {
 }
 
 const log = loggerObj.child({ label: 'ConnectionRateLimiter' });
-
-/** A background read that goes before a scan's. */
-const IsPoll = ({ parameters: { _meta } }: Task): boolean =>
-    IsBackgroundOrigin(_meta?.origin) && Number(_meta?.priority) < TASK_PRIORITY.SCAN;
 
 export function CreateDefaultConnectionRateLimiterConfig(
     environment: NodeJS.ProcessEnv = process.env,
@@ -86,7 +84,8 @@ export class ConnectionRateLimiter {
         private readonly random = Math.random,
     ) {}
 
-    evaluate(task: Task): RateLimitDecision {
+    /** `isFollowUpWaiting`: whether a scan's reads wait for the same slots. */
+    evaluate(task: Task, isFollowUpWaiting = () => false): RateLimitDecision {
         const { networkKey } = task.parameters;
         const routerNetworkKey = networkKeyDecoder.GetRouterNetworkKey(networkKey);
         const networkType = networkKeyDecoder.GetNetworkType(routerNetworkKey);
@@ -101,13 +100,18 @@ export class ConnectionRateLimiter {
         const currentOutstanding = this.outstanding.count(networkKey);
         const isFull = currentOutstanding >= limit;
         // Silent stations would hold every slot of their bus for as long as a timeout, so they get all but one. Polls get half of
-        // theirs: repeated before they time out, they would let no scan of such a station end.
-        const silentLimit = Math.floor((limit - Number(isOnBus)) / (IsPoll(task) ? 2 : 1));
-        const isKeptForOthers =
-            !isFull &&
+        // theirs, and half of all where a scan wants some: repeated before they are answered, they would let none end.
+        const pollShare = IsPoll(task) ? 2 : 1;
+        const silentLimit = Math.floor((limit - Number(isOnBus)) / pollShare);
+        const isKeptFromSilent = () =>
             silentLimit < limit &&
             this.outstanding.isSilent(networkKey) &&
             this.outstanding.countSilent(networkKey) >= Math.max(1, silentLimit);
+        const isKeptFromPolls = () =>
+            IsPoll(task) &&
+            isFollowUpWaiting() &&
+            this.outstanding.countPolls(networkKey) >= Math.max(1, Math.floor(limit / pollShare));
+        const isKeptForOthers = !isFull && (isKeptFromSilent() || isKeptFromPolls());
         const allowed = !isFull && !isKeptForOthers;
         if (allowed) this.backOffs.delete(connectionKey);
         const retryAfterMs = allowed ? 0 : this.defer(connectionKey, `${currentOutstanding} of ${limit}`);

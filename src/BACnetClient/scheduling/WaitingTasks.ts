@@ -76,6 +76,8 @@ export class WaitingTasks {
         if (kind === 'confirmed-write') list.writes.add(waiting);
         count(waiting, 1);
         this.rank(list);
+        // What kept its list from the free slots may not keep this one.
+        if (list.tasks.first === waiting) this.letIn(list);
         return waiting;
     }
 
@@ -116,14 +118,21 @@ export class WaitingTasks {
     }
 
     unblock(admissionKey: string): void {
-        for (const list of this.rivals.get(admissionKey) ?? []) {
-            if (list.blocked) this.heapOf(list).add(list);
-            list.blocked = false;
-        }
+        for (const list of this.rivals.get(admissionKey) ?? []) this.letIn(list);
+    }
+
+    /** Whether any of those that can wait does, for a slot of this limit. */
+    hasFollowUps(admissionKey: string): boolean {
+        return [...(this.rivals.get(admissionKey) ?? [])].some(({ canWait }) => canWait);
     }
 
     allLists(): Iterable<WaitingList> {
         return this.lists.values();
+    }
+
+    private letIn(list: WaitingList): void {
+        if (list.blocked) this.heapOf(list).add(list);
+        list.blocked = false;
     }
 
     private heapOf({ canWait }: WaitingList): RankedHeap<WaitingList> {
