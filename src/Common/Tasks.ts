@@ -45,7 +45,10 @@ export interface TaskMeta {
     priority?: NumberOrText;
     origin?: TaskOrigin;
     kind?: TaskKind;
+    /** The scan that wants it. */
     discoveryRunId?: string;
+    /** Other scans that want the same; '' stands for somebody outside any. */
+    alsoFor?: string[];
     discoveryPhase?: string;
     /** Asks for a CommandResult and is copied into replies. */
     requestId?: string;
@@ -64,6 +67,15 @@ export interface TaskMeta {
     objectRead?: 'all' | 'object-list' | 'property-list' | 'standard-property';
     writePropertyMultiple?: unknown;
     writeResults?: unknown;
+}
+
+/** All the scans that want a task; '' stands for somebody outside any. */
+export const RunsOf = ({ discoveryRunId = '', alsoFor = [] }: TaskMeta = {}): string[] => [discoveryRunId, ...alsoFor];
+
+/** The fields of a task that these want, as `RunsOf` names them. */
+export function ForRuns(runs: readonly string[]): Pick<TaskMeta, 'discoveryRunId' | 'alsoFor'> {
+    const [first, ...others] = new Set(runs);
+    return { discoveryRunId: first || undefined, alsoFor: others.length > 0 ? others : undefined };
 }
 
 export interface TaskParameters {

@@ -255,6 +255,27 @@ describe('discovery', () => {
         expect(valuesOf(client, OBJECT_NAME).map(({ object }) => object.instance)).toEqual([2]);
     });
 
+    it.each([
+        ['site', 'device'],
+        ['device', 'site'],
+    ])('reads a device to its end when one of two that want it, %s and %s, is cancelled', async (...runs) => {
+        const client = await StartTestClient([{ instance: 7, objects: points(12), claimedObjects: 13, delayMs: 500 }]);
+        const networkKey = client.keyOf(7);
+        // All slots are taken, so that what both ask for waits.
+        for (let index = 1; index <= 10; index++)
+            client.push(N.EVENT_BACNET_CLIENT_SEND_READ_PROPERTY, {
+                networkKey,
+                properties: [{ objectType: 2, objectInstance: index, propertyIdentifier: 28 }],
+            });
+        await client.run();
+        for (const discoveryRunId of runs)
+            client.push(N.EVENT_BACNET_CLIENT_DISCOVER_OBJECTS, { networkKey, _meta: { discoveryRunId, priority: 200 } });
+        await client.run();
+        client.tell(N.EVENT_BACNET_CLIENT_BACNET_QUEUE_CLEAR, { discoveryRunId: 'site' });
+        await client.run(10_000);
+        expect(valuesOf(client, OBJECT_LIST).filter(({ arrayIndex }) => arrayIndex)).toHaveLength(13);
+    });
+
     it('tells the user of an object that is gone, and asks no further', async () => {
         const client = await StartTestClient([{ instance: 7 }]);
         await client.ask(N.EVENT_BACNET_CLIENT_DISCOVER_OBJECTS, { networkKey: `${client.keyOf(7)}/2/9` }, 1000);

@@ -200,6 +200,43 @@ test('devices without an instance are read and alive like any other, and no dupl
     expect([...useDeviceHealthStore().records.values()].map(({ state }) => state)).toEqual(['good', 'good', 'good']);
 });
 
+test('a cancelled scan leaves the reading of one device, which it has joined, to its end', async () => {
+    const window = await StartMainData(
+        Campus({ devices: 1, objects: 70, everyMs: 100 }).map(each => ({ ...each, claimedObjects: 71 })),
+    );
+    const key = window.client.keyOf(100_000);
+    await window.scan({ devicesObjectsAndProperties: false });
+    window.HandleDiscoverDevice(key);
+    await window.client.run(500);
+    window.SendDiscover(window.everything);
+    await window.until(() => window.discovery.progress === 2);
+    await window.client.run(2000);
+    window.CancelActions();
+    await window.client.run(60_000);
+    expect([window.deviceTree.GetDevice(key)?.objectCount, unread(window)]).toEqual([71, []]);
+});
+
+test('a device that lacks its Protocol_Revision is no news, unless the user has asked for it', async () => {
+    const window = await StartMainData([{ instance: 7, properties: { 'protocol-revision': undefined } }]);
+    await window.scan();
+    window.client.site.device(7).announce();
+    await window.client.run(1000);
+    expect(headings()).toEqual(['Scan finished']);
+    const properties = [{ objectType: 8, objectInstance: 7, propertyIdentifier: 139 }];
+    SendReadProperty({ networkKey: window.client.keyOf(7), properties });
+    await window.until(() => headings().length === 2);
+});
+
+test('a scan names a device that refuses its Object_List', async () => {
+    const properties = { 'object-list': new Refusal('property', 'read-access-denied') };
+    const window = await StartMainData([{ instance: 7, properties }, { instance: 8 }]);
+    expect(await window.scan()).toMatchObject({
+        type: 'warning',
+        heading: "Scan finished: 1 device didn't answer every read",
+        message: expect.stringContaining('7'),
+    });
+});
+
 test('a scan names a device with more objects than are read, and reads on past an index that fails', async () => {
     const objects = Array.from({ length: 12 }, (_, at) => ({ id: `analog-value ${at + 1}` }));
     let failures = 1;

@@ -185,7 +185,7 @@ export class PlayedDevice extends EventEmitter<{ change: [object: PlayedObject, 
         if (this.loses('sent')) return;
         const send = () => this.station.sendApdu(to, apdu, { source: this.behind, expectingReply });
         const { delayMs = 0, everyMs = 0 } = this.traits;
-        const now = Date.now();
+        const now = performance.now();
         this.lineIsFreeAt = Math.max(this.lineIsFreeAt, now) + everyMs;
         const wait = this.lineIsFreeAt - now + delayMs;
         if (wait > 0) this.site.after(wait, send);

@@ -1,4 +1,5 @@
 import type { Logger } from '../../Common/Logger';
+import { RunsOf, type TaskMeta } from '../../Common/Tasks';
 import type { Clock } from '../contracts';
 
 export const DISCOVERY_RUN_MAX_DURATION_MS = 10 * 60 * 1000;
@@ -29,6 +30,11 @@ export class DiscoveryRuns {
 
     isCancelled(id: string | undefined): boolean {
         return id !== undefined && this.over.get(id) === 'cancelled';
+    }
+
+    /** Those who want a task and haven't been cancelled, as `RunsOf` names them. */
+    left(meta: TaskMeta | undefined): string[] {
+        return RunsOf(meta).filter(id => !this.isCancelled(id));
     }
 
     observe(id: string | undefined): void {

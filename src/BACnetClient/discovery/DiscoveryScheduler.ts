@@ -7,7 +7,7 @@ import type { RequestData } from '../../Common/Records/Replies';
 import { TASK_ACTIONS } from '../../Common/TaskActions';
 import { IsFlagSet } from '../../Common/taskParameters';
 import { TASK_PRIORITY } from '../../Common/TaskPriorities';
-import { IsBackgroundOrigin, type PropertyElement, type TaskMeta } from '../../Common/Tasks';
+import { ForRuns, IsBackgroundOrigin, type PropertyElement, type TaskMeta } from '../../Common/Tasks';
 import type { Clock, DiscoveryScheduler as Contract, Messenger } from '../contracts';
 import { BACNET_PROPERTY_IDENTIFIER_ALL, BACNET_PROPERTY_IDENTIFIER_OBJECT_LIST } from './DiscoveryCapabilities';
 import { BACNET_PROPERTY_IDENTIFIER_PROPERTY_LIST, BACNET_PROPERTY_IDENTIFIER_PROTOCOL_REVISION } from './DiscoveryCapabilities';
@@ -43,7 +43,11 @@ const I_AM_BOOTSTRAP_READS = [
     },
 ];
 
-const fallback = (backendNotes: string) => ({ discoveryPhase: 'segmentation-fallback', backendNotes });
+const fallback = (backendNotes: string, objectRead?: TaskMeta['objectRead']) => ({
+    discoveryPhase: 'segmentation-fallback',
+    backendNotes,
+    objectRead,
+});
 
 /** Users see the notes beside the request. */
 const FOLLOW_UPS = {
@@ -64,9 +68,11 @@ const FOLLOW_UPS = {
     ),
     'property-all-to-object-list-index-zero': fallback(
         'On Abort/Reject PDU for property=all on a Device - Automatically request object-list index=0',
+        'object-list',
     ),
     'object-list-to-index-zero': fallback(
         'On Abort/Reject PDU for property=object-list using RPM - Automatically send request for object-list index=0',
+        'object-list',
     ),
     'property-list-to-standard-properties': fallback(
         'On refusal of property=property-list - Automatically request the standard properties of the object type',
@@ -160,6 +166,7 @@ export class DiscoveryScheduler implements Contract {
                 discoveryPhase: BOOTSTRAP_PHASE,
                 reference: `discover-bootstrap-${referenceSuffix}-${device.networkKey}`,
                 backendNotes,
+                objectRead: 'standard-property',
             });
             // A read that failed before is dropped as a duplicate, and no answer would ever take its mark away.
             if (!isQueued) continue;
@@ -281,7 +288,7 @@ export class DiscoveryScheduler implements Contract {
                     this.core.messenger.BACnetQueuePush({ action, parameters: { ...parameters, networkKey, properties: half } }),
                 );
         }
-        if (!this.runs.isCancelled(meta?.discoveryRunId)) for (const queue of fallbacks) queue();
+        if (this.runs.left(meta).length > 0) for (const queue of fallbacks) queue();
         this.counts.segmentationFallbackCount += fallbacks.length;
         return fallbacks.length;
     }
@@ -302,7 +309,7 @@ export class DiscoveryScheduler implements Contract {
 
     /** The read of a list's entry leads no further: a device that answers it with the list again would be asked for ever. */
     private mayFollowUp(answered: TaskMeta | undefined): boolean {
-        return !this.runs.isCancelled(answered?.discoveryRunId) && !ENTRY_PHASES.includes(answered?.discoveryPhase);
+        return this.runs.left(answered).length > 0 && !ENTRY_PHASES.includes(answered?.discoveryPhase);
     }
 
     private fallbacksFor(networkKey: string, element: PropertyElement, refused: TaskMeta | undefined): (() => unknown)[] {
@@ -346,18 +353,21 @@ export class DiscoveryScheduler implements Contract {
     }
 
     /**
-     * A follow-up belongs to the run of the request that led to it. A run stays active long after its scan, and what a refresh
-     * leads to would be dropped there as read already.
+     * A follow-up belongs to those who wanted the request that led to it. A run stays active long after its scan, and what a
+     * refresh leads to would be dropped there as read already.
      */
     private buildFollowUpMeta(kind: keyof typeof FOLLOW_UPS, cause: TaskMeta | undefined): TaskMeta {
+        const runs = this.runs.left(cause);
+        const { discoveryRunId, alsoFor } = ForRuns(runs);
         return {
-            ...runMeta(cause?.discoveryRunId),
+            ...runMeta(discoveryRunId),
+            alsoFor,
             // Else its failures would pass for the user's own, anew every few seconds.
             ...(IsBackgroundOrigin(cause?.origin) && { origin: cause?.origin }),
             // Whoever asks outside a scan waits for these too; but none overtakes what the user has asked for himself.
-            priority: cause?.discoveryRunId
-                ? TASK_PRIORITY.SCAN
-                : Math.max(TASK_PRIORITY.USER, Number(cause?.priority ?? TASK_PRIORITY.SCAN)),
+            priority: runs.includes('')
+                ? Math.max(TASK_PRIORITY.USER, Number(cause?.priority ?? TASK_PRIORITY.SCAN))
+                : TASK_PRIORITY.SCAN,
             ...FOLLOW_UPS[kind],
         };
     }

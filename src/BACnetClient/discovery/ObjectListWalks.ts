@@ -1,5 +1,5 @@
 import type { RequestData } from '../../Common/Records/Replies';
-import type { TaskMeta } from '../../Common/Tasks';
+import { ForRuns, RunsOf, type TaskMeta } from '../../Common/Tasks';
 import type { Clock, Messenger } from '../contracts';
 import { BACNET_PROPERTY_IDENTIFIER_OBJECT_LIST } from './DiscoveryCapabilities';
 import type { NetworkObject } from './PropertyReads';
@@ -32,12 +32,12 @@ export class ObjectListWalks {
 
     constructor(private readonly core: { clock: Clock; messenger: Pick<Messenger, 'SendReadProperty'> }) {}
 
-    /** Answers how many reads were queued. A walk that is under way goes on, and belongs to the scan that now wants it too. */
+    /** Answers how many reads were queued. A walk that is under way goes on, for those who now want it too. */
     start(object: NetworkObject, size: number, last: number, meta: TaskMeta): number {
         const running = this.walks.get(object.networkKey);
         const now = this.core.clock.elapsed();
         if (running && now - running.movedAt < STALLED_MS) {
-            if (meta.discoveryRunId) running.meta = meta;
+            this.share(running, meta);
             return 0;
         }
         const walk = { object, size, last, next: 1, waiting: new Set<number>(), failuresInARow: 0, movedAt: now, meta };
@@ -64,10 +64,21 @@ export class ObjectListWalks {
         return `The device says that its Object_List has ${walk.size} entries, but it has no entry ${index}. The list was read up to there.`;
     }
 
-    /** Their waiting reads have left the queue. Without a run: all of them. */
+    /** What waited for this scan alone has left the queue. Without one: everything. */
     drop(discoveryRunId?: string): void {
-        for (const [key, { meta }] of this.walks)
-            if (discoveryRunId === undefined || meta.discoveryRunId === discoveryRunId) this.walks.delete(key);
+        for (const [key, walk] of this.walks) {
+            const left = discoveryRunId === undefined ? [] : RunsOf(walk.meta).filter(run => run !== discoveryRunId);
+            if (left.length === 0) this.walks.delete(key);
+            else walk.meta = { ...walk.meta, ...ForRuns(left) };
+        }
+    }
+
+    private share(walk: Walk, meta: TaskMeta): void {
+        const priority = Math.min(Number(walk.meta.priority), Number(meta.priority));
+        const [main, other] = meta.discoveryRunId ? [meta, walk.meta] : [walk.meta, meta];
+        walk.meta = { ...main, priority, ...ForRuns([...RunsOf(main), ...RunsOf(other)]) };
+        // Those that wait in the queue are then for all of them too.
+        for (const index of walk.waiting) this.read(walk, index);
     }
 
     private walkOf({ parameters }: RequestData): { walk: Walk; index: number } | undefined {
@@ -76,16 +87,20 @@ export class ObjectListWalks {
     }
 
     private readOn(walk: Walk): number {
-        const { object, waiting, last, meta } = walk;
+        const { object, waiting, last } = walk;
         let queued = 0;
         for (; waiting.size < WALK_READS_AT_A_TIME && walk.next <= last; walk.next++) {
-            const target = object.target(BACNET_PROPERTY_IDENTIFIER_OBJECT_LIST, walk.next);
-            // Within a scan an index that has been read is not read again.
-            if (!this.core.messenger.SendReadProperty(object.networkKey, [target], meta)) continue;
+            if (!this.read(walk, walk.next)) continue;
             waiting.add(walk.next);
             queued++;
         }
         if (waiting.size === 0) this.walks.delete(object.networkKey);
         return queued;
+    }
+
+    /** Within a scan an index that has been read is not read again. */
+    private read({ object, meta }: Walk, index: number): boolean {
+        const target = object.target(BACNET_PROPERTY_IDENTIFIER_OBJECT_LIST, index);
+        return this.core.messenger.SendReadProperty(object.networkKey, [target], meta);
     }
 }

@@ -1,7 +1,7 @@
 import { loggerObj } from '../../Common/Host/Logger';
 import type { Logger } from '../../Common/Logger';
 import { networkKeyDecoder } from '../../Common/NetworkKey';
-import { IsBackgroundOrigin } from '../../Common/Tasks';
+import { IsBackgroundOrigin, RunsOf } from '../../Common/Tasks';
 import type { ConfirmedRequestDiagnostics, ConfirmedRequestsUpdate, NumberOrText, Task } from '../../Common/Tasks';
 import type { RetainedRequestRecord } from './RetainedRequests';
 import { AgedMap } from './AgedMap';
@@ -320,7 +320,7 @@ export class CBACnetConfirmRequestCatch {
             const meta = task.parameters?._meta;
             byRouter.add(routerNetworkKey);
             byOrigin.add(meta?.origin || 'unknown');
-            if (meta?.discoveryRunId) byDiscoveryRunId.add(meta.discoveryRunId);
+            for (const run of RunsOf(meta)) if (run) byDiscoveryRunId.add(run);
         }
         return {
             activeCount: this.active.size,

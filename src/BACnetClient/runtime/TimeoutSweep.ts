@@ -1,7 +1,7 @@
 import { Attempt } from '../../Common/Attempt';
 import { loggerObj } from '../../Common/Host/Logger';
 import { networkKeyDecoder } from '../../Common/NetworkKey';
-import { IsBackgroundOrigin, NOT_SENT, TIMED_OUT_AFTER, type Task } from '../../Common/Tasks';
+import { IsBackgroundOrigin, NOT_SENT, RunsOf, TIMED_OUT_AFTER, type Task } from '../../Common/Tasks';
 import { BACnetConstants } from '../contracts';
 import { IsAnsweredLate, NextAttempt } from '../requests/Attempts';
 import type { ExpiredRequestEntry } from '../requests/BACnetConfirmRequestCatch';
@@ -123,12 +123,12 @@ export class TimeoutSweep {
     /** A lost frame must leave no hole in a scan, and a silent device must not make it longer. */
     private resendsLeft({ parameters: { networkKey, _meta } }: Task): number {
         const { inFlight, discovery } = this.runtime;
-        const run = _meta?.discoveryRunId;
-        if (!run) return Number(_meta?.retryCount);
-        if (discovery.isCancelled(run)) return 0;
-        if (inFlight.answersIn(networkKey, run)) return Number(_meta.retryCount ?? SCAN_RESENDS);
+        const runs = RunsOf(_meta).filter(Boolean);
+        if (runs.length === 0) return Number(_meta?.retryCount);
+        const left = runs.filter(run => !discovery.isCancelled(run));
+        if (left.some(run => inFlight.answersIn(networkKey, run))) return Number(_meta?.retryCount ?? SCAN_RESENDS);
         // By these first reads a scan tells who is there: it says itself how often they are worth it.
-        return _meta.discoveryPhase === 'objects' ? Number(_meta.retryCount ?? 0) : 0;
+        return left.length > 0 && _meta?.discoveryPhase === 'objects' ? Number(_meta.retryCount ?? 0) : 0;
     }
 
     private EmitConfirmedRequestTimeoutNotification(entry: ExpiredRequestEntry): void {

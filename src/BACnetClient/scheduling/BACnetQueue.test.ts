@@ -210,7 +210,7 @@ describe('the request queue with the table of requests in flight', () => {
     it('never holds up a task that needs no slot, and drops one that no station could get', () => {
         const told: unknown[] = [];
         const queue = CreateBACnetQueue(
-            { count: () => LIMIT, isSilent: () => false, countSilent: () => 0, onSlotFreed: () => {} },
+            { count: () => LIMIT, isSilent: () => false, countSilent: () => 0, countPolls: () => 0, onSlotFreed: () => {} },
             {
                 CommandResult: ({ requestId, ok }) => {
                     told.push([requestId, ok]);

@@ -1,6 +1,14 @@
 import { loggerObj } from '../../Common/Host/Logger';
 import type { Logger } from '../../Common/Logger';
-import { DISCARD_REASONS, type QueueDiagnostics, type Task, type TaskMeta, type TaskOrigin } from '../../Common/Tasks';
+import {
+    DISCARD_REASONS,
+    ForRuns,
+    RunsOf,
+    type QueueDiagnostics,
+    type Task,
+    type TaskMeta,
+    type TaskOrigin,
+} from '../../Common/Tasks';
 import { GetActionClassification, IsBulkTask, IsFollowUpTask } from './ActionClassification';
 import { Tally } from './Tally';
 import { GetTaskIdentity } from './TaskIdentity';
@@ -144,9 +152,15 @@ export class BACnetRequestScheduler {
         return true;
     }
 
-    /** Drops what waits for a discovery run alone, and says how many tasks that were. */
+    /** Drops what a discovery run alone wants, and says how many tasks that were. */
     removeRun(discoveryRunId: string): number {
-        const dropped = this.waiting.all().filter(waiting => waiting.discoveryRunId === discoveryRunId && !waiting.isShared);
+        const dropped: WaitingTask[] = [];
+        for (const waiting of this.waiting.all()) {
+            const runs = RunsOf(waiting.task.parameters._meta);
+            const others = runs.filter(run => run !== discoveryRunId);
+            if (others.length === 0) dropped.push(waiting);
+            else if (others.length < runs.length) this.waiting.reassign(waiting, others);
+        }
         // The last to come stand at the ends of their lists, where leaving moves nobody.
         for (const waiting of dropped.toReversed()) this.waiting.remove(waiting);
         for (const { task } of dropped) this.discard(task, DISCARD_REASONS.cleared);
@@ -189,7 +203,7 @@ export class BACnetRequestScheduler {
         };
     }
 
-    /** The newer task takes the better priority of the two, and a read the earlier one's place too. */
+    /** The newer task takes the better priority of the two and is for both, and a read takes the earlier one's place too. */
     private replace(earlier: WaitingTask, task: Task, meta: CompleteMeta): void {
         const isRead = GetActionClassification(task.action).kind === 'confirmed-read';
         // A read that is repeated after a write is there to show what the write left, so it goes behind it.
@@ -199,15 +213,10 @@ export class BACnetRequestScheduler {
         meta.priority = Math.max(Math.min(meta.priority, earlier.priority), writeBetween?.priority ?? -Infinity);
         const arrival = isRead && !writeBetween ? earlier.arrival : undefined;
 
+        const runs = [...RunsOf(meta), ...RunsOf(earlier.task.parameters._meta)];
+        if (new Set(runs).size > 1) Object.assign(meta, ForRuns(runs));
         this.waiting.remove(earlier);
-        const added = this.waiting.add(
-            task,
-            earlier.identity,
-            meta.priority,
-            earlier.list.canWait && IsFollowUpTask(task),
-            arrival,
-        );
-        added.isShared = earlier.isShared || earlier.discoveryRunId !== added.discoveryRunId;
+        this.waiting.add(task, earlier.identity, meta.priority, earlier.list.canWait && IsFollowUpTask(task), arrival);
         this.discard(earlier.task, DISCARD_REASONS.replaced);
     }
 

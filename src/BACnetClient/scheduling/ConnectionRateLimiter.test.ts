@@ -39,7 +39,7 @@ describe('ConnectionRateLimiter', () => {
         const config = CreateDefaultConnectionRateLimiterConfig({});
         const limiter = new ConnectionRateLimiter(
             config,
-            { count: () => outstanding, isSilent: () => false, countSilent: () => 0 },
+            { count: () => outstanding, isSilent: () => false, countSilent: () => 0, countPolls: () => 0 },
             logger,
             () => now,
             () => 0.999,

@@ -1,4 +1,4 @@
-import type { Task } from '../../Common/Tasks';
+import { ForRuns, RunsOf, type Task } from '../../Common/Tasks';
 import { GetActionClassification } from './ActionClassification';
 import type { Ranked } from './RankedHeap';
 import { IsAhead, RankedHeap } from './RankedHeap';
@@ -9,10 +9,7 @@ export interface WaitingTask extends Ranked {
     readonly task: Task;
     readonly identity: string;
     readonly origin: string;
-    readonly discoveryRunId: string;
     readonly list: WaitingList;
-    /** Others than its discovery run have asked for the same, and still wait for it when the run is dropped. */
-    isShared: boolean;
 }
 
 /** The tasks for one station, those that can wait for a busy window apart from the others; its rank is that of its first task. */
@@ -67,9 +64,7 @@ export class WaitingTasks {
             task,
             identity,
             origin: _meta?.origin ?? '',
-            discoveryRunId: _meta?.discoveryRunId ?? '',
             list,
-            isShared: false,
         };
         this.byIdentity.set(identity, waiting);
         list.tasks.add(waiting);
@@ -88,6 +83,13 @@ export class WaitingTasks {
         list.writes.delete(waiting);
         count(waiting, -1);
         this.rank(list);
+    }
+
+    /** From now on a task is for these scans alone. */
+    reassign(waiting: WaitingTask, runs: readonly string[]): void {
+        count(waiting, -1);
+        Object.assign((waiting.task.parameters._meta ??= {}), ForRuns(runs));
+        count(waiting, 1);
     }
 
     /** The next task that may have a free slot. A write gives its turn to the oldest one to the same station. */
@@ -187,7 +189,7 @@ export class WaitingTasks {
 
 const listKey = (station: string, canWait: boolean) => (canWait ? `patient${station}` : station);
 
-function count({ list, origin, discoveryRunId }: WaitingTask, by: 1 | -1): void {
+function count({ list, origin, task }: WaitingTask, by: 1 | -1): void {
     list.byOrigin.add(origin, by);
-    if (discoveryRunId) list.byDiscoveryRunId.add(discoveryRunId, by);
+    for (const run of RunsOf(task.parameters._meta)) if (run) list.byDiscoveryRunId.add(run, by);
 }

@@ -1,10 +1,10 @@
 import type { DiscoveryProgress } from '../../Common/Records/Discovery';
 import type { RequestData } from '../../Common/Records/Replies';
-import type { CommandResult } from '../../Common/Tasks';
+import { RunsOf, type CommandResult } from '../../Common/Tasks';
 import { EventNames, MessageChannels, NetworkKeyDecoder } from '../bridge';
 import { DeviceNetworkKey } from '../Common/Values/KeyParts';
 import type { PropertyMap } from '../stores/PropertyMap';
-import { RunOf, type Queue } from '../stores/Queue';
+import type { Queue } from '../stores/Queue';
 import { ScanRun } from './Scan/ScanRun';
 import { WhoIsRequestPrefix, type ScanOptions } from './Scan/ScanTasks';
 import type { Sighting } from './Scan/Sightings';
@@ -60,6 +60,7 @@ export class DiscoverTool {
 
     /** What became of a request, so that its run can say which devices were silent. */
     TakeOutcome(request: RequestData | undefined, outcome: Sighting): void {
-        this.runs.get(RunOf(request))?.sightings.Note(DeviceNetworkKey(request?.parameters?.networkKey ?? ''), outcome);
+        const { networkKey = '', _meta } = request?.parameters ?? {};
+        for (const run of RunsOf(_meta)) this.runs.get(run)?.sightings.Note(DeviceNetworkKey(networkKey), outcome);
     }
 }

@@ -1,5 +1,6 @@
 import type { BACnetJSONPacket } from '../../Common/Packet';
 import type { RequestData } from '../../Common/Records/Replies';
+import { RunsOf } from '../../Common/Tasks';
 import { logger } from '../bridge';
 
 export interface ReplyQueueItem {
@@ -45,7 +46,9 @@ export class Queue {
 
     LengthForDiscoveryRun(discoveryRunId?: string): number {
         if (!discoveryRunId) return this.Length();
-        return [...this.leaving, ...this.arriving].filter(item => RunOf(item.requestData) === discoveryRunId).length;
+        return [...this.leaving, ...this.arriving].filter(item =>
+            RunsOf(item.requestData.parameters?._meta).includes(discoveryRunId),
+        ).length;
     }
 
     Clear(): void {

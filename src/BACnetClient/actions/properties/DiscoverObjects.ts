@@ -14,8 +14,8 @@ export const DiscoverObjects = DefineAction('DiscoverObjects', ({ fields, task, 
     const { networkKey: givenKey } = fields.given;
     const networkKey = typeof givenKey === 'string' && networkKeyDecoder.UpdateNetworkKey(givenKey);
     const object = (networkKey && ObjectOfKey(networkKey)) || Refuse(`Invalid Network Key. networkKey: ${String(givenKey)}`);
-    const { discoveryRunId, discoveryPhase, priority, origin, reference, retryCount } = task.parameters._meta ?? {};
-    const meta = { discoveryRunId, discoveryPhase, priority, origin, reference, retryCount };
+    const { discoveryRunId, alsoFor, discoveryPhase, priority, origin, reference, retryCount } = task.parameters._meta ?? {};
+    const meta = { discoveryRunId, alsoFor, discoveryPhase, priority, origin, reference, retryCount };
     const read = (propertyIdentifier: number, objectRead: TaskMeta['objectRead']) =>
         context.messenger.SendReadProperty(object.networkKey, [object.target(propertyIdentifier)], { ...meta, objectRead });
 
