@@ -294,6 +294,17 @@ test.each<[NonNullable<ScanOptions['properties']>, number[]]>([
     expect(new Set(site.asked().map(({ device }) => device))).toEqual(new Set([1003]));
 });
 
+test("a full scan of a subnet's broadcast address reads those who answer", async () => {
+    const window = await StartMainData(SmallBuilding());
+    const { site } = window.client;
+    await window.scan({ devicesObjectsAndProperties: false, properties: { lowLimit: 1003, highLimit: 1003 } });
+    site.device(1003).traits.silent = true;
+    const properties = { addressRequested: true, targetAddress: '10.47.255.255:47808' };
+    expect(await window.scan({ properties })).toMatchObject({ type: 'success' });
+    const isRead = (instance: number) => window.properties.get(window.client.keyOf(instance))?.[76] !== undefined;
+    expect([1001, 1002, 1003, 2000].map(isRead)).toEqual([true, true, false, true]);
+});
+
 test('a property that is too long for its device has a row that says so, and the scan names the device', async () => {
     const states = Array.from({ length: 40 }, (_, at) => `A rather long state text ${at}`);
     const objects = [MultiState('multi-state-value 1', 'Mode', 2, states), Analog('analog-value 1', 'Level', 1, 'percent')];

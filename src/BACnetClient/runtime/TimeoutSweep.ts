@@ -100,9 +100,9 @@ export class TimeoutSweep {
     private resend({ requestData: task, invokeId, ageSeconds, rejection, hasNotLeft }: ExpiredRequestEntry): boolean {
         if (rejection?.isFinal) return false;
         const { messenger, discovery } = this.runtime;
-        const run = task.parameters._meta?.discoveryRunId;
+        const isCancelled = RunsOf(task.parameters._meta).every(run => discovery.isCancelled(run));
         // Nobody waits for it but a scan, which goes on with our next turn.
-        if (hasNotLeft && IsFollowUpTask(task) && !(run && discovery.isCancelled(run))) {
+        if (hasNotLeft && IsFollowUpTask(task) && !isCancelled) {
             messenger.BACnetQueuePush(task);
             return true;
         }

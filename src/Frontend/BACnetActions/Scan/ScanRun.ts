@@ -3,7 +3,6 @@ import type { CommandResult } from '../../../Common/Tasks';
 import { messageOf } from '../../../Common/Unknown';
 import { logger } from '../../bridge';
 import { TransportLabel } from '../../Common/NetworkSelection';
-import { DeviceNetworkKey } from '../../Common/Values/KeyParts';
 import type { ScanOutcome, SendFailure } from '../../Common/Wording/ScanNotifications';
 import type { PropertyMap } from '../../stores/PropertyMap';
 import { useNetworkStateStore } from '../../stores/NetworkState';
@@ -179,11 +178,12 @@ export class ScanRun {
 
     private async discoverObjectsAndProperties(): Promise<void> {
         const { properties } = this.parts;
+        const hasAnnounced = (key: string) => this.sightings.Has(key, 'announced');
+        const devices = () => Tasks.GetDeviceNetworkKeysFromPropertiesList(properties, this.options, hasAnnounced);
         this.step = 2;
         this.message = "Step 2 of 3: reading each device's objects ...";
         for (let round = 0; round < MAX_DEVICE_ROUNDS; round++) {
-            const found = Tasks.GetDeviceNetworkKeysFromPropertiesList(properties, this.options);
-            const keys = found.filter(key => !this.sightings.Has(key, 'read'));
+            const keys = devices().filter(key => !this.sightings.Has(key, 'read'));
             for (const key of keys) this.sightings.Note(key, 'read');
             await this.SendDiscoverObjectsByConnection(keys, 'objects');
         }
@@ -192,8 +192,9 @@ export class ScanRun {
         this.step = 3;
         this.message = 'Step 3 of 3: reading the properties of each object ...';
         await this.SendDiscoverObjectsByConnection(
-            Tasks.GetObjectPropertiesFromPropertiesList(properties, this.options).filter(
-                key => !this.sightings.IsGone(DeviceNetworkKey(key)),
+            Tasks.GetObjectPropertiesFromPropertiesList(
+                properties,
+                devices().filter(key => !this.sightings.IsGone(key)),
             ),
             'properties',
         );

@@ -113,25 +113,33 @@ export const ConfigureObjectsOrProperties = (
 /** Whether a device lies within what the Who-Is asks for: the tree may hold others, which an earlier scan has found. */
 function isAskedFor({ properties = {} }: ScanOptions): (deviceKey: string) => boolean {
     const { low, high } = limitsOf(properties);
-    const { addressRequested, targetAddress } = properties;
-    const network = networkOf(properties);
+    const network = networkOf(properties) ?? (properties.addressRequested ? 0 : undefined);
     return deviceKey => {
-        const { connectionString, destinationNetwork, deviceInstance } = NetworkKeyDecoder.GetNetworkObject(deviceKey);
+        const { destinationNetwork, deviceInstance } = NetworkKeyDecoder.GetNetworkObject(deviceKey);
         if (deviceInstance === false || deviceInstance < low || deviceInstance > high) return false;
-        if (addressRequested) return connectionString === targetAddress && destinationNetwork === (network ?? 0);
         return destinationNetwork === (network ?? destinationNetwork);
     };
 }
 
-export const GetDeviceNetworkKeysFromPropertiesList = (properties: PropertyMap, options: ScanOptions): string[] =>
-    options.networkKey && !options.properties
-        ? [options.networkKey]
-        : [...new Set([...properties.keys()].map(DeviceNetworkKey))].filter(isAskedFor(options));
+/** `hasAnnounced` knows the devices that have answered the scan's Who-Is. */
+export function GetDeviceNetworkKeysFromPropertiesList(
+    properties: PropertyMap,
+    options: ScanOptions,
+    hasAnnounced: (deviceKey: string) => boolean,
+): string[] {
+    if (options.networkKey && !options.properties) return [options.networkKey];
+    const keys = [...new Set([...properties.keys()].map(DeviceNetworkKey))].filter(isAskedFor(options));
+    const { addressRequested, targetAddress } = options.properties ?? {};
+    if (!addressRequested) return keys;
+    const there = keys.filter(key => NetworkKeyDecoder.GetConnectionString(key) === targetAddress);
+    // No device has a subnet's broadcast address: those who have answered were asked.
+    return there.length > 0 ? there : keys.filter(hasAnnounced);
+}
 
 /** Every device's first object, then every second: else all slots of a bus would wait for one device. */
-export function GetObjectPropertiesFromPropertiesList(properties: PropertyMap, options: ScanOptions): string[] {
+export function GetObjectPropertiesFromPropertiesList(properties: PropertyMap, deviceKeys: readonly string[]): string[] {
     const turns: string[][] = [];
-    const taken = new Map(GetDeviceNetworkKeysFromPropertiesList(properties, options).map(deviceKey => [deviceKey, 0]));
+    const taken = new Map(deviceKeys.map(deviceKey => [deviceKey, 0]));
     for (const key of properties.keys()) {
         const deviceKey = DeviceNetworkKey(key);
         const turn = taken.get(deviceKey);
