@@ -27,7 +27,7 @@ const UNSEEN = [DISCARD_REASONS.cleared, DISCARD_REASONS.replaced, NOT_SENT];
 
 type Timer = ReturnType<typeof setTimeout>;
 /** Answers why the device is not to be polled, if there is a reason. */
-export type SkipCheck = (deviceInstance: number) => string | null | undefined;
+export type SkipCheck = (deviceKey: string) => string | null | undefined;
 
 interface Polled {
     deviceKey: string;
@@ -57,9 +57,9 @@ const wholeProperty = (objectType: number, objectInstance: number, propertyIdent
     propertyArrayIndex: 0,
 });
 
-function reasonToSkip({ deviceKey, deviceInstance }: Polled): ReturnType<SkipCheck> {
+function reasonToSkip({ deviceKey }: Polled): ReturnType<SkipCheck> {
     try {
-        return skipCheck?.(deviceInstance);
+        return skipCheck?.(deviceKey);
     } catch (error) {
         logger.warn(`Device health skip check failed for ${deviceKey}: ${messageOf(error)}`);
         return null;

@@ -61,7 +61,9 @@ export const useBrindorStore = defineStore('brindor', () => {
             }),
         );
         lastActiveTransport.value = next.activeTransport || lastActiveTransport.value;
-        const hosted = next.hostedDevices ?? [];
+        // What the network says under the instance of a silent one comes from another device.
+        const silent = next.simulation?.devices.flatMap(({ status, instance }) => (status === 'silent' ? instance : []));
+        const hosted = (next.hostedDevices ?? []).filter(({ instance }) => !silent?.includes(instance));
         LocalDeviceInstances.value = hosted.map(({ instance }) => instance);
         const located = hosted.find(({ networkKey }) => networkKey);
         OwnConnectionString.value = networkKeyDecoder.GetConnectionString(located?.networkKey) || '';

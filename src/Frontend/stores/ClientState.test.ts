@@ -4,7 +4,7 @@ import type { AdapterInfo } from '../../Common/Records/Adapters';
 import type { BrindorState } from '../../Common/Records/BrindorState';
 import { EventNames, globalSettings } from '../bridge';
 import { FakeBridge } from '../bridge/testing';
-import { ActiveNetworkType, useBrindorStore } from './Brindor';
+import { ActiveNetworkType, LocalDeviceInstances, useBrindorStore, VirtualDeviceInstances } from './Brindor';
 import { useConfirmedRequestStore } from './ConfirmedRequests';
 import { useNetworkStateStore } from './NetworkState';
 import { useOwnDevicesStore } from './OwnDevices';
@@ -32,6 +32,16 @@ test('the last transport outlasts a disconnect', () => {
     const store = useBrindorStore();
     for (const activeTransport of ['BACnetSC', null] as const) store.applyState(state({ activeTransport }));
     expect([store.activeTransportLabel, store.lastActiveTransport, ActiveNetworkType.value]).toEqual(['', 'BACnetSC', 'SC']);
+});
+
+test('the instance of a silent virtual device is that of another device', () => {
+    const hostedDevices = [1, 2, 3].map(instance => ({ instance, role: 'virtual' as const, name: '' }));
+    const devices = [{ id: 'b', instance: 2, status: 'silent' }];
+    useBrindorStore().applyState(state({ hostedDevices, simulation: { devices } as BrindorState['simulation'] }));
+    expect([LocalDeviceInstances.value, VirtualDeviceInstances.value]).toEqual([
+        [1, 3],
+        [1, 3],
+    ]);
 });
 
 test('what states and replies say of a network', () => {

@@ -15,8 +15,7 @@ const HEALTH_REGISTRATION_MS = 4000;
 
 const NOT_POLLED = {
     running: null,
-    // The device in the tree is the other one, which has its instance.
-    silent: null,
+    silent: 'Virtual device silent: this network has its number already (Settings, Virtual devices). Not polled.',
     stopped: 'Virtual device stopped (Settings, Virtual devices). Not polled.',
     'restart-required': 'Virtual device stopped: it starts again after the Brindor restarts. Not polled.',
 };
@@ -25,9 +24,12 @@ const NOT_POLLED = {
 export function useDeviceHealthPolling(deviceTree: DeviceTreeDatabase): void {
     const brindor = useBrindorStore();
     DeviceHealthPoller.SetHealthStore(useDeviceHealthStore());
-    DeviceHealthPoller.SetSkipCheck(
-        polled => NOT_POLLED[brindor.virtualDevices.find(({ instance }) => instance === polled)?.status ?? 'running'],
-    );
+    DeviceHealthPoller.SetSkipCheck(polled => {
+        // A real device may have the same instance.
+        if (NetworkKeyDecoder.GetDestinationNetwork(polled) !== brindor.virtualNetworkNumber) return null;
+        const wanted = NetworkKeyDecoder.GetDeviceInstance(polled);
+        return NOT_POLLED[brindor.virtualDevices.find(({ instance }) => instance === wanted)?.status ?? 'running'];
+    });
     const monitorList = useMonitorListWatchersStore();
     const onShow = computed(() => new Set(monitorList.isOpen ? monitorList.activePaths.map(DeviceNetworkKey) : []));
     DeviceHealthPoller.SetAlwaysCheck(deviceKey => onShow.value.has(deviceKey));
