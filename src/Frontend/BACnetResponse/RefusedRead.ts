@@ -5,12 +5,12 @@ import { IsFlagSet } from '../../Common/taskParameters';
 import type { PropertyElement } from '../../Common/Tasks';
 import { PROPERTY } from '../../Enumerations/Identifiers';
 import { BACnetEnumerations, EventNames } from '../bridge';
+import { TOO_LONG } from '../Common/Values/TooLong';
 import type { DeviceTreeDatabase } from '../stores/DeviceTreeDatabase';
 import type { PropertyMap } from '../stores/PropertyMap';
 import { POLL_ORIGIN } from '../BACnetActions/DeviceHealthPoller';
 import { CheckOwnObject, DeviceKeyOf, FileObject, IsUnknownObject } from './Filing';
 import { EndObjectList } from './ObjectList';
-import { TOO_LONG } from '../Common/Values/TooLong';
 import { CreatePropertyNode } from './PropertyNode';
 
 /** What is too long of these the client reads in pieces. */
