@@ -1,7 +1,7 @@
 import { Datatype, DatatypeOf, NumberOf } from '../../../Common/Packet';
 import type { PropertyNode } from '../../../Common/Records/Properties';
 import { StartCase } from '../../../Common/TextTransforms';
-import { FormatPropertyText } from '../../../PageCommon/Values/PropertyValueFormatter';
+import { FormatPropertyValueText } from '../../../PageCommon/Values/PropertyValueFormatter';
 import { NetworkKeyDecoder, PropertyOrdering } from '../../bridge';
 import { OBJECT_TYPE } from '../../../Enumerations/Identifiers';
 import { GetDataTypeFromPropertyValue, GetDataTypeNameFromPropertyValue } from '../../Common/Values/Enumerations';
@@ -16,7 +16,9 @@ import {
     type ObjectProperties,
 } from '../../Common/Values/PropertyNodes';
 import { UNDECODED_MEMBER } from '../../Common/Wording/BasicLabels';
+import { ErrorText } from '../../Common/Wording/ErrorText';
 import { GetPropertyName } from '../../Common/Wording/PropertyNames';
+import { ValueSummary } from '../../Common/Wording/ValueSummary';
 import type { PropertyActionContext } from '../Renderers/Contract';
 
 /** What a page asks of the main window. Without a `path` it is about the selected key. */
@@ -94,10 +96,16 @@ export function GetDataTypeName(property: PropertyNode): string {
     return number ? `${name} (${number})` : name;
 }
 
+/** On one line, also what the page draws as a list or a table. */
+function copiedText({ PropertyValue, PropertyAccessError }: PropertyNode): string {
+    if (PropertyAccessError) return ErrorText(PropertyAccessError);
+    return FormatPropertyValueText(PropertyValue, { fallback: '' }) || ValueSummary(PropertyValue) || '(empty)';
+}
+
 export const BuildClipboardText = (path: string, hero: Hero | undefined, rows: PropertyRow[]): string =>
     [
         `Object: ${path}`,
-        ...(hero ? [`${hero.label}: ${hero.addressText ?? FormatPropertyText(hero.property)}`] : []),
+        ...(hero ? [`${hero.label}: ${hero.addressText ?? copiedText(hero.property)}`] : []),
         '',
-        ...rows.map(({ label, property }) => `${label}: ${FormatPropertyText(property)}`),
+        ...rows.map(({ label, property }) => `${label}: ${copiedText(property)}`),
     ].join('\n');
