@@ -236,6 +236,13 @@ describe('a resend', () => {
     const PACKED = N.EVENT_BACNET_CLIENT_SEND_WRITE_PROPERTY_ASYNC;
     const CONTROL = N.EVENT_BACNET_CLIENT_SEND_DEVICE_COMMUNICATION_CONTROL;
 
+    const LIFE_SAFETY = N.EVENT_BACNET_CLIENT_SEND_LIFE_SAFETY_OPERATION;
+    const FILE = N.EVENT_BACNET_CLIENT_SEND_ATOMIC_WRITE_FILE;
+    const operator = { requestingProcessIdentifier: 1, requestingSource: 'Desk' };
+    const object = { objectType: 2, objectInstance: 1 };
+    const monitored = { subscriberProcessIdentifier: 1, monitoredObjectType: 2, monitoredObjectInstance: 1 };
+    const file = { fileInstance: 1, fileAccessMethod: 0, fileStart: 0 };
+
     it.each<[string, [TaskAction, object][], number[]]>([
         [
             'a packed write',
@@ -255,13 +262,38 @@ describe('a resend', () => {
         ],
         ['a later row of its own task', [[WRITE, { properties: [real('1'), real('2')] }]], [0, 1, 1]],
         ['rows for other elements', [[WRITE, { properties: [indexed(1), indexed(2)] }]], [0, 1, 0, 1]],
-        [
-            'a device being enabled again',
+        ...(
             [
-                [CONTROL, { enableDisable: 1 }],
-                [CONTROL, { enableDisable: 0 }],
+                ['a device being enabled again', [CONTROL, { enableDisable: 1 }], [CONTROL, { enableDisable: 0 }]],
+                [
+                    'an alarm being sounded again',
+                    [LIFE_SAFETY, { ...operator, requestOperation: 1 }],
+                    [LIFE_SAFETY, { ...operator, requestOperation: 7 }],
+                ],
+                [
+                    'an object being created again',
+                    [N.EVENT_BACNET_CLIENT_SEND_DELETE_OBJECT, object],
+                    [N.EVENT_BACNET_CLIENT_SEND_CREATE_OBJECT_BY_IDENTIFIER, object],
+                ],
+                [
+                    "a subscription's end",
+                    [N.EVENT_BACNET_CLIENT_SEND_SUBSCRIBE_COV, { ...monitored, lifetime: 60 }],
+                    [N.EVENT_BACNET_CLIENT_SEND_CANCEL_SUBSCRIBE_COV, monitored],
+                ],
+                [
+                    'a later write to one place of a file',
+                    [FILE, { ...file, fileDataHex: '01' }],
+                    [FILE, { ...file, fileDataHex: '02' }],
+                ],
+            ] as [string, [TaskAction, object], [TaskAction, object]][]
+        ).map(([what, ...tasks]): [string, [TaskAction, object][], number[]] => [what, tasks, [0, 1, 1]]),
+        [
+            'a write to another place of the file',
+            [
+                [FILE, { ...file, fileDataHex: '01' }],
+                [FILE, { ...file, fileStart: 1, fileDataHex: '01' }],
             ],
-            [0, 1, 1],
+            [0, 1, 0, 1],
         ],
     ])('does not undo %s', async (_, tasks, order) => {
         const client = await StartTestClient([device({ silent: true })]);

@@ -6,8 +6,8 @@ import { AgedMap } from '../requests/AgedMap';
 import { GetActionClassification } from '../scheduling/ActionClassification';
 import { GetStationKey } from '../scheduling/Stations';
 
-/** A write that is no longer remembered is not sent again. */
-const MAX_REMEMBERED_WRITES = 10_000;
+/** A change that is no longer remembered is not sent again. */
+const MAX_REMEMBERED_CHANGES = 10_000;
 const APPEND = -1;
 
 /** A resend has a new invoke id. If only the reply was lost, the device would carry these out a second time. */
@@ -18,8 +18,28 @@ const doneTwice: Partial<Record<string, (parameters: TaskParameters) => boolean>
         [fileStart, fileStartRecord].map(Number).includes(APPEND),
 };
 
+const OBJECT = ['object', 'objectType', 'objectInstance'];
+const SUBSCRIPTION = ['subscription', 'subscriberProcessIdentifier', 'monitoredObjectType', 'monitoredObjectInstance'];
+const PROPERTY_SUBSCRIPTION = [...SUBSCRIPTION, 'monitoredPropertyIdentifier', 'propertyArrayIndex'];
+
+/** What else than properties an action changes, and the fields that tell one such thing on a device from another. */
+const changedThings: Partial<Record<string, readonly string[]>> = {
+    // A Disable that came again after the Enable would leave the device silent.
+    [BrokerNames.EVENT_BACNET_CLIENT_SEND_DEVICE_COMMUNICATION_CONTROL]: ['communication'],
+    // One operation can be for all objects of the device.
+    [BrokerNames.EVENT_BACNET_CLIENT_SEND_LIFE_SAFETY_OPERATION]: ['life safety'],
+    [BrokerNames.EVENT_BACNET_CLIENT_SEND_CREATE_OBJECT_BY_IDENTIFIER]: OBJECT,
+    [BrokerNames.EVENT_BACNET_CLIENT_SEND_DELETE_OBJECT]: OBJECT,
+    [BrokerNames.EVENT_BACNET_CLIENT_SEND_SUBSCRIBE_COV]: SUBSCRIPTION,
+    [BrokerNames.EVENT_BACNET_CLIENT_SEND_CANCEL_SUBSCRIBE_COV]: SUBSCRIPTION,
+    [BrokerNames.EVENT_BACNET_CLIENT_SEND_SUBSCRIBE_COV_PROPERTY]: PROPERTY_SUBSCRIPTION,
+    [BrokerNames.EVENT_BACNET_CLIENT_SEND_CANCEL_SUBSCRIBE_COV_PROPERTY]: PROPERTY_SUBSCRIPTION,
+    [BrokerNames.EVENT_BACNET_CLIENT_SEND_SUBSCRIBE_COV_PROPERTY_MULTIPLE]: ['subscriptions', 'subscriberProcessIdentifier'],
+    [BrokerNames.EVENT_BACNET_CLIENT_SEND_ATOMIC_WRITE_FILE]: ['file', 'fileInstance', 'fileStart', 'fileStartRecord'],
+};
+
 /** A symbol stays with every copy of a task's meta, and never leaves the process. */
-const ORDER = Symbol('order of the write');
+const ORDER = Symbol('order of the change');
 type OrderedMeta = TaskMeta & { [ORDER]?: number };
 
 function elementsOf({ action, parameters }: Task): unknown[] {
@@ -28,13 +48,13 @@ function elementsOf({ action, parameters }: Task): unknown[] {
     return Array.isArray(parameters.properties) ? parameters.properties : [parameters];
 }
 
-function writtenProperties(task: Task): string[] {
-    // A Disable that came again after the Enable would leave the device silent.
-    const isControl = task.action === BrokerNames.EVENT_BACNET_CLIENT_SEND_DEVICE_COMMUNICATION_CONTROL;
-    if (!isControl && GetActionClassification(task.action).kind !== 'confirmed-write') return [];
-    const station = GetStationKey(task.parameters.networkKey);
-    if (isControl) return [`${station}|communication`];
-    return elementsOf(task)
+/** A key for each thing on a device that the request changes. */
+function changesOf({ action, parameters }: Task): string[] {
+    const station = GetStationKey(parameters.networkKey);
+    const [thing, ...fields] = changedThings[action] ?? [];
+    if (thing) return [[station, thing, ...fields.map(field => Number(parameters[field] ?? 0))].join('|')];
+    if (GetActionClassification(action).kind !== 'confirmed-write') return [];
+    return elementsOf({ action, parameters })
         .filter(isRecord)
         .filter(element => element.propertyIdentifier !== undefined)
         .map(element =>
@@ -44,18 +64,18 @@ function writtenProperties(task: Task): string[] {
 
 /** Knows which unanswered requests can be sent again without harm. */
 export class Resends {
-    private readonly latestWrites = new AgedMap<string, number>(MAX_REMEMBERED_WRITES);
-    private writes = 0;
+    private readonly latest = new AgedMap<string, number>(MAX_REMEMBERED_CHANGES);
+    private count = 0;
 
     /** For every task that the queue has taken. A resend, or a part of a task, keeps the place of the whole. */
     noteQueued(task: Task): void {
         const meta: OrderedMeta = task.parameters._meta ?? {};
-        const properties = writtenProperties(task);
-        if (properties.length === 0 || ORDER in meta) return;
-        meta[ORDER] = ++this.writes;
-        for (const property of properties) {
-            this.latestWrites.delete(property);
-            this.latestWrites.set(property, this.writes);
+        const changes = changesOf(task);
+        if (changes.length === 0 || ORDER in meta) return;
+        meta[ORDER] = ++this.count;
+        for (const change of changes) {
+            this.latest.delete(change);
+            this.latest.set(change, this.count);
         }
     }
 
@@ -63,7 +83,7 @@ export class Resends {
     objectionTo(task: Task): string | undefined {
         if (doneTwice[task.action]?.(task.parameters)) return 'the device would carry it out twice';
         const { [ORDER]: order }: OrderedMeta = task.parameters._meta ?? {};
-        const isLatest = writtenProperties(task).every(property => this.latestWrites.get(property) === order);
-        return isLatest ? undefined : 'it would undo a later write';
+        const isLatest = changesOf(task).every(change => this.latest.get(change) === order);
+        return isLatest ? undefined : 'it would undo a later request';
     }
 }
