@@ -1,10 +1,13 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { effectScope } from 'vue';
+import type { CommandResult } from '../../src/Common/Tasks';
 import { BuildDefaultParametersForCommand, type CommandForm } from '../../src/Frontend/Common/Commands';
 import { useCommandResults } from '../../src/Frontend/Components/Commands/Results/useCommandResults';
+import type { CommandResultEntry } from '../../src/Frontend/Components/Commands/Results/CommandResultEntry';
 import { CreateCommandSending } from '../../src/Frontend/Components/Commands/Sending/CommandSending';
+import { useRequestOutcomes } from '../../src/Frontend/composables/useRequestOutcomes';
 import { NotificationsInstance } from '../../src/Frontend/stores/Notifications';
-import { objectId, Refusal } from '../site';
+import { Breakdown, objectId, Refusal, Tagged } from '../site';
 import { StartMainData } from './MainData';
 
 const PAGE = 'SendWriteExceptionSchedule';
@@ -27,13 +30,24 @@ async function start() {
         ...{ objectInstance: 1, propertyArrayIndex: 2, enlargeArray: true, periodKind: 'date', date: '2026-12-25' },
     };
     const played = site.device(7).object('schedule 1');
+    const sending = CreateCommandSending(tracker);
+    const failures: CommandResult[] = [];
+    scope.run(() => useRequestOutcomes(result => result.ok || failures.push(result)));
+    async function cardsAfter(ms: number) {
+        await window.client.run(ms);
+        return tracker.GetEntriesForCommand(PAGE);
+    }
     return {
         site,
         played,
-        async add(fields: CommandForm = {}) {
-            CreateCommandSending(tracker).SendForm(PAGE, { ...form, ...fields });
-            await window.client.run(2000);
-            return tracker.GetEntriesForCommand(PAGE);
+        failures,
+        add(fields: CommandForm = {}, ms = 2000) {
+            sending.SendForm(PAGE, { ...form, ...fields });
+            return cardsAfter(ms);
+        },
+        addAgain(card: CommandResultEntry) {
+            sending.SendAgainEntry(card);
+            return cardsAfter(2000);
         },
         exceptions: () => played.elements('exception-schedule').map(octets => Buffer.from(octets).toString('hex')),
     };
@@ -55,7 +69,7 @@ test('an exception that cannot be written changes nothing on the device', async 
 });
 
 test('a device that keeps the size to itself and grows by the write is no failure', async () => {
-    const { site, played, add, exceptions } = await start();
+    const { site, played, failures, add, exceptions } = await start();
     site.device(7).traits.before = ({ service, request }) => {
         if (service !== 'writeProperty') return;
         if (request.propertyArrayIndex === 0) throw new Refusal('property', 'write-access-denied');
@@ -64,7 +78,38 @@ test('a device that keeps the size to itself and grows by the write is no failur
     const cards = await add();
     expect(exceptions()).toHaveLength(2);
     expect(cards.filter(({ reply }) => reply?.explanation)).toEqual([]);
-    expect(NotificationsInstance.length()).toBe(0);
+    expect([NotificationsInstance.length(), failures]).toEqual([0, []]);
+});
+
+test('a refused exception that is sent again is a new one again, and overwrites none', async () => {
+    const { site, add, addAgain, exceptions } = await start();
+    const before = exceptions();
+    site.device(7).traits.before = ({ service }) => {
+        if (service === 'readProperty') throw new Refusal('device', 'operational-problem');
+    };
+    const [refused] = await add({ propertyArrayIndex: 1 });
+    site.device(7).traits.before = undefined;
+    await addAgain(refused!);
+    expect(exceptions()).toEqual([...before, expect.stringContaining('7e0c19')]);
+});
+
+test('when the answer to the longer list is lost, the list itself says whether to go on', async () => {
+    const { site, played, add, exceptions } = await start();
+    const [before] = exceptions();
+    const loseAnswer = (grows: boolean) => {
+        site.device(7).traits.before = ({ service, request }) => {
+            if (service !== 'writeProperty' || request.propertyArrayIndex !== 0) return;
+            if (grows) played.write('exception-schedule', Tagged.Unsigned(2), { index: 0 });
+            throw Breakdown.silence();
+        };
+    };
+    loseAnswer(false);
+    const [card] = await add({}, 20_000);
+    expect(card).toMatchObject({ status: 'failed', reason: expect.stringContaining('An empty exception') });
+    expect(exceptions()).toEqual([before]);
+    loseAnswer(true);
+    await add({}, 20_000);
+    expect(exceptions()).toEqual([before, expect.stringContaining('7e0c19')]);
 });
 
 test('nothing is added to a device that does not tell its size: the page may have come with the number of another', async () => {

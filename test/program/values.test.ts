@@ -199,7 +199,7 @@ it.runIf(canIsolate)('adds one exception after another to a Schedule whose list 
             .nth(1)
             .waitFor();
         // The size, sent again later, would cut the list back.
-        expect(await main.getByRole('button', { name: 'Send again' }).count()).toBe(2);
+        expect(await main.getByRole('button', { name: 'Send again' }).count()).toBe(1);
         await closeCommands(program);
         await exceptions.getByText(month === '05' ? '*-May-01' : '*-Oct-01').waitFor();
     }

@@ -4,6 +4,7 @@ import type { CommandResult } from '../../Common/Tasks';
 import { StartCase } from '../../Common/TextTransforms';
 import { useChannel } from '../../PageCommon/useChannel';
 import { EventNames, MessageChannels } from '../bridge';
+import { IsRefusedEnlarging } from '../Common/Commands/Enlarging';
 import { ExplainFailure } from '../Common/Wording/BACnetFailureDetails';
 import { ErrorCodeText } from '../Common/Wording/ErrorText';
 
@@ -24,7 +25,7 @@ export function useRequestOutcomes(listener: (result: CommandResult) => void): v
     useChannel(MessageChannels, EventNames.EVENT_FRONTEND_COMMAND_RESULT, listener);
     useChannel(MessageChannels, EventNames.EVENT_FRONTEND_SEND_BACNET_ERROR, ({ error }) => {
         // A timeout comes as a result too.
-        if (typeof error === 'string' || error._synthetic) return;
+        if (typeof error === 'string' || error._synthetic || IsRefusedEnlarging(error)) return;
         const { action = '', parameters } = error.requestData;
         const requestId = parameters?._meta?.requestId;
         if (requestId) listener({ requestId, ok: false, reason: refusalText(error), action, timeStamp: error.timeStamp });

@@ -7,6 +7,7 @@ import { useChannel } from '../../../PageCommon/useChannel';
 import { BuildSourceLabel } from '../../BACnetResponse/IAm';
 import { ApplicationSettings, EventNames, MessageChannels, NetworkKeyDecoder } from '../../bridge';
 import { emitter } from '../../Common/EventBus';
+import { IsRefusedEnlarging } from '../../Common/Commands/Enlarging';
 import { ActivityLogFilterFor } from '../../Common/Logs/ActivityLogFilter';
 import { DeviceNetworkKey } from '../../Common/Values/KeyParts';
 import { EstimatePayloadBytes } from '../../Common/Values/MemoryEstimates';
@@ -33,7 +34,6 @@ import {
     type FailureNotice,
 } from '../../Common/Wording/BACnetFailureHeading';
 import { GetBACnetNotificationSeverity, GetDrawerFilterForSeverity } from '../../Common/Wording/BACnetNotificationSeverity';
-import { IsRefusedEnlarging } from '../../Components/Commands/Sending/EnlargeArray';
 import { useDeviceHealthStore } from '../../stores/DeviceHealth';
 import { deviceTree } from '../../stores/DeviceTreeDatabase';
 import { NotificationsInstance } from '../../stores/Notifications';

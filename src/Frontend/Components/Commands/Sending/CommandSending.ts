@@ -1,4 +1,4 @@
-import { watch } from 'vue';
+import { watchEffect } from 'vue';
 import { TASK_ACTIONS, type TaskAction } from '../../../../Common/TaskActions';
 import type { Task, TaskParameters } from '../../../../Common/Tasks';
 import { messageOf } from '../../../../Common/Unknown';
@@ -9,7 +9,7 @@ import { RecordOutboundRequest } from '../../../stores/ActivityLog';
 import { LocalDeviceInstances } from '../../../stores/Brindor';
 import type { CommandResultEntry, ReplyDetail } from '../Results/CommandResultEntry';
 import type { CommandResultsTracker } from '../Results/useCommandResults';
-import { EnlargingFor, IndexBehind, SizeReadFor, SIZE_UNKNOWN } from './EnlargeArray';
+import { EnlargingFor, IndexBehind, MAY_BE_ENLARGED, SizeReadFor, SIZE_UNANSWERED, SIZE_UNKNOWN } from './EnlargeArray';
 
 /** A request that went out before: the entry of a card, or the step of a test sequence. */
 export interface SendableStep {
@@ -46,70 +46,90 @@ function taskOf(commandName: string, form: CommandForm): Task | undefined {
     return canSend && action ? { action, parameters: parameters as TaskParameters } : undefined;
 }
 
+/** What is kept of a request beside its task. Its id is known before it goes out: others may have to go first. */
+interface Sent {
+    requestId: string;
+    form?: CommandForm;
+    expectation?: CommandExpectation;
+}
+
 export function CreateCommandSending(tracker: CommandResultsTracker) {
-    function DispatchTaskToBroker(commandName: string, task: Task, form?: CommandForm, expectation?: CommandExpectation): string {
+    function DispatchTaskToBroker(commandName: string, task: Task, { requestId, form, expectation }: Sent): void {
         const { action } = task;
-        const requestId = tracker.GenerateRequestId();
         const { sent, isTaken } = PushTask(commandName, task, requestId);
         tracker.RegisterSentRequest(commandName, requestId, action, sent, form, expectation);
         if (isTaken) RecordRequestInActivityLog({ action, parameters: sent });
         else fail(requestId, action, NOT_TAKEN);
-        return requestId;
     }
 
     const fail = (requestId: string, action: TaskAction, reason: string) =>
         tracker.HandleCommandResult({ requestId, ok: false, reason, action, timeStamp: new Date().toISOString() });
 
-    /** A reply that comes after the request was given up leads to nothing: the device may have changed since. */
-    function ask(commandName: string, task: Task, next: (reply: ReplyDetail, entry: CommandResultEntry) => void): void {
-        const entry = tracker.FindEntry(DispatchTaskToBroker(commandName, task));
-        watch(
-            () => entry?.reply,
-            reply => reply && entry && entry.status !== 'failed' && next(reply, entry),
-            { once: true },
-        );
+    /** No reply when the request has failed: one that comes later leads to nothing, since the device may have changed. */
+    function ask(commandName: string, task: Task): Promise<{ reply?: ReplyDetail; entry?: CommandResultEntry }> {
+        const requestId = tracker.GenerateRequestId();
+        DispatchTaskToBroker(commandName, task, { requestId });
+        const entry = tracker.FindEntry(requestId);
+        return new Promise(resolve => {
+            const stop = watchEffect(
+                () => {
+                    if (entry?.status !== 'failed' && !entry?.reply) return;
+                    resolve({ entry, reply: entry.status === 'failed' ? undefined : entry.reply });
+                    queueMicrotask(() => stop());
+                },
+                { flush: 'sync' },
+            );
+        });
     }
 
     /** Nothing on the device may change for a request that can't be sent in the end. */
-    function check(commandName: string, task: Task, form: CommandForm, next: () => void): void {
-        const requestId = tracker.GenerateRequestId();
-        tracker.AwaitCheck(requestId, result => {
+    function check(commandName: string, task: Task, sent: Sent, next: () => void): void {
+        const checkId = tracker.GenerateRequestId();
+        tracker.AwaitCheck(checkId, result => {
             if (result.ok) return next();
-            tracker.RegisterSentRequest(commandName, requestId, task.action, task.parameters, form);
-            tracker.HandleCommandResult(result);
+            tracker.RegisterSentRequest(commandName, sent.requestId, task.action, task.parameters, sent.form, sent.expectation);
+            tracker.HandleCommandResult({ ...result, requestId: sent.requestId });
         });
         const parameters = { ...task.parameters, checkOnly: true };
-        if (!PushTask(commandName, { ...task, parameters }, requestId).isTaken) fail(requestId, task.action, NOT_TAKEN);
+        if (!PushTask(commandName, { ...task, parameters }, checkId).isTaken) fail(checkId, task.action, NOT_TAKEN);
     }
 
-    function addElement(commandName: string, task: Task, form: CommandForm): void {
-        ask(commandName, SizeReadFor(task.parameters), size => {
-            const propertyArrayIndex = IndexBehind(size);
-            if (propertyArrayIndex === undefined) {
-                const requestId = tracker.GenerateRequestId();
-                tracker.RegisterSentRequest(commandName, requestId, task.action, task.parameters, form);
-                return fail(requestId, task.action, SIZE_UNKNOWN);
-            }
-            const write = { ...task, parameters: { ...task.parameters, propertyArrayIndex } };
-            const send = () => void DispatchTaskToBroker(commandName, write, { ...form, propertyArrayIndex });
-            ask(commandName, EnlargingFor(write.parameters), ({ explanation }, entry) => {
-                if (explanation) tracker.DropEntry(entry);
-                send();
-            });
-        });
+    async function addElement(commandName: string, task: Task, sent: Sent): Promise<void> {
+        const giveUp = (reason: string) => {
+            tracker.RegisterSentRequest(commandName, sent.requestId, task.action, task.parameters, sent.form, sent.expectation);
+            fail(sent.requestId, task.action, reason);
+        };
+        const readSize = async () => (await ask(commandName, SizeReadFor(task.parameters))).reply;
+
+        const size = await readSize();
+        const propertyArrayIndex = size && IndexBehind(size);
+        if (propertyArrayIndex === undefined) return giveUp(size ? SIZE_UNKNOWN : SIZE_UNANSWERED);
+        const write = { ...task, parameters: { ...task.parameters, propertyArrayIndex } };
+        const { reply, entry } = await ask(commandName, EnlargingFor(write.parameters));
+        if (!reply) {
+            const sizeNow = await readSize();
+            if (!sizeNow || IndexBehind(sizeNow) !== propertyArrayIndex + 1) return giveUp(MAY_BE_ENLARGED);
+        }
+        if (reply?.explanation && entry) tracker.DropEntry(entry);
+        DispatchTaskToBroker(commandName, write, { ...sent, form: { ...sent.form, propertyArrayIndex } });
+    }
+
+    function send(commandName: string, task: Task, sent: Sent): void {
+        if (sent.form?.enlargeArray) check(commandName, task, sent, () => void addElement(commandName, task, sent));
+        else DispatchTaskToBroker(commandName, task, sent);
     }
 
     function SendForm(commandName: string, form: CommandForm): void {
         const copy = PlainCopy(form);
         const task = taskOf(commandName, copy);
-        if (!task) return;
-        if (copy.enlargeArray) check(commandName, task, copy, () => addElement(commandName, task, copy));
-        else DispatchTaskToBroker(commandName, task, copy);
+        if (task) send(commandName, task, { requestId: tracker.GenerateRequestId(), form: copy });
     }
 
-    function SendTestStep({ commandName, action, payload, formParameters, expectation }: SendableStep): string {
-        const task = (formParameters && taskOf(commandName, formParameters)) ?? { action, parameters: payload };
-        return DispatchTaskToBroker(commandName, task, formParameters, expectation);
+    function SendTestStep({ commandName, action, payload, formParameters: form, expectation }: SendableStep): string {
+        const requestId = tracker.GenerateRequestId();
+        const task = (form && taskOf(commandName, form)) ?? { action, parameters: payload };
+        send(commandName, task, { requestId, form, expectation });
+        return requestId;
     }
 
     const SendAgainEntry = (entry: SendableStep): void => void SendTestStep({ ...entry, expectation: undefined });
