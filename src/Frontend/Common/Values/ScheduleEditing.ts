@@ -59,7 +59,9 @@ export const ValueParameter = (leaf: MaybeNode): string => (VALUE_TEXTS[Datatype
 export function TimeValueParameter(timeValue: MaybeNode) {
     const leaf = ScheduledValueOf(timeValue)?.node;
     const dataType = DatatypeOf(leaf) ?? Datatype.Null;
-    return { time: TimeParameter(Member(timeValue, 'Time')), dataType, value: ValueParameter(leaf) };
+    // Many controllers leave the hundredths open, which a write would have to call a pattern.
+    const time = TimeParameter(Member(timeValue, 'Time')).replace(/(\d\d)\.\*$/, '$1.00');
+    return { time, dataType, value: ValueParameter(leaf) };
 }
 
 /** Monday first. */

@@ -48,11 +48,11 @@ it.each<[string, number, unknown, string]>([
         [
             {
                 period: { calendarReference: { type: 6, instance: 3 } },
-                listOfTimeValues: [{ time: at(8), value: Tagged.Null }],
+                listOfTimeValues: [8, 9].map(hour => ({ time: at(hour, 0, 0, hour === 9 ? 255 : 0), value: Tagged.Null })),
                 eventPriority: 5,
             },
         ],
-        '#|When|Times and values|Priority|1|The dates of Calendar 3|08:00:00.00 → Release|5|Edit|Add exception',
+        '#|When|Times and values|Priority|1|The dates of Calendar 3|08:00:00.00 → Release|09:00:00 → Release|5|Edit|Add exception',
     ],
     ['calendar', 23, [], 'No dates. Nothing matches this calendar.|Add date'],
     [
@@ -199,11 +199,13 @@ it('offers only the changes that can be sent as they were read', async () => {
 
     const event = (...octets: number[]) => ({
         period: { calendarEntry: { weekNDay: Uint8Array.from(octets) } },
-        listOfTimeValues: [],
+        listOfTimeValues: [{ time: at(0, 0, 0, 255), value: Tagged.Null }],
         eventPriority: 1,
     });
     await pane.show(['schedule', 1], { 38: [event(1, 2, 3), event(1, 2)] });
     expect(refusals('Edit')).toEqual([false, true]);
+    await pane.press('Edit');
+    expect(opened.mock.lastCall?.[0].parameterOverrides.timeValues).toEqual([{ time: '00:00:00.00', dataType: 0, value: '' }]);
     await pane.press('Add exception');
     expect(opened.mock.lastCall?.[0].parameterOverrides).toEqual({
         enlargeArray: true,

@@ -35,7 +35,9 @@ function FormatValue(timeValue: PacketNode, { presentValueObjectType }: SheetSou
 }
 
 function GetTransitions(node: PacketNode, source: SheetSource): Cell {
-    const transitions = TimeValuesOf(node).map(entry => `${Text(entry, 'Time') || 'Unknown'} → ${FormatValue(entry, source)}`);
+    // Many controllers leave the hundredths of every time open.
+    const timeOf = (entry: PacketNode) => Text(entry, 'Time').replace(/(\d\d)\.\*+$/, '$1') || 'Unknown';
+    const transitions = TimeValuesOf(node).map(entry => `${timeOf(entry)} → ${FormatValue(entry, source)}`);
     return transitions.length > 0 ? transitions : Muted('No transitions');
 }
 

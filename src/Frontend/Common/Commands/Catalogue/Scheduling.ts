@@ -12,13 +12,13 @@ const workingDay = [
     { time: '18:00', dataType: 0, value: '' },
 ];
 const upTo256: F.Trait = { required: false, maxItems: 256 };
-const NULL_RELEASES = "Each value holds until the next one. Null goes back to the Schedule's default.";
+const UNTIL_MIDNIGHT = 'Each value holds until the next one, or until midnight.';
 const openEnded = [F.preset('*-*-*'), '*-*-* leaves this end open.'];
 
 export const sections = F.DefineSections({
     WEEKLY_SCHEDULE: [
         'Week',
-        NULL_RELEASES,
+        `${UNTIL_MIDNIGHT} Null goes back to the Schedule's default.`,
         [
             F.list(
                 'timeValues',
@@ -31,7 +31,7 @@ export const sections = F.DefineSections({
     ],
     SPECIAL_EVENT: [
         'Exception',
-        NULL_RELEASES,
+        `${UNTIL_MIDNIGHT} Null hands over to the week.`,
         [
             F.choice(
                 'periodKind',
