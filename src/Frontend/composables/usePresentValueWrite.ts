@@ -1,5 +1,5 @@
 import { shallowRef, watch } from 'vue';
-import { Datatype } from '../../Common/Packet';
+import { Datatype, ListOf, ValueMember } from '../../Common/Packet';
 import type { PropertyNode } from '../../Common/Records/Properties';
 import { PROPERTY } from '../../Enumerations/Identifiers';
 import { useChannel } from '../../PageCommon/useChannel';
@@ -22,13 +22,24 @@ export interface PresentValueWrite {
     unsentText: string;
 }
 
+type Node = PropertyNode | null | undefined;
+
+/** The first priority in use. */
+function commandingPriority(priorityArray: Node): number {
+    const slots = ListOf(priorityArray?.PropertyValue, 'PriorityArray', 'PriorityValue');
+    return slots.findIndex(slot => (ValueMember(slot)?.name ?? 'Null') !== 'Null') + 1;
+}
+
 /**
  * Writes one Present_Value past the commands window. `status` is the line that says what became of the last write. It asks the
- * user to refresh, and goes once `shown` has been read again.
+ * user to refresh. Once `shown` has been read again it goes, or says that a higher priority keeps the write from taking effect.
  */
-export function usePresentValueWrite(reference: string, shown: () => PropertyNode | null | undefined) {
+export function usePresentValueWrite(reference: string, shown: () => Node, priorityArray: () => Node) {
     const status = shallowRef<{ text: string; mark: 'muted' | 'error' }>();
     let lastRequestId: string | undefined;
+    /** A command at this priority or a higher one keeps the last write from taking effect. */
+    let overriddenFrom = 0;
+    let arrayReadAt: string | undefined;
     /** Until the device has acknowledged the write, what is read may still be the value before it. */
     let isAcknowledged = false;
 
@@ -55,6 +66,8 @@ export function usePresentValueWrite(reference: string, shown: () => PropertyNod
     function send(write: PresentValueWrite): void {
         lastRequestId = write.requestId;
         isAcknowledged = false;
+        overriddenFrom = (write.priority ?? 0) - Number(write.value !== undefined);
+        arrayReadAt = AnsweredAt(priorityArray());
         status.value = push(write) ? { text: write.sentText, mark: 'muted' } : { text: write.unsentText, mark: 'error' };
     }
 
@@ -66,9 +79,12 @@ export function usePresentValueWrite(reference: string, shown: () => PropertyNod
         if (requestId && requestId === lastRequestId && payload.BACnetPacket.SimpleAckPDU) isAcknowledged = true;
     });
     watch(
-        () => AnsweredAt(shown()),
+        () => [AnsweredAt(shown()), AnsweredAt(priorityArray())],
         () => {
-            if (isAcknowledged && status.value?.mark === 'muted') status.value = undefined;
+            if (!isAcknowledged || status.value?.mark === 'error') return;
+            const priority = AnsweredAt(priorityArray()) === arrayReadAt ? 0 : commandingPriority(priorityArray());
+            const isOverridden = priority > 0 && priority <= overriddenFrom;
+            status.value = isOverridden ? { text: `Priority ${priority} still commands it.`, mark: 'muted' } : undefined;
         },
     );
 

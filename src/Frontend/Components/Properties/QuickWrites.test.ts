@@ -115,7 +115,7 @@ it("names a commanded state by the object's own text", async () => {
     expect(pane.valueOf(87)).toMatch(/Auto \(3\) \(UnsignedInteger\).*Priority 9 ?2 \(UnsignedInteger\)/);
 });
 
-it('asks for a refresh only until the value has been read again', async () => {
+it('asks for a refresh until the value has been read again, and then names the priority that overrides', async () => {
     vi.useFakeTimers({ toFake: ['Date'] });
     const pane = OpenPane();
     const values = { ...commandable, 'priority-array': slots({ 8: any(9, 1) }) };
@@ -140,6 +140,9 @@ it('asks for a refresh only until the value has been read again', async () => {
         });
     vi.setSystemTime(Date.now() + 1000);
     await pane.show(['binary-value', 1], values);
+    expect(lines()).toEqual(Array(2).fill('Priority 8 still commands it.'));
+    vi.setSystemTime(Date.now() + 1000);
+    await pane.show(['binary-value', 1], commandable);
     expect(lines()).toEqual([]);
 });
 
