@@ -26,7 +26,7 @@ const EMPTY_TEXT: Partial<Record<number, string>> = {
     4194346: 'No authorization scopes described.',
 };
 const GENERIC_DECODE =
-    'The QRV BACnet Stack decoded this value without its datatype, so some fields were lost. Use View raw for what arrived.';
+    'The QRV BACnet Stack decoded this value without its datatype, so some fields were lost. Use Show Raw for what arrived.';
 
 function statusBlocks(status: PacketNode): Block[] {
     const { posture, good, errorRows, lists } = StatusView(status);
