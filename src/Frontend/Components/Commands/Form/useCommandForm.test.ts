@@ -146,6 +146,11 @@ describe('what a page starts with', () => {
         expect(window.state().form.reinitializedStateOfDevice).toBe(1);
         window.SelectCommand('RunBackupRestore');
         expect(window.state().form.timeoutMs).toBeNull();
+        window.SetField('timeoutMs', '20000');
+        window.SelectCommand('SendReadProperty');
+        expect(window.state().form.timeoutMs).toBe('9000');
+        window.SelectCommand('RunBackupRestore');
+        expect(window.state().form.timeoutMs).toBe('20000');
     });
 
     it('waits for an answer as long as the settings say', () => {

@@ -27,8 +27,6 @@ const DESTINATION_KEYS = new Set(['destinationDevice', ...Destination.FIELDS_LOC
 const pick = (form: CommandForm, takes: (key: string) => boolean): CommandForm =>
     Object.fromEntries(Object.entries(form).filter(([key, value]) => value != null && takes(key)));
 
-const PickEnvelopeParameters = (form: CommandForm) => pick(form, key => ENVELOPE_PARAMETER_KEYS.has(key));
-
 const routeOf = (form: CommandForm) => FormatDestination(form.destinationNetwork, form.destinationAddress) || '(local)';
 
 /** The form of the page on show: what it starts with, what follows the user to the next page, and what waits for their return. */
@@ -37,6 +35,7 @@ export function useCommandForm(opening: () => OpeningOptions) {
     const selectedCommand = shallowRef(named() ?? GetBACnetCommandDefinition(FIRST_PAGE)!);
     const parameterState = ref<CommandForm>({});
     const pageMemory = new Map<string, CommandForm>();
+    let followingValues: CommandForm = {};
     let contextOverrides = BuildContextOverrides(opening().context);
     let deviceBeforeBroadcastPage = '';
     /** Set while the BBMD pages are shown, which alone are locked to a network type: their address means nothing to the others. */
@@ -97,8 +96,13 @@ export function useCommandForm(opening: () => OpeningOptions) {
     }
 
     function rememberPage(): void {
-        const own = pick(parameterState.value, key => !ENVELOPE_PARAMETER_KEYS.has(key) && !(key in contextOverrides));
-        pageMemory.set(selectedCommand.value.name, PlainCopy(own));
+        const { name } = selectedCommand.value;
+        // A procedure has a timeout of its own: it neither takes nor replaces the one that follows the user.
+        const kept = new Set(GetFieldDefinitionsForCommand(name).flatMap(field => (field.ignoresContext ? field.key : [])));
+        const follows = (key: string) => ENVELOPE_PARAMETER_KEYS.has(key) && !kept.has(key);
+        const own = pick(parameterState.value, key => !follows(key) && !(key in contextOverrides));
+        pageMemory.set(name, PlainCopy(own));
+        followingValues = { ...pick(followingValues, key => kept.has(key)), ...pick(parameterState.value, follows) };
     }
 
     /** They were typed for the device that was the destination then. */
@@ -111,7 +115,7 @@ export function useCommandForm(opening: () => OpeningOptions) {
         const page = GetBACnetCommandDefinition(name);
         if (!page || page === selectedCommand.value) return;
         rememberPage();
-        enter(page, PickEnvelopeParameters(parameterState.value));
+        enter(page, followingValues);
     }
 
     /** The destination starts again from the opening's node; what the user typed into the pages' own fields stays. */
