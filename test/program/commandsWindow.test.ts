@@ -104,10 +104,22 @@ it.runIf(canIsolate)('keeps the refusal among single writes, saves what was read
 
     await open('writeproperty');
     await main.getByLabel('Connection String').fill(site.device(7).address);
-    for (const type of ['analog in', 'analog out']) {
+    async function fill(type: string, value: string): Promise<void> {
         await main.getByLabel('Object type').selectText();
-        await typeIn(main, type, ['Tab'], '1', ['Tab'], 'present value', ['Tab', 'Tab'], 'real', ['Tab'], '50', ['Enter']);
+        await typeIn(main, type, ['Tab'], '1', ['Tab'], 'present value', ['Tab', 'Tab'], 'real', ['Tab'], value);
     }
+    await fill('analog out', '45');
+    await typeIn(main, ['Enter']);
+    await until('the single write', () => site.device(7).object('analog-output 1').get('present-value') === 45);
+    await card.getByText(/Simple Ack/).waitFor();
+
+    await fill('analog in', '50');
+    await main.getByRole('button', { name: 'Add to list' }).click();
+    await main.keyboard.press('Escape');
+    await main.getByText('The list to send holds 1 row that was never sent.').waitFor();
+    await main.getByRole('button', { name: 'Cancel', exact: true }).click();
+    await fill('analog out', '50');
+    await typeIn(main, ['Enter']);
     await typeIn(main, ['Control+Enter']);
     await card
         .locator('.reply', { hasText: 'Row 2' })
@@ -132,5 +144,9 @@ it.runIf(canIsolate)('keeps the refusal among single writes, saves what was read
 
     await card.getByRole('button', { name: 'View in Activity Log' }).click();
     await main.getByRole('row').filter({ hasText: 'Complex Ack' }).waitFor();
+    await main.getByRole('dialog', { name: 'Activity Log' }).getByRole('button', { name: 'Close' }).click();
+    await card.getByText(/^Saved 1 records/).waitFor();
+    await open('writeproperty');
+    expect(await main.getByRole('table', { name: 'List to send' }).getByRole('row').count()).toBe(3);
     expect(program.consoleProblems).toEqual([]);
 });

@@ -1,4 +1,4 @@
-import { shallowReactive } from 'vue';
+import { inject, onScopeDispose, provide, shallowReactive, type InjectionKey } from 'vue';
 import { DIALOG_REGISTRY, GetDialogSetupState } from './DialogRegistry';
 import type { DialogContext, DialogErrors, DialogPresentation, DialogSetupState, DialogType } from './DialogRegistry';
 
@@ -22,6 +22,10 @@ export class DialogState {
     showDialog = false;
     /** Opens the page that this dialog was called from. */
     leadBack?: () => void;
+    /** Each says what its user would lose if the dialog went now, or nothing. */
+    readonly losses = new Set<() => string>();
+    /** Stands open until the user answers it. */
+    question?: { text: string; go: () => void };
 
     constructor(readonly logger: Record<'debug' | 'error', (message: string) => void>) {
         return shallowReactive(this);
@@ -109,7 +113,31 @@ export class DialogState {
         leadBack?.();
     }
 
+    /** For whatever takes the dialog away: done at once, or when the user has agreed to lose what the dialog holds. */
+    AskThen(go: () => void): void {
+        const text = this.IsOpen() && [...this.losses].map(tell => tell()).find(Boolean);
+        if (!text) return go();
+        this.question = { text, go };
+    }
+
+    Answer(isAgreed: boolean): void {
+        const { question } = this;
+        this.question = undefined;
+        if (isAgreed) question?.go();
+    }
+
     Validate(parameters: unknown): void {
         this.errors = this.validate(parameters) ?? {};
     }
+}
+
+const DIALOG: InjectionKey<DialogState> = Symbol('dialog');
+
+export const provideDialog = (dialog: DialogState): void => provide(DIALOG, dialog);
+
+/** For as long as the calling view lives, its dialog doesn't go without a question while `tell` answers a text. */
+export function useWarningOfLoss(tell: () => string): void {
+    const losses = inject(DIALOG, undefined)?.losses;
+    losses?.add(tell);
+    onScopeDispose(() => losses?.delete(tell));
 }

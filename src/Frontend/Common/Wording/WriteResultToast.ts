@@ -1,12 +1,14 @@
 import { TIMED_OUT_AFTER, type CommandResult } from '../../../Common/Tasks';
 import { IsWriteAction } from '../Commands/WriteActions';
+import { ActivityLogFilterFor } from '../Logs/ActivityLogFilter';
 
 export interface Toast {
     /** Showing a key that is up already replaces that toast. */
     key: string;
     message: string;
     type: 'success' | 'danger';
-    action?: { label: string; action: 'viewActivityLog' };
+    /** The search of the Activity Log that shows the write. */
+    logFilter: string;
 }
 
 export function WriteFailedText({ reason }: CommandResult): string {
@@ -24,6 +26,6 @@ export function BuildWriteResultToast(result?: CommandResult | null, target?: st
         key: result.requestId,
         message: result.ok ? sent : `${target ? `${target} - ` : ''}${WriteFailedText(result)}`,
         type: result.ok ? 'success' : 'danger',
-        action: { label: 'View log', action: 'viewActivityLog' },
+        logFilter: ActivityLogFilterFor(result),
     };
 }

@@ -1,6 +1,7 @@
 import { flushPromises, mount } from '@vue/test-utils';
 import { createPinia, setActivePinia } from 'pinia';
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import { KitSideNav } from '../../../PageCommon/Kit';
 import { EventNames, MessageChannels } from '../../bridge';
 import { FakeBridge } from '../../bridge/testing';
 import { GetBACnetCommandDefinitions, type CommandForm } from '../../Common/Commands';
@@ -106,12 +107,30 @@ it('keeps a list of writes through a filter that matches nothing', async () => {
     const { window, press, tasks } = Open('SendWriteProperty', {}, { prefillWriteProperty });
     await vi.dynamicImportSettled();
     await flushPromises();
-    await window.get('form').trigger('submit');
+    await press('Add to list');
     await window.get('[type=search]').setValue('wrtie');
     expect(window.text()).toContain('No matching BACnet commands');
     await window.get('[type=search]').setValue('');
     await press('Send request');
     expect(tasks()).toMatchObject([{ parameters: { properties: [{ value: '21.5' }], _meta: { timeoutMs: 3000 } } }]);
+});
+
+it('sends a single write upon Enter, adds to a list that was begun, and keeps that while another page is shown', async () => {
+    const prefillWriteProperty = { objectType: 1, objectInstance: 1, propertyIdentifier: 85, dataType: 4, value: '21.5' };
+    const { window, press, tasks } = Open('SendWriteProperty', {}, { prefillWriteProperty });
+    await flushPromises();
+    const enter = () => window.get('form').trigger('submit');
+    await enter();
+    expect(tasks()).toMatchObject([{ parameters: { properties: [{ value: '21.5' }] } }]);
+
+    const listed = () => window.findAll('[aria-label="List to send"] tbody tr').length;
+    await press('Add to list');
+    await enter();
+    expect([listed(), tasks().length]).toEqual([1, 1]);
+    for (const name of ['SendWhoIs', 'SendWriteProperty'])
+        await window.getComponent(KitSideNav as never as typeof CommandCatalog).vm.$emit('update:modelValue', name);
+    await flushPromises();
+    expect(listed()).toBe(1);
 });
 
 it('reads a device that is set to single reads singly, unless the page says otherwise', async () => {

@@ -2,7 +2,7 @@ import { DOMWrapper, enableAutoUnmount, flushPromises, mount } from '@vue/test-u
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { defineComponent, h } from 'vue';
 import { DeclareDialog } from '../../stores/DialogRegistry';
-import { DialogState } from '../../stores/DialogState';
+import { DialogState, useWarningOfLoss } from '../../stores/DialogState';
 import DialogBase from './DialogBase.vue';
 import DialogHost from './DialogState.vue';
 import { HardErrorText } from './HardErrorText';
@@ -10,6 +10,7 @@ import VirtualDevicesModal from './VirtualDevicesModal.vue';
 
 const page = new DOMWrapper(document.body);
 const button = (text: string) => page.findAll('button').find(one => one.text() === text)!;
+const logger = { debug: vi.fn(), error: vi.fn() };
 enableAutoUnmount(afterEach);
 afterEach(() => void vi.useRealTimers());
 
@@ -36,7 +37,6 @@ describe('registered dialogs', () => {
         sendAction,
         validate: model => (model ? undefined : { name: 'Missing' }),
     });
-    const logger = { debug: vi.fn(), error: vi.fn() };
 
     it('start each opening from their defaults, and stay when an unknown one is asked for', () => {
         const state = new DialogState(logger);
@@ -65,6 +65,25 @@ describe('registered dialogs', () => {
         await button('Send').trigger('click');
         expect([sendAction.mock.calls, page.text()]).toEqual([[['AHU']], '']);
     });
+});
+
+it('asks before a dialog goes that holds what would be lost', async () => {
+    const losing = defineComponent(() => {
+        useWarningOfLoss(() => 'Two writes were never sent.');
+        return () => h('input');
+    });
+    DeclareDialog('Losing', losing, { title: 'Losing', fullscreen: true });
+    const dialogState = new DialogState(logger);
+    dialogState.SetupAndOpenDialog('', 'Losing');
+    mount(DialogHost, { props: { dialogState }, attachTo: document.body });
+    const pressEscape = () => page.get('input').trigger('keydown', { key: 'Escape' });
+    await pressEscape();
+    expect(page.get('[aria-modal]').text()).toContain('Two writes were never sent.');
+    await button('Cancel').trigger('click');
+    expect([dialogState.IsOpen(), page.find('[aria-modal]').exists()]).toEqual([true, false]);
+    await pressEscape();
+    await button('Close anyway').trigger('click');
+    expect(dialogState.IsOpen()).toBe(false);
 });
 
 describe('the hard error', () => {

@@ -8,7 +8,7 @@ import { BuildWritePrefill, type WriteContext } from './CommandContext';
 import { WritePageFor } from './WritePages';
 import type { Pages } from './usePages';
 
-/** What the property pane and the toasts ask of the window. */
+/** What the property pane asks of the window. */
 export interface PanelAction {
     action: string;
     /** The selected key when absent. */
@@ -52,7 +52,7 @@ function readBeforeWrite(path: string, index: number, page: string, isRefused: b
     emitter.emit('notifications:openDrawer', { filterType: 'all', highlightName: MUST_BE_READ });
 }
 
-/** Turns the requests of panes, toasts and topics into an opened page or a read. */
+/** Turns the requests of panes and topics into an opened page or a read. */
 export function useActions({ pages, selectedKey, HandleDiscoverDevice }: ActionsOptions) {
     const openActivityLog = (initialFilter = '') => pages.HandleDialogEvent({ name: 'ActivityLog', options: { initialFilter } });
 

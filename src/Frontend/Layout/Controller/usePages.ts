@@ -15,11 +15,12 @@ export type ToolbarPage = 'connect' | 'scan' | 'commands' | 'settings' | 'activi
 
 export const CHANGELOG_POPUP_DELAY = 1500;
 const COMMANDS = 'BACnetCommandCatalog';
+const LOG = 'ActivityLog';
 
 /** The toolbar page that each dialog counts as. */
 const DIALOG_PAGES = new Map([
     [COMMANDS, 'commands'],
-    ['ActivityLog', 'activityLog'],
+    [LOG, 'activityLog'],
     ['EventNotifications', 'alarms'],
     ['LogViewer', 'logViewer'],
     ['EventInformation', 'eventInformation'],
@@ -40,6 +41,10 @@ const GENERAL_PAGES = new Map([
 export function usePages({ selectedKey }: { selectedKey: () => string }) {
     const brindor = useBrindorStore();
     const dialogState = new DialogState(logger);
+    /** The Activity Log lies over the commands window, as the settings do: its lists, typed values and results stay. */
+    const overCommands = new DialogState(logger);
+    const top = () => (overCommands.IsOpen() ? overCommands : dialogState);
+    const hasCommands = () => dialogState.IsOpen() && dialogState.context.component === COMMANDS;
     const general = shallowRef<FrameContent['context']>();
     /** Each opening gets a fresh dialog, also while one is shown. */
     const generalOpening = ref(0);
@@ -51,20 +56,26 @@ export function usePages({ selectedKey }: { selectedKey: () => string }) {
         if (brindor.connectOpen) return 'connect';
         if (showScan.value) return 'scan';
         if (general.value) return 'settings';
-        return (dialogState.IsOpen() && DIALOG_PAGES.get(dialogState.context.component ?? '')) || '';
+        return (top().IsOpen() && DIALOG_PAGES.get(top().context.component ?? '')) || '';
     });
 
     function OpenDialog(name: string, key: string, options: object = {}): void {
         general.value = undefined;
-        const commands = name === COMMANDS && { contextPath: key, context: BuildCommandCatalogContext(key) };
-        dialogState.SetupAndOpenDialog(key, name, { ...options, ...commands });
+        if (name === LOG && hasCommands()) return void overCommands.SetupAndOpenDialog(key, name, options);
+        const namesPage = 'commandName' in options && options.commandName;
+        if (name === COMMANDS && hasCommands() && !namesPage) return overCommands.Reset();
+        dialogState.AskThen(() => {
+            overCommands.Reset();
+            const commands = name === COMMANDS && { contextPath: key, context: BuildCommandCatalogContext(key) };
+            dialogState.SetupAndOpenDialog(key, name, { ...options, ...commands });
+        });
     }
 
     const OpenCommands = (key: string, options?: object) => OpenDialog(COMMANDS, key, options);
 
     /** From a button of an open page, which is there again when the commands are left. */
     function OpenCommandsFromPage(key: string, options?: object): void {
-        const { component = '', options: { networkKey, ...own } = {} } = dialogState.IsOpen() ? dialogState.context : {};
+        const { component = '', options: { networkKey, ...own } = {} } = top().IsOpen() ? top().context : {};
         OpenCommands(key, options);
         if (component && component !== COMMANDS) dialogState.leadBack = () => OpenDialog(component, networkKey ?? '', own);
     }
@@ -112,7 +123,19 @@ export function usePages({ selectedKey }: { selectedKey: () => string }) {
         if (page === 'connect') brindor.closeConnect();
         else if (page === 'scan') showScan.value = false;
         else if (page === 'settings') CloseDialog();
-        else dialogState.Close();
+        else {
+            const state = top();
+            state.AskThen(() => state.Close());
+        }
+    }
+
+    /** For a jump to a node, which lies beneath them all. */
+    function LeaveDialogs(then: () => void): void {
+        dialogState.AskThen(() => {
+            for (const state of [overCommands, dialogState]) if (state.IsOpen()) state.Reset();
+            general.value = undefined;
+            then();
+        });
     }
 
     useChannel(MessageChannels, EventNames.EVENT_FRONTEND_OPEN_DIALOG, HandleDialogEvent);
@@ -140,6 +163,7 @@ export function usePages({ selectedKey }: { selectedKey: () => string }) {
 
     return {
         dialogState,
+        overCommands,
         general,
         generalOpening,
         hardError,
@@ -153,6 +177,7 @@ export function usePages({ selectedKey }: { selectedKey: () => string }) {
         HandleDialogEvent,
         CloseDialog,
         ClosePage,
+        LeaveDialogs,
     };
 }
 

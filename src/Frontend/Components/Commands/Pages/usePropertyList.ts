@@ -2,6 +2,8 @@ import { computed, ref, shallowRef } from 'vue';
 import { DescribeBroadcastDestination, GetConfirmedApduMeta } from '../../../../Common/RequestEnvelope';
 import type { Task, ServiceMode } from '../../../../Common/Tasks';
 import { NOT_TAKEN } from '../../../BACnetActions/Senders';
+import { Plural } from '../../../Common/Wording/Words';
+import { useWarningOfLoss } from '../../../stores/DialogState';
 import type { CommandPageProps } from '../PageContract';
 import { PushTask } from '../Sending/CommandSending';
 import { useSendLock } from '../Sending/useSendLock';
@@ -19,8 +21,16 @@ export function usePropertyList<Row extends PropertyTarget>(props: CommandPagePr
     const { locked, Run, Release } = useSendLock();
     const chosenMode = computed(() => (serviceMode.value === 'auto' ? {} : { serviceMode: serviceMode.value }));
     let lastId = 0;
+    let isUnsent = false;
+
+    useWarningOfLoss(() => {
+        const { length } = rows.value;
+        if (!isUnsent || length === 0) return '';
+        return `The list to send holds ${Plural(length, 'row')} that ${length === 1 ? 'was' : 'were'} never sent.`;
+    });
 
     function Append(row: Row): void {
+        isUnsent = true;
         rows.value = [...rows.value, { ...row, id: ++lastId }];
     }
 
@@ -44,6 +54,7 @@ export function usePropertyList<Row extends PropertyTarget>(props: CommandPagePr
             sendError.value = problems.find(Boolean) ?? '';
             if (!sendError.value && !tasks.every(push)) sendError.value = NOT_TAKEN;
             if (sendError.value) Release();
+            else isUnsent = false;
         });
     }
 
