@@ -108,15 +108,27 @@ it("filters a long object only, and copies all of it, with the user's names", as
     onTestFinished(() => void names.mockRestore());
     const pane = OpenPane();
     const rows = () => pane.view.findAll('[data-property]').map(row => row.attributes('data-property'));
-    await pane.show(['analog-value', 1], { ...longPoint, 'object-identifier': { type: 600, instance: 3 } });
+    const more = {
+        'object-identifier': { type: 600, instance: 3 },
+        'event-message-texts': ['High', 'Fault', 'Normal'],
+        59: new Refused(),
+    };
+    await pane.show(['analog-value', 1], { ...longPoint, ...more });
     await pane.view.get('input').setValue(' PRESENT   85');
-    expect([rows(), pane.words('.k-bar [role=status]')]).toEqual([['85'], '1 of 10']);
+    expect([rows(), pane.words('.k-bar [role=status]')]).toEqual([['85'], '1 of 12']);
 
     await pane.press('Copy');
     await flushPromises();
     const lines = (await navigator.clipboard.readText()).split('\n');
     expect(lines.slice(0, 3)).toEqual([`Object: ${DEVICE}/2/1`, 'Present Value: 21.5', '']);
-    expect(lines).toEqual(expect.arrayContaining(['Description (28): North', 'Object Identifier (75): chiller:3']));
+    expect(lines).toEqual(
+        expect.arrayContaining([
+            'Description (28): North',
+            'Object Identifier (75): chiller:3',
+            'Event Message Texts (351): High, Fault, Normal',
+            'Low Limit (59): Error Class: Property (2), Error Code: Unknown Property (32)',
+        ]),
+    );
     expect(pane.buttons('Copied')).toHaveLength(1);
 
     await pane.show(['analog-value', 2], point);
