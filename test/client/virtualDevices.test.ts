@@ -35,6 +35,7 @@ const property = (type: number, instance: number, propertyIdentifier: number) =>
 });
 const [CALENDAR, ANALOG_VALUE, DEVICE, TREND_LOG, EVENT_LOG, NOTIFICATION_CLASS] = [6, 2, 8, 20, 25, 15];
 const [ANALOG_INPUT, ANALOG_OUTPUT, CHANNEL] = [0, 1, 53];
+const [SCHEDULE, WEEKLY_SCHEDULE, SCHEDULE_DEFAULT] = [17, 123, 174];
 const [GROUP, NETWORK_PORT, FILE, LIFE_SAFETY_POINT, AVERAGING, AUDIT_LOG] = [11, 56, 10, 21, 18, 61];
 const [PRESENT_VALUE, DATE_LIST, OBJECT_NAME, UNITS, LOG_ENABLE, RECORD_COUNT] = [85, 23, 77, 117, 133, 141];
 const [RECIPIENT_LIST, MEMBERS, MODE, WINDOW_INTERVAL, WINDOW_SAMPLES, BACKUP_FAILURE_TIMEOUT] = [102, 53, 160, 147, 148, 153];
@@ -330,6 +331,27 @@ describe('a peer', () => {
         expect(await peer.ask(1200, 'deleteObject', { objectIdentifier: object(ANALOG_VALUE, 3) })).toBe('simpleAck');
         await client.run(SAVED);
         expect(virtual.device(1200).objects).toEqual([]);
+    });
+
+    it('creates a schedule of the datatype that its first values have', async () => {
+        const { virtual, peer, client } = await start();
+        await virtual.add(1200);
+        const time = { hour: 0, minute: 0, second: 0, hundredths: 0 };
+        const week = (value: Uint8Array) => Array.from({ length: 7 }, () => ({ daySchedule: [{ time, value }] }));
+        const create = (value: Uint8Array) =>
+            peer.ask(1200, 'createObject', {
+                objectSpecifier: { objectIdentifier: object(SCHEDULE, 1) },
+                listOfInitialValues: [
+                    { propertyIdentifier: WEEKLY_SCHEDULE, value: ValueOctets('schedule', 'weekly-schedule', week(value)) },
+                ],
+            });
+        await create(any(9, 1));
+        await client.run(SAVED);
+        const read = (propertyIdentifier: number) =>
+            peer.ask(1200, 'readProperty', property(SCHEDULE, 1, propertyIdentifier)).then(answer => JSON.stringify(answer));
+        expect(await read(PRESENT_VALUE)).toMatch(/"Enumerated".*"_value":"1"/);
+        expect(await read(SCHEDULE_DEFAULT)).toMatch(/"Enumerated".*"_value":"0"/);
+        expect(await read(WEEKLY_SCHEDULE)).toContain('"Enumerated"');
     });
 
     it('hears what a value that it has subscribed to falls back to when the user takes the commands off', async () => {

@@ -1,6 +1,9 @@
 /** The lists and settings that the stack keeps and peers edit, by property, each with its place in the object's saved structure. */
 import { PROPERTY } from '../../../Enumerations/Identifiers';
+import type { ScheduleStructure } from '../../../Common/Records/ObjectStructures';
+import { WithValueType } from '../../../Common/Records/ScheduleValues';
 import type { ObjectEntry } from '../objects/ObjectDatabase';
+import { ValueTypeOfDatatype } from '../objects/structures/Build';
 
 const asList = (elements: unknown[]): unknown => elements;
 const asOne = ([value]: unknown[]): unknown => value;
@@ -28,6 +31,11 @@ export function SaveHeldList(entry: ObjectEntry | undefined, property: number, e
         return true;
     }
     const structure = entry?.BrindorOptions?.Structure as Record<string, unknown> | undefined;
+    if (structure && property === PROPERTY.SCHEDULE_DEFAULT) {
+        const valueType = ValueTypeOfDatatype(asOne(elements));
+        Object.assign(structure, valueType && WithValueType(structure as unknown as ScheduleStructure, valueType));
+        return valueType !== undefined;
+    }
     const list = HELD_LISTS.get(property);
     if (!structure || !list) return false;
     const [member, saved] = list;

@@ -27,6 +27,9 @@ const NO_ARRAY_INDEX = [false, 0] as const;
 
 const DATATYPE: Record<ScheduleValueType, number> = { boolean: 1, unsigned: 2, real: 4, enumerated: 9 };
 
+export const ValueTypeOfDatatype = (datatype: unknown) =>
+    (Object.keys(DATATYPE) as ScheduleValueType[]).find(valueType => DATATYPE[valueType] === datatype);
+
 /** The datatype, then the value as a whole number and as a REAL. */
 function ScheduleArguments(valueType: ScheduleValueType, value: TimeValue['value']): [number, number, number] {
     if (value === null) return [0, 0, 0];

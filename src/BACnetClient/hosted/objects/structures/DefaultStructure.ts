@@ -6,7 +6,7 @@ import type {
     Structures,
     TimeValue,
 } from '../../../../Common/Records/ObjectStructures';
-import { NEW_SCHEDULE_VALUES } from '../../../../Common/Records/NewScheduleValues';
+import { NEW_SCHEDULE_VALUES } from '../../../../Common/Records/ScheduleValues';
 import { OBJECT_TYPE, PROPERTY } from '../../../../Enumerations/Identifiers';
 import { UNSPECIFIED } from '../ValueChecks';
 

@@ -1,10 +1,11 @@
 import { describe, expect, it } from 'vitest';
 import type { EventEnrollmentStructure, ScheduleStructure } from '../../../../Common/Records/ObjectStructures';
+import { WithValueType } from '../../../../Common/Records/ScheduleValues';
 import { AlarmFormFrom, ToIntrinsic } from '../AlarmForm';
 import { WithAlgorithm } from './EventEnrollment';
 import { BytesOf, ContentWithText, ShownText, TextOf } from './FileContents';
 import { PropertiesFromText, PropertiesText } from './GroupProperties';
-import { Misfit, WithReferences, WithValueType } from './ValueTypes';
+import { Misfit, WithReferences } from './ValueTypes';
 
 const object = (objectType: string, objectTypeValue: number, objectInstance: number) => ({
     objectType,

@@ -1,11 +1,6 @@
 /** What a schedule or a Channel writes, and what the properties that it names take. */
-import { NEW_SCHEDULE_VALUES } from '../../../../Common/Records/NewScheduleValues';
-import type {
-    ObjectPropertyReference,
-    ScheduleStructure,
-    ScheduleValueType,
-    TimeValue,
-} from '../../../../Common/Records/ObjectStructures';
+import type { ObjectPropertyReference, ScheduleStructure, ScheduleValueType } from '../../../../Common/Records/ObjectStructures';
+import { IsNewSchedule, WithValueType } from '../../../../Common/Records/ScheduleValues';
 import { propertyRecord } from '../../../../Enumerations/Lookup';
 
 export const VALUE_TYPES = [
@@ -30,29 +25,8 @@ export function Misfit(reference: ObjectPropertyReference, type: ScheduleValueTy
     return !taken || taken === given ? '' : `This property takes ${taken} values, not ${given}. Nothing is written to it.`;
 }
 
-/** Whether the user hasn't chosen any of the values yet. */
-function IsNew({ valueType, default: usual, weekly, exceptions }: ScheduleStructure): boolean {
-    const values = [...weekly.flat(), ...exceptions.flatMap(exception => exception.values)].map(({ value }) => value);
-    return [usual, ...values].every(value => value === null || NEW_SCHEDULE_VALUES[valueType].includes(value as never));
-}
-
-/** Values that the user has chosen stay as they are. */
-export function WithValueType(schedule: ScheduleStructure, valueType: ScheduleValueType): ScheduleStructure {
-    if (!IsNew(schedule)) return { ...schedule, valueType };
-    const [before, now] = [NEW_SCHEDULE_VALUES[schedule.valueType], NEW_SCHEDULE_VALUES[valueType]];
-    const turned = <T>(value: T) => (value === null ? value : now[before.indexOf(value as never)]!) as T;
-    const turnedAll = (list: TimeValue[]) => list.map(({ time, value }) => ({ time, value: turned(value) }));
-    return {
-        ...schedule,
-        valueType,
-        default: turned(schedule.default),
-        weekly: schedule.weekly.map(turnedAll),
-        exceptions: schedule.exceptions.map(exception => ({ ...exception, values: turnedAll(exception.values) })),
-    };
-}
-
 /** A schedule without values of the user's takes the type of what it is to write first. */
 export function WithReferences(schedule: ScheduleStructure, references: ObjectPropertyReference[]): ScheduleStructure {
     const type = references[0] && ValueTypeOf(references[0]);
-    return { ...(type && IsNew(schedule) ? WithValueType(schedule, type) : schedule), references };
+    return { ...(type && IsNewSchedule(schedule) ? WithValueType(schedule, type) : schedule), references };
 }

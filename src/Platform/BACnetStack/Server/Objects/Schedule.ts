@@ -16,7 +16,7 @@ import { PRIORITIES } from '../Reading';
 import { writeReference, type Reference } from '../References';
 import { errorCodes, Refusal } from '../Refusal';
 import { calendar, isActiveOn } from './Calendar';
-import { checkTimeValues, NULL, savedTimeValues, type TimeValue } from './ScheduleValues';
+import { checkTimeValues, datatypeOf, NULL, savedTimeValues, valueOf, type TimeValue } from './ScheduleValues';
 
 export type SpecialEvent = ValueOf<typeof specialEvent>;
 type DailySchedule = ValueOf<typeof dailySchedule>;
@@ -153,8 +153,21 @@ function watch(at: At<Schedule>): void {
     ];
 }
 
-function requireEvent({ period, listOfTimeValues, eventPriority }: SpecialEvent, { object, state }: At<Schedule>): void {
-    checkTimeValues(listOfTimeValues, state.scheduleDefault);
+/** While there is no default, as in an object that a peer is creating, the first value says of which datatype all are. */
+function requireTimeValues(list: readonly TimeValue[], at: At<Schedule>): void {
+    const { state, hosting } = at;
+    const first = isNull(state.scheduleDefault) ? list.find(({ value }) => !isNull(value)) : undefined;
+    const datatype = first && datatypeOf(first.value);
+    const usual = (datatype && valueOf([datatype, 0, 0])) || state.scheduleDefault;
+    checkTimeValues(list, usual);
+    if (usual === state.scheduleDefault) return;
+    state.scheduleDefault = usual;
+    hosting.changedLists.note(at, properties.scheduleDefault, () => [datatype]);
+}
+
+function requireEvent({ period, listOfTimeValues, eventPriority }: SpecialEvent, at: At<Schedule>): void {
+    const { object } = at;
+    requireTimeValues(listOfTimeValues, at);
     if ('calendarEntry' in period) requireEntry(period.calendarEntry);
     else if (period.calendarReference.type !== CALENDAR || !findObject(object.device, period.calendarReference)) {
         throw new Refusal(errorCodes.valueOutOfRange);
@@ -212,7 +225,7 @@ export const schedule = heldType<Schedule>({
             of: ({ weekly }) => weekly,
             most: DAYS,
             isFixed: true,
-            check: ({ daySchedule }, { state }) => checkTimeValues(daySchedule, state.scheduleDefault),
+            check: ({ daySchedule }, at) => requireTimeValues(daySchedule, at),
             saved: ({ daySchedule }) => savedTimeValues(daySchedule),
             changed: followSoon,
         }),
