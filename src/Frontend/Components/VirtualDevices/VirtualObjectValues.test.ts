@@ -58,6 +58,10 @@ describe('what is wrong with a value is told in one sentence', () => {
         ['date', { ...date, month: 13, day: 34, weekday: 255 }, ''],
         ['date', { ...date, month: 15 }, 'The month must be from 1 to 12, or 255 for any.'],
         ['date', { ...date, year: '' }, 'The year must be from 1900 to 2154, or 255 for any.'],
+        ['date', { ...date, month: '2', day: '30' }, 'There is no 30 February 2026.'],
+        ['date', { year: 255, month: 2, day: 29, weekday: 1 }, ''],
+        ['date', { year: 255, month: 4, day: 31, weekday: 255 }, 'There is no 31 April.'],
+        ['datetime', { date: { ...date, weekday: 5 }, time: {} }, '1 January 2026 is a Thursday.'],
         [
             'time',
             { hour: '', minute: 0, second: 0, hundredthSecond: 100 },

@@ -6,6 +6,7 @@ import { WEEKDAY_NAMES } from '../../../Common/BACnetDateFormat';
 import type { EditorKind, PropertyDescription, ValueTables } from '../../../Common/Records/ObjectTypes';
 import { isRecord } from '../../../Common/Unknown';
 import { wireDate } from '../../../Common/WireDateTime';
+import { DateProblem } from './DateProblem';
 
 export const PRIORITY_COUNT = 16;
 export const WEEKDAYS = WEEKDAY_NAMES;
@@ -263,11 +264,14 @@ export function CheckEditable(spec: ValueSpec, value: unknown): string {
         case 'string':
             return when(textOf(value).length <= MAX_TEXT, `At most ${MAX_TEXT} characters.`);
         case 'date':
-            return CheckFields(DATE_RULES, value);
+            return CheckFields(DATE_RULES, value) || DateProblem(recordOf(value));
         case 'time':
             return CheckFields(TIME_RULES, value);
         case 'datetime':
-            return CheckFields(DATE_RULES, recordOf(value).date) || CheckFields(TIME_RULES, recordOf(value).time);
+            return (
+                CheckEditable({ ...spec, kind: 'date' }, recordOf(value).date) ||
+                CheckEditable({ ...spec, kind: 'time' }, recordOf(value).time)
+            );
         case 'scale':
             return CheckNumber(recordOf(value).choice === 'integer' ? 'integer' : 'real', recordOf(value).value);
         default:

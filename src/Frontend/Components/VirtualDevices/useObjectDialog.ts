@@ -1,6 +1,7 @@
 import { computed, onScopeDispose, reactive, ref, shallowRef, watch } from 'vue';
 import type { RemoteSourceStatus } from '../../../Common/Records/Simulations';
 import { useBrindorStore } from '../../stores/Brindor';
+import { HasImpossibleDate } from './DateProblem';
 import { FormOfNewObject, FormOfObject, IsCommandable, ObjectRequest, ObjectRows, type ObjectForm } from './ObjectForm';
 import { RemoteSimulationSources, SimulatedTypes, SourceKey, type SourceEntry } from './SimulationSources';
 import type { Modal, VirtualDevicesPage } from './useVirtualDevices';
@@ -95,7 +96,9 @@ export function useObjectDialog(page: VirtualDevicesPage, { device, object }: Ex
         const shown = Object.fromEntries(rows.value.map(({ name }) => [name, values.value[name]]));
         return (
             CheckObjectValues(objectType.value, shown) ||
-            (Object.values(errors.value).some(Boolean) ? 'Correct the values that are marked.' : '')
+            (Object.values(errors.value).some(Boolean) || HasImpossibleDate(form.value.structure)
+                ? 'Correct the values that are marked.'
+                : '')
         );
     });
 

@@ -1,7 +1,8 @@
 import { describe, expect, it } from 'vitest';
-import type { EventEnrollmentStructure, ScheduleStructure } from '../../../../Common/Records/ObjectStructures';
+import type { EventEnrollmentStructure, ScheduleStructure, Structure } from '../../../../Common/Records/ObjectStructures';
 import { WithValueType } from '../../../../Common/Records/ScheduleValues';
 import { AlarmFormFrom, ToIntrinsic } from '../AlarmForm';
+import { HasImpossibleDate } from '../DateProblem';
 import { WithAlgorithm } from './EventEnrollment';
 import { BytesOf, ContentWithText, ShownText, TextOf } from './FileContents';
 import { PropertiesFromText, PropertiesText } from './GroupProperties';
@@ -98,4 +99,11 @@ describe('a schedule', () => {
             expect.stringContaining('takes CharacterString values, not REAL'),
         ]);
     });
+});
+
+it("finds the exception that never comes, and lets patterns and a Calendar's dates be", () => {
+    const on = (day: number, month = 2) => ({ kind: 'date', date: { year: 0, month, day, weekday: 255 } });
+    const schedule = (...periods: object[]) => ({ exceptions: periods.map(period => ({ period })) }) as unknown as Structure;
+    expect(HasImpossibleDate(schedule(on(29), on(34, 13), { kind: 'calendar', instance: 1 }))).toBe(false);
+    expect(HasImpossibleDate(schedule(on(29), on(30)))).toBe(true);
 });

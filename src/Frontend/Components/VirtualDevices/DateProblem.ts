@@ -1,0 +1,30 @@
+import { MONTH_NAMES, WEEKDAY_NAMES } from '../../../Common/BACnetDateFormat';
+import type { CalendarEntry, ScheduleException, Structure } from '../../../Common/Records/ObjectStructures';
+import { wireDate } from '../../../Common/WireDateTime';
+
+const ANY = 255;
+const LEAP_YEAR = 2000;
+
+/** Why such a day never comes; the empty text for one that does, patterns included. */
+export function DateProblem(date: Partial<Record<'year' | 'month' | 'day' | 'weekday', unknown>>): string {
+    const [year, month, day, weekday] = [date.year, date.month, date.day, date.weekday ?? ANY].map(Number);
+    const name = MONTH_NAMES[month! - 1];
+    if (!name || day! > 31) return '';
+    const isAnyYear = year === 0 || year === ANY;
+    const text = `${day} ${name}${isAnyYear ? '' : ` ${year}`}`;
+    const days = new Date(Date.UTC(isAnyYear ? LEAP_YEAR : year!, month!, 0)).getUTCDate();
+    if (day! > days) return `There is no ${text}.`;
+    const real = wireDate(year!, month!, day!).weekday;
+    return isAnyYear || weekday === ANY || weekday === real ? '' : `${text} is a ${WEEKDAY_NAMES[real - 1]}.`;
+}
+
+export const EntryProblem = (entry: CalendarEntry | ScheduleException['period']): string =>
+    entry.kind === 'date' ? DateProblem(entry.date) : '';
+
+/** Whether one of a Calendar's or a schedule's dates never comes. */
+export function HasImpossibleDate(structure: Structure | null): boolean {
+    if (!structure) return false;
+    const periods = 'dateList' in structure ? structure.dateList : [];
+    const exceptions = 'exceptions' in structure ? structure.exceptions.map(({ period }) => period) : [];
+    return [...periods, ...exceptions].some(entry => EntryProblem(entry) !== '');
+}
