@@ -189,8 +189,9 @@ describe('a peer', () => {
         await virtual.request({ action: 'addObject', id, objectType: 'calendar', objectInstance: 1 });
         const value = { ...property(ANALOG_VALUE, 0, PRESENT_VALUE), propertyValue: any(4, 21.5), priority: 8 };
         expect(await peer.ask(1200, 'writeProperty', value)).toBe('simpleAck');
-        const date = { date: { year: 126, month: 12, day: 24, weekday: 255 } };
-        const listOfElements = ValueOctets('calendar', 'date-list', [date]);
+        const eve = { year: 126, month: 12, day: 24 };
+        const range = { startDate: { ...eve, weekday: 4 }, endDate: { ...eve, day: 27, weekday: 255 } };
+        const listOfElements = ValueOctets('calendar', 'date-list', [{ date: { ...eve, weekday: 255 } }, { dateRange: range }]);
         const added = await peer.ask(1200, 'addListElement', { ...property(CALENDAR, 1, DATE_LIST), listOfElements });
         expect(added).toBe('simpleAck');
         await virtual.request({ action: 'addObject', id, objectType: 'trend-log', objectInstance: 1 });
@@ -217,7 +218,7 @@ describe('a peer', () => {
             dateList: expect.arrayContaining([{ kind: 'date', date: { year: 2026, month: 12, day: 24, weekday: 255 } }]),
         });
         expect(virtual.device(1200).serviceEvents.map(({ service, detail }) => `${service}: ${detail}`)).toEqual([
-            'AddListElement: added 1 element to calendar 1 Date_List',
+            'AddListElement: added 2 elements to calendar 1 Date_List',
             'WriteProperty: wrote 1 element as trend-log 1 Enable',
             'WriteProperty: wrote 1 element as event-log 1 Enable',
             'WriteProperty: wrote 1 element as life-safety-point 1 Mode',
@@ -230,6 +231,7 @@ describe('a peer', () => {
         await virtual.request({ action: 'start', id }, CLAIMED);
         const read = (...[type, propertyIdentifier]: [number, number]) =>
             peer.ask(1201, 'readProperty', property(type, 1, propertyIdentifier)).then(answer => JSON.stringify(answer));
+        expect(await read(CALENDAR, DATE_LIST)).toMatch(/"StartDate":[^}]*Thursday.*"EndDate":[^}]*27/);
         expect(await read(LIFE_SAFETY_POINT, MODE)).toContain('"on"');
         expect(await read(TREND_LOG, LOG_ENABLE)).toContain('"false"');
         expect(await read(EVENT_LOG, LOG_ENABLE)).toContain('"false"');

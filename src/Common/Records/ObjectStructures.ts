@@ -8,7 +8,7 @@ export interface DateFields {
     year: number;
     month: number;
     day: number;
-    /** 1 Monday to 7 Sunday. The bounds of a range have none. */
+    /** 1 Monday to 7 Sunday. The bounds of a range have one only where a peer has written it. */
     weekday?: number;
 }
 

@@ -43,11 +43,23 @@ export function dateOf(year: number, month: number, day: number, weekday = ANY):
     return { year: year === 0 ? ANY : isYear ? year - FIRST_YEAR : NaN, month, day, weekday };
 }
 
-/** Start year, month and day, end year, month and day. */
-export type DateRangeArguments = [number, number, number, number, number, number];
+/** Start year, month and day, end year, month and day, then the weekday of either: it only goes with the date. */
+export type DateRangeArguments = [number, number, number, number, number, number, startWeekday?: number, endWeekday?: number];
 
-export function dateRangeOf([startYear, startMonth, startDay, endYear, endMonth, endDay]: DateRangeArguments): DateRange {
-    return { startDate: dateOf(startYear, startMonth, startDay), endDate: dateOf(endYear, endMonth, endDay) };
+export function dateRangeOf([
+    startYear,
+    startMonth,
+    startDay,
+    endYear,
+    endMonth,
+    endDay,
+    ...weekdays
+]: DateRangeArguments): DateRange {
+    const [startWeekday, endWeekday] = weekdays;
+    return {
+        startDate: dateOf(startYear, startMonth, startDay, startWeekday),
+        endDate: dateOf(endYear, endMonth, endDay, endWeekday),
+    };
 }
 
 /** Undefined when a number is no octet. */
@@ -55,8 +67,8 @@ export function weekNDayOf(...pattern: [month: number, week: number, weekday: nu
     return pattern.every(octet => isWhole(octet, ANY)) ? { weekNDay: Uint8Array.from(pattern) } : undefined;
 }
 
-export function savedDate({ year, month, day }: BACnetDate) {
-    return { year: year === ANY ? 0 : year + FIRST_YEAR, month, day };
+export function savedDate({ year, month, day, weekday }: BACnetDate) {
+    return { year: year === ANY ? 0 : year + FIRST_YEAR, month, day, ...(weekday !== ANY && { weekday }) };
 }
 
 export function savedTime({ hour, minute, second, hundredths }: BACnetTime) {

@@ -46,6 +46,9 @@ const timeArguments = ({ hour, minute, second, hundredthSecond }: TimeFields): [
 type DayArguments = [year: number, month: number, day: number];
 const dayArguments = (date: DateFields | null): DayArguments =>
     date ? [date.year, date.month, date.day] : [0, UNSPECIFIED, UNSPECIFIED];
+const weekdayOf = (date: DateFields | null): number => date?.weekday ?? UNSPECIFIED;
+const rangeArguments = (start: DateFields | null, end: DateFields | null) =>
+    [...dayArguments(start), ...dayArguments(end), weekdayOf(start), weekdayOf(end)] as const;
 
 function addException(on: StackBuilder, { period, priority }: ScheduleException) {
     const { device, instance } = on;
@@ -55,12 +58,13 @@ function addException(on: StackBuilder, { period, priority }: ScheduleException)
     const any = UNSPECIFIED;
     switch (period.kind) {
         case 'date': {
-            const { weekday = any } = period.date;
-            return on.call(withEntry, device, instance, 0, ...dayArguments(period.date), weekday, 0, any, any, any, priority);
+            const day = [...dayArguments(period.date), weekdayOf(period.date)] as const;
+            return on.call(withEntry, device, instance, 0, ...day, 0, any, any, any, priority);
         }
         case 'range': {
-            const [start, end] = [dayArguments(period.start), dayArguments(period.end)];
-            return on.call(withEntry, device, instance, 1, ...start, any, ...end, any, priority);
+            const start = [...dayArguments(period.start), weekdayOf(period.start)] as const;
+            const end = [...dayArguments(period.end), weekdayOf(period.end)] as const;
+            return on.call(withEntry, device, instance, 1, ...start, ...end, priority);
         }
         case 'weekNDay': {
             const { month, weekOfMonth, dayOfWeek } = period;
@@ -100,10 +104,9 @@ const BUILDERS: { [T in StackObjectType]: (on: StackBuilder, structure: Structur
         for (const entry of dateList) {
             if (entry.kind === 'date') {
                 const { date } = entry;
-                on.call('AddCalendarDateEntry', device, instance, ...dayArguments(date), date.weekday ?? UNSPECIFIED);
+                on.call('AddCalendarDateEntry', device, instance, ...dayArguments(date), weekdayOf(date));
             } else if (entry.kind === 'range') {
-                const range = [...dayArguments(entry.start), ...dayArguments(entry.end)] as const;
-                on.call('AddCalendarDateRangeEntry', device, instance, ...range);
+                on.call('AddCalendarDateRangeEntry', device, instance, ...rangeArguments(entry.start, entry.end));
             } else {
                 on.call('AddCalendarWeekNDayEntry', device, instance, entry.month, entry.weekOfMonth, entry.dayOfWeek);
             }
@@ -127,7 +130,7 @@ const BUILDERS: { [T in StackObjectType]: (on: StackBuilder, structure: Structur
                 on.call('AddScheduleExceptionTimeValue', device, instance, exceptionIndex, ...given);
             }
         }
-        on.call('SetScheduleEffectivePeriod', device, instance, ...dayArguments(start), ...dayArguments(end));
+        on.call('SetScheduleEffectivePeriod', device, instance, ...rangeArguments(start, end));
         on.call('SetSchedulePriorityForWriting', device, instance, structure.priorityForWriting);
         for (const { objectType, objectInstance, propertyIdentifier } of structure.references) {
             const reference = [objectType, objectInstance, propertyIdentifier, ...NO_ARRAY_INDEX] as const;

@@ -67,10 +67,12 @@ function limited(raw: unknown, most: number, sentence: string): unknown[] {
 function CheckDate(raw: unknown, label: string): DateFields {
     if (!isRecord(raw)) return fail(`${label} needs a year, month and day.`);
     const isAnyYear = typeof raw.year === 'string' && raw.year.trim() === '';
+    const weekday = Integer(raw.weekday ?? UNSPECIFIED, `${label}: the weekday`, 1, 7, UNSPECIFIED);
     return {
         year: isAnyYear ? 0 : Integer(raw.year, `${label}: the year`, 1900, 2154, 0),
         month: Integer(raw.month, `${label}: the month`, 1, 14, UNSPECIFIED),
         day: Integer(raw.day, `${label}: the day`, 1, 34, UNSPECIFIED),
+        ...(weekday !== UNSPECIFIED && { weekday }),
     };
 }
 
@@ -97,9 +99,7 @@ function CheckEntry(raw: unknown, label: string): CalendarEntry {
     switch (entry.kind) {
         case 'date': {
             const date = CheckDate(entry.date, label);
-            const { weekday } = fieldsOf(entry.date);
-            const checked = Integer(weekday ?? UNSPECIFIED, `${label}: the weekday`, 1, 7, UNSPECIFIED);
-            return { kind: 'date', date: { ...date, weekday: checked } };
+            return { kind: 'date', date: { ...date, weekday: date.weekday ?? UNSPECIFIED } };
         }
         case 'range':
             return { kind: 'range', ...CheckRange(entry.start, entry.end, label) };

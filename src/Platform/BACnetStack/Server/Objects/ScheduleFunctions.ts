@@ -26,7 +26,7 @@ const NO_EXCEPTION = { success: false, exceptionIndex: 0 };
 /** Kind 0: a date, 1: a range, 2: a week and day. */
 function entryOf(kind: number, [year, month, day, weekday, ...end]: EntryArguments): CalendarEntry | undefined {
     if (kind === 0) return { date: dateOf(year, month, day, weekday) };
-    if (kind === 1) return { dateRange: dateRangeOf([year, month, day, end[0], end[1], end[2]]) };
+    if (kind === 1) return { dateRange: dateRangeOf([year, month, day, end[0], end[1], end[2], weekday, end[3]]) };
     return kind === 2 ? weekNDayOf(month, day, weekday) : undefined;
 }
 
