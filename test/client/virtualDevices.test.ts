@@ -37,7 +37,7 @@ const [CALENDAR, ANALOG_VALUE, DEVICE, TREND_LOG, EVENT_LOG, NOTIFICATION_CLASS]
 const [ANALOG_INPUT, ANALOG_OUTPUT, CHANNEL] = [0, 1, 53];
 const [SCHEDULE, WEEKLY_SCHEDULE, SCHEDULE_DEFAULT] = [17, 123, 174];
 const [GROUP, NETWORK_PORT, FILE, LIFE_SAFETY_POINT, AVERAGING, AUDIT_LOG] = [11, 56, 10, 21, 18, 61];
-const [PRESENT_VALUE, DATE_LIST, OBJECT_NAME, UNITS, LOG_ENABLE, RECORD_COUNT] = [85, 23, 77, 117, 133, 141];
+const [PRESENT_VALUE, DATE_LIST, OBJECT_NAME, UNITS, LOG_ENABLE, RECORD_COUNT, DESCRIPTION] = [85, 23, 77, 117, 133, 141, 28];
 const [RECIPIENT_LIST, MEMBERS, MODE, WINDOW_INTERVAL, WINDOW_SAMPLES, BACKUP_FAILURE_TIMEOUT] = [102, 53, 160, 147, 148, 153];
 
 describe('the life of a virtual device', () => {
@@ -435,6 +435,47 @@ describe('a peer', () => {
         expect(told(-1)).toEqual([1200, 1300]);
     });
 
+    it('is shown to the user with what it has told one device, with what it was refused, and with what changed nothing', async () => {
+        const { virtual, peer, client } = await start();
+        const id = await virtual.add(1200);
+        const covNotification = {
+            subscriberProcessIdentifier: 1,
+            initiatingDeviceIdentifier: object(DEVICE, 7),
+            monitoredObjectIdentifier: object(ANALOG_VALUE, 1),
+            timeRemaining: 0,
+            listOfValues: [{ propertyIdentifier: PRESENT_VALUE, value: any(4, 1) }],
+        };
+        const shown = () => virtual.device(1200).serviceEvents.map(({ service, detail, reason }) => [service, detail, reason]);
+        expect(await peer.ask(1200, 'confirmedCovNotification', covNotification)).toBe('simpleAck');
+        await client.run(SAVED);
+        expect(shown()).toEqual([['ConfirmedCOVNotification', expect.stringMatching(/^from device 7/), undefined]]);
+
+        const structure = { readOnly: true, content: '' };
+        await virtual.request({ action: 'addObject', id, objectType: 'file', objectInstance: 1, structure });
+        const file = { fileIdentifier: object(FILE, 1) };
+        const from = { fileStartPosition: 5, requestedOctetCount: 9 };
+        const data = { fileStartPosition: 0, fileData: Buffer.from('a') };
+        expect(await peer.ask(1200, 'atomicReadFile', { ...file, accessMethod: { streamAccess: from } })).toBe(
+            'invalidFileStartPosition',
+        );
+        expect(await peer.ask(1200, 'atomicWriteFile', { ...file, accessMethod: { streamAccess: data } })).toBe(
+            'fileAccessDenied',
+        );
+        await virtual.request({ action: 'addObject', id, objectType: 'calendar', objectInstance: 1 });
+        const date = { date: { year: 126, month: 12, day: 24, weekday: 255 } };
+        const listOfElements = ValueOctets('calendar', 'date-list', [date]);
+        for (let time = 0; time < 2; time++)
+            await peer.ask(1200, 'addListElement', { ...property(CALENDAR, 1, DATE_LIST), listOfElements });
+        await client.run(SAVED);
+        const added = 'added 1 element to calendar 1 Date_List';
+        expect(shown().slice(1)).toEqual([
+            ['AtomicReadFile', 'file 1 from 5', expect.stringContaining('past the end')],
+            ['AtomicWriteFile', 'file 1: 1 octet at 0', 'the file is read-only'],
+            ['AddListElement', added, undefined],
+            ['AddListElement', `${added} (the saved list was already that way)`, undefined],
+        ]);
+    });
+
     it('silences, restarts and times a device with its password alone, and never our own', async () => {
         const { virtual, peer, client, saved } = await start();
         const id = await virtual.add(1200);
@@ -497,6 +538,8 @@ describe('backup and restore', () => {
             await virtual.request({ action: 'addObject', id, objectType: 'analog-value' });
         }
         expect(pieces.length).toBeGreaterThan(3);
+        const description = await peer.ask(1200, 'readProperty', property(FILE, 4194302, DESCRIPTION));
+        expect(JSON.stringify(description)).toContain('"CharacterString"');
         const image = JSON.parse(Buffer.from(pieces.join(''), 'hex').toString()) as { objects: Record<string, object> };
         expect(Object.keys(image.objects['analog-value']!)).toEqual(['102']);
     });

@@ -211,6 +211,7 @@ describe('Network Ports', () => {
             expect(await device.ports.EnableNetworkPort('BACnetSC', parameters)).toBe(true);
         expect(read('network-port 57', 'sc-connect-wait-timeout')).toBe('UnsignedInteger:3');
         expect(read('network-port 57', 'issuer-certificate-files', 2)).toContain('4194203');
+        expect(read('file 4194203', 'description')).toContain('issuer certificate file');
         setIdentity(8);
         const file = (instance: number) => ({ fileIdentifier: { type: 10, instance } });
         const from = (fileStartPosition: number) => ({ fileStartPosition, requestedOctetCount: 27 });

@@ -1,3 +1,4 @@
+import { OBJECT_TYPE, PROPERTY } from '../../../Enumerations/Identifiers';
 import { BACNET_SC_SIMULATED_FILE_MARKER } from '../../config/ConfigurationFile';
 import type { BACnetStack } from '../../contracts';
 import type { ObjectDatabase, ObjectEntry } from '../objects/ObjectDatabase';
@@ -109,7 +110,10 @@ export function EnsureSimulatedBACnetSCFileObjectMetadata(database: ObjectDataba
 
 /** Those that are in the stack already stay, and are named by the port again. */
 export function BindCertificateFiles(stack: BACnetStack, device: number, port: number): boolean {
-    for (const { instance, readOnly } of files) stack.AddFileObject(device, instance, !readOnly, false, STREAM_ACCESS);
+    for (const { instance, readOnly } of files) {
+        stack.AddFileObject(device, instance, !readOnly, false, STREAM_ACCESS);
+        stack.SetPropertyEnabled(device, OBJECT_TYPE.FILE, instance, PROPERTY.DESCRIPTION, true);
+    }
     const issuers = Buffer.from(Uint32Array.of(issuer1, issuer2).buffer);
     const isBound = stack.SetBACnetSCCertificateFileObjects(device, port, true, operational, true, signingRequest, issuers, 2);
     if (!isBound || !stack.ActivateNetworkPortPendingChanges(device, port)) {

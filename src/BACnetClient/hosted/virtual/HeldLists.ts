@@ -1,4 +1,5 @@
 /** The lists and settings that the stack keeps and peers edit, by property, each with its place in the object's saved structure. */
+import { isDeepStrictEqual } from 'node:util';
 import { PROPERTY } from '../../../Enumerations/Identifiers';
 import type { ScheduleStructure } from '../../../Common/Records/ObjectStructures';
 import { WithValueType } from '../../../Common/Records/ScheduleValues';
@@ -24,21 +25,21 @@ export const HELD_LISTS = new Map<number | undefined, [member: string, saved: (e
 /** A Device object has no structure: its one such setting stands among its properties. */
 export const BACKUP_FAILURE_TIMEOUT = 'backup-failure-timeout';
 
-/** Takes over the whole list as it now stands. False for an object that has no place for it. */
-export function SaveHeldList(entry: ObjectEntry | undefined, property: number, elements: unknown[]): boolean {
-    if (entry && property === PROPERTY.BACKUP_FAILURE_TIMEOUT) {
-        entry[BACKUP_FAILURE_TIMEOUT] = asOne(elements);
-        return true;
-    }
+/** Takes over the whole list as it now stands. Answers whether it is another one; undefined for an object without a place for it. */
+export function SaveHeldList(entry: ObjectEntry | undefined, property: number, elements: unknown[]): boolean | undefined {
+    if (entry && property === PROPERTY.BACKUP_FAILURE_TIMEOUT) return put(entry, { [BACKUP_FAILURE_TIMEOUT]: asOne(elements) });
     const structure = entry?.BrindorOptions?.Structure as Record<string, unknown> | undefined;
     if (structure && property === PROPERTY.SCHEDULE_DEFAULT) {
         const valueType = ValueTypeOfDatatype(asOne(elements));
-        Object.assign(structure, valueType && WithValueType(structure as unknown as ScheduleStructure, valueType));
-        return valueType !== undefined;
+        return valueType && put(structure, WithValueType(structure as unknown as ScheduleStructure, valueType));
     }
     const list = HELD_LISTS.get(property);
-    if (!structure || !list) return false;
+    if (!structure || !list) return undefined;
     const [member, saved] = list;
-    structure[member] = saved(elements);
-    return true;
+    return put(structure, { [member]: saved(elements) });
+}
+
+function put(record: Record<string, unknown>, change: object): boolean {
+    const before = { ...record };
+    return !isDeepStrictEqual(before, Object.assign(record, change));
 }

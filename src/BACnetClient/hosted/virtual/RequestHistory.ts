@@ -38,8 +38,10 @@ export class RequestHistory {
         this.recorded();
     }
 
-    RecordMinor(instances: readonly number[], service: string, detail: string): void {
+    /** There may be a lot of it: it is shown with the next news, unless it was meant for that device alone. */
+    RecordMinor(instances: readonly number[], service: string, detail: string, isForOne = false): void {
         if (instances.length === 0) return;
+        if (isForOne) this.recorded();
         for (const instance of instances) this.add(instance, service, detail, undefined, true);
         const whom = instances.length === 1 ? `Virtual device ${instances[0]}` : `${instances.length} virtual devices`;
         log.debug(`${whom}: ${service} ${detail}`);

@@ -48,7 +48,7 @@ interface ServicesOptions {
 export class VirtualDeviceServices {
     /** The stack doesn't say for whom a text message is; the frame that it came in has passed here just before. */
     private textMessage: { service: string; addressees: number[]; isTaken: boolean } | undefined;
-    private listRequest: (Heard & { instance: number; invokeId: number | undefined }) | undefined;
+    private listRequest: (Heard & { instance: number; invokeId: number | undefined; hasChanged: boolean }) | undefined;
 
     constructor(private readonly options: ServicesOptions) {}
 
@@ -72,9 +72,12 @@ export class VirtualDeviceServices {
 
         const { history } = this.options;
         const addressees = this.AddressedVirtualDevices(packet.NPDU);
-        if (heard) history.RecordMinor(addressees, heard.service, heard.detail);
+        const isForOne = Boolean(packet.NPDU?.DestinationAddress?._text);
+        if (heard) history.RecordMinor(addressees, heard.service, heard.detail, isForOne);
         const [instance] = addressees;
-        if (list && instance !== undefined) this.listRequest = { ...list, instance, invokeId: InvokeIdOf(packet) };
+        if (list && instance !== undefined) {
+            this.listRequest = { ...list, instance, invokeId: InvokeIdOf(packet), hasChanged: false };
+        }
         if (isTextMessage) {
             const name = service === 'confirmedTextMessage' ? 'ConfirmedTextMessage' : 'UnconfirmedTextMessage';
             this.textMessage = { service: name, addressees, isTaken: false };
@@ -88,7 +91,9 @@ export class VirtualDeviceServices {
         if (!request || !packet || PduOf(packet)?.pdu._originalInvokeId === undefined || InvokeIdOf(packet) !== request.invokeId)
             return;
         this.listRequest = undefined;
-        this.options.history.Record(request.instance, request.service, request.detail, refusalOf(packet));
+        const refusal = refusalOf(packet);
+        const asBefore = refusal === undefined && !request.hasChanged ? ' (the saved list was already that way)' : '';
+        this.options.history.Record(request.instance, request.service, request.detail + asBefore, refusal);
     }
 
     private AddressedVirtualDevices(npdu: BACnetPacket['NPDU']): number[] {
@@ -185,8 +190,12 @@ export class VirtualDeviceServices {
         // The device itself may have been renumbered for this run.
         const saved = device && type === OBJECT_TYPE.DEVICE ? device.instance : objectInstance;
         const entry = device?.objects[objectType]?.[saved];
-        if (device && SaveHeldList(entry, property, elements)) markObjectsChanged(device.id);
-        else log.warn(`Virtual device ${instance}: ${objectType} ${objectInstance} has no saved list to change.`);
+        const hasChanged = SaveHeldList(entry, property, elements);
+        if (hasChanged === undefined)
+            log.warn(`Virtual device ${instance}: ${objectType} ${objectInstance} has no saved list to change.`);
+        if (!device || !hasChanged) return;
+        markObjectsChanged(device.id);
+        if (this.listRequest) this.listRequest.hasChanged = true;
     };
 
     private isAllowed(service: string, detail: string, instance: number, password: Uint8Array, code: Buffer): boolean {

@@ -181,6 +181,7 @@ export class VirtualNetworkManager {
             return log.warn(`Virtual device ${instance}: the stack refused backup and restore.`);
         if (!stack.AddFileObject(instance, CONFIGURATION_FILE_INSTANCE, true, true, FILE_ACCESS_STREAM))
             log.warn(`Virtual device ${instance}: the configuration file for backup and restore was not added.`);
+        stack.SetPropertyEnabled(instance, OBJECT_TYPE.FILE, CONFIGURATION_FILE_INSTANCE, PROPERTY.DESCRIPTION, true);
     }
 
     private takeOff(instance: number): void {

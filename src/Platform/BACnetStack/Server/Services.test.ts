@@ -72,10 +72,12 @@ describe('files', () => {
     beforeEach(() => {
         content = Buffer.from('x'.repeat(2000));
         site.functions.RegisterCallbackReadFile((_device: number, _file: number, start: number, count: number, most: number) => {
+            if (start > content.length) return { success: false, errorCode: 11 };
             const fileData = content.subarray(start, start + Math.min(count, most));
             return { success: true, fileData, endOfFile: start + fileData.length >= content.length };
         });
-        site.functions.RegisterCallbackWriteFile((_device: number, _file: number, start: number, data: Buffer) => {
+        site.functions.RegisterCallbackWriteFile((_device: number, instance: number, start: number, data: Buffer) => {
+            if (instance === 6) return { success: false, errorCode: 5 };
             if (start > content.length) return { success: false, errorCode: 11 };
             data.copy(content, start);
             return { success: true, ackFileStart: start };

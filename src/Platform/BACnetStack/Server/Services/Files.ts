@@ -1,10 +1,7 @@
-import { unsigned } from '../../Codec/Primitives';
-import { decode } from '../../Codec/Type';
 import { confirmedServices } from '../../Messages/Services';
 import { noteFileAccess } from '../BackupAndRestore';
 import { FILE, isWhole, type HostedDevice, type HostedFile, type HostedObject } from '../Devices';
 import type { ObjectIdentifier } from '../../Codec/Primitives';
-import { properties } from '../PropertyNumbers';
 import { errorCodes, Refusal } from '../Refusal';
 import { confirmed, notSupported, requireObject, type ConfirmedService } from './Service';
 
@@ -34,14 +31,10 @@ function refusalOf(result: { errorCode?: unknown }): Refusal {
 
 export const fileServices: ConfirmedService[] = [
     confirmed(atomicReadFile, 6, ({ fileIdentifier, accessMethod }, { device, room }, hosting) => {
-        const { callbacks, reader } = hosting;
+        const { callbacks } = hosting;
         const object = requireFile(device, fileIdentifier);
         const { fileStartPosition, requestedOctetCount } = requireStream(accessMethod, object);
         if (!callbacks.has('ReadFile')) throw notSupported();
-        const size = reader.find(object, properties.fileSize);
-        if (fileStartPosition < 0 || (size && fileStartPosition > decode(unsigned, size))) {
-            throw new Refusal(errorCodes.invalidFileStartPosition);
-        }
         const most = Math.max(0, room - READ_OVERHEAD);
         const { instance } = object.identifier;
         const result = (callbacks.call('ReadFile', device.instance, instance, fileStartPosition, requestedOctetCount, most) ??
@@ -66,8 +59,6 @@ export const fileServices: ConfirmedService[] = [
         const object = requireFile(device, fileIdentifier);
         const { fileStartPosition, fileData } = requireStream(accessMethod, object);
         if (!callbacks.has('WriteFile')) throw notSupported();
-        if (!object.file.isWritable) throw new Refusal(errorCodes.fileAccessDenied);
-        if (fileStartPosition < -1) throw new Refusal(errorCodes.invalidFileStartPosition);
         const { instance } = object.identifier;
         const result = (callbacks.call('WriteFile', device.instance, instance, fileStartPosition, Buffer.from(fileData)) ??
             {}) as {
