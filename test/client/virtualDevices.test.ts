@@ -72,6 +72,23 @@ describe('the life of a virtual device', () => {
         expect(client.logged()).toEqual([]);
     });
 
+    it('is never named as one of its objects, and keeps its number in a name that it was given', async () => {
+        const { virtual } = await start();
+        const id = await virtual.add(1200);
+        await virtual.request({ action: 'addObject', id, objectType: 'analog-value', name: 'Fan' });
+        const update = (fields: object) => virtual.result({ action: 'update', id, ...fields });
+        const taken = { ok: false, error: 'Another object on this device is already named "Fan".' };
+        expect(await update({ name: ' Fan ' })).toMatchObject(taken);
+        const named = { action: 'add', instance: 1300, template: 'alarms-and-events', name: 'Room temperature' } as const;
+        expect(await virtual.result(named)).toMatchObject({ ok: false, error: expect.stringContaining('already named') });
+
+        await update({ instance: 1201, name: 'Empty device 1200' });
+        expect(virtual.device(1201).name).toBe('Empty device 1201');
+        await update({ instance: 1202, name: 'Room 1201' });
+        await update({ instance: 1203, name: 'Room 1201' });
+        expect(virtual.device(1203).name).toBe('Room 1201');
+    });
+
     it('is followed by the alarms that go to it when it is renumbered, and keeps what it names when that is refused', async () => {
         const { virtual, peer, client } = await start();
         const id = await virtual.add(1200);

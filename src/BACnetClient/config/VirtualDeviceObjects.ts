@@ -5,7 +5,7 @@ import { DefaultProperties } from '../hosted/objects/Defaults';
 import { NotificationClassOf } from '../hosted/objects/IntrinsicReporting';
 import { ObjectTypeNumber } from '../hosted/objects/Names';
 import { CheckObject, References } from '../hosted/objects/ObjectChecks';
-import { ObjectNameInUse, ObjectsOf, ReplaceContents, type ObjectEntry } from '../hosted/objects/ObjectDatabase';
+import { NameTaken, ObjectNameInUse, ObjectsOf, ReplaceContents, type ObjectEntry } from '../hosted/objects/ObjectDatabase';
 import { CONFIGURATION_FILE_INSTANCE } from '../../Common/Records/ObjectsOfEveryDevice';
 import { IsStackObjectType, IsTableObjectType } from '../hosted/objects/ObjectTypes';
 import {
@@ -46,8 +46,6 @@ function lowestFreeInstance(instances: Record<string, ObjectEntry> = {}): number
 
 const textOf = (name: unknown) => (typeof name === 'string' ? name.trim() : '');
 
-const nameTaken = (name: string) => `Another object on this device is already named "${name}".`;
-
 /** Adds, changes and removes single objects of the saved virtual devices, for the user and for peers. */
 export class VirtualDeviceObjects {
     constructor(
@@ -77,7 +75,7 @@ export class VirtualDeviceObjects {
             );
         }
         const name = textOf(request.name) || label;
-        if (ObjectNameInUse(device, name)) return Fail(nameTaken(name));
+        if (ObjectNameInUse(device, name)) return Fail(NameTaken(name));
 
         const properties: ObjectEntry = {
             'object-name': name,
@@ -114,7 +112,7 @@ export class VirtualDeviceObjects {
         if (typeof options.name === 'string') {
             const name = options.name.trim();
             if (name === '') return Fail(`${label}: The object name can't be empty.`);
-            if (ObjectNameInUse(device, name, objectType, objectInstance)) return Fail(nameTaken(name));
+            if (ObjectNameInUse(device, name, objectType, objectInstance)) return Fail(NameTaken(name));
             properties['object-name'] = name;
         }
         const problem = this.applyOptions({ device, objectType, objectInstance, properties }, label, kind, options, false);

@@ -1,7 +1,7 @@
 import { VENDOR_IDENTIFIER } from '../../Common/BuildSettings';
 import { ValidateDeviceInstance } from '../../Common/Records/BrindorState';
 import { FindDeviceTemplate } from '../hosted/objects/DeviceTemplates';
-import { ReplaceContents, type ObjectDatabase } from '../hosted/objects/ObjectDatabase';
+import { NameTaken, ObjectNameInUse, ReplaceContents, type ObjectDatabase } from '../hosted/objects/ObjectDatabase';
 import { Done, Fail, type ChangeResult } from './ChangeResult';
 import {
     NewDeviceId,
@@ -45,6 +45,12 @@ interface DeviceUpdate {
     takeBack: () => void;
 }
 
+/** Of a device that the user hasn't named. */
+function GivenName(template: string, instance: number): string | undefined {
+    const label = FindDeviceTemplate(template)?.label;
+    return label && `${label} ${instance}`;
+}
+
 /** The saved virtual devices. Whoever changes one brings the running device in line afterwards: nothing here calls the stack. */
 export class VirtualDevices {
     constructor(
@@ -84,12 +90,13 @@ export class VirtualDevices {
         const device: VirtualDeviceConfiguration = {
             id: NewDeviceId(),
             instance: instance as number,
-            name: (typeof name === 'string' && name.trim()) || `${template.label} ${String(instance)}`,
+            name: (typeof name === 'string' && name.trim()) || GivenName(template.key, instance as number)!,
             enabled: true,
             template: template.key,
             hasSampleSimulations: true,
             objects: template.objects({ brindorInstance: this.current().brindor.instance }),
         };
+        if (ObjectNameInUse(device, device.name)) return Fail(NameTaken(device.name));
         NormalizeVirtualDevice(device);
         this.List().push(device);
         this.changed(device.id);
@@ -99,11 +106,16 @@ export class VirtualDevices {
     UpdateVirtualDevice(id: unknown, { instance, name, password }: DeviceChange): ChangeResult<DeviceUpdate> {
         const device = this.FindVirtualDevice(id);
         if (!device) return Fail(NO_SUCH_DEVICE);
+        const typed = name?.trim() ?? device.name;
+        const isGiven = typed === device.name && typed === GivenName(device.template, device.instance);
+        const newName = (isGiven && GivenName(device.template, instance ?? device.instance)) || typed;
+        const isTaken = newName !== device.name && ObjectNameInUse(device, newName, 'device', device.instance);
         const problem =
             (instance !== undefined && instance !== device.instance
                 ? (ValidateDeviceInstance(instance) ?? this.InstanceTaken(instance, device.id))
                 : undefined) ??
-            (name?.trim() === '' ? "The name can't be empty." : undefined) ??
+            (typed === '' ? "The name can't be empty." : undefined) ??
+            (isTaken ? NameTaken(newName) : undefined) ??
             (password !== undefined && password.length > MAX_PASSWORD_LENGTH
                 ? `The password can be at most ${MAX_PASSWORD_LENGTH} characters.`
                 : undefined);
@@ -113,7 +125,7 @@ export class VirtualDevices {
         const putReferencesBack = isRenumbered ? RenumberReferences(device.objects, device.instance, instance) : undefined;
         this.identify(device, {
             instance: instance ?? device.instance,
-            name: name?.trim() ?? device.name,
+            name: newName,
             passwordDigest: password === undefined ? device.passwordDigest : password ? MakePasswordDigest(password) : undefined,
         });
         const takeBack = () => {

@@ -65,3 +65,5 @@ export function ObjectNameInUse(device: { objects: ObjectDatabase }, name: strin
             !(objectType === exceptType && Number(instance) === exceptInstance) && String(entry['object-name'] ?? '') === name,
     );
 }
+
+export const NameTaken = (name: string) => `Another object on this device is already named "${name}".`;

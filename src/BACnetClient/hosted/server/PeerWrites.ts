@@ -2,7 +2,7 @@
  * The one path by which what is written over BACnet enters an object table. The stack knows who writes, and has refused peers what
  * they may not. A refused write changes nothing.
  */
-import { ObjectNameInUse, type ObjectDatabase, type ObjectEntry } from '../objects/ObjectDatabase';
+import { NameTaken, ObjectNameInUse, type ObjectDatabase, type ObjectEntry } from '../objects/ObjectDatabase';
 import { Command, IsPriority, Relinquish, SlotsWith } from '../objects/Commanding';
 import { StateTextFor } from '../objects/Defaults';
 import { ObjectTypeName, ObjectTypeNumber } from '../objects/Names';
@@ -57,7 +57,7 @@ function resizeReferences(at: HostedProperty, entry: ObjectEntry, list: unknown[
 function refuseName(objects: ObjectDatabase, at: HostedProperty, name: string): WriteOutcome | undefined {
     if (name.trim() === '') return refuseValue(at, "The name can't be empty.");
     if (!ObjectNameInUse({ objects }, name, at.objectType, at.objectInstance)) return undefined;
-    return refuseValue(at, `Another object on this device is already named "${name}".`, 'duplicate-name');
+    return refuseValue(at, NameTaken(name), 'duplicate-name');
 }
 
 function store(objects: ObjectDatabase, at: HostedProperty, entry: ObjectEntry, value: unknown): WriteOutcome {

@@ -13,10 +13,6 @@ export const STATUSES: Record<VirtualDeviceSummary['status'], { label: string; t
 /** "analog-input" as "Analog Input". */
 export const TypeLabel = (objectType: string): string => StartCase(objectType).replace('Multi State', 'Multi-state');
 
-/** As the name does that a device is given without one of its own: "HVAC control 1234". */
-export const NamesInstance = ({ name, instance }: Pick<VirtualDeviceSummary, 'name' | 'instance'>): boolean =>
-    name.split(' ').includes(String(instance));
-
 const isNetworkNumber = (network: unknown): network is number => Number(network) > 0 && Number(network) < 65535;
 
 /** Where a device that answered to an instance is. */
