@@ -119,6 +119,9 @@ test('lists of options are chosen from by keys and by typing', async () => {
         await press(key);
         expect([(await state()).property, await property.inputValue()]).toEqual([value, shown]);
     }
+    await property.fill('nonsense');
+    await press('Escape', '8', '5', 'Enter');
+    expect(await property.inputValue()).toBe('Present Value');
 });
 
 test('groups are one stop of Tab with arrows inside, and a busy button keeps the focus but takes no press', async () => {

@@ -47,7 +47,7 @@ const manifest: ReferenceManifest = {
 };
 
 it.each([
-    [0, 85, 'object-specific', 'Present_Value on a Analog Input', 'objects/analog-input.md#present_value'],
+    [0, 85, 'object-specific', 'Present_Value on an Analog Input', 'objects/analog-input.md#present_value'],
     [0, '087', 'generic', 'Priority_Array', 'properties/priority-array.md#'],
     [2, 85, 'generic', 'Present_Value', 'properties/present-value.md#'],
     [0, 8, 'special', 'ALL', 'concepts/special-property-identifiers.md#'],

@@ -101,7 +101,8 @@ export function ResolvePropertyHelp(
     const specific = ToTarget(context[`objectType:${type}/propertyIdentifier:${property}`] ?? '');
     const objectPage = PageByPath(manifest, specific.path);
     const own = objectPage?.propertyDescriptions?.[property];
-    if (objectPage && own) return help('object-specific', `${name} on a ${objectPage.title}`, own, specific);
+    const article = /^[AEIO]/.test(objectPage?.title ?? '') ? 'an' : 'a';
+    if (objectPage && own) return help('object-specific', `${name} on ${article} ${objectPage.title}`, own, specific);
     if (generic) return help('generic', generic.title, generic.description, ToTarget(generic.path));
 
     const special = SPECIAL_PROPERTIES[property];
