@@ -57,7 +57,7 @@ export class OurEnd {
             reports,
             bus.clock.now(),
         );
-        this.lookout = new Lookout(this.line, this.port, () => {
+        this.lookout = new Lookout(this.line, { ...this.port, isBehind: adapter.readsAfterMs !== undefined }, () => {
             this.onStep();
             return bus.clock.now();
         });

@@ -13,9 +13,8 @@ import { WallClock } from './WallClock';
 const MAX_RECEIVED = 1000;
 const MAX_KEPT = 10_000;
 const STATUS_INTERVAL_MS = 200;
-/** A timer may be so late: short waits, and the end of long ones, are spent looking. */
+/** A timer may be so late: the end of a wait is spent looking. No more of it, or a busy system lets others run when we should speak. */
 const TIMER_SLACK_MS = 2;
-const SHORT_WAIT_MS = 5;
 /** By then the token has gone on, or another station has made a new one. */
 const CLOSE_LIMIT_MS = 300;
 
@@ -75,7 +74,7 @@ function wake(): void {
 function wakeAt(time: number): void {
     const wait = time - now();
     const lookOn = () => (now() >= time ? wake() : (look = setImmediate(lookOn)));
-    if (wait <= SHORT_WAIT_MS) look = setImmediate(lookOn);
+    if (wait <= TIMER_SLACK_MS) look = setImmediate(lookOn);
     else timer = setTimeout(() => (look = setImmediate(wake)), Math.min(wait - TIMER_SLACK_MS, LONGEST_SLEEP_MS));
 }
 

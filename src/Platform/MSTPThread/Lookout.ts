@@ -5,7 +5,7 @@ import type { SerialPort } from './SerialPort';
 export const LONGEST_SLEEP_MS = 4;
 /** More than lies between two looks of a process that runs. */
 const PAUSE_MS = 8;
-/** By then the port has handed over what came in a pause; on Windows it needs a thread of its own for it. */
+/** By then the system has handed over what came in a pause. */
 const CATCH_UP_MS = 3;
 const TIMER_SLACK_MS = 1;
 /** From the look at the port to the first octet of ours. */
@@ -36,11 +36,11 @@ export class Lookout {
 
     look(): void {
         const { line, port, now } = this;
-        const lookedAt = now();
+        const [previous, lookedAt] = [this.lookedAt, now()];
         const longest = this.isCatchingUp ? CATCH_UP_MS + TIMER_SLACK_MS : PAUSE_MS;
-        if (lookedAt - this.lookedAt > longest) this.resumedAt = lookedAt;
+        if (lookedAt - previous > longest) this.resumedAt = lookedAt;
         this.lookedAt = lookedAt;
-        line.take(port.take(), this.heardUntil, now());
+        line.take(port.take(), port.isBehind ? this.heardUntil : previous, now());
         if (lookedAt - this.resumedAt < CATCH_UP_MS) return;
         this.heardUntil = lookedAt;
         const frame = line.run(lookedAt);

@@ -2,6 +2,8 @@ import { readSync, writeSync } from 'node:fs';
 import type { LinuxPortBinding, WindowsPortBinding } from '@serialport/bindings-cpp';
 
 export interface SerialPort {
+    /** What came while this process stood still is handed over some time after it: a thread reads the port. */
+    readonly isBehind: boolean;
     /** All octets that have arrived since the last call. */
     take(): Uint8Array;
     /** At once, and whole. */
@@ -65,6 +67,7 @@ function unixPort({ fd, poller }: LinuxPortBinding, { arrived, lost }: PortListe
     };
     watch();
     return {
+        isBehind: false,
         take() {
             const parts: Buffer[] = [];
             for (let count = READ_SIZE; count === READ_SIZE;) {
@@ -89,6 +92,7 @@ function windowsPort(port: WindowsPortBinding, { arrived, lost }: PortListener):
     const fail = (error: Error) => lost(error.message);
     read().catch(fail);
     return {
+        isBehind: true,
         take() {
             const octets = Buffer.concat(waiting);
             waiting = [];
