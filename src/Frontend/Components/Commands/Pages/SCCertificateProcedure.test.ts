@@ -118,8 +118,9 @@ it('keeps no issuer for the next procedure: the one to keep is then another', as
 });
 
 it('goes on with the signing request that an unfinished run has left on its device, and on no other', async () => {
-    const key = '/IP/10.0.0.9:47808/0//7';
+    const networkKey = '/IP/10.0.0.11:47808/0//7';
     const { page, press, hear, tasks } = await show();
+    await page.setProps({ parameterState: { networkKey } } as never);
     const makesKeyPair = async () => {
         await press('Start');
         return tasks().at(-1)?.generateNewKeyPair;
@@ -127,18 +128,48 @@ it('goes on with the signing request that an unfinished run has left on its devi
     await press('Replace operational certificate');
     await page.get('input[placeholder="e.g. 1"]').setValue('1');
     expect(await makesKeyPair()).toBe(true);
-    await hear(message(1, { step: 1 }), message(2, { status: 'failed', step: 3, errorClass: 65538 }));
+    await hear(message(1, { networkKey, step: 1 }), message(2, { status: 'failed', step: 3, errorClass: 65538 }));
     expect(await makesKeyPair()).toBe(true);
-    const second = { procedureId: 6, requestId: 'r2' };
+    const second = { networkKey, procedureId: 6, requestId: 'r2' };
     await hear(...[1, 3, 4, 5, 6, 7].map((step, at) => message(at + 1, { ...second, step })));
     await hear(message(9, { ...second, status: 'failed', step: 8, errorClass: 4, errorCode: 26 }));
     expect(page.text()).toContain('Generate a new key pair and CSR on the device');
     expect(page.text()).toContain('can be used again');
     await page.setProps({ parameterState: { networkKey: '/IP/10.0.0.10:47808/0//8' } } as never);
     expect(page.text()).not.toContain('can be used again');
-    await page.setProps({ parameterState: { networkKey: key } } as never);
+    await page.setProps({ parameterState: { networkKey } } as never);
     expect(await makesKeyPair()).toBe(false);
-    const third = { procedureId: 7, requestId: 'r3' };
+    const third = { networkKey, procedureId: 7, requestId: 'r3' };
     await hear(message(1, { ...third, step: 4 }), message(2, { ...third, status: 'succeeded' }));
     expect(await makesKeyPair()).toBe(true);
+});
+
+it('makes no key pair that nobody has asked for: not after a device stayed silent, nor after another device had its turn', async () => {
+    const at = (host: number) => `/IP/10.0.1.${host}:47808/0//${host}`;
+    async function open(networkKey: string) {
+        const { page, press, hear, tasks } = await show();
+        await page.setProps({ parameterState: { networkKey } } as never);
+        await press('Replace operational certificate');
+        await page.get('input[placeholder="e.g. 1"]').setValue('1');
+        /** Answers whether the device was to make one. */
+        async function run(...ended: Partial<ScCertificateProgressMessage>[]) {
+            await press('Start');
+            const task = tasks().at(-1)!;
+            const own = { networkKey, requestId: task._meta!.requestId!, procedureId: tasks().length };
+            await hear(...ended.map((each, index) => message(index + 1, { ...own, ...each })));
+            return task.generateNewKeyPair;
+        }
+        return { page, run };
+    }
+    const silent = { status: 'failed', step: 1, errorClass: 65538 } as const;
+    const wrongPassword = [{ step: 4 }, { status: 'failed', step: 8, errorClass: 4, errorCode: 26 }] as const;
+
+    const byHand = await open(at(1));
+    await byHand.page.get('[role=switch]').trigger('click');
+    expect([await byHand.run(silent), await byHand.run(silent)]).toEqual([false, false]);
+
+    expect(await (await open(at(2))).run(...wrongPassword)).toBe(true);
+    expect(await (await open(at(3))).run({ step: 4 }, { status: 'succeeded' })).toBe(true);
+    expect(await (await open(at(2))).run({ step: 4 }, { status: 'succeeded' })).toBe(false);
+    expect(await (await open(at(2))).run(silent)).toBe(true);
 });

@@ -1,4 +1,5 @@
 import { computed, reactive, ref, shallowRef, watch } from 'vue';
+import { networkKeyDecoder } from '../../../../Common/NetworkKey';
 import { MAX_PASSWORD_CHARACTERS } from '../../../../Common/Records/Procedures';
 import {
     MAX_NETWORK_PORT_INSTANCE,
@@ -35,6 +36,13 @@ const STEPS: Record<ScCertificateProcedure, readonly number[]> = {
     removeIssuer: [1, 2, 6, 8],
 };
 const KEY_PAIR_STEP = 3;
+
+/**
+ * Those that an unfinished run has left with a signing request, while the window is open: a new key pair would make its
+ * signature worthless.
+ */
+const stationsWithRequest = reactive(new Set<string>());
+const stationOf = (key = '') => networkKeyDecoder.GetRouterNetworkKey(key) || '';
 
 const nothing = {
     procedureId: undefined as number | undefined,
@@ -110,13 +118,14 @@ export function useCertificateProcedure(props: CommandPageProps) {
     );
 
     const destination = computed(() => DestinationKeyOf(props.parameterState));
-    /** The device that an unfinished run has left with a signing request: a new key pair would make its signature worthless. */
-    const deviceWithRequest = ref<string>();
-    const hasOpenRequest = computed(() => !isBusy.value && deviceWithRequest.value === destination.value);
-    const presetKeyPair = () => (form.generateNewKeyPair = deviceWithRequest.value !== destination.value);
-    watch(destination, () => {
+    const hasRequest = (key?: string) => stationsWithRequest.has(stationOf(key));
+    const hasOpenRequest = computed(() => !isBusy.value && hasRequest(destination.value));
+    const presetKeyPair = () => (form.generateNewKeyPair = !hasRequest(destination.value));
+    presetKeyPair();
+    watch(destination, (key, before) => {
         form.password = ''; // it was typed for one device
-        presetKeyPair();
+        // Else the choice is the user's own.
+        if (hasRequest(key) || hasRequest(before)) presetKeyPair();
     });
     // The issuer to keep is the old one when another is added, and the new one when that is removed.
     watch(
@@ -178,9 +187,10 @@ export function useCertificateProcedure(props: CommandPageProps) {
     }
 
     function noteRequest(): void {
-        if (status.value === 'succeeded') deviceWithRequest.value = undefined;
-        else if ([KEY_PAIR_STEP, KEY_PAIR_STEP + 1].some(step => run.completedSteps.includes(step)))
-            deviceWithRequest.value = networkKey;
+        const isMade = [KEY_PAIR_STEP, KEY_PAIR_STEP + 1].some(step => run.completedSteps.includes(step));
+        if (status.value === 'succeeded') stationsWithRequest.delete(stationOf(networkKey));
+        else if (isMade) stationsWithRequest.add(stationOf(networkKey));
+        else return;
         presetKeyPair();
     }
 
