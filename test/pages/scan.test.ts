@@ -42,7 +42,7 @@ test('a scan reads every object of a building with old and routed devices, and r
             objects.length + 1,
         );
     expect(unread(window)).toEqual([]);
-    expect(headings()).toEqual(['Scan finished']);
+    expect(headings()).toEqual(['Scan finished: 7 devices answered']);
 });
 
 test('a scan counts down truly and ends only when all is read, however late its tasks reach the client', async () => {
@@ -193,7 +193,7 @@ test('devices without an instance are read and alive like any other, and no dupl
     await window.scan();
     expect(window.deviceTree.Devices().map(({ objectCount }) => objectCount)).toEqual([2, 2, 2]);
     expect(unread(window)).toEqual([]);
-    expect(headings()).toEqual(['2 devices have no device instance yet', 'Scan finished']);
+    expect(headings()).toEqual(['2 devices have no device instance yet', 'Scan finished: 3 devices answered']);
     DeviceHealthPoller.Resume();
     for (const { _meta } of window.deviceTree.Devices()) DeviceHealthPoller.PollNow(_meta.path);
     await window.client.run(20_000);
@@ -496,7 +496,7 @@ test('one lost poll is made up for at once, and the device is then no longer sai
     await window.client.run(5000);
     expect(useDeviceHealthStore().getRecord(key).state).toBe('good');
     expect(headings()).toEqual([
-        'Scan finished',
+        'Scan finished: 1 device answered',
         expect.stringMatching(/100000 answers again, after 1 background read timed out$/),
     ]);
 });
@@ -522,7 +522,7 @@ test.each([false, true])('another device at its address is not the silent one (i
     DeviceHealthPoller.Resume();
     DeviceHealthPoller.PollNow(key);
     await window.client.run(1000);
-    const notice = () => headings().filter(heading => /answer/.test(heading));
+    const notice = () => headings().filter(heading => /^(?!Scan).*answer/.test(heading));
     expect(notice()).toEqual([expect.stringMatching(/100000 isn't answering: another device replies at its address$/)]);
 
     traits.before = undefined;
@@ -624,7 +624,7 @@ test('the timeout of a request to an address names the device there, or else the
         SendReadProperty({ networkKey, properties });
     await window.until(() => headings().length === 3);
     expect(headings().map(heading => heading.split(' - Timeout')[0])).toEqual([
-        'Scan finished',
+        'Scan finished: 7 devices answered',
         'Device: 2101',
         'IP 10.47.30.9:47808',
     ]);

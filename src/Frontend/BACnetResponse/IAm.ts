@@ -5,8 +5,11 @@ import { BACnetEnumerations, NetworkKeyDecoder } from '../bridge';
 import { EscapeHtml } from '../../Common/EscapeHtml';
 import type { DeviceTreeDatabase } from '../stores/DeviceTreeDatabase';
 import { NotificationsInstance } from '../stores/Notifications';
+import { useOwnDevicesStore } from '../stores/OwnDevices';
 import type { PropertyMap } from '../stores/PropertyMap';
 import { CreatePropertyNode } from './PropertyNode';
+
+export const IF_IT_HAS_MOVED = 'If it has only moved, clear the tree and scan again.';
 
 /** The members that stand for a property of the Device object; the others go under their own name. */
 const IAmKeyMapLookup = new Map([
@@ -34,6 +37,10 @@ export function BuildSourceLabel(networkKey: string): string {
     return `${physicalLayer || '?'} ${connectionString || '?'}${route}`;
 }
 
+/** Our own device is one, at however many addresses it and the routers announce it. */
+const SourceOf = (deviceKey: string): string =>
+    ['own', 'routed'].includes(useOwnDevicesStore().HostedKindOf(deviceKey) ?? '') ? 'This Brindor' : BuildSourceLabel(deviceKey);
+
 function CheckForDuplicateDeviceId(instance: number, sources: readonly string[]): void {
     if (sources.length < 2) return;
     NotificationsInstance.push(`duplicate-device-id-${instance}`, {
@@ -43,7 +50,7 @@ function CheckForDuplicateDeviceId(instance: number, sources: readonly string[])
         message:
             `Device ID ${instance} is being advertised by ${sources.length} different addresses on the network. ` +
             'BACnet device instance numbers must be unique across the internetwork.',
-        advice: 'Give each of these devices an instance of its own, then clear the tree and scan again.',
+        advice: `${IF_IT_HAS_MOVED} If there are several, first give each of them an instance of its own.`,
         htmlDescription: true,
         fullDescription:
             `Device instance <strong>${instance}</strong> responded to discovery from ${sources.length} distinct source addresses:` +
@@ -74,7 +81,7 @@ export function IAmACK(networkKey: string, packet: BACnetJSONPacket, properties:
     if (!device) return;
     if (instance === WILDCARD_INSTANCE)
         TellOfMissingInstances(tree.Devices().filter(({ _meta }) => _meta.deviceInstance === WILDCARD_INSTANCE).length);
-    else CheckForDuplicateDeviceId(instance, [...tree.RegisterDeviceSource(instance, BuildSourceLabel(networkKey))]);
+    else CheckForDuplicateDeviceId(instance, [...tree.RegisterDeviceSource(instance, SourceOf(device._meta.path))]);
     const entry = properties.Ensure(device._meta.path);
     for (const { name, node } of MembersOf(request)) {
         const key = IAmKeyMapLookup.get(name) ?? name;

@@ -1,3 +1,4 @@
+import { createPinia, setActivePinia } from 'pinia';
 import { beforeEach, expect, test } from 'vitest';
 import { watchEffect } from 'vue';
 import { any, Decode, Frames, Refused, type TestObject } from '../../../test/Packets';
@@ -15,6 +16,7 @@ let map: PropertyMap;
 let tree: DeviceTreeDatabase;
 
 beforeEach(() => {
+    setActivePinia(createPinia());
     [map, tree] = [new PropertyMap(), new DeviceTreeDatabase()];
     NotificationsInstance.clear();
 });
@@ -122,6 +124,7 @@ test('one instance announced from two addresses is reported, and each device kee
     expect(NotificationsInstance.list.get('duplicate-device-id-7')?.fullDescription).toContain(
         '<li>IP 10.0.0.5:47808</li><li>IP 10.0.0.1:47808 (Network 5, MAC 0A)</li>',
     );
+    expect(NotificationsInstance.list.get('duplicate-device-id-7')?.advice).toMatch(/^If it has only moved, clear the tree/);
     expect(GetDiscoveredDevices(tree).map(({ instance, destinationAddress }) => `${instance}@${destinationAddress}`)).toEqual([
         '7@',
         '7@0A',

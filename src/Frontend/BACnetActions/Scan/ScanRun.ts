@@ -1,3 +1,4 @@
+import type { NetworkTypeName } from '../../../Common/NetworkKey';
 import type { DiscoveryProgress } from '../../../Common/Records/Discovery';
 import type { CommandResult } from '../../../Common/Tasks';
 import { messageOf } from '../../../Common/Unknown';
@@ -5,6 +6,7 @@ import { logger } from '../../bridge';
 import { TransportLabel } from '../../Common/NetworkSelection';
 import type { ScanOutcome, SendFailure } from '../../Common/Wording/ScanNotifications';
 import type { PropertyMap } from '../../stores/PropertyMap';
+import { useBrindorStore } from '../../stores/Brindor';
 import { useNetworkStateStore } from '../../stores/NetworkState';
 import type { Queue } from '../../stores/Queue';
 import { SettingSeconds } from '../../stores/SettingSeconds';
@@ -51,7 +53,7 @@ export class ScanRun {
 
     private readonly options: Tasks.ScanOptions;
     private stopped?: { reason?: string };
-    private hasAskedOnIp = false;
+    private askedOn: readonly NetworkTypeName[] = [];
     /** The networks whose Who-Is hasn't left the client. */
     private readonly unasked = new Set<string>();
     private wake?: () => void;
@@ -125,8 +127,8 @@ export class ScanRun {
         const cancelled = this.stopped !== undefined && !error;
         this.stopped ??= {};
         const { sendFailures, sightings } = this;
-        const summary = sightings.Summary(this.parts.properties);
-        return { cancelled, error, sendFailures, ...summary, foundNobody: this.hasAskedOnIp && summary.foundNobody };
+        const asksForUs = Tasks.AsksForOneDevice(this.options, useBrindorStore().brindorInstance);
+        return { cancelled, error, sendFailures, askedOn: this.askedOn, asksForUs, ...sightings.Summary(this.parts.properties) };
     }
 
     private clearCache(): void {
@@ -151,7 +153,7 @@ export class ScanRun {
             this.sendFailures.push({ network: 'IP', reason: this.message });
             return;
         }
-        this.hasAskedOnIp = names.includes('IP');
+        this.askedOn = names;
         for (const name of names) {
             if (properties?.addressRequested && name !== 'IP')
                 logger.debug(`Discovery: one address was chosen, so ${name} is not scanned.`);

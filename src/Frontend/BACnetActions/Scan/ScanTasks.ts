@@ -75,6 +75,11 @@ function limitsOf({ lowLimit, highLimit }: Asked): { low: number; high: number }
     return { low: limit(lowLimit, 0), high: limit(highLimit, MAX_BACNET_OBJECT_INSTANCE) };
 }
 
+export function AsksForOneDevice({ properties = {} }: ScanOptions, instance: number | null): boolean {
+    const { low, high } = limitsOf(properties);
+    return low === instance && high === instance;
+}
+
 /** Undefined for all networks. */
 function networkOf({ destinationNetwork: given }: Asked): number | undefined {
     const network = given === '' ? NaN : Number(given);

@@ -3,7 +3,7 @@ import type { PropertyNode } from '../../../Common/Records/Properties';
 import { PROPERTY } from '../../../Enumerations/Identifiers';
 import { NetworkKeyDecoder } from '../../bridge';
 import type { ScanOutcome } from '../../Common/Wording/ScanNotifications';
-import { LocalDeviceInstances, VirtualDeviceInstances } from '../../stores/Brindor';
+import { useOwnDevicesStore } from '../../stores/OwnDevices';
 import type { PropertyMap } from '../../stores/PropertyMap';
 
 /** What a scan sees of a device. */
@@ -55,17 +55,18 @@ export class Sightings {
             seen.has('read') && hasReplied(seen) && hasGaps(properties.Peek(key)?.[PROPERTY.OBJECT_LIST]);
         const isIncomplete = (seen: Seen) =>
             seen.has('timedOut') ? hasReplied(seen) : seen.has('leftOut') && seen.has('answered');
-        const heard = this.keysOf(seen => seen.has('announced') || seen.has('answered')).map(key =>
-            NetworkKeyDecoder.GetDeviceInstance(key),
-        );
+        const { HostedKindOf } = useOwnDevicesStore();
+        const heard = this.keysOf(
+            (seen, key) => (seen.has('announced') || seen.has('answered')) && NetworkKeyDecoder.GetDeviceInstance(key) !== false,
+        ).map(HostedKindOf);
         return {
             silent: this.keysOf(seen => seen.has('timedOut') && !hasReplied(seen)),
             refusing: this.keysOf(seen => seen.has('refused') && !seen.has('answered') && !seen.has('timedOut')),
             incomplete: this.keysOf((seen, key) => isIncomplete(seen) && !isCutShort(seen, key)),
             outdated: this.keysOf(seen => seen.has('outdated') && seen.has('answered')),
             cutShort: this.keysOf(isCutShort),
-            foundNobody: heard.every(instance => instance === false || LocalDeviceInstances.value.includes(instance)),
-            foundVirtual: heard.some(instance => instance !== false && VirtualDeviceInstances.value.includes(instance)),
+            found: heard.filter(kind => kind === undefined).length,
+            foundVirtual: heard.filter(kind => kind === 'virtual').length,
         } satisfies Partial<ScanOutcome>;
     }
 

@@ -13,6 +13,7 @@ export interface ActivityLogFilters {
 }
 
 const FAILURE_PACKET_TYPES = ['Error', 'Reject', 'Abort'];
+const REQUEST_PACKET_TYPES = ['Confirmed Request', 'Request'];
 /** A plain number would also match times and addresses. */
 const EXACT_TOKEN = /^(request|invoke):(.+)/;
 /** The likeliest first. `summary` holds the Info line. */
@@ -80,9 +81,26 @@ export function ActivityLogFilterFor({ requestId, requestData, networkKey, paylo
     return Join([`invoke:${invokeId}`, (connection || '').split(':')[0]], ' ');
 }
 
-/** The test for what goes to or from the program's own device. Virtual devices are hosted too, but they are what a tester looks at. */
-export function OwnTrafficTest(hosted: readonly number[], virtual: readonly number[]): (entry: ActivityLogEntry) => boolean {
-    const own = hosted.filter(instance => !virtual.includes(instance)).map(String);
-    const objects = own.map(instance => FormatObjectId(BACNET_OBJECT_TYPE_DEVICE, instance));
-    return ({ deviceId, objectId }) => (deviceId ? own.includes(deviceId) : objects.includes(objectId));
+/**
+ * The test for what goes to or from the program's own device. Virtual devices are hosted too, but they are what a tester looks
+ * at. Who answers at another address isn't ours, even with our instance.
+ */
+export function OwnTrafficTest(
+    own: readonly number[],
+    isOurs: (deviceKey: string) => boolean,
+): (entry: ActivityLogEntry) => boolean {
+    const instances = new Map(
+        own.flatMap(instance => [
+            [String(instance), instance],
+            [FormatObjectId(BACNET_OBJECT_TYPE_DEVICE, instance), instance],
+        ]),
+    );
+    return ({ deviceId, objectId, direction, packetType, stationKey, networkKey }) => {
+        const instance = instances.get(deviceId || objectId);
+        if (instance === undefined) return false;
+        // A request speaks of whom it is for, all others of their sender.
+        const isOfStation = (direction === 'outbound') === REQUEST_PACKET_TYPES.includes(packetType);
+        const station = stationKey || networkKeyDecoder.GetRouterNetworkKey(networkKey);
+        return !isOfStation || !station || isOurs(`${station}/${instance}`);
+    };
 }

@@ -1,4 +1,5 @@
 import { BACNET_SC_EMPTY_HUB_HINT } from '../../../Common/BacnetScConnectionSteps';
+import type { NetworkTypeName } from '../../../Common/NetworkKey';
 import type { NotificationRecord } from '../../../Common/Records/Notifications';
 import { NetworkKeyDecoder } from '../../bridge';
 import { GetLocalization } from '../../lang/Localization';
@@ -28,14 +29,20 @@ export interface ScanOutcome {
     outdated: readonly string[];
     /** Of those that refused them all. A refusal here and there is how an old device is found out. */
     refusing: readonly string[];
-    /** Its Who-Is went out on BACnet/IP, and no device but our own was heard. */
-    foundNobody: boolean;
-    /** Our virtual devices count as found. */
-    foundVirtual: boolean;
+    /** Where its Who-Is went out. */
+    askedOn: readonly NetworkTypeName[];
+    /** It asked for the instance of our own device alone. */
+    asksForUs: boolean;
+    /** How many devices were heard, and how many of our virtual ones; our own device isn't counted. */
+    found: number;
+    foundVirtual: number;
 }
 
-const NOBODY_ADVICE =
-    "Check the adapter and the UDP port on the Connect page, the scan's address and instance range, and this computer's firewall. Devices on another subnet are reached through a BBMD.";
+/** An empty hub has a hint of its own. */
+const NOBODY_ADVICE: Partial<Record<NetworkTypeName, string>> = {
+    IP: "Check the adapter and the UDP port on the Connect page, the scan's address and instance range, and this computer's firewall. Devices on another subnet are reached through a BBMD.",
+    MSTP: "Check the baud rate on the Connect page, the wiring, and the scan's network and instance range. Settings, MS/TP diagnostics shows which MAC addresses are heard.",
+};
 
 const notification = (type: string, heading: string, message = heading): NotificationRecord => ({
     type,
@@ -53,7 +60,7 @@ const failure = (heading: string, message: string): NotificationRecord => ({
 const instanceOf = (deviceKey: string) => Number(NetworkKeyDecoder.GetDeviceInstance(deviceKey));
 
 function BuildUnansweredNotification(
-    { silent, incomplete, outdated, cutShort, refusing }: ScanOutcome,
+    { silent, incomplete, outdated, cutShort, refusing, found, foundVirtual }: ScanOutcome,
     finished: string,
 ): NotificationRecord {
     const groups = [
@@ -77,7 +84,7 @@ function BuildUnansweredNotification(
         ),
         advice: `What they hold may be missing or old. Look their requests up in the Activity Log, then ${outdated.length > 0 ? 'clear the tree and ' : ''}scan again.`,
         htmlDescription: true,
-        fullDescription: groups.map(({ title, keys }) => `<p>${title}:</p><ul>${keys.map(item).join('')}</ul>`).join(''),
+        fullDescription: `<p>${Plural(found + foundVirtual, 'device')} answered.</p>${groups.map(({ title, keys }) => `<p>${title}:</p><ul>${keys.map(item).join('')}</ul>`).join('')}`,
     };
 }
 
@@ -96,13 +103,18 @@ export function BuildDiscoveryFinishedNotification(outcome: ScanOutcome): Notifi
     const finished = GetLocalization('discover.Messages.Notifications.Completed');
     if ([silent, incomplete, outdated, cutShort, refusing].some(({ length }) => length > 0))
         return BuildUnansweredNotification(outcome, finished);
-    if (!outcome.foundNobody) return notification('success', finished);
-    return outcome.foundVirtual
-        ? {
-              ...notification('info', `${finished}: only virtual devices answered`),
-              advice: `Were others to answer? ${NOBODY_ADVICE}`,
-          }
-        : failure(`${finished}: no device answered`, NOBODY_ADVICE);
+    const { found, foundVirtual } = outcome;
+    if (found > 0) return notification('success', `${finished}: ${Plural(found + foundVirtual, 'device')} answered`);
+    if (outcome.asksForUs && foundVirtual === 0)
+        return {
+            ...notification('info', `${finished}: it asked for this Brindor alone`),
+            advice: 'To find other devices, scan with all instances.',
+        };
+    const advice = outcome.askedOn.map(network => NOBODY_ADVICE[network]).find(Boolean);
+    if (!advice) return notification('success', finished);
+    return foundVirtual > 0
+        ? { ...notification('info', `${finished}: only virtual devices answered`), advice: `Were others to answer? ${advice}` }
+        : failure(`${finished}: no device answered`, advice);
 }
 
 export const BuildHubConnectedNotification = (): NotificationRecord =>

@@ -7,6 +7,7 @@ import { FilterActivityLog, IsSearchForOneMessage, OwnTrafficTest } from '../../
 import { Plural } from '../../Common/Wording/Words';
 import { ClearActivityLog, GetEntries, GetMaxEntries, SubscribeActivityLog } from '../../stores/ActivityLog';
 import { LocalDeviceInstances, VirtualDeviceInstances } from '../../stores/Brindor';
+import { useOwnDevicesStore } from '../../stores/OwnDevices';
 
 /** However fast messages come, the list takes them in only this often. */
 const REFRESH_INTERVAL_MS = 400;
@@ -15,6 +16,7 @@ const FORMATS = { CSV: ActivityLogToCsv, JSON: ActivityLogToJson };
 
 /** The log as its dialog shows it: filtered, newest first, and standing still on request. */
 export function useActivityLog(initialFilter: string) {
+    const { HostedKindOf } = useOwnDevicesStore();
     const entries = shallowRef(GetEntries());
     const filters = reactive({ text: initialFilter, direction: 'both', errorsOnly: false });
     const showLocalTraffic = ref(false);
@@ -35,7 +37,8 @@ export function useActivityLog(initialFilter: string) {
     const passing = computed(() => FilterActivityLog(entries.value, { ...filters }).reverse());
     const shown = computed(() => {
         if (showLocalTraffic.value || IsSearchForOneMessage(filters.text)) return passing.value;
-        const IsBrindorOwnTraffic = OwnTrafficTest(LocalDeviceInstances.value, VirtualDeviceInstances.value);
+        const own = LocalDeviceInstances.value.filter(instance => !VirtualDeviceInstances.value.includes(instance));
+        const IsBrindorOwnTraffic = OwnTrafficTest(own, deviceKey => HostedKindOf(deviceKey) !== undefined);
         return passing.value.filter(entry => !IsBrindorOwnTraffic(entry));
     });
     const summary = computed(() => {

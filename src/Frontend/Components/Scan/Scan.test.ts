@@ -1,5 +1,6 @@
 import { mount } from '@vue/test-utils';
-import { describe, expect, it, onTestFinished, vi } from 'vitest';
+import { createPinia, setActivePinia } from 'pinia';
+import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { DEFAULTS } from '../../../Common/Settings';
 import { NormalizeBacnetIpAddress } from './DeviceAddress';
 import ProgressBar from './ProgressBar.vue';
@@ -12,6 +13,8 @@ it.each([
 ])('reads the address %j as %j', (text, address) => expect(NormalizeBacnetIpAddress(text)).toBe(address));
 
 describe('the scan form', () => {
+    beforeEach(() => void setActivePinia(createPinia()));
+
     it('is preset from a selected object, and forgets a range when it is switched off', () => {
         const { form, Validate, badge } = useScanForm('/IP/10.0.0.2:47808/5/0A/17/0/1', DEFAULTS.network);
         expect(Validate()).toMatchObject({

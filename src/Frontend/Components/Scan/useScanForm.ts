@@ -2,6 +2,7 @@ import { computed, reactive, watch } from 'vue';
 import { DESTINATION_ADDRESS_BROADCAST, networkKeyDecoder } from '../../../Common/NetworkKey';
 import type { SettingsRecord } from '../../../Common/Settings';
 import type { ScanOptions } from '../../BACnetActions/DiscoverTool';
+import { useOwnDevicesStore } from '../../stores/OwnDevices';
 import { NormalizeBacnetIpAddress } from './DeviceAddress';
 
 export const DEFAULT_NETWORK = DESTINATION_ADDRESS_BROADCAST;
@@ -27,7 +28,9 @@ const wholeNumber = (text: string, whenEmpty = NaN) => (/^\d*$/.test(text.trim()
 /** The choices of the scan dialog and what follows from them. Problems, banner and badge are keys of its texts. */
 export function useScanForm(networkKey: string, networks: SettingsRecord['network']) {
     const form = reactive({ mode: 'devicesOnly' as 'devicesOnly' | 'devicesAndProperties', ...unfiltered() });
-    const selected = networkKeyDecoder.GetNetworkObject(networkKey);
+    // Newcomers have only this Brindor to click on, and nobody looks for that.
+    const isOurs = ['own', 'routed'].includes(useOwnDevicesStore().HostedKindOf(networkKey) ?? '');
+    const selected = networkKeyDecoder.GetNetworkObject(isOurs ? '' : networkKey);
     const ipConnected = networks.BACnetIP.enabled;
 
     if (selected.deviceInstance !== false) {

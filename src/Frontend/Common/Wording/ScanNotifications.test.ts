@@ -1,0 +1,22 @@
+import { beforeEach, expect, it } from 'vitest';
+import { FakeBridge } from '../../bridge/testing';
+import { BuildDiscoveryFinishedNotification, type ScanOutcome } from './ScanNotifications';
+
+beforeEach(() => void FakeBridge());
+
+it.each<[Partial<ScanOutcome>, string, string, RegExp?]>([
+    [{ found: 12, foundVirtual: 1 }, 'success', 'Scan finished: 13 devices answered'],
+    [{}, 'warning', 'Scan finished: no device answered', /firewall/],
+    [{ askedOn: ['MSTP'] }, 'warning', 'Scan finished: no device answered', /baud rate/],
+    [{ askedOn: ['SC'] }, 'success', 'Scan finished'],
+    [{ foundVirtual: 2 }, 'info', 'Scan finished: only virtual devices answered', /firewall/],
+    [{ asksForUs: true }, 'info', 'Scan finished: it asked for this Brindor alone', /all instances/],
+    [{ asksForUs: true, found: 1 }, 'success', 'Scan finished: 1 device answered'],
+    [{ found: 2, silent: ['/IP/10.0.0.9:47808/0//7'] }, 'warning', "Scan finished: 1 device didn't answer"],
+])('%j ends as %s: %s', (seen, type, heading, advice = /^/) => {
+    const none = { silent: [], incomplete: [], outdated: [], cutShort: [], refusing: [] };
+    const outcome = { ...none, cancelled: false, sendFailures: [], askedOn: ['IP'], asksForUs: false, found: 0, foundVirtual: 0 };
+    const told = BuildDiscoveryFinishedNotification({ ...outcome, ...seen } as ScanOutcome);
+    expect(told).toMatchObject({ type, heading });
+    expect(told.advice ?? '').toMatch(advice);
+});
