@@ -221,7 +221,7 @@ test('a device that lacks its Protocol_Revision is no news, unless the user has 
     await window.scan();
     window.client.site.device(7).announce();
     await window.client.run(1000);
-    expect(headings()).toEqual(['Scan finished']);
+    expect(headings()).toEqual(['Scan finished: 1 device answered']);
     const properties = [{ objectType: 8, objectInstance: 7, propertyIdentifier: 139 }];
     SendReadProperty({ networkKey: window.client.keyOf(7), properties });
     await window.until(() => headings().length === 2);
