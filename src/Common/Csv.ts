@@ -6,7 +6,7 @@ const STARTS_A_FORMULA = /^[=+\-@\t\r]/;
 const NUMBER = /[+-]?(?:\d+(?:\.\d*)?|\.\d+)(?:e[+-]?\d+)?/.source;
 const PLAIN_NUMBER = new RegExp(`^${NUMBER}$`, 'i');
 /** Where a cell begins for a spreadsheet that takes the other separator: it goes by the region, not by the file. */
-const FORMULA_INSIDE = new RegExp(`([,;\\r\\n]["\\t]*)(?=[=+\\-@])(?!${NUMBER}(?:[,;"\\r\\n]|$))`, 'gi');
+const FORMULA_INSIDE = new RegExp(`([,;\\t\\r\\n]["\\t]*)(?=[=+\\-@])(?!${NUMBER}(?:[,;"\\t\\r\\n]|$))`, 'gi');
 const NEEDS_QUOTES = /[",\r\n]/;
 
 /** Names and texts come from the network, and a spreadsheet would run one that reads like a formula. A number stays a number. */

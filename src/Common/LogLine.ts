@@ -45,13 +45,16 @@ function fieldsText(fields: Record<string, unknown>): string {
     }
 }
 
+/** Many a text comes from the network: a line of its own in the file must never pass for an entry. */
+const IndentFurtherLines = (text: string): string => text.replace(/(\r\n|\r(?!\n)|[\n\v\f\u0085\u2028\u2029])(?! {4})/g, '$1    ');
+
 export function buildLogLine({ level, message, label, time = new Date(), fields }: LogEntry): string {
     const all = message instanceof Error ? { ...fields, stack: message.stack } : (fields ?? {});
     const parts = [time.toISOString(), level.toUpperCase()];
     if (label) parts.push(`[${label}]`);
     parts.push(LogMessageText(message));
     if (Object.keys(all).length > 0) parts.push(fieldsText(all));
-    return parts.join(' ').trimEnd();
+    return IndentFurtherLines(parts.join(' ').trimEnd());
 }
 
 /** What a window sent, made safe to write; nothing when it is no log line. */
@@ -59,8 +62,9 @@ export function NormalizeForwardedLogLine(sent: unknown): ForwardedLogLine | und
     const { level, line } = (sent ?? {}) as Partial<Record<keyof ForwardedLogLine, unknown>>;
     if (typeof line !== 'string') return undefined;
     const excess = line.length - MAX_FORWARDED_LINE_LENGTH;
+    const kept = IndentFurtherLines(line.slice(0, MAX_FORWARDED_LINE_LENGTH));
     return {
         level: isLogLevel(level) ? level : 'info',
-        line: excess > 0 ? `${line.slice(0, MAX_FORWARDED_LINE_LENGTH)} ...[cut, ${excess} more characters]` : line,
+        line: excess > 0 ? `${kept} ...[cut, ${excess} more characters]` : kept,
     };
 }

@@ -28,6 +28,12 @@ describe('a log line', () => {
         expect(record).toEqual({ level: 'debug', line: `2025-03-04T05:06:07.089Z DEBUG [Settings] ${text}`, memory: false });
     });
 
+    it('holds no second entry, whatever a device has sent', () => {
+        const lines: string[] = [];
+        CreateLogger('debug', ({ line }) => void lines.push(line)).info('text: "x\n2025-03-04T05:06:07.089Z ERROR forged\rmore"');
+        expect(lines[0]!.split(/[\r\n]/).map(line => line.startsWith('    '))).toEqual([false, true, true]);
+    });
+
     it('has the stack of an error behind its message, and no blank for a missing label', () => {
         const error = new Error('no link');
         const [record] = logged(logger => logger.error(error, { port: 1 }));
@@ -78,6 +84,10 @@ describe('a forwarded line', () => {
         [
             { level: 'toString', line: 'a' },
             { level: 'info', line: 'a' },
+        ],
+        [
+            { level: 'info', line: 'a\n2026 ERROR b\r\n    c\u2028d' },
+            { level: 'info', line: 'a\n    2026 ERROR b\r\n    c\u2028    d' },
         ],
         [{ level: 'warn', line: 5 }, undefined],
         [null, undefined],
