@@ -15,9 +15,14 @@ function setUp(runsFromSources = false) {
     return { ...parts, CloseApplication, entry, choose: (label: string) => entry(label).click?.(parts.frontend) };
 }
 
-it('asks the main window for what its pages do', () => {
+it('asks the main window for what its pages do, and brings it forward', async () => {
     const { frontend, choose, CloseApplication } = setUp();
-    ['Settings', 'About', 'Show Changelog', 'Clear Network Tree', 'Generate Snapshot Report', 'Quit'].forEach(choose);
+    for (const label of ['Settings', 'About', 'Show Changelog', 'Clear Network Tree', 'Generate Snapshot Report']) {
+        Object.assign(frontend, { minimized: true, focused: false });
+        choose(label);
+        await vi.waitFor(() => expect([frontend.minimized, frontend.focused]).toEqual([false, true]));
+    }
+    choose('Quit');
     expect(frontend.sent).toEqual([
         ...['#settings', '#about', '#changelog'].map(payload => ({ channel: BrokerNames.EVENT_FRONTEND_OPEN_DIALOG, payload })),
         { channel: BrokerNames.EVENT_FRONTEND_CLEAR_NETWORK_TREE, payload: undefined },

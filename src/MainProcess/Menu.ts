@@ -5,6 +5,7 @@ import { loggerObj } from '../Common/Host/Logger';
 import { appPaths } from '../Common/Host/Paths';
 import { askFile, type MenuItem } from '../Platform/Shell';
 import { OpenWorkingDirectory } from './Requests/OpenElsewhere';
+import { BringMainWindowForward } from './Requests/RequestHandlersShared';
 import type { Program } from './Program';
 import type { Shutdown } from './Closing/Shutdown';
 
@@ -16,11 +17,16 @@ const logger = loggerObj.child({ label: 'Main' });
  */
 export function CreateFrontendWindowMenu(program: Program, shutdown: Shutdown, runsFromSources: boolean): MenuItem[] {
     const { state, services } = program;
-    const openPage = (address: string) => () =>
+    /** It may be minimised, and the key pressed in another window. */
+    const showMainWindow = () => void BringMainWindowForward(program);
+    const openPage = (address: string) => () => {
+        showMainWindow();
         SendToWindow(state.windows.frontend, BrokerNames.EVENT_FRONTEND_OPEN_DIALOG, address);
+    };
 
     async function exportDatabase(): Promise<void> {
         logger.debug('Saving database');
+        showMainWindow();
         const path = await askFile(program.dialogs, 'save', {
             title: 'Save Database as JSON file',
             defaultPath: join(appPaths.PATH_DOCUMENTS_DIR, 'database.json'),
@@ -46,6 +52,7 @@ export function CreateFrontendWindowMenu(program: Program, shutdown: Shutdown, r
                     label: '📖 Generate Snapshot Report',
                     click: () => {
                         logger.debug('Generating Reports');
+                        showMainWindow();
                         SendToWindow(state.windows.frontend, BrokerNames.EVENT_FRONTEND_GENERATE_REPORTS, { state: 'loading' });
                     },
                 },
@@ -59,6 +66,7 @@ export function CreateFrontendWindowMenu(program: Program, shutdown: Shutdown, r
                     label: '🧹 Clear Network Tree',
                     click: () => {
                         logger.debug('Clearing network tree');
+                        showMainWindow();
                         SendToWindow(state.windows.frontend, BrokerNames.EVENT_FRONTEND_CLEAR_NETWORK_TREE);
                     },
                 },

@@ -3,7 +3,7 @@ import { SendToWindow } from '../../Common/Link';
 import { loggerObj } from '../../Common/Host/Logger';
 import type { RunningProcedure } from '../../Common/ProcedureWords';
 import type { Program } from '../Program';
-import { fieldsOf, textOf } from '../Requests/RequestHandlersShared';
+import { BringMainWindowForward, fieldsOf, textOf } from '../Requests/RequestHandlersShared';
 
 const logger = loggerObj.child({ label: 'Main' });
 const ANSWER_LIMIT_MS = 300_000;
@@ -42,6 +42,11 @@ export class CloseFeedback {
         return finish !== undefined;
     }
 
+    /** The main window may be minimised: nobody would see the question. */
+    BringForward(): void {
+        void BringMainWindowForward(this.program);
+    }
+
     async RequestCloseFeedbackFlow(): Promise<CloseFeedbackResult> {
         const { frontend } = this.program.state.windows;
         if (!frontend || frontend.destroyed) return { action: 'exit', reason: 'no-frontend-window' };
@@ -78,6 +83,7 @@ export class CloseFeedback {
                 resolve(result);
             };
             frontend.on('pageGone', onGone).on('unresponsive', onUnresponsive);
+            this.BringForward();
             SendToWindow(frontend, BrokerNames.EVENT_FRONTEND_SHOW_CLOSE_FEEDBACK, question);
         });
     }

@@ -58,8 +58,12 @@ describe('a close by the user', () => {
     ])('asks for feedback first, until %s', async (_, happen, closes) => {
         const parts = setUp();
         const { shutdown, frontend, AppClosing, exit } = parts;
+        frontend.minimized = true;
         const closing = shutdown.CloseApplication();
-        await shutdown.CloseApplication(); // a second click changes nothing
+        await vi.waitFor(() => expect(frontend.minimized).toBe(false));
+        frontend.minimized = true;
+        await shutdown.CloseApplication(); // a second click only shows the question again
+        await vi.waitFor(() => expect(frontend.minimized).toBe(false));
         expect(frontend.channelsSent()).toEqual([BrokerNames.EVENT_FRONTEND_SHOW_CLOSE_FEEDBACK]);
         happen(parts);
         await closing;

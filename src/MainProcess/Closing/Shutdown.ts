@@ -51,7 +51,10 @@ export class Shutdown {
     async CloseApplication(): Promise<void> {
         const { state } = this.program;
         if (state.isApplicationClosing) return logger.debug('CloseApplication ignored: shutdown already in progress');
-        if (this.isCloseFlowPending) return logger.debug('CloseApplication ignored: close feedback flow already open');
+        if (this.isCloseFlowPending) {
+            this.feedback.BringForward();
+            return logger.debug('CloseApplication ignored: close feedback flow already open');
+        }
         this.isCloseFlowPending = true;
         try {
             const { action } = await this.feedback.RequestCloseFeedbackFlow();
