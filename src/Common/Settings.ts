@@ -4,21 +4,6 @@ import { isRecord } from './Unknown';
 
 export type NotificationKind = 'bacnetTimeout' | 'bacnetReject' | 'bacnetAbort' | 'bacnetError';
 
-export interface SavedTestStep {
-    commandName: string;
-    title: string;
-    action: string;
-    payload: Record<string, unknown>;
-    formParameters?: Record<string, unknown>;
-    expectation?: Record<string, unknown>;
-}
-
-export interface SavedTestSequence {
-    id: string;
-    name: string;
-    steps: SavedTestStep[];
-}
-
 export interface DeviceSettings {
     starred?: boolean;
     /** Set when the device is read one property at a time. */
@@ -74,7 +59,6 @@ export interface SettingsRecord {
     discoverAtLaunch: boolean;
     showNotificationWindowOnError: boolean;
     silencedNotificationKinds: NotificationKind[];
-    testSequences: SavedTestSequence[];
     /** By network type, ":" and device instance, such as "IP:17800". */
     devices: Record<string, DeviceSettings>;
     /** `enabled` marks the transport in use; when several have it, the first in this order counts. */
@@ -96,7 +80,6 @@ export const DEFAULTS: Readonly<SettingsRecord> = {
     discoverAtLaunch: false,
     showNotificationWindowOnError: true,
     silencedNotificationKinds: [],
-    testSequences: [],
     devices: {},
     network: {
         BACnetIP: { enabled: true, adapter: '', udp_port: 47808, recordWiresharkLog: false },

@@ -35,6 +35,13 @@ export interface BacnetScPackageLoadResult {
     parsedConfiguration: BacnetScConfigurationFields;
 }
 
+export interface SavedTestSequences {
+    /** As the file has them, which its user may have edited. */
+    sequences: readonly unknown[];
+    /** Why there are none though there was a file. */
+    problem?: string;
+}
+
 /** What the pages need of the host. The main process answers; a page waits for those that answer no promise. */
 export interface PageServices {
     Start(): PageStart;
@@ -44,6 +51,9 @@ export interface PageServices {
      */
     LoadSettings(): { ok: boolean; settings: SettingsRecord; problem?: string };
     SaveSettings(settings: SettingsRecord): boolean;
+    LoadTestSequences(): SavedTestSequences;
+    /** False: the file could not be written. */
+    SaveTestSequences(sequences: readonly unknown[]): boolean;
     LoadMonitorList(): LoadedMonitorList;
     SaveMonitorList(settings: MonitorListRecord & { moved?: MovedKeys }): boolean;
     ListAdapters(): Promise<AdapterMap>;

@@ -10,6 +10,7 @@ import { isRecord } from '../Common/Unknown';
 import type { DesktopShell } from '../Platform/Shell';
 import { CreateBacnetScServices, FilesOfSettings } from './BacnetScFiles';
 import { PageServiceChannel, type PageServiceName, type PageServices } from './Contracts';
+import { TestSequenceFile } from './TestSequenceFile';
 import { CreateAcceptChosen, CreateAcceptNamed, CreateAcceptPath, CreateFileServices, IsChosen, type FilePlaces } from './Files';
 
 /** The services as the main process sees them: what a page sends can be anything. */
@@ -24,6 +25,8 @@ export function RegisterPageServices(
 ): void {
     const accepted = CreateAcceptPath(places);
     store.load(); // before the client window can write the defaults over an empty file
+    const testSequences = new TestSequenceFile();
+    testSequences.TakeFrom(store);
     /**
      * Credentials that may lie anywhere: those that the settings named at the start, and those of configurations that the user
      * chose. A page can write settings and configurations too, which is no reason to read what they name.
@@ -47,6 +50,8 @@ export function RegisterPageServices(
             store.settings = MergeSettings(sent);
             return store.save();
         },
+        LoadTestSequences: testSequences.Load,
+        SaveTestSequences: testSequences.Save,
         LoadMonitorList() {
             const loaded = monitorList.Load();
             watched = loaded.settings.monitoredNetworkKeys;

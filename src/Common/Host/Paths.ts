@@ -14,6 +14,7 @@ export function BuildAppPaths(documentsDir: string | undefined, home: string) {
         PATH_LOGGING_FILE: join(documents, 'application.log'),
         PATH_MEMORY_LOGGING_FILE: join(documents, 'memory.log'),
         PATH_SETTINGS_FILE_JSON: join(documents, 'settings.json'),
+        PATH_TEST_SEQUENCES_FILE_JSON: join(documents, 'test_sequences.json'),
         PATH_MONITOR_LIST_FILE_JSON: join(documents, 'monitor_list.json'),
         PATH_REFERENCE_GUIDE_FILE_JSON: join(documents, 'reference_guide.json'),
         PATH_PUSH_TO_CLOUD_FILE_JSON: join(documents, 'push_to_cloud.json'),

@@ -107,10 +107,10 @@ describe('the settings file', () => {
     });
 
     it('in which a list stands for a block, or the reverse, is kept once and without its password', () => {
-        const mine = { testSequences: { id: 'mine' }, devices: [], network: { BACnetSC: { deviceUuid: 'mine' } } };
+        const mine = { silencedNotificationKinds: { id: 'mine' }, devices: [], network: { BACnetSC: { deviceUuid: 'mine' } } };
         write(JSON.stringify({ ...mine, clientPrivateKeyPassword: 'hunter2' }));
         expect([store.load(), store.load(), newStore().load()]).toEqual([true, true, true]);
-        expect(stored()).toMatchObject({ testSequences: [], devices: {}, network: mine.network });
+        expect(stored()).toMatchObject({ silencedNotificationKinds: [], devices: {}, network: mine.network });
         const [kept, ...others] = readdirSync(join(folder, 'documents')).filter(name => name !== 'settings.json');
         expect([JSON.parse(readFileSync(join(folder, 'documents', kept!), 'utf8')), others]).toEqual([mine, []]);
     });
@@ -154,14 +154,14 @@ describe('the settings file', () => {
     });
 
     it.each([
-        ['UTF-8 with a byte-order mark', Buffer.from('\uFEFF{"testSequences": ["Süd"]}')],
-        ['UTF-16', Buffer.from('\uFEFF{"testSequences": ["Süd"]}', 'utf16le')],
-        ['the characters of Windows', Buffer.from('{"testSequences": ["Süd"]}', 'latin1')],
+        ['UTF-8 with a byte-order mark', Buffer.from('\uFEFF{"acknowledgementsDismissed": ["Süd"]}')],
+        ['UTF-16', Buffer.from('\uFEFF{"acknowledgementsDismissed": ["Süd"]}', 'utf16le')],
+        ['the characters of Windows', Buffer.from('{"acknowledgementsDismissed": ["Süd"]}', 'latin1')],
     ])('is read as an editor saves it in %s', (_name, octets) => {
         store.load();
         writeFileSync(path, octets);
         expect(store.load()).toBe(true);
-        expect(store.settings.testSequences).toEqual(['Süd']);
+        expect(store.settings.acknowledgementsDismissed).toEqual(['Süd']);
     });
 
     it('is not written when there is nothing to write or no way to', () => {

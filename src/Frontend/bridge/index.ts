@@ -20,6 +20,7 @@ export { globalSettings, NETWORK_INTERFACES_EVENT } from './HostLists';
 export { MessageChannels } from './MessageChannels';
 export { MonitorListSettings } from './MonitorListSettings';
 export { PushToCloud } from './PushToCloud';
+export { TestSequenceFile } from './TestSequenceFile';
 
 export const IS_DEV = pageStart?.isDev;
 export const PLATFORM = pageStart?.platform;

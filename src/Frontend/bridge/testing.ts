@@ -18,7 +18,8 @@ export function FakeBridge({
     settings = {},
     adapters = {},
     serialPorts = [],
-}: { settings?: object; adapters?: AdapterMap; serialPorts?: SerialPortInfo[] } = {}) {
+    testSequences = [],
+}: { settings?: object; adapters?: AdapterMap; serialPorts?: SerialPortInfo[]; testSequences?: readonly unknown[] } = {}) {
     const listeners = new Map<string, Set<Handler>>();
     const handlers = new Map<string, Handler>();
     const maySend = MaySend('frontend');
@@ -30,6 +31,7 @@ export function FakeBridge({
         savedSettings: MergeSettings(settings),
         saves: 0,
         savedMonitorList: BuildDefaultSettings(),
+        savedTestSequences: testSequences,
         /** Takes the page's messages, where a test plays the other side. */
         onSend: undefined as ((channel: string, payload: unknown) => void) | undefined,
 
@@ -56,6 +58,8 @@ export function FakeBridge({
         host.saves++;
         return true;
     });
+    host.serve('LoadTestSequences', () => ({ sequences: host.savedTestSequences }));
+    host.serve('SaveTestSequences', saved => Boolean((host.savedTestSequences = saved)));
     host.serve('LoadMonitorList', () => ({ settings: host.savedMonitorList }));
     host.serve('SaveMonitorList', saved => Boolean((host.savedMonitorList = saved)));
     host.serve('ListAdapters', async () => adapters);

@@ -19,8 +19,8 @@ const DEVICE = '/IP/10.0.0.11:47808/0//1200';
 beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date', 'performance'] }));
 afterEach(() => void vi.useRealTimers());
 
-function Open(commandName: string, parameterOverrides: CommandForm = {}, more = {}, settings = {}) {
-    const host = FakeBridge({ settings });
+function Open(commandName: string, parameterOverrides: CommandForm = {}, more = {}, testSequences: readonly unknown[] = []) {
+    const host = FakeBridge({ testSequences });
     LocalDeviceInstances.value = [4001];
     const context = { options: { context: BuildCommandCatalogContext(DEVICE), commandName, parameterOverrides, ...more } };
     const window = mount(CommandCatalog, { props: { context, actions: { close() {}, send: () => true } } });
@@ -174,7 +174,7 @@ it.each([
         action: 'bacnetClient:SendGetAlarmSummary',
         payload: { networkKey: DEVICE },
     };
-    const { window, press, tasks } = Open('TestSequences', {}, {}, { testSequences: [{ id: 'one', steps: [step, step] }] });
+    const { window, press, tasks } = Open('TestSequences', {}, {}, [{ id: 'one', steps: [step, step] }]);
     await vi.dynamicImportSettled();
     await flushPromises();
     await press('Run');

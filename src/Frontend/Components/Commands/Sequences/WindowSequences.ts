@@ -1,6 +1,7 @@
 import { inject, onScopeDispose, provide, ref, type InjectionKey, type Ref } from 'vue';
-import { ApplicationSettings } from '../../../bridge';
+import { TestSequenceFile } from '../../../bridge';
 import type { TestSequence } from '../../../Common/Commands';
+import { NotificationsInstance } from '../../../stores/Notifications';
 import { useTestSequences, type TestSequenceDependencies, type TestSequences } from './useTestSequences';
 
 /** With the sequence that was last shown or added to. */
@@ -9,11 +10,18 @@ export type WindowSequences = TestSequences & { selectedId: Ref<string> };
 const KEY: InjectionKey<WindowSequences> = Symbol('testSequences');
 
 const storage = {
-    load: () => ApplicationSettings.settings.testSequences,
-    save(list: TestSequence[]): boolean {
-        Object.assign(ApplicationSettings.settings, { testSequences: list });
-        return ApplicationSettings.save();
+    load(): readonly unknown[] {
+        const { sequences, problem } = TestSequenceFile.Load();
+        if (problem)
+            NotificationsInstance.push('test-sequences-unreadable', {
+                type: 'warning',
+                heading: 'The saved test sequences are missing',
+                message: problem,
+                isDismissable: true,
+            });
+        return sequences;
     },
+    save: (list: TestSequence[]) => TestSequenceFile.Save(list),
 };
 
 /** The commands window holds them, so that a run goes on while other pages are looked at and ends with the window. */
