@@ -6,7 +6,7 @@ import { type MonitorItem } from '../../Common/Records/MonitorList';
 import { STATUS_FLAGS } from '../../Common/StatusFlags';
 import { PROPERTY } from '../../Enumerations/Identifiers';
 import { FormatPropertyValueText } from '../../PageCommon/Values/PropertyValueFormatter';
-import { ReadTime } from '../../PageCommon/Values/StaleValue';
+import { AGE_UNKNOWN, AgeOf, ReadTime } from '../../PageCommon/Values/StaleValue';
 
 /** Without the wrapper that a Channel's value has. */
 export function ValueOf(item: MonitorItem | undefined, property: number): PacketNode | undefined {
@@ -47,7 +47,9 @@ export function LastUpdatedOf(item: MonitorItem, networkKey: string): number | n
 
 export function AgeText(lastUpdatedMs: number | null, now: number): string {
     if (!lastUpdatedMs) return '—';
-    const seconds = Math.max(0, Math.floor((now - lastUpdatedMs) / 1000));
+    const age = AgeOf(lastUpdatedMs, now);
+    if (age === Infinity) return AGE_UNKNOWN;
+    const seconds = Math.max(0, Math.floor(age / 1000));
     const minutes = Math.round(seconds / 60);
     if (seconds < 60) return `${seconds}s ago`;
     return minutes < 60 ? `${minutes}m ago` : `${Math.round(minutes / 60)}h ago`;
@@ -57,7 +59,7 @@ const SLOW_ANSWER_MS = 3000;
 
 /** Two polls have brought nothing new. */
 export const IsOverdue = (lastUpdatedMs: number | null, now: number, pollingRateMs: number): boolean =>
-    lastUpdatedMs !== null && now - lastUpdatedMs > 2 * pollingRateMs + SLOW_ANSWER_MS;
+    lastUpdatedMs !== null && AgeOf(lastUpdatedMs, now) > 2 * pollingRateMs + SLOW_ANSWER_MS;
 
 /** The same for two reads of one value, and empty while there is none. */
 export function ExtractPresentValueSignature(item: MonitorItem): string {

@@ -53,8 +53,8 @@ it('counts the age from the value, and from any answer only where there is no va
     const named = ItemOf(0, { 77: 'Name' }, 9000);
     expect(LastUpdatedOf({ ...named, 85: ItemOf(0, { 85: 1 }, 2000)[85]! }, KeyOf(0))).toBe(2000);
     expect([LastUpdatedOf(named, KeyOf(0)), LastUpdatedOf(named, KeyOf(8, 1234))]).toEqual([null, 9000]);
-    const ages = [-1, 59, 89, 90, 3569, 3570, 172_800].map(seconds => AgeText(1, 1 + seconds * 1000));
-    expect(ages).toEqual(['0s ago', '59s ago', '1m ago', '2m ago', '59m ago', '1h ago', '48h ago']);
+    const ages = [-6, -5, 59, 89, 90, 3569, 3570, 172_800].map(seconds => AgeText(1, 1 + seconds * 1000));
+    expect(ages).toEqual(['age unknown', '0s ago', '59s ago', '1m ago', '2m ago', '59m ago', '1h ago', '48h ago']);
 });
 
 it('labels traces and their axis', () => {
