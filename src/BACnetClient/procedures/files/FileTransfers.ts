@@ -23,13 +23,14 @@ export async function RunFileDownload(run: Procedure, fileInstance: number): Pro
         const access = await ReadFileAccess(run, fileInstance);
         const label = FileLabel(fileInstance, await ReadFileName(run, fileInstance));
         const size = await ReadFileSize(run, fileInstance);
+        const tooLarge = `File ${fileInstance} is larger than ${MAX_CONTENT_BYTES} bytes, the most this Brindor keeps.`;
+        if (size !== null && size > MAX_CONTENT_BYTES) Stop(tooLarge);
         const place = { ...ONLY_FILE, fileInstance, bytesTotal: size };
         run.Info('files', `Reading ${label}, ${access} access${size === null ? '' : `, ${size} octets`}.`, {
             ...place,
             bytesDone: 0,
         });
 
-        const tooLarge = `File ${fileInstance} is larger than ${MAX_CONTENT_BYTES} bytes, the most this Brindor keeps.`;
         const read = await ReadFileContent(run, place, access, { room: MAX_CONTENT_BYTES, tooLarge });
         const content = Array.isArray(read) ? Buffer.concat(read) : read;
         const { length } = content;
