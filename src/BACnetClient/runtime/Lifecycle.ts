@@ -7,7 +7,7 @@ import { BACnetConstants } from '../contracts';
 import { setupBACnetCallbacks } from '../inbound/LinkCallbacks';
 import type { BACnetLoops } from './BACnetLoops';
 import type { Runtime } from './Runtime';
-import { StackVersionOf } from './StackInformation';
+import { LogStackModule, StackVersionOf } from './StackInformation';
 
 /** The order in which the client window starts and stops. */
 
@@ -57,6 +57,7 @@ export async function StartClient(runtime: Runtime, loops: BACnetLoops): Promise
         logger.error(`FATAL: LoadBACnetFunctions() failed — BACnet stack unavailable. lastError=${reason}`);
         throw new Error(`LoadBACnetFunctions() failed: ${reason}`);
     }
+    Attempt(() => LogStackModule(stack), logger.warn, 'Failed to resolve BACnet stack module diagnostics: ');
     logger.debug(`BACnetStack_Version: ${StackVersionOf(stack)}-${stack.GetAPIAdapterVersion()}`);
     armStartupDiagnostic(runtime);
 

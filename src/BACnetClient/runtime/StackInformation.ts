@@ -1,6 +1,8 @@
+import { statSync } from 'node:fs';
 import { Attempt } from '../../Common/Attempt';
 import { loggerObj } from '../../Common/Host/Logger';
 import type { StackCapabilitiesInfo } from '../../Common/Records/BACnetInfo';
+import { StackFile } from '../../Platform/BACnetStack';
 import type { BACnetStack } from '../contracts';
 
 const logger = loggerObj.child({ label: 'StackCapabilities' });
@@ -11,6 +13,13 @@ export function StackVersionOf(stack: BACnetStack): string {
     return [stack.GetAPIMajorVersion(), stack.GetAPIMinorVersion(), stack.GetAPIPatchVersion(), stack.GetAPIBuildVersion()].join(
         '.',
     );
+}
+
+/** For support: which file a customer's program runs. */
+export function LogStackModule(stack: BACnetStack): void {
+    const { size, mtime } = statSync(StackFile);
+    const file = `entry=${StackFile} version=${StackVersionOf(stack)} size=${size} modified=${mtime.toISOString()}`;
+    logger.debug(`BACnet stack module resolved. ${file}`);
 }
 
 /** The stack's own flat document, whose names and texts need no escapes. */

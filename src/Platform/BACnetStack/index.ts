@@ -1,3 +1,5 @@
+/** Where this layer lies: in a build, the file that holds it. */
+export const StackFile = import.meta.filename;
 export { BACnetDecodeType } from './DecodeAs';
 export { CreateBACnetStack, QRVBACnetStack, type BACnetStack } from './QRVBACnetStack';
 export {
