@@ -16,6 +16,8 @@ export interface ReferenceGuideParts {
 
 export interface ReferenceGuideWindowManager extends ReferenceGuide {
     OnClosed(): void;
+    /** The window stays, and its page may be loaded anew. */
+    OnPageGone(): void;
     GetWindow(): AppWindow | null;
 }
 
@@ -36,9 +38,11 @@ export function CreateReferenceGuideWindowManager({
 
     const GetWindow = () => (window && !window.destroyed ? window : null);
 
+    const OnPageGone = () => void (isReady = everShown = false);
+
     function OnClosed(): void {
         window = pending = undefined;
-        isReady = everShown = false;
+        OnPageGone();
     }
 
     /** All who ask while the window is being made get the same one. */
@@ -65,6 +69,7 @@ export function CreateReferenceGuideWindowManager({
     return {
         GetWindow,
         OnClosed,
+        OnPageGone,
 
         async Open(topic) {
             if (isShuttingDown) return false;

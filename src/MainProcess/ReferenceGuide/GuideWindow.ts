@@ -7,6 +7,7 @@ import { messageOf } from '../../Common/Unknown';
 import { WaitAtMost } from '../../Common/WaitAtMost';
 import type { AppWindow, WindowOptions } from '../../Platform/Shell';
 import { IS_DEV } from '../DevelopmentMode';
+import { ReportRendererCrash } from '../Diagnostics';
 import { HardenWindow } from '../HardenWindow';
 import type { Program } from '../Program';
 import { LoadDevServerURL, REFERENCE_GUIDE_DEV_SERVER_URL } from '../Start/DevelopmentServer';
@@ -38,6 +39,7 @@ async function createGuideWindow(program: Program, manager: () => ReferenceGuide
         ...FitBoundsToDisplays(place.bounds, displays),
         maximized: place.maximized,
         page: IS_DEV ? undefined : referenceGuideWindowSettings.page,
+        watchRequests: IS_DEV,
         bridge: join(folder, 'scripts', 'ReferenceGuideBridge.js'),
     });
     state.windows.referenceGuide = window;
@@ -59,9 +61,9 @@ async function createGuideWindow(program: Program, manager: () => ReferenceGuide
     });
     window.on('pageGone', (reason, exitCode) => {
         logger.error(`Reference Guide renderer ended: ${reason} (exit code ${exitCode})`);
-        end();
-        void destroy();
+        manager().OnPageGone();
     });
+    ReportRendererCrash(program, window);
     window.once('closed', () => {
         logger.info('Reference Guide window closed.');
         end();

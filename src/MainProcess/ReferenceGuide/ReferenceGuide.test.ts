@@ -28,6 +28,13 @@ it('has one window, which shows the latest topic once its page listens, and come
     await manager.Open(topic('c.md'));
     manager.OnReady(); // loaded again
     expect(sent()).toEqual(['b.md', 'c.md']);
+    manager.OnPageGone();
+    await manager.Open(topic('d.md'));
+    expect(sent()).toHaveLength(2);
+    manager.OnReady();
+    manager.OnPageGone();
+    manager.OnReady();
+    expect(sent()).toEqual(['b.md', 'c.md', 'd.md', 'index.md']);
 
     expect([manager.IsGuideSender(windows[0]!), manager.IsGuideSender(new FakeWindow('referenceGuide'))]).toEqual([true, false]);
     manager.OnClosed();

@@ -26,7 +26,13 @@ describe('askFile', () => {
     it("gives a typed name the filter's extension, but never another existing file's name", async () => {
         writeFileSync(join(folder, 'taken.json'), '');
         const filters = [{ name: 'JSON', extensions: ['json'] }];
-        const cases = { new: 'new.json', 'new.txt': 'new.txt', taken: 'taken', 'taken.json': 'taken.json' };
+        const cases = {
+            new: 'new.json',
+            'Haus 3.1': 'Haus 3.1.json',
+            'new.JSON': 'new.JSON',
+            taken: 'taken',
+            'taken.json': 'taken.json',
+        };
         for (const [typed, result] of Object.entries(cases)) {
             expect(await askFile(answering(join(folder, typed)), 'save', { filters })).toBe(join(folder, result));
         }

@@ -47,10 +47,16 @@ const handleOf = (parent?: AppWindow) => (parent?.visible ? parent.nativeHandle 
 
 const isFolder = (path: string) => existsSync(path) && statSync(path).isDirectory();
 
-/** A name typed without an extension gets the filter's, unless that names a file nobody has agreed to overwrite. */
+/**
+ * A name typed without one of the filters' extensions gets the first, unless that names a file nobody has agreed to overwrite.
+ * What stands behind a point need not be an extension: "Floor 3.1".
+ */
 function withExtension(path: string, filters: FileFilter[] = []): string {
-    const extension = filters[0]?.extensions[0];
-    if (path === '' || extname(path) !== '' || !extension || extension === '*' || existsSync(path)) return path;
+    const extensions = filters.flatMap(filter => filter.extensions);
+    const [extension] = extensions;
+    const typed = extname(path).slice(1).toLowerCase();
+    const isComplete = typed !== '' && (extensions.includes('*') || extensions.includes(typed));
+    if (path === '' || isComplete || !extension || extension === '*' || existsSync(path)) return path;
     const complete = `${path}.${extension}`;
     return existsSync(complete) ? path : complete;
 }
