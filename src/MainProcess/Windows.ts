@@ -121,7 +121,7 @@ export class Windows {
     private async createPage(name: string, given: WindowSettings, devServer: string): Promise<AppWindow> {
         const { shell, folder } = this.program;
         const bridge = join(folder, 'scripts', 'FrontendBridge.js');
-        const settings = { ...given, bridge, page: IS_DEV ? undefined : given.page };
+        const settings = { ...given, bridge, page: IS_DEV ? undefined : given.page, watchRequests: IS_DEV };
         const window = await this.createWorker(name, settings, options => shell.createWindow(options));
         if (IS_DEV) void LoadDevServerURL(name, window, devServer);
         else logger.debug(`Loading ${name} from ${given.page}`);

@@ -92,9 +92,19 @@ describe('a window', () => {
         await window.destroy();
     });
 
-    it('fills a display that is too small for it', async () => {
-        const window = await open({ width: 2400, height: 900, center: true });
+    it('fills a display that is too small for it, and never hangs over its edge', async () => {
+        const window = await open({ width: 2400, height: 900, minWidth: 2400, minHeight: 700, center: true });
         await until('the window is maximised', async () => (await window.bounds()).maximized);
+        const { workArea } = await shell.displayOf();
+        const isWithin = async () => {
+            const { x, width, maximized } = await window.bounds();
+            return !maximized && x >= workArea.x && width <= workArea.width;
+        };
+        await window.restore();
+        await until('it fits when it is restored', isWithin);
+        await window.setBounds({ width: 600, height: 600 });
+        await until('it grows back', async () => (await window.bounds()).width > 600);
+        expect(await isWithin()).toBe(true);
         await window.destroy();
     });
 

@@ -21,6 +21,11 @@ async function IsDevServerResponding(address: string): Promise<boolean> {
 
 /** Loads a page that is being worked on, as soon as its server answers. */
 export async function LoadDevServerURL(name: string, window: AppWindow, address: string): Promise<void> {
+    window.on('requestFailed', ({ method, address: asked, reason, resourceType }) => {
+        // The browser looks into its cache first, and asks the server then.
+        const level = reason.endsWith('net::ERR_CACHE_MISS') ? 'debug' : 'error';
+        logger[level](`Dev server request failed: ${method} ${asked} ${reason} resourceType=${resourceType}`);
+    });
     window.on('loaded', () => logger.debug(`${name} finished loading ${window.address}`));
     const startedAt = performance.now();
     const elapsed = () => Math.round(performance.now() - startedAt);

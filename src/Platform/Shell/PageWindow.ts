@@ -3,6 +3,7 @@ import { readFile } from 'node:fs/promises';
 import type { OpenedWindow } from './AppWindows';
 import type { BrowserSession } from './BrowserConnection';
 import { Endpoint } from './Endpoint';
+import { WatchRequests } from './FailedRequests';
 import { Heartbeat } from './Heartbeat';
 import { editCommands, shellChannel, type PageNews } from './Page/Setup';
 import { processIdOf } from './PageProcess';
@@ -123,6 +124,7 @@ export class PageWindow extends EventEmitter<WindowEvents> implements AppWindow 
             this.session.send('Log.enable'),
             this.session.send('Runtime.enable'), // without it a page that changes its process loses the way out
             this.session.send('Runtime.addBinding', { name: this.host.post }),
+            this.options.watchRequests && WatchRequests(this.session, failed => this.emit('requestFailed', failed)),
             this.session.send('Page.addScriptToEvaluateOnNewDocument', { source: `${script}\n;${bridge}` }),
         ]);
     }
@@ -332,10 +334,8 @@ export class PageWindow extends EventEmitter<WindowEvents> implements AppWindow 
     }
 
     private async growToLeastSize(): Promise<void> {
-        const { width, height, maximized, minimized } = await this.bounds();
         const { minWidth = 0, minHeight = 0 } = this.options;
-        if (!maximized && !minimized)
-            await this.setBounds({ width: Math.max(width, minWidth), height: Math.max(height, minHeight) });
+        await this.place.growTo(minWidth, minHeight);
     }
 
     private tidy(): void {

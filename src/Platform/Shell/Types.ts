@@ -1,3 +1,5 @@
+import type { FailedRequest } from './FailedRequests';
+
 /** What the program sees of windows, channels, dialogs and the desktop. */
 
 export interface Rectangle {
@@ -52,6 +54,8 @@ export interface WindowOptions {
      * in every window.
      */
     menuBar?: boolean;
+    /** Emits `requestFailed`, for pages that are being worked on. */
+    watchRequests?: boolean;
 }
 
 export interface Refusable {
@@ -64,6 +68,7 @@ export interface WindowEvents {
     closeRequested: [event: Refusable];
     closed: [];
     loaded: [];
+    requestFailed: [request: FailedRequest];
     /** First paint. */
     readyToShow: [];
     /** Codes are the browser's network errors: -3 is an aborted load, -6 a missing file. */

@@ -56,14 +56,30 @@ export class WindowPlace {
         if (this.visible || this.canHide) await this.place(bounds);
     }
 
+    /** One that is larger than its display fills it, also once it is no longer maximised: its lower edge couldn't be reached. */
     async center(): Promise<void> {
-        const { width, height, ...present } = await this.bounds();
-        const { workArea } = await this.parts.displayOf({ ...present, width, height });
+        const bounds = await this.bounds();
+        const { workArea } = await this.parts.displayOf(bounds);
+        const width = Math.min(bounds.width, workArea.width);
+        const height = Math.min(bounds.height, workArea.height);
+        const isTooLarge = width < bounds.width || height < bounds.height;
         await this.setBounds({
-            x: workArea.x + Math.max(0, Math.round((workArea.width - width) / 2)),
-            y: workArea.y + Math.max(0, Math.round((workArea.height - height) / 2)),
+            x: workArea.x + Math.round((workArea.width - width) / 2),
+            y: workArea.y + Math.round((workArea.height - height) / 2),
+            ...(isTooLarge && { width, height }),
         });
-        if (width > workArea.width || height > workArea.height) await this.maximize(); // its lower edge could not be reached
+        if (isTooLarge) await this.maximize();
+    }
+
+    /** To this size at least, but never beyond its display. */
+    async growTo(leastWidth: number, leastHeight: number): Promise<void> {
+        const bounds = await this.bounds();
+        if (bounds.maximized || bounds.minimized) return;
+        const { workArea } = await this.parts.displayOf(bounds);
+        await this.setBounds({
+            width: Math.max(bounds.width, Math.min(leastWidth, workArea.width)),
+            height: Math.max(bounds.height, Math.min(leastHeight, workArea.height)),
+        });
     }
 
     async show(focus: boolean): Promise<void> {
