@@ -2,6 +2,8 @@ import type { BrowserSession } from './BrowserConnection';
 import type { NativeHandle, NativeWindows } from './Native/NativeWindows';
 import type { Display, Rectangle, WindowBounds } from './Types';
 
+const TITLE_BAR_HEIGHT = 40;
+
 type WindowState = 'normal' | 'minimized' | 'maximized';
 
 export interface PlaceParts {
@@ -59,13 +61,13 @@ export class WindowPlace {
     /** One that is larger than its display fills it, also once it is no longer maximised: its lower edge couldn't be reached. */
     async center(): Promise<void> {
         const bounds = await this.bounds();
-        const { workArea } = await this.parts.displayOf(bounds);
-        const width = Math.min(bounds.width, workArea.width);
-        const height = Math.min(bounds.height, workArea.height);
+        const room = await this.roomFor(bounds);
+        const width = Math.min(bounds.width, room.width);
+        const height = Math.min(bounds.height, room.height);
         const isTooLarge = width < bounds.width || height < bounds.height;
         await this.setBounds({
-            x: workArea.x + Math.round((workArea.width - width) / 2),
-            y: workArea.y + Math.round((workArea.height - height) / 2),
+            x: room.x + Math.round((room.width - width) / 2),
+            y: room.y + Math.round((room.height - height) / 2),
             ...(isTooLarge && { width, height }),
         });
         if (isTooLarge) await this.maximize();
@@ -75,11 +77,17 @@ export class WindowPlace {
     async growTo(leastWidth: number, leastHeight: number): Promise<void> {
         const bounds = await this.bounds();
         if (bounds.maximized || bounds.minimized) return;
-        const { workArea } = await this.parts.displayOf(bounds);
+        const room = await this.roomFor(bounds);
         await this.setBounds({
-            width: Math.max(bounds.width, Math.min(leastWidth, workArea.width)),
-            height: Math.max(bounds.height, Math.min(leastHeight, workArea.height)),
+            width: Math.max(bounds.width, Math.min(leastWidth, room.width)),
+            height: Math.max(bounds.height, Math.min(leastHeight, room.height)),
         });
+    }
+
+    /** On some desktops the title bar isn't part of a window's bounds. */
+    private async roomFor(bounds: Rectangle): Promise<Rectangle> {
+        const { workArea } = await this.parts.displayOf(bounds);
+        return { ...workArea, height: workArea.height - TITLE_BAR_HEIGHT };
     }
 
     async show(focus: boolean): Promise<void> {
