@@ -46,7 +46,8 @@ function fieldsText(fields: Record<string, unknown>): string {
 }
 
 /** Many a text comes from the network: a line of its own in the file must never pass for an entry. */
-const IndentFurtherLines = (text: string): string => text.replace(/(\r\n|\r(?!\n)|[\n\v\f\u0085\u2028\u2029])(?! {4})/g, '$1    ');
+const IndentFurtherLines = (text: string): string =>
+    text.replace(/(\r\n|\r(?!\n)|[\n\v\f\u0085\u2028\u2029])(?! {4})/g, '$1    ');
 
 export function buildLogLine({ level, message, label, time = new Date(), fields }: LogEntry): string {
     const all = message instanceof Error ? { ...fields, stack: message.stack } : (fields ?? {});
