@@ -130,10 +130,12 @@ describe('the BACnet/SC settings', () => {
 
     it('show no result beside another configuration, and tell one that can’t be read from a failed test', async () => {
         await show();
-        host.deliver('BACnetSCDiagnostics', {
-            ...{ source: 'test', ok: true, message: 'Fine.', steps: createBacnetScSteps(), certificates: [] },
-            ...{ reachedStep: 'upgrade', primaryHub: block.primaryHub, lastError: '', timestamp: '' },
-        } as never);
+        const hearTest = () =>
+            host.deliver('BACnetSCDiagnostics', {
+                ...{ source: 'test', ok: true, message: 'Fine.', steps: createBacnetScSteps(), certificates: [] },
+                ...{ reachedStep: 'upgrade', primaryHub: block.primaryHub, lastError: '', timestamp: '' },
+            } as never);
+        hearTest();
         await flushPromises();
         expect(page.text()).toContain('The test has passed.');
         host.answer(EventNames.EVENT_MAIN_SELECT_FILE, () => '/sc/site.config');
@@ -144,6 +146,13 @@ describe('the BACnet/SC settings', () => {
         const field = page.findAll('input').find(({ element }) => element.value === block.primaryHub)!;
         await field.setValue('wss://10.0.0.6:4443');
         expect(page.text()).not.toContain('The test has passed.');
+
+        await press('Test the connection');
+        await field.setValue('wss://10.0.0.7:4443');
+        hearTest();
+        await flushPromises();
+        expect(page.text()).not.toContain('The test has passed.');
+        expect(button('Test the connection').attributes('aria-busy')).not.toBe('true');
     });
 
     it('say in view that the hub isn’t checked, and let a mended file be used', async () => {

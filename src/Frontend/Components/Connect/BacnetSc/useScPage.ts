@@ -41,6 +41,12 @@ export function useScPage({ settings, update, connect }: ScPageOptions) {
     const isTesting = ref(false);
     /** The steps and certificates shown are those of a test, not of the connection. */
     let isOfTest = false;
+    /** What a test speaks of. */
+    const onTrial = () => {
+        const { primaryHub, configFilePath, clientCertificateFile, caCertificateFile, validateHubCertificate } = settings();
+        return [primaryHub, configFilePath, clientCertificateFile, caCertificateFile, validateHubCertificate].join('\n');
+    };
+    let tested = onTrial();
     /** Why the chosen configuration can't be used. */
     const unreadable = ref('');
     const testResult = shallowRef<Pick<BacnetScTestDiagnostics, 'ok' | 'message' | 'summary' | 'remedy' | 'raw'>>();
@@ -83,6 +89,7 @@ export function useScPage({ settings, update, connect }: ScPageOptions) {
             isTesting.value = await isReady('test');
             if (!isTesting.value) return;
             const parameters = { ...settings() };
+            tested = onTrial();
             // Nobody would answer, and the test would go on for ever.
             if (!MessageChannels.send(EventNames.EVENT_BROKER_BACNET_SC_TEST_CONNECTION, { parameters }))
                 throw new Error(CLIENT_STOPPED.text);
@@ -102,6 +109,10 @@ export function useScPage({ settings, update, connect }: ScPageOptions) {
     }
 
     useChannel(MessageChannels, EventNames.EVENT_BACNET_SC_DIAGNOSTICS, message => {
+        if (message.source === 'test' && tested !== onTrial()) {
+            isTesting.value = false;
+            return note('The settings have changed during the connection test: test again.');
+        }
         isOfTest = message.source === 'test';
         if (message.steps.length > 0) steps.value = message.steps;
         certificates.value = message.certificates;
@@ -224,13 +235,10 @@ export function useScPage({ settings, update, connect }: ScPageOptions) {
         { immediate: true },
     );
     // What was found out of one hub, or with one certificate, says nothing of another.
-    watch(
-        () => [settings().primaryHub, settings().configFilePath, settings().clientCertificateFile, settings().caCertificateFile],
-        () => {
-            testResult.value = undefined;
-            if (isOfTest) [steps.value, certificates.value] = [[], []];
-        },
-    );
+    watch(onTrial, () => {
+        testResult.value = undefined;
+        if (isOfTest) [steps.value, certificates.value] = [[], []];
+    });
     onMounted(() => {
         const last = networkState.getNetworkState(SC);
         if (!useBrindorStore().connectError) return; // it has been answered or put away
