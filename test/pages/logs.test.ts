@@ -322,6 +322,13 @@ test('without a set clock an alarm that follows an acknowledged one is a new one
     await raise('high-limit');
     expect(GetEventNotifications()).toHaveLength(4);
     expect(CountAwaitingAcknowledgement()).toBe(1);
+
+    // After a restart it no longer knows the alarm, and raises it again.
+    RaiseEvent(device, 'analog-input 1', 'high-limit');
+    await acknowledgeLatest();
+    expect(CountAwaitingAcknowledgement()).toBe(0);
+    await raise('high-limit');
+    expect(CountAwaitingAcknowledgement()).toBe(1);
 });
 
 test('an alarm that another device has passed on waits until its own has accepted the acknowledgement', async () => {

@@ -141,7 +141,7 @@ function findRepeated(fresh: Entry): Entry | undefined {
     );
     if (!latest || !isRepeated(latest)) return undefined;
     const isSameRequest = fresh.invokeId !== undefined && fresh.invokeId === latest.invokeId;
-    return !latest.acknowledged || isSameRequest ? latest : undefined;
+    return isSameRequest || !(latest.acknowledged || latest.forgotten) ? latest : undefined;
 }
 
 /** Of an object's alarms of one transition the device waits for the latest only. That may arrive before an older one. */
