@@ -236,6 +236,16 @@ test('identities are found in whatever the user was given', async () => {
             [{ problems: [], checks: { keyMatches: true, chainsToIssuer: null } }],
             [expect.stringContaining('No issuer')] as string[],
         ],
+        [
+            fill('both', {
+                'own.pem': contentOf(foreign.certificate),
+                'key.pem': contentOf(foreign.key),
+                'own.p12': contentOf(p12),
+            }),
+            'folder',
+            [{ certificate: { name: 'own.pem' } }, { p12: { name: 'own.p12' } }],
+            [expect.stringContaining('Only the PKCS#12 file')] as string[],
+        ],
     ];
     for (const [path, format, devices, problems = []] of cases) {
         const found = await ask<BacnetScImportFindings>('ReadBacnetScImportSource', { path });

@@ -168,8 +168,13 @@ async function keepIssuersInUse(found: Classified, caInUse: SourceFile): Promise
     return ['The CA certificate in use has signed this one too, and is kept.'];
 }
 
-function describeMissingIssuer({ p12s }: Classified): Pick<Source, 'notes' | 'problems'> {
+function describeMissingIssuer({ p12s, leaves }: Classified): Pick<Source, 'notes' | 'problems'> {
     const missing = 'No issuer (CA) certificate was found';
+    if (p12s.length > 0 && leaves.length > 0)
+        return {
+            notes: [],
+            problems: [`${missing}. Only the PKCS#12 file can bring its own: choose that identity, or add the CA certificate.`],
+        };
     if (p12s.length > 0)
         return { notes: [`${missing} beside the PKCS#12 file, so the hub is checked with the CA inside it.`], problems: [] };
     const remedy = 'Add the CA certificate, or turn off "Check the hub\'s certificate".';
