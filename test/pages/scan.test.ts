@@ -193,7 +193,7 @@ test('devices without an instance are read and alive like any other, and no dupl
     await window.scan();
     expect(window.deviceTree.Devices().map(({ objectCount }) => objectCount)).toEqual([2, 2, 2]);
     expect(unread(window)).toEqual([]);
-    expect(headings()).toEqual(['2 devices have no device instance yet', 'Scan finished: 3 devices answered']);
+    expect(headings()).toEqual(['2 devices have no instance number yet', 'Scan finished: 3 devices answered']);
     DeviceHealthPoller.Resume();
     for (const { _meta } of window.deviceTree.Devices()) DeviceHealthPoller.PollNow(_meta.path);
     await window.client.run(20_000);

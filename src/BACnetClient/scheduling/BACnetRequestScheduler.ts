@@ -3,6 +3,7 @@ import type { Logger } from '../../Common/Logger';
 import {
     DISCARD_REASONS,
     ForRuns,
+    IsBackgroundOrigin,
     RunsOf,
     type QueueDiagnostics,
     type Task,
@@ -215,8 +216,12 @@ export class BACnetRequestScheduler {
 
         const runs = [...RunsOf(meta), ...RunsOf(earlier.task.parameters._meta)];
         if (new Set(runs).size > 1) Object.assign(meta, ForRuns(runs));
+        // A scan's read stays one when a poll joins it, or it would stand behind all polls. The user's can't wait as long.
+        const canWait = IsFollowUpTask(task)
+            ? earlier.list.canWait || IsBackgroundOrigin(earlier.origin)
+            : earlier.list.canWait && IsBackgroundOrigin(meta.origin);
         this.waiting.remove(earlier);
-        this.waiting.add(task, earlier.identity, meta.priority, earlier.list.canWait && IsFollowUpTask(task), arrival);
+        this.waiting.add(task, earlier.identity, meta.priority, canWait, arrival);
         this.discard(earlier.task, DISCARD_REASONS.replaced);
     }
 

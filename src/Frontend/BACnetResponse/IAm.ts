@@ -64,11 +64,11 @@ function CheckForDuplicateDeviceId(instance: number, sources: readonly string[])
 function TellOfMissingInstances(devices: number): void {
     const they = devices === 1 ? 'A device has' : `${devices} devices have`;
     NotificationsInstance.push('devices-without-instance', {
-        heading: `${they} no device instance yet`,
+        heading: `${they} no instance number yet`,
         type: 'warning',
         isDismissable: true,
         message: `Devices that aren't configured yet announce themselves as ${WILDCARD_INSTANCE}.`,
-        advice: 'Give each of them an instance of its own, then clear the tree and scan again.',
+        advice: 'Give each such device an instance of its own, then clear the tree and scan again.',
     });
 }
 
