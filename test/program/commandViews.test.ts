@@ -47,6 +47,13 @@ describe.runIf(canIsolate)('the pages with a view of their own', () => {
         await sees(`Saved the backup to ${file}.`);
         await sees('100%');
         expect(await page.getByRole('button', { name: 'Send again' }).count()).toBe(0);
+        await press('View in Activity Log');
+        const log = program.main.getByRole('dialog', { name: 'Activity Log' });
+        await log
+            .getByRole('row', { name: /Atomic Read File/ })
+            .first()
+            .waitFor();
+        await log.getByRole('button', { name: 'Close' }).click();
 
         const stream = ContentOf(program.site.device(77).object('file 1')) as Buffer;
         const saved = Buffer.from(stream);
