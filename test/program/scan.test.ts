@@ -32,3 +32,15 @@ it.runIf(canIsolate)(
     },
     180_000,
 );
+
+it.runIf(canIsolate)('says that an adapter has to be chosen where a closed network gives broadcasts no way out', async () => {
+    const program = await StartProgram({ settings: { network: { BACnetIP: { enabled: true, adapter: 'unbound' } } } });
+    program.computer.namespace.ip('route delete default');
+    await program.restart();
+    await StartFullScan(program);
+    await ScanEnded(program);
+    await program.main
+        .getByText(/Who-Is on BACnet\/IP: Broadcasts find no way out of this computer\. Choose a network adapter/)
+        .first()
+        .waitFor();
+});

@@ -25,6 +25,8 @@ import type { UdpEnd } from './UdpPacket';
 const logger = loggerObj.child({ label: 'BACnetIP' });
 
 const CONNECTION_STRING_IP_LENGTH = 6;
+const NO_WAY_OUT =
+    'Broadcasts find no way out of this computer. Choose a network adapter in place of "unbound" on the Connect page.';
 
 export interface BACnetIPParts {
     messenger: Pick<Messenger, 'StatsSet' | 'StatsIncrement' | 'SendBACnetMessageQueue'>;
@@ -44,6 +46,8 @@ export class CBACnetIP implements InterfaceBACnetNetworkLayer<AdapterMap> {
     private readonly udp: CSimpleUDP;
     private readonly ipAdapter: BacnetIpAdapter;
     private reports?: AdapterReports;
+    /** The last broadcast found no way out. The first one is our I-Am at the connect. */
+    private isBroadcastLost = false;
 
     constructor(private readonly parts: BACnetIPParts) {
         const recorder = new PcapSessionRecorder(linkTypes.rawIp, {
@@ -77,6 +81,12 @@ export class CBACnetIP implements InterfaceBACnetNetworkLayer<AdapterMap> {
         return hosts.some(host => `${host}:${local?.port}` === this.DescribeConnectionString(octets));
     }
 
+    /** Bound to all adapters, a broadcast goes by the default route, which closed networks lack. */
+    BroadcastProblem(): string {
+        const hasAdapter = GetLocalIPv4Addresses().some(address => !address.startsWith('127.'));
+        return this.isBroadcastLost && hasAdapter ? NO_WAY_OUT : '';
+    }
+
     IsBroadcastHost(host: string): boolean {
         return GetLocalBroadcastAddresses().has(host);
     }
@@ -95,12 +105,17 @@ export class CBACnetIP implements InterfaceBACnetNetworkLayer<AdapterMap> {
         if (!to) return 0;
         const failed = (error: unknown) => {
             // On a computer without a network our own devices alone hear a broadcast. The connect has said that there is no route.
-            if (broadcast && isRecord(error) && error.code === 'ENETUNREACH') return 0;
+            if (broadcast && isRecord(error) && error.code === 'ENETUNREACH') {
+                this.isBroadcastLost = true;
+                return 0;
+            }
             return nothing(`CallbackSendMessage. Error: ${messageOf(error)}`);
         };
         try {
             // The stack writes its next frame into the same octets.
-            this.udp.send(Buffer.from(message.subarray(0, length)), to, failed);
+            this.udp.send(Buffer.from(message.subarray(0, length)), to, failed, () => {
+                if (broadcast) this.isBroadcastLost = false;
+            });
         } catch (error) {
             return failed(error); // such as the port 0
         }

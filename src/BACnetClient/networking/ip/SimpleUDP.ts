@@ -94,10 +94,14 @@ export class CSimpleUDP {
     }
 
     /** The socket keeps the octets until it calls back. */
-    send(octets: Uint8Array, to: UdpEnd, onFailure: (error: Error) => void): void {
+    send(octets: Uint8Array, to: UdpEnd, onFailure: (error: Error) => void, onSent?: () => void): void {
         if (!this.udpServer) return onFailure(new Error('UDP server not initialized'));
         const { socket, local } = this.udpServer;
-        socket.send(octets, to.port, to.address, error => (error ? onFailure(error) : this.capture(local, to, octets)));
+        socket.send(octets, to.port, to.address, error => {
+            if (error) return onFailure(error);
+            this.capture(local, to, octets);
+            onSent?.();
+        });
     }
 
     private capture(from: UdpEnd, to: UdpEnd, octets: Uint8Array): void {

@@ -90,6 +90,7 @@ export interface NetworkAdapterContract {
     /** Bound to all adapters, a link has as many addresses. */
     IsOwnConnectionString?(octets: Uint8Array): boolean;
     IsBroadcastHost?(host: string): boolean;
+    BroadcastProblem?(): string;
     /** MS/TP. */
     ResetObservedMacs?(): void;
     /** Whether anything still waits for our turn on the bus. */
