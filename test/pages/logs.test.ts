@@ -20,11 +20,13 @@ import {
 } from '../../src/Frontend/stores/ActivityLog';
 import { OwnConnectionString } from '../../src/Frontend/stores/Brindor';
 import { GetDialogComponent } from '../../src/Frontend/stores/DialogRegistry';
+import { useDeviceHealthStore } from '../../src/Frontend/stores/DeviceHealth';
 import {
     ClearEventNotifications,
     CountAwaitingAcknowledgement,
     GetEventNotifications,
     IsAwaitingAcknowledgement,
+    NotifierKeyOf,
     RecordEventNotificationFromPacket,
 } from '../../src/Frontend/stores/EventNotificationLog';
 import { OWN_ADDRESS, OWN_INSTANCE } from '../client';
@@ -357,6 +359,16 @@ test('an alarm that another device has passed on waits until its own has accepte
     expect(await pressAcknowledge()).toBe(key);
     expect(AwaitsAcknowledgement(device, 'analog-input 1')).toBe(false);
     expect(GetEventNotifications().map(({ acknowledged }) => acknowledged)).toEqual([false, true]);
+});
+
+test('an alarm of a device that has moved is not acknowledged at whoever has its old address now', async () => {
+    const { client, device, key, deviceTree } = await start();
+    const formerKey = client.keyOf(8).replace(/8$/, '7');
+    deviceTree.InsertDevice(formerKey, 7);
+    useDeviceHealthStore().recordReplaced(formerKey);
+    RaiseEvent(device, 'analog-input 1', 'high-limit', { to });
+    await client.run();
+    expect(NotifierKeyOf(GetEventNotifications()[0]!)).toBe(key.replace(/\/7$/, ''));
 });
 
 test.each([

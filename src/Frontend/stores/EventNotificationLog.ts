@@ -12,6 +12,7 @@ import {
     ParseEventNotification,
     type EventNotification,
 } from '../Common/Logs/EventNotification';
+import { useDeviceHealthStore } from './DeviceHealth';
 import { deviceTree } from './DeviceTreeDatabase';
 
 export const MAX_ENTRIES = 500;
@@ -76,7 +77,10 @@ export function NotifierKeyOf({
 }: Partial<Pick<Entry, 'networkKey' | 'deviceInstance'>>): string {
     const known = deviceTree.WithInstance(deviceInstance ?? NaN).map(({ _meta }) => _meta.path);
     const sender = known.find(path => stationOf(path) === stationOf(networkKey));
-    return sender ?? (known.length === 1 ? known[0]! : networkKey);
+    if (sender) return sender;
+    // One that has moved sends from its new address, while another device answers at the known one.
+    const [device, twin] = known.filter(path => !useDeviceHealthStore().getRecord(path).isReplaced);
+    return device && !twin ? device : networkKey;
 }
 
 const sourceStationOf = (entry: Entry) => stationOf(NotifierKeyOf(entry));
