@@ -61,6 +61,14 @@ test('a new exception takes the place of none, whoever has added one meanwhile',
     expect(exceptions()).toEqual([...before, expect.stringContaining('7e0c19')]);
 });
 
+test('two exceptions that are added in quick succession are both there', async () => {
+    const { add, exceptions } = await start();
+    const before = exceptions();
+    void add({ date: '2026-12-24' }, 0);
+    await add();
+    expect(exceptions()).toEqual([...before, expect.stringContaining('7e0c18'), expect.stringContaining('7e0c19')]);
+});
+
 test('an exception that cannot be written changes nothing on the device', async () => {
     const { site, add } = await start();
     const [card] = await add({ date: '2026-02-30' });

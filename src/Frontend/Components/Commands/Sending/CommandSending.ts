@@ -53,6 +53,9 @@ interface Sent {
     expectation?: CommandExpectation;
 }
 
+/** The last place that is being added to each array: its size may not tell of it yet. */
+const growing = new Map<string, number>();
+
 export function CreateCommandSending(tracker: CommandResultsTracker) {
     function DispatchTaskToBroker(commandName: string, task: Task, { requestId, form, expectation }: Sent): void {
         const { action } = task;
@@ -102,10 +105,15 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
         const readSize = async () => (await ask(commandName, SizeReadFor(task.parameters))).reply;
 
         const size = await readSize();
-        const propertyArrayIndex = size && IndexBehind(size);
-        if (propertyArrayIndex === undefined) return giveUp(size ? SIZE_UNKNOWN : SIZE_UNANSWERED);
+        const indexBehind = size && IndexBehind(size);
+        if (indexBehind === undefined) return giveUp(size ? SIZE_UNKNOWN : SIZE_UNANSWERED);
+        const { networkKey, objectType, objectInstance } = task.parameters;
+        const array = [networkKey, objectType, objectInstance].join('|');
+        const propertyArrayIndex = Math.max(indexBehind, (growing.get(array) ?? 0) + 1);
+        growing.set(array, propertyArrayIndex);
         const write = { ...task, parameters: { ...task.parameters, propertyArrayIndex } };
         const { reply, entry } = await ask(commandName, EnlargingFor(write.parameters));
+        if (growing.get(array) === propertyArrayIndex) growing.delete(array);
         if (!reply) {
             const sizeNow = await readSize();
             if (!sizeNow || IndexBehind(sizeNow) !== propertyArrayIndex + 1) return giveUp(MAY_BE_ENLARGED);
