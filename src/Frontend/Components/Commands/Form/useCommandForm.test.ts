@@ -70,6 +70,7 @@ describe('where a request goes', () => {
         ['and after the tree was cleared', A, ['ReadProperty', chosen(B), 'WhoIs', () => deviceTree.Clear(), 'WriteProperty'], `${B}/0/1`],
         ['an address without a network is local', '', ['ReadProperty', typed('10.0.0.50:47808'), 'WriteGroup'], '/IP/10.0.0.50:47808/0'],
         ['a broadcast that is switched off reaches one address', '', ['TimeSynchronization', { broadcast: false }, typed('10.0.0.1:47808')], '/IP/10.0.0.1:47808/0'],
+        ['which the next page takes over', A, ['ReadProperty', 'WhatIsNetworkNumber', { broadcast: false }, typed('10.0.0.12:47808'), 'WriteProperty'], `${B}/0/1`],
         ["the node's route is not put behind another address", ROUTED, ['WhoIs', { broadcast: false }, { destinationNetworkBroadcast: true }, typed('10.0.0.12:47808'), 'ReadProperty'], `${B}/0/1`],
         ["the network's number is asked locally", ROUTED, ['ReadProperty', 'WhatIsNetworkNumber'], '/IP/255.255.255.255:47808/0'],
         ['even of a routed device', '', ['WhatIsNetworkNumber', chosen(ROUTED)], '/IP/10.0.0.1:47808/0'],

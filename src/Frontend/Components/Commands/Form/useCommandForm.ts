@@ -99,6 +99,7 @@ export function useCommandForm(opening: () => OpeningOptions) {
         const { name } = selectedCommand.value;
         // A procedure has a timeout of its own: it neither takes nor replaces the one that follows the user.
         const kept = new Set(GetFieldDefinitionsForCommand(name).flatMap(field => (field.ignoresContext ? field.key : [])));
+        for (const key of DESTINATION_KEYS) kept.delete(key);
         const follows = (key: string) => ENVELOPE_PARAMETER_KEYS.has(key) && !kept.has(key);
         const own = pick(parameterState.value, key => !follows(key) && !(key in contextOverrides));
         pageMemory.set(name, PlainCopy(own));
