@@ -139,9 +139,12 @@ it('never writes over a configuration that another tool has added to', async () 
         ...{ configText, configFilePath: path, extractedDirectory: '', parsedConfiguration },
     }));
     await press('Edit');
-    chosen = '/sc/mine.config';
+    chosen = '/sc/other-tool.config';
     await press('Save');
-    expect(written.map(({ path }) => path)).toEqual(['/sc/mine.config']);
+    expect(page.text()).toContain('Choose another name.');
+    chosen = '';
+    await press('Save');
+    expect(written.map(({ path }) => path)).toEqual(['/sc/other-tool-copy.config']);
 });
 
 it('keeps a certificate request whose file was not saved, and tells when its answer is in', async () => {

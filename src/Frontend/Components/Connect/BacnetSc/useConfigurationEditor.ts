@@ -159,10 +159,12 @@ export function useConfigurationEditor({ settings, note, onSaved }: EditorOption
         const { title, extension, filters } = KINDS[kind];
         const ask = (defaultPath: string) => FileDialogs.saveFile({ title, filters, defaultPath });
         const name = sanitizeBacnetScConfigurationReference(sourcePath.value).replace(/\.[^.]*$/, '') || 'site';
-        let path = await ask(name + extension);
+        let path = await ask(`${name}${isForeign ? '-copy' : ''}${extension}`);
         // The dialog has asked about the name as typed; a file of the longer name may exist.
         if (path && !/\.[^./\\]+$/.test(path)) path = await ask(path + extension);
-        if (path) await write(path);
+        if (path && isForeign && path === sourcePath.value)
+            error.value = 'This file also holds entries of another program, which would be lost. Choose another name.';
+        else if (path) await write(path);
     }
 
     /** A template never takes the place of the file that is in use: it gets one of its own. */
