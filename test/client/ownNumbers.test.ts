@@ -1,7 +1,7 @@
 /** What was built at the desk meets the building: nothing of ours is announced that is there already. */
 import { mkdtempSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { BrindorConfiguration } from '../../src/BACnetClient/config/BrindorConfiguration';
 import { BuildDefaults } from '../../src/BACnetClient/config/ConfigurationFile';
 import { BrokerNames as N } from '../../src/Common/BrokerNames';
@@ -158,4 +158,16 @@ it('gives way to a device and a router that speak up later, until the next conne
     await client.connect();
     await client.run(5000);
     expect(sent().slice(3).sort()).toEqual(everything);
+});
+
+it('asks anew after a sleep of the computer, which the link may have outlived at another site', async () => {
+    const { client, peer, sent, notices } = await arriveAt([]);
+    await client.site.add({ instance: 1002 });
+    client.adapter.sent.length = 0;
+    vi.setSystemTime(Date.now() + 3_600_000);
+    await client.run(2000);
+    expect(await peer.ask(1001, 'readProperty', readName(1001))).toBeUndefined();
+    await client.run(10_000);
+    expect(sent().slice(3).sort()).toEqual(everything.filter(each => each !== 'iAm 1002'));
+    expect(notices()).toEqual([expect.stringContaining('a virtual device of yours: 1002.')]);
 });

@@ -59,6 +59,8 @@ it.each([9600, 76800])('joins, asks and is answered at %i baud, and leaves the p
 
     const ask = () => thread.SendMessage(readProperty, readProperty.length, Buffer.of(9));
     expect(ask()).toBe(readProperty.length);
+    const hasLeft = thread.NoteGiven();
+    expect(hasLeft()).toBe(false);
     // On a busy machine a frame may be lost, as on any bus.
     const asking = setInterval(ask, 2000);
     onTestFinished(() => clearInterval(asking));
@@ -68,6 +70,7 @@ it.each([9600, 76800])('joins, asks and is answered at %i baud, and leaves the p
     expect(await vi.waitUntil(() => receive(thread))).toEqual({ from: 9, to: OURS, npdu: answer });
     expect(requestLeft).toHaveBeenCalledWith({ mac: 9, invokeId: 7, station: { network: 0, address: '' } });
 
+    await vi.waitUntil(hasLeft);
     await vi.waitUntil(() => statusOf(thread).stats.recvAPDU > 0);
     expect(statusOf(thread)).toMatchObject({ 'serial.ISOpen': 1, observedSourceMacs: { list: [2, 9] } });
     const [frame, direction, time] = [Buffer.alloc(1024), Buffer.alloc(1), new Float64Array(1)];

@@ -36,6 +36,8 @@ export interface OwnDevice {
     ReportIAm(instance: number, networkKey: string): void;
     /** Somebody says that he leads to these networks. */
     ReportRouter(networks: readonly number[], networkKey: string): void;
+    /** The link may lead to another network by now. */
+    NoteMove(): void;
 }
 
 export interface ConnectionManager {

@@ -141,6 +141,7 @@ export function CreateClient({
     Object.assign(runtime, given.collaborators?.(runtime));
     registry.listen({
         frameWaiting: wake,
+        linkMoved: () => ownDevice.NoteMove(),
         requestLeft: ({ connectionString, invokeId, station }) => inFlight.restartTimeout(connectionString, invokeId, station),
     });
     RegisterAnswers(runtime);

@@ -93,8 +93,12 @@ export class MSTPThread {
         return length;
     }
 
-    /** Whether a message still waits for our turn. */
-    IsSending = () => this.running?.state === 'connected' && this.waiting() > 0;
+    /** Answers how to ask whether all messages given until now have had their turn. */
+    NoteGiven(): () => boolean {
+        const { running } = this;
+        const given = running?.given ?? 0;
+        return () => running?.state !== 'connected' || running.given - this.waiting() >= given;
+    }
 
     /** Takes a confirmed request back that has not left yet. */
     Withdraw(request: Request): void {

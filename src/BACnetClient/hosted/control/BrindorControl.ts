@@ -25,6 +25,11 @@ const log = loggerObj.child({ label: 'BrindorControl' });
 /** Every state is the whole state, and a peer can write as fast as its link allows. */
 export const PUBLICATION_INTERVAL_MS = 250;
 export const STARTUP_I_AM_DELAY_MS = 10000;
+const CLOCK_INTERVAL_MS = 2000;
+/** A longer one between two looks at the clock is a sleep of this computer, or a change of its clock. */
+const LONGEST_PAUSE_MS = 30_000;
+/** A cable that was just plugged in, or an adapter that has just woken up, passes nothing on yet. */
+const SETTLING_MS = 5000;
 /** More would hold up the main window. */
 const OBJECTS_AT_ONCE = 500;
 const EVERYTHING: News = { hasObjects: () => true, hasRequests: () => true };
@@ -48,6 +53,7 @@ export class BrindorControl {
     /** Why the Brindor device announces itself next. */
     private news = 'brindor-connected-i-am';
     private startupIAm: NodeJS.Timeout | undefined;
+    private settling: NodeJS.Timeout | undefined;
     /** The virtual devices whose objects the main window doesn't have as they are, the longest waiting first. */
     private readonly outdated = new Set<string>();
     /** The history that the main window has of each virtual device. */
@@ -94,6 +100,7 @@ export class BrindorControl {
             }),
             connections.OnConnectionStateChanged(() => this.PublishState()),
             connections.OnConnectionStateChanged(this.followConnection()),
+            this.watchForSleep(),
         );
         virtual.Register();
         virtual.manager.StartAll();
@@ -103,6 +110,7 @@ export class BrindorControl {
         for (const unsubscribe of this.subscriptions.splice(0)) unsubscribe();
         clearTimeout(this.publication);
         clearTimeout(this.startupIAm);
+        clearTimeout(this.settling);
         this.options.virtual.Stop();
     }
 
@@ -186,6 +194,18 @@ export class BrindorControl {
         this.startupIAm = setTimeout(() => this.announce('server-startup-i-am'), STARTUP_I_AM_DELAY_MS).unref();
     }
 
+    /** A link can outlive a change of its cable, and a sleep of this computer: we may be at another site. */
+    NoteMove(): void {
+        const { presence } = this.options.virtual;
+        presence.Stop();
+        clearTimeout(this.settling);
+        this.settling = setTimeout(() => {
+            log.info('The link may lead to another network by now: asking it anew before our devices speak up.');
+            presence.ChangeNetwork();
+            this.PublishState();
+        }, SETTLING_MS).unref();
+    }
+
     /** For changes that nobody waits for. They may come from inside a callback of the stack, which mustn't be held up. */
     PublishSoon(): void {
         const { clock } = this.options;
@@ -223,9 +243,21 @@ export class BrindorControl {
         return ({ activeTransport }) => {
             if (activeTransport === last) return;
             last = activeTransport;
+            clearTimeout(this.settling);
             this.news = 'brindor-connected-i-am';
             this.options.virtual.presence.ChangeNetwork();
         };
+    }
+
+    private watchForSleep(): () => void {
+        const { clock } = this.options;
+        let lookedAt = clock.now();
+        const timer = setInterval(() => {
+            const pause = clock.now() - lookedAt;
+            lookedAt += pause;
+            if (pause > LONGEST_PAUSE_MS) this.NoteMove();
+        }, CLOCK_INTERVAL_MS).unref();
+        return () => clearInterval(timer);
     }
 
     private answer(request: { requestId?: unknown } | undefined, carryOut: () => Outcome): BrindorState {

@@ -18,7 +18,7 @@ export type OwnDeviceOptions = Pick<ServerOptions, 'stack' | 'getAdapter'> &
         configuration?: BrindorConfiguration;
         messenger: Pick<Messenger, 'SendBACnetMessageQueue'>;
         /** These two are made after the device. */
-        registry(): Pick<NetworkRegistry, 'isOwnAddress' | 'getGap' | 'isSending'>;
+        registry(): Pick<NetworkRegistry, 'isOwnAddress' | 'getGap' | 'noteGiven'>;
         procedures(): Pick<Procedures, 'RunTrendLogSelfTest' | 'ReadPresentValue'>;
     };
 
@@ -55,7 +55,7 @@ export function CreateOwnDevice({ configuration = new BrindorConfiguration(), ..
                 );
             },
             hasGap: () => registry().getGap() !== undefined,
-            isSending: () => registry().isSending(),
+            noteGiven: () => registry().noteGiven(),
         },
         announceBrindor: () => control.AnnounceBrindor(),
         tellTaken(numbers) {
@@ -92,6 +92,7 @@ export function CreateOwnDevice({ configuration = new BrindorConfiguration(), ..
         NoteSentPacket: virtual.NoteSentPacket,
         ReportIAm: virtual.presence.ReportIAm,
         ReportRouter: virtual.presence.ReportRouter,
+        NoteMove: () => control.NoteMove(),
         Flush() {
             control.Stop();
             return configuration.Flush();

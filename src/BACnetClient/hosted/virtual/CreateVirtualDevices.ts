@@ -3,6 +3,7 @@ import type { BACnetJSONPacket } from '../../../Common/Packet';
 import type { FollowSource } from '../../../Common/Records/Simulations';
 import { messageOf } from '../../../Common/Unknown';
 import type { VirtualDeviceConfiguration } from '../../config/ConfigurationFile';
+import type { Clock } from '../../contracts';
 import { EffectivePresentValue } from '../objects/ObjectState';
 import { IsSimulatedBACnetSCFileEntry } from '../server/CertificateFiles';
 import { NotifyValueChanged } from '../server/HostedObjects';
@@ -25,6 +26,7 @@ const log = loggerObj.child({ label: 'VirtualNetworkManager' });
 const STEP_INTERVAL_MS = 1000;
 
 export interface VirtualDevicesOptions extends VirtualNetworkOptions, Omit<PresenceOptions, 'network' | 'probe'> {
+    clock: Clock;
     readPresentValue: ReadPresentValue;
     /** A peer has asked something of a device. */
     recorded(): void;
@@ -42,7 +44,7 @@ export function CreateVirtualDevices({ clock, readPresentValue, recorded, ...opt
     );
     const network = new VirtualNetwork(options);
     const probe = new InstanceProbe();
-    const presence = new Presence({ ...options, clock, network, probe });
+    const presence = new Presence({ ...options, network, probe });
     const forget = (instance: number) => {
         history.Forget(instance);
         clocks.ResetClock(instance);

@@ -1,20 +1,19 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { systemClock } from '../../contracts';
 import { ANSWER_TIME_MS, OwnNumbers } from './OwnNumbers';
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-function claim(state = { isAlone: false, hasGap: false, isSending: false }) {
+function claim(state = { isAlone: false, hasGap: false, hasLeft: true }) {
     const [ask, found, tell] = [vi.fn(), vi.fn(), vi.fn()];
-    const link = { isAlone: () => state.isAlone, hasGap: () => state.hasGap, isSending: () => state.isSending };
-    const numbers = new OwnNumbers({ clock: systemClock, link, ask, found, tell });
+    const link = { isAlone: () => state.isAlone, hasGap: () => state.hasGap, noteGiven: () => () => state.hasLeft };
+    const numbers = new OwnNumbers({ link, ask, found, tell });
     numbers.Claim(['network', 7]);
     return { numbers, state, ask, found, tell };
 }
 
 it('waits for answers only once the questions have left, and asks again after a gap', () => {
-    const { numbers, state, ask, found } = claim({ isAlone: false, hasGap: true, isSending: true });
+    const { numbers, state, ask, found } = claim({ isAlone: false, hasGap: true, hasLeft: false });
     vi.advanceTimersByTime(60_000);
     expect(ask).not.toHaveBeenCalled();
     state.hasGap = false;
@@ -22,7 +21,7 @@ it('waits for answers only once the questions have left, and asks again after a 
     expect(ask.mock.calls.flat()).toEqual(['network', { low: 7, high: 7 }]);
     state.hasGap = true;
     vi.advanceTimersByTime(1000);
-    Object.assign(state, { hasGap: false, isSending: false });
+    Object.assign(state, { hasGap: false, hasLeft: true });
     vi.advanceTimersByTime(ANSWER_TIME_MS);
     expect([ask.mock.calls.length, found.mock.calls.length, numbers.IsFree(7)]).toEqual([4, 0, false]);
     vi.advanceTimersByTime(200);
@@ -30,7 +29,7 @@ it('waits for answers only once the questions have left, and asks again after a 
 });
 
 it('asks nobody and waits for nothing where there is no network', () => {
-    const { ask, found } = claim({ isAlone: true, hasGap: false, isSending: false });
+    const { ask, found } = claim({ isAlone: true, hasGap: false, hasLeft: true });
     expect([ask.mock.calls.length, found.mock.calls.length]).toEqual([0, 1]);
 });
 

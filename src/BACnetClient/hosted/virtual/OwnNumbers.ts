@@ -1,9 +1,9 @@
 /** Whether our device instances and the number of our virtual network are free where we are connected. */
-import type { Clock } from '../../contracts';
-
 /** Devices behind slow routers take so long. */
 export const ANSWER_TIME_MS = 3000;
 const LOOK_INTERVAL_MS = 100;
+/** Counted in looks, not in time: while this process stands still it hears no answer. */
+const ANSWER_LOOKS = ANSWER_TIME_MS / LOOK_INTERVAL_MS;
 /** The loop to our own devices holds 256 frames, and each question goes to all of them. */
 const ASKED_AT_ONCE = 32;
 /** One question for a few numbers too many is less traffic than two. */
@@ -16,14 +16,13 @@ export type OwnNumber = number | 'network';
 type Question = 'network' | { low: number; high: number };
 
 export interface OwnNumbersOptions {
-    clock: Pick<Clock, 'elapsed'>;
     link: {
         /** Without a network there is nobody to ask. */
         isAlone(): boolean;
         /** For now nothing gets through. */
         hasGap(): boolean;
-        /** On a bus what is sent waits for our turn. */
-        isSending(): boolean;
+        /** On a bus what is sent waits for our turn: answers how to ask whether all of until now has left. */
+        noteGiven(): () => boolean;
     };
     ask(question: Question): void;
     /** Nobody else has them: they may be announced. */
@@ -50,7 +49,8 @@ export class OwnNumbers {
     private readonly checkedRouters = new Set<string>();
     /** Still to be sent; undefined before we ask, or when it has to be done again. */
     private questions: Question[] | undefined;
-    private askedAt = 0;
+    private haveLeft = () => true;
+    private looksLeft = 0;
     private looking: NodeJS.Timeout | undefined;
     private telling: NodeJS.Timeout | undefined;
 
@@ -114,8 +114,7 @@ export class OwnNumbers {
 
     /** The time for answers begins when the last question has left. */
     private hasWaited(asked: readonly OwnNumber[]): boolean {
-        const { clock, link, ask } = this.options;
-        const now = clock.elapsed();
+        const { link, ask } = this.options;
         if (link.hasGap()) {
             this.questions = undefined;
             return false;
@@ -123,7 +122,8 @@ export class OwnNumbers {
         this.questions ??= questionsFor(asked);
         const next = this.questions.splice(0, ASKED_AT_ONCE);
         for (const question of next) ask(question);
-        if (next.length > 0 || link.isSending()) this.askedAt = now;
-        return now - this.askedAt >= ANSWER_TIME_MS;
+        if (next.length > 0) this.haveLeft = link.noteGiven();
+        if (next.length > 0 || !this.haveLeft()) this.looksLeft = ANSWER_LOOKS;
+        return this.looksLeft-- <= 0;
     }
 }

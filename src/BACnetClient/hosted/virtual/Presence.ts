@@ -1,10 +1,8 @@
-import type { Clock } from '../../contracts';
 import type { InstanceProbe } from './InstanceProbe';
 import { OwnNumbers, type OwnNumber, type OwnNumbersOptions } from './OwnNumbers';
 import type { VirtualNetwork, VirtualNetworkOptions } from './VirtualNetwork';
 
 export interface PresenceOptions extends Pick<VirtualNetworkOptions, 'store' | 'activeTransport'> {
-    clock: Clock;
     link: OwnNumbersOptions['link'];
     network: VirtualNetwork;
     probe: InstanceProbe;
@@ -18,9 +16,8 @@ export class Presence {
     private readonly numbers: OwnNumbers;
 
     constructor(private readonly options: PresenceOptions) {
-        const { clock, link, network, store, tellTaken } = options;
+        const { link, network, store, tellTaken } = options;
         this.numbers = new OwnNumbers({
-            clock,
             link,
             ask: question => (question === 'network' ? network.SendWhoIsRouter() : network.SendWhoIs(question)),
             found: free => this.announce(free),

@@ -41,6 +41,7 @@ export interface NetworkListener {
     linkLost?(networkName: string, reason: string): void;
     linkInterrupted?(networkName: string, reason: string): void;
     linkResumed?(networkName: string): void;
+    linkMoved?(): void;
     turnsChanged?(networkName: string, problem?: string): void;
     connectRefused?(networkName: string, reason: string): void;
 }
@@ -63,6 +64,7 @@ export class NetworkRegistry {
                 linkLost: reason => this.listeners.forEach(listener => listener.linkLost?.(name, reason)),
                 linkInterrupted: reason => this.listeners.forEach(listener => listener.linkInterrupted?.(name, reason)),
                 linkResumed: () => this.listeners.forEach(listener => listener.linkResumed?.(name)),
+                linkMoved: () => this.listeners.forEach(listener => listener.linkMoved?.()),
                 turnsChanged: problem => this.listeners.forEach(listener => listener.turnsChanged?.(name, problem)),
                 connectRefused: reason => this.listeners.forEach(listener => listener.connectRefused?.(name, reason)),
             });
@@ -90,9 +92,10 @@ export class NetworkRegistry {
         return undefined;
     }
 
-    /** Whether something that was given to a link has not left yet. */
-    isSending(): boolean {
-        return [...this.networkAdapters.values()].some(adapter => adapter.IsSending?.());
+    /** Answers how to ask whether all that the links were given until now has left. */
+    noteGiven(): () => boolean {
+        const haveLeft = [...this.networkAdapters.values()].flatMap(adapter => adapter.NoteGiven?.() ?? []);
+        return () => haveLeft.every(hasLeft => hasLeft());
     }
 
     /** Whether others know us by this address; on BACnet/SC that is the virtual one. */

@@ -4,29 +4,44 @@ const LOOK_INTERVAL_MS = 2000;
 /** A switch that renegotiates takes the link away for a moment, and the sockets outlive that. */
 const MISSES = 2;
 
+interface Listener {
+    /** With a sentence for the user; told once. */
+    lost(reason: string): void;
+    /** It may be another cable. */
+    moved(): void;
+}
+
 /**
  * A UDP socket whose address has gone reports nothing: it just never receives again. So the system's list is looked at.
- * Tells once, with a sentence for the user; answers the function that ends the watch.
+ * Answers the function that ends the watch.
  */
-export function WatchAdapter(
-    name: string,
-    address: string,
-    onLost: (reason: string) => void,
-    look = AddressesByAdapter,
-): () => void {
+export function WatchAdapter(name: string, address: string, { lost, moved }: Listener, look = AddressesByAdapter): () => void {
     let misses = 0;
     const timer = setInterval(() => {
         const adapters = look();
         const isThere = !adapters || [...adapters.values()].some(addresses => addresses.includes(address));
+        if (isThere && misses > 0) moved();
         misses = isThere ? 0 : misses + 1;
         if (misses < MISSES) return;
         clearInterval(timer);
         const other = adapters?.get(name)?.at(-1);
-        onLost(
+        lost(
             other
                 ? `The address of the network adapter ${name} has changed from ${address} to ${other}: connect again to use the new one.`
                 : `The network adapter ${name} has lost its connection: check its cable or Wi-Fi, then connect again.`,
         );
+    }, LOOK_INTERVAL_MS).unref();
+    return () => clearInterval(timer);
+}
+
+/** A socket that is bound to all adapters goes on with whatever they lead to. */
+export function WatchAllAdapters(moved: () => void, look = AddressesByAdapter): () => void {
+    const addresses = () => JSON.stringify([...(look()?.values() ?? [])]);
+    let last = addresses();
+    const timer = setInterval(() => {
+        const before = last;
+        last = addresses();
+        if (last !== before) moved();
     }, LOOK_INTERVAL_MS).unref();
     return () => clearInterval(timer);
 }

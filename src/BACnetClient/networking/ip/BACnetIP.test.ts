@@ -5,6 +5,7 @@ import { CreateLogger } from '../../../Common/Logger';
 import type { AdapterInfo } from '../../../Common/Records/Adapters';
 import type { NetworkParameters } from '../../../Common/Tasks';
 import { resolveBroadcastReceiveAddresses } from './AdapterResolver';
+import { WatchAllAdapters } from './AdapterWatch';
 import { CBACnetIP } from './BACnetIP';
 import { ReceiveReport } from './ReceiveReport';
 import { BindSocket, CloseSocket } from './Sockets';
@@ -36,6 +37,7 @@ function setUp() {
         linkLost: vi.fn(),
         linkInterrupted: vi.fn(),
         linkResumed: vi.fn(),
+        linkMoved: vi.fn(),
         turnsChanged: vi.fn(),
         connectRefused: vi.fn(),
         requestLeft: vi.fn(),
@@ -163,12 +165,22 @@ it.each<[string, (parts: Parts) => unknown, string]>([
     vi.advanceTimersByTime(2000);
     parts.addresses.set('eth0', [OWN]);
     vi.advanceTimersByTime(2000);
-    expect(parts.ip.IsConnected(), 'after a blink').toBe(true);
+    expect([parts.ip.IsConnected(), parts.reports.linkMoved.mock.calls.length], 'after a blink').toEqual([true, 1]);
     happen(parts);
     vi.advanceTimersByTime(60_000);
     expect(parts.reports.linkLost).toHaveBeenCalledExactlyOnceWith(expect.stringContaining(reason));
     expect(parts.ip.IsConnected()).toBe(false);
     expect(await parts.connect()).toBe(true);
+});
+
+it('tells of each change of address when it is bound to all adapters', () => {
+    vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+    const [addresses, moved] = [new Map<string, string[]>(), vi.fn()];
+    const end = WatchAllAdapters(moved, () => addresses);
+    addresses.set('eth0', ['10.0.0.9']);
+    vi.advanceTimersByTime(60_000);
+    expect(moved).toHaveBeenCalledOnce();
+    end();
 });
 
 it.each<[NodeJS.Platform, string | null, string, string[]]>([

@@ -58,7 +58,7 @@ export class CBACnetIP implements InterfaceBACnetNetworkLayer<AdapterMap> {
             linkLost: (reason: string) => this.reports?.linkLost(reason),
         };
         this.udp = new CSimpleUDP(recorder, reports, parts.bind);
-        this.ipAdapter = new BacnetIpAdapter(this.udp, parts.host);
+        this.ipAdapter = new BacnetIpAdapter(this.udp, () => this.reports?.linkMoved(), parts.host);
     }
 
     ReportTo = (reports: AdapterReports) => void (this.reports = reports);

@@ -7,7 +7,7 @@ import type { NetworkParameters } from '../../../Common/Tasks';
 import { isRecord, messageOf } from '../../../Common/Unknown';
 import { MAX_UDP_PORT } from '../../requests/Connections';
 import { resolveBinding, resolveBroadcastReceiveAddresses, type ResolvedBinding } from './AdapterResolver';
-import { WatchAdapter } from './AdapterWatch';
+import { WatchAdapter, WatchAllAdapters } from './AdapterWatch';
 import { AddressesByAdapter, ANY_ADDRESS } from './LocalAddresses';
 import type { CSimpleUDP } from './SimpleUDP';
 import { SourceAddressTowards } from './Sockets';
@@ -41,6 +41,7 @@ export class BacnetIpAdapter {
 
     constructor(
         private readonly udp: CSimpleUDP,
+        private readonly moved: () => void,
         private readonly host = hostAdapters,
     ) {}
 
@@ -86,10 +87,19 @@ export class BacnetIpAdapter {
                 throw enrichConnectionError(error, binding);
             });
         }
-        this.ownAddress = bindAddress ?? (await SourceAddressTowards(LIMITED_BROADCAST_ADDRESS, port));
-        if (!bindAddress)
-            logger.info(`Bound to all interfaces. Broadcasts leave from ${this.ownAddress ?? 'none: there is no route'}`);
-        else this.endWatch = WatchAdapter(adapterName, bindAddress, reason => udp.local && udp.Lose(reason), this.host.addresses);
+        if (bindAddress) {
+            this.ownAddress = bindAddress;
+            const lost = (reason: string) => udp.local && udp.Lose(reason);
+            this.endWatch = WatchAdapter(adapterName, bindAddress, { lost, moved: this.moved }, this.host.addresses);
+            return true;
+        }
+        await this.findOwnAddress(port);
+        this.endWatch = WatchAllAdapters(() => void this.findOwnAddress(port).then(this.moved), this.host.addresses);
         return true;
+    }
+
+    private async findOwnAddress(port: number): Promise<void> {
+        this.ownAddress = await SourceAddressTowards(LIMITED_BROADCAST_ADDRESS, port);
+        logger.info(`Bound to all interfaces. Broadcasts leave from ${this.ownAddress ?? 'none: there is no route'}`);
     }
 }

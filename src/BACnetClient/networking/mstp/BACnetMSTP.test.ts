@@ -42,7 +42,7 @@ function create({ code = 0, known = status as object, isFree = true } = {}) {
         GetStatus: (area: Uint8Array) => Buffer.from(JSON.stringify(known)).copy(area),
         ResetObservedMacMap: () => true,
         Withdraw: vi.fn(),
-        IsSending: () => false,
+        NoteGiven: () => () => true,
     };
     const reports = {
         frameWaiting: vi.fn(),
@@ -50,6 +50,7 @@ function create({ code = 0, known = status as object, isFree = true } = {}) {
         linkLost: vi.fn(),
         linkInterrupted: vi.fn(),
         linkResumed: vi.fn(),
+        linkMoved: vi.fn(),
         turnsChanged: vi.fn(),
         connectRefused: vi.fn(),
     };

@@ -80,7 +80,7 @@ export class CBACnetMSTP implements NetworkAdapterContract {
     GetOwnConnectionString = () => (this.IsConnected() && this.ownAddress) || null;
     /** A port that couldn't be freed counts as connected, and must hold up no other network. */
     GetGap = () => (this.timers.size > 0 && this.IsConnected() && this.lacksToken ? 'long' : undefined);
-    IsSending = () => this.thread.IsSending();
+    NoteGiven = () => this.thread.NoteGiven();
     Withdraw = ({ connectionString, ...request }: SentRequest) =>
         this.thread.Withdraw({ mac: Number(connectionString), ...request });
 

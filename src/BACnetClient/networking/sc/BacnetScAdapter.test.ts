@@ -54,6 +54,7 @@ function start() {
         linkLost: vi.fn(),
         linkInterrupted: vi.fn(),
         linkResumed: vi.fn(),
+        linkMoved: vi.fn(),
         turnsChanged: vi.fn(),
         connectRefused: vi.fn(),
     };

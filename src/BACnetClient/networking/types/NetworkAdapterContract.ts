@@ -20,6 +20,8 @@ export interface AdapterReports {
     /** The link tries by itself to come back; `linkResumed` tells when it has. */
     linkInterrupted(reason: string): void;
     linkResumed(): void;
+    /** The link was up all the time, but its cable may lead to another network by now. */
+    linkMoved(): void;
     /** The link is up but has no turn to send, for this reason; without one it has again. */
     turnsChanged(problem?: string): void;
     /** The other side has turned down a connect, also one whose `Connect` has completed already. */
@@ -93,8 +95,8 @@ export interface NetworkAdapterContract {
     BroadcastProblem?(): string;
     /** MS/TP. */
     ResetObservedMacs?(): void;
-    /** Whether anything still waits for our turn on the bus. */
-    IsSending?(): boolean;
+    /** Answers how to ask whether all that the link was given until now has had its turn on the bus. */
+    NoteGiven?(): () => boolean;
     /** Takes a request back that has timed out before it could leave. */
     Withdraw?(request: SentRequest): void;
     /** BACnet/SC. */
