@@ -88,8 +88,11 @@ describe.runIf(canIsolate)('the BACnet reference', () => {
         await show('../secret.md');
         await program.logged('refused an invalid topic');
         await guide.goto('chrome://crash').catch(() => undefined);
-        await program.logged('Reference Guide renderer ended');
+        await until('a box tells of it', () =>
+            program.dialogs.asked.some(box => 'title' in box && box.title === 'Renderer Crash'),
+        );
         await show('objects/file.md');
+        await until('the crashed one has gone', () => guide.isClosed());
         const next = await program.page('ReferenceGuide');
         await next.getByRole('heading', { name: 'File', level: 1 }).waitFor();
         await program.restart();

@@ -48,7 +48,8 @@ export function CreateReferenceGuideWindowManager({
     /** All who ask while the window is being made get the same one. */
     async function ensureWindow(): Promise<AppWindow> {
         const present = GetWindow();
-        if (present) return present;
+        if (present && !present.crashed) return present;
+        await present?.destroy(); // its user may not have answered yet whether to reload it
         creation ??= createWindow().finally(() => (creation = undefined));
         const created = await creation;
         if (window === created) return created;

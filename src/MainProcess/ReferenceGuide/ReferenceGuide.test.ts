@@ -36,11 +36,16 @@ it('has one window, which shows the latest topic once its page listens, and come
     manager.OnReady();
     expect(sent()).toEqual(['b.md', 'c.md', 'd.md', 'index.md']);
 
-    expect([manager.IsGuideSender(windows[0]!), manager.IsGuideSender(new FakeWindow('referenceGuide'))]).toEqual([true, false]);
+    windows[0]!.once('closed', manager.OnClosed).crash();
+    await manager.Open(topic('e.md'));
+    manager.OnReady();
+    expect([windows.length, windows[0]!.destroyed, sent().at(-1)]).toEqual([2, true, 'e.md']);
+
+    expect([manager.IsGuideSender(windows[1]!), manager.IsGuideSender(new FakeWindow('referenceGuide'))]).toEqual([true, false]);
     manager.OnClosed();
     await manager.Open(null);
     manager.OnReady();
-    expect([windows.length, sent().at(-1)]).toEqual([2, 'index.md']);
+    expect([windows.length, sent().at(-1)]).toEqual([3, 'index.md']);
     await manager.Shutdown();
     expect(await manager.Open(null)).toBe(false);
 });
