@@ -173,10 +173,11 @@ it.runIf(canIsolate)(
         });
         const { main } = program;
         const status = main.getByRole('button', { name: 'BACnet MS/TP', exact: true });
-        const ours = main.getByRole('treeitem').filter({ hasText: 'This Brindor' });
+        const formerSelf = main.getByRole('treeitem').filter({ hasText: /^MAC 4$/ });
         await connected();
         await StartFullScan(program);
         await ScanEnded(program);
+        expect(await formerSelf.count()).toBe(1);
         await status.click();
         await connect.getByLabel('MS/TP MAC address').fill('40');
         await connect.getByLabel('Max Manager').fill('40');
@@ -185,8 +186,7 @@ it.runIf(canIsolate)(
         await until('the status says so', async () =>
             /Try a lower MAC/.test((await status.getAttribute('aria-description')) ?? ''),
         );
-        await ours.waitFor();
-        expect(await ours.count()).toBe(1);
+        expect(await formerSelf.count()).toBe(0);
 
         await main.getByRole('treeitem').filter({ hasText: '11 - ' }).first().click();
         await main.getByRole('button', { name: 'Refresh objects' }).click();
