@@ -2,6 +2,8 @@ import { expect, it, vi } from 'vitest';
 import type { AdapterReports, Gap, NetworkAdapterContract } from '../../src/BACnetClient/networking/types/NetworkAdapterContract';
 import { BrokerNames as N } from '../../src/Common/BrokerNames';
 import type { TaskMeta } from '../../src/Common/Tasks';
+import { ProcedureReplyWaiters } from '../../src/BACnetClient/procedures/replies/ProcedureReplyWaiters';
+import { StackProcedureClient } from '../../src/BACnetClient/procedures/replies/StackProcedureClient';
 import { StartTestClient } from '.';
 
 const READ = N.EVENT_BACNET_CLIENT_SEND_READ_PROPERTY;
@@ -96,4 +98,17 @@ it('reports none as not sent that leaves at the last moment, and sends those of 
     link.gap = undefined;
     await client.run(1000);
     expect(link.held).toHaveLength(1);
+});
+
+it('gives up no request of a procedure that can still reach its device', async () => {
+    const { client, link } = await start();
+    const waiters = new ProcedureReplyWaiters();
+    client.runtime.procedures.DeliverTimeout = waiters.DeliverTimeout;
+    const device = new StackProcedureClient(networkKey, 6000, waiters, () => client.runtime);
+    const ended = vi.fn();
+    void device.ReinitializeDevice('start restore', '').then(ended);
+    await client.run(28_000);
+    expect([ended.mock.calls, link.held.length]).toEqual([[], 1]);
+    await client.run(4000);
+    expect([ended.mock.calls, link.held.length]).toEqual([[[{ kind: 'timeout' }]], 0]);
 });

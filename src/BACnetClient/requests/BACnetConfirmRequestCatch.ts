@@ -20,7 +20,7 @@ const MAX_STATIONS = 50_000;
 /** Who hasn't answered by then is slow, or gone: its reply won't come in one burst with the others. */
 const BURST_MS = 500;
 /** A bus that gives us turns has sent it by then. */
-const LONGEST_WAIT_FOR_TURN_MS = 30_000;
+export const LONGEST_WAIT_FOR_TURN_MS = 30_000;
 
 interface ActiveRequest {
     readonly cacheKey: string;

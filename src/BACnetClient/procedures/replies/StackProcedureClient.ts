@@ -11,6 +11,7 @@ import {
 } from '../../actions/objects/Files';
 import { MaxRequestBytesFor } from '../../actions/frame';
 import type { Action } from '../../contracts';
+import { LONGEST_WAIT_FOR_TURN_MS } from '../../requests/BACnetConfirmRequestCatch';
 import type { ReinitializeName } from '../Identifiers';
 import { FILE_ACCESS_METHOD, REINITIALIZE } from '../Identifiers';
 import type { GetContext } from '../SendNow';
@@ -195,7 +196,9 @@ export class StackProcedureClient {
             else if (!ok) waiters.DeliverNotSent(procedureReplyId, reason);
         };
 
-        const waiting = waiters.WaitForReply(procedureReplyId, 2 * timeoutMs + FALLBACK_MARGIN_MS);
+        // One that still waits for its turn on a bus would reach the device after we have reported it as failed.
+        const fallbackMs = LONGEST_WAIT_FOR_TURN_MS + 2 * timeoutMs + FALLBACK_MARGIN_MS;
+        const waiting = waiters.WaitForReply(procedureReplyId, fallbackMs);
         this.open.add(procedureReplyId);
         if (!how.isUninterruptible) this.interruptions.add(interrupt);
         const repeats = how.isHarmlessTwice ? setInterval(() => this.isLinkEnding && transmit(), SHUTDOWN_REPEAT_MS) : undefined;
