@@ -1,4 +1,5 @@
 import { BOUNDS } from '../../../Common/taskParameters';
+import type { Action } from '../../contracts';
 import { BACNET_IP_NETWORK_PORT_INSTANCE } from '../../networking/core/NetworkPortInstances';
 import { Counted, MISSING_KEY_OR_PROPERTIES, Refuse, TargetOf, UnconfirmedAction } from '../frame';
 import type { ActionRun } from '../frame';
@@ -11,7 +12,7 @@ function requireIp({ fields, context }: ActionRun, message: string): void {
     Refuse(`${message} goes to a BBMD's IP address; it can't be sent on this network.`);
 }
 
-export const SendRegisterForeignDevice = UnconfirmedAction('SendRegisterForeignDevice', {
+const register = UnconfirmedAction('SendRegisterForeignDevice', {
     read(fields) {
         fields.requireKey(MISSING_KEY_OR_PROPERTIES);
         fields.require(['timeToLive'], 'Missing required parameters: timeToLive.');
@@ -21,6 +22,13 @@ export const SendRegisterForeignDevice = UnconfirmedAction('SendRegisterForeignD
         stack.SendRegisterForeignDevice(to.networkPortInstance, timeToLive, ...Counted(to.connectionString)),
     failure: 'Failed to send message',
 });
+
+/** By way of the BBMD we meet devices that could not answer before. */
+export const SendRegisterForeignDevice: Action = (task, context) => {
+    const outcome = register(task, context);
+    if (outcome.ok) context.ownDevice.NoteMove();
+    return outcome;
+};
 
 function tableRead(name: 'SendReadBroadcastDistributionTable' | 'SendReadForeignDeviceTable') {
     return UnconfirmedAction(name, {

@@ -49,6 +49,7 @@ export class ActionBench {
             helpers: CreateBACnetHelpers(),
             inFlight: { set: (_key: string, _invokeId: number, task: Task) => this.recorded.push(task) > 0 },
             messenger: { StatsIncrement() {}, BACnetQueuePush: (task: Task) => this.queued.push(task) },
+            ownDevice: { NoteMove() {} },
             ...this.collaborators,
         } as ActionContext;
         return actions[action]({ action, parameters: { networkKey: DEVICE_KEY, ...parameters } }, context);
