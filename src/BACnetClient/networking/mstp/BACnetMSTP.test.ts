@@ -133,6 +133,17 @@ it('ends a connect at once that waits for the token, and frees the port', async 
     expect(link.IsConnected()).toBe(false);
 });
 
+it('tells that its cable may lead to another trunk when it was alone and has met others', async () => {
+    const known = { ...status, runningVariables: { hasToken: 1, SoleMaster: 1 } };
+    const { link, reports } = create({ known });
+    await link.Connect({ ...block });
+    vi.advanceTimersByTime(5000);
+    expect(reports.linkMoved).not.toHaveBeenCalled();
+    known.runningVariables.SoleMaster = 0;
+    vi.advanceTimersByTime(5000);
+    expect(reports.linkMoved).toHaveBeenCalledOnce();
+});
+
 it('stays connected when the port may still be held, holds up no other network, and tries again before the next connect', async () => {
     const { link, thread } = create({ isFree: false, known: { ...status, runningVariables: { hasToken: 0 } } });
     await link.Connect({ ...block });

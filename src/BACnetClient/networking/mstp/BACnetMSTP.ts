@@ -52,6 +52,8 @@ export class CBACnetMSTP implements NetworkAdapterContract {
     private reports?: AdapterReports;
     /** Nobody passes us the token, and the user has been told. */
     private lacksToken = false;
+    /** No other station is heard: the cable isn't plugged in, or the others are off. */
+    private isAlone = false;
 
     constructor(private readonly parts: BACnetMSTPParts) {
         const thread = (this.thread = parts.thread ?? new MSTPThread());
@@ -165,8 +167,11 @@ export class CBACnetMSTP implements NetworkAdapterContract {
         this.DrainRawMstpFramesToPcap();
         const status = this.readStatus();
         this.publish(status);
-        const { hasToken } = status.runningVariables ?? {};
+        const { hasToken, SoleMaster } = status.runningVariables ?? {};
         if (hasToken === undefined) return;
+        const wasAlone = this.isAlone && !hasJustConnected;
+        this.isAlone = SoleMaster === 1;
+        if (wasAlone && !this.isAlone) this.reports?.linkMoved();
         const lacksToken = hasToken === 0;
         const isNews = lacksToken !== this.lacksToken || (lacksToken && hasJustConnected);
         this.lacksToken = lacksToken;
