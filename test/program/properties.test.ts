@@ -110,6 +110,18 @@ it.runIf(canIsolate)('writes and releases the object that was asked about, and s
     await pane.getByRole('alertdialog').getByRole('button', { name: 'Release' }).click();
     await until('priority 16 applies', () => device.object('analog-output 2').get('present-value') === 62);
 
+    // The name and the value stay at the top, where they must not hide what the keys lead to.
+    await pane.getByRole('button', { name: 'Write', exact: true }).last().focus();
+    await pane.getByText('End of the list').scrollIntoViewIfNeeded();
+    for (let presses = 0; presses < 16; presses++) {
+        await program.main.keyboard.press('Shift+Tab');
+        const isInSight = await program.main.evaluate(() => {
+            const { x, y, width } = document.activeElement!.getBoundingClientRect();
+            return document.activeElement!.contains(document.elementFromPoint(x + width / 2, y + 2));
+        });
+        expect(isInSight).toBe(true);
+    }
+
     await open('BV: 1');
     device.traits.before = ({ service }) => {
         if (service === 'writeProperty') throw new Refusal('property', 'write-access-denied');
