@@ -3,12 +3,14 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { DefaultProperties } from '../src/BACnetClient/hosted/objects/Defaults';
 import type { ObjectDatabase } from '../src/BACnetClient/hosted/objects/ObjectDatabase';
 import { PduOf } from '../src/Common/Packet';
+import { OBJECT_TYPE, PROPERTY } from '../src/Enumerations/Identifiers';
 import { any, Decode, Frames } from '../test/Packets';
 import type { Driver } from '../test/program/Driver';
 
 export const [OWN, FIRST, NETWORK] = [1, 10_000, 900];
 const OBJECTS = 50;
-const [ANALOG_VALUE, PRESENT_VALUE] = [2, 85];
+const { ANALOG_VALUE } = OBJECT_TYPE;
+const { PRESENT_VALUE } = PROPERTY;
 const WRITES_PER_SECOND = 200;
 
 /** Half of the objects move by themselves. */
@@ -22,7 +24,7 @@ export function objectsOf(device: number): ObjectDatabase {
     return { 'analog-value': Object.fromEntries(values) as ObjectDatabase[string] };
 }
 
-/** Those of a program that hosts so many devices. */
+/** The documents of a program that hosts so many devices. */
 export const documents = (devices: number) => ({
     'brindor.json': {
         version: 1,

@@ -1,3 +1,4 @@
+import { OBJECT_TYPE, PROPERTY } from '../src/Enumerations/Identifiers';
 import { CreateBACnetStack, type BACnetStack } from '../src/Platform/BACnetStack';
 import { encodeApplicationValue } from '../src/Platform/BACnetStack/Codec/ApplicationValue';
 import { decode, encode } from '../src/Platform/BACnetStack/Codec/Type';
@@ -7,10 +8,10 @@ import { frameWith } from '../src/Platform/BACnetStack/testing/Frames';
 import { bar, median, type BenchmarkLoad, type BenchmarkResult } from './Benchmark';
 
 const [OURS, NETWORK, FIRST] = [1, 900, 1000];
-const [ANALOG_VALUE, SCHEDULE, TREND_LOG] = [2, 17, 20];
-const PRESENT_VALUE = 85;
+const { ANALOG_VALUE, SCHEDULE, TREND_LOG } = OBJECT_TYPE;
+const { LOG_BUFFER, PRESENT_VALUE } = PROPERTY;
 const [LOGS, ALARMS] = [5, 5];
-const [LOG_BUFFER, READ_RANGE] = [131, 35];
+const READ_RANGE = 35;
 /** Of a full log. */
 const RECORDS = 10_000;
 /** Octets of the link and of the Complex-ACK before its parameters. */

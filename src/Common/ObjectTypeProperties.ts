@@ -1,8 +1,15 @@
+import { PROPERTY } from '../Enumerations/Identifiers';
 import { enumerationName, objectProperties } from '../Enumerations/Lookup';
 import type { NumberOrText } from './Tasks';
 
 /** The lists and arrays that BACnet/SC adds to the Network Port object. */
-const SC_LIST_OR_ARRAY_PROPERTIES = new Set([4194310, 4194312, 4194315, 4194319, 4194321]);
+const SC_LIST_OR_ARRAY_PROPERTIES = new Set<number>([
+    PROPERTY.SC_DIRECT_CONNECT_ACCEPT_URIS,
+    PROPERTY.SC_DIRECT_CONNECT_CONNECTION_STATUS,
+    PROPERTY.SC_FAILED_CONNECTION_REQUESTS,
+    PROPERTY.SC_HUB_FUNCTION_ACCEPT_URIS,
+    PROPERTY.SC_HUB_FUNCTION_CONNECTION_STATUS,
+]);
 
 const propertiesOf = (objectType: NumberOrText) => objectProperties(Number.parseInt(String(objectType)));
 

@@ -1,6 +1,7 @@
 import { InQuotes, NeutralizeSpreadsheetFormula, type CsvValue } from '../Common/Csv';
 import { BACnetEnumerations } from '../Common/Host/BACnetEnumerations';
 import { NumberOf, ValueMember } from '../Common/Packet';
+import { OBJECT_TYPE } from '../Enumerations/Identifiers';
 import { DEVICE_FOLDER_DEFAULTS, JoinLines, PRODUCT_NAME, type ReportContext, type ReportGenerator } from './ReportContext';
 import { ByTypeAndInstance, type ReportData, type ReportEntry } from './ReportData';
 import { extractStringValue, LettersAndDigits, PROPERTY_IDS } from './ValueText';
@@ -8,8 +9,14 @@ import { extractStringValue, LettersAndDigits, PROPERTY_IDS } from './ValueText'
 const EDE_LAYOUT_VERSION = '2.3';
 const MAX_KEY_NAME = 64;
 const MANDATORY_COLUMNS = 5;
-/** Analog, binary and multi-state outputs and values. */
-const WRITABLE_OBJECT_TYPES = new Set([1, 2, 4, 5, 14, 19]);
+const WRITABLE_OBJECT_TYPES = new Set<number>([
+    OBJECT_TYPE.ANALOG_OUTPUT,
+    OBJECT_TYPE.ANALOG_VALUE,
+    OBJECT_TYPE.BINARY_OUTPUT,
+    OBJECT_TYPE.BINARY_VALUE,
+    OBJECT_TYPE.MULTI_STATE_OUTPUT,
+    OBJECT_TYPE.MULTI_STATE_VALUE,
+]);
 
 type Cell = (object: ReportEntry) => CsvValue;
 

@@ -4,13 +4,14 @@ import { networkKeyDecoder } from '../../src/Common/NetworkKey';
 import type { PropertyResult } from '../../src/Common/Packet';
 import { ListOf, NumberOf, ObjectIdOf, PropertyResultsOf, TextOf } from '../../src/Common/Packet';
 import type { TaskMeta } from '../../src/Common/Tasks';
+import { PROPERTY } from '../../src/Enumerations/Identifiers';
 import { Frames } from '../Packets';
 import type { DeviceDescription } from '../site';
 import { Analog, Breakdown, Refusal, SmallBuilding } from '../site';
 import type { TestClient } from '.';
 import { OWN_INSTANCE, StartTestClient } from '.';
 
-const [OBJECT_LIST, OBJECT_NAME, PRESENT_VALUE] = [76, 77, 85];
+const { OBJECT_LIST, OBJECT_NAME, PRESENT_VALUE } = PROPERTY;
 const EVERYONE = '/IP/255.255.255.255:47808/65535';
 
 const replies = (client: TestClient) =>

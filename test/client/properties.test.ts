@@ -1,6 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import { BrokerNames as N } from '../../src/Common/BrokerNames';
 import { PropertyResultsOf, TextOf, ValueMember } from '../../src/Common/Packet';
+import { PROPERTY } from '../../src/Enumerations/Identifiers';
 import { Analog, Tagged } from '../site';
 import type { TestClient } from '.';
 import { StartTestClient } from '.';
@@ -8,7 +9,8 @@ import { StartTestClient } from '.';
 const READ = N.EVENT_BACNET_CLIENT_SEND_READ_PROPERTY;
 const WRITE = N.EVENT_BACNET_CLIENT_SEND_WRITE_PROPERTY;
 const element = (propertyIdentifier: number) => ({ objectType: 2, objectInstance: 1, propertyIdentifier });
-const [ANYTHING, PRESENT_VALUE] = [512, 85];
+const { PRESENT_VALUE } = PROPERTY;
+const ANYTHING = 512;
 
 const start = (traits = {}) =>
     StartTestClient([

@@ -8,6 +8,7 @@ import { ANSWER_TIME_MS } from '../../src/BACnetClient/hosted/virtual/OwnNumbers
 import { BrokerNames as N } from '../../src/Common/BrokerNames';
 import type { GroupStructure, NotificationClassStructure } from '../../src/Common/Records/ObjectStructures';
 import { BooleanOf, HexOf, ServiceOf, type PacketNode } from '../../src/Common/Packet';
+import { OBJECT_TYPE, PROPERTY } from '../../src/Enumerations/Identifiers';
 import { any, utf8, ValueOctets } from '../Packets';
 import { CreateTestClient, OWN_INSTANCE, StartTestClient, type TestClient } from '.';
 import { StartProcedureBench } from './Procedures';
@@ -33,12 +34,12 @@ const property = (type: number, instance: number, propertyIdentifier: number) =>
     objectIdentifier: object(type, instance),
     propertyIdentifier,
 });
-const [CALENDAR, ANALOG_VALUE, DEVICE, TREND_LOG, EVENT_LOG, NOTIFICATION_CLASS] = [6, 2, 8, 20, 25, 15];
-const [ANALOG_INPUT, ANALOG_OUTPUT, CHANNEL] = [0, 1, 53];
-const [SCHEDULE, WEEKLY_SCHEDULE, SCHEDULE_DEFAULT] = [17, 123, 174];
-const [GROUP, NETWORK_PORT, FILE, LIFE_SAFETY_POINT, AVERAGING, AUDIT_LOG] = [11, 56, 10, 21, 18, 61];
-const [PRESENT_VALUE, DATE_LIST, OBJECT_NAME, UNITS, LOG_ENABLE, RECORD_COUNT, DESCRIPTION] = [85, 23, 77, 117, 133, 141, 28];
-const [RECIPIENT_LIST, MEMBERS, MODE, WINDOW_INTERVAL, WINDOW_SAMPLES, BACKUP_FAILURE_TIMEOUT] = [102, 53, 160, 147, 148, 153];
+const { CALENDAR, ANALOG_VALUE, DEVICE, TREND_LOG, EVENT_LOG, NOTIFICATION_CLASS } = OBJECT_TYPE;
+const { ANALOG_INPUT, ANALOG_OUTPUT, CHANNEL, SCHEDULE, GROUP, NETWORK_PORT } = OBJECT_TYPE;
+const { FILE, LIFE_SAFETY_POINT, AVERAGING, AUDIT_LOG } = OBJECT_TYPE;
+const { WEEKLY_SCHEDULE, SCHEDULE_DEFAULT, PRESENT_VALUE, DATE_LIST, OBJECT_NAME, UNITS, DESCRIPTION } = PROPERTY;
+const { ENABLE: LOG_ENABLE, RECORD_COUNT, RECIPIENT_LIST, LIST_OF_GROUP_MEMBERS: MEMBERS } = PROPERTY;
+const { MODE, WINDOW_INTERVAL, WINDOW_SAMPLES, BACKUP_FAILURE_TIMEOUT } = PROPERTY;
 
 describe('the life of a virtual device', () => {
     it('is added, renumbered, stopped and removed, and an instance that has left the network stays out of use', async () => {

@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest';
 import { BrokerNames as N } from '../../src/Common/BrokerNames';
 import { Member } from '../../src/Common/Packet';
+import { PROPERTY } from '../../src/Enumerations/Identifiers';
 import { OWN_ADDRESS, OWN_INSTANCE, StartTestClient } from '.';
 import { PeerOf } from './VirtualDevices';
 import { StartProcedureBench } from './Procedures';
@@ -69,7 +70,7 @@ it('answers a storm of one Who-Is with all its devices, but not each time with e
 it('backs a device behind our own up, and restores it', async () => {
     const { client, run } = await StartProcedureBench({ instance: 7 });
     const { stack, loopback } = client.runtime;
-    const [DEVICE, FILE, FILE_SIZE] = [5, 4194302, 42];
+    const [DEVICE, FILE] = [5, 4194302];
     let image = Buffer.from('as it was');
     stack.AddVirtualNetwork(OWN_INSTANCE, NETWORK, 60);
     stack.AddDeviceToVirtualNetwork(DEVICE, NETWORK);
@@ -80,7 +81,7 @@ it('backs a device behind our own up, and restores it', async () => {
     stack.AddFileObject(DEVICE, FILE, true, true, 1);
     stack.RegisterCallbackGetPropertyUnsignedInteger(
         (...[, , instance, property, size]: [number, number, number, number, Buffer]) => {
-            if (instance !== FILE || property !== FILE_SIZE) return false;
+            if (instance !== FILE || property !== PROPERTY.FILE_SIZE) return false;
             size.writeUInt32LE(image.length);
             return true;
         },

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { effectScope } from 'vue';
 import { ListOf, NumberOf, TextOf, ValueMember } from '../../src/Common/Packet';
+import { PROPERTY } from '../../src/Enumerations/Identifiers';
 import { DeviceHealthPoller } from '../../src/Frontend/BACnetActions/DeviceHealthPoller';
 import type { ScanOptions } from '../../src/Frontend/BACnetActions/Scan/ScanTasks';
 import { ConnectToNetwork } from '../../src/Frontend/BACnetActions/ConnectNetwork';
@@ -170,11 +171,13 @@ test.each<[string, Partial<DeviceDescription>, number]>([
     const objects = [1, 2, 3].map(at => ({ id: `analog-output ${at}`, properties: { 'relinquish-default': at, ...more } }));
     const window = await StartMainData([{ instance: 7, allHolds: 9, objects, properties: more, ...traits }]);
     const { site, keyOf } = window.client;
-    const propertyList = 371;
     const unreadOf = ({ id, properties }: PlayedObject) => {
         const entry = window.properties.get(id.type === 8 ? keyOf(7) : `${keyOf(7)}/${id.type}/${id.instance}`)!;
         const lacking = Object.values(entry).filter(node => node?.PropertyAccessError);
-        return [...lacking, ...properties.filter(property => property !== propertyList && !entry[property]?.PropertyValue)];
+        return [
+            ...lacking,
+            ...properties.filter(property => property !== PROPERTY.PROPERTY_LIST && !entry[property]?.PropertyValue),
+        ];
     };
     expect(await window.scan()).toMatchObject({ type: 'success' });
     expect(site.device(7).objects.flatMap(unreadOf)).toEqual([]);

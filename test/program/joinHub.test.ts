@@ -5,6 +5,7 @@ import { expect, it, onTestFinished } from 'vitest';
 import { canIsolate, StartProgram, until, type Driver } from '.';
 import { BrokerNames } from '../../src/Common/BrokerNames';
 import { buildBacnetScConfigurationText } from '../../src/Common/BacnetScConfiguration';
+import { OBJECT_TYPE } from '../../src/Enumerations/Identifiers';
 import { tsharkDecode } from '../../src/Platform/BACnetStack/testing/Tshark';
 import {
     Analog,
@@ -24,7 +25,7 @@ import { AcknowledgeAlarm, SubscribeAndRestore } from './Maintenance';
 import { ScanEnded, StartFullScan } from './Scanning';
 
 const [AIR_HANDLER, CHILLER, VIRTUAL] = [1001, 9100, 5000];
-const [DEVICE, FILE] = [8, 10];
+const { DEVICE, FILE } = OBJECT_TYPE;
 /** Of our own device: the file that its port names as its certificate. */
 const SAMPLE_CERTIFICATE = 4_194_201;
 const [KEY_PASSWORD, DEVICE_PASSWORD] = ['Plantroom-7', 'Chiller-42'];

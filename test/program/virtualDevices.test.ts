@@ -2,6 +2,7 @@ import { mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
 import { ServiceOf } from '../../src/Common/Packet';
+import { OBJECT_TYPE } from '../../src/Enumerations/Identifiers';
 import { readFrame } from '../../src/Platform/BACnetStack/Frame/Frame';
 import { networkMessages } from '../../src/Platform/BACnetStack/Frame/NetworkMessages';
 import { any, Decode, ValueOctets } from '../Packets';
@@ -99,7 +100,7 @@ it.runIf(canIsolate)(
 );
 
 const PEER = 999;
-const [ANALOG_OUTPUT, DEVICE, NOTIFICATION_CLASS] = [1, 8, 15];
+const { ANALOG_OUTPUT, DEVICE, NOTIFICATION_CLASS } = OBJECT_TYPE;
 const wholeDay = {
     validDays: new Array<boolean>(7).fill(true),
     fromTime: { hour: 0, minute: 0, second: 0, hundredths: 0 },

@@ -3,6 +3,7 @@ import { networkKeyDecoder } from '../../Common/NetworkKey';
 import type { PacketNode } from '../../Common/Packet';
 import { AsList, Member, TextOf, ToNumber } from '../../Common/Packet';
 import type { NumberOrText } from '../../Common/Tasks';
+import { PROPERTY } from '../../Enumerations/Identifiers';
 import type { DevicePropertyCache } from '../contracts';
 import { AgedMap } from './AgedMap';
 import { SeenProperties } from './SeenProperties';
@@ -11,7 +12,18 @@ const logger = loggerObj.child({ label: 'DBCatch' });
 
 const MAX_TRACKED_PROPERTY_KEYS = 100_000;
 /** Versions, limits, names and lists that tell what a device can do. */
-const SEARCH_DEVICE_PROPERTIES = new Set([12, 44, 62, 70, 96, 97, 107, 120, 139, 371]);
+const SEARCH_DEVICE_PROPERTIES = new Set<number>([
+    PROPERTY.APPLICATION_SOFTWARE_VERSION,
+    PROPERTY.FIRMWARE_REVISION,
+    PROPERTY.MAX_APDU_LENGTH_ACCEPTED,
+    PROPERTY.MODEL_NAME,
+    PROPERTY.PROTOCOL_OBJECT_TYPES_SUPPORTED,
+    PROPERTY.PROTOCOL_SERVICES_SUPPORTED,
+    PROPERTY.SEGMENTATION_SUPPORTED,
+    PROPERTY.VENDOR_IDENTIFIER,
+    PROPERTY.PROTOCOL_REVISION,
+    PROPERTY.PROPERTY_LIST,
+]);
 const PROPERTY_SEPARATOR = '/-propertyIdentifier:';
 
 function reduce(value: PacketNode): unknown {

@@ -9,6 +9,7 @@ import {
     type TaskMeta,
     type TaskParameters,
 } from '../../Common/Tasks';
+import { PROPERTY } from '../../Enumerations/Identifiers';
 import { EventNames, IsLogging, logger, MessageChannels, NetworkKeyDecoder } from '../bridge';
 import { MaskPasswords } from '../Common/Commands/MaskPasswords';
 import { IsWriteAction } from '../Common/Commands/WriteActions';
@@ -23,7 +24,12 @@ export const NOT_TAKEN = "The Brindor's backend isn't available.";
 export const GLOBAL_BROADCAST_IP_ADDRESS = LIMITED_BROADCAST_ADDRESS;
 
 /** Every object has them, and no Property_List names them (clause 12.1.1.4). */
-const PROPERTIES_NOT_IN_PROPERTY_LIST = [75, 77, 79, 371];
+const PROPERTIES_NOT_IN_PROPERTY_LIST = [
+    PROPERTY.OBJECT_IDENTIFIER,
+    PROPERTY.OBJECT_NAME,
+    PROPERTY.OBJECT_TYPE,
+    PROPERTY.PROPERTY_LIST,
+];
 
 /** Completes `_meta` with what the caller left out. */
 export function WithDefaultMeta(parameters: TaskParameters, defaultReference: string): TaskParameters {

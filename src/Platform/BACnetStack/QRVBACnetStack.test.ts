@@ -1,5 +1,6 @@
 import fc from 'fast-check';
 import { describe, expect, it } from 'vitest';
+import { OBJECT_TYPE, PROPERTY } from '../../Enumerations/Identifiers';
 import {
     BACnetDecodeType,
     CreateBACnetStack,
@@ -13,8 +14,8 @@ const here = Buffer.from('c0000201bac0', 'hex');
 const there = Buffer.from('c0000202bac0', 'hex');
 const none = Buffer.alloc(0);
 const target = [there, 6, 56, 0, none, 0] as const;
-const ANALOG_VALUE = 2;
-const PRESENT_VALUE = 85;
+const { ANALOG_VALUE } = OBJECT_TYPE;
+const { PRESENT_VALUE } = PROPERTY;
 const REAL = 4;
 
 /** A device whose Analog Values hold what peers have written, with every write noted. */

@@ -1,7 +1,13 @@
+import { PROPERTY } from '../../../Enumerations/Identifiers';
+
 export { LocalClock } from '../objects/LocalClock';
 
-/** Local_Date, Local_Time, UTC_Offset and Daylight_Savings_Status. */
-export const LOCAL_TIME_PROPERTIES: readonly number[] = [56, 57, 119, 24];
+export const LOCAL_TIME_PROPERTIES: readonly number[] = [
+    PROPERTY.LOCAL_DATE,
+    PROPERTY.LOCAL_TIME,
+    PROPERTY.UTC_OFFSET,
+    PROPERTY.DAYLIGHT_SAVINGS_STATUS,
+];
 
 const SUMMER_TIME_MINUTES = 60;
 

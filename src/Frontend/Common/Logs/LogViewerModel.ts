@@ -4,12 +4,17 @@ import { LogValueText } from '../../../Common/LogValueText';
 import { Member, type BACnetPacket } from '../../../Common/Packet';
 import type { LoggedNotification, LogRecord, LogValue, ReadRangeRecords } from '../../../Common/Records/LogRecords';
 import { STATUS_FLAGS } from '../../../Common/StatusFlags';
-import { PROPERTY } from '../../../Enumerations/Identifiers';
+import { OBJECT_TYPE, PROPERTY } from '../../../Enumerations/Identifiers';
 import { BACnetEnumerations } from '../../bridge';
 import { Labelled } from '../Wording/BasicLabels';
 import { Join, LowerWords, textOf } from '../Wording/Words';
 
 export const LOG_BUFFER_PROPERTY = PROPERTY.LOG_BUFFER;
+export const LOG_VIEWER_OBJECT_TYPES: readonly number[] = [
+    OBJECT_TYPE.TREND_LOG,
+    OBJECT_TYPE.EVENT_LOG,
+    OBJECT_TYPE.TREND_LOG_MULTIPLE,
+];
 export const DEFAULT_PAGE_SIZE = 50;
 
 /** A ReadRange by position. One that reads older ends at the reference and has a negative count. */

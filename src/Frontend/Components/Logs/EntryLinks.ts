@@ -2,13 +2,10 @@
 import { networkKeyDecoder } from '../../../Common/NetworkKey';
 import { BodyOf, ObjectIdOf, type ObjectId } from '../../../Common/Packet';
 import { MessageOf, type ActivityLogEntry } from '../../Common/Logs/ActivityLogEntry';
-import { FindReadRangeAck } from '../../Common/Logs/LogViewerModel';
+import { FindReadRangeAck, LOG_VIEWER_OBJECT_TYPES } from '../../Common/Logs/LogViewerModel';
 import { DeviceNetworkKey } from '../../Common/Values/KeyParts';
 import { GetDiscoveredDevices } from '../../stores/Discovered';
 import { NotifierKeyOf } from '../../stores/EventNotificationLog';
-
-/** Trend Log, Event Log and Trend Log Multiple. */
-const LOG_VIEWER_OBJECT_TYPES = [20, 25, 27];
 
 /** The device whose objects it names. At an address alone that is the device there, if the tree has exactly one. */
 export function DeviceKeyFor(entry: ActivityLogEntry): string {

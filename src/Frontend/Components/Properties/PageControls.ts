@@ -5,6 +5,7 @@ import { OBJECT_TYPE, PROPERTY } from '../../../Enumerations/Identifiers';
 import { KitButton, KitIconButton } from '../../../PageCommon/Kit';
 import { NetworkKeyDecoder } from '../../bridge';
 import { emitter } from '../../Common/EventBus';
+import { LOG_VIEWER_OBJECT_TYPES } from '../../Common/Logs/LogViewerModel';
 import { IsMultiStateQuickWritable, ReadUnsigned } from '../../Common/Values/MultiStateQuickWrite';
 import { useMonitorListWatchersStore } from '../../stores/monitorStore';
 import { MarkedText } from '../Renderers/LineRenderer';
@@ -32,7 +33,7 @@ interface ControlHost {
 interface PageControl {
     place: ControlPlace;
     /** All types, when absent. */
-    objectTypes?: number[];
+    objectTypes?: readonly number[];
     when?: (page: ObjectPage) => boolean;
     draw: (host: ControlHost) => VNode;
 }
@@ -62,7 +63,7 @@ function MonitorAndShow(page: ObjectPage): void {
 const PAGE_CONTROLS: readonly PageControl[] = [
     {
         place: 'hero',
-        objectTypes: [5],
+        objectTypes: [OBJECT_TYPE.BINARY_VALUE],
         draw: ({ page }) => h(BinaryValueQuickWrite, { path: page.path, objectProperties: page.properties }),
     },
     {
@@ -78,7 +79,7 @@ const PAGE_CONTROLS: readonly PageControl[] = [
     },
     {
         place: 'hero',
-        objectTypes: [63, 64],
+        objectTypes: [OBJECT_TYPE.COLOR, OBJECT_TYPE.COLOR_TEMPERATURE],
         draw: ({ page }) => h(ColorSwatch, { objectType: page.objectType, property: page.properties?.[PROPERTY.PRESENT_VALUE] }),
     },
     {
@@ -140,7 +141,7 @@ const PAGE_CONTROLS: readonly PageControl[] = [
     },
     {
         place: 'objectBar',
-        objectTypes: [20, 25, 27],
+        objectTypes: LOG_VIEWER_OBJECT_TYPES,
         draw: button('View log', ScrollText, "Read this log's records with ReadRange and show them as a table", page => ({
             action: 'logViewer',
             path: page.path,

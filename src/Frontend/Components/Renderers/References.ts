@@ -28,7 +28,13 @@ import {
 import { Muted, SheetRenderer, TableOr } from './Sheet';
 
 const REFERENCE_KEYS = ['DeviceObjectPropertyReference', 'ObjectPropertyReference', 'DeviceObjectReference'];
-const SINGLE_REFERENCE_PROPERTIES = [19, 60, 78, 109, 132];
+const SINGLE_REFERENCE_PROPERTIES: readonly number[] = [
+    PROPERTY.CONTROLLED_VARIABLE_REFERENCE,
+    PROPERTY.MANIPULATED_VARIABLE_REFERENCE,
+    PROPERTY.OBJECT_PROPERTY_REFERENCE,
+    PROPERTY.SETPOINT_REFERENCE,
+    PROPERTY.LOG_DEVICE_OBJECT_PROPERTY,
+];
 const OBJECT_TYPE_GROUP = OBJECT_TYPE.GROUP;
 
 const DeviceObjectPropertyReference = SheetRenderer(

@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto';
 import { maxApduOctets, type ApduHeader, type Segment } from '../Frame/Apdu';
+import { confirmedServices as services } from '../Messages/Services';
 import type { Address, Answer, HostedNode, RequestServer } from './Contracts';
 import type { Links } from './Links';
 import { linkLimits, type Outgoing } from './Outgoing';
@@ -15,7 +16,7 @@ const ANSWER_KEPT = 45;
  * id for all that they send: a value that they write again has to count, since somebody may have changed it meanwhile.
  */
 const WRITE_KEPT = 2;
-const writes: ReadonlySet<number> = new Set([15, 16]);
+const writes = choicesOf(services.writeProperty, services.writePropertyMultiple);
 /** A peer that has sent so many other requests is not repeating itself: its 256 invoke ids are going round. */
 const REQUESTS_KEPT = 128;
 const MAX_KEPT_ANSWERS = 4096;
@@ -25,7 +26,19 @@ export const MAX_SEGMENTED_REQUESTS = 64;
  * Carried out anew each time, since they change nothing or lead to the same state: the reads, and the subscriptions, whose
  * first notification a restarted subscriber waits for.
  */
-const repeatable: ReadonlySet<number> = new Set([3, 4, 5, 6, 12, 14, 26, 28, 29, 30, 33]);
+const repeatable = choicesOf(
+    services.getAlarmSummary,
+    services.getEnrollmentSummary,
+    services.subscribeCov,
+    services.atomicReadFile,
+    services.readProperty,
+    services.readPropertyMultiple,
+    services.readRange,
+    services.subscribeCovProperty,
+    services.getEventInformation,
+    services.subscribeCovPropertyMultiple,
+    services.auditLogQuery,
+);
 
 /** One request of a peer to one device. */
 interface Exchange {
@@ -188,6 +201,10 @@ export class Responder {
 }
 
 const nothing = new Uint8Array();
+
+function choicesOf(...services: readonly { choice: number }[]): ReadonlySet<number> {
+    return new Set(services.map(({ choice }) => choice));
+}
 
 function keyOf(peer: Address, { behind }: HostedNode, invokeId: number): string {
     return `${peerKey(peer)}>${behind?.address.join() ?? ''}#${invokeId}`;

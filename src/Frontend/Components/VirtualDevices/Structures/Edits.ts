@@ -1,5 +1,6 @@
 /** What the sections of the structure editor share: how a change is made, and the device's objects to choose from. */
 import type { ObjectIdentity } from '../../../../Common/Records/ObjectStructures';
+import { PROPERTY } from '../../../../Enumerations/Identifiers';
 
 export interface StructureObject {
     /** The type's name. */
@@ -32,12 +33,9 @@ export const identityOf = ({ objectTypeValue, objectInstance }: StructureObject)
     objectInstance,
 });
 
-const STATUS_FLAGS = 111;
-const PRESENT_VALUE = 85;
-
 /** The first object's Present_Value or Status_Flags; none without an object. */
 export const firstProperty = ([first]: readonly StructureObject[], isFlags = false) =>
-    first && { ...identityOf(first), propertyIdentifier: isFlags ? STATUS_FLAGS : PRESENT_VALUE };
+    first && { ...identityOf(first), propertyIdentifier: isFlags ? PROPERTY.STATUS_FLAGS : PROPERTY.PRESENT_VALUE };
 
 export const ofTypes = (objects: readonly StructureObject[], ...types: string[]) =>
     objects.filter(({ objectType }) => types.includes(objectType));

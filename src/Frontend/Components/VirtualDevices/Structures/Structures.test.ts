@@ -1,6 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import type { EventEnrollmentStructure, ScheduleStructure, Structure } from '../../../../Common/Records/ObjectStructures';
 import { WithValueType } from '../../../../Common/Records/ScheduleValues';
+import { OBJECT_TYPE } from '../../../../Enumerations/Identifiers';
 import { AlarmFormFrom, ToIntrinsic } from '../AlarmForm';
 import { HasImpossibleDate } from '../DateProblem';
 import { WithAlgorithm } from './EventEnrollment';
@@ -78,7 +79,7 @@ describe('a schedule', () => {
         usual,
         ...weekly[0]!.map(each => each.value),
     ];
-    const [ANALOG_OUTPUT, BINARY_OUTPUT, MULTI_STATE_OUTPUT, TEXT] = [1, 4, 14, 40];
+    const { ANALOG_OUTPUT, BINARY_OUTPUT, MULTI_STATE_OUTPUT, CHARACTERSTRING_VALUE: TEXT } = OBJECT_TYPE;
 
     it.each([
         [ANALOG_OUTPUT, ['real', 16, 21, null]],
