@@ -14,7 +14,7 @@ interface Plan {
     run(): void;
 }
 
-/** Those that are due at once keep their order. */
+/** Plans that are due at once keep their order. */
 function add(planned: Plan[], plan: Plan): void {
     const behind = planned.findIndex(other => other.time > plan.time);
     planned.splice(behind < 0 ? planned.length : behind, 0, plan);

@@ -29,7 +29,7 @@ export class OurEnd {
     /** Octets in the adapter, and those that wait in the port. */
     private readonly held: number[] = [];
     private readonly arrived: number[] = [];
-    /** Those that the reading thread has missed. */
+    /** Octets that the reading thread has missed. */
     private readonly unread: number[] = [];
     private readsAt = 0;
     private stalledUntil = 0;

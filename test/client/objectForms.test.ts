@@ -51,7 +51,7 @@ it('adds an object of every type as the form shows it, and as a peer then reads 
     const { virtual, peer, objectTypes, offerOf, deviceAt } = await editor();
     const id = await virtual.add(7);
     const isSimulated = (type: string) => offerOf(type).simulationFamily !== null;
-    // Those that must name another object come last.
+    // The types that must name another object come last.
     const needy = ['trend-log', 'averaging', 'event-enrollment'];
     const types = Object.keys(objectTypes.types).toSorted((a, b) => needy.indexOf(a) - needy.indexOf(b));
     expect(types).toHaveLength(34);

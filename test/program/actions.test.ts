@@ -12,7 +12,7 @@ import { canIsolate, StartProgram, until, type Driver } from '.';
 const OWN = 71;
 const ownPort = { deviceInstance: OWN, objectType: 56, objectInstance: 56, propertyIdentifier: 77 };
 
-/** Those that need a device of our own. */
+/** Actions that need a device of our own. */
 const hostedCases: Case[] = [
     ['SendIAm', { deviceInstance: OWN }, 'i-Am', `device, ${OWN}`],
     [

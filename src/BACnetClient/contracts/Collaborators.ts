@@ -5,7 +5,7 @@ import type { NetworkConnectParameters } from '../../Common/Records/Network';
 import type { RequestData } from '../../Common/Records/Replies';
 import type { NetworkParameters, SendOutcome, Task, TaskMeta } from '../../Common/Tasks';
 
-/** Those whom the runtime and the inbound decoding call. What is called for a packet runs inside the stack's callback. */
+/** The collaborators that the runtime and the inbound decoding call. What is called for a packet runs inside the stack's callback. */
 
 export interface DatabaseDiagnostics {
     objectTypeCount: number;

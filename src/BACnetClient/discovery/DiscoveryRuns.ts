@@ -32,7 +32,7 @@ export class DiscoveryRuns {
         return id !== undefined && this.over.get(id) === 'cancelled';
     }
 
-    /** Those who want a task and haven't been cancelled, as `RunsOf` names them. */
+    /** The runs that want a task and haven't been cancelled, as `RunsOf` names them. */
     left(meta: TaskMeta | undefined): string[] {
         return RunsOf(meta).filter(id => !this.isCancelled(id));
     }

@@ -77,7 +77,7 @@ export class ObjectListWalks {
         const priority = Math.min(Number(walk.meta.priority), Number(meta.priority));
         const [main, other] = meta.discoveryRunId ? [meta, walk.meta] : [walk.meta, meta];
         walk.meta = { ...main, priority, ...ForRuns([...RunsOf(main), ...RunsOf(other)]) };
-        // Those that wait in the queue are then for all of them too.
+        // The reads that wait in the queue are then for all of them too.
         for (const index of walk.waiting) this.read(walk, index);
     }
 

@@ -94,21 +94,21 @@ function withoutRetries(request: ActiveRequest): ActiveRequest {
 
 /**
  * The confirmed requests that were sent and not yet answered, found by the router key of their network key and the invoke id.
- * Of those that ended it remembers enough to drop a repeated reply and to match, once, a late one.
+ * It remembers enough of ended requests to drop a repeated reply and to match, once, a late one.
  */
 export class CBACnetConfirmRequestCatch {
     private readonly active = new Map<string, ActiveRequest>();
-    /** Those that were sent last, in that order. */
+    /** The requests that were sent last, in that order. */
     private readonly recent = new Set<ActiveRequest>();
     private readonly byAdmissionKey = new Tally();
     private readonly silentStations = new AgedMap<string, true>(MAX_STATIONS);
     /** By station: the last run that it has answered in, and its timeouts since it last answered. */
     private readonly lastAnswers = new AgedMap<string, { discoveryRunId?: string; lost: number }>(MAX_STATIONS);
-    /** No reply can be told to be theirs any more: they only wait for their timeout. */
+    /** Requests whose invoke id another has taken: no reply can be told to be theirs, they only wait for their timeout. */
     private unanswerable: ActiveRequest[] = [];
     private readonly consumed = new RetainedRequests();
     private readonly expired = new RetainedRequests();
-    /** What has left last; its record follows at once. */
+    /** The frame that has left last. It leaves within the protocol layer's send, and its request is recorded right after that. */
     private latest: { cacheKey: string | false; service?: string; awaitsTurn?: boolean } = { cacheKey: false };
     private tellSlotFreed: (admissionKey: string) => void = () => {};
 
@@ -123,6 +123,7 @@ export class CBACnetConfirmRequestCatch {
         this.tellSlotFreed = listener;
     }
 
+    /** Relies on the request's frame being the last that `noteSent` was told of: only the frame says its service. */
     set(networkKey: string, invokeId: NumberOrText, task: Task): boolean {
         const cacheKey = this.cacheKeyOf(networkKey, invokeId);
         if (!cacheKey) return false;

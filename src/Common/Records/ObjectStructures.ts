@@ -115,7 +115,7 @@ export interface OutOfRangeSettings {
     enableHighLimit: boolean;
 }
 
-/** Those that have a block of their own; a structure holds the one of its algorithm alone. */
+/** The algorithms that have a block of their own; a structure holds the one of its algorithm alone. */
 export interface EventEnrollmentSettings {
     floatingLimit?: { setpoint: ObjectPropertyReference; lowDiffLimit: number; highDiffLimit: number; deadband: number };
     unsignedRange?: { lowLimit: number; highLimit: number };

@@ -18,7 +18,7 @@ const MAX_UNWORDED = 200;
 
 /** Oldest first. */
 const entries: ActivityLogEntry[] = [];
-/** Those that came after the entries. Most of a scan's are dropped unseen, so they are worded only when somebody looks. */
+/** Messages that came after the entries. Most of a scan's are dropped unseen, so they are worded only when somebody looks. */
 const unworded: ActivityLogMessage[] = [];
 const subscribers = new Set<() => void>();
 /** When each was last recorded, oldest first. */

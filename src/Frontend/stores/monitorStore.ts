@@ -54,7 +54,7 @@ export const useMonitorListWatchersStore = defineStore('monitorListWatchers', ()
     // The choice counts even when connecting failed: the network before it has been left all the same.
     const ActiveTransport = computed(() => SelectedTransport(ApplicationSettings.settings.network) ?? brindor.activeTransport);
 
-    /** Those of another network stay on the list, but are neither read nor shown. */
+    /** Objects of another network stay on the list, but are neither read nor shown. */
     const activePaths = computed(() => KeysOnActiveTransport(getMonitoredPaths.value, ActiveTransport.value));
 
     /** For the end of the program: a list that could not be saved may find room by then. */
@@ -153,7 +153,7 @@ export const useMonitorListWatchersStore = defineStore('monitorListWatchers', ()
         },
         removeDevicePaths: (deviceKeys: readonly string[]) =>
             removeWhere(key => deviceKeys.some(device => device !== '' && IsKeyWithin(key, device))),
-        /** Those of another network, which the window doesn't show, stay. */
+        /** Objects of another network, which the window doesn't show, stay. */
         clearMonitorList(): void {
             const shown = new Set(activePaths.value);
             removeWhere(key => shown.has(key));

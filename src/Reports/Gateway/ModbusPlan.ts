@@ -82,7 +82,7 @@ export interface ModbusGroup extends ModbusGroupConfig {
 
 export interface ModbusPlan {
     devices: readonly ReportDevice[];
-    /** Those that have points, in the order of their addresses. */
+    /** The groups that have points, in the order of their addresses. */
     groups: ModbusGroup[];
     totalPoints: number;
     /** Objects for which no address was left. */

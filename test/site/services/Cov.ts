@@ -19,7 +19,7 @@ const STATUS_FLAGS = { propertyIdentifier: propertyNumber('status-flags') };
 
 const held = perDevice(() => new Map<string, Subscription>());
 
-/** Those whose lifetime isn't over. */
+/** Without those whose lifetime is over. */
 export const SubscriptionsOf = (device: PlayedDevice): Subscription[] =>
     [...held(device).values()].filter(({ endsAt }) => endsAt > Date.now());
 

@@ -58,7 +58,7 @@ export class BrindorControl {
     private readonly outdated = new Set<string>();
     /** The history that the main window has of each virtual device. */
     private readonly toldRequests = new Map<string, number>();
-    /** Those that a request has changed: whoever asked sees them with the answer. */
+    /** Virtual devices that a request has changed: whoever asked sees them with the answer. */
     private readonly asked = new Set<string>();
     private readonly subscriptions: (() => void)[] = [];
     private readonly selfTests: SelfTests;
@@ -306,7 +306,7 @@ export class BrindorControl {
         return { ok, instanceChanged };
     }
 
-    /** Those of the virtual devices are addressed to the Brindor device. */
+    /** The alarms of the virtual devices are addressed to the Brindor device. */
     private redirectAlarms(before: number | null): void {
         const { configuration, virtual } = this.options;
         const now = configuration.BrindorInstance();

@@ -108,7 +108,7 @@ export function EnsureSimulatedBACnetSCFileObjectMetadata(database: ObjectDataba
     return true;
 }
 
-/** Those that are in the stack already stay, and are named by the port again. */
+/** Files that are in the stack already stay, and are named by the port again. */
 export function BindCertificateFiles(stack: BACnetStack, device: number, port: number): boolean {
     for (const { instance, readOnly } of files) {
         stack.AddFileObject(device, instance, !readOnly, false, STREAM_ACCESS);

@@ -45,7 +45,7 @@ function questionsFor(numbers: readonly OwnNumber[]): Question[] {
 export class OwnNumbers {
     /** On the present connection. */
     private readonly standings = new Map<OwnNumber, 'asked' | 'free' | 'taken'>();
-    /** Those that claim our network's number, and have been checked. */
+    /** Routers that claim our network's number, and have been checked. */
     private readonly checkedRouters = new Set<string>();
     /** Still to be sent; undefined before we ask, or when it has to be done again. */
     private questions: Question[] | undefined;

@@ -119,7 +119,7 @@ export class RunningObjects {
         this.rebuild(device, 'notification-class');
     }
 
-    /** Those that can name the device itself, by the instance that it had before it was renumbered. */
+    /** The objects that can name the device itself, by the instance that it had before it was renumbered. */
     RebuildOwnLists(device: VirtualDeviceConfiguration): void {
         this.rebuild(device, 'notification-class');
         this.rebuild(device, 'group');

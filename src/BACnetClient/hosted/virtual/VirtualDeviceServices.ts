@@ -46,7 +46,7 @@ interface ServicesOptions {
  * is a client, which no peer may silence, restart or give another time.
  */
 export class VirtualDeviceServices {
-    /** The stack doesn't say for whom a text message is; the frame that it came in has passed here just before. */
+    /** Of the last frame that brought one. The stack doesn't say for whom a text message is. */
     private textMessage: { service: string; addressees: number[]; isTaken: boolean } | undefined;
     private listRequest: (Heard & { instance: number; invokeId: number | undefined; hasChanged: boolean }) | undefined;
 
@@ -148,7 +148,10 @@ export class VirtualDeviceServices {
         return true;
     };
 
-    /** Called once for each hosted device that the message reaches. */
+    /**
+     * Called once for each hosted device that the message reaches. Relies on the first call coming right after
+     * `NoteReceivedPacket` was given the message's frame, which alone names the addressees. The later calls may come after others.
+     */
     private readonly OnTextMessage = (
         source: number,
         hasClass: boolean,

@@ -173,7 +173,7 @@ export async function ReadCredentials(files: CredentialFiles): Promise<Credentia
             // A package often names the issuing CA and not the root above it.
             secureContext: createSecureContext({
                 ...identity,
-                // Those in a PKCS#12 file that OpenSSL reads itself it trusts by itself.
+                // OpenSSL trusts by itself the CAs in a PKCS#12 file that it reads itself.
                 ca: trustedCa ?? (enclosedCas && !identity.pfx ? [...rootCertificates, enclosedCas] : undefined),
                 allowPartialTrustChain: trustedCa !== undefined || enclosedCas !== '',
             }),

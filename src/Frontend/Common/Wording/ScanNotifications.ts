@@ -20,14 +20,14 @@ export interface ScanOutcome {
     /** Why the scan could not go on. */
     error?: string;
     sendFailures: readonly SendFailure[];
-    /** Device keys: of those that answered none of the scan's reads, and of those that answered only some. */
+    /** Keys of devices, as in the lists below. The silent ones answered none of the scan's reads, the incomplete ones only some. */
     silent: readonly string[];
     incomplete: readonly string[];
-    /** Of those whose Object_List has fewer entries than they say, or more than are read. */
+    /** Devices whose Object_List has fewer entries than they say, or more than are read. */
     cutShort: readonly string[];
-    /** Of those that no longer have an object that an earlier scan has found. */
+    /** Devices without an object that an earlier scan has found. */
     outdated: readonly string[];
-    /** Of those that refused them all. A refusal here and there is how an old device is found out. */
+    /** Devices that refused all reads. A refusal here and there is how an old device is found out. */
     refusing: readonly string[];
     /** Where its Who-Is went out. */
     askedOn: readonly NetworkTypeName[];

@@ -193,7 +193,7 @@ export function useConnectPage() {
             const reason = record?.error?.message;
             logger.warn(`Connect page: could not connect through ${awaited}: ${reason || 'no reason given'}.`);
             pendingTransport.value = undefined;
-            // Those of another transport, which was turned to meanwhile, know nothing of this one.
+            // The hooks of another transport, which was turned to meanwhile, know nothing of this one.
             if (hooks.value && selectedTransport.value === awaited) {
                 const explained = hooks.value.explain(record?.error ?? null);
                 return explained && ShowError(explained);

@@ -50,7 +50,7 @@ export function SavedSourceLabel({ networkKey = '', objectType, objectInstance }
     return `${TypeLabel(objectType)} ${objectInstance} ${device}`;
 }
 
-/** Those on discovered devices, our own left out. A large site has a hundred thousand: it is asked for once, when a list opens. */
+/** Objects on discovered devices, our own left out. A large site has a hundred thousand: it is asked for once, when a list opens. */
 export function RemoteSimulationSources(types: ReadonlyMap<number, string>): SourceEntry[] {
     const brindor = useBrindorStore();
     const networkInStack = brindor.state?.simulation?.networkInStack ?? null;
