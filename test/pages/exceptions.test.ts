@@ -101,6 +101,16 @@ test('a refused exception that is sent again is a new one again, and overwrites 
     expect(exceptions()).toEqual([...before, expect.stringContaining('7e0c19')]);
 });
 
+test('a refusal that comes after the list was made longer tells of the empty exception that stays', async () => {
+    const { site, add, exceptions } = await start();
+    site.device(7).traits.before = ({ service, request }) => {
+        if (service === 'writeProperty' && request.propertyArrayIndex === 2) throw new Refusal('property', 'invalid-data-type');
+    };
+    const [card] = await add();
+    expect(exceptions()).toHaveLength(2);
+    expect(card).toMatchObject({ reply: { explanation: expect.anything() }, reason: expect.stringContaining('has stayed') });
+});
+
 test('when the answer to the longer list is lost, the list itself says whether to go on', async () => {
     const { site, played, add, exceptions } = await start();
     const [before] = exceptions();

@@ -9,7 +9,15 @@ import { RecordOutboundRequest } from '../../../stores/ActivityLog';
 import { LocalDeviceInstances } from '../../../stores/Brindor';
 import type { CommandResultEntry, ReplyDetail } from '../Results/CommandResultEntry';
 import type { CommandResultsTracker } from '../Results/useCommandResults';
-import { EnlargingFor, IndexBehind, MAY_BE_ENLARGED, SizeReadFor, SIZE_UNANSWERED, SIZE_UNKNOWN } from './EnlargeArray';
+import {
+    EnlargingFor,
+    IndexBehind,
+    MAY_BE_ENLARGED,
+    SizeReadFor,
+    SIZE_UNANSWERED,
+    SIZE_UNKNOWN,
+    STAYS_EMPTY,
+} from './EnlargeArray';
 
 /** A request that went out before: the entry of a card, or the step of a test sequence. */
 export interface SendableStep {
@@ -69,10 +77,13 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
         tracker.HandleCommandResult({ requestId, ok: false, reason, action, timeStamp: new Date().toISOString() });
 
     /** No reply when the request has failed: one that comes later leads to nothing, since the device may have changed. */
-    function ask(commandName: string, task: Task): Promise<{ reply?: ReplyDetail; entry?: CommandResultEntry }> {
-        const requestId = tracker.GenerateRequestId();
-        DispatchTaskToBroker(commandName, task, { requestId });
-        const entry = tracker.FindEntry(requestId);
+    function ask(
+        commandName: string,
+        task: Task,
+        sent: Sent = { requestId: tracker.GenerateRequestId() },
+    ): Promise<{ reply?: ReplyDetail; entry?: CommandResultEntry }> {
+        DispatchTaskToBroker(commandName, task, sent);
+        const entry = tracker.FindEntry(sent.requestId);
         return new Promise(resolve => {
             const stop = watchEffect(
                 () => {
@@ -119,7 +130,8 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
             if (!sizeNow || IndexBehind(sizeNow) !== propertyArrayIndex + 1) return giveUp(MAY_BE_ENLARGED);
         }
         if (reply?.explanation && entry) tracker.DropEntry(entry);
-        DispatchTaskToBroker(commandName, write, { ...sent, form: { ...sent.form, propertyArrayIndex } });
+        const written = await ask(commandName, write, { ...sent, form: { ...sent.form, propertyArrayIndex } });
+        if (written.entry && written.reply?.explanation && !reply?.explanation) written.entry.reason = STAYS_EMPTY;
     }
 
     function send(commandName: string, task: Task, sent: Sent): void {
