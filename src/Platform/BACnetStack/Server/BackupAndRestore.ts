@@ -7,10 +7,10 @@ import { DEVICE, deviceObject, isWhole, type HeldProperty, type HostedDevice, ty
 import type { Cancel } from './Due';
 import { always } from './Held';
 import type { HostedDevices } from './HostedDevices';
+import type { Hosting } from './Hosting';
 import { localTime, type DateTime } from './LocalTime';
 import { properties } from './PropertyNumbers';
-import { errorCodes, Refusal } from './Refusal';
-import { notSupported, type Hosting } from './Services/Service';
+import { errorCodes, notSupported, Refusal } from './Refusal';
 import { readAs } from './GivenValues';
 
 /** BACnetBackupState. */

@@ -2,9 +2,8 @@ import { objectProperties } from '../../../Enumerations/Lookup';
 import type { ObjectIdentifier } from '../Codec/Primitives';
 import { addObject, removeObject, type HostedDevice, type HostedObject } from './Devices';
 import type { Held } from './Held';
-import { properties } from './PropertyNumbers';
-import { unlistedProperties } from './Reading';
-import type { Hosting } from './Services/Service';
+import type { Hosting } from './Hosting';
+import { properties, unlistedProperties } from './PropertyNumbers';
 
 const nothingHeld: Held = new Map();
 

@@ -5,9 +5,9 @@ import { heldByDevice } from './DeviceProperties';
 import { DEVICE, type HostedDevice } from './Devices';
 import { always } from './Held';
 import type { HostedDevices } from './HostedDevices';
+import type { Hosting } from './Hosting';
 import { properties } from './PropertyNumbers';
 import { alwaysSupported } from './Services/All';
-import type { Hosting } from './Services/Service';
 
 const DEFAULT_MAX_SUBSCRIPTIONS = 1000;
 export const DEFAULT_MAX_LIFETIME = 28800;

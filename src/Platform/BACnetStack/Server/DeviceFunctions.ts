@@ -17,10 +17,10 @@ import {
     type HostedObject,
 } from './Devices';
 import type { HostedDevices } from './HostedDevices';
+import type { Hosting } from './Hosting';
 import { heldByPort, portProperties } from './PortProperties';
 import { properties } from './PropertyNumbers';
 import { hasProperty } from './Reading';
-import type { Hosting } from './Services/Service';
 import { alwaysSupported, isImplemented } from './Services/All';
 import { canBeWritable } from './Writing';
 

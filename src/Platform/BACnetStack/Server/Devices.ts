@@ -8,6 +8,7 @@ import type { Callbacks } from './Callbacks';
 import type { Cancel } from './Due';
 import type { Items } from './Logs/Ranges';
 import { virtualAddress } from './HostedDevices';
+import { errorCodes, Refusal } from './Refusal';
 import type { CertificateFiles } from './SecureConnectPort';
 
 /** The octets of a value as on the wire, element by element when it is an array or a list. */
@@ -143,6 +144,12 @@ export function findObject(device: HostedDevice, { type, instance }: ObjectIdent
     const port = device.behind ? VIRTUAL_DEVICE_PORT : device.link;
     const wildcard = type === DEVICE ? device.instance : type === NETWORK_PORT ? port : instance;
     return device.objects.get(objectKey(type, instance === HIGHEST_INSTANCE ? wildcard : instance));
+}
+
+export function requireObject(device: HostedDevice, identifier: ObjectIdentifier): HostedObject {
+    const object = findObject(device, identifier);
+    if (!object) throw new Refusal(errorCodes.unknownObject);
+    return object;
 }
 
 export function deviceObject(device: HostedDevice): HostedObject {

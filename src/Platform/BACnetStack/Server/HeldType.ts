@@ -3,9 +3,9 @@ import { encode, type Type } from '../Codec/Type';
 import { findObject, isObjectIdentifier, type HeldProperty, type HostedDevice, type HostedObject } from './Devices';
 import { createObject } from './Creation';
 import { fixed, otherwise, type Held } from './Held';
+import type { Hosting } from './Hosting';
 import { properties } from './PropertyNumbers';
 import { readAs } from './GivenValues';
-import type { Hosting } from './Services/Service';
 
 /** One object of a held type, with what the layer keeps for it. */
 export interface At<State> {

@@ -3,8 +3,8 @@ import type { dateTime } from '../Types/Common';
 import type { Callbacks } from './Callbacks';
 import { deviceObject, type HostedDevice } from './Devices';
 import type { Cancel } from './Due';
+import type { Hosting } from './Hosting';
 import { properties } from './PropertyNumbers';
-import type { Hosting } from './Services/Service';
 
 export type DateTime = ValueOf<typeof dateTime>;
 

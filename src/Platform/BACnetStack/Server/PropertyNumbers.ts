@@ -146,3 +146,11 @@ export const properties = {
     writeStatus: 370,
     zoneMembers: 165,
 } as const;
+
+/** Property_List leaves them out, and every object has them (clause 12.1). */
+export const unlistedProperties: readonly number[] = [
+    properties.objectIdentifier,
+    properties.objectName,
+    properties.objectType,
+    properties.propertyList,
+];

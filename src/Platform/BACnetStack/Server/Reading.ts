@@ -3,12 +3,11 @@ import { EncodeError } from '../Codec/DecodeError';
 import { bitString, nothing, unsigned } from '../Codec/Primitives';
 import { decode, encode, type Type } from '../Codec/Type';
 import { dateTime } from '../Types/Common';
-import { eventStates } from './Alarms/Algorithms';
 import type { ArrayIndex, Callbacks } from './Callbacks';
 import { callbackDatatypes, type DatatypeName } from './Datatypes';
 import type { HostedObject, PropertyContent, PropertySource } from './Devices';
 import { heldProperty } from './Held';
-import { properties } from './PropertyNumbers';
+import { properties, unlistedProperties } from './PropertyNumbers';
 import { errorCodes, Refusal, TooLong } from './Refusal';
 
 /** The callbacks by which a value passes; a BACnetDateTime goes as a date and a time. */
@@ -44,14 +43,6 @@ export function tableDatatype(objectType: number, property: number): TableDataty
     // The two halves of a date and time come without an index.
     return datatype === 'DateTime' && record.IsArray ? undefined : datatype;
 }
-
-/** Property_List leaves them out, and every object has them (clause 12.1). */
-export const unlistedProperties: readonly number[] = [
-    properties.objectIdentifier,
-    properties.objectName,
-    properties.objectType,
-    properties.propertyList,
-];
 
 export function hasProperty(object: HostedObject, property: number): boolean {
     return object.enabled.has(property) || unlistedProperties.includes(property);
@@ -174,7 +165,7 @@ export class PropertyReader implements PropertySource {
 function reported(value: Uint8Array | undefined, { reporting }: HostedObject, property: number): Uint8Array | undefined {
     if (!value || !reporting || property !== properties.statusFlags) return value;
     const [, ...others] = decode(bitString, value);
-    return encode(bitString, [reporting.state !== eventStates.normal, ...others]);
+    return encode(bitString, [reporting.isInAlarm, ...others]);
 }
 
 function gather(count: number, element: (index: number) => Uint8Array | undefined, room = Infinity): Uint8Array | undefined {

@@ -2,10 +2,10 @@ import type { ValueOf } from '../Codec/Type';
 import type { deviceObjectPropertyReference } from '../Types/Common';
 import { HIGHEST_INSTANCE } from '../Codec/Primitives';
 import { DEVICE, findObject, isObjectIdentifier, isWhole, type HostedDevice, type HostedObject } from './Devices';
+import type { Hosting } from './Hosting';
 import { properties } from './PropertyNumbers';
 import { hasProperty } from './Reading';
 import { Refusal } from './Refusal';
-import type { Hosting } from './Services/Service';
 
 const HIGHEST_PROPERTY = 4194303;
 const HIGHEST_INDEX = 2 ** 32 - 2;

@@ -111,6 +111,11 @@ export class Refusal extends Error {
     }
 }
 
+/** The system hasn't said how it wants such requests to be handled. */
+export function notSupported(): Refusal {
+    return new Refusal(errorCodes.optionalFunctionalityNotSupported, errorClasses.services);
+}
+
 /** Runs one part of a request; its refusal then says which part it was. */
 export function atPart<T>(part: RefusedPart, run: () => T): T {
     try {

@@ -12,9 +12,9 @@ import {
     type HostedDevice,
 } from './Devices';
 import { virtualAddress, type HostedDevices } from './HostedDevices';
+import type { Hosting } from './Hosting';
 import { heldByPort, networkTypes, portProperties } from './PortProperties';
 import { properties } from './PropertyNumbers';
-import type { Hosting } from './Services/Service';
 
 /** BACnetProtocolLevel and BACnetNetworkNumberQuality. */
 const BACNET_APPLICATION = 2;

@@ -21,6 +21,7 @@ import { ChangedLists } from './ElementLists';
 import { Building } from './HeldType';
 import { HostedDevices } from './HostedDevices';
 import { heldFunctions, heldTypes } from './Objects/All';
+import { noteNotification } from './Objects/EventLog';
 import { OpenNotifications } from './OpenNotifications';
 import { ipBroadcastAddress, ipNodeOf, isBound } from './PortProperties';
 import { PropertyReader } from './Reading';
@@ -28,7 +29,7 @@ import { TooLong } from './Refusal';
 import { secureConnectPortFunctions } from './SecureConnectPort';
 import { confirmedByChoice, unconfirmedByChoice } from './Services/All';
 import { iAmParameters } from './Services/Discovery';
-import type { Hosting } from './Services/Service';
+import type { Hosting } from './Hosting';
 import { Subscriptions } from './Subscriptions';
 import { virtualNetworkFunctions } from './VirtualNetwork';
 import { PropertyWriter } from './Writing';
@@ -67,7 +68,7 @@ export function createServer(transport: Transport): Server<HostedFunctions> {
         due,
         addresses,
         open,
-        notifications: new Notifications({ addresses, callbacks, due, open, transport }),
+        notifications: new Notifications({ addresses, callbacks, due, open, transport }, noteNotification),
         changes: new Changes(due, (object, property) => subscriptions.report(object, property)),
         changedLists: new ChangedLists(),
         heldTypes,

@@ -5,11 +5,10 @@ import { GLOBAL_BROADCAST } from '../../Frame/Npdu';
 import { confirmedServices, unconfirmedServices } from '../../Messages/Services';
 import type { eventNotification } from '../../Types/Notifications';
 import type { HostedDevice, HostedObject } from '../Devices';
+import type { Hosting } from '../Hosting';
 import { localTime, type DateTime } from '../LocalTime';
-import { noteNotification } from '../Objects/EventLog';
 import type { Cancel } from '../Due';
 import type { Destination } from '../Objects/NotificationClass';
-import type { Hosting } from '../Services/Service';
 
 /** As every recipient gets it. */
 export type Notification = Omit<ValueOf<typeof eventNotification>, 'processIdentifier'>;
@@ -78,7 +77,11 @@ export class Notifications {
     /** The confirmed ones that haven't been answered yet, with the `peerKey` of their recipient. */
     private readonly underWay = new Map<Waiting, string>();
 
-    constructor(private readonly hosting: Pick<Hosting, 'addresses' | 'callbacks' | 'due' | 'open' | 'transport'>) {}
+    constructor(
+        private readonly hosting: Pick<Hosting, 'addresses' | 'callbacks' | 'due' | 'open' | 'transport'>,
+        /** Writes it into the sender's own logs. */
+        private readonly note: (sender: HostedDevice, notification: ValueOf<typeof eventNotification>) => void,
+    ) {}
 
     /** To those of the recipients that want to hear of this transition now (clause 13.2.5). */
     distribute(object: HostedObject, recipients: readonly Destination[], transition: number, notification: Notification): void {
@@ -87,7 +90,7 @@ export class Notifications {
         const now = localTime(callbacks, sender, transport.now());
         const reached = recipients.filter(destination => isWanted(destination, transition, now));
         // Once for all of them; an event that nobody is told of belongs into the device's own log as well.
-        noteNotification(sender, { processIdentifier: reached[0]?.processIdentifier ?? 0, ...notification });
+        this.note(sender, { processIdentifier: reached[0]?.processIdentifier ?? 0, ...notification });
         for (const destination of reached) {
             const { recipient, processIdentifier, issueConfirmedNotifications } = destination;
             // Several nodes can't all be asked to acknowledge.

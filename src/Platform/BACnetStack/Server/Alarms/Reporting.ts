@@ -6,11 +6,11 @@ import { deviceObjectPropertyReference } from '../../Types/Common';
 import type { eventValues } from '../../Types/Events';
 import { deviceObject, type HeldProperty, type HostedObject } from '../Devices';
 import type { Cancel } from '../Due';
+import type { Hosting } from '../Hosting';
 import { localTime, type DateTime } from '../LocalTime';
 import { notificationClassOf } from '../Objects/NotificationClass';
 import { properties } from '../PropertyNumbers';
 import { readReference, referenced } from '../References';
-import type { Hosting } from '../Services/Service';
 import {
     eventStates,
     eventTypes,
@@ -125,6 +125,11 @@ export class Reporting {
         this.forgetPending();
         this.look?.();
         for (const stop of this.watches.splice(0)) stop();
+    }
+
+    /** As Status_Flags tells it. */
+    get isInAlarm(): boolean {
+        return this.state !== eventStates.normal;
     }
 
     /** What an Event Enrollment has as its own Reliability. */

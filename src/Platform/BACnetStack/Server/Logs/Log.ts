@@ -2,10 +2,10 @@ import { boolean, unsigned } from '../../Codec/Primitives';
 import { encode, type Type } from '../../Codec/Type';
 import { isWhole, type HostedObject } from '../Devices';
 import { value, type Row } from '../HeldType';
+import type { Hosting } from '../Hosting';
 import { dateTimeOf, localTime, secondsOf, type DateTime } from '../LocalTime';
 import { properties } from '../PropertyNumbers';
 import { errorCodes, Refusal } from '../Refusal';
-import type { Hosting } from '../Services/Service';
 import { RecordBuffer } from './RecordBuffer';
 
 /** BACnetLogStatus. */

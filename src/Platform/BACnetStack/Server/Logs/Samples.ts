@@ -3,10 +3,10 @@ import { bitString } from '../../Codec/Primitives';
 import { decode, type ValueOf } from '../../Codec/Type';
 import type { logRecord } from '../../Types/Logs';
 import type { HostedDevice } from '../Devices';
+import type { Hosting } from '../Hosting';
 import { properties } from '../PropertyNumbers';
 import { referenced, type Reference } from '../References';
 import { errorCodes, Refusal, TooLong } from '../Refusal';
-import type { Hosting } from '../Services/Service';
 import type { Told } from '../Subscriptions';
 
 /** What a log keeps of a property at one moment. */

@@ -1,10 +1,10 @@
 import { enumerated, type ObjectIdentifier } from '../../Codec/Primitives';
 import { deviceObjectReference } from '../../Types/Common';
-import { findObject, isObjectIdentifier, isWhole, type HostedDevice, type HostedObject } from '../Devices';
+import { findObject, isObjectIdentifier, isWhole, requireObject, type HostedDevice, type HostedObject } from '../Devices';
 import { heldType, value, values, type Building, type HeldType } from '../HeldType';
+import type { Hosting } from '../Hosting';
 import { properties } from '../PropertyNumbers';
 import { errorClasses, errorCodes, Refusal } from '../Refusal';
-import { requireObject, type Hosting } from '../Services/Service';
 
 interface LifeSafety {
     acceptedModes: readonly number[];

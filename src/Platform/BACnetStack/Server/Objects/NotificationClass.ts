@@ -5,9 +5,9 @@ import { savedTime } from '../CalendarEntries';
 import { DEVICE, findObject, isDeviceInstance, isWhole, type HostedDevice } from '../Devices';
 import { elements } from '../ElementLists';
 import { heldType, value, values, type Building } from '../HeldType';
+import type { Hosting } from '../Hosting';
 import { properties } from '../PropertyNumbers';
 import { errorCodes, Refusal } from '../Refusal';
-import type { Hosting } from '../Services/Service';
 
 export type Destination = ValueOf<typeof destination>;
 

@@ -3,11 +3,11 @@ import { confirmedServices } from '../../Messages/Services';
 import { recipient, timeStamp } from '../../Types/Common';
 import { eventStates } from '../Alarms/Algorithms';
 import { transitionTo, type Reporting } from '../Alarms/Reporting';
-import { objectKey, type HostedDevice } from '../Devices';
+import { objectKey, requireObject, type HostedDevice } from '../Devices';
 import { operate } from '../Objects/LifeSafety';
 import { notificationClassOf, type NotificationClass } from '../Objects/NotificationClass';
 import { errorCodes, Refusal, TooLong } from '../Refusal';
-import { confirmed, requireObject, type ConfirmedService } from './Service';
+import { confirmed, type ConfirmedService } from './Service';
 
 const { acknowledgeAlarm, getAlarmSummary, getEnrollmentSummary, getEventInformation, lifeSafetyOperation } = confirmedServices;
 

@@ -3,10 +3,11 @@ import { unsigned } from '../../Codec/Primitives';
 import { decode } from '../../Codec/Type';
 import { unconfirmedServices } from '../../Messages/Services';
 import type { HostedObject } from '../Devices';
+import type { Hosting } from '../Hosting';
 import { CHANNEL } from '../Objects/Channel';
 import { properties } from '../PropertyNumbers';
 import { Refusal } from '../Refusal';
-import { unconfirmed, type Hosting, type UnconfirmedService } from './Service';
+import { unconfirmed, type UnconfirmedService } from './Service';
 
 function isInGroup(object: HostedObject, group: number, { reader }: Hosting): boolean {
     const groups = reader.find(object, properties.controlGroups);

@@ -2,12 +2,13 @@ import type { ObjectIdentifier } from '../../Codec/Primitives';
 import { DecodeError } from '../../Codec/DecodeError';
 import { peerKey } from '../../Engine/Routes';
 import { confirmedServices } from '../../Messages/Services';
-import { findObject, isSubscribable, type HostedDevice } from '../Devices';
+import { findObject, isSubscribable, requireObject, type HostedDevice } from '../Devices';
+import type { Hosting } from '../Hosting';
 import { properties } from '../PropertyNumbers';
 import { hasProperty, type PropertyReader } from '../Reading';
 import { atPart, errorClasses, errorCodes, Refusal, TooLong } from '../Refusal';
 import { watchKey, type Subscription, type Watch } from '../Subscriptions';
-import { confirmed, requireObject, type Call, type ConfirmedService, type Hosting } from './Service';
+import { confirmed, type Call, type ConfirmedService } from './Service';
 
 const { subscribeCov, subscribeCovProperty, subscribeCovPropertyMultiple } = confirmedServices;
 

@@ -1,9 +1,9 @@
 import { confirmedServices } from '../../Messages/Services';
 import { noteFileAccess } from '../BackupAndRestore';
-import { FILE, isWhole, type HostedDevice, type HostedFile, type HostedObject } from '../Devices';
+import { FILE, isWhole, requireObject, type HostedDevice, type HostedFile, type HostedObject } from '../Devices';
 import type { ObjectIdentifier } from '../../Codec/Primitives';
-import { errorCodes, Refusal } from '../Refusal';
-import { confirmed, notSupported, requireObject, type ConfirmedService } from './Service';
+import { errorCodes, notSupported, Refusal } from '../Refusal';
+import { confirmed, type ConfirmedService } from './Service';
 
 const { atomicReadFile, atomicWriteFile } = confirmedServices;
 

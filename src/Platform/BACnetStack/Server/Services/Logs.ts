@@ -4,13 +4,13 @@ import { decode, encode, type ValueOf } from '../../Codec/Type';
 import { confirmedServices } from '../../Messages/Services';
 import type { recipient } from '../../Types/Common';
 import { auditLogRecord } from '../../Types/Logs';
-import type { HostedObject } from '../Devices';
+import { requireObject, type HostedObject } from '../Devices';
 import { heldProperty } from '../Held';
 import { selectItems, type Items } from '../Logs/Ranges';
 import { auditLog, type AuditNotification } from '../Objects/AuditLog';
 import { hasProperty, type PropertyReader } from '../Reading';
 import { errorCodes, Refusal, TooLong } from '../Refusal';
-import { confirmed, requireObject, type ConfirmedService } from './Service';
+import { confirmed, type ConfirmedService } from './Service';
 
 const { readRange, auditLogQuery } = confirmedServices;
 

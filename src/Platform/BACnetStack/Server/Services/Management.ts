@@ -5,17 +5,10 @@ import { confirmedServices, unconfirmedServices } from '../../Messages/Services'
 import { isBackupStep, requireBackupStep, runBackupStep } from '../BackupAndRestore';
 import type { CallbackName } from '../Callbacks';
 import { enableCommunication, type Communication } from '../Devices';
+import type { Hosting } from '../Hosting';
 import { localTime, secondsOf, type DateTime } from '../LocalTime';
-import { errorCodes, Refusal } from '../Refusal';
-import {
-    confirmed,
-    notSupported,
-    unconfirmed,
-    type Call,
-    type ConfirmedService,
-    type Hosting,
-    type UnconfirmedService,
-} from './Service';
+import { errorCodes, notSupported, Refusal } from '../Refusal';
+import { confirmed, unconfirmed, type Call, type ConfirmedService, type UnconfirmedService } from './Service';
 
 const { deviceCommunicationControl, reinitializeDevice, confirmedTextMessage } = confirmedServices;
 const { timeSynchronization, utcTimeSynchronization, unconfirmedTextMessage } = unconfirmedServices;

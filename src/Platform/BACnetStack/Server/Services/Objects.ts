@@ -1,9 +1,9 @@
 import { HIGHEST_INSTANCE, type ObjectIdentifier } from '../../Codec/Primitives';
 import { confirmedServices } from '../../Messages/Services';
-import { DEVICE, findObject, type HostedDevice } from '../Devices';
+import { DEVICE, findObject, requireObject, type HostedDevice } from '../Devices';
 import { createObject as addObject, discardObject } from '../Creation';
-import { atPart, errorCodes, Refusal } from '../Refusal';
-import { confirmed, notSupported, requireObject, type ConfirmedService } from './Service';
+import { atPart, errorCodes, notSupported, Refusal } from '../Refusal';
+import { confirmed, type ConfirmedService } from './Service';
 
 const { createObject, deleteObject } = confirmedServices;
 

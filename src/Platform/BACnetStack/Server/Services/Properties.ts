@@ -1,11 +1,12 @@
 import { propertyRecord } from '../../../../Enumerations/Lookup';
 import { DecodeError } from '../../Codec/DecodeError';
 import { confirmedServices } from '../../Messages/Services';
+import { requireObject } from '../Devices';
 import { heldProperty } from '../Held';
 import { readAccess } from '../ReadAccess';
 import { hasProperty } from '../Reading';
 import { atPart, errorCodes, Refusal } from '../Refusal';
-import { confirmed, requireObject, type ConfirmedService } from './Service';
+import { confirmed, type ConfirmedService } from './Service';
 
 const { readProperty, readPropertyMultiple, writeProperty, writePropertyMultiple, addListElement, removeListElement } =
     confirmedServices;

@@ -1,38 +1,8 @@
 import { decode, encode, type Type, type ValueOf } from '../../Codec/Type';
-import type { Address, Answer, Transport } from '../../Engine/Contracts';
-import type { Addresses } from '../Addresses';
-import type { Notifications } from '../Alarms/Notifications';
-import type { Callbacks } from '../Callbacks';
-import { findObject, type HostedDevice, type HostedObject } from '../Devices';
-import type { ObjectIdentifier } from '../../Codec/Primitives';
-import type { Changes } from '../Changes';
-import type { Due } from '../Due';
-import type { ChangedLists } from '../ElementLists';
-import type { HeldType } from '../HeldType';
-import type { OpenNotifications } from '../OpenNotifications';
-import type { PropertyReader } from '../Reading';
-import { errorClasses, errorCodes, Refusal, type RefusedPart } from '../Refusal';
-import type { Subscriptions } from '../Subscriptions';
-import type { PropertyWriter } from '../Writing';
-
-/** What the services of all hosted devices share. */
-export interface Hosting {
-    readonly transport: Transport;
-    readonly callbacks: Callbacks;
-    readonly reader: PropertyReader;
-    readonly writer: PropertyWriter;
-    readonly subscriptions: Subscriptions;
-    /** What happens later, of all devices. */
-    readonly due: Due;
-    /** Where other devices are. */
-    readonly addresses: Addresses;
-    readonly open: OpenNotifications;
-    readonly notifications: Notifications;
-    readonly changes: Changes;
-    readonly changedLists: ChangedLists;
-    /** The types whose objects the layer keeps, by their number. */
-    readonly heldTypes: ReadonlyMap<number, HeldType>;
-}
+import type { Address, Answer } from '../../Engine/Contracts';
+import type { HostedDevice } from '../Devices';
+import type { Hosting } from '../Hosting';
+import { Refusal, type RefusedPart } from '../Refusal';
 
 /** One request as it reaches one device. */
 export interface Call {
@@ -100,15 +70,4 @@ export function unconfirmed<S extends { choice: number; request: Type<unknown> }
         supported,
         take: (body, call, hosting) => run(decode(message.request, body) as ValueOf<S['request']>, call, hosting),
     };
-}
-
-export function requireObject(device: HostedDevice, identifier: ObjectIdentifier): HostedObject {
-    const object = findObject(device, identifier);
-    if (!object) throw new Refusal(errorCodes.unknownObject);
-    return object;
-}
-
-/** The system hasn't said how it wants such requests to be handled. */
-export function notSupported(): Refusal {
-    return new Refusal(errorCodes.optionalFunctionalityNotSupported, errorClasses.services);
 }
