@@ -48,8 +48,8 @@ const borders = {
 const below = (folder, names) => names.split(' ').map(name => `${folder}/${name}`);
 
 /**
- * The rooms of a process, from the top down. A room runs code of the ranks below it and none of its own rank: a call upward or
- * sideways goes through an interface that is handed in. Types may come from anywhere in the process.
+ * The rooms of a process, or of a part that has grown large, from the top down. A room runs code of the ranks below it and none of
+ * its own rank: a call upward or sideways goes through an interface that is handed in. Types may come from any of them.
  */
 const ranks = {
     BACnetClient: [
@@ -84,6 +84,18 @@ const ranks = {
         ['lang'],
         ['bridge'],
     ],
+    'Platform/BACnetStack/Server': [
+        ['index.ts'],
+        ['DeviceFunctions.ts', 'VirtualNetwork.ts'],
+        ['DeviceCreation.ts'],
+        ['Services'],
+        ['Objects'],
+        ['Alarms', 'Logs'],
+        ['Subscriptions'],
+        ['Properties'],
+        ['Model'],
+        ['Hosting.ts'], // types alone
+    ],
 };
 
 /**
@@ -104,10 +116,10 @@ const isIn = (file, name) => file === name || file === `${name}.ts` || file.star
 const longest = (names, file) => names.filter(name => isIn(file, name)).sort((a, b) => b.length - a.length)[0];
 
 function roomOf(file) {
-    const [process] = file.split('/');
-    const rooms = ranks[process]?.map(rank => rank.map(name => `${process}/${name}`));
+    const part = longest(Object.keys(ranks), file);
+    const rooms = ranks[part]?.map(rank => rank.map(name => `${part}/${name}`));
     const name = rooms && longest(rooms.flat(), file);
-    return rooms && { process, name, rank: rooms.findIndex(rank => rank.includes(name)) };
+    return rooms && { part, name, rank: rooms.findIndex(rank => rank.includes(name)) };
 }
 
 /** Whether an import leads to a folder beside the file's own that isn't there to be shared. */
@@ -149,7 +161,7 @@ function objectionTo(file, { name, target, isType }) {
     if (other !== part && !borders[part].includes(other)) return `${part} may not import ${target}`;
     if (leavesFamilyMember(file, target)) return `${posix.dirname(file)} may not import ${target}`;
     const [from, to] = [roomOf(file), roomOf(target)];
-    if (isType || !from || from.process !== to?.process || from.name === to.name || from.rank < to.rank) return undefined;
+    if (isType || !from || from.part !== to?.part || from.name === to.name || from.rank < to.rank) return undefined;
     return `${from.name} may not run code of ${to.name}: ${target}`;
 }
 

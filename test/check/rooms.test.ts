@@ -24,6 +24,7 @@ it.each<[Record<string, string>, RegExp]>([
     [{ 'Frontend/Layout/A.ts': "import { DialogRoot } from 'reka-ui';" }, /may not use reka-ui/],
     [{ 'Frontend/stores/A.ts': "import { B } from '../Layout/B';" }, /may not run code of Frontend\/Layout/],
     [{ 'Frontend/Components/Tree/A.ts': "import { B } from '../Scan/B';" }, /may not run code of/],
+    [{ 'Platform/BACnetStack/Server/Model/A.ts': "import { B } from '../Alarms/B';" }, /may not run code of .*\/Alarms/],
     [{ 'Frontend/Common/A.ts': "import { ref } from 'vue';" }, /may not use vue/],
     [{ 'BACnetClient/networking/mstp/A.ts': "import type { B } from '../ip/B';" }, /mstp may not import/],
     [{ 'BACnetClient/networking/core/A.ts': "import { B } from '../ip/B';" }, /core may not import/],

@@ -1,6 +1,6 @@
 import { addressGroups, octetsOf } from '../Engine/AddressGroups';
 import type { Engine } from '../Engine/Engine';
-import { isObjectIdentifier, NETWORK_PORT } from '../Server/Devices';
+import { isObjectIdentifier, NETWORK_PORT } from '../Server/Model/Device';
 import { changeIssuer, MAX_FILE_OCTETS, replaceOperational, type Steps, type Target } from './Steps';
 
 const ID_LENGTH = 4;

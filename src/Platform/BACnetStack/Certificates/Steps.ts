@@ -5,9 +5,9 @@ import { isSame } from '../Codec/Octets';
 import { enumerated, HIGHEST_INSTANCE, objectIdentifier, unsigned } from '../Codec/Primitives';
 import { decode, encode, type Type, type ValueOf } from '../Codec/Type';
 import { confirmedServices } from '../Messages/Services';
-import { FILE, NETWORK_PORT } from '../Server/Devices';
-import { properties } from '../Server/PropertyNumbers';
-import { errorCodes } from '../Server/Refusal';
+import { FILE, NETWORK_PORT } from '../Server/Model/Device';
+import { properties } from '../Server/Model/PropertyNumbers';
+import { errorCodes } from '../Server/Model/Refusal';
 
 /** Why a procedure has failed: a device's own error class and code, or one of these classes. */
 export const failures = {

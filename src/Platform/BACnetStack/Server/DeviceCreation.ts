@@ -1,13 +1,13 @@
 import type { NetworkAddress } from '../Frame/Npdu';
-import { activeSubscriptions } from './ActiveSubscriptions';
-import { createObject } from './Creation';
-import { heldByDevice } from './DeviceProperties';
-import { DEVICE, type HostedDevice } from './Devices';
-import { always } from './Held';
-import type { HostedDevices } from './HostedDevices';
 import type { Hosting } from './Hosting';
-import { properties } from './PropertyNumbers';
+import { createObject } from './Model/Creation';
+import { DEVICE, type HostedDevice } from './Model/Device';
+import type { HostedDevices } from './Model/HostedDevices';
+import { properties } from './Model/PropertyNumbers';
+import { heldByDevice } from './Objects/DeviceProperties';
+import { always } from './Properties/Held';
 import { alwaysSupported } from './Services/All';
+import { activeSubscriptions } from './Subscriptions/ActiveSubscriptions';
 
 const DEFAULT_MAX_SUBSCRIPTIONS = 1000;
 export const DEFAULT_MAX_LIFETIME = 28800;

@@ -1,6 +1,7 @@
 import { HIGHEST_INSTANCE } from '../Codec/Primitives';
-import { createObject, discardObject, enableProperty } from './Creation';
 import { DEFAULT_MAX_LIFETIME, hostDevice } from './DeviceCreation';
+import type { Hosting } from './Hosting';
+import { createObject, discardObject, enableProperty } from './Model/Creation';
 import {
     DEVICE,
     deviceObject,
@@ -15,14 +16,13 @@ import {
     typeAndProperty,
     type HostedDevice,
     type HostedObject,
-} from './Devices';
-import type { HostedDevices } from './HostedDevices';
-import type { Hosting } from './Hosting';
-import { heldByPort, portProperties } from './PortProperties';
-import { properties } from './PropertyNumbers';
-import { hasProperty } from './Reading';
+} from './Model/Device';
+import type { HostedDevices } from './Model/HostedDevices';
+import { properties } from './Model/PropertyNumbers';
+import { heldByPort, portProperties } from './Objects/PortProperties';
+import { hasProperty } from './Properties/Reading';
+import { canBeWritable } from './Properties/Writing';
 import { alwaysSupported, isImplemented } from './Services/All';
-import { canBeWritable } from './Writing';
 
 const HIGHEST_U32 = 2 ** 32 - 1;
 const HIGHEST_WINDOW = 127;

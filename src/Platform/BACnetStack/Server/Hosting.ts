@@ -1,15 +1,15 @@
 import type { Transport } from '../Engine/Contracts';
-import type { Addresses } from './Addresses';
 import type { Notifications } from './Alarms/Notifications';
-import type { Callbacks } from './Callbacks';
-import type { Changes } from './Changes';
-import type { Due } from './Due';
-import type { ChangedLists } from './ElementLists';
-import type { HeldType } from './HeldType';
-import type { OpenNotifications } from './OpenNotifications';
-import type { PropertyReader } from './Reading';
-import type { Subscriptions } from './Subscriptions';
-import type { PropertyWriter } from './Writing';
+import type { Addresses } from './Model/Addresses';
+import type { Due } from './Model/Due';
+import type { Callbacks } from './Properties/Callbacks';
+import type { ChangedLists } from './Properties/ElementLists';
+import type { HeldType } from './Properties/HeldType';
+import type { PropertyReader } from './Properties/Reading';
+import type { PropertyWriter } from './Properties/Writing';
+import type { Changes } from './Subscriptions/Changes';
+import type { OpenNotifications } from './Subscriptions/OpenNotifications';
+import type { Subscriptions } from './Subscriptions/Subscriptions';
 
 /** What the services of all hosted devices share. */
 export interface Hosting {

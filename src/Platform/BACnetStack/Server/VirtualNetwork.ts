@@ -1,7 +1,8 @@
 import { HIGHEST_INSTANCE } from '../Codec/Primitives';
 import { GLOBAL_BROADCAST } from '../Frame/Npdu';
-import { createObject } from './Creation';
 import { hostDevice } from './DeviceCreation';
+import type { Hosting } from './Hosting';
+import { createObject } from './Model/Creation';
 import {
     findObject,
     isDeviceInstance,
@@ -10,11 +11,10 @@ import {
     NETWORK_PORT,
     VIRTUAL_DEVICE_PORT,
     type HostedDevice,
-} from './Devices';
-import { virtualAddress, type HostedDevices } from './HostedDevices';
-import type { Hosting } from './Hosting';
-import { heldByPort, networkTypes, portProperties } from './PortProperties';
-import { properties } from './PropertyNumbers';
+} from './Model/Device';
+import { virtualAddress, type HostedDevices } from './Model/HostedDevices';
+import { properties } from './Model/PropertyNumbers';
+import { heldByPort, networkTypes, portProperties } from './Objects/PortProperties';
 
 /** BACnetProtocolLevel and BACnetNetworkNumberQuality. */
 const BACNET_APPLICATION = 2;

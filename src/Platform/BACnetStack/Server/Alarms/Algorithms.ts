@@ -4,7 +4,7 @@ import type { ValueOf } from '../../Codec/Type';
 import type { deviceObjectPropertyReference } from '../../Types/Common';
 import type { eventParameter, eventValues } from '../../Types/Events';
 import { propertyStateTag } from '../../Types/PropertyStates';
-import { hasMovedBy } from '../Increments';
+import { hasMovedBy } from '../Subscriptions/Increments';
 
 /** BACnetEventState. */
 export const eventStates = { normal: 0, fault: 1, offnormal: 2, highLimit: 3, lowLimit: 4 } as const;

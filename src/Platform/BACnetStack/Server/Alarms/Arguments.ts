@@ -1,4 +1,4 @@
-import { isObjectIdentifier, isWhole } from '../Devices';
+import { isObjectIdentifier, isWhole } from '../Model/Device';
 import { outOfRange, type Algorithm, type PropertyReference } from './Algorithms';
 import type { Detection, Terms } from './Reporting';
 

@@ -1,9 +1,9 @@
 import { bitString, enumerated, real, unsigned } from '../../Codec/Primitives';
 import { encode } from '../../Codec/Type';
-import type { HeldProperty } from '../Devices';
-import { always, fixed } from '../Held';
-import type { Building } from '../HeldType';
-import { properties } from '../PropertyNumbers';
+import type { HeldProperty } from '../Model/Device';
+import { properties } from '../Model/PropertyNumbers';
+import { always, fixed } from '../Properties/Held';
+import type { Building } from '../Properties/HeldType';
 import { changeOfState } from './Algorithms';
 import { areUnsigned, delaysOf, outOfRangeOf, termsOf, type Band, type Delays, type Flags } from './Arguments';
 import { Reporting, type Detection } from './Reporting';

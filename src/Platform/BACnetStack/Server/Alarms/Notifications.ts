@@ -4,11 +4,11 @@ import { peerKey } from '../../Engine/Routes';
 import { GLOBAL_BROADCAST } from '../../Frame/Npdu';
 import { confirmedServices, unconfirmedServices } from '../../Messages/Services';
 import type { eventNotification } from '../../Types/Notifications';
-import type { HostedDevice, HostedObject } from '../Devices';
 import type { Hosting } from '../Hosting';
-import { localTime, type DateTime } from '../LocalTime';
-import type { Cancel } from '../Due';
-import type { Destination } from '../Objects/NotificationClass';
+import type { HostedDevice, HostedObject } from '../Model/Device';
+import type { Cancel } from '../Model/Due';
+import { localTime, type DateTime } from '../Properties/LocalTime';
+import type { Destination } from './NotificationClass';
 
 /** As every recipient gets it. */
 export type Notification = Omit<ValueOf<typeof eventNotification>, 'processIdentifier'>;

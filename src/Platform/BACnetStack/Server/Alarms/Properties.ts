@@ -1,9 +1,9 @@
 import { bitString, boolean, enumerated, unsigned } from '../../Codec/Primitives';
 import { encode, type Type } from '../../Codec/Type';
 import { timeStamp } from '../../Types/Common';
-import type { HeldProperty } from '../Devices';
-import { always, type Held } from '../Held';
-import { properties } from '../PropertyNumbers';
+import type { HeldProperty } from '../Model/Device';
+import { properties } from '../Model/PropertyNumbers';
+import { always, type Held } from '../Properties/Held';
 import type { Reporting } from './Reporting';
 
 function one<T>(type: Type<T>, read: (reporting: Reporting) => T | undefined): HeldProperty {

@@ -4,13 +4,13 @@ import { bitString, enumerated } from '../../Codec/Primitives';
 import { decode, encode, type Type, type ValueOf } from '../../Codec/Type';
 import { deviceObjectPropertyReference } from '../../Types/Common';
 import type { eventValues } from '../../Types/Events';
-import { deviceObject, type HeldProperty, type HostedObject } from '../Devices';
-import type { Cancel } from '../Due';
 import type { Hosting } from '../Hosting';
-import { localTime, type DateTime } from '../LocalTime';
-import { notificationClassOf } from '../Objects/NotificationClass';
-import { properties } from '../PropertyNumbers';
-import { readReference, referenced } from '../References';
+import { deviceObject, type HeldProperty, type HostedObject } from '../Model/Device';
+import type { Cancel } from '../Model/Due';
+import { properties } from '../Model/PropertyNumbers';
+import { inhibitorOf } from '../Properties/Inhibition';
+import { localTime, type DateTime } from '../Properties/LocalTime';
+import { readReference, referenced } from '../Properties/References';
 import {
     eventStates,
     eventTypes,
@@ -21,7 +21,7 @@ import {
     type Surroundings,
     type Transition,
 } from './Algorithms';
-import { inhibitorOf } from './Inhibition';
+import { notificationClassOf } from './NotificationClass';
 import type { Notification } from './Notifications';
 import { heldByReporting } from './Properties';
 

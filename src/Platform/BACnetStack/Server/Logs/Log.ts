@@ -1,11 +1,11 @@
 import { boolean, unsigned } from '../../Codec/Primitives';
 import { encode, type Type } from '../../Codec/Type';
-import { isWhole, type HostedObject } from '../Devices';
-import { value, type Row } from '../HeldType';
 import type { Hosting } from '../Hosting';
-import { dateTimeOf, localTime, secondsOf, type DateTime } from '../LocalTime';
-import { properties } from '../PropertyNumbers';
-import { errorCodes, Refusal } from '../Refusal';
+import { isWhole, type HostedObject } from '../Model/Device';
+import { properties } from '../Model/PropertyNumbers';
+import { errorCodes, Refusal } from '../Model/Refusal';
+import { value, type Row } from '../Properties/HeldType';
+import { dateTimeOf, localTime, secondsOf, type DateTime } from '../Properties/LocalTime';
 import { RecordBuffer } from './RecordBuffer';
 
 /** BACnetLogStatus. */

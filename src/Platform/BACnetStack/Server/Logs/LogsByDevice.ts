@@ -1,4 +1,4 @@
-import type { HostedDevice, HostedObject } from '../Devices';
+import type { HostedDevice, HostedObject } from '../Model/Device';
 import type { Log } from './Log';
 
 /** The logs of one type that keep what reaches their device. */

@@ -1,7 +1,7 @@
 import fc from 'fast-check';
 import { describe, expect, it } from 'vitest';
-import type { DateTime } from '../LocalTime';
-import { secondsOf } from '../LocalTime';
+import type { DateTime } from '../Properties/LocalTime';
+import { secondsOf } from '../Properties/LocalTime';
 import { selectItems, type Range } from './Ranges';
 import { RecordBuffer } from './RecordBuffer';
 

@@ -1,7 +1,7 @@
 import type { ValueOf } from '../../Codec/Type';
 import type { confirmedServices } from '../../Messages/Services';
-import { secondsOf } from '../LocalTime';
-import { errorCodes, Refusal, TooLong } from '../Refusal';
+import { errorCodes, Refusal, TooLong } from '../Model/Refusal';
+import { secondsOf } from '../Properties/LocalTime';
 
 /** What ReadRange takes its items from, the oldest first. Positions count from 0. */
 export interface Items {

@@ -2,12 +2,12 @@ import { findApplicationValue } from '../../Codec/ApplicationValue';
 import { bitString } from '../../Codec/Primitives';
 import { decode, type ValueOf } from '../../Codec/Type';
 import type { logRecord } from '../../Types/Logs';
-import type { HostedDevice } from '../Devices';
 import type { Hosting } from '../Hosting';
-import { properties } from '../PropertyNumbers';
-import { referenced, type Reference } from '../References';
-import { errorCodes, Refusal, TooLong } from '../Refusal';
-import type { Told } from '../Subscriptions';
+import type { HostedDevice } from '../Model/Device';
+import { properties } from '../Model/PropertyNumbers';
+import { errorCodes, Refusal, TooLong } from '../Model/Refusal';
+import { referenced, type Reference } from '../Properties/References';
+import type { Told } from '../Subscriptions/Subscriptions';
 
 /** What a log keeps of a property at one moment. */
 export type Sample = Omit<ValueOf<typeof logRecord>, 'timestamp'>;

@@ -1,5 +1,6 @@
 import { intrinsicFunctions } from '../Alarms/IntrinsicReporting';
-import type { Building, HeldType } from '../HeldType';
+import { notificationClass, notificationClassFunctions } from '../Alarms/NotificationClass';
+import type { Building, HeldType } from '../Properties/HeldType';
 import { auditLog, auditLogFunctions } from './AuditLog';
 import { averaging, averagingFunctions } from './Averaging';
 import { calendar, calendarFunctions } from './Calendar';
@@ -9,7 +10,6 @@ import { eventLog, eventLogFunctions } from './EventLog';
 import { file, fileFunctions } from './File';
 import { group, groupFunctions } from './Group';
 import { lifeSafetyFunctions, lifeSafetyTypes } from './LifeSafety';
-import { notificationClass, notificationClassFunctions } from './NotificationClass';
 import { schedule } from './Schedule';
 import { scheduleFunctions } from './ScheduleFunctions';
 import { trendLog, trendLogFunctions } from './TrendLog';

@@ -1,12 +1,12 @@
 import { findApplicationValue, numberIn } from '../../Codec/ApplicationValue';
 import { real, unsigned } from '../../Codec/Primitives';
 import { deviceObjectPropertyReference } from '../../Types/Common';
-import { isWhole } from '../Devices';
-import type { Cancel } from '../Due';
-import { heldType, value, type At, type Building } from '../HeldType';
-import { properties } from '../PropertyNumbers';
-import { referenceOf, readReference, uninitialized, type Reference } from '../References';
-import { errorCodes, Refusal } from '../Refusal';
+import { isWhole } from '../Model/Device';
+import type { Cancel } from '../Model/Due';
+import { properties } from '../Model/PropertyNumbers';
+import { errorCodes, Refusal } from '../Model/Refusal';
+import { heldType, value, type At, type Building } from '../Properties/HeldType';
+import { referenceOf, readReference, uninitialized, type Reference } from '../Properties/References';
 
 interface Averaging {
     averaged: Reference;

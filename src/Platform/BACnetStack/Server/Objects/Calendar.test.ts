@@ -1,7 +1,7 @@
 import { beforeEach, describe, expect, it } from 'vitest';
 import { encode } from '../../Codec/Type';
 import { calendarEntry } from '../../Types/Schedules';
-import { dateOf, type CalendarEntry } from '../CalendarEntries';
+import { dateOf, type CalendarEntry } from '../Properties/CalendarEntries';
 import { DEVICE_INSTANCE, Site } from '../testing/Site';
 
 const DATE_LIST = 23;

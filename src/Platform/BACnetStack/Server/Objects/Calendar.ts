@@ -1,5 +1,7 @@
 import { boolean, type BACnetDate } from '../../Codec/Primitives';
 import { calendarEntry } from '../../Types/Schedules';
+import { matchesEntry } from '../Model/Dates';
+import { properties } from '../Model/PropertyNumbers';
 import {
     dateOf,
     dateRangeOf,
@@ -9,12 +11,10 @@ import {
     weekNDayOf,
     type CalendarEntry,
     type DateRangeArguments,
-} from '../CalendarEntries';
-import { matchesEntry } from '../Dates';
-import { elements } from '../ElementLists';
-import { heldType, value, type At, type Building } from '../HeldType';
-import { everyMinute, localTime } from '../LocalTime';
-import { properties } from '../PropertyNumbers';
+} from '../Properties/CalendarEntries';
+import { elements } from '../Properties/ElementLists';
+import { heldType, value, type At, type Building } from '../Properties/HeldType';
+import { everyMinute, localTime } from '../Properties/LocalTime';
 
 interface Calendar {
     readonly dateList: CalendarEntry[];

@@ -1,15 +1,15 @@
 import { decodeApplicationValue } from '../../Codec/ApplicationValue';
 import { enumerated, unsigned } from '../../Codec/Primitives';
 import { deviceObjectPropertyReference } from '../../Types/Common';
-import type { HeldWrite } from '../Devices';
-import type { DatatypeName } from '../Datatypes';
-import { fixed, otherwise } from '../Held';
-import { heldType, value, values, type At, type Building } from '../HeldType';
-import { properties } from '../PropertyNumbers';
-import { PRIORITIES } from '../Reading';
-import { referenceOf, writeReference, type Reference, type ReferenceArguments } from '../References';
-import { errorCodes, Refusal } from '../Refusal';
-import { asValue } from '../GivenValues';
+import type { HeldWrite } from '../Model/Device';
+import { properties } from '../Model/PropertyNumbers';
+import { errorCodes, Refusal } from '../Model/Refusal';
+import type { DatatypeName } from '../Properties/Datatypes';
+import { asValue } from '../Properties/GivenValues';
+import { fixed, otherwise } from '../Properties/Held';
+import { heldType, value, values, type At, type Building } from '../Properties/HeldType';
+import { PRIORITIES } from '../Properties/Reading';
+import { referenceOf, writeReference, type Reference, type ReferenceArguments } from '../Properties/References';
 import { NULL } from './ScheduleValues';
 
 /** BACnetWriteStatus. */

@@ -25,9 +25,9 @@ import {
     type Place,
 } from '../Alarms/Arguments';
 import { Reporting, type Terms } from '../Alarms/Reporting';
-import { EVENT_ENROLLMENT, isWhole } from '../Devices';
-import { heldType, value, type Building } from '../HeldType';
-import { properties } from '../PropertyNumbers';
+import { EVENT_ENROLLMENT, isWhole } from '../Model/Device';
+import { properties } from '../Model/PropertyNumbers';
+import { heldType, value, type Building } from '../Properties/HeldType';
 
 interface EventEnrollment {
     readonly reporting: Reporting;

@@ -1,11 +1,11 @@
 import type { ValueOf } from '../../Codec/Type';
 import { eventLogRecord } from '../../Types/Logs';
 import type { eventNotification } from '../../Types/Notifications';
-import { areFlags, type HostedDevice } from '../Devices';
-import { heldType, type Building } from '../HeldType';
 import { isBufferSize, Log, rowsOfLogs, savedLogEnable, writableOfLogs } from '../Logs/Log';
 import { LogsByDevice } from '../Logs/LogsByDevice';
-import { properties } from '../PropertyNumbers';
+import { areFlags, type HostedDevice } from '../Model/Device';
+import { properties } from '../Model/PropertyNumbers';
+import { heldType, type Building } from '../Properties/HeldType';
 
 type Content = Omit<ValueOf<typeof eventLogRecord>, 'timestamp'>;
 

@@ -1,11 +1,11 @@
 import { readAccessResult, readAccessSpecification } from '../../Types/Properties';
-import { findObject } from '../Devices';
-import { elements } from '../ElementLists';
-import { heldType, values, type At, type Building } from '../HeldType';
-import { properties } from '../PropertyNumbers';
-import { namedProperties, readAccess, type ReadSpecification } from '../ReadAccess';
-import { referenceOf, type ReferenceArguments } from '../References';
-import { errorCodes, Refusal } from '../Refusal';
+import { findObject } from '../Model/Device';
+import { properties } from '../Model/PropertyNumbers';
+import { errorCodes, Refusal } from '../Model/Refusal';
+import { elements } from '../Properties/ElementLists';
+import { heldType, values, type At, type Building } from '../Properties/HeldType';
+import { namedProperties, readAccess, type ReadSpecification } from '../Properties/ReadAccess';
+import { referenceOf, type ReferenceArguments } from '../Properties/References';
 
 interface Group {
     readonly members: ReadSpecification[];

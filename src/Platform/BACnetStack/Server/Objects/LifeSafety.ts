@@ -1,10 +1,10 @@
 import { enumerated, type ObjectIdentifier } from '../../Codec/Primitives';
 import { deviceObjectReference } from '../../Types/Common';
-import { findObject, isObjectIdentifier, isWhole, requireObject, type HostedDevice, type HostedObject } from '../Devices';
-import { heldType, value, values, type Building, type HeldType } from '../HeldType';
 import type { Hosting } from '../Hosting';
-import { properties } from '../PropertyNumbers';
-import { errorClasses, errorCodes, Refusal } from '../Refusal';
+import { findObject, isObjectIdentifier, isWhole, requireObject, type HostedDevice, type HostedObject } from '../Model/Device';
+import { properties } from '../Model/PropertyNumbers';
+import { errorClasses, errorCodes, Refusal } from '../Model/Refusal';
+import { heldType, value, values, type Building, type HeldType } from '../Properties/HeldType';
 
 interface LifeSafety {
     acceptedModes: readonly number[];

@@ -4,8 +4,8 @@ import { encode, type ValueOf } from '../../Codec/Type';
 import type { Transport } from '../../Engine/Contracts';
 import { dailySchedule, dateRange, specialEvent } from '../../Types/Schedules';
 import { judge } from '../../testing/Judge';
-import { dateOf, dateRangeOf } from '../CalendarEntries';
 import { createServer, type HostedFunctions } from '../index';
+import { dateOf, dateRangeOf } from '../Properties/CalendarEntries';
 import { HostedTable, type SetterCall } from '../testing/HostedTable';
 import { DEVICE_INSTANCE, Site } from '../testing/Site';
 

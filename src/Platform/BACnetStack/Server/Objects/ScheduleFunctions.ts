@@ -1,4 +1,5 @@
 import { HIGHEST_INSTANCE } from '../../Codec/Primitives';
+import { isObjectIdentifier, isWhole } from '../Model/Device';
 import {
     dateOf,
     dateRangeOf,
@@ -7,11 +8,10 @@ import {
     weekNDayOf,
     type CalendarEntry,
     type DateRangeArguments,
-} from '../CalendarEntries';
-import { isObjectIdentifier, isWhole } from '../Devices';
-import type { Building } from '../HeldType';
-import { PRIORITIES } from '../Reading';
-import { referenceOf, type ReferenceArguments } from '../References';
+} from '../Properties/CalendarEntries';
+import type { Building } from '../Properties/HeldType';
+import { PRIORITIES } from '../Properties/Reading';
+import { referenceOf, type ReferenceArguments } from '../Properties/References';
 import { CALENDAR, followSoon, MOST_EXCEPTIONS, schedule, type Schedule, type SpecialEvent } from './Schedule';
 import { fits, isTime, MOST_TIME_VALUES, valueOf, type TimeValue, type ValueArguments } from './ScheduleValues';
 

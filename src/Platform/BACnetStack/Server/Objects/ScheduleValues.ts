@@ -3,10 +3,10 @@ import { realText } from '../../Codec/Leaves';
 import type { BACnetTime } from '../../Codec/Primitives';
 import type { ValueOf } from '../../Codec/Type';
 import type { dailySchedule } from '../../Types/Schedules';
-import { savedTime } from '../CalendarEntries';
-import { hundredthsOfDay } from '../Dates';
-import { isWhole } from '../Devices';
-import { errorCodes, Refusal } from '../Refusal';
+import { hundredthsOfDay } from '../Model/Dates';
+import { isWhole } from '../Model/Device';
+import { errorCodes, Refusal } from '../Model/Refusal';
+import { savedTime } from '../Properties/CalendarEntries';
 
 /** A value of the system's calls: its datatype, and the value as a whole number or as a REAL. */
 export type ValueArguments = [datatype: number, unsigned: number, real: number];

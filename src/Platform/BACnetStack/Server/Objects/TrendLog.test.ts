@@ -4,8 +4,8 @@ import { boolean, unsigned } from '../../Codec/Primitives';
 import { decode, encode } from '../../Codec/Type';
 import { logRecord } from '../../Types/Logs';
 import { tsharkDecode } from '../../testing/Tshark';
-import { dateTimeOf, secondsOf, type DateTime } from '../LocalTime';
 import type { Range } from '../Logs/Ranges';
+import { dateTimeOf, secondsOf, type DateTime } from '../Properties/LocalTime';
 import { pageOf, recordsOf } from '../testing/LogPages';
 import { DEVICE_INSTANCE, Site } from '../testing/Site';
 

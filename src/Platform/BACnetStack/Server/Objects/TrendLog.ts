@@ -2,15 +2,15 @@ import { bitString, enumerated, unsigned } from '../../Codec/Primitives';
 import { decode, encode } from '../../Codec/Type';
 import { deviceObjectPropertyReference } from '../../Types/Common';
 import { logDatum, logRecord } from '../../Types/Logs';
-import { areFlags, isWhole } from '../Devices';
-import type { Cancel } from '../Due';
-import { heldType, value, type At, type Building } from '../HeldType';
 import { isBufferSize, Log, rowsOfLogs, savedLogEnable, writableOfLogs } from '../Logs/Log';
 import { look, sampleOf, type Sample } from '../Logs/Samples';
-import { dateTimeOf } from '../LocalTime';
-import { properties } from '../PropertyNumbers';
-import { referenced, referenceOf, uninitialized, type Reference } from '../References';
-import { hasChanged, ownIncrement, type Told } from '../Subscriptions';
+import { areFlags, isWhole } from '../Model/Device';
+import type { Cancel } from '../Model/Due';
+import { properties } from '../Model/PropertyNumbers';
+import { heldType, value, type At, type Building } from '../Properties/HeldType';
+import { dateTimeOf } from '../Properties/LocalTime';
+import { referenced, referenceOf, uninitialized, type Reference } from '../Properties/References';
+import { hasChanged, ownIncrement, type Told } from '../Subscriptions/Subscriptions';
 
 /** BACnetLoggingType. */
 export const loggingTypes = { polled: 0, cov: 1, triggered: 2 } as const;

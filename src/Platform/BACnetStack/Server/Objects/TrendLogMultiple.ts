@@ -2,11 +2,11 @@ import { enumerated, unsigned } from '../../Codec/Primitives';
 import type { ValueOf } from '../../Codec/Type';
 import { deviceObjectPropertyReference } from '../../Types/Common';
 import { logMultipleRecord } from '../../Types/Logs';
-import { heldType, value, values, type Building } from '../HeldType';
-import { localTime } from '../LocalTime';
 import { isBufferSize, Log, rowsOfLogs, writableOfLogs } from '../Logs/Log';
-import { properties } from '../PropertyNumbers';
-import { referenceOf, type Reference } from '../References';
+import { properties } from '../Model/PropertyNumbers';
+import { heldType, value, values, type Building } from '../Properties/HeldType';
+import { localTime } from '../Properties/LocalTime';
+import { referenceOf, type Reference } from '../Properties/References';
 import { loggingTypes } from './TrendLog';
 
 type Content = Omit<ValueOf<typeof logMultipleRecord>, 'timestamp'>;

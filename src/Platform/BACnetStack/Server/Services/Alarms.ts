@@ -2,11 +2,11 @@ import { encode, type Type, type ValueOf } from '../../Codec/Type';
 import { confirmedServices } from '../../Messages/Services';
 import { recipient, timeStamp } from '../../Types/Common';
 import { eventStates } from '../Alarms/Algorithms';
+import { notificationClassOf, type NotificationClass } from '../Alarms/NotificationClass';
 import { transitionTo, type Reporting } from '../Alarms/Reporting';
-import { objectKey, requireObject, type HostedDevice } from '../Devices';
+import { objectKey, requireObject, type HostedDevice } from '../Model/Device';
+import { errorCodes, Refusal, TooLong } from '../Model/Refusal';
 import { operate } from '../Objects/LifeSafety';
-import { notificationClassOf, type NotificationClass } from '../Objects/NotificationClass';
-import { errorCodes, Refusal, TooLong } from '../Refusal';
 import { confirmed, type ConfirmedService } from './Service';
 
 const { acknowledgeAlarm, getAlarmSummary, getEnrollmentSummary, getEventInformation, lifeSafetyOperation } = confirmedServices;

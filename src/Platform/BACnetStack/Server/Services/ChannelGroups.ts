@@ -2,11 +2,11 @@ import { listOf } from '../../Codec/Constructed';
 import { unsigned } from '../../Codec/Primitives';
 import { decode } from '../../Codec/Type';
 import { unconfirmedServices } from '../../Messages/Services';
-import type { HostedObject } from '../Devices';
 import type { Hosting } from '../Hosting';
+import type { HostedObject } from '../Model/Device';
+import { properties } from '../Model/PropertyNumbers';
+import { Refusal } from '../Model/Refusal';
 import { CHANNEL } from '../Objects/Channel';
-import { properties } from '../PropertyNumbers';
-import { Refusal } from '../Refusal';
 import { unconfirmed, type UnconfirmedService } from './Service';
 
 function isInGroup(object: HostedObject, group: number, { reader }: Hosting): boolean {

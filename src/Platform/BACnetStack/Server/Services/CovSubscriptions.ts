@@ -2,12 +2,12 @@ import type { ObjectIdentifier } from '../../Codec/Primitives';
 import { DecodeError } from '../../Codec/DecodeError';
 import { peerKey } from '../../Engine/Routes';
 import { confirmedServices } from '../../Messages/Services';
-import { findObject, isSubscribable, requireObject, type HostedDevice } from '../Devices';
 import type { Hosting } from '../Hosting';
-import { properties } from '../PropertyNumbers';
-import { hasProperty, type PropertyReader } from '../Reading';
-import { atPart, errorClasses, errorCodes, Refusal, TooLong } from '../Refusal';
-import { watchKey, type Subscription, type Watch } from '../Subscriptions';
+import { findObject, isSubscribable, requireObject, type HostedDevice } from '../Model/Device';
+import { properties } from '../Model/PropertyNumbers';
+import { atPart, errorClasses, errorCodes, Refusal, TooLong } from '../Model/Refusal';
+import { hasProperty, type PropertyReader } from '../Properties/Reading';
+import { watchKey, type Subscription, type Watch } from '../Subscriptions/Subscriptions';
 import { confirmed, type Call, type ConfirmedService } from './Service';
 
 const { subscribeCov, subscribeCovProperty, subscribeCovPropertyMultiple } = confirmedServices;

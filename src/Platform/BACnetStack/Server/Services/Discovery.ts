@@ -2,9 +2,9 @@ import { textOf } from '../../Codec/CharacterSets';
 import { characterString, enumerated, unsigned } from '../../Codec/Primitives';
 import { decode, encode, type Type } from '../../Codec/Type';
 import { unconfirmedServices } from '../../Messages/Services';
-import { deviceObject, findObject, type HostedDevice, type HostedObject } from '../Devices';
-import { properties } from '../PropertyNumbers';
-import type { PropertyReader } from '../Reading';
+import { deviceObject, findObject, type HostedDevice, type HostedObject } from '../Model/Device';
+import { properties } from '../Model/PropertyNumbers';
+import type { PropertyReader } from '../Properties/Reading';
 import { unconfirmed, type UnconfirmedService } from './Service';
 
 const { whoIs, whoHas, iAm, iHave } = unconfirmedServices;

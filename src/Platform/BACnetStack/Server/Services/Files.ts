@@ -1,8 +1,8 @@
 import { confirmedServices } from '../../Messages/Services';
-import { noteFileAccess } from '../BackupAndRestore';
-import { FILE, isWhole, requireObject, type HostedDevice, type HostedFile, type HostedObject } from '../Devices';
+import { FILE, isWhole, requireObject, type HostedDevice, type HostedFile, type HostedObject } from '../Model/Device';
+import { errorCodes, notSupported, Refusal } from '../Model/Refusal';
 import type { ObjectIdentifier } from '../../Codec/Primitives';
-import { errorCodes, notSupported, Refusal } from '../Refusal';
+import { noteFileAccess } from '../Objects/BackupAndRestore';
 import { confirmed, type ConfirmedService } from './Service';
 
 const { atomicReadFile, atomicWriteFile } = confirmedServices;

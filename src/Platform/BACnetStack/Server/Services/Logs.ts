@@ -4,12 +4,12 @@ import { decode, encode, type ValueOf } from '../../Codec/Type';
 import { confirmedServices } from '../../Messages/Services';
 import type { recipient } from '../../Types/Common';
 import { auditLogRecord } from '../../Types/Logs';
-import { requireObject, type HostedObject } from '../Devices';
-import { heldProperty } from '../Held';
 import { selectItems, type Items } from '../Logs/Ranges';
+import { requireObject, type HostedObject } from '../Model/Device';
+import { errorCodes, Refusal, TooLong } from '../Model/Refusal';
 import { auditLog, type AuditNotification } from '../Objects/AuditLog';
-import { hasProperty, type PropertyReader } from '../Reading';
-import { errorCodes, Refusal, TooLong } from '../Refusal';
+import { heldProperty } from '../Properties/Held';
+import { hasProperty, type PropertyReader } from '../Properties/Reading';
 import { confirmed, type ConfirmedService } from './Service';
 
 const { readRange, auditLogQuery } = confirmedServices;

@@ -2,12 +2,12 @@ import { textOf } from '../../Codec/CharacterSets';
 import type { CharacterString } from '../../Codec/Primitives';
 import type { ValueOf } from '../../Codec/Type';
 import { confirmedServices, unconfirmedServices } from '../../Messages/Services';
-import { isBackupStep, requireBackupStep, runBackupStep } from '../BackupAndRestore';
-import type { CallbackName } from '../Callbacks';
-import { enableCommunication, type Communication } from '../Devices';
 import type { Hosting } from '../Hosting';
-import { localTime, secondsOf, type DateTime } from '../LocalTime';
-import { errorCodes, notSupported, Refusal } from '../Refusal';
+import { enableCommunication, type Communication } from '../Model/Device';
+import { errorCodes, notSupported, Refusal } from '../Model/Refusal';
+import { isBackupStep, requireBackupStep, runBackupStep } from '../Objects/BackupAndRestore';
+import type { CallbackName } from '../Properties/Callbacks';
+import { localTime, secondsOf, type DateTime } from '../Properties/LocalTime';
 import { confirmed, unconfirmed, type Call, type ConfirmedService, type UnconfirmedService } from './Service';
 
 const { deviceCommunicationControl, reinitializeDevice, confirmedTextMessage } = confirmedServices;

@@ -1,8 +1,8 @@
 import { HIGHEST_INSTANCE, type ObjectIdentifier } from '../../Codec/Primitives';
 import { confirmedServices } from '../../Messages/Services';
-import { DEVICE, findObject, requireObject, type HostedDevice } from '../Devices';
-import { createObject as addObject, discardObject } from '../Creation';
-import { atPart, errorCodes, notSupported, Refusal } from '../Refusal';
+import { createObject as addObject, discardObject } from '../Model/Creation';
+import { DEVICE, findObject, requireObject, type HostedDevice } from '../Model/Device';
+import { atPart, errorCodes, notSupported, Refusal } from '../Model/Refusal';
 import { confirmed, type ConfirmedService } from './Service';
 
 const { createObject, deleteObject } = confirmedServices;

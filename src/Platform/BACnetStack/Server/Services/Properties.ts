@@ -1,11 +1,11 @@
 import { propertyRecord } from '../../../../Enumerations/Lookup';
 import { DecodeError } from '../../Codec/DecodeError';
 import { confirmedServices } from '../../Messages/Services';
-import { requireObject } from '../Devices';
-import { heldProperty } from '../Held';
-import { readAccess } from '../ReadAccess';
-import { hasProperty } from '../Reading';
-import { atPart, errorCodes, Refusal } from '../Refusal';
+import { requireObject } from '../Model/Device';
+import { atPart, errorCodes, Refusal } from '../Model/Refusal';
+import { heldProperty } from '../Properties/Held';
+import { readAccess } from '../Properties/ReadAccess';
+import { hasProperty } from '../Properties/Reading';
 import { confirmed, type ConfirmedService } from './Service';
 
 const { readProperty, readPropertyMultiple, writeProperty, writePropertyMultiple, addListElement, removeListElement } =

@@ -1,8 +1,8 @@
 import { decode, encode, type Type, type ValueOf } from '../../Codec/Type';
 import type { Address, Answer } from '../../Engine/Contracts';
-import type { HostedDevice } from '../Devices';
 import type { Hosting } from '../Hosting';
-import { Refusal, type RefusedPart } from '../Refusal';
+import type { HostedDevice } from '../Model/Device';
+import { Refusal, type RefusedPart } from '../Model/Refusal';
 
 /** One request as it reaches one device. */
 export interface Call {
