@@ -1,5 +1,5 @@
 /** What the user sets on an object of a virtual device. Each step changes the working entry, or refuses with a sentence. */
-import type { EventEnrollmentStructure, Structure, Structures } from '../../Common/Records/ObjectStructures';
+import type { ObservingObjectType, StackObjectType, Structure, Structures } from '../../Common/Records/ObjectStructures';
 import type { FollowSource } from '../../Common/Records/Simulations';
 import type { CreatableValueKind, VirtualObjectOptions } from '../../Common/Records/VirtualObjects';
 import { isRecord } from '../../Common/Unknown';
@@ -179,35 +179,38 @@ function firstValue({ objects }: ObjectOwner, families: readonly string[]) {
 
 const NUMBERS = ['analog', 'integer'];
 
-/** The default, with what it names taken from the device. */
-function newStructure(device: ObjectOwner, objectType: keyof Structures): Checked<Structure> {
-    const structure = DefaultStructure(objectType);
-    const complete = (names: Partial<Record<string, unknown>>, problem: string): Checked<Structure> =>
-        Object.values(names).includes(undefined) ? Refuse(problem) : Accept({ ...structure, ...names } as Structure);
-    switch (objectType) {
-        case 'trend-log':
-            return complete(
-                { logged: firstValue(device, [...NUMBERS, 'binary', 'multistate']) },
-                'A Trend Log logs another object on this device: add one with a value first.',
-            );
-        case 'averaging':
-            return complete(
-                { referenced: firstValue(device, NUMBERS) },
-                'An Averaging object samples a number on this device: add an analog or integer object first.',
-            );
-        case 'event-enrollment': {
+interface Observed<T extends ObservingObjectType> {
+    /** Undefined for what the device lacks. */
+    members(device: ObjectOwner): { [M in keyof Structures[T]]?: Structures[T][M] | undefined };
+    problem: string;
+}
+
+/** What a new object observes, taken from its device. */
+const OBSERVED: { [T in ObservingObjectType]: Observed<T> } = {
+    'trend-log': {
+        members: device => ({ logged: firstValue(device, [...NUMBERS, 'binary', 'multistate']) }),
+        problem: 'A Trend Log logs another object on this device: add one with a value first.',
+    },
+    averaging: {
+        members: device => ({ referenced: firstValue(device, NUMBERS) }),
+        problem: 'An Averaging object samples a number on this device: add an analog or integer object first.',
+    },
+    'event-enrollment': {
+        members(device) {
             const [first] = Object.keys(device.objects['notification-class'] ?? {});
             const notificationClass = first === undefined ? undefined : Number(first);
-            return complete(
-                { monitored: firstValue(device, NUMBERS), notificationClass } satisfies Partial<
-                    Record<keyof EventEnrollmentStructure, unknown>
-                >,
-                'An Event Enrollment watches a value and reports through a Notification Class: add both to this device first.',
-            );
-        }
-        default:
-            return Accept(structure);
-    }
+            return { monitored: firstValue(device, NUMBERS), notificationClass };
+        },
+        problem: 'An Event Enrollment watches a value and reports through a Notification Class: add both to this device first.',
+    },
+};
+
+function newStructure(device: ObjectOwner, objectType: StackObjectType): Checked<Structure> {
+    const structure = DefaultStructure(objectType);
+    if (!(objectType in OBSERVED)) return Accept(structure);
+    const { members, problem } = OBSERVED[objectType as ObservingObjectType];
+    const observed = members(device);
+    return Object.values(observed).includes(undefined) ? Refuse(problem) : Accept({ ...structure, ...observed } as Structure);
 }
 
 export function ApplyStructureOption(

@@ -19,10 +19,12 @@ describe('defaults', () => {
             for (const [name, value] of Object.entries(entry))
                 expect(CheckPropertyValue(type, name, value), type).toEqual({ ok: true, value });
             expect(CheckObject(type, entry) ?? CheckReferences(type, 7, entry, 1, () => false)).toBeNull();
-            expect(STACK_TABLE_PROPERTIES[type]?.filter(name => !IsEditable(PropertySpecFor(type, name))) ?? [], type).toEqual(
-                [],
-            );
         }
+        for (const type of STACK_OBJECT_TYPES)
+            expect(
+                STACK_TABLE_PROPERTIES[type].filter(name => !IsEditable(PropertySpecFor(type, name))),
+                type,
+            ).toEqual([]);
     });
 
     it.each<[string, ObjectEntry, string[]]>([

@@ -9,6 +9,7 @@ import {
     CONSTRUCTED_EXCLUDED,
     CONSTRUCTED_OBJECT_TYPES,
     DERIVED_PROPERTIES,
+    IsStackObjectType,
     STACK_PROPERTIES,
     STACK_TABLE_PROPERTIES,
 } from './ObjectTypes';
@@ -69,7 +70,7 @@ function KindOf(record: PropertyRecord | undefined, objectType = '', name = ''):
 
 function ownerOf(objectType: string, name: string): PropertySpec['owner'] {
     if (STACK_PROPERTIES.includes(name) || DERIVED_PROPERTIES.includes(name)) return 'brindor';
-    const inTable = STACK_TABLE_PROPERTIES[objectType];
+    const inTable = IsStackObjectType(objectType) ? STACK_TABLE_PROPERTIES[objectType] : undefined;
     return !inTable || name === 'object-name' || inTable.includes(name) ? 'user' : 'brindor';
 }
 

@@ -1,4 +1,6 @@
 /** The objects whose lists, logs and alarms the stack holds, from their saved structures. */
+import type { StackObjectType } from '../../../Common/Records/ObjectStructures';
+
 export { IsStackObjectType, STACK_OBJECT_TYPES } from './ObjectTypes';
 export { Build } from './structures/Build';
 export { DefaultStructure } from './structures/DefaultStructure';
@@ -11,14 +13,25 @@ export {
     type TrendLogRecordCopy,
 } from './structures/TrendLogRecords';
 
-/** Each type after those that it names; all others come first. */
-const BUILD_STAGES: readonly string[][] = [
-    ['calendar', 'notification-class', 'life-safety-zone'],
-    ['schedule', 'event-enrollment'],
-    ['trend-log', 'trend-log-multiple', 'event-log', 'averaging', 'channel', 'group'],
-];
+/** Each type after those that it names. Types without a structure come first. */
+const BUILD_STAGES: Readonly<Record<StackObjectType | 'trend-log-multiple', number>> = {
+    'life-safety-point': 0,
+    file: 0,
+    'audit-log': 0,
+    calendar: 1,
+    'notification-class': 1,
+    'life-safety-zone': 1,
+    schedule: 2,
+    'event-enrollment': 2,
+    'trend-log': 3,
+    'trend-log-multiple': 3,
+    'event-log': 3,
+    averaging: 3,
+    channel: 3,
+    group: 3,
+};
 
 export function BuildOrder(objectTypes: readonly string[]): string[] {
-    const stageOf = (objectType: string) => BUILD_STAGES.findIndex(stage => stage.includes(objectType));
+    const stageOf = (objectType: string) => (BUILD_STAGES as Partial<Record<string, number>>)[objectType] ?? 0;
     return [...objectTypes].sort((one, other) => stageOf(one) - stageOf(other));
 }

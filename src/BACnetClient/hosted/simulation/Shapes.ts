@@ -2,29 +2,17 @@
 import type { SimulationFamily } from '../../../Common/Records/Simulations';
 import type { ObjectEntry } from '../objects/ObjectDatabase';
 import { IsCommandable } from '../objects/ObjectState';
+import { ObjectValueKind } from '../objects/templates/CreatableObjectTypes';
 
-const FAMILIES = new Map<string, SimulationFamily>([
-    ['analog-input', 'analog'],
-    ['analog-output', 'analog'],
-    ['analog-value', 'analog'],
-    ['large-analog-value', 'analog'],
-    ['loop', 'analog'],
-    ['pulse-converter', 'analog'],
-    ['integer-value', 'integer'],
-    ['positive-integer-value', 'integer'],
-    ['accumulator', 'integer'],
-    ['binary-input', 'binary'],
-    ['binary-output', 'binary'],
-    ['binary-value', 'binary'],
-    ['multi-state-input', 'multistate'],
-    ['multi-state-output', 'multistate'],
-    ['multi-state-value', 'multistate'],
-]);
+const FAMILIES: readonly SimulationFamily[] = ['analog', 'integer', 'binary', 'multistate'];
 
 const NEVER_NEGATIVE = ['positive-integer-value', 'accumulator'];
 
 /** Null for a type whose value can't change over time. */
-export const SimulationFamilyOf = (objectType: string): SimulationFamily | null => FAMILIES.get(objectType) ?? null;
+export function SimulationFamilyOf(objectType: string): SimulationFamily | null {
+    const kind = ObjectValueKind(objectType);
+    return FAMILIES.find(family => family === kind) ?? null;
+}
 
 /** A commandable object shows its Relinquish_Default while nothing commands it. */
 export const TargetProperty = (entry: ObjectEntry): 'relinquish-default' | 'present-value' =>

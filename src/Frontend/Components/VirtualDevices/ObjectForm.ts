@@ -1,6 +1,6 @@
 /** The record of the object dialog: how it is filled, and the request that comes of it. */
 import type { VirtualDeviceRequest } from '../../../Common/Records/BrindorState';
-import type { Structure } from '../../../Common/Records/ObjectStructures';
+import type { ObservingObjectType, Structure } from '../../../Common/Records/ObjectStructures';
 import type { ObjectTypeOffer, PropertyDescription } from '../../../Common/Records/ObjectTypes';
 import type { Simulation } from '../../../Common/Records/Simulations';
 import { isRecord } from '../../../Common/Unknown';
@@ -88,12 +88,12 @@ function NewStructure(
     };
     const number = first(type => NUMBERS.test(type));
     const notificationClass = first(type => type === 'notification-class')?.objectInstance;
-    const choices: Record<string, Record<string, unknown>> = {
+    const choices: Record<ObservingObjectType, Record<string, unknown>> = {
         'trend-log': { logged: first(isSimulated) },
         averaging: { referenced: number },
         'event-enrollment': { monitored: number, notificationClass },
     };
-    const chosen = Object.entries(choices[objectType] ?? {}).filter(([, value]) => value !== undefined);
+    const chosen = Object.entries(choices[objectType as ObservingObjectType] ?? {}).filter(([, value]) => value !== undefined);
     return structure && ({ ...structure, ...Object.fromEntries(chosen) } as Structure);
 }
 

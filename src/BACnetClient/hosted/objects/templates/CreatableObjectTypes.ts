@@ -2,6 +2,7 @@
 import type { CreatableGroup, CreatableValueKind } from '../../../../Common/Records/VirtualObjects';
 import { LocalClock } from '../LocalClock';
 import type { ObjectEntry } from '../ObjectDatabase';
+import type { HostedObjectType } from '../ObjectTypes';
 import { SlotsWith } from '../Commanding';
 import { simulate } from './Scenario';
 
@@ -37,15 +38,19 @@ const file = (): ObjectEntry => ({
 
 type Row = [label: string, kind: CreatableValueKind, properties: () => ObjectEntry];
 
-const inGroup = (group: CreatableGroup, rows: Record<string, Row>): Record<string, CreatableObjectType> =>
+const inGroup = <T extends HostedObjectType>(group: CreatableGroup, rows: Record<T, Row>) =>
     Object.fromEntries(
-        Object.entries(rows).map(([objectType, [label, kind, properties]]) => [objectType, { label, kind, group, properties }]),
-    );
+        Object.entries<Row>(rows).map(([objectType, [label, kind, properties]]) => [
+            objectType,
+            { label, kind, group, properties },
+        ]),
+    ) as Record<T, CreatableObjectType>;
 
 const LOGIC = 'Control, metering and views';
 const RECORDS = 'Schedules, alarms and logs';
 
-export const CREATABLE_OBJECT_TYPES: Readonly<Record<string, CreatableObjectType>> = {
+/** An Audit Log comes with a restored device only. */
+const CREATABLE: Record<Exclude<HostedObjectType, 'audit-log'>, CreatableObjectType> = {
     ...inGroup('Inputs', {
         'analog-input': ['Analog Input', 'analog', () => ({ 'present-value': 0, units: NO_UNITS })],
         'binary-input': ['Binary Input', 'binary', () => ({ 'present-value': 0 })],
@@ -94,6 +99,8 @@ export const CREATABLE_OBJECT_TYPES: Readonly<Record<string, CreatableObjectType
         'life-safety-zone': ['Life Safety Zone', 'stack', nothing],
     }),
 };
+
+export const CREATABLE_OBJECT_TYPES: Readonly<Record<string, CreatableObjectType>> = CREATABLE;
 
 /** Null for a type that can't be added. */
 export const ObjectValueKind = (objectType: string): CreatableValueKind | null =>
