@@ -8,7 +8,7 @@ const FAMILIES: readonly [Family, string][] = [
     [
         'value',
         `analog-value binary-value multi-state-value bitstring-value characterstring-value date-value datetime-value
-        datepattern-value datetimepattern-value timepattern-value integer-value large-analog-value octetstring-value
+        date-pattern-value datetime-pattern-value time-pattern-value integer-value large-analog-value octetstring-value
         positive-integer-value time-value`,
     ],
     ['lifecycle', 'trend-log trend-log-multiple schedule calendar event-log audit-log audit-reporter'],
@@ -20,7 +20,7 @@ const FAMILIES: readonly [Family, string][] = [
     ['device', 'device'],
 ];
 
-export const TYPE_TO_FAMILY: ReadonlyMap<number | undefined, Family> = new Map(
+const TYPE_TO_FAMILY: ReadonlyMap<number | undefined, Family> = new Map(
     FAMILIES.flatMap(([family, names]) => names.split(/\s+/).map(name => [enumerationValue('BACnetObjectType', name), family])),
 );
 
