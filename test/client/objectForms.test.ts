@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest';
+import { CREATABLE_OBJECT_TYPES } from '../../src/BACnetClient/hosted/objects/DeviceTemplates';
 import { PropertyNumber } from '../../src/BACnetClient/hosted/objects/Names';
 import type { PacketNode } from '../../src/Common/Packet';
 import { isRecord } from '../../src/Common/Unknown';
@@ -54,7 +55,7 @@ it('adds an object of every type as the form shows it, and as a peer then reads 
     // The types that must name another object come last.
     const needy = ['trend-log', 'averaging', 'event-enrollment'];
     const types = Object.keys(objectTypes.types).toSorted((a, b) => needy.indexOf(a) - needy.indexOf(b));
-    expect(types).toHaveLength(34);
+    expect(types).toHaveLength(Object.keys(CREATABLE_OBJECT_TYPES).length);
     for (const objectType of types) {
         const offer = offerOf(objectType);
         const form = { ...FormOfNewObject(deviceAt(7), offer, isSimulated), name: `New ${objectType}`, objectInstance: '3' };

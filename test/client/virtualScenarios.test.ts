@@ -88,11 +88,11 @@ it('an object of every type can be added with nothing but its type, and read who
         const result = await rig.virtual.result({ action: 'addObject', id: rig.id, objectType, ...options });
         expect.soft(result, objectType).toMatchObject({ ok: true });
     }
-    expect(rig.virtual.device(1200).objects).toHaveLength(34);
+    expect(rig.virtual.device(1200).objects).toHaveLength(types.length);
     rig.client.adapter.sent.length = 0;
     expect(await unreadable(rig)).toEqual([]);
     const answers = rig.client.adapter.sent.map(({ frame }) => ({ networkType: 0 as const, octets: Buffer.from(frame) }));
-    expect(answers.length).toBeGreaterThanOrEqual(34);
+    expect(answers.length).toBeGreaterThanOrEqual(types.length);
     expect(judge(answers).flat()).toEqual([]);
     expect(rig.client.logged()).toEqual([]);
 });

@@ -1,7 +1,7 @@
 /** The lists and settings that the stack keeps and peers edit, by property, each with its place in the object's saved structure. */
 import { isDeepStrictEqual } from 'node:util';
 import { PROPERTY } from '../../../Enumerations/Identifiers';
-import type { ScheduleStructure } from '../../../Common/Records/ObjectStructures';
+import type { ScheduleStructure, StackObjectType, Structures } from '../../../Common/Records/ObjectStructures';
 import { WithValueType } from '../../../Common/Records/ScheduleValues';
 import type { ObjectEntry } from '../objects/ObjectDatabase';
 import { ValueTypeOfDatatype } from '../objects/structures/Build';
@@ -9,7 +9,9 @@ import { ValueTypeOfDatatype } from '../objects/structures/Build';
 const asList = (elements: unknown[]): unknown => elements;
 const asOne = ([value]: unknown[]): unknown => value;
 
-export const HELD_LISTS = new Map<number | undefined, [member: string, saved: (elements: unknown[]) => unknown]>([
+type StructureMember = { [T in StackObjectType]: keyof Structures[T] }[StackObjectType];
+
+export const HELD_LISTS = new Map<number | undefined, [member: StructureMember, saved: (elements: unknown[]) => unknown]>([
     [PROPERTY.DATE_LIST, ['dateList', asList]],
     [PROPERTY.RECIPIENT_LIST, ['recipients', asList]],
     [PROPERTY.LIST_OF_GROUP_MEMBERS, ['members', asList]],
