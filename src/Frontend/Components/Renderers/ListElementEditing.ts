@@ -3,6 +3,7 @@
  * as the device holds it, wildcards and all, or the device removes nothing.
  */
 import { ListOf, NumberOf, ObjectIdOf } from '../../../Common/Packet';
+import { PROPERTY } from '../../../Enumerations/Identifiers';
 import { logger, NetworkKeyDecoder } from '../../bridge';
 import { GetBACnetCommandDefinition, IsCommandAvailableInBuild, LIST_ELEMENT_KEYS } from '../../Common/Commands';
 import { emitter } from '../../Common/EventBus';
@@ -38,7 +39,7 @@ export const BLANK_CALENDAR_ENTRY_ROW = Object.freeze({
 export const BLANK_READ_ACCESS_SPECIFICATION_ROW = Object.freeze({
     objectType: 0,
     objectInstance: '',
-    propertyIdentifier: 85,
+    propertyIdentifier: PROPERTY.PRESENT_VALUE,
     usePropertyArrayIndex: false,
     propertyArrayIndex: '',
 });

@@ -4,6 +4,7 @@ import type { ObservingObjectType, Structure } from '../../../Common/Records/Obj
 import type { ObjectTypeOffer, PropertyDescription } from '../../../Common/Records/ObjectTypes';
 import type { Simulation } from '../../../Common/Records/Simulations';
 import { isRecord } from '../../../Common/Unknown';
+import { PROPERTY } from '../../../Enumerations/Identifiers';
 import { AlarmAlgorithmFor, AlarmFormFrom, ToIntrinsic, type AlarmForm } from './AlarmForm';
 import { IsEqual, Merged, MergedByPlace, MergedFields } from './Merging';
 import type { HostedDevice, HostedObject } from './useVirtualDevices';
@@ -84,7 +85,9 @@ function NewStructure(
 ) {
     const first = (isWanted: (type: string) => boolean) => {
         const found = objects.find(object => isWanted(object.objectType));
-        return found && { objectType: found.objectTypeValue, objectInstance: found.objectInstance, propertyIdentifier: 85 };
+        if (!found) return undefined;
+        const { objectTypeValue: objectType, objectInstance } = found;
+        return { objectType, objectInstance, propertyIdentifier: PROPERTY.PRESENT_VALUE };
     };
     const number = first(type => NUMBERS.test(type));
     const notificationClass = first(type => type === 'notification-class')?.objectInstance;
@@ -108,8 +111,9 @@ function NewReferences(objectType: string, values: Record<string, unknown>, obje
         const found = objects.find(object => object.objectType === type);
         if (!found) return [];
         const object = ObjectKeyOf(found.objectTypeValue, found.objectInstance);
+        const propertyIdentifier = String(PROPERTY.PRESENT_VALUE);
         const usual = { use: true, arrayIndex: '' };
-        return [[property, { ...usual, ...(values[property] as object | undefined), object, propertyIdentifier: '85' }]];
+        return [[property, { ...usual, ...(values[property] as object | undefined), object, propertyIdentifier }]];
     });
     return Object.fromEntries(named);
 }

@@ -4,13 +4,18 @@ import type {
     EventEnrollmentSettings,
     EventEnrollmentStructure,
 } from '../../../../Common/Records/ObjectStructures';
+import { OBJECT_TYPE, PROPERTY } from '../../../../Enumerations/Identifiers';
 import { firstProperty, ofTypes, type StructureObject } from './Edits';
 
 type Criteria = NonNullable<EventEnrollmentSettings['changeOfValue']>['criteria'];
 
 export const EventEnrollmentDefaults = (reals: readonly StructureObject[] = []): Required<EventEnrollmentSettings> => ({
     floatingLimit: {
-        setpoint: firstProperty(reals) ?? { objectType: 2, objectInstance: 0, propertyIdentifier: 85 },
+        setpoint: firstProperty(reals) ?? {
+            objectType: OBJECT_TYPE.ANALOG_VALUE,
+            objectInstance: 0,
+            propertyIdentifier: PROPERTY.PRESENT_VALUE,
+        },
         lowDiffLimit: 5,
         highDiffLimit: 5,
         deadband: 1,
