@@ -6,7 +6,8 @@ import { pathToFileURL } from 'node:url';
 import ts from 'typescript';
 
 const everywhere = ['Enumerations', 'Common'];
-const host = [...everywhere, 'Common/Host', 'node:'];
+const writeFile = 'Common/Host/WriteFileAtomically.ts';
+const host = [...everywhere, 'Common/Host', writeFile, 'node:'];
 const page = [...everywhere, 'PageCommon', 'PageCommon/Kit', 'PageServices/Contracts', 'vue'];
 const mainProcess = ['main.ts', 'MainProcess', 'AutoUpdate', 'Session', 'Splashscreen', 'PushToCloud', 'PageServices', 'Reports'];
 
@@ -18,13 +19,14 @@ const borders = {
     Enumerations: [],
     Common: ['Enumerations'],
     'Common/Host': host,
+    [writeFile]: ['node:'], // the shell needs it too, and nothing else of ours
     'Platform/BACnetStack': ['Enumerations', 'Platform/BACnetStack/index.ts', 'node:'],
     'Platform/BACnetStack/index.ts': ['Platform/BACnetStack'],
     'Platform/CloudClient': ['node:'],
     'Platform/CloudClient/Version.ts': [],
     'Platform/MSTPThread': ['node:'],
     'Platform/MSTPThread/index.ts': ['Platform/MSTPThread'],
-    'Platform/Shell': ['node:'],
+    'Platform/Shell': ['node:', writeFile],
     Broker: [...host, 'Platform/Shell', 'BACnetClient/scheduling'],
     ...Object.fromEntries(
         mainProcess.map(name => [

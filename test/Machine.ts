@@ -24,6 +24,7 @@ const probes = {
             rmSync(folder, { recursive: true });
         }
     },
+    'links to files': () => process.platform !== 'win32', // it asks for a right that few have
     'rights of files by mode': () => process.platform !== 'win32',
     'folders of the XDG standard': () => isLinux,
     'disk that is full (/dev/full)': () => existsSync('/dev/full'),

@@ -1,10 +1,10 @@
-import { chmod, open, readFile, realpath, rm, stat, writeFile } from 'node:fs/promises';
+import { open, readFile, realpath, stat } from 'node:fs/promises';
 import { dirname, isAbsolute, normalize, resolve } from 'node:path';
 import { IsWithinRoot, ResolvePathWithinAllowedRoots, type FoldersByRoot } from '../Common/Host/ExternalOpenGuards';
 import { appPaths } from '../Common/Host/Paths';
-import { DescribeWriteFailure } from '../Common/Host/WriteFailure';
+import { FailWith } from '../Common/Host/WriteFailure';
+import { ReplaceFile } from '../Common/Host/WriteFileAtomically';
 import { messageOf } from '../Common/Unknown';
-import { RenamePatiently, ReplaceFile } from './BacnetSc/PrivateFiles';
 import type { HexFile } from './Contracts';
 
 export interface FilePlaces {
@@ -47,24 +47,8 @@ export const CreateAcceptNamed =
         isNamed(resolve(sent)) ? resolve(sent) : accepted(sent);
 
 /** Through a link, the file that it leads to is replaced. */
-const replace = async (path: string, content: string | Uint8Array) =>
-    ReplaceFile(await realpath(path).catch(() => path), content);
-
-/** A text in pieces is gathered beside the file, which stays as it was until the last one is there. */
-async function gather(path: string, content: string, isFirst: boolean, isLast: boolean): Promise<void> {
-    const target = await realpath(path).catch(() => path);
-    const unfinished = `${target}.${process.pid}.tmp`;
-    try {
-        await writeFile(unfinished, content, { flag: isFirst ? 'w' : 'a', flush: isLast });
-        if (!isLast) return;
-        const earlier = await stat(target).catch(() => undefined);
-        if (earlier) await chmod(unfinished, earlier.mode).catch(() => undefined); // a disk that knows no rights
-        await RenamePatiently(unfinished, target);
-    } catch (error) {
-        await rm(unfinished, { force: true }).catch(() => undefined);
-        throw new Error(DescribeWriteFailure(path, error), { cause: error });
-    }
-}
+const replace = async (path: string, content: string | Uint8Array, part?: { isFirst: boolean; isLast: boolean }) =>
+    ReplaceFile(await realpath(path).catch(() => path), content, { ...part, orInPlace: false }).catch(FailWith(path));
 
 /** Reading and writing files for a page. */
 export function CreateFileServices(accepted: AcceptPath, acceptedNamed: AcceptPath) {
@@ -113,9 +97,8 @@ export function CreateFileServices(accepted: AcceptPath, acceptedNamed: AcceptPa
         async WriteTextFile(sent: unknown): Promise<true> {
             const { path, content, append, unfinished } = fieldsOf(sent);
             if (!isPath(path)) throw new Error('A file path is required to save the BACnet/SC configuration file.');
-            const [file, text] = [await accepted(path), String(content ?? '')];
-            if (append === true || unfinished === true) await gather(file, text, append !== true, unfinished !== true);
-            else await replace(file, text);
+            const part = { isFirst: append !== true, isLast: unfinished !== true };
+            await replace(await accepted(path), String(content ?? ''), part);
             return true;
         },
     };

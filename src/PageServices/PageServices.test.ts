@@ -1,13 +1,12 @@
 import {
-    chmodSync,
     existsSync,
     mkdirSync,
     mkdtempSync,
     readdirSync,
     readFileSync,
+    realpathSync,
     rmdirSync,
     rmSync,
-    statSync,
     symlinkSync,
     writeFileSync,
 } from 'node:fs';
@@ -120,13 +119,13 @@ test('a text that comes in pieces takes the place of the earlier file once it is
     expect(readFileSync(path, 'utf8')).toBe('first second');
 });
 
-test('a file that colleagues may write stays theirs to write', async () => {
-    Needs('rights of files by mode');
-    const path = at('picked', 'shared.csv');
+test('through a link, the file that it leads to is replaced', async () => {
+    Needs('links to files');
+    const [path, link] = [at('picked', 'linked.csv'), at('picked', 'link.csv')];
     writeFileSync(path, 'first');
-    chmodSync(path, 0o666);
-    await ask('WriteTextFile', { path, content: 'second' });
-    expect([readFileSync(path, 'utf8'), statSync(path).mode & 0o777]).toEqual(['second', 0o666]);
+    symlinkSync(path, link);
+    await ask('WriteTextFile', { path: link, content: 'second' });
+    expect([readFileSync(path, 'utf8'), realpathSync(link)]).toEqual(['second', realpathSync(path)]);
 });
 
 test('what is no settings record never replaces the file', async () => {

@@ -1,5 +1,6 @@
-import { copyFile, mkdir, rename, rm, writeFile } from 'node:fs/promises';
+import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { ReplaceFile } from '../Common/Host/WriteFileAtomically';
 import { DEVICE_FOLDER_DEFAULTS } from './ReportContext';
 import type { ReportDevice } from './ReportData';
 
@@ -18,17 +19,9 @@ function* gathered(pieces: Iterable<string>): Generator<string> {
     yield text;
 }
 
-/** The file gets its name only once it is whole. */
-export async function WriteInPieces(path: string, pieces: Iterable<string>): Promise<void> {
-    const unfinished = `${path}.part`;
-    try {
-        await writeFile(unfinished, gathered(pieces));
-        // Windows refuses the rename while a virus scanner has the fresh file open.
-        await rename(unfinished, path).catch(() => copyFile(unfinished, path));
-    } finally {
-        await rm(unfinished, { force: true }).catch(() => undefined);
-    }
-}
+/** A run writes thousands of files and can be repeated: it doesn't wait until the disk has each. */
+export const WriteInPieces = (path: string, pieces: Iterable<string>): Promise<void> =>
+    ReplaceFile(path, gathered(pieces), { flush: false });
 
 /** Makes a folder that wasn't there, with "-2", "-3" and so on if need be, and answers its name. The disk knows best what it takes for one name. */
 export async function MakeNewFolder(parent: string, wish: string): Promise<string> {

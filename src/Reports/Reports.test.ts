@@ -1,5 +1,4 @@
 import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
-import { rename } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
@@ -8,11 +7,6 @@ import type { PropertyMapRecord } from '../Common/Records/Properties';
 import { WriteInPieces } from './ReportFiles';
 import { CreateReportWriter } from './Reports';
 import { Entry, KeptLog, Named } from './testing';
-
-vi.mock('node:fs/promises', async original => {
-    const real = await original<{ rename: typeof rename }>();
-    return { ...real, rename: vi.fn(real.rename) };
-});
 
 const RUN = '2025-MAR-07-0905';
 const FILES = [
@@ -92,13 +86,6 @@ it('makes no folder when no key names a device, and is ready for the next run', 
     });
     expect(list()).toEqual([]);
     expect(await run(twoDevices)).toMatchObject({ state: 'success' });
-});
-
-it('keeps a file that another program holds open when it is to get its name', async () => {
-    const { list, reportsDir } = setUp();
-    vi.mocked(rename).mockRejectedValueOnce(Object.assign(new Error('held open'), { code: 'EBUSY' }));
-    await WriteInPieces(join(reportsDir, 'ede.csv'), ['a', 'b']);
-    expect([list(), readFileSync(join(reportsDir, 'ede.csv'), 'utf8')]).toEqual([['ede.csv'], 'ab']);
 });
 
 it('goes on after one device has failed, and says so', async () => {

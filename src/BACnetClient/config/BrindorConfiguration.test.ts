@@ -2,7 +2,6 @@ import * as fs from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { Needs } from '../../../test/Machine';
 import { BrindorConfiguration, SAVE_DELAY_MS, SAVE_RETRY_MS } from './BrindorConfiguration';
 import { DefaultBrindorDeviceName } from '../hosted/objects/DeviceProperties';
 import { BACNET_SC_SIMULATED_FILE_MARKER, type BrindorConfigurationData } from './ConfigurationFile';
@@ -129,22 +128,6 @@ describe('reading the file', () => {
 });
 
 describe('saving', () => {
-    it('keeps the rights of the file, which holds the digests of passwords', () => {
-        Needs('rights of files by mode');
-        const { store } = load(fileWith());
-        fs.chmodSync(path, 0o600);
-        store.SaveNow();
-        expect(fs.statSync(path).mode & 0o777).toBe(0o600);
-    });
-
-    it('waits for whoever has the file open for a moment, as a virus scanner on Windows', () => {
-        const { store } = load(fileWith());
-        vi.mocked(fs.renameSync).mockImplementationOnce(() => {
-            throw Object.assign(new Error('held open'), { code: 'EPERM' });
-        });
-        expect(store.SaveNow().state).toBe('saved');
-    });
-
     it('waits longer at the close, when no later save makes up for it', () => {
         const { store } = load(fileWith());
         store.SetBrindorIdentity({ instance: 8 });

@@ -1,10 +1,10 @@
-import { mkdirSync, rmSync } from 'node:fs';
+import { mkdirSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { loggerObj } from '../../Common/Host/Logger';
 import { MoveAside } from '../../Common/Host/MoveAside';
 import { appPaths } from '../../Common/Host/Paths';
 import { ReadTextFile } from '../../Common/Host/ReadTextFile';
-import { RenamePatiently, WriteSuccessor } from '../../Common/Host/WriteFileAtomically';
+import { WriteFileAtomically } from '../../Common/Host/WriteFileAtomically';
 import { ValidateDeviceInstance, type SaveStatus } from '../../Common/Records/BrindorState';
 import { isRecord, messageOf } from '../../Common/Unknown';
 import { DefaultBrindorDeviceName } from '../hosted/objects/DeviceProperties';
@@ -54,24 +54,6 @@ function tell<T>(listeners: Set<Listener<T>>, value: T, failure: string): void {
         } catch (error) {
             log.error(failure + messageOf(error));
         }
-    }
-}
-
-/** Never writes into the file itself, not even when the rename is refused: a kill in between would leave half of it. */
-function replaceFile(path: string, text: string): void {
-    // Another run over the same folder must not write into it.
-    const temporary = `${path}.${process.pid}.tmp`;
-    try {
-        mkdirSync(dirname(path), { recursive: true });
-        WriteSuccessor(path, temporary, text);
-        RenamePatiently(temporary, path);
-    } catch (error) {
-        try {
-            rmSync(temporary, { force: true });
-        } catch {
-            // The first failure is the one to report.
-        }
-        throw error;
     }
 }
 
@@ -187,7 +169,8 @@ export class BrindorConfiguration {
         this.CancelScheduledSave();
         if (this.blockedReason !== null) return this.block(this.blockedReason);
         try {
-            replaceFile(this.filePath, JSON.stringify(ToFileData(this.data), null, 2));
+            mkdirSync(dirname(this.filePath), { recursive: true });
+            WriteFileAtomically(this.filePath, JSON.stringify(ToFileData(this.data), null, 2), { orInPlace: false });
         } catch (failure) {
             const error = messageOf(failure);
             this.saveAfter(SAVE_RETRY_MS);

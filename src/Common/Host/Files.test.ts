@@ -9,14 +9,18 @@ import {
     rmSync,
     writeFileSync,
 } from 'node:fs';
+import { rename } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { Needs } from '../../../test/Machine';
 import { MoveAside } from './MoveAside';
 import { BuildAppPaths } from './Paths';
-import { WriteFileAtomically } from './WriteFileAtomically';
+import { DiscardParts, ReplaceFile, WriteFileAtomically } from './WriteFileAtomically';
 import { DescribeWriteFailure } from './WriteFailure';
+
+vi.mock('node:fs', { spy: true });
+vi.mock('node:fs/promises', { spy: true });
 
 let folder: string;
 let path: string;
@@ -27,38 +31,84 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(folder, { recursive: true }));
 
-const refusing = (times: number) => {
-    let left = times;
-    return vi.fn<typeof renameSync>((from, to) => {
-        if (left-- > 0) throw Object.assign(new Error('held open'), { code: 'EBUSY' });
-        renameSync(from, to);
-    });
-};
+/** The disk as `times` attempts to rename find it: another program has the target open. */
+function hold(times: number): () => number {
+    const renames = [vi.mocked(renameSync), vi.mocked(rename)];
+    const refuse = () => {
+        throw Object.assign(new Error('held open'), { code: 'EBUSY' });
+    };
+    for (const each of renames) {
+        each.mockClear();
+        for (let count = 0; count < times; count++) each.mockImplementationOnce(refuse);
+    }
+    onTestFinished(() => renames.forEach(each => each.mockReset()));
+    return () => renames.reduce((sum, { mock }) => sum + mock.calls.length, 0);
+}
 
-describe('WriteFileAtomically', () => {
+describe.each([
+    ['WriteFileAtomically', async (...given: Parameters<typeof WriteFileAtomically>) => WriteFileAtomically(...given)],
+    ['ReplaceFile', ReplaceFile],
+])('%s', (_name, write) => {
     it.each([
         ['at once', 0, 1],
         ['while another process holds the file', 4, 5],
         ['directly when it never lets go', 5, 5],
-    ])('writes %s and leaves nothing behind', (_when, refusals, attempts) => {
-        const rename = refusing(refusals);
-        WriteFileAtomically(path, 'new', { rename });
-        expect(rename).toHaveBeenCalledTimes(attempts);
+    ])('writes %s and leaves nothing behind', async (_when, refusals, attempts) => {
+        const attempted = hold(refusals);
+        await write(path, 'new');
+        expect(attempted()).toBe(attempts);
         expect(readFileSync(path, 'utf8')).toBe('new');
         expect(readdirSync(folder)).toEqual(['settings.json']);
     });
 
-    it.each([0o600, 0o666])('keeps the rights of the file: %i', mode => {
-        Needs('rights of files by mode');
-        chmodSync(path, mode);
-        WriteFileAtomically(path, 'new');
-        expect(statSync(path).mode & 0o777).toBe(mode);
+    it('leaves a file alone that is never let go, if half of it would be worse', async () => {
+        hold(5);
+        await expect(write(path, 'new', { orInPlace: false })).rejects.toThrow('held open');
+        expect([readFileSync(path, 'utf8'), readdirSync(folder)]).toEqual(['old', ['settings.json']]);
     });
 
-    it('fails with the reason, the target as it was', () => {
-        mkdirSync(`${path}.${process.pid}.tmp`);
-        expect(() => WriteFileAtomically(path, 'new')).toThrow(/EISDIR/);
+    it.each([0o600, 0o666, 0o444])('keeps the rights of the file, or gives it those asked for: %i', async mode => {
+        Needs('rights of files by mode');
+        const rights = () => statSync(path).mode & 0o777;
+        chmodSync(path, mode);
+        await write(path, 'new');
+        expect(rights()).toBe(mode);
+        await write(path, 'newer', { mode: 0o640 });
+        expect(rights()).toBe(0o640);
+    });
+});
+
+it('WriteFileAtomically fails with the reason, the target as it was', () => {
+    mkdirSync(`${path}.${process.pid}.tmp`);
+    expect(() => WriteFileAtomically(path, 'new')).toThrow(/EISDIR/);
+    expect(readFileSync(path, 'utf8')).toBe('old');
+});
+
+describe('ReplaceFile', () => {
+    it('leaves the target as it was when its content breaks off', async () => {
+        function* brokenOff() {
+            yield 'half';
+            throw new Error('broken off');
+        }
+        await expect(ReplaceFile(path, brokenOff())).rejects.toThrow('broken off');
+        expect([readFileSync(path, 'utf8'), readdirSync(folder)]).toEqual(['old', ['settings.json']]);
+    });
+
+    it('mixes no two contents that are written at once', async () => {
+        const contents = ['a', 'b'].map(letter => letter.repeat(1e6));
+        await Promise.all(contents.map(content => ReplaceFile(path, content)));
+        expect(contents).toContain(readFileSync(path, 'utf8'));
+    });
+
+    it('gathers parts beside the file, which they replace with the last one, until they are given up', async () => {
+        await ReplaceFile(path, 'given up', { isLast: false });
+        DiscardParts(path);
+        expect(readdirSync(folder)).toEqual(['settings.json']);
+        await ReplaceFile(path, 'a', { isLast: false });
+        await ReplaceFile(path, 'b', { isFirst: false, isLast: false });
         expect(readFileSync(path, 'utf8')).toBe('old');
+        await ReplaceFile(path, 'c', { isFirst: false });
+        expect([readFileSync(path, 'utf8'), readdirSync(folder)]).toEqual(['abc', ['settings.json']]);
     });
 });
 

@@ -22,3 +22,9 @@ export function DescribeWriteFailure(place: string, error: unknown, platform = p
     const alternative = platform === 'win32' && REFUSED.has(code) ? `${REASONS.EBUSY}, or ` : '';
     return `The program can't write to ${place}: ${alternative}${REASONS[code] ?? messageOf(error)}.`;
 }
+
+export const FailWith =
+    (path: string) =>
+    (error: unknown): never => {
+        throw new Error(DescribeWriteFailure(path, error), { cause: error });
+    };

@@ -1,8 +1,7 @@
-import { rmSync } from 'node:fs';
-import { appendFile, copyFile, rename, writeFile } from 'node:fs/promises';
 import { extname, resolve } from 'node:path';
 import { BrokerNames } from '../../Common/BrokerNames';
-import { DescribeWriteFailure } from '../../Common/Host/WriteFailure';
+import { FailWith } from '../../Common/Host/WriteFailure';
+import { DiscardParts, ReplaceFile } from '../../Common/Host/WriteFileAtomically';
 import { SendToWindow } from '../../Common/Link';
 import { UnpackPart, type MapPart } from '../../Common/PropertyMapParts';
 import type { PropertyMapRecord } from '../../Common/Records/Properties';
@@ -64,36 +63,22 @@ function HandleParts(
 
 /** Writes the map as JSON indented by two blanks. An earlier export stays whole until the new one is. */
 function ExportWriter(path: string): MapTaker {
-    const temporary = `${path}.${process.pid}.tmp`;
-    const discard = () => {
-        try {
-            rmSync(temporary, { force: true });
-        } catch {} // it harms nobody
-    };
-    const explain = (error: unknown) => {
-        // The user's sentence may leave out what the system said.
-        logger.error(`Unable to export database: ${String(error)}. path: ${path}`);
-        throw new Error(DescribeWriteFailure(path, error));
-    };
-    process.once('exit', discard);
-    let isEmpty = true;
+    let isFirst = true;
+    async function add(text: string, isLast: boolean): Promise<void> {
+        await ReplaceFile(path, text, { isFirst, isLast }).catch(error => {
+            // The user's sentence may leave out what the system said.
+            logger.error(`Unable to export database: ${String(error)}. path: ${path}`);
+            FailWith(path)(error);
+        });
+        isFirst = false;
+    }
     return {
         async take(entries) {
             const members = JSON.stringify(entries, null, 2).slice(1, -2);
-            if (members === '') return;
-            await (isEmpty ? writeFile(temporary, `{${members}`) : appendFile(temporary, `,${members}`)).catch(explain);
-            isEmpty = false;
+            if (members !== '') await add(`${isFirst ? '{' : ','}${members}`, false);
         },
-        async finish() {
-            await (isEmpty ? writeFile(temporary, '{}') : appendFile(temporary, '\n}', { flush: true })).catch(explain);
-            await rename(temporary, path)
-                .catch(() => copyFile(temporary, path)) // Windows, while another program has it open
-                .catch(explain);
-        },
-        close() {
-            process.off('exit', discard);
-            discard();
-        },
+        finish: () => add(isFirst ? '{}' : '\n}', true),
+        close: () => DiscardParts(path),
     };
 }
 

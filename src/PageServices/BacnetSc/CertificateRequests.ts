@@ -8,7 +8,7 @@ import type { PendingCertificateRequest } from '../../Common/Records/BacnetScImp
 import { isRecord, messageOf } from '../../Common/Unknown';
 import { foreignKeyProblem, NO_KEY, type CandidateWithKeys } from './Candidate';
 import { PublicKeyOf } from './Classify';
-import { CreateFile, FillNewFolder, PRIVATE_FILE, ReplaceFile } from './PrivateFiles';
+import { CreateFile, FillNewFolder, PRIVATE_FILE, SaveFile } from './PrivateFiles';
 import { BuildCsrDer, CsrToPem } from './SigningRequest';
 import { WriteZip } from './Zip';
 
@@ -137,7 +137,7 @@ export async function MarkRequestImported(
     const request = findRequestFor(await ListPendingRequests(rootDirectory), certificatePem);
     if (!request) return;
     const mark = { importedAt: new Date().toISOString(), configFilePath, notAfter };
-    await ReplaceFile(join(request.folder, IMPORTED_FILE), toJson(mark));
+    await SaveFile(join(request.folder, IMPORTED_FILE), toJson(mark));
     logger.info(`The certificate for the request in ${request.folder} was imported to ${configFilePath}.`);
 }
 

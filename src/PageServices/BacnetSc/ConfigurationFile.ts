@@ -15,7 +15,7 @@ import { IsWithinRoot } from '../../Common/Host/ExternalOpenGuards';
 import type { BacnetScPackageLoadResult } from '../Contracts';
 import type { AcceptPath } from '../Files';
 import { RefuseFilesElsewhere } from './OtherComputers';
-import { CreateFile, PRIVATE_FILE, ReadNamedFile, ReplaceFile } from './PrivateFiles';
+import { CreateFile, PRIVATE_FILE, ReadNamedFile, SaveFile } from './PrivateFiles';
 
 const isRegularFile = (candidate: string) => statSync(candidate, { throwIfNoEntry: false })?.isFile() ?? false;
 
@@ -58,7 +58,7 @@ export async function WriteConfigurationFile(
             copied.push(fields[member]);
         }
         const configText = buildBacnetScConfigurationText(fields, file => formatBacnetScConfigurationReference(configPath, file));
-        await ReplaceFile(configPath, configText);
+        await SaveFile(configPath, configText);
         return { configText, copied };
     } catch (error) {
         for (const copy of copied) await rm(copy, { force: true }).catch(() => undefined);

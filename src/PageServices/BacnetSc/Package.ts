@@ -14,7 +14,7 @@ import {
 import { defaultPackageBaseDirectory, PackageUsersFile, ReadPackageUsers } from '../../Common/Host/BacnetScPackageFolders';
 import { appPaths } from '../../Common/Host/Paths';
 import type { BacnetScPackageLoadResult } from '../Contracts';
-import { EnsurePrivateFolder, PRIVATE_FILE, ReadNamedFile, ReplaceFile } from './PrivateFiles';
+import { EnsurePrivateFolder, PRIVATE_FILE, ReadNamedFile, SaveFile } from './PrivateFiles';
 import { MAX_FILE_BYTES, MAX_FILES, ReadZipEntries, WriteZip, type ZipEntry } from './Zip';
 
 /** The first of each is written; packages of earlier versions have the others. */
@@ -106,9 +106,9 @@ export async function extractBacnetScPackage(
         if (found && !found.isFile())
             throw new Error(`${target} is not a plain file, so a BACnet/SC package will not be extracted over it.`);
         // A connect may be reading the files of an earlier load.
-        await ReplaceFile(target, await read(), { mode: PRIVATE_FILE });
+        await SaveFile(target, await read(), PRIVATE_FILE);
     }
-    await ReplaceFile(PackageUsersFile(extractedDirectory), [...users].join('\n'), { mode: PRIVATE_FILE });
+    await SaveFile(PackageUsersFile(extractedDirectory), [...users].join('\n'), PRIVATE_FILE);
     const { clientCertificateFile, clientPrivateKeyFile, caCertificateFile } = files;
     return {
         configText,
@@ -157,6 +157,7 @@ export async function saveBacnetScPackage(outputPath: string, sent: LooseConfigu
         [certificateName]: certificate,
         ...(key && { [NAMES.key[0]]: key }),
     });
-    await ReplaceFile(outputPath, octets, { mode: PRIVATE_FILE, check: checkPackage });
+    await checkPackage(octets);
+    await SaveFile(outputPath, octets, PRIVATE_FILE);
     return { configText };
 }

@@ -1,7 +1,8 @@
 import { randomBytes } from 'node:crypto';
-import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 import koffi from 'koffi';
+import { WriteFileAtomically } from '../../../Common/Host/WriteFileAtomically';
 
 const NO_QUESTIONS = 1;
 
@@ -32,8 +33,6 @@ export function sealedKey(file: string): string {
     const key = randomBytes(32);
     mkdirSync(dirname(file), { recursive: true });
     // Half a file would be there for good.
-    const fresh = `${file}.${process.pid}`;
-    writeFileSync(fresh, convert('CryptProtectData', key), { flush: true });
-    renameSync(fresh, file);
+    WriteFileAtomically(file, convert('CryptProtectData', key), { orInPlace: false });
     return key.toString('base64');
 }
