@@ -10,6 +10,7 @@ import { ConnectToNetwork } from '../../src/Frontend/BACnetActions/ConnectNetwor
 import { SendDiscoverObjects, SendReadProperty } from '../../src/Frontend/BACnetActions/Senders';
 import { ApplicationSettings, EventNames } from '../../src/Frontend/bridge';
 import { emitter } from '../../src/Frontend/Common/EventBus';
+import { useTreeUpkeep } from '../../src/Frontend/Layout/Controller/useTreeUpkeep';
 import { useFileTransfer } from '../../src/Frontend/Components/Properties/FileTransfers';
 import type { BrindorState } from '../../src/Common/Records/BrindorState';
 import type { ScCertificateStatus } from '../../src/Common/Records/ScCertificates';
@@ -201,6 +202,25 @@ test('devices without an instance are read and alive like any other, and no dupl
     for (const { _meta } of window.deviceTree.Devices()) DeviceHealthPoller.PollNow(_meta.path);
     await window.client.run(20_000);
     expect([...useDeviceHealthStore().records.values()].map(({ state }) => state)).toEqual(['good', 'good', 'good']);
+
+    const scope = effectScope();
+    onTestFinished(() => scope.stop());
+    const ClearBreadcrumbs = vi.fn();
+    const [{ path }] = window.deviceTree.WithInstance(4_194_303).map(({ _meta }) => _meta) as [{ path: string }];
+    scope.run(() => useTreeUpkeep({ selectedKey: () => path, ClearBreadcrumbs, ClearData: vi.fn() }));
+    const device = window.client.site.devices[0]!;
+    device.add({ id: 'device 9', name: 'Now configured' });
+    device.tell('iAm', {
+        iAmDeviceIdentifier: { type: 8, instance: 9 },
+        maxApduLengthAccepted: 1476,
+        segmentationSupported: 3,
+        vendorId: 999,
+    });
+    await window.client.run(20_000);
+    expect(instances(window)).toEqual([4_194_303, 7, 9]);
+    expect([...window.properties.keys(), ...useDeviceHealthStore().records.keys()].filter(key => key.startsWith(path))).toEqual([]);
+    expect(ClearBreadcrumbs).toHaveBeenCalledOnce();
+    expect(headings()).toContain('A device has no instance number yet');
 });
 
 test('a cancelled scan leaves the reading of one device, which it has joined, to its end', async () => {

@@ -3,7 +3,8 @@ import { WILDCARD_INSTANCE } from '../../Common/taskParameters';
 import type { NumberOrText } from '../../Common/Tasks';
 import { BACnetEnumerations, NetworkKeyDecoder } from '../bridge';
 import { EscapeHtml } from '../../Common/EscapeHtml';
-import type { DeviceTreeDatabase } from '../stores/DeviceTreeDatabase';
+import { emitter } from '../Common/EventBus';
+import type { DeviceEntry, DeviceTreeDatabase } from '../stores/DeviceTreeDatabase';
 import { NotificationsInstance } from '../stores/Notifications';
 import { useOwnDevicesStore } from '../stores/OwnDevices';
 import type { PropertyMap } from '../stores/PropertyMap';
@@ -61,7 +62,8 @@ function CheckForDuplicateDeviceId(instance: number, sources: readonly string[])
     });
 }
 
-function TellOfMissingInstances(devices: number): void {
+function TellOfMissingInstances({ length: devices }: readonly DeviceEntry[]): void {
+    if (devices === 0) return NotificationsInstance.remove('devices-without-instance');
     const they = devices === 1 ? 'A device has' : `${devices} devices have`;
     NotificationsInstance.push('devices-without-instance', {
         heading: `${they} no instance number yet`,
@@ -72,6 +74,14 @@ function TellOfMissingInstances(devices: number): void {
     });
 }
 
+/** A device that has got its instance has left no other behind. */
+function ForgetUnconfigured(address: string, tree: DeviceTreeDatabase): void {
+    const former = tree.WithInstance(WILDCARD_INSTANCE).find(({ _meta }) => _meta.path === `${address}/${WILDCARD_INSTANCE}`);
+    if (!former) return;
+    emitter.emit('tree:forgetDevice', former._meta);
+    TellOfMissingInstances(tree.WithInstance(WILDCARD_INSTANCE));
+}
+
 /** Puts the announced device into the tree and what it says of itself into the map. */
 export function IAmACK(networkKey: string, packet: BACnetJSONPacket, properties: PropertyMap, tree: DeviceTreeDatabase): void {
     const request = Member(packet.BACnetPacket.UnconfirmedRequestPDU, 'IAmRequest');
@@ -79,9 +89,11 @@ export function IAmACK(networkKey: string, packet: BACnetJSONPacket, properties:
     const instance = ObjectIdOf(identifier)?.instance;
     const device = instance !== undefined && tree.InsertDevice(networkKey, instance);
     if (!device) return;
-    if (instance === WILDCARD_INSTANCE)
-        TellOfMissingInstances(tree.Devices().filter(({ _meta }) => _meta.deviceInstance === WILDCARD_INSTANCE).length);
-    else CheckForDuplicateDeviceId(instance, [...tree.RegisterDeviceSource(instance, SourceOf(device._meta.path))]);
+    if (instance === WILDCARD_INSTANCE) TellOfMissingInstances(tree.WithInstance(instance));
+    else {
+        CheckForDuplicateDeviceId(instance, [...tree.RegisterDeviceSource(instance, SourceOf(device._meta.path))]);
+        ForgetUnconfigured(NetworkKeyDecoder.GetRouterNetworkKey(networkKey) || '', tree);
+    }
     const entry = properties.Ensure(device._meta.path);
     for (const { name, node } of MembersOf(request)) {
         const key = IAmKeyMapLookup.get(name) ?? name;

@@ -9,6 +9,7 @@ export interface Topics {
     'activity-log:select-network-key': [{ networkKey: string; discover?: boolean }];
     'logViewer:open': [{ path?: string }];
     'tree:discoverDevice': [{ path?: string }];
+    'tree:forgetDevice': [{ path: string; deviceInstance: number }];
     'tree:expand-command': ['expand' | 'collapse'];
     'notifications:openDrawer': [{ filterType?: string; highlightName?: string | null }?];
     'notifications:closeDrawer': [];

@@ -20,7 +20,7 @@ interface TreeUpkeepOptions {
     ClearData: () => void;
 }
 
-/** What takes devices out of the tree: the user, a change of network or of our own identity, the deletion of a virtual device. */
+/** What takes devices out of the tree: the user, a change of network or of an identity, the deletion of a virtual device. */
 export function useTreeUpkeep({ selectedKey, ClearBreadcrumbs, ClearData }: TreeUpkeepOptions) {
     const brindor = useBrindorStore();
     /** While the user is asked: what the tree held at that moment. */
@@ -87,6 +87,9 @@ export function useTreeUpkeep({ selectedKey, ClearBreadcrumbs, ClearData }: Tree
     watch(
         () => brindor.brindorInstance,
         (_, before) => ForgetFormerSelf(before),
+    );
+    useTopic('tree:forgetDevice', ({ path, deviceInstance }) =>
+        deviceTree.RemoveDevice(deviceInstance, null, path).forEach(forget),
     );
     // Each connect announces the device anew.
     useTopic('network:connect', () => ForgetFormerSelf(brindor.brindorInstance));
