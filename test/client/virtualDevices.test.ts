@@ -274,6 +274,28 @@ describe('a peer', () => {
         expect(await peer.ask(1200, 'writeProperty', testValue)).toBe('writeAccessDenied');
     });
 
+    it('releases an output after a test, but no command of others', async () => {
+        const { virtual, peer } = await start();
+        const id = await virtual.add(1200);
+        const output = { id, objectType: 'analog-output', objectInstance: 1 };
+        await virtual.request({ action: 'addObject', ...output, writable: false });
+        const isOut = (outOfService: boolean) =>
+            virtual.request({ action: 'updateObject', ...output, properties: { 'out-of-service': outOfService } });
+        const command = (propertyValue: Uint8Array, priority: number) =>
+            peer.ask(1200, 'writeProperty', { ...property(ANALOG_OUTPUT, 1, PRESENT_VALUE), propertyValue, priority });
+        await isOut(true);
+        expect(await command(any(4, 50), 8)).toBe('simpleAck');
+        await isOut(false);
+        expect([await command(any(4, 60), 8), await command(any(0, null), 9)]).toEqual([
+            'writeAccessDenied',
+            'writeAccessDenied',
+        ]);
+        expect(await command(any(0, null), 8)).toBe('simpleAck');
+        expect(JSON.stringify(await peer.ask(1200, 'readProperty', property(ANALOG_OUTPUT, 1, PRESENT_VALUE)))).toContain(
+            '"0.0"',
+        );
+    });
+
     it('finds an output that it may not write driven by its schedule', async () => {
         const { virtual, peer, client } = await start();
         const id = await virtual.add(1200);

@@ -26,8 +26,13 @@ export function canBeWritable(object: HostedObject, property: number): boolean {
     return property !== properties.priorityArray && (!held || held.tableFirst || held.write !== undefined);
 }
 
+const isNull = (value: Uint8Array) => value.length === 1 && value[0] === 0;
+
 /** Carries out what peers write. Nothing reaches a setter before the whole value has passed the layer's checks. */
 export class PropertyWriter {
+    /** The priorities at which peers have tried objects that are otherwise not theirs to command. */
+    private readonly tried = new WeakMap<HostedObject, Set<number>>();
+
     constructor(
         private readonly callbacks: Callbacks,
         private readonly reader: PropertyReader,
@@ -37,14 +42,21 @@ export class PropertyWriter {
     write(object: HostedObject, write: PropertyWrite): void {
         const property = write.propertyIdentifier;
         if (!hasProperty(object, property)) throw new Refusal(errorCodes.unknownProperty);
-        if (!object.writable.has(property) && !this.isTestValue(object, property))
-            throw new Refusal(errorCodes.writeAccessDenied);
+        if (!object.writable.has(property) && !this.allowsTrial(object, write)) throw new Refusal(errorCodes.writeAccessDenied);
         this.writeValue(object, write);
     }
 
-    /** Out of service, an object takes any Present_Value, so that a peer can try what depends on it (clause 12.2.4). */
-    private isTestValue(object: HostedObject, property: number): boolean {
-        return property === properties.presentValue && this.callbacks.get('Bool', object, properties.outOfService) === true;
+    /**
+     * Out of service, an object takes any Present_Value, so that a peer can try what depends on it (clause 12.2.4). Back in
+     * service, what was commanded then can still be released: an output would stay there for good.
+     */
+    private allowsTrial(object: HostedObject, { propertyIdentifier, value, priority = PRIORITIES }: PropertyWrite): boolean {
+        if (propertyIdentifier !== properties.presentValue) return false;
+        const priorities = this.tried.get(object) ?? new Set();
+        const isOut = this.callbacks.get('Bool', object, properties.outOfService) === true;
+        if (isNull(value)) return priorities.delete(priority) || isOut;
+        if (isOut) this.tried.set(object, priorities.add(priority));
+        return isOut;
     }
 
     /** As `write`, without asking what peers may write: for the device's own objects, and for what a new object begins with. */
@@ -59,7 +71,7 @@ export class PropertyWriter {
         if (!isArray && index !== undefined) throw new Refusal(errorCodes.propertyIsNotAnArray);
         const held = heldProperty(object, property);
         if (held?.write) return held.write(object, { property, index, value, priority }, this.reader);
-        if (property === properties.presentValue && value.length === 1 && value[0] === 0) {
+        if (property === properties.presentValue && isNull(value)) {
             return this.callbacks.relinquish(object, property, priority);
         }
 
