@@ -9,6 +9,7 @@ import type {
     Transport,
 } from '../Engine/Contracts';
 import type { NetworkAddress } from '../Frame/Npdu';
+import { confirmedServices } from '../Messages/Services';
 import { Notifications } from './Alarms/Notifications';
 import { deviceFunctions } from './DeviceFunctions';
 import type { Hosting } from './Hosting';
@@ -39,8 +40,11 @@ const ABORT_OTHER = 0;
 const ABORT_SEGMENTATION_NOT_SUPPORTED = 4;
 const COMPLEX_ACK_HEADER = 3;
 const BACNET_IP_PORT = 56;
-/** DeviceCommunicationControl and ReinitializeDevice: what a silenced device still hears (clause 16.1). */
-const heardWhenDisabled = new Set([17, 20]);
+/** What a silenced device still hears (clause 16.1). */
+const heardWhenDisabled = new Set<number>([
+    confirmedServices.deviceCommunicationControl.choice,
+    confirmedServices.reinitializeDevice.choice,
+]);
 
 export type HostedFunctions = ReturnType<typeof deviceFunctions> &
     ReturnType<typeof virtualNetworkFunctions> &

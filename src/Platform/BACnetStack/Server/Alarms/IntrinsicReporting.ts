@@ -1,3 +1,4 @@
+import { OBJECT_TYPE } from '../../../../Enumerations/Identifiers';
 import { bitString, enumerated, real, unsigned } from '../../Codec/Primitives';
 import { encode } from '../../Codec/Type';
 import type { HeldProperty } from '../Model/Device';
@@ -9,9 +10,9 @@ import { areUnsigned, delaysOf, outOfRangeOf, termsOf, type Band, type Delays, t
 import { Reporting, type Detection } from './Reporting';
 
 /** The objects that watch their own Present_Value: inputs, outputs and values. */
-const analog = [0, 1, 2];
-const binary = [3, 4, 5];
-const multistate = [13, 14, 19];
+const analog: number[] = [OBJECT_TYPE.ANALOG_INPUT, OBJECT_TYPE.ANALOG_OUTPUT, OBJECT_TYPE.ANALOG_VALUE];
+const binary: number[] = [OBJECT_TYPE.BINARY_INPUT, OBJECT_TYPE.BINARY_OUTPUT, OBJECT_TYPE.BINARY_VALUE];
+const multistate: number[] = [OBJECT_TYPE.MULTI_STATE_INPUT, OBJECT_TYPE.MULTI_STATE_OUTPUT, OBJECT_TYPE.MULTI_STATE_VALUE];
 const reporters = [...analog, ...binary, ...multistate];
 
 /** An algorithm, and the properties by which the object tells its parameters. */

@@ -140,7 +140,7 @@ export class Notifications {
         return false;
     }
 
-    /** Those that are under way, or wait for an address that is known, the oldest first. */
+    /** Takes out the notifications that are under way, or wait for an address that is known: the oldest first. */
     private takeBack(isWanted: (waiting: Waiting) => boolean): Waiting[] {
         const taken = [...this.underWay.keys()].filter(isWanted);
         for (const waiting of taken) {

@@ -351,7 +351,7 @@ export class Reporting {
         return (object && this.read(object, properties.statusFlags, bitString)) ?? [false, false, false, false];
     }
 
-    /** Those of the properties that the object has. */
+    /** The wanted properties that the object has, with their values. */
     private valuesOf(place: PropertyReference, ...wanted: number[]) {
         return wanted.flatMap(propertyIdentifier => {
             const value = readReference(this.object.device, { ...place, propertyIdentifier }, this.hosting);

@@ -13,7 +13,7 @@ interface Averaging {
     /** In seconds. */
     windowInterval: number;
     windowSamples: number;
-    /** Those of the window, the oldest first; undefined where the property gave no number. */
+    /** The window's samples, the oldest first; undefined where the property gave no number. */
     samples: (number | undefined)[];
     stop: Cancel;
 }

@@ -68,5 +68,9 @@ export function isImplemented(service: number): boolean {
     return implemented.has(service);
 }
 
-/** ReadProperty, Who-Is, Who-Has, SubscribeCOV, SubscribeCOVProperty. */
-export const alwaysSupported: readonly number[] = [12, 34, 33, 5, 38];
+export const alwaysSupported: readonly number[] = [
+    ...[confirmedServices.readProperty, confirmedServices.subscribeCov, confirmedServices.subscribeCovProperty].map(
+        ({ choice }) => confirmedByChoice.get(choice)!.supported,
+    ),
+    ...[unconfirmedServices.whoIs, unconfirmedServices.whoHas].map(({ choice }) => unconfirmedByChoice.get(choice)!.supported),
+];
