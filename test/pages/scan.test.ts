@@ -11,6 +11,7 @@ import { SendDiscoverObjects, SendReadProperty } from '../../src/Frontend/BACnet
 import { ApplicationSettings, EventNames } from '../../src/Frontend/bridge';
 import { emitter } from '../../src/Frontend/Common/EventBus';
 import { useTreeUpkeep } from '../../src/Frontend/Layout/Controller/useTreeUpkeep';
+import { FormatType } from '../../src/Frontend/Components/Notifications/NotificationText';
 import { useFileTransfer } from '../../src/Frontend/Components/Properties/FileTransfers';
 import type { BrindorState } from '../../src/Common/Records/BrindorState';
 import type { ScCertificateStatus } from '../../src/Common/Records/ScCertificates';
@@ -206,7 +207,7 @@ test('devices without an instance are read and alive like any other, and no dupl
     const scope = effectScope();
     onTestFinished(() => scope.stop());
     const ClearBreadcrumbs = vi.fn();
-    const [{ path }] = window.deviceTree.WithInstance(4_194_303).map(({ _meta }) => _meta) as [{ path: string }];
+    const { path } = window.deviceTree.WithInstance(4_194_303)[0]!._meta;
     scope.run(() => useTreeUpkeep({ selectedKey: () => path, ClearBreadcrumbs, ClearData: vi.fn() }));
     const device = window.client.site.devices[0]!;
     device.add({ id: 'device 9', name: 'Now configured' });
@@ -218,7 +219,9 @@ test('devices without an instance are read and alive like any other, and no dupl
     });
     await window.client.run(20_000);
     expect(instances(window)).toEqual([4_194_303, 7, 9]);
-    expect([...window.properties.keys(), ...useDeviceHealthStore().records.keys()].filter(key => key.startsWith(path))).toEqual([]);
+    expect([...window.properties.keys(), ...useDeviceHealthStore().records.keys()].filter(key => key.startsWith(path))).toEqual(
+        [],
+    );
     expect(ClearBreadcrumbs).toHaveBeenCalledOnce();
     expect(headings()).toContain('A device has no instance number yet');
 });
@@ -657,6 +660,16 @@ test('a scan without a network is no success', async () => {
     const window = await StartMainData(SmallBuilding());
     useNetworkStateStore().setNetworkConnectionState('BACnetIP', false);
     expect(await window.scan()).toMatchObject({ type: 'warning', advice: expect.stringContaining('No network is connected') });
+});
+
+test('a request that has not left is no timeout of its device', async () => {
+    const { host } = await StartMainData([]);
+    const networkKey = '/IP/10.0.0.5:47808/5/0A/7';
+    const requestData = { action: 'bacnetClient:SendReadProperty' as const, parameters: { networkKey } };
+    const explanation = 'Not sent: this station gets no token.';
+    const notice = { requestData, networkKey, timeStamp: '', _timeoutAgeSeconds: 3, _timeoutInvokeId: 1, explanation };
+    host.deliver(EventNames.EVENT_FRONTEND_SEND_BACNET_ERROR, { id: '', error: { ...notice, _synthetic: 'timeout' } });
+    expect([...NotificationsInstance.list.values()].map(FormatType)).toMatchObject([{ text: 'Not sent' }]);
 });
 
 test('a bare error text is shown as it is, and changed settings are saved before the window says that it has closed', async () => {

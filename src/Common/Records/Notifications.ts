@@ -26,6 +26,8 @@ export interface NotificationRecord {
     type?: NotificationType | (string & {});
     /** A kind of BACnet failure, "networkError" or "pinned". */
     subType?: string;
+    /** Stands in the badge in place of that kind. */
+    badge?: string;
     timestamp?: string;
     timeStamp?: string;
     isDismissable?: boolean;

@@ -60,10 +60,15 @@ export function SummarizeRequestProperties(requestData: RequestData | undefined)
 
 const InvokeIdOfFailure = (notice: FailureNotice) => notice._timeoutInvokeId ?? InvokeIdOf(notice.payload?.BACnetPacket);
 
+/** How the explanation begins of a request that nobody could answer: "Not delivered: the router …", "Not sent: this station …". */
+export const ObstacleOf = ({ _synthetic, explanation }: FailureNotice): string | undefined =>
+    _synthetic === 'timeout' ? explanation?.replace(/:.*/s, '') : undefined;
+
 /** What happened, and what follows the request in the heading. */
-function outcomeOf({ _synthetic, _timeoutAgeSeconds: age, payload, explanation }: FailureNotice): [string, string] {
-    // It begins with that: "Not delivered: the router …", "Not sent: this station …".
-    if (_synthetic === 'timeout' && explanation) return [explanation.replace(/:.*/s, ''), ''];
+function outcomeOf(notice: FailureNotice): [string, string] {
+    const { _synthetic, _timeoutAgeSeconds: age, payload } = notice;
+    const obstacle = ObstacleOf(notice);
+    if (obstacle) return [obstacle, ''];
     if (_synthetic === 'timeout') return ['Timeout', typeof age === 'number' ? ` (${age.toFixed(1)}s)` : ''];
     const { RejectPDU, AbortPDU, ErrorPDU } = payload?.BACnetPacket ?? {};
     if (RejectPDU) return ['Reject', ` - ${ToTitleCase(RejectPDU._rejectReason ?? 'unknownRejectReason')}`];

@@ -35,7 +35,8 @@ const FAILURE_BADGES = new Map<string | undefined, { text: string; tone?: Tone; 
 /** The badge of a row: a kind of BACnet failure goes before the severity. */
 export function FormatType(record: NotificationRecord): { text: string; tone?: Tone; variant?: 'solid' } {
     const { badge, badgeTone } = SEVERITY_LOOKS[SeverityOf(record) ?? 'info'];
-    return { text: badge, tone: badgeTone, ...FAILURE_BADGES.get(record.subType) };
+    const looks = { text: badge, tone: badgeTone, ...FAILURE_BADGES.get(record.subType) };
+    return { ...looks, text: record.badge ?? looks.text };
 }
 
 export function BuildSummary(list: NotificationList): Record<Severity | 'total', number> {

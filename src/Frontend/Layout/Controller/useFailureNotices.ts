@@ -31,6 +31,7 @@ import {
     FormatBACnetErrorHeading,
     FormatNetworkKeyDisplay,
     KindOfFailure,
+    ObstacleOf,
     type FailureNotice,
 } from '../../Common/Wording/BACnetFailureHeading';
 import { GetBACnetNotificationSeverity, GetDrawerFilterForSeverity } from '../../Common/Wording/BACnetNotificationSeverity';
@@ -143,7 +144,7 @@ export function useFailureNotices(takePollFailure: (notice: BACnetErrorNotice) =
         const count = isOneOfMany ? Number(NotificationsInstance.list.get(name)?.count ?? 0) + 1 : undefined;
         const times = count && count > 1 ? ` (${count} times)` : '';
         const heading = typeof error === 'string' ? error : headingOf(notice) + times;
-        NotificationsInstance.push(name, { ...record, heading, message: heading, count });
+        NotificationsInstance.push(name, { ...record, badge: ObstacleOf(notice), heading, message: heading, count });
         if (isPoll || isUnasked(notice) || IsRequestOnShow(notice.requestData?.parameters)) return;
 
         // A scan's failures come for minutes: a drawer that each of them opened could not be closed.
