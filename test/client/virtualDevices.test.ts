@@ -414,12 +414,23 @@ describe('a peer', () => {
         expect(JSON.stringify(peer.heard)).toContain('"21.5"');
     });
 
-    it('finds the alarms of a new device in its event log', async () => {
+    it('finds the alarms of a new device in its event log, also after that was switched off and on in the editor', async () => {
         const { virtual, peer, client } = await start();
-        await virtual.add(1200, 'alarms-and-events');
+        const id = await virtual.add(1200, 'alarms-and-events');
         await client.run(60_000);
-        const count = await peer.ask(1200, 'readProperty', property(EVENT_LOG, 1, RECORD_COUNT));
-        expect(JSON.stringify(count)).toMatch(/"UnsignedInteger".*"_text":"[1-9]/);
+        const count = async () => {
+            const answer = await peer.ask(1200, 'readProperty', property(EVENT_LOG, 1, RECORD_COUNT));
+            return Number(/"UnsignedInteger".*"_text":"(\d+)/.exec(JSON.stringify(answer))![1]);
+        };
+        const before = await count();
+        expect(before).toBeGreaterThan(0);
+        const log = { id, objectType: 'event-log', objectInstance: 1 };
+        const structure = virtual.device(1200).objects.find(({ objectType }) => objectType === 'event-log')!.structure!;
+        for (const enable of [false, true])
+            await virtual.request({ action: 'updateObject', ...log, structure: { ...structure, enable } });
+        expect(await count()).toBeGreaterThanOrEqual(before + 2);
+        const isEnabled = await peer.ask(1200, 'readProperty', property(EVENT_LOG, 1, LOG_ENABLE));
+        expect(JSON.stringify(isEnabled)).toContain('"true"');
     });
 
     it('lets a Group be edited to which a peer has given the objects that every device has', async () => {

@@ -147,10 +147,7 @@ export interface EventEnrollmentStructure extends AlarmReporting, EventEnrollmen
 
 export interface LogStructure {
     bufferSize: number;
-}
-
-export interface SwitchedLogStructure extends LogStructure {
-    /** As a peer has set it. */
+    /** Where it is absent, an Audit Log logs and an Event Log doesn't. */
     enable?: boolean;
 }
 
@@ -191,13 +188,13 @@ export interface Structures {
     'notification-class': NotificationClassStructure;
     'trend-log': TrendLogStructure;
     'event-enrollment': EventEnrollmentStructure;
-    'event-log': SwitchedLogStructure;
+    'event-log': LogStructure;
     averaging: AveragingStructure;
     file: FileStructure;
     channel: ChannelStructure;
     'life-safety-point': LifeSafetyPointStructure;
     'life-safety-zone': LifeSafetyZoneStructure;
-    'audit-log': SwitchedLogStructure;
+    'audit-log': LogStructure;
     group: GroupStructure;
 }
 

@@ -6,6 +6,7 @@ import type { ObjectTypeDescription } from '../../../Common/Records/ObjectTypes'
 import { EventNames } from '../../bridge';
 import { FakeBridge } from '../../bridge/testing';
 import { useBrindorStore } from '../../stores/Brindor';
+import StackObjectEditor from './StackObjectEditor.vue';
 import VirtualDevices from './VirtualDevices.vue';
 import VirtualObjectProperties from './VirtualObjectProperties.vue';
 
@@ -176,4 +177,17 @@ it('names what a deletion takes along, and leaves the focus on the page', async 
     useBrindorStore().applyState({ ...state({ lastResult }), simulation: { ...state().simulation, devices: [] } });
     await flushPromises();
     expect(document.activeElement).toBe(page.find('Add a virtual device'));
+});
+
+it.each([
+    ['event-log', 'false'],
+    ['audit-log', 'true'],
+] as const)('shows whether an %s logs that was saved without a word on it, and switches it', async (objectType, isOn) => {
+    const editor = mount(StackObjectEditor, {
+        props: { objectType, modelValue: { bufferSize: 100 }, objects: [], brindorInstance: 1 },
+    });
+    const toggle = editor.get('[role=switch]');
+    expect(toggle.attributes('aria-checked')).toBe(isOn);
+    await toggle.trigger('click');
+    expect(editor.emitted('update:modelValue')).toEqual([[{ bufferSize: 100, enable: isOn === 'false' }]]);
 });

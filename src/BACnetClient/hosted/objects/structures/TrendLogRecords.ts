@@ -1,5 +1,5 @@
-/** What a changed Trend Log can keep of its records. */
-import type { Structure, TrendLogStructure } from '../../../../Common/Records/ObjectStructures';
+/** What a changed log can keep of its records. */
+import type { LogStructure, Structure, TrendLogStructure } from '../../../../Common/Records/ObjectStructures';
 import { OBJECT_TYPE } from '../../../../Enumerations/Identifiers';
 import type { BACnetStack } from '../../../contracts';
 import { setTrendLogType } from './Build';
@@ -29,6 +29,12 @@ function sameLog(objectType: string, before?: Structure, after?: Structure): [Tr
     return isSame ? [earlier, later] : undefined;
 }
 
+/** Of the logs that have no other setting beside their size. */
+const SWITCHES = {
+    'event-log': { call: 'SetEventLogEnabled', type: OBJECT_TYPE.EVENT_LOG },
+    'audit-log': { call: 'SetAuditLogEnabled', type: OBJECT_TYPE.AUDIT_LOG },
+} as const;
+
 /** The calls that failed, or null for an object that has to be built anew. */
 export function UpdateInPlace(
     stack: BACnetStack,
@@ -38,6 +44,14 @@ export function UpdateInPlace(
     before: Structure | undefined,
     after: Structure | undefined,
 ): string[] | null {
+    if (objectType === 'event-log' || objectType === 'audit-log') {
+        const [earlier, later] = [before, after] as (LogStructure | undefined)[];
+        if (!later || earlier?.bufferSize !== later.bufferSize) return null;
+        const { call, type } = SWITCHES[objectType];
+        const on = new StackBuilder(stack, deviceInstance, type, objectInstance);
+        on.call(call, deviceInstance, objectInstance, later.enable);
+        return on.problems;
+    }
     const [earlier, later] = sameLog(objectType, before, after) ?? [];
     if (!later || earlier?.bufferSize !== later.bufferSize) return null;
     const on = new StackBuilder(stack, deviceInstance, OBJECT_TYPE.TREND_LOG, objectInstance);

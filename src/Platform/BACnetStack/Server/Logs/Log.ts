@@ -1,10 +1,10 @@
 import { boolean, unsigned } from '../../Codec/Primitives';
 import { encode, type Type } from '../../Codec/Type';
 import type { Hosting } from '../Hosting';
-import { isWhole, type HostedObject } from '../Model/Device';
+import { areFlags, isWhole, type HostedObject } from '../Model/Device';
 import { properties } from '../Model/PropertyNumbers';
 import { errorCodes, Refusal } from '../Model/Refusal';
-import { value, type Row } from '../Properties/HeldType';
+import { value, type Building, type HeldType, type Row } from '../Properties/HeldType';
 import { dateTimeOf, localTime, secondsOf, type DateTime } from '../Properties/LocalTime';
 import { RecordBuffer } from './RecordBuffer';
 
@@ -103,6 +103,21 @@ export const savedLogEnable: Row<{ readonly log: Log<unknown> }> = value(
         at.hosting.changedLists.note(at, properties.logEnable, () => [isEnabled]);
     },
 );
+
+/** Switches a log as a peer does: its records stay. */
+export function switchLog<Content>(
+    building: Building,
+    type: HeldType<{ log: Log<Content> }>,
+    [device, instance, isEnabled]: [number, number, boolean],
+): boolean {
+    return (
+        areFlags(isEnabled) &&
+        building.change(type, device, instance, ({ state: { log } }) => {
+            log.set(isEnabled, log.stopsWhenFull);
+            return true;
+        })
+    );
+}
 
 /** What the types of log serve alike. */
 export const rowsOfLogs: Readonly<Record<number, Row<{ readonly log: Log<unknown> }>>> = {

@@ -1,7 +1,7 @@
 import type { ValueOf } from '../../Codec/Type';
 import { auditLogRecord } from '../../Types/Logs';
 import type { auditNotification } from '../../Types/Notifications';
-import { isBufferSize, Log, rowsOfLogs, savedLogEnable } from '../Logs/Log';
+import { isBufferSize, Log, rowsOfLogs, savedLogEnable, switchLog } from '../Logs/Log';
 import { LogsByDevice } from '../Logs/LogsByDevice';
 import { areFlags, type HostedDevice } from '../Model/Device';
 import { properties } from '../Model/PropertyNumbers';
@@ -40,5 +40,8 @@ export function auditLogFunctions(building: Building) {
                 log.isEnabled = isEnabled;
                 return true;
             }),
+
+        SetAuditLogEnabled: (device: number, instance: number, isEnabled = true): boolean =>
+            switchLog(building, auditLog, [device, instance, isEnabled]),
     };
 }

@@ -1,7 +1,7 @@
 import type { ValueOf } from '../../Codec/Type';
 import { eventLogRecord } from '../../Types/Logs';
 import type { eventNotification } from '../../Types/Notifications';
-import { isBufferSize, Log, rowsOfLogs, savedLogEnable, writableOfLogs } from '../Logs/Log';
+import { isBufferSize, Log, rowsOfLogs, savedLogEnable, switchLog, writableOfLogs } from '../Logs/Log';
 import { LogsByDevice } from '../Logs/LogsByDevice';
 import { areFlags, type HostedDevice } from '../Model/Device';
 import { properties } from '../Model/PropertyNumbers';
@@ -37,5 +37,8 @@ export function eventLogFunctions(building: Building) {
                 log.records.size = bufferSize;
                 log.isEnabled = isEnabled;
             }),
+
+        SetEventLogEnabled: (device: number, instance: number, isEnabled = false): boolean =>
+            switchLog(building, eventLog, [device, instance, isEnabled]),
     };
 }
