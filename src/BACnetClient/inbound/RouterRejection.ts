@@ -1,6 +1,6 @@
 import { NetworkMessageOf, type BACnetJSONPacket } from '../../Common/Packet';
 import { NOT_DELIVERED } from '../../Common/Tasks';
-import type { RouterRejection } from '../requests/BACnetConfirmRequestCatch';
+import type { RouterRejection } from '../requests/OpenRequest';
 import { ConnectionOf } from './PacketFacts';
 
 const NO_ROUTE = 'notDirectlyConnected';

@@ -1,66 +1,19 @@
 import { loggerObj } from '../../Common/Host/Logger';
 import type { Logger } from '../../Common/Logger';
 import { networkKeyDecoder } from '../../Common/NetworkKey';
-import { IsBackgroundOrigin, RunsOf } from '../../Common/Tasks';
 import type { ConfirmedRequestDiagnostics, ConfirmedRequestsUpdate, NumberOrText, Task } from '../../Common/Tasks';
-import type { RetainedRequestRecord } from './RetainedRequests';
-import { AgedMap } from './AgedMap';
-import { NoteLateAnswer } from './Attempts';
-import { NoteReplay, RetainedRequests } from './RetainedRequests';
 import { IsPoll } from '../scheduling/ActionClassification';
-import { GetAdmissionKey, GetStationKey } from '../scheduling/Stations';
-import { Tally } from '../scheduling/Tally';
+import { GetStationKey } from '../scheduling/Stations';
+import { EndedRequests } from './EndedRequests';
+import type { ExpiredRequestEntry, OpenRequest, RouterRejection } from './OpenRequest';
+import { AgeSeconds, ExpiredEntryOf, HasMissedTurn, HasOwner, IsOver, MayAnswer, WithoutRetries } from './OpenRequest';
+import { RecentRequests } from './RecentRequests';
+import { CountByPurpose, CountByTarget } from './RequestCounts';
+import type { RetainedRequestRecord } from './RetainedRequests';
+import { StationAnswers } from './StationAnswers';
+import { TakenSlots } from './TakenSlots';
 
 const INVOKE_ID_SEPARATOR = '/-inokeID:';
-/** A station that lets more requests than these time out in a row doesn't lose frames: it is gone. */
-const MAX_LOST_IN_A_ROW = 16;
-/** Whoever announces devices that aren't there makes stations. A forgotten one costs a resend at most. */
-const MAX_STATIONS = 50_000;
-
-/** Who hasn't answered by then is slow, or gone: its reply won't come in one burst with the others. */
-const BURST_MS = 500;
-/** A bus that gives us turns has sent it by then. */
-export const LONGEST_WAIT_FOR_TURN_MS = 30_000;
-
-interface ActiveRequest {
-    readonly cacheKey: string;
-    readonly routerNetworkKey: string;
-    readonly invokeId: number;
-    readonly station: string;
-    /** As the packet names it. */
-    readonly service?: string;
-    /** The sender's own record, its password included: a retry sends it again. */
-    readonly task: Task;
-    sentAt: number;
-    /** The link holds it until our turn on the bus: no device owes an answer yet. */
-    awaitsTurn?: boolean;
-    /** The link was told to drop it. One that was leaving just then is known to have left before the next sweep. */
-    isTakenBack?: boolean;
-    rejection?: RouterRejection;
-}
-
-export interface RouterRejection {
-    connectionString: string;
-    network: number;
-    /** For the user. */
-    sentence: string;
-    /** No reply will come, and none to a resend. */
-    isFinal: boolean;
-}
-
-/** A request that stayed without a reply for longer than its timeout. */
-export interface ExpiredRequestEntry {
-    cacheKey: string;
-    invokeId: number;
-    routerNetworkKey: string;
-    requestData: Task;
-    ageSeconds: number;
-    /** It has waited in vain for our turn on the bus: no device has seen it. */
-    hasNotLeft?: boolean;
-    rejection?: RouterRejection;
-    /** ISO 8601. */
-    expiredAt: string;
-}
 
 /** Which of the devices on a connection: the one at an address behind a router, or at a VMAC on network 0. */
 export interface StationAddress {
@@ -69,48 +22,17 @@ export interface StationAddress {
     address: string;
 }
 
-function timeoutOf(task: Task, defaultTimeoutSeconds: number): number {
-    const own = Number(task.parameters?._meta?.timeoutMs);
-    return Number.isFinite(own) && own > 0 ? own : defaultTimeoutSeconds * 1000;
-}
-
-/** An acknowledgement of another service than was asked for is none to that request. */
-function mayAnswer(acknowledged: string | undefined, { service }: { service?: string }): boolean {
-    return !acknowledged || !service || acknowledged === service;
-}
-
-/** Nobody waits for a poll, and its timeout would blame the device for our own lost link. */
-function hasOwner({ task }: ActiveRequest): boolean {
-    const { requestId, procedureReplyId, origin } = task.parameters?._meta ?? {};
-    return Boolean(requestId || procedureReplyId) && !IsBackgroundOrigin(origin);
-}
-
-/** A resend would go out on whatever is connected by then. */
-function withoutRetries(request: ActiveRequest): ActiveRequest {
-    const { task } = request;
-    const _meta = { ...task.parameters._meta, retryCount: 0 };
-    return { ...request, awaitsTurn: false, task: { ...task, parameters: { ...task.parameters, _meta } } };
-}
-
-/**
- * The confirmed requests that were sent and not yet answered, found by the router key of their network key and the invoke id.
- * It remembers enough of ended requests to drop a repeated reply and to match, once, a late one.
- */
+/** The confirmed requests that were sent and not yet answered, found by the router key of their network key and the invoke id. */
 export class CBACnetConfirmRequestCatch {
-    private readonly active = new Map<string, ActiveRequest>();
-    /** The requests that were sent last, in that order. */
-    private readonly recent = new Set<ActiveRequest>();
-    private readonly byAdmissionKey = new Tally();
-    private readonly silentStations = new AgedMap<string, true>(MAX_STATIONS);
-    /** By station: the last run that it has answered in, and its timeouts since it last answered. */
-    private readonly lastAnswers = new AgedMap<string, { discoveryRunId?: string; lost: number }>(MAX_STATIONS);
+    private readonly active = new Map<string, OpenRequest>();
+    private readonly slots = new TakenSlots();
+    private readonly recent = new RecentRequests();
+    private readonly stations = new StationAnswers();
+    private readonly ended = new EndedRequests();
     /** Requests whose invoke id another has taken: no reply can be told to be theirs, they only wait for their timeout. */
-    private unanswerable: ActiveRequest[] = [];
-    private readonly consumed = new RetainedRequests();
-    private readonly expired = new RetainedRequests();
+    private unanswerable: OpenRequest[] = [];
     /** The frame that has left last. It leaves within the protocol layer's send, and its request is recorded right after that. */
-    private latest: { cacheKey: string | false; service?: string; awaitsTurn?: boolean } = { cacheKey: false };
-    private tellSlotFreed: (admissionKey: string) => void = () => {};
+    private latest: { cacheKey: string; service?: string; awaitsTurn?: boolean } = { cacheKey: '' };
 
     constructor(
         /** For how long requests are out, whatever happens to the time of day meanwhile. */
@@ -120,14 +42,14 @@ export class CBACnetConfirmRequestCatch {
 
     /** The request queue listens, to send what waits for the slot. */
     onSlotFreed(listener: (admissionKey: string) => void): void {
-        this.tellSlotFreed = listener;
+        this.slots.onFreed(listener);
     }
 
     /** Relies on the request's frame being the last that `noteSent` was told of: only the frame says its service. */
     set(networkKey: string, invokeId: NumberOrText, task: Task): boolean {
         const cacheKey = this.cacheKeyOf(networkKey, invokeId);
         if (!cacheKey) return false;
-        this.forget(cacheKey);
+        this.ended.forget(cacheKey);
         const earlier = this.active.get(cacheKey);
         if (earlier) {
             this.logger.error(`Key already exists, overwriting it: ${cacheKey}`);
@@ -141,8 +63,8 @@ export class CBACnetConfirmRequestCatch {
         const { service, awaitsTurn } = this.latest.cacheKey === cacheKey ? this.latest : {};
         const request = { cacheKey, routerNetworkKey, invokeId: Number(invokeId), station, service, task, sentAt, awaitsTurn };
         this.active.set(cacheKey, request);
-        this.noteRecent(request);
-        this.byAdmissionKey.add(GetAdmissionKey(station));
+        this.recent.add(request);
+        this.slots.add(request);
         this.logger.debug(`Added key: ${cacheKey}`);
         return true;
     }
@@ -150,19 +72,18 @@ export class CBACnetConfirmRequestCatch {
     /** The invoke id is in use again, also by a hosted device: what comes under it now answers nothing that has ended. */
     noteSent(networkKey: string, invokeId: NumberOrText, service?: string, awaitsTurn?: boolean): void {
         this.latest = { cacheKey: this.cacheKeyOf(networkKey, invokeId), service, awaitsTurn };
-        this.forget(this.latest.cacheKey || '');
+        this.ended.forget(this.latest.cacheKey);
     }
 
     /** The request that `get` would take out. */
     peek(networkKey: string, invokeId: NumberOrText): Task | undefined {
-        return this.active.get(this.cacheKeyOf(networkKey, invokeId) || '')?.task;
+        return this.active.get(this.cacheKeyOf(networkKey, invokeId))?.task;
     }
 
     /** Takes out the request that a reply answers. */
     get(networkKey: string, invokeId: NumberOrText, acknowledged?: string): Task | false {
-        const cacheKey = this.cacheKeyOf(networkKey, invokeId);
-        const request = cacheKey && this.active.get(cacheKey);
-        if (!request || !mayAnswer(acknowledged, request)) return false;
+        const request = this.active.get(this.cacheKeyOf(networkKey, invokeId));
+        if (!request || !MayAnswer(acknowledged, request)) return false;
         return this.consume(request);
     }
 
@@ -179,56 +100,48 @@ export class CBACnetConfirmRequestCatch {
             request.awaitsTurn = false;
             request.sentAt = this.now();
             request.task.timeStamp = new Date().toISOString();
-            this.noteRecent(request);
+            this.recent.add(request);
         }
         return requests.length;
     }
 
     /** Hands out each record once: a late reply is matched, its copies are not. */
     getRecentlyExpired(networkKey: string, invokeId: NumberOrText, acknowledged?: string): RetainedRequestRecord | false {
-        const cacheKey = this.cacheKeyOf(networkKey, invokeId);
-        const record = cacheKey && this.expired.get(cacheKey);
-        if (!record || !mayAnswer(acknowledged, record)) return false;
-        this.expired.delete(cacheKey);
-        NoteLateAnswer(record.requestData);
-        return record;
+        return this.ended.takeExpired(this.cacheKeyOf(networkKey, invokeId), acknowledged);
     }
 
     getRecentlyConsumed(networkKey: string, invokeId: NumberOrText): RetainedRequestRecord | false {
-        const cacheKey = this.cacheKeyOf(networkKey, invokeId);
-        return (cacheKey && this.consumed.get(cacheKey)) || false;
+        return this.ended.getAnswered(this.cacheKeyOf(networkKey, invokeId));
     }
 
     /** The answered request that a reply repeats; false when there is none, or when this very reply was repeated before. */
     consumeRecentlyConsumedReplay(networkKey: string, invokeId: NumberOrText, signature: string): RetainedRequestRecord | false {
-        const record = this.getRecentlyConsumed(networkKey, invokeId);
-        return record && NoteReplay(record, signature) && record;
+        return this.ended.takeReplay(this.cacheKeyOf(networkKey, invokeId), signature);
     }
 
     /** How many requests are out that share the limit of this key: those to its station, or on its MS/TP bus. */
     count(networkKey: string): number {
-        return this.byAdmissionKey.get(GetAdmissionKey(GetStationKey(networkKey)));
+        return this.slots.sharedWith(networkKey).size;
     }
 
-    /** Whether the station of this key let the last request that ended time out. */
-    isSilent(networkKey: string): boolean {
-        return this.silentStations.has(GetStationKey(networkKey));
-    }
-
-    /** Whether the station of this key has answered in that run, and has not fallen silent for good since. */
-    answersIn(networkKey: string, discoveryRunId: string): boolean {
-        const last = this.lastAnswers.get(GetStationKey(networkKey));
-        return last?.discoveryRunId === discoveryRunId && last.lost <= MAX_LOST_IN_A_ROW;
-    }
-
-    /** How many of the requests that share the limit of this key went to silent stations. */
+    /** How many of them went to silent stations. */
     countSilent(networkKey: string): number {
-        return this.countRivals(networkKey, ({ station }) => this.silentStations.has(station));
+        return [...this.slots.sharedWith(networkKey)].filter(({ station }) => this.stations.isSilent(station)).length;
     }
 
     /** How many of them are polls. */
     countPolls(networkKey: string): number {
-        return this.countRivals(networkKey, ({ task }) => IsPoll(task));
+        return [...this.slots.sharedWith(networkKey)].filter(({ task }) => IsPoll(task)).length;
+    }
+
+    /** Whether the station of this key let the last request that ended time out. */
+    isSilent(networkKey: string): boolean {
+        return this.stations.isSilent(GetStationKey(networkKey));
+    }
+
+    /** Whether the station of this key has answered in that run, and has not fallen silent for good since. */
+    answersIn(networkKey: string, discoveryRunId: string): boolean {
+        return this.stations.answersIn(GetStationKey(networkKey), discoveryRunId);
     }
 
     /** A router did not pass on what was sent to a network behind it. */
@@ -242,14 +155,11 @@ export class CBACnetConfirmRequestCatch {
         }
     }
 
-    /**
-     * Marks those that have waited too long for our turn on the bus, for the link to drop them. While we get turns they wait on:
-     * the device isn't late, the bus is.
-     */
+    /** Marks those that have waited too long for our turn on the bus, for the link to drop them. */
     takeBack(getsTurns: boolean, defaultTimeoutSeconds: number): { routerNetworkKey: string; invokeId: number }[] {
-        const longestMs = (task: Task) => (getsTurns ? LONGEST_WAIT_FOR_TURN_MS : timeoutOf(task, defaultTimeoutSeconds));
-        const overdue = [...this.active.values()].filter(
-            ({ awaitsTurn, isTakenBack, sentAt, task }) => awaitsTurn && !isTakenBack && sentAt < this.now() - longestMs(task),
+        const now = this.now();
+        const overdue = [...this.active.values()].filter(request =>
+            HasMissedTurn(request, now, getsTurns, defaultTimeoutSeconds),
         );
         for (const request of overdue) request.isTakenBack = true;
         return overdue;
@@ -259,12 +169,9 @@ export class CBACnetConfirmRequestCatch {
     removeOldEntries(networkKey: string, defaultTimeoutSeconds: number): ExpiredRequestEntry[] {
         const now = this.now();
         const routerNetworkKey = networkKey && networkKeyDecoder.GetRouterNetworkKey(networkKey);
-        const isOver = (request: ActiveRequest) =>
+        const isOver = (request: OpenRequest) =>
             (routerNetworkKey === '' || request.routerNetworkKey === routerNetworkKey) &&
-            (request.rejection?.isFinal ||
-                (request.awaitsTurn
-                    ? request.isTakenBack
-                    : request.sentAt < now - timeoutOf(request.task, defaultTimeoutSeconds)));
+            IsOver(request, now, defaultTimeoutSeconds);
 
         const unanswerable = this.unanswerable.filter(isOver);
         this.unanswerable = this.unanswerable.filter(request => !isOver(request));
@@ -272,22 +179,10 @@ export class CBACnetConfirmRequestCatch {
         for (const request of unanswered) {
             this.takeOut(request);
             if (request.awaitsTurn) continue;
-            this.silentStations.set(request.station, true);
-            const last = this.lastAnswers.get(request.station);
-            if (last) last.lost++;
-            this.expired.add(request.cacheKey, request.task, this.ageSeconds(request), request.service);
+            this.stations.noteTimeout(request.station);
+            this.ended.addExpired(request, now);
         }
-        const expiredAt = new Date().toISOString();
-        const entries = [...unanswerable, ...unanswered].map(request => ({
-            cacheKey: request.cacheKey,
-            invokeId: request.invokeId,
-            routerNetworkKey: request.routerNetworkKey,
-            requestData: request.task,
-            ageSeconds: this.ageSeconds(request),
-            hasNotLeft: request.awaitsTurn,
-            rejection: request.rejection,
-            expiredAt,
-        }));
+        const entries = [...unanswerable, ...unanswered].map(request => ExpiredEntryOf(request, now));
         for (const { cacheKey, ageSeconds } of entries) {
             this.logger.debug(`RemoveOldEntries Deleted key: ${cacheKey} age: ${ageSeconds} seconds`);
         }
@@ -300,56 +195,27 @@ export class CBACnetConfirmRequestCatch {
     }
 
     getInFlightCounts(): ConfirmedRequestsUpdate {
-        const byDevice = new Tally();
-        const byObject = new Tally();
-        for (const { task } of this.active.values()) {
-            const networkKey = task.parameters?.networkKey;
-            const device = networkKeyDecoder.GetDeviceNetworkKey(networkKey);
-            const object = networkKeyDecoder.GetObjectNetworkKey(networkKey);
-            if (device) byDevice.add(device);
-            if (object) byObject.add(object);
-        }
-        return { byDeviceNetworkKey: byDevice.toRecord(), byObjectNetworkKey: byObject.toRecord() };
+        return CountByTarget(this.active.values());
     }
 
     diagnostics(): ConfirmedRequestDiagnostics {
         this.pruneRetainedHistoryNow();
-        const byRouter = new Tally();
-        const byOrigin = new Tally();
-        const byDiscoveryRunId = new Tally();
-        for (const { routerNetworkKey, task } of this.active.values()) {
-            const meta = task.parameters?._meta;
-            byRouter.add(routerNetworkKey);
-            byOrigin.add(meta?.origin || 'unknown');
-            for (const run of RunsOf(meta)) if (run) byDiscoveryRunId.add(run);
-        }
-        return {
-            activeCount: this.active.size,
-            expiredRetainedCount: this.expired.size,
-            consumedRetainedCount: this.consumed.size,
-            activeByRouterNetworkKey: byRouter.toRecord(),
-            activeByOrigin: byOrigin.toRecord(),
-            activeByDiscoveryRunId: byDiscoveryRunId.toRecord(),
-        };
+        return { activeCount: this.active.size, ...this.ended.counts(), ...CountByPurpose(this.active.values()) };
     }
 
     pruneRetainedHistoryNow(): void {
-        this.consumed.prune();
-        this.expired.prune();
+        this.ended.prune();
     }
 
     /** The connection that the replies would come by is gone. Who waits for one still hears of the timeout. */
     clear(): void {
-        const freed = Object.keys(this.byAdmissionKey.toRecord());
-        this.unanswerable = [...this.unanswerable, ...this.active.values()].filter(hasOwner).map(withoutRetries);
+        this.unanswerable = [...this.unanswerable, ...this.active.values()].filter(HasOwner).map(WithoutRetries);
         this.active.clear();
         this.recent.clear();
-        this.byAdmissionKey.clear();
-        this.silentStations.clear();
-        this.lastAnswers.clear();
-        this.consumed.clear();
-        this.expired.clear();
-        for (const admissionKey of freed) this.tellSlotFreed(admissionKey);
+        this.stations.clear();
+        this.ended.clear();
+        // Last, for it lets the queue go on.
+        this.slots.clear();
     }
 
     size(): number {
@@ -358,36 +224,19 @@ export class CBACnetConfirmRequestCatch {
 
     /** How many replies may come at once. */
     countRecent(): number {
-        const start = this.now() - BURST_MS;
-        for (const request of this.recent) {
-            if (request.sentAt > start) break;
-            this.recent.delete(request);
-        }
-        return this.recent.size;
+        return this.recent.count(this.now());
     }
 
-    private countRivals(networkKey: string, isCounted: (request: ActiveRequest) => boolean): number {
-        const admissionKey = GetAdmissionKey(GetStationKey(networkKey));
-        return [...this.active.values()].filter(
-            request => isCounted(request) && GetAdmissionKey(request.station) === admissionKey,
-        ).length;
-    }
-
-    /** The latest is the last. */
-    private noteRecent(request: ActiveRequest): void {
-        this.recent.delete(request);
-        this.recent.add(request);
-    }
-
-    private cacheKeyOf(networkKey: string, invokeId: NumberOrText): string | false {
+    /** Empty for an invalid network key. */
+    private cacheKeyOf(networkKey: string, invokeId: NumberOrText): string {
         const routerNetworkKey = networkKeyDecoder.IsValid(networkKey) && networkKeyDecoder.GetRouterNetworkKey(networkKey);
         if (routerNetworkKey) return `${routerNetworkKey}${INVOKE_ID_SEPARATOR}${invokeId}`;
         this.logger.error(`Invalid network key: ${networkKey}`);
-        return false;
+        return '';
     }
 
     /** A frame that names no station is that of the device at the connection itself, if one is asked. */
-    private onConnection(connectionString: string, invokeId: NumberOrText, station?: StationAddress): ActiveRequest[] {
+    private onConnection(connectionString: string, invokeId: NumberOrText, station?: StationAddress): OpenRequest[] {
         const requests = [...this.active.values()].filter(
             request =>
                 request.invokeId === Number(invokeId) &&
@@ -398,32 +247,18 @@ export class CBACnetConfirmRequestCatch {
         return station || ofStation.length > 0 ? ofStation : requests;
     }
 
-    private forget(cacheKey: string): void {
-        this.consumed.delete(cacheKey);
-        this.expired.delete(cacheKey);
-    }
-
-    private consume(request: ActiveRequest): Task {
-        const ageSeconds = this.ageSeconds(request);
+    private consume(request: OpenRequest): Task {
+        const now = this.now();
         this.takeOut(request);
-        this.silentStations.delete(request.station);
-        const discoveryRunId =
-            request.task.parameters?._meta?.discoveryRunId ?? this.lastAnswers.get(request.station)?.discoveryRunId;
-        if (discoveryRunId) this.lastAnswers.set(request.station, { discoveryRunId, lost: 0 });
-        this.consumed.add(request.cacheKey, request.task, ageSeconds);
-        this.logger.debug(`Deleted key: ${request.cacheKey} age: ${ageSeconds} seconds`);
+        this.stations.noteAnswer(request.station, request.task.parameters?._meta?.discoveryRunId);
+        this.ended.addAnswered(request, now);
+        this.logger.debug(`Deleted key: ${request.cacheKey} age: ${AgeSeconds(request, now)} seconds`);
         return request.task;
     }
 
-    private takeOut(request: ActiveRequest): void {
+    private takeOut(request: OpenRequest): void {
         this.active.delete(request.cacheKey);
         this.recent.delete(request);
-        const admissionKey = GetAdmissionKey(request.station);
-        this.byAdmissionKey.add(admissionKey, -1);
-        this.tellSlotFreed(admissionKey);
-    }
-
-    private ageSeconds(request: ActiveRequest): number {
-        return (this.now() - request.sentAt) / 1000;
+        this.slots.delete(request);
     }
 }

@@ -4,8 +4,8 @@ import { networkKeyDecoder } from '../../Common/NetworkKey';
 import { IsBackgroundOrigin, NOT_SENT, RunsOf, TIMED_OUT_AFTER, type Task } from '../../Common/Tasks';
 import { BACnetConstants } from '../contracts';
 import { IsAnsweredLate, NextAttempt } from '../requests/Attempts';
-import type { ExpiredRequestEntry } from '../requests/BACnetConfirmRequestCatch';
 import { WithMaskedPassword } from '../requests/maskPassword';
+import type { ExpiredRequestEntry } from '../requests/OpenRequest';
 import { IsFollowUpTask } from '../scheduling/ActionClassification';
 import type { Runtime } from './Runtime';
 

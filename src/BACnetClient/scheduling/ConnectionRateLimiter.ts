@@ -99,19 +99,7 @@ export class ConnectionRateLimiter {
         const limit = this.config.limits[isOnBus ? NETWORK_TYPE_MSTP : networkType];
         const currentOutstanding = this.outstanding.count(networkKey);
         const isFull = currentOutstanding >= limit;
-        // Silent stations would hold every slot of their bus for as long as a timeout, so they get all but one. Polls get half of
-        // theirs, and half of all where a scan wants some: repeated before they are answered, they would let none end.
-        const pollShare = IsPoll(task) ? 2 : 1;
-        const silentLimit = Math.floor((limit - Number(isOnBus)) / pollShare);
-        const isKeptFromSilent = () =>
-            silentLimit < limit &&
-            this.outstanding.isSilent(networkKey) &&
-            this.outstanding.countSilent(networkKey) >= Math.max(1, silentLimit);
-        const isKeptFromPolls = () =>
-            IsPoll(task) &&
-            isFollowUpWaiting() &&
-            this.outstanding.countPolls(networkKey) >= Math.max(1, Math.floor(limit / pollShare));
-        const isKeptForOthers = !isFull && (isKeptFromSilent() || isKeptFromPolls());
+        const isKeptForOthers = !isFull && this.isShareTaken(task, limit, isOnBus, isFollowUpWaiting);
         const allowed = !isFull && !isKeptForOthers;
         if (allowed) this.backOffs.delete(connectionKey);
         const retryAfterMs = allowed ? 0 : this.defer(connectionKey, `${currentOutstanding} of ${limit}`);
@@ -120,6 +108,19 @@ export class ConnectionRateLimiter {
 
     clear(): void {
         this.backOffs.clear();
+    }
+
+    /**
+     * Silent stations would hold every slot of their bus for as long as a timeout, so they get all but one. Polls get half of
+     * theirs, and half of all where a scan wants some: repeated before they are answered, they would let none end.
+     */
+    private isShareTaken(task: Task, limit: number, isOnBus: boolean, isFollowUpWaiting: () => boolean): boolean {
+        const { networkKey } = task.parameters;
+        const isPoll = IsPoll(task);
+        const shareOf = (slots: number) => Math.max(1, isPoll ? Math.floor(slots / 2) : slots);
+        const silentShare = shareOf(isOnBus ? limit - 1 : limit);
+        if (this.outstanding.isSilent(networkKey) && this.outstanding.countSilent(networkKey) >= silentShare) return true;
+        return isPoll && isFollowUpWaiting() && this.outstanding.countPolls(networkKey) >= shareOf(limit);
     }
 
     private defer(connectionKey: string, outstanding: string): number {

@@ -125,7 +125,8 @@ export class WaitingTasks {
 
     /** Whether any of those that can wait does, for a slot of this limit. */
     hasFollowUps(admissionKey: string): boolean {
-        return [...(this.rivals.get(admissionKey) ?? [])].some(({ canWait }) => canWait);
+        for (const { canWait } of this.rivals.get(admissionKey) ?? []) if (canWait) return true;
+        return false;
     }
 
     allLists(): Iterable<WaitingList> {

@@ -11,7 +11,7 @@ import {
 } from '../../actions/objects/Files';
 import { MaxRequestBytesFor } from '../../actions/frame';
 import type { Action } from '../../contracts';
-import { LONGEST_WAIT_FOR_TURN_MS } from '../../requests/BACnetConfirmRequestCatch';
+import { LONGEST_WAIT_FOR_TURN_MS } from '../../requests/OpenRequest';
 import type { ReinitializeName } from '../Identifiers';
 import { FILE_ACCESS_METHOD, REINITIALIZE } from '../Identifiers';
 import type { GetContext } from '../SendNow';
