@@ -96,7 +96,8 @@ describe.runIf(canIsolate)('the monitor list', () => {
         const program = await StartProgram({
             devices: [],
             documents: { 'monitor_list.json': { pollingRate: 1000, monitoredNetworkKeys: [elsewhere] } },
-            settings: { discoveryTimeout: 1 },
+            // The new device speaks up once nobody else has answered to its instance.
+            settings: { discoveryTimeout: 5 },
         });
         const watched = () => {
             const text = readFileSync(join(program.documents, 'monitor_list.json'), 'utf8');
