@@ -9,6 +9,7 @@ import { IsFlagSet } from '../../Common/taskParameters';
 import { TASK_PRIORITY } from '../../Common/TaskPriorities';
 import { ForRuns, IsBackgroundOrigin, type PropertyElement, type TaskMeta } from '../../Common/Tasks';
 import type { Clock, DiscoveryScheduler as Contract, Messenger } from '../contracts';
+import { AgedMap } from '../requests/AgedMap';
 import { BACNET_PROPERTY_IDENTIFIER_ALL, BACNET_PROPERTY_IDENTIFIER_OBJECT_LIST } from './DiscoveryCapabilities';
 import { BACNET_PROPERTY_IDENTIFIER_PROPERTY_LIST, BACNET_PROPERTY_IDENTIFIER_PROTOCOL_REVISION } from './DiscoveryCapabilities';
 import { BACNET_PROPERTY_IDENTIFIER_OBJECT_NAME } from './DiscoveryCapabilities';
@@ -26,6 +27,8 @@ const MAX_PENDING_I_AM_BOOTSTRAP_READS = 20000;
 const MAX_QUEUE_LENGTH_FOR_I_AM_BOOTSTRAP = 50000;
 const MAX_PROPERTY_LIST_FOLLOW_UP_READS = 2000;
 
+/** A forgotten one is found out again by its next answer. */
+const MAX_ABRIDGING_DEVICES = 10_000;
 const BOOTSTRAP_PHASE = 'i-am-bootstrap';
 const LEFT_OUT_PHASE = 'property-all-follow-up';
 
@@ -103,7 +106,7 @@ export class DiscoveryScheduler implements Contract {
     private readonly iAmBootstrapPendingRequests = new Map<string, number>();
     private readonly walks: ObjectListWalks;
     /** The keys of devices whose answers to ALL leave properties out. */
-    private readonly abridging = new Set<string>();
+    private readonly abridging = new AgedMap<string, true>(MAX_ABRIDGING_DEVICES);
     private counts = noCounts();
     private suppressIAmBootstrapUntilMs = 0;
     private suppressedIAmBootstrapCount = 0;
@@ -259,7 +262,7 @@ export class DiscoveryScheduler implements Contract {
 
     handleValue(objectNetworkKey: string, { discoveryPhase }: TaskMeta): void {
         const deviceKey = discoveryPhase === LEFT_OUT_PHASE && networkKeyDecoder.GetDeviceNetworkKey(objectNetworkKey);
-        if (deviceKey) this.abridging.add(deviceKey);
+        if (deviceKey) this.abridging.set(deviceKey, true);
     }
 
     abridges(objectNetworkKey: string): boolean {

@@ -7,7 +7,7 @@ const MAX_STATIONS = 50_000;
 
 /** Remembers which stations answer, and which have fallen silent. */
 export class StationAnswers {
-    /** Those that let the last request that ended time out. */
+    /** Stations that let the last request that ended time out. */
     private readonly silent = new AgedMap<string, true>(MAX_STATIONS);
     /** The last run that a station has answered in, and its timeouts since it last answered. */
     private readonly last = new AgedMap<string, { discoveryRunId: string; lost: number }>(MAX_STATIONS);

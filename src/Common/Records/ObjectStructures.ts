@@ -201,7 +201,7 @@ export interface Structures {
 export type StackObjectType = keyof Structures;
 export type Structure = Structures[StackObjectType];
 
-/** Those whose structure can't do without another object's property: a new one takes it from its device. */
+/** The types whose structure can't do without another object's property: a new one takes it from its device. */
 export type ObservingObjectType = {
     [T in StackObjectType]: ObjectPropertyReference extends Structures[T][keyof Structures[T]] ? T : never;
 }[StackObjectType];

@@ -26,13 +26,13 @@ const REQUEST_TIMEOUT_MS = 5000;
 
 type RequestChannel = (typeof EventNames)['EVENT_BROKER_BRINDOR_VIRTUAL_DEVICE' | 'EVENT_BROKER_BRINDOR_CONFIG_SET_IDENTITY'];
 
-/** The client's latest word on the program's own BACnet side, and the Connect page's being open. */
 /** Why changes are lost at the next start, while they are. */
 function SaveProblem({ state, error }: Partial<SaveStatus> = {}): string | undefined {
     if (state === 'failed') return `The Brindor device's settings could not be saved: ${error || 'unknown error'}`;
     return state === 'blocked' ? error || "brindor.json can't be read, so changes aren't being saved." : undefined;
 }
 
+/** The client's latest word on the program's own BACnet side, and the Connect page's being open. */
 export const useBrindorStore = defineStore('brindor', () => {
     const state = shallowRef<BrindorState | null>(null);
     /** By the id of a virtual device. What is as it was doesn't come again. */

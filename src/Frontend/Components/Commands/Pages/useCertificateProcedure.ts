@@ -38,7 +38,7 @@ const STEPS: Record<ScCertificateProcedure, readonly number[]> = {
 const KEY_PAIR_STEP = 3;
 
 /**
- * Those that an unfinished run has left with a signing request, while the window is open: a new key pair would make its
+ * Stations that an unfinished run has left with a signing request, while the window is open: a new key pair would make its
  * signature worthless.
  */
 const stationsWithRequest = reactive(new Set<string>());
