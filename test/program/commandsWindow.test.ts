@@ -12,6 +12,9 @@ async function typeIn({ keyboard }: Page, ...steps: (string | string[])[]): Prom
     }
 }
 
+/** A send locks the button for a second, and what is pressed in that time sends nothing. */
+const canSendAgain = (main: Page) => main.getByRole('button', { name: /^Send request/ }).waitFor();
+
 it.runIf(canIsolate)(
     'finds a device and commands its output by keys alone, reads a refusal and releases the output',
     async () => {
@@ -20,7 +23,6 @@ it.runIf(canIsolate)(
         const valve = site.device(1001).object('analog-output 1');
         const card = main.getByRole('article').first();
         const filter = main.getByLabel('Filter commands');
-        const canSendAgain = () => main.getByRole('button', { name: 'Send request' }).waitFor();
         await program.logged('BACnet network connected');
 
         await main.getByRole('button', { name: 'Commands', exact: true }).press('Enter');
@@ -67,7 +69,7 @@ it.runIf(canIsolate)(
         expect(await card.getByRole('alert').innerText()).toMatch(/outside the range.*Choose a value/);
         await card.getByText('Refused').waitFor();
 
-        await canSendAgain();
+        await canSendAgain(main);
         await main.getByLabel('Data type').selectText();
         await typeIn(main, 'null', ['Tab', 'Control+Enter']);
         await until('priority 8 is released', () => valve.get('present-value') === 35);
@@ -120,6 +122,7 @@ it.runIf(canIsolate)('keeps the refusal among single writes, saves what was read
     await main.getByRole('button', { name: 'Cancel', exact: true }).click();
     await fill('analog out', '50');
     await typeIn(main, ['Enter']);
+    await canSendAgain(main);
     await typeIn(main, ['Control+Enter']);
     await card
         .locator('.reply', { hasText: 'Row 2' })
