@@ -72,8 +72,9 @@ function PollDevice(device: Polled): void {
     const reason = reasonToSkip(device);
     if (reason) return store?.recordFailure(deviceKey, reason);
 
-    // The client drops a poll that still waits in favour of this one.
-    openPolls.delete(device.requestId);
+    // The client drops a poll that still waits in favour of this one. Behind a monitor list that fills its line it would wait forever.
+    const stillWaits = openPolls.delete(device.requestId) && !store?.getRecord(deviceKey).inFlight;
+    const priority = stillWaits ? TASK_PRIORITY.MONITOR : TASK_PRIORITY.SCAN;
     const requestId = (device.requestId = `health-${++polls}`);
     openPolls.set(requestId, device);
     logger.debug(`Polling system-status on ${deviceKey}`);
@@ -81,7 +82,7 @@ function PollDevice(device: Polled): void {
         SendReadProperty({
             networkKey: deviceKey,
             properties: [wholeProperty(BACNET_OBJECT_TYPE_DEVICE, deviceInstance, PROPERTY.SYSTEM_STATUS)],
-            _meta: { origin: POLL_ORIGIN, priority: TASK_PRIORITY.SCAN, requestId },
+            _meta: { origin: POLL_ORIGIN, priority, requestId },
         });
     } catch (error) {
         logger.error(`Failed to send system-status read for ${deviceKey}: ${messageOf(error)}`);

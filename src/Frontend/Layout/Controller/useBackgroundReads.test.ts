@@ -8,7 +8,9 @@ import { useDeviceHealthStore } from '../../stores/DeviceHealth';
 import { DeviceTreeDatabase } from '../../stores/DeviceTreeDatabase';
 import { useDeviceHealthPolling } from './useBackgroundReads';
 
-it('goes on asking a real device after the health that has the instance of a stopped virtual one', () => {
+const boiler = '/IP/10.0.0.5:47808/0//1001';
+
+function start() {
     vi.useFakeTimers();
     vi.spyOn(document, 'hasFocus').mockReturnValue(true);
     const host = FakeBridge();
@@ -20,17 +22,35 @@ it('goes on asking a real device after the health that has the instance of a sto
         activeTransport: 'BACnetIP',
         simulation,
     } as unknown as BrindorState);
-    const [boiler, virtual] = ['/IP/10.0.0.5:47808/0//1001', '/IP/10.0.0.2:47808/2001/03E9/1001'] as const;
     const tree = new DeviceTreeDatabase();
-    for (const key of [boiler, virtual]) tree.InsertDevice(key, 1001);
-    const page = mount({ setup: () => useDeviceHealthPolling(tree), template: '<p />' });
-    onTestFinished(() => {
-        page.unmount();
-        vi.restoreAllMocks();
-        vi.useRealTimers();
-    });
+    tree.InsertDevice(boiler, 1001);
+    const poll = () => {
+        const page = mount({ setup: () => useDeviceHealthPolling(tree), template: '<p />' });
+        onTestFinished(() => {
+            page.unmount();
+            vi.restoreAllMocks();
+            vi.useRealTimers();
+        });
+    };
+    return { host, tree, poll, polls: () => host.sent('broker:BACnetQueuePush').map(({ parameters }) => parameters) };
+}
+
+it('goes on asking a real device after the health that has the instance of a stopped virtual one', () => {
+    const { tree, poll, polls } = start();
+    const virtual = '/IP/10.0.0.2:47808/2001/03E9/1001';
+    tree.InsertDevice(virtual, 1001);
+    poll();
     vi.advanceTimersByTime(20_000);
-    const asked = host.sent('broker:BACnetQueuePush').map(task => task.parameters.networkKey);
-    expect([...new Set(asked)]).toEqual([boiler]);
+    expect([...new Set(polls().map(({ networkKey }) => networkKey))]).toEqual([boiler]);
     expect(useDeviceHealthStore().getRecord(virtual).lastResultText).toContain('Virtual device stopped');
+});
+
+it("lets a poll that finds no turn for a whole interval take it among the monitor list's reads", () => {
+    const { host, poll, polls } = start();
+    poll();
+    const result = { ok: true, action: 'bacnetClient:SendReadProperty', timeStamp: '' };
+    vi.advanceTimersByTime(123_000);
+    host.deliver('frontend:CommandResult', { requestId: polls().at(-1)?._meta?.requestId ?? '', ...result });
+    vi.advanceTimersByTime(60_000);
+    expect(polls().map(({ _meta }) => _meta?.priority)).toEqual([200, 150, 150, 200]);
 });
