@@ -27,6 +27,7 @@ class HeldLink implements NetworkAdapterContract {
     Withdraw: NonNullable<NetworkAdapterContract['Withdraw']> = ({ invokeId }) => {
         const at = this.held.indexOf(invokeId);
         if (at >= 0) this.held.splice(at, 1);
+        return () => true;
     };
 
     SendMessage = (
@@ -86,8 +87,14 @@ it('reports none as not sent that leaves at the last moment, and sends those of 
     const { client, link, ask } = await start();
     link.gap = 'long';
     const { Withdraw } = link;
-    link.Withdraw = () => link.takeTurn();
-    expect((await ask({}, 5000)).results).toHaveLength(1);
+    // It has left by then, which is told late.
+    let isTold = false;
+    link.Withdraw = () => () => isTold;
+    expect((await ask({}, 8000)).results).toHaveLength(1);
+    link.takeTurn();
+    isTold = true;
+    await client.run(2500);
+    expect(client.sent(N.EVENT_BROKER_COMMAND_RESULT)).toHaveLength(1);
     await client.run(5000);
 
     Object.assign(link, { Withdraw, gap: undefined });

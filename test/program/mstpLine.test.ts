@@ -71,6 +71,9 @@ it.each([9600, 76800])('joins, asks and is answered at %i baud, and leaves the p
     expect(requestLeft).toHaveBeenCalledWith({ mac: 9, invokeId: 7, station: { network: 0, address: '' } });
 
     await vi.waitUntil(hasLeft);
+    const isWithdrawn = thread.Withdraw({ mac: 9, invokeId: 7, station: { network: 0, address: '' } });
+    expect(isWithdrawn()).toBe(false);
+    await vi.waitUntil(isWithdrawn);
     await vi.waitUntil(() => statusOf(thread).stats.recvAPDU > 0);
     expect(statusOf(thread)).toMatchObject({ 'serial.ISOpen': 1, observedSourceMacs: { list: [2, 9] } });
     const [frame, direction, time] = [Buffer.alloc(1024), Buffer.alloc(1), new Float64Array(1)];

@@ -155,14 +155,15 @@ export class CBACnetConfirmRequestCatch {
         }
     }
 
-    /** Marks those that have waited too long for our turn on the bus, for the link to drop them. */
-    takeBack(getsTurns: boolean, defaultTimeoutSeconds: number): { routerNetworkKey: string; invokeId: number }[] {
+    /** Has the link drop those that have waited too long for our turn on the bus. */
+    takeBack(
+        getsTurns: boolean,
+        defaultTimeoutSeconds: number,
+        withdraw: (request: Pick<OpenRequest, 'routerNetworkKey' | 'invokeId'>) => OpenRequest['isTakenBack'],
+    ): void {
         const now = this.now();
-        const overdue = [...this.active.values()].filter(request =>
-            HasMissedTurn(request, now, getsTurns, defaultTimeoutSeconds),
-        );
-        for (const request of overdue) request.isTakenBack = true;
-        return overdue;
+        for (const request of this.active.values())
+            if (HasMissedTurn(request, now, getsTurns, defaultTimeoutSeconds)) request.isTakenBack = withdraw(request);
     }
 
     /** Takes out the requests whose timeout is over, of one router key or, with an empty one, of all. */

@@ -16,8 +16,8 @@ export interface OpenRequest {
     sentAt: number;
     /** The link holds it until our turn on the bus: no device owes an answer yet. */
     awaitsTurn?: boolean;
-    /** The link was told to drop it. One that was leaving just then is known to have left before the next sweep. */
-    isTakenBack?: boolean;
+    /** The link was told to drop it, and answers here whether it has. One that was leaving just then is known to have left by then. */
+    isTakenBack?: () => boolean;
     rejection?: RouterRejection;
 }
 
@@ -61,7 +61,7 @@ export function AgeSeconds({ sentAt }: OpenRequest, now: number): number {
 /** Whether no reply is to be expected any more. */
 export function IsOver(request: OpenRequest, now: number, defaultTimeoutSeconds: number): boolean {
     if (request.rejection?.isFinal) return true;
-    if (request.awaitsTurn) return request.isTakenBack ?? false;
+    if (request.awaitsTurn) return request.isTakenBack?.() ?? false;
     return request.sentAt < now - timeoutOf(request, defaultTimeoutSeconds);
 }
 

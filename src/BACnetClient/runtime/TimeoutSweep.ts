@@ -44,7 +44,7 @@ export class TimeoutSweep {
             const failure = `Could not handle the expired confirmed request, invokeId=${entry.invokeId}: `;
             Attempt(() => this.HandleExpiredConfirmedRequest(entry), logger.error, failure);
         }
-        inFlight.takeBack(!registry.getGap(), timeout).forEach(withdraw);
+        inFlight.takeBack(!registry.getGap(), timeout, withdraw);
     }
 
     /** After a sleep, or on a machine that was busy: answers may have come in time that nobody has read yet. They get one more turn. */
@@ -56,14 +56,14 @@ export class TimeoutSweep {
     }
 
     /** A write that is reported as unanswered must not reach its device later. */
-    private withdraw({ routerNetworkKey: key, invokeId }: Sent): void {
+    private withdraw({ routerNetworkKey: key, invokeId }: Sent): (() => boolean) | undefined {
         const { registry } = this.runtime;
         const [network, address] = [networkKeyDecoder.GetDestinationNetwork(key), networkKeyDecoder.GetDestinationAddress(key)];
         const connectionString = networkKeyDecoder.GetConnectionString(key);
         const type = networkKeyDecoder.GetNetworkTypeEnumeration(key);
-        if (type === false || !connectionString) return;
+        if (type === false || !connectionString) return undefined;
         const station = { network, address: address || '' };
-        registry.getNetworkAdapterByType(type)?.Withdraw?.({ connectionString, station, invokeId });
+        return registry.getNetworkAdapterByType(type)?.Withdraw?.({ connectionString, station, invokeId });
     }
 
     /** Another process writes the settings, so the file is read again every few seconds. */

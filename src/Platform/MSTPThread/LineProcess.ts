@@ -20,12 +20,12 @@ const CLOSE_LIMIT_MS = 300;
 
 const now = () => performance.now();
 const clock = new WallClock(now);
-const newReport = (): Report => ({ received: [], requestsLeft: [], kept: [], droppedFrames: 0, taken: 0, waiting: 0 });
+const counts = { taken: 0, withdrawals: 0 };
+const newReport = (): Report => ({ received: [], requestsLeft: [], kept: [], droppedFrames: 0, waiting: 0, ...counts });
 
 let line: Line | undefined;
 let lookout: Lookout | undefined;
 let report = newReport();
-let taken = 0;
 let isTelling = false;
 let closesBy = Infinity;
 let timer: NodeJS.Timeout | undefined;
@@ -39,7 +39,7 @@ function tell(): void {
     if (isTelling || !process.connected) return;
     isTelling = true;
     const { outcome } = report;
-    const message: Report = { ...report, taken, waiting: line?.queue.length ?? 0 };
+    const message: Report = { ...report, ...counts, waiting: line?.queue.length ?? 0 };
     report = newReport();
     process.send!(message, () => {
         isTelling = false;
@@ -111,10 +111,12 @@ async function open({ port: name, keepsFrames, ...settings }: OpenOrder): Promis
 function obey(order: Order): void {
     if ('open' in order) return void open(order.open);
     if ('send' in order) {
-        taken++;
+        counts.taken++;
         line?.send(order.send, order.to, now());
-    } else if ('withdraw' in order) line?.queue.withdraw(order.withdraw);
-    else if ('forgetObserved' in order) line?.forgetObserved();
+    } else if ('withdraw' in order) {
+        counts.withdrawals++;
+        line?.queue.withdraw(order.withdraw);
+    } else if ('forgetObserved' in order) line?.forgetObserved();
     else {
         if (!line) process.exit(0);
         line.queue.clear();

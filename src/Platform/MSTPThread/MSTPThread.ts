@@ -35,7 +35,8 @@ interface Running {
     answer?(hasJoined: boolean): void;
     /** Messages given to the process since it started. */
     given: number;
-    counts?: Pick<Report, 'taken' | 'waiting'>;
+    withdrawals: number;
+    counts?: Pick<Report, 'taken' | 'waiting' | 'withdrawals'>;
 }
 
 const codeOf = (outcome: Outcome) =>
@@ -100,9 +101,12 @@ export class MSTPThread {
         return () => running?.state !== 'connected' || running.given - this.waiting() >= given;
     }
 
-    /** Takes a confirmed request back that has not left yet. */
-    Withdraw(request: Request): void {
+    /** Takes a confirmed request back that has not left yet. Answers how to ask whether that is done: one that had left is told of by then. */
+    Withdraw(request: Request): () => boolean {
+        const { running } = this;
+        const withdrawal = running ? ++running.withdrawals : 0;
         this.order({ withdraw: request });
+        return () => running?.state !== 'connected' || (running.counts?.withdrawals ?? 0) >= withdrawal;
     }
 
     RecvMessage(
@@ -179,7 +183,7 @@ export class MSTPThread {
             child.once('exit', () => resolve(true));
             child.on('error', () => child.pid === undefined && resolve(true));
         });
-        const running: Running = { child, address: settings.address, hasEnded, state: 'joining', given: 0 };
+        const running: Running = { child, address: settings.address, hasEnded, state: 'joining', given: 0, withdrawals: 0 };
         this.running = running;
         let outcome: Outcome | undefined;
         return new Promise(resolve => {

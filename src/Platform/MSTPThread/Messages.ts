@@ -34,5 +34,7 @@ export interface Report {
     /** Messages taken from the client so far, and how many of them wait for our turn. */
     taken: number;
     waiting: number;
+    /** Withdrawals carried out so far: what has left before them stands in this report, or in an earlier one. */
+    withdrawals: number;
     status?: ReturnType<Line['status']>;
 }

@@ -41,7 +41,7 @@ function create({ code = 0, known = status as object, isFree = true } = {}) {
         },
         GetStatus: (area: Uint8Array) => Buffer.from(JSON.stringify(known)).copy(area),
         ResetObservedMacMap: () => true,
-        Withdraw: vi.fn(),
+        Withdraw: () => () => true,
         NoteGiven: () => () => true,
     };
     const reports = {

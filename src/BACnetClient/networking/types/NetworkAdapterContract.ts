@@ -97,8 +97,8 @@ export interface NetworkAdapterContract {
     ResetObservedMacs?(): void;
     /** Answers how to ask whether all that the link was given until now has had its turn on the bus. */
     NoteGiven?(): () => boolean;
-    /** Takes a request back that has timed out before it could leave. */
-    Withdraw?(request: SentRequest): void;
+    /** Takes a request back that has timed out before it could leave. Answers how to ask whether that is done; `requestLeft` has told by then of one that was leaving. */
+    Withdraw?(request: SentRequest): () => boolean;
     /** BACnet/SC. */
     GetHubConnectionString?(): Uint8Array | null | undefined;
     GetLocalVmac?(): Uint8Array | null;
