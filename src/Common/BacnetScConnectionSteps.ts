@@ -204,7 +204,7 @@ const rules: readonly Rule[] = [
         when: ({ hasTrustedCa }) => hasTrustedCa !== true,
         step: 'tls',
         summary: "There is no issuer (CA) certificate to check the hub's certificate by.",
-        remedy: "Choose the issuer (CA) certificate: the file of the authority that signed the hub's certificate, even if your .p12 or .pfx file holds it too. With it, the hub's address need not stand in the certificate.",
+        remedy: "Choose the issuer (CA) certificate: the file of the authority that signed the hub's certificate. With it, the hub's address need not stand in the certificate.",
     },
     {
         texts: ['unable to get issuer cert'],

@@ -73,11 +73,11 @@ function roundsIn(octets: Buffer, reader: Reader, depth = 0): number {
 }
 
 /** Whether a key or a PKCS#12 file would stop the program for longer than its user waits. */
-export function TakesTooManyRounds(file: Buffer, most = MAX_ROUNDS): boolean {
+export function TakesTooManyRounds(file: Buffer): boolean {
     const reader = new Reader();
     const blocks = PemBlocks(file.toString('latin1')).map(({ body }) => PemOctets(body));
     try {
-        return [file, ...blocks].reduce((rounds, octets) => rounds + roundsIn(octets, reader), 0) > most;
+        return [file, ...blocks].reduce((rounds, octets) => rounds + roundsIn(octets, reader), 0) > MAX_ROUNDS;
     } catch (error) {
         if (error instanceof TooMuch) return true;
         throw error;

@@ -49,6 +49,7 @@ const slow = (name: string, file: string) => {
     writeFileSync(at(name), Buffer.from(octets, 'hex'));
     return at(name);
 };
+const manyRounds = bundle('many.p12', ec, '', '-iter', '600000');
 const slowP12 = slow('slow.p12', bundle('65535.p12', ec, '', '-iter', '65535'));
 const slowKey = slow('slow.key', make('65535.key', ...toPkcs8, '-iter', '65535', '-outform', 'der'));
 
@@ -116,6 +117,7 @@ const [ourHub, foreignHub] = [authority.issue('hub'), stranger.issue('hub')];
 test.each([
     ['whose CA came with our certificate', { ca: '', p12, password: PASSWORD, hub: ourHub }, true],
     ['whose CA came with our certificate in an old file', { ca: '', p12: oldEc, password: 'old', hub: ourHub }, true],
+    ['whose CA came with our certificate behind many iterations', { ca: '', p12: manyRounds, password: '', hub: ourHub }, true],
     ['of another CA', { ca: '', p12, password: PASSWORD, hub: foreignHub }, false],
     ['when our certificate came without a CA', { ca: '', p12: alone, password: 'x', hub: ourHub }, false],
     ['of the CA file', { ca: stranger.certificate, p12, password: PASSWORD, hub: foreignHub }, true],

@@ -138,12 +138,8 @@ async function readTrustedCa(paths: Paths): Promise<Buffer | undefined> {
     return Buffer.from(CertificateToPem(file, 'certificate'));
 }
 
-/** Without OpenSSL each takes many times as long: this is about a second. */
-const MAX_ROUNDS_OF_OURS = 100_000;
-
 /** The CAs that came with our own certificate: the usual export of an IT department is one PKCS#12 file with all in it. */
 async function authoritiesIn({ cert, pfx, passphrase = '' }: Identity): Promise<string> {
-    if (pfx && TakesTooManyRounds(pfx as Buffer, MAX_ROUNDS_OF_OURS)) return '';
     const certificates = pfx ? (await OpenPkcs12(pfx as Buffer, passphrase))?.cert : (cert as string);
     return ReadCertificates(certificates ?? '')
         .filter(({ ca }) => ca)

@@ -1,6 +1,12 @@
-import { createPrivateKey, X509Certificate } from 'node:crypto';
+import { createPrivateKey, pbkdf2Sync, X509Certificate } from 'node:crypto';
 import type { asn1, pkcs12 } from 'node-forge';
 import { FirstToSucceed } from './FirstToSucceed';
+
+/** The library's own takes thirty times as long, and the client stands still meanwhile. */
+function keyFrom(secret: string, salt: string, rounds: number, length: number, { algorithm }: { algorithm: string }): string {
+    const [password, grain] = [secret, salt].map(text => Buffer.from(text, 'latin1')) as [Buffer, Buffer];
+    return pbkdf2Sync(password, grain, rounds, length, algorithm).toString('latin1');
+}
 
 /**
  * Reads what OpenSSL keeps to itself of a PKCS#12 file, and those with ciphers that it has given up, such as RC2. Undefined when
@@ -8,6 +14,7 @@ import { FirstToSucceed } from './FirstToSucceed';
  */
 export async function OpenPkcs12(file: Buffer, password: string): Promise<{ cert: string; key: string } | undefined> {
     const { default: forge } = await import('node-forge'); // seldom needed, and large
+    Object.assign(forge.pkcs5, { pbkdf2: keyFrom });
     const { certBag = '', pkcs8ShroudedKeyBag = '' } = forge.pki.oids as Record<string, string>;
     const der = (node: asn1.Asn1) => Buffer.from(forge.asn1.toDer(node).getBytes(), 'latin1');
     // It reads RSA only, and leaves others as they are.
