@@ -97,7 +97,7 @@ describe('confirmed requests', () => {
         expect(Array.from({ length: 256 }, () => send())).toEqual(Array.from({ length: 256 }, (_, id) => id));
         expect(send()).toBeUndefined();
         expect([send('01'), send('02'), send('01')]).toEqual([0, 0, 1]);
-        wire.run(59);
+        wire.run(24);
         expect(askerNode.sent).toHaveLength(259);
         expect(send()).toBeUndefined();
         wire.run(2);
@@ -115,7 +115,7 @@ describe('confirmed requests', () => {
         server.answer = () => undefined;
         const send = () => asker.engine.sendConfirmed(toIp(there), WRITE_PROPERTY, none);
         for (let count = 0; count < 256; count++) send();
-        wire.run(61);
+        wire.run(26);
         expect([send(), send()]).toEqual([0, 1]);
         wire.inject(askerNode, octets('810a0009 0100 20 00 0f'), there);
         wire.run(1);

@@ -1,7 +1,10 @@
 /** An id without a reply stays open so long, since late replies are still matched. */
 const OPEN_SECONDS = 300;
-/** Then its turn may come again: a device that was off must not stay out of reach, nor leave few ids for all that follows. */
-const REUSE_SECONDS = 60;
+/**
+ * Then its turn may come again. A silent device is asked up to ten times a second, and must not run out of ids: it would stay out
+ * of reach once it is back.
+ */
+const REUSE_SECONDS = 25;
 
 interface Peer {
     next: number;
