@@ -693,6 +693,15 @@ test.each([true, false])('a scan that no device answers is no success (with obje
     });
 });
 
+test('a scan reads a device whose I-Am comes when it would end', async () => {
+    const window = await StartMainData([
+        { instance: 7, delayMs: 3500, objects: [Analog('analog-value 1', 'Temp', 20, 'percent')] },
+    ]);
+    setTimeout(() => Object.assign(window.client.site.device(7).traits, { delayMs: 0 }), 100);
+    expect(await window.scan()).toMatchObject({ type: 'success' });
+    expect([window.deviceTree.GetDevice(window.client.keyOf(7))?.objectCount, unread(window)]).toEqual([2, []]);
+});
+
 test('a scan for devices goes by those that answer now, not by those in the tree', async () => {
     const window = await StartMainData(Campus({ devices: 1, objects: 1 }));
     expect(await window.scan({ devicesObjectsAndProperties: false })).toMatchObject({ type: 'success' });

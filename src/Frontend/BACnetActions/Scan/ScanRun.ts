@@ -115,10 +115,14 @@ export class ScanRun {
         try {
             this.clearCache();
             await this.discoverDevices();
-            if (this.options.devicesObjectsAndProperties) await this.discoverObjectsAndProperties();
-            else logger.debug('Discover Device Objects Properties Not Enabled');
-            // For the I-Am replies of a scan for devices alone, and for stragglers.
-            await this.pause(SettingSeconds('discoveryTimeout') * 1000);
+            const isThorough = this.options.devicesObjectsAndProperties;
+            if (!isThorough) logger.debug('Discover Device Objects Properties Not Enabled');
+            let rounds = 0;
+            do {
+                if (isThorough) await this.discoverObjectsAndProperties();
+                // For the I-Am replies of a scan for devices alone, and for stragglers.
+                await this.pause(SettingSeconds('discoveryTimeout') * 1000);
+            } while (isThorough && ++rounds < MAX_DEVICE_ROUNDS && this.unreadDevices().length > 0);
         } catch (error) {
             this.Cancel(messageOf(error));
         }
@@ -179,15 +183,14 @@ export class ScanRun {
     }
 
     private async discoverObjectsAndProperties(): Promise<void> {
-        const { properties } = this.parts;
-        const hasAnnounced = (key: string) => this.sightings.Has(key, 'announced');
-        const devices = () => Tasks.GetDeviceNetworkKeysFromPropertiesList(properties, this.options, hasAnnounced);
+        const devices: string[] = [];
         this.step = 2;
         this.message = "Step 2 of 3: reading each device's objects ...";
         for (let round = 0; round < MAX_DEVICE_ROUNDS; round++) {
-            const keys = devices().filter(key => !this.sightings.Has(key, 'read'));
+            const keys = this.unreadDevices();
             for (const key of keys) this.sightings.Note(key, 'read');
             await this.SendDiscoverObjectsByConnection(keys, 'objects');
+            devices.push(...keys);
         }
         if (this.planned === 0) logger.debug('No Network Keys Found in Properties List');
 
@@ -195,10 +198,17 @@ export class ScanRun {
         this.message = 'Step 3 of 3: reading the properties of each object ...';
         await this.SendDiscoverObjectsByConnection(
             Tasks.GetObjectPropertiesFromPropertiesList(
-                properties,
-                devices().filter(key => !this.sightings.IsGone(key)),
+                this.parts.properties,
+                devices.filter(key => !this.sightings.IsGone(key)),
             ),
             'properties',
+        );
+    }
+
+    private unreadDevices(): string[] {
+        const hasAnnounced = (key: string) => this.sightings.Has(key, 'announced');
+        return Tasks.GetDeviceNetworkKeysFromPropertiesList(this.parts.properties, this.options, hasAnnounced).filter(
+            key => !this.sightings.Has(key, 'read'),
         );
     }
 

@@ -75,6 +75,10 @@ function BuildUnansweredNotification(
             title: `${Plural(keys.length, 'device')} ${words}`,
             keys: keys.toSorted((a, b) => instanceOf(a) - instanceOf(b)),
         }));
+    const patience =
+        silent.length + incomplete.length > 0
+            ? ' For devices that answer late, set a longer APDU Timeout first (Settings, General).'
+            : '';
     const item = (key: string) => `<li>${EscapeHtml(FormatNetworkKeyDisplay(key))}</li>`;
     return {
         ...notification(
@@ -82,7 +86,7 @@ function BuildUnansweredNotification(
             `${finished}: ${groups.map(({ title }) => title).join(', ')}`,
             groups.map(({ title, keys }) => `${title}: ${Preview(keys.map(key => String(instanceOf(key))))}.`).join(' '),
         ),
-        advice: `What they hold may be missing or old. Look their requests up in the Activity Log, then ${outdated.length > 0 ? 'clear the tree and ' : ''}scan again.`,
+        advice: `What they hold may be missing or old. Look their requests up in the Activity Log, then ${outdated.length > 0 ? 'clear the tree and ' : ''}scan again.${patience}`,
         htmlDescription: true,
         fullDescription: `<p>${Plural(found + foundVirtual, 'device')} answered.</p>${groups.map(({ title, keys }) => `<p>${title}:</p><ul>${keys.map(item).join('')}</ul>`).join('')}`,
     };
