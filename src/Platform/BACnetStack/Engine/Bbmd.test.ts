@@ -197,6 +197,21 @@ describe('a foreign device', () => {
         expect(renewals(made).map(({ octets }) => octets.toString('hex'))).toEqual(Array(5).fill('81050006003c'));
     });
 
+    it.each<[string, (made: ReturnType<typeof node>) => unknown]>([
+        ['a change of network', ({ stack }) => stack.LeaveNetwork()],
+        ['a sleep', ({ wire }) => (wire.time += 15)],
+    ])('reaches the local subnet too after %s, until its BBMD answers again', (_what, happen) => {
+        const made = node();
+        made.registers(60);
+        made.hears(result(0), PEER);
+        happen(made);
+        made.wire.run(0.1);
+        expect(made.broadcasts()).toEqual([...DISTRIBUTED, ...LOCAL]);
+        made.wire.run(31);
+        made.hears(result(0), PEER);
+        expect(made.broadcasts()).toEqual(DISTRIBUTED);
+    });
+
     it("sends no renewal whose result would pass for that of the user's unanswered request", () => {
         const made = node();
         made.registers(300);

@@ -125,6 +125,7 @@ export class Engine implements Outbox, Transport {
     /** Other nodes may have the same addresses on the next one: nothing that was begun or learned on the last goes on. */
     leaveNetwork(): void {
         this.routes.forgetAll();
+        this.registration.isInDoubt = true;
         this.procedures.leaveNetwork();
         this.requests.leaveNetwork();
     }

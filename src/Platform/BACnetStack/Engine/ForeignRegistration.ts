@@ -24,6 +24,8 @@ interface RegistrationParts {
 
 /** A BVLC-Result doesn't say what it is for: a later one is taken for the answer to something else. */
 const ANSWER_SECONDS = 30;
+/** A longer one between two ticks is a sleep of this computer, which may wake up elsewhere. */
+const LONGEST_PAUSE = 10;
 /** In the second half of the time to live. */
 const RENEWAL_TRIES = 4;
 const ANSWERED_BY_RESULT: BvllFunction[] = [
@@ -44,6 +46,9 @@ export class ForeignRegistration {
     private renewAt = 0;
     /** While a request of the system waits for our BBMD's result, that of a renewal would pass for it. */
     private awaitedUntil = 0;
+    /** We may be on another network since the last acknowledgement, with the same address: then the BBMD is none of ours. */
+    isInDoubt = false;
+    private tickedAt = 0;
 
     constructor(private readonly parts: RegistrationParts) {}
 
@@ -88,7 +93,7 @@ export class ForeignRegistration {
         if (result === bvllResults.success) {
             const granted = asked ?? (isOurs ? this.renewal : undefined);
             if (!granted || granted.timeToLive === 0 || this.parts.elapsed() - granted.sentAt > ANSWER_SECONDS) return;
-            [this.acknowledged, this.renewal] = [granted, undefined];
+            [this.acknowledged, this.renewal, this.isInDoubt] = [granted, undefined, false];
             this.renewAt = granted.sentAt + granted.timeToLive / 2;
         } else if (result === bvllResults.registerForeignDevice || result === bvllResults.distributeBroadcastToNetwork) {
             if (isOurs) this.end('refused');
@@ -97,9 +102,12 @@ export class ForeignRegistration {
 
     /** False when there was nothing to do. */
     tick(): boolean {
+        const now = this.parts.elapsed();
+        if (now - this.tickedAt > LONGEST_PAUSE) this.isInDoubt = true;
+        this.tickedAt = now;
         if (!this.acknowledged) return false;
         const { sentAt, timeToLive } = this.acknowledged;
-        const [now, pause] = [this.parts.elapsed(), pauseOf(timeToLive)];
+        const pause = pauseOf(timeToLive);
         // The last try waits for nothing.
         const due = Math.max(this.renewAt, Math.min(this.awaitedUntil, sentAt + timeToLive - pause));
         if (now < Math.min(due, sentAt + timeToLive)) return false;

@@ -78,7 +78,10 @@ export class Outgoing {
         if (port === 58) return this.links.send(port, npdu, everyone, broadcast);
 
         const distributor = this.registration.bbmd();
-        if (distributor) return this.links.send(port, writeBvll('distributeBroadcastToNetwork', {}, npdu), distributor, false);
+        const isDistributed =
+            distributor !== undefined &&
+            this.links.send(port, writeBvll('distributeBroadcastToNetwork', {}, npdu), distributor, false);
+        if (distributor && !this.registration.isInDoubt) return isDistributed;
         const isSent = this.links.send(
             port,
             writeBvll('originalBroadcastNPDU', {}, npdu),
