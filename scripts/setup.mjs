@@ -64,7 +64,6 @@ const testTools = [
     { has: () => onPath('Xvfb'), package: 'xvfb', name: 'Xvfb' },
     { has: () => onPath('openbox'), package: 'openbox', name: 'openbox' },
     { has: () => onPath('tshark'), package: 'tshark', name: 'tshark' },
-    { has: () => onPath('socat'), package: 'socat', name: 'socat' },
     { has: () => onPath('fuser'), package: 'psmisc', name: 'fuser' },
     { has: () => onPath('openssl'), package: 'openssl', name: 'openssl' },
     { has: () => onPath('unzip'), package: 'unzip', name: 'unzip' },

@@ -32,7 +32,7 @@ export class PlayedTrunk {
 
     async open(): Promise<this> {
         const { devices, managers } = this.options;
-        await this.adapter.plugIn();
+        this.adapter.plugIn();
         await this.site.open(new BusWire(this.bus, Object.keys(devices).map(Number), { patienceMs: PATIENT_MS, ...managers }));
         return this;
     }
@@ -50,6 +50,6 @@ export class PlayedTrunk {
 
     async close(): Promise<void> {
         this.site.close();
-        await this.adapter.remove();
+        this.adapter.remove();
     }
 }

@@ -1,8 +1,9 @@
-import { execFileSync, spawn, type ChildProcessByStdio } from 'node:child_process';
-import { chmodSync, existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { execFileSync } from 'node:child_process';
+import { chmodSync, closeSync, constants, mkdtempSync, openSync, rmSync, symlinkSync, writeFileSync, writeSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import type { Readable, Writable } from 'node:stream';
+import { ReadStream } from 'node:tty';
+import koffi from 'koffi';
 import { DATA_CRC_LENGTH, HEADER_LENGTH } from '../../src/Platform/MSTPThread/Frame';
 import type { Bus } from './Bus';
 import type { AdapterTraits } from './OurEnd';
@@ -14,6 +15,42 @@ const LONGEST_WHOLE_MS = 25;
 function frameLength(octets: Uint8Array): number {
     const data = (octets[5] ?? 0) * 256 + (octets[6] ?? 0);
     return HEADER_LENGTH + (data > 0 ? data + DATA_CRC_LENGTH : 0);
+}
+
+interface Terminal {
+    /** What the program at the other end writes. */
+    said: ReadStream;
+    write(octets: Uint8Array): void;
+    close(): void;
+}
+
+/** A terminal in this very process: each further one between the bus and the program would cost both their timing. */
+function openTerminal(link: string): Terminal {
+    const system = koffi.load('libc.so.6');
+    const mode = constants.O_RDWR | constants.O_NOCTTY;
+    const own = openSync('/dev/ptmx', mode); // which no child gets: the port hangs up when this process closes it
+    system.func('int unlockpt(int)')(own);
+    const path = system.func('const char *ptsname(int)')(own) as string;
+    execFileSync('stty', ['-F', path, 'raw', '-echo']);
+    chmodSync(path, 0o666);
+    symlinkSync(path, link);
+    const held = openSync(path, mode); // or our end would fail whenever the program closes the other
+    const said = new ReadStream(own);
+    return {
+        said,
+        write(octets) {
+            try {
+                writeSync(own, octets);
+            } catch (error) {
+                if ((error as NodeJS.ErrnoException).code !== 'EAGAIN') throw error; // nobody reads the port
+            }
+        },
+        close() {
+            rmSync(link);
+            said.destroy();
+            closeSync(held);
+        },
+    };
 }
 
 /** What the system says while the adapter is plugged in. */
@@ -33,7 +70,7 @@ export class PtyAdapter {
     /** With this folder first in its PATH, a program finds the port in the system's list. */
     readonly folder = mkdtempSync(join(tmpdir(), 'bus-'));
     readonly path = join(this.folder, 'ttyUSB0');
-    private pty?: ChildProcessByStdio<Writable, Readable, null>;
+    private terminal?: Terminal;
     private unplug?: () => void;
 
     constructor(
@@ -51,24 +88,22 @@ export class PtyAdapter {
             .trim()
             .split(/\s+/)
             .map(Number)
-            .filter(id => id !== this.pty?.pid);
+            .filter(id => id !== process.pid);
     }
 
-    async plugIn(): Promise<this> {
+    plugIn(): this {
         const { bus, traits } = this;
-        const pty = spawn('socat', [`pty,raw,echo=0,mode=666,link=${this.path}`, '-'], { stdio: ['pipe', 'pipe', 'inherit'] });
-        while (!existsSync(this.path)) await new Promise(resolve => setTimeout(resolve, 5));
-        pty.stdin.on('error', () => undefined); // pulled out
+        const terminal = openTerminal(this.path);
         const held: Uint8Array[] = [];
         const arrive = (octets: Uint8Array) => {
             if (held.push(octets) > 1) return;
-            const handOver = () => pty.stdin.write(Buffer.concat(held.splice(0)));
+            const handOver = () => this.terminal?.write(Buffer.concat(held.splice(0)));
             if (traits.holdsMs) bus.clock.at(bus.clock.now() + traits.holdsMs, handOver);
             else handOver();
         };
         let [unsent, freeAt] = [Buffer.alloc(0), 0];
         // A port says one after the other.
-        pty.stdout.on('data', (octets: Buffer) => {
+        terminal.said.on('data', (octets: Buffer) => {
             unsent = Buffer.concat([unsent, octets]);
             for (let length; (length = frameLength(unsent)) <= unsent.length; unsent = unsent.subarray(length)) {
                 const frame = unsent.subarray(0, length);
@@ -80,26 +115,21 @@ export class PtyAdapter {
                 if (traits.echoes) bus.clock.at(freeAt, () => arrive(frame));
             }
         });
-        this.pty = pty;
+        this.terminal = terminal;
         // On a busy machine this process may be late in the middle of a frame, and the line would give it up.
         this.unplug = bus.plug('ours', { hear: arrive, piecesFrom: LONGEST_WHOLE_MS });
         return this;
     }
 
     /** As when it is pulled out of the computer. */
-    async pullOut(): Promise<void> {
-        const { pty } = this;
-        this.pty = undefined;
+    pullOut(): void {
         this.unplug?.();
-        if (!pty) return;
-        const hasEnded = new Promise(resolve => pty.once('exit', resolve));
-        pty.kill();
-        await hasEnded;
-        rmSync(this.path, { force: true });
+        this.terminal?.close();
+        this.terminal = undefined;
     }
 
-    async remove(): Promise<void> {
-        await this.pullOut();
+    remove(): void {
+        this.pullOut();
         rmSync(this.folder, { recursive: true, force: true });
     }
 }

@@ -65,8 +65,8 @@ async function ByTrunk({ devices = [], ...options }: DriverOptions): Promise<Lin
         setUp: chooseTrunk,
         address: () => String(OUR_MAC),
         capture: { file: 'session-mstp.pcap', sender: 'mstp.src' },
-        cut: () => trunk.adapter.pullOut(),
-        mend: () => trunk.adapter.plugIn(),
+        cut: async () => trunk.adapter.pullOut(),
+        mend: async () => trunk.adapter.plugIn(),
         logged: /The MS\/TP (port has failed|link is lost)/,
         loss: /The MS\/TP port has failed/,
     };

@@ -153,9 +153,9 @@ it.runIf(canIsolate)(
         process.kill(client.id, 'SIGCONT');
         expect(await answer).toBe('complexAck');
 
-        await trunk.adapter.pullOut();
+        trunk.adapter.pullOut();
         await connect.getByText('The MS/TP port has failed').waitFor();
-        await trunk.adapter.plugIn();
+        trunk.adapter.plugIn();
         await connect.getByRole('button', { name: 'Connect', exact: true }).click();
         await connected();
 

@@ -18,11 +18,11 @@ const answer = Buffer.from([1, 0, 0x30, 7, 12, 12, 0, 0, 0, 1, 25, 85, 0x3e, 0x4
 
 /** The link on a pseudo-terminal, with a process of its own as in the program. */
 async function play(managers: number[], baudRate = 38400, traits: ManagerTraits = { patienceMs: PATIENT_MS }) {
-    Needs('serial port that a program can play (socat)');
+    Needs('serial port that a program can play');
     const clock = new RealClock();
     const bus = new Bus(clock, baudRate);
     const ring = managers.map(address => new PlayedManager(bus, address, { maxMaster: HIGHEST, ...traits }));
-    const adapter = await new PtyAdapter(bus).plugIn();
+    const adapter = new PtyAdapter(bus).plugIn();
     await vi.waitUntil(() => ring.every(({ tokens }) => tokens > 1));
     const thread = new MSTPThread(() => join('dist', 'MSTPLine.js'));
     const lost = vi.fn();
@@ -31,7 +31,7 @@ async function play(managers: number[], baudRate = 38400, traits: ManagerTraits 
     onTestFinished(async () => {
         await thread.Configure(false, '', 0, 0, 0);
         ring.forEach(station => station.pullOut());
-        await adapter.remove();
+        adapter.remove();
     });
     const connect = (port = adapter.path) => thread.Configure(true, port, baudRate, OURS, HIGHEST);
     return { clock, bus, ring, adapter, thread, lost, requestLeft, connect };
@@ -115,7 +115,7 @@ it('tells of an adapter that is pulled out, and of a process that dies; a releas
     adapter.holders.forEach(pid => process.kill(pid, 'SIGKILL'));
     await vi.waitUntil(() => lost.mock.calls.length === 1);
     expect(await connect()).toBe(true);
-    await adapter.pullOut();
+    adapter.pullOut();
     await vi.waitUntil(() => lost.mock.calls.length === 2);
     expect(await connect()).toBe(false);
 });
