@@ -1,6 +1,6 @@
+import { constants, setPriority } from 'node:os';
 import { frameTypes } from '../src/Platform/MSTPThread/Frame';
 import type { Sending } from '../test/bus/Bus';
-import { goFirst } from '../test/bus/Clock';
 import { judge } from '../test/bus/Judge';
 import { PlayedTrunk } from '../test/bus/PlayedTrunk';
 import { Campus } from '../test/site';
@@ -40,7 +40,10 @@ function countRequests(log: readonly Sending[]): Pick<TrunkFigures, 'requests' |
 
 const { baudRate, devices, objects, delayMs } = JSON.parse(process.argv[2]!) as TrunkLoad;
 const played = Campus({ devices, objects }).map((device, index) => [index + 1, { ...device, delayMs: (index % 2) * delayMs }]);
-goFirst();
+setPriority(constants.priority.PRIORITY_HIGHEST);
+// It never sleeps: waking up would take as long as what is measured.
+const stayAwake = () => void setImmediate(stayAwake);
+stayAwake();
 const trunk = await new PlayedTrunk({ baudRate, devices: Object.fromEntries(played) }).open();
 process.send!(trunk.startOptions({ MSTPAddress: OURS, maxMaster: 127, recordWiresharkLog: true }));
 process.on('disconnect', () => void trunk.close().finally(() => process.exit(0)));
