@@ -414,7 +414,7 @@ describe('a peer', () => {
         expect(JSON.stringify(peer.heard)).toContain('"21.5"');
     });
 
-    it('finds the alarms of a new device in its event log, also after that was switched off and on in the editor', async () => {
+    it('finds the alarms of a new device in its event log, also after that was switched and made larger or smaller in the editor', async () => {
         const { virtual, peer, client } = await start();
         const id = await virtual.add(1200, 'alarms-and-events');
         await client.run(60_000);
@@ -426,9 +426,16 @@ describe('a peer', () => {
         expect(before).toBeGreaterThan(0);
         const log = { id, objectType: 'event-log', objectInstance: 1 };
         const structure = virtual.device(1200).objects.find(({ objectType }) => objectType === 'event-log')!.structure!;
-        for (const enable of [false, true])
-            await virtual.request({ action: 'updateObject', ...log, structure: { ...structure, enable } });
+        const set = (changes: object) =>
+            virtual.request({ action: 'updateObject', ...log, structure: { ...structure, ...changes } });
+        for (const enable of [false, true]) await set({ enable });
         expect(await count()).toBeGreaterThanOrEqual(before + 2);
+        const counts: number[] = [];
+        for (const bufferSize of [500, 2, 3]) {
+            await set({ enable: true, bufferSize });
+            counts.push(await count());
+        }
+        expect(counts).toEqual([expect.toSatisfy((kept: number) => kept >= before + 2), 2, 2]);
         const isEnabled = await peer.ask(1200, 'readProperty', property(EVENT_LOG, 1, LOG_ENABLE));
         expect(JSON.stringify(isEnabled)).toContain('"true"');
     });

@@ -29,10 +29,10 @@ function sameLog(objectType: string, before?: Structure, after?: Structure): [Tr
     return isSame ? [earlier, later] : undefined;
 }
 
-/** Of the logs that have no other setting beside their size. */
-const SWITCHES = {
-    'event-log': { call: 'SetEventLogEnabled', type: OBJECT_TYPE.EVENT_LOG },
-    'audit-log': { call: 'SetAuditLogEnabled', type: OBJECT_TYPE.AUDIT_LOG },
+/** The logs that take every setting in place. */
+const ADJUSTABLE = {
+    'event-log': { call: 'SetEventLogSettings', type: OBJECT_TYPE.EVENT_LOG },
+    'audit-log': { call: 'SetAuditLogSettings', type: OBJECT_TYPE.AUDIT_LOG },
 } as const;
 
 /** The calls that failed, or null for an object that has to be built anew. */
@@ -45,11 +45,11 @@ export function UpdateInPlace(
     after: Structure | undefined,
 ): string[] | null {
     if (objectType === 'event-log' || objectType === 'audit-log') {
-        const [earlier, later] = [before, after] as (LogStructure | undefined)[];
-        if (!later || earlier?.bufferSize !== later.bufferSize) return null;
-        const { call, type } = SWITCHES[objectType];
+        if (!before || !after) return null;
+        const { bufferSize, enable } = after as LogStructure;
+        const { call, type } = ADJUSTABLE[objectType];
         const on = new StackBuilder(stack, deviceInstance, type, objectInstance);
-        on.call(call, deviceInstance, objectInstance, later.enable);
+        on.call(call, deviceInstance, objectInstance, bufferSize, enable);
         return on.problems;
     }
     const [earlier, later] = sameLog(objectType, before, after) ?? [];

@@ -104,15 +104,17 @@ export const savedLogEnable: Row<{ readonly log: Log<unknown> }> = value(
     },
 );
 
-/** Switches a log as a peer does: its records stay. */
-export function switchLog<Content>(
+/** Switches a log as a peer does, and gives it another size: the newest records that fit stay. */
+export function setLog<Content>(
     building: Building,
     type: HeldType<{ log: Log<Content> }>,
-    [device, instance, isEnabled]: [number, number, boolean],
+    [device, instance, bufferSize, isEnabled]: [number, number, number, boolean],
 ): boolean {
     return (
+        isBufferSize(bufferSize) &&
         areFlags(isEnabled) &&
         building.change(type, device, instance, ({ state: { log } }) => {
+            log.records.size = bufferSize;
             log.set(isEnabled, log.stopsWhenFull);
             return true;
         })

@@ -19,7 +19,17 @@ export class RecordBuffer implements Items {
     private kept = 0;
     private everKept = 0;
 
-    constructor(public size: number) {}
+    constructor(private room: number) {}
+
+    get size(): number {
+        return this.room;
+    }
+
+    /** The newest records that fit stay. */
+    set size(size: number) {
+        this.room = size;
+        while (this.kept > size) this.dropOldest();
+    }
 
     get count(): number {
         return this.kept;

@@ -1,7 +1,7 @@
 import type { ValueOf } from '../../Codec/Type';
 import { auditLogRecord } from '../../Types/Logs';
 import type { auditNotification } from '../../Types/Notifications';
-import { isBufferSize, Log, rowsOfLogs, savedLogEnable, switchLog } from '../Logs/Log';
+import { isBufferSize, Log, rowsOfLogs, savedLogEnable, setLog } from '../Logs/Log';
 import { LogsByDevice } from '../Logs/LogsByDevice';
 import { areFlags, type HostedDevice } from '../Model/Device';
 import { properties } from '../Model/PropertyNumbers';
@@ -41,7 +41,7 @@ export function auditLogFunctions(building: Building) {
                 return true;
             }),
 
-        SetAuditLogEnabled: (device: number, instance: number, isEnabled = true): boolean =>
-            switchLog(building, auditLog, [device, instance, isEnabled]),
+        SetAuditLogSettings: (device: number, instance: number, bufferSize: number, isEnabled = true): boolean =>
+            setLog(building, auditLog, [device, instance, bufferSize, isEnabled]),
     };
 }

@@ -1,7 +1,7 @@
 import type { ValueOf } from '../../Codec/Type';
 import { eventLogRecord } from '../../Types/Logs';
 import type { eventNotification } from '../../Types/Notifications';
-import { isBufferSize, Log, rowsOfLogs, savedLogEnable, switchLog, writableOfLogs } from '../Logs/Log';
+import { isBufferSize, Log, rowsOfLogs, savedLogEnable, setLog, writableOfLogs } from '../Logs/Log';
 import { LogsByDevice } from '../Logs/LogsByDevice';
 import { areFlags, type HostedDevice } from '../Model/Device';
 import { properties } from '../Model/PropertyNumbers';
@@ -38,7 +38,7 @@ export function eventLogFunctions(building: Building) {
                 log.isEnabled = isEnabled;
             }),
 
-        SetEventLogEnabled: (device: number, instance: number, isEnabled = false): boolean =>
-            switchLog(building, eventLog, [device, instance, isEnabled]),
+        SetEventLogSettings: (device: number, instance: number, bufferSize: number, isEnabled = false): boolean =>
+            setLog(building, eventLog, [device, instance, bufferSize, isEnabled]),
     };
 }
