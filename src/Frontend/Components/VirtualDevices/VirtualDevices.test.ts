@@ -2,6 +2,7 @@ import { enableAutoUnmount, flushPromises, mount } from '@vue/test-utils';
 import { createPinia, setActivePinia } from 'pinia';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { BrindorRequestResult, BrindorState, VirtualDeviceRequest } from '../../../Common/Records/BrindorState';
+import type { Structure } from '../../../Common/Records/ObjectStructures';
 import type { ObjectTypeDescription } from '../../../Common/Records/ObjectTypes';
 import { EventNames } from '../../bridge';
 import { FakeBridge } from '../../bridge/testing';
@@ -190,4 +191,23 @@ it.each([
     expect(toggle.attributes('aria-checked')).toBe(isOn);
     await toggle.trigger('click');
     expect(editor.emitted('update:modelValue')).toEqual([[{ bufferSize: 100, enable: isOn === 'false' }]]);
+});
+
+it("counts each letter of a Group member's properties as a change, and leaves the text as it is typed until it is done", async () => {
+    const modelValue = { members: [{ objectType: 2, objectInstance: 1, properties: [{ propertyIdentifier: 85 }] }] };
+    const editor = mount(StackObjectEditor, {
+        props: {
+            ...{ objectType: 'group', modelValue, objects: [], brindorInstance: 1 },
+            'onUpdate:modelValue': (structure: Structure): void => void editor.setProps({ modelValue: structure }),
+        },
+    });
+    const field = editor.get<HTMLInputElement>('input[placeholder="85, 87[16]"]');
+    field.element.value = '85,87 [16],';
+    await field.trigger('input');
+    expect([field.element.value, editor.props('modelValue')]).toMatchObject([
+        '85,87 [16],',
+        { members: [{ properties: [{ propertyIdentifier: 85 }, { propertyIdentifier: 87, arrayIndex: 16 }] }] },
+    ]);
+    await field.trigger('change');
+    expect(field.element.value).toBe('85, 87[16]');
 });
