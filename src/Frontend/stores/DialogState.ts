@@ -20,6 +20,8 @@ export class DialogState {
     validate: Validator = doNothing;
     errors: DialogErrors = {};
     showDialog = false;
+    /** Each gets a fresh view, also that of a dialog which is open already. A context that only changes leaves the view as it is. */
+    openings = 0;
     /** Opens the page that this dialog was called from. */
     leadBack?: () => void;
     /** Each says what its user would lose if the dialog went now, or nothing. */
@@ -51,6 +53,7 @@ export class DialogState {
         this.SetSendAction(sendAction ?? this.defaultSendAction);
         this.SetValidate(validate ?? doNothing);
         this.leadBack = undefined;
+        this.openings++;
         return true;
     }
 
