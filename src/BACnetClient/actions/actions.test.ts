@@ -167,6 +167,16 @@ describe('refusals', () => {
     });
 });
 
+it.each([
+    ['SendWhoIs', {}],
+    ['SendWhoHasWithObjectName', { objectName: 'Fan' }],
+    ['SendWhoIsRouterToNetwork', {}],
+] as const)('says of %s when broadcasts find no way out, and only of a broadcast', (name, parameters) => {
+    const bench = new ActionBench({ ipLink: { IsConnected: () => true, BroadcastProblem: () => 'No way out.' } });
+    expect(bench.run(name, { ...everyone, ...parameters, broadcast: true })).toEqual({ ok: false, reason: 'No way out.' });
+    expect(bench.run(name, { ...parameters, broadcast: false }).ok).toBe(true);
+});
+
 it('has the link report who answered a Who-Is only where the answers come from the devices themselves', () => {
     const LogReceiveReportAfter = vi.fn();
     const bench = new ActionBench({ ipLink: { IsConnected: () => true, LogReceiveReportAfter } });

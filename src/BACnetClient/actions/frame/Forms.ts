@@ -1,6 +1,6 @@
 import { loggerObj } from '../../../Common/Host/Logger';
 import type { Logger } from '../../../Common/Logger';
-import { networkKeyDecoder } from '../../../Common/NetworkKey';
+import { NETWORK_TYPE_IP, networkKeyDecoder } from '../../../Common/NetworkKey';
 import { DescribeBroadcastDestination, NotABroadcastAddress } from '../../../Common/RequestEnvelope';
 import type { SendOutcome, Task } from '../../../Common/Tasks';
 import { rehearse } from '../../../Platform/BACnetStack';
@@ -45,7 +45,8 @@ export type ConfirmedAnswer = boolean | number | { success: boolean; invokeId: n
 
 /** Why a confirmed request can't go there: empty for one device's address. */
 export function BroadcastReason(networkKey: string, { ipLink }: Pick<ActionContext, 'ipLink'>): string {
-    const connection = networkKeyDecoder.GetNetworkType(networkKey) === 'IP' && networkKeyDecoder.GetConnectionString(networkKey);
+    const connection =
+        networkKeyDecoder.GetNetworkType(networkKey) === NETWORK_TYPE_IP && networkKeyDecoder.GetConnectionString(networkKey);
     const [host = ''] = connection ? connection.split(':') : [];
     return DescribeBroadcastDestination(networkKey) || (ipLink?.IsBroadcastHost?.(host) ? NotABroadcastAddress(host) : '');
 }
@@ -134,7 +135,12 @@ export function UnconfirmedAction<const Values>(name: string, row: UnconfirmedRo
         (stack, values, to) => row.send(stack, values, to, false),
         (values, to, { task, context, fields }) => {
             refuseWhileDown(task, context);
-            return row.send(context.stack, values, to, fields.flag('broadcast')) ? { ok: true } : undefined;
+            const broadcast = fields.flag('broadcast');
+            if (!row.send(context.stack, values, to, broadcast)) return undefined;
+            // It was sent all the same: our virtual devices hear it.
+            if (broadcast && networkKeyDecoder.GetNetworkType(task.parameters.networkKey) === NETWORK_TYPE_IP)
+                RefuseIf(context.ipLink?.BroadcastProblem?.());
+            return { ok: true };
         },
     );
 }

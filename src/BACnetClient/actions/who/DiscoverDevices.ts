@@ -4,7 +4,7 @@ import {
     NETWORK_TYPE_IP,
     networkKeyDecoder,
 } from '../../../Common/NetworkKey';
-import { AddressedOrBroadcast, Refuse, RefuseIf, UnconfirmedAction } from '../frame';
+import { AddressedOrBroadcast, Refuse, UnconfirmedAction } from '../frame';
 import { DeviceRangeOf } from './deviceRange';
 
 /** A little longer than a scan waits for answers, so that late ones are counted. */
@@ -33,8 +33,6 @@ export const DiscoverDevices = UnconfirmedAction('DiscoverDevices', {
     failure: ({ range }) => (range ? 'SendWhoIsWithLimits failed.' : 'SendWhoIs failed.'),
     sent({ networkKey, broadcast, remoteNetwork }, { context }) {
         const isOnIp = networkKeyDecoder.GetNetworkType(networkKey) === NETWORK_TYPE_IP;
-        // It was sent all the same: our virtual devices hear it.
-        if (broadcast && isOnIp) RefuseIf(context.ipLink?.BroadcastProblem?.());
         const routerKey = networkKeyDecoder.GetRouterNetworkKey(networkKey);
         context.messenger.StatsIncrement([`NetworkKey:${routerKey}`, 'BACnetService', 'WhoIs', 'Sent']);
         // The answers from one remote network come through its router, and would read as nobody answering.
