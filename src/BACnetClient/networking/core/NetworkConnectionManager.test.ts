@@ -162,6 +162,8 @@ it('tells a page that is loaded anew how each network stands, and keeps the link
     await connecting;
     expect(tellAgain()).toEqual(expect.arrayContaining(['BACnetIP connected', 'BACnetSC disabled']));
     expect(manager.GetRequestInUse()).toEqual({ BACnetIP: { enabled: true, recordWiresharkLog: true } });
+    Object.assign(ip, { IsRecording: () => false }); // the disk is full
+    expect(manager.GetRequestInUse()).toEqual({ BACnetIP: { enabled: true, recordWiresharkLog: false } });
     expect([ip.Connect.mock.calls.length, ip.Disconnect.mock.calls.length]).toEqual([1, 0]);
 });
 

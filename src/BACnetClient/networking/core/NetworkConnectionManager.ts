@@ -202,7 +202,10 @@ export class NetworkConnectionManager implements ConnectionManager, ConnectionRe
     }
 
     GetRequestInUse(): NetworkConnectParameters | undefined {
-        return this.told.size + this.connects.length > 0 ? this.inUse : undefined;
+        if (this.told.size + this.connects.length === 0) return undefined;
+        const { inUse, activeTransport: name } = this;
+        const hasEnded = name && inUse[name] && this.parts.registry.getNetworkAdapter(name)?.IsRecording?.() === false;
+        return hasEnded ? { ...inUse, [name]: { ...inUse[name], recordWiresharkLog: false } } : inUse;
     }
 
     TellStates(): void {

@@ -63,6 +63,7 @@ export class CBACnetIP implements InterfaceBACnetNetworkLayer<AdapterMap> {
 
     ReportTo = (reports: AdapterReports) => void (this.reports = reports);
     IsConnected = () => this.udp.local !== undefined;
+    IsRecording = () => this.udp.pcapRecorder.enabled;
     Connect = (parameters: NetworkParameters) => this.ipAdapter.connect(parameters);
     Disconnect = () => this.ipAdapter.disconnect();
     GetAdapters = () => ListAdapters();

@@ -77,6 +77,7 @@ export class CBACnetMSTP implements NetworkAdapterContract {
 
     ReportTo = (reports: AdapterReports) => void (this.reports = reports);
     IsConnected = () => this.mstpAdapter.isConnected();
+    IsRecording = () => this.mstpPcapRecorder.enabled;
     DescribeConnectionString = (octets: Uint8Array) => ConnectionBufferToConnectionString(MSTP, octets);
     CancelConnect = () => this.mstpAdapter.cancelConnect();
     GetOwnConnectionString = () => (this.IsConnected() && this.ownAddress) || null;

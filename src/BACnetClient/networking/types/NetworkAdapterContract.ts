@@ -82,6 +82,8 @@ export interface NetworkAdapterContract {
     /** Called once, by the registry. */
     ReportTo(reports: AdapterReports): void;
     GetGap?(): Gap | undefined;
+    /** Whether a capture is written. It may have ended by itself. */
+    IsRecording?(): boolean;
     /** Ends a `Connect` that waits for others: it fails at once. */
     CancelConnect?(): void;
 

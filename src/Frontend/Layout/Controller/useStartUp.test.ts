@@ -1,4 +1,4 @@
-import { mount } from '@vue/test-utils';
+import { flushPromises, mount } from '@vue/test-utils';
 import { createPinia, setActivePinia } from 'pinia';
 import { expect, it, onTestFinished } from 'vitest';
 import type { NetworkConnectParameters } from '../../../Common/Records/Network';
@@ -11,13 +11,18 @@ import { useStartUp } from './useStartUp';
 
 const LOST = 'settings.json could not be read. It is kept as x.bak.';
 
-it.each<[string, string, NetworkConnectParameters | undefined, connects: boolean, opensPage: boolean]>([
+const SCAN_ENDED = 'This window was loaded anew during a scan. What had been found is no longer in the tree.';
+
+it.each<[string, string, NetworkConnectParameters | undefined, connects: boolean, opensPage: boolean, scan?: string]>([
     ['the program has started', '', undefined, true, false],
     ['it has started without its settings', LOST, undefined, false, true],
     ['the page is loaded anew', '', { BACnetIP: { enabled: true, recordWiresharkLog: true } }, false, false],
-])('when %s, it connects by itself only if it should', (_, problem, requestInUse, connects, opensPage) => {
+    ['it is loaded anew during a scan', '', { BACnetIP: { enabled: true } }, false, false, 'run-1'],
+])('when %s, it connects by itself only if it should', async (_, problem, requestInUse, connects, opensPage, scan) => {
     const host = FakeBridge();
     host.serve('LoadSettings', () => ({ ok: !problem, settings: MergeSettings({}), problem }));
+    const waiting = { totalPendingByDiscoveryRunId: scan ? { [scan]: 7000 } : {} };
+    host.answer(EventNames.EVENT_BROKER_ASYNC_BACNET_QUEUE_DIAGNOSTICS, () => waiting as never);
     SetUpBridge();
     setActivePinia(createPinia());
     const window = mount({ setup: useStartUp, template: '<p />' });
@@ -29,5 +34,8 @@ it.each<[string, string, NetworkConnectParameters | undefined, connects: boolean
         info: { brindorState: { brindor: { instance: 7, name: '' } }, networkInterface: { eth0: {} }, requestInUse } as never,
     });
     expect([host.sent('broker:NetworkConnect').length, useBrindorStore().connectOpen]).toEqual([Number(connects), opensPage]);
-    expect([...NotificationsInstance.list.values()].map(({ message }) => message)).toEqual(problem ? [problem] : []);
+    await flushPromises();
+    expect(host.sent('broker:BACnetQueueClear')).toEqual(scan ? [{ discoveryRunId: scan }] : []);
+    const told = problem || (scan && SCAN_ENDED);
+    expect([...NotificationsInstance.list.values()].map(({ message }) => message)).toEqual(told ? [told] : []);
 });

@@ -3,6 +3,7 @@ import { NETWORK_ADAPTER_UNBOUND } from '../../../Common/Records/Adapters';
 import type { BACnetInfo } from '../../../Common/Records/BACnetInfo';
 import { useChannel } from '../../../PageCommon/useChannel';
 import { ConnectToNetwork, CreateNetworkConnectPayload } from '../../BACnetActions/ConnectNetwork';
+import { EndFormerScan } from '../../BACnetActions/Scan/FormerScan';
 import { ApplicationSettings, EventNames, logger, MessageChannels } from '../../bridge';
 import { NormalizeToOneTransport } from '../../Common/NetworkSelection';
 import { useBrindorStore } from '../../stores/Brindor';
@@ -20,6 +21,7 @@ function ConnectNetwork({ brindorState, networkInterface, requestInUse }: BACnet
     brindor.applyState(brindorState);
     if (requestInUse) {
         logger.info('The page was loaded anew: the connection stays as it is.');
+        void EndFormerScan();
         return useCaptureStore().noteConnectRequest(requestInUse);
     }
 
