@@ -117,5 +117,5 @@ it('gives up no request of a procedure that can still reach its device', async (
     await client.run(28_000);
     expect([ended.mock.calls, link.held.length]).toEqual([[], 1]);
     await client.run(4000);
-    expect([ended.mock.calls, link.held.length]).toEqual([[[{ kind: 'timeout' }]], 0]);
+    expect([ended.mock.calls, link.held.length]).toEqual([[[{ kind: 'timeout', explanation: NOT_SENT }]], 0]);
 });

@@ -89,7 +89,8 @@ export type PresentValueReading = { value: number } | { problem: string };
 export interface Procedures {
     /** Every packet, with its request unmasked; also the Abort by which our own stack gave up on a reply. */
     DeliverPacket(requestData: RequestData, packet: BACnetJSONPacket): unknown;
-    DeliverTimeout(task: Task): unknown;
+    /** `explanation` where it wasn't the device that kept silent. */
+    DeliverTimeout(task: Task, explanation?: string): unknown;
     DeliverNotSent(procedureReplyId: string, reason?: string): unknown;
     StartFileDownload(task: Task): SendOutcome;
     IsFileDownloadRunning(): boolean;

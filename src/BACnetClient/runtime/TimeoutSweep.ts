@@ -21,6 +21,9 @@ const NO_TURN = 'this station gets no token.';
 
 type Sent = Pick<ExpiredRequestEntry, 'routerNetworkKey' | 'invokeId'>;
 
+/** Where it isn't the device that kept silent. */
+const explanationOf = ({ hasNotLeft, rejection }: ExpiredRequestEntry) => (hasNotLeft ? NOT_SENT + NO_TURN : rejection?.sentence);
+
 /** Turns unanswered requests into resends or timeout notices. */
 export class TimeoutSweep {
     private configured = { seconds: TIMEOUT_FALLBACK_SECONDS as number, readAt: -Infinity };
@@ -87,7 +90,7 @@ export class TimeoutSweep {
         const notResent = `Could not resend the expired confirmed request, invokeId=${invokeId}; reporting it as timed out: `;
         if (Attempt(() => this.resend(entry), logger.error, notResent)) return;
         const notTold = `Could not tell a waiter that confirmed request invokeId=${invokeId} timed out: `;
-        Attempt(() => procedures.DeliverTimeout(requestData), logger.error, notTold);
+        Attempt(() => procedures.DeliverTimeout(requestData, explanationOf(entry)), logger.error, notTold);
         const recordCov = () =>
             hasNotLeft
                 ? covSubscriptions.RecordCovTaskOutcome(requestData, { ok: false, reason: NO_TURN })
@@ -132,10 +135,10 @@ export class TimeoutSweep {
     }
 
     private EmitConfirmedRequestTimeoutNotification(entry: ExpiredRequestEntry): void {
-        const { requestData, invokeId, ageSeconds, expiredAt, rejection, hasNotLeft } = entry;
+        const { requestData, invokeId, ageSeconds, expiredAt, hasNotLeft } = entry;
         const { messenger } = this.runtime;
         const { networkKey, _meta } = requestData.parameters;
-        const explanation = hasNotLeft ? NOT_SENT + NO_TURN : rejection?.sentence;
+        const explanation = explanationOf(entry);
         // The link tells by itself that it has no turn: a poll that waits for one is no news.
         if (!hasNotLeft || !IsBackgroundOrigin(_meta?.origin))
             messenger.SendBACnetError({

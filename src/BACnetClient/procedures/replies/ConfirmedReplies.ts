@@ -3,7 +3,9 @@ import { BooleanOf, ErrorOf, HexOf, ListOf, Member, NumberOf, ObjectIdOf, TextOf
 
 /** How one confirmed request has ended. After "timeout" and "cancelled" the device may have acted on it. */
 export type ConfirmedReply =
-    | { kind: 'simpleAck' | 'timeout' | 'cancelled' }
+    | { kind: 'simpleAck' | 'cancelled' }
+    /** `explanation` says why it wasn't the device's silence, where that is known. */
+    | { kind: 'timeout'; explanation?: string }
     | { kind: 'complexAck'; ack: PacketNode }
     | { kind: 'error'; errorClass: string; errorCode: string; errorClassValue: number; errorCodeValue: number }
     | { kind: 'reject' | 'abort' | 'notSent'; reason: string };
@@ -49,7 +51,7 @@ export function DescribeReply(reply: ConfirmedReply): string {
         case 'abort':
             return `The request was aborted: ${reply.reason}.`;
         case 'timeout':
-            return "The device didn't answer in time.";
+            return reply.explanation ?? "The device didn't answer in time.";
         case 'cancelled':
             return 'The request was sent, but the procedure was cancelled before the device answered.';
         case 'notSent':

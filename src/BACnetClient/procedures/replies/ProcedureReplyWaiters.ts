@@ -34,7 +34,8 @@ export class ProcedureReplyWaiters {
         return reply ? this.settle(id, reply) : false;
     };
 
-    readonly DeliverTimeout = (request: RequestData): boolean => this.settle(replyIdOf(request), { kind: 'timeout' });
+    readonly DeliverTimeout = (request: RequestData, explanation?: string): boolean =>
+        this.settle(replyIdOf(request), { kind: 'timeout', explanation });
     /** Neither a reply nor the timeout sweep will end the wait. */
     readonly DeliverLost = (id: string): boolean => this.settle(id, { kind: 'timeout' });
 
