@@ -18,7 +18,7 @@ export async function EndFormerScan(): Promise<void> {
     NotificationsInstance.push(NOTIFICATION, {
         type: 'warning',
         heading: 'The scan has ended: scan again',
-        message: 'This window was loaded anew during a scan. What had been found is no longer in the tree.',
+        message: 'This window was loaded anew during a scan. The tree lacks what had been found before.',
         isDismissable: true,
     });
     emitter.emit('notifications:openDrawer', { filterType: 'all', highlightName: NOTIFICATION });

@@ -11,7 +11,7 @@ import { useStartUp } from './useStartUp';
 
 const LOST = 'settings.json could not be read. It is kept as x.bak.';
 
-const SCAN_ENDED = 'This window was loaded anew during a scan. What had been found is no longer in the tree.';
+const SCAN_ENDED = 'This window was loaded anew during a scan. The tree lacks what had been found before.';
 
 it.each<[string, string, NetworkConnectParameters | undefined, connects: boolean, opensPage: boolean, scan?: string]>([
     ['the program has started', '', undefined, true, false],
