@@ -139,24 +139,22 @@ it('leads from commands back to the page whose button opened them, unless the to
 });
 
 it('keeps what was typed into the commands window when the network changes, and drops the node it was opened on', async () => {
-    const hasNode = (attrs: { context?: { options?: object } }) => Object.keys(attrs.context?.options ?? {}).length > 0;
-    const view = markRaw(
-        defineComponent(
+    const view = defineComponent({
+        inheritAttrs: false,
+        setup:
             (_, { attrs }) =>
-                () =>
-                    h('div', [h('input', { name: 'typed' }), h('p', `${hasNode(attrs)}`)]),
-        ),
-    );
-    DeclareDialog('BACnetCommandCatalog', view, { title: 'Commands', fullscreen: true });
+            () => [h('input', { name: 'typed' }), h('p', JSON.stringify(attrs.context))],
+    });
+    DeclareDialog('BACnetCommandCatalog', markRaw(view), { title: 'Commands', fullscreen: true });
     start();
     emitter.emit('commands:open', { path: DEVICE });
     await nextTick();
-    const shown = () => [page.get<HTMLInputElement>('[name=typed]').element.value, page.get('[data-dialog-body] p').text()];
     await page.get('[name=typed]').setValue('45');
-    expect(shown()).toEqual(['45', 'true']);
+    expect(page.text()).toContain('"connectionString":"10.0.0.1:47808"');
     useBrindorStore().requestTreeClear();
     await nextTick();
-    expect(shown()).toEqual(['45', 'false']);
+    expect(page.text()).not.toContain('connectionString');
+    expect(page.get<HTMLInputElement>('[name=typed]').element.value).toBe('45');
 });
 
 it('holds the changelog back until the hard error is answered and the Connect page closed, and shows it once', async () => {
