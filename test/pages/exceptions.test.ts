@@ -111,6 +111,16 @@ test('a refusal that comes after the list was made longer tells of the empty exc
     expect(card).toMatchObject({ reply: { explanation: expect.anything() }, reason: expect.stringContaining('has stayed') });
 });
 
+test('an exception that the device leaves unanswered tells of the room that was made for it', async () => {
+    const { site, add, exceptions } = await start();
+    site.device(7).traits.before = ({ service, request }) => {
+        if (service === 'writeProperty' && request.propertyArrayIndex === 2) throw Breakdown.silence();
+    };
+    const [card] = await add({}, 20_000);
+    expect(exceptions()).toHaveLength(2);
+    expect(card).toMatchObject({ status: 'failed', reason: expect.stringMatching(/^Timed out.* may have stayed there\.$/) });
+});
+
 test('when the answer to the longer list is lost, the list itself says whether to go on', async () => {
     const { site, played, add, exceptions } = await start();
     const [before] = exceptions();

@@ -13,6 +13,7 @@ import {
     EnlargingFor,
     IndexBehind,
     MAY_BE_ENLARGED,
+    MAY_STAY_EMPTY,
     SizeReadFor,
     SIZE_UNANSWERED,
     SIZE_UNKNOWN,
@@ -131,7 +132,9 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
         }
         if (reply?.explanation && entry) tracker.DropEntry(entry);
         const written = await ask(commandName, write, { ...sent, form: { ...sent.form, propertyArrayIndex } });
-        if (written.entry && written.reply?.explanation && !reply?.explanation) written.entry.reason = STAYS_EMPTY;
+        if (!written.entry || reply?.explanation) return;
+        if (written.reply?.explanation) written.entry.reason = STAYS_EMPTY;
+        else if (!written.reply) written.entry.reason = `${written.entry.reason ?? ''} ${MAY_STAY_EMPTY}`.trim();
     }
 
     function send(commandName: string, task: Task, sent: Sent): void {

@@ -14,6 +14,8 @@ export const SIZE_UNKNOWN =
 export const SIZE_UNANSWERED = "Nothing was written: the device didn't answer how many exceptions it holds.";
 export const MAY_BE_ENLARGED =
     "The exception wasn't written: the device didn't answer whether it has made room for it. An empty exception for any date may have stayed there: read the Exception Schedule again.";
+export const MAY_STAY_EMPTY =
+    'The device had already made room for the exception: read the Exception Schedule again, since an empty one for any date may have stayed there.';
 export const STAYS_EMPTY =
     'The device had already made room for the exception: an empty one for any date has stayed in the Exception Schedule.';
 
