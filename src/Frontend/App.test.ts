@@ -139,13 +139,8 @@ it('leads from commands back to the page whose button opened them, unless the to
 });
 
 it('keeps what was typed into the commands window when the network changes, and drops the node it was opened on', async () => {
-    const view = defineComponent({
-        inheritAttrs: false,
-        setup:
-            (_, { attrs }) =>
-            () => [h('input', { name: 'typed' }), h('p', JSON.stringify(attrs.context))],
-    });
-    DeclareDialog('BACnetCommandCatalog', markRaw(view), { title: 'Commands', fullscreen: true });
+    const view = ({ context }: { context?: unknown }) => [h('input', { name: 'typed' }), h('p', JSON.stringify(context))];
+    DeclareDialog('BACnetCommandCatalog', view, { title: 'Commands', fullscreen: true });
     start();
     emitter.emit('commands:open', { path: DEVICE });
     await nextTick();
