@@ -333,6 +333,19 @@ test('without a set clock an alarm that follows an acknowledged one is a new one
     expect(CountAwaitingAcknowledgement()).toBe(1);
 });
 
+test('a clock that stands hides no alarm that comes again within a minute', async () => {
+    const { client, device, key, acknowledge } = await start();
+    const raise = async (state: string) => {
+        RaiseEvent(device, 'analog-input 1', state, { to, timestamp: on(1, 0), unconfirmed: true, quietAck: true });
+        await client.run(5000);
+    };
+    await raise('high-limit');
+    await acknowledge(key, BuildAcknowledgeAlarmOverrides(GetEventNotifications()[0]!));
+    for (const state of ['normal', 'high-limit', 'high-limit']) await raise(state);
+    expect(GetEventNotifications().map(({ repeats }) => repeats)).toEqual([1, 0, 0]);
+    expect(CountAwaitingAcknowledgement()).toBe(1);
+});
+
 test('an alarm that another device has passed on waits until its own has accepted the acknowledgement', async () => {
     const { client, device, key, deviceTree, open, acknowledge } = await start();
     const through = client.site.device(8);

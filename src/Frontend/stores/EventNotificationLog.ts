@@ -18,6 +18,8 @@ import { deviceTree } from './DeviceTreeDatabase';
 export const MAX_ENTRIES = 500;
 /** Sequence numbers start again when a device restarts: later than this, an equal notification is a new one. */
 const REPEAT_WINDOW_MS = 60_000;
+/** Notifications with one time stamp arrive within this of each other, from a device whose clock runs. */
+const SAME_MOMENT_MS = 1000;
 const [NORMAL, FAULT] = [0, 1];
 /** With these a device says that it has no such alarm, or a later one in its place. */
 const FORGOTTEN = ['invalidTimeStamp', 'invalidEventState', 'noAlarmConfigured', 'unknownObject'];
@@ -135,11 +137,25 @@ function withinLimit(list: Entry[]): Entry[] {
     return list.toSpliced(spare ?? MAX_ENTRIES, 1);
 }
 
+const isAck = ({ notifyType }: EventNotification) => notifyType === NOTIFY_TYPE_ACK_NOTIFICATION;
+
+/** A device whose clock isn't set, or stands, stamps all its notifications alike. */
+const isWithoutClock = (fresh: Entry): boolean =>
+    IsUnspecified(fresh.timeStamp) ||
+    (!!fresh.timeStamp.octets &&
+        entries.value.some(
+            entry =>
+                entry.timeStamp.text === fresh.timeStamp.text &&
+                entry.key !== fresh.key &&
+                !isAck(entry) &&
+                fresh.lastArrival - entry.lastArrival > SAME_MOMENT_MS &&
+                haveOneSource(entry, fresh),
+        ));
+
 /** The listed notification that this one repeats. A stamp that says nothing doesn't tell a repeat from the next alarm. */
 function findRepeated(fresh: Entry): Entry | undefined {
     const isRepeated = ({ key, lastArrival }: Entry) => key === fresh.key && fresh.lastArrival - lastArrival <= REPEAT_WINDOW_MS;
-    if (!IsUnspecified(fresh.timeStamp)) return entries.value.find(isRepeated);
-    const isAck = ({ notifyType }: Entry) => notifyType === NOTIFY_TYPE_ACK_NOTIFICATION;
+    if (!isWithoutClock(fresh)) return entries.value.find(isRepeated);
     const latest = entries.value.find(
         entry => SameObject(entry, fresh) && haveOneSource(entry, fresh) && (isAck(fresh) || !isAck(entry)),
     );
