@@ -34,11 +34,14 @@ export function fail(sentence) {
     process.exit(1);
 }
 
+/** Of the text of a lock file. Before them stands the program's own version: a new one alone needs no installation, and so no network. */
+const packagesIn = lock => lock.slice(lock.indexOf('"node_modules/'));
+
 /** Installs the packages of the lock file when they are missing or another lock's. */
 export function installPackages() {
     const lock = readFileSync(join(root, 'package-lock.json'), 'utf8');
     const stamp = join(root, 'node_modules', '.installed-lock');
-    if (existsSync(stamp) && readFileSync(stamp, 'utf8') === lock) return;
+    if (existsSync(stamp) && packagesIn(readFileSync(stamp, 'utf8')) === packagesIn(lock)) return;
     process.stdout.write('Installing the packages of package-lock.json ...\n');
     // On Windows npm is a script, which only a shell can start.
     run('npm ci --no-fund --no-audit --loglevel=error', [], { shell: true });
