@@ -22,7 +22,10 @@ it("counts and logs the replies that the link's queue can't hold, and their requ
             return client.runtime.messenger;
         },
         ports: { IpPort: () => ({ address: OWN, broadcastAddress: '', udpPort: port }) },
-        host: { getAdapter: async () => ({ address: OWN }) as AdapterInfo, addresses: () => new Map([['lo', [OWN]]]) },
+        host: {
+            getAdapter: async () => ({ address: OWN }) as AdapterInfo,
+            subnets: () => new Map([['lo', [`${OWN}/255.0.0.0`]]]),
+        },
         bind: async () => sockets[sockets.push(await BindSocket(0, OWN)) - 1]!,
     });
     const client: TestClient = await CreateTestClient([], { adapters: { BACnetIP: ip } });

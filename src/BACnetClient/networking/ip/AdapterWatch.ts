@@ -1,4 +1,4 @@
-import { AddressesByAdapter } from './LocalAddresses';
+import { SubnetsByAdapter } from './LocalAddresses';
 
 const LOOK_INTERVAL_MS = 2000;
 /** A switch that renegotiates takes the link away for a moment, and the sockets outlive that. */
@@ -12,35 +12,40 @@ interface Listener {
 }
 
 /**
- * A UDP socket whose address has gone reports nothing: it just never receives again. So the system's list is looked at.
- * Answers the function that ends the watch.
+ * A UDP socket whose address has gone reports nothing: it just never receives again. With another mask, broadcasts go
+ * astray. So the system's list is looked at. Answers the function that ends the watch.
  */
-export function WatchAdapter(name: string, address: string, { lost, moved }: Listener, look = AddressesByAdapter): () => void {
+export function WatchAdapter(name: string, address: string, { lost, moved }: Listener, look = SubnetsByAdapter): () => void {
+    const find = (adapters = look()) => [...(adapters?.values() ?? [])].flat().find(each => each.startsWith(`${address}/`));
+    let subnet = find();
     let misses = 0;
     const timer = setInterval(() => {
         const adapters = look();
-        const isThere = !adapters || [...adapters.values()].some(addresses => addresses.includes(address));
+        const current = find(adapters);
+        subnet ??= current;
+        const isThere = !adapters || (!!current && current === subnet);
         if (isThere && misses > 0) moved();
         misses = isThere ? 0 : misses + 1;
         if (misses < MISSES) return;
         clearInterval(timer);
-        const other = adapters?.get(name)?.at(-1);
-        lost(
-            other
-                ? `The address of the network adapter ${name} has changed from ${address} to ${other}: connect again to use the new one.`
-                : `The network adapter ${name} has lost its connection: check its cable or Wi-Fi, then connect again.`,
-        );
+        const other = adapters?.get(name)?.at(-1)?.split('/')[0];
+        if (current) lost(`The subnet mask of the network adapter ${name} has changed: connect again to use the new one.`);
+        else if (other)
+            lost(
+                `The address of the network adapter ${name} has changed from ${address} to ${other}: connect again to use the new one.`,
+            );
+        else lost(`The network adapter ${name} has lost its connection: check its cable or Wi-Fi, then connect again.`);
     }, LOOK_INTERVAL_MS).unref();
     return () => clearInterval(timer);
 }
 
 /** A socket that is bound to all adapters goes on with whatever they lead to. */
-export function WatchAllAdapters(moved: () => void, look = AddressesByAdapter): () => void {
-    const addresses = () => JSON.stringify([...(look()?.values() ?? [])]);
-    let last = addresses();
+export function WatchAllAdapters(moved: () => void, look = SubnetsByAdapter): () => void {
+    const subnets = () => JSON.stringify([...(look()?.values() ?? [])]);
+    let last = subnets();
     const timer = setInterval(() => {
         const before = last;
-        last = addresses();
+        last = subnets();
         if (last !== before) moved();
     }, LOOK_INTERVAL_MS).unref();
     return () => clearInterval(timer);

@@ -30,7 +30,7 @@ afterEach(async () => {
 function setUp() {
     Needs('loopback network with broadcasts');
     const adapter = { address: OWN, broadcastIpAddress: BROADCAST } as AdapterInfo;
-    const addresses = new Map([['eth0', [OWN]]]);
+    const subnets = new Map([['eth0', [`${OWN}/255.0.0.0`]]]);
     const sockets = new Map<string | null, Socket>();
     const reports = {
         frameWaiting: vi.fn(),
@@ -45,7 +45,7 @@ function setUp() {
     const ip = (link = new CBACnetIP({
         messenger: { StatsSet: vi.fn(), StatsIncrement: vi.fn(), SendBACnetMessageQueue: vi.fn() },
         ports: { IpPort: () => ({ address: OWN, broadcastAddress: BROADCAST, udpPort: port }) },
-        host: { getAdapter: async name => name === 'eth0' && adapter, addresses: () => addresses },
+        host: { getAdapter: async name => name === 'eth0' && adapter, subnets: () => subnets },
         async bind(_port, address, options) {
             if (!address?.startsWith('127.')) throw new Error('Tests stay on the loopback.');
             return sockets.set(address, await BindSocket(port, address, options)).get(address)!;
@@ -64,7 +64,7 @@ function setUp() {
         await vi.waitUntil(() => reports.frameWaiting.mock.calls.length > before, { timeout: 20_000, interval: 2 });
     };
     const connect = (block?: NetworkParameters) => ip.Connect({ adapter: ' eth0 ', udp_port: port, ...block });
-    return { ip, adapter, addresses, sockets, reports, take, arrive, connect };
+    return { ip, adapter, subnets, sockets, reports, take, arrive, connect };
 }
 
 it('sends and receives unicasts and broadcasts, and passes over what does not fit', async () => {
@@ -155,15 +155,20 @@ it('keeps its socket and its queue on a second connect, and mends the broadcast 
 type Parts = ReturnType<typeof setUp>;
 it.each<[string, (parts: Parts) => unknown, string]>([
     ['its socket fails', ({ sockets }) => sockets.get(OWN)?.emit('error', new Error('EIO')), 'socket has failed (EIO)'],
-    ['its adapter vanishes', ({ addresses }) => addresses.clear(), 'eth0 has lost its connection'],
-    ['its address changes', ({ addresses }) => addresses.set('eth0', ['10.0.0.9']), `from ${OWN} to 10.0.0.9`],
+    ['its adapter vanishes', ({ subnets }) => subnets.clear(), 'eth0 has lost its connection'],
+    ['its address changes', ({ subnets }) => subnets.set('eth0', ['10.0.0.9/255.0.0.0']), `from ${OWN} to 10.0.0.9:`],
+    [
+        'its mask is put right',
+        ({ subnets }) => subnets.set('eth0', [`${OWN}/255.255.0.0`]),
+        'subnet mask of the network adapter eth0',
+    ],
 ])('says once that the link is lost when %s, and can connect again', async (_, happen, reason) => {
     vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
     const parts = setUp();
     await parts.connect();
-    parts.addresses.clear();
+    parts.subnets.clear();
     vi.advanceTimersByTime(2000);
-    parts.addresses.set('eth0', [OWN]);
+    parts.subnets.set('eth0', [`${OWN}/255.0.0.0`]);
     vi.advanceTimersByTime(2000);
     expect([parts.ip.IsConnected(), parts.reports.linkMoved.mock.calls.length], 'after a blink').toEqual([true, 1]);
     happen(parts);
@@ -175,9 +180,9 @@ it.each<[string, (parts: Parts) => unknown, string]>([
 
 it('tells of each change of address when it is bound to all adapters', () => {
     vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
-    const [addresses, moved] = [new Map<string, string[]>(), vi.fn()];
-    const end = WatchAllAdapters(moved, () => addresses);
-    addresses.set('eth0', ['10.0.0.9']);
+    const [subnets, moved] = [new Map<string, string[]>(), vi.fn()];
+    const end = WatchAllAdapters(moved, () => subnets);
+    subnets.set('eth0', ['10.0.0.9/255.0.0.0']);
     vi.advanceTimersByTime(60_000);
     expect(moved).toHaveBeenCalledOnce();
     end();

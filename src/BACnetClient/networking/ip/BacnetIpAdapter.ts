@@ -8,13 +8,13 @@ import { isRecord, messageOf } from '../../../Common/Unknown';
 import { MAX_UDP_PORT } from '../../requests/Connections';
 import { resolveBinding, resolveBroadcastReceiveAddresses, type ResolvedBinding } from './AdapterResolver';
 import { WatchAdapter, WatchAllAdapters } from './AdapterWatch';
-import { AddressesByAdapter, ANY_ADDRESS } from './LocalAddresses';
+import { ANY_ADDRESS, SubnetsByAdapter } from './LocalAddresses';
 import type { CSimpleUDP } from './SimpleUDP';
 import { SourceAddressTowards } from './Sockets';
 
 const logger = loggerObj.child({ label: 'BacnetIpAdapter' });
 
-export const hostAdapters = { getAdapter: (name: string) => GetAdapterByName(name), addresses: AddressesByAdapter };
+export const hostAdapters = { getAdapter: (name: string) => GetAdapterByName(name), subnets: SubnetsByAdapter };
 
 function checked(block: NetworkParameters): { port: number; adapter: string } {
     if (!isRecord(block)) throw new Error('Network parameters are missing.');
@@ -90,11 +90,11 @@ export class BacnetIpAdapter {
         if (bindAddress) {
             this.ownAddress = bindAddress;
             const lost = (reason: string) => udp.local && udp.Lose(reason);
-            this.endWatch = WatchAdapter(adapterName, bindAddress, { lost, moved: this.moved }, this.host.addresses);
+            this.endWatch = WatchAdapter(adapterName, bindAddress, { lost, moved: this.moved }, this.host.subnets);
             return true;
         }
         await this.findOwnAddress(port);
-        this.endWatch = WatchAllAdapters(() => void this.findOwnAddress(port).then(this.moved), this.host.addresses);
+        this.endWatch = WatchAllAdapters(() => void this.findOwnAddress(port).then(this.moved), this.host.subnets);
         return true;
     }
 

@@ -21,13 +21,15 @@ function interfacesByAdapter(): Map<string, NetworkInterfaceInfoIPv4[]> | undefi
     }
 }
 
-/** The IPv4 addresses of each adapter that is up, the loopback too. Undefined when the system won't tell. */
-export function AddressesByAdapter(): Map<string, string[]> | undefined {
+/** Of each adapter that is up, the loopback too: its IPv4 addresses with their masks, as 10.0.0.9/255.255.255.0. Undefined when the system won't tell. */
+export function SubnetsByAdapter(): Map<string, string[]> | undefined {
     const adapters = interfacesByAdapter();
-    return adapters && new Map(Array.from(adapters, ([name, all]) => [name, all.map(({ address }) => address)]));
+    const subnets = (all: NetworkInterfaceInfoIPv4[]) => all.map(({ address, netmask }) => `${address}/${netmask}`);
+    return adapters && new Map(Array.from(adapters, ([name, all]) => [name, subnets(all)]));
 }
 
-export const GetLocalIPv4Addresses = (): string[] => [...(AddressesByAdapter()?.values() ?? [])].flat();
+export const GetLocalIPv4Addresses = (): string[] =>
+    [...(interfacesByAdapter()?.values() ?? [])].flat().map(({ address }) => address);
 
 let broadcasts = { hosts: new Set<string>(), readAt: -Infinity };
 
