@@ -139,3 +139,13 @@ it('makes a value commandable by the Priority_Array that the form was given, and
     expect(await virtual.result(request)).toMatchObject({ ok: true });
     expect(deviceAt(7).objects[0]).toMatchObject({ commandable: false, effectiveValue: 0 });
 });
+
+it('adds a new object without a property that was taken off the form', async () => {
+    const { virtual, offerOf, deviceAt } = await editor();
+    const id = await virtual.add(7);
+    const offer = offerOf('pulse-converter');
+    const { values, ...form } = FormOfNewObject(deviceAt(7), offer, () => true);
+    const { 'input-reference': _removed, ...others } = values;
+    expect(await virtual.result(ObjectRequest(id, { ...form, values: others }, offer))).toMatchObject({ ok: true });
+    expect(Object.keys(deviceAt(7).objects[0]!.properties)).not.toContain('input-reference');
+});

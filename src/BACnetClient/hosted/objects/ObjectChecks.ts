@@ -33,7 +33,7 @@ function rangeProblem(entry: ObjectEntry): string | null {
 
 function loopProblem({ 'priority-for-writing': priority }: ObjectEntry): string | null {
     const isValid = priority === undefined || IsWhole(ReadNumber(priority), 1, PRIORITY_ARRAY_SIZE);
-    return isValid ? null : `priority-for-writing must be from 1 to ${PRIORITY_ARRAY_SIZE}.`;
+    return isValid ? null : `Priority_For_Writing must be from 1 to ${PRIORITY_ARRAY_SIZE}.`;
 }
 
 export function CheckObject(objectType: string, entry: ObjectEntry, { requireAll = true } = {}): string | null {

@@ -158,6 +158,7 @@ export function ObjectRequest(
     const { before, latest } = editing ?? {};
     const context = { objectTypeValue: description.objectTypeValue, objectInstance };
     const rows = ObjectRows(form, description);
+    const had = before?.values ?? description.start;
 
     const properties = rows
         .filter(({ name }) => !before || !IsEqual(form.values[name], before.values[name]))
@@ -194,7 +195,7 @@ export function ObjectRequest(
         objectType,
         objectInstance,
         ...(properties.length > 0 && { properties: Object.fromEntries(properties) }),
-        ...(before && { removeProperties: Object.keys(before.values).filter(name => !(name in form.values)) }),
+        removeProperties: description.optional.flatMap(({ name }) => (name in had && !(name in form.values) ? name : [])),
         ...changed,
     };
 }
