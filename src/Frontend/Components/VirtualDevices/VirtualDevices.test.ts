@@ -208,6 +208,6 @@ it("counts each letter of a Group member's properties as a change, and leaves th
         '85,87 [16],',
         { members: [{ properties: [{ propertyIdentifier: 85 }, { propertyIdentifier: 87, arrayIndex: 16 }] }] },
     ]);
-    await field.trigger('change');
+    await field.trigger('blur');
     expect(field.element.value).toBe('85, 87[16]');
 });
