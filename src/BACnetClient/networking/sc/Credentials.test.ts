@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -45,6 +45,7 @@ const der = make('der.cer', 'x509', '-in', ec.certificate, '-outform', 'der');
 const derCa = make('ca.cer', 'x509', '-in', authority.certificate, '-outform', 'der');
 writeFileSync(at('text'), 'hello');
 const slow = (name: string, file: string) => {
+    if (!existsSync(file)) return file; // no openssl here, and the tests are skipped
     const octets = readFileSync(file).toString('hex').replaceAll('020300ffff', '02037fffff');
     writeFileSync(at(name), Buffer.from(octets, 'hex'));
     return at(name);
