@@ -37,6 +37,7 @@ function commandingPriority(priorityArray: Node): number {
 export function usePresentValueWrite(reference: string, shown: () => Node, priorityArray: () => Node) {
     const status = shallowRef<{ text: string; mark: 'muted' | 'error' }>();
     let lastRequestId: string | undefined;
+    let sent: typeof status.value;
     /** A command at this priority or a higher one keeps the last write from taking effect. */
     let overriddenFrom = 0;
     let arrayReadAt: string | undefined;
@@ -68,7 +69,8 @@ export function usePresentValueWrite(reference: string, shown: () => Node, prior
         isAcknowledged = false;
         overriddenFrom = (write.priority ?? 0) - Number(write.value !== undefined);
         arrayReadAt = AnsweredAt(priorityArray());
-        status.value = push(write) ? { text: write.sentText, mark: 'muted' } : { text: write.unsentText, mark: 'error' };
+        sent = { text: write.sentText, mark: 'muted' };
+        status.value = push(write) ? sent : { text: write.unsentText, mark: 'error' };
     }
 
     useRequestOutcomes(result => {
@@ -76,7 +78,10 @@ export function usePresentValueWrite(reference: string, shown: () => Node, prior
     });
 
     useChannel(MessageChannels, EventNames.EVENT_FRONTEND_ACTIVITY_LOG_MESSAGE, ({ requestId, payload }) => {
-        if (requestId && requestId === lastRequestId && payload.BACnetPacket.SimpleAckPDU) isAcknowledged = true;
+        if (!requestId || requestId !== lastRequestId || !payload.BACnetPacket.SimpleAckPDU) return;
+        isAcknowledged = true;
+        // It may come after the timeout: then the write has not failed.
+        if (status.value?.mark === 'error') status.value = sent;
     });
     watch(
         () => [AnsweredAt(shown()), AnsweredAt(priorityArray())],

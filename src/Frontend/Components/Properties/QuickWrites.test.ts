@@ -3,6 +3,7 @@ import { afterEach, expect, it, onTestFinished, vi } from 'vitest';
 import { nextTick } from 'vue';
 import { any, Decode, Frames } from '../../../../test/Packets';
 import { KitSelect } from '../../../PageCommon/Kit';
+import { TIMED_OUT_AFTER } from '../../../Common/Tasks';
 import { EventNames } from '../../bridge';
 import ToastHost from '../Notifications/ToastHost.vue';
 import { TranslateError } from '../../Common/Wording/GetErrorTranslation';
@@ -132,12 +133,20 @@ it('asks for a refresh until the value has been read again, and then names the p
     await pane.show(['binary-value', 1], values);
     expect(lines()).toEqual(asking);
 
+    // One device answers after the timeout.
+    const [{ action, parameters: late }] = pane.tasks() as [ReturnType<typeof pane.tasks>[0]];
+    const timeout = { requestId: late._meta!.requestId!, ok: false, reason: `${TIMED_OUT_AFTER}3.1s.` };
+    pane.host.deliver(EventNames.EVENT_FRONTEND_COMMAND_RESULT, { ...timeout, action, timeStamp: '' });
+    await nextTick();
+    expect(lines().join()).toContain('Write failed: Timed out');
     for (const { parameters } of pane.tasks())
         pane.host.deliver(EventNames.EVENT_FRONTEND_ACTIVITY_LOG_MESSAGE, {
             ...{ direction: 'inbound', connectionString: '10.0.0.5:47808', networkType: 'IP', rawBytes: '', timeStamp: '' },
             requestId: parameters._meta!.requestId,
             payload: { BACnetPacket: Decode(Frames.SimpleAck('writeProperty')) },
         });
+    await nextTick();
+    expect(lines()).toEqual(asking);
     vi.setSystemTime(Date.now() + 1000);
     await pane.show(['binary-value', 1], values);
     expect(lines()).toEqual(Array(2).fill('Priority 8 still commands it.'));
