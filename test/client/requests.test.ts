@@ -216,6 +216,14 @@ describe('a resend', () => {
         expect(client.outcomeOf('r')).toMatchObject({ results: [{ ok: true }, { ok: true }], replies: [{}], notices: [] });
     });
 
+    it('that finds no link tells of the try before it, which the device may have carried out', async () => {
+        const client = await StartTestClient([device({ silent: true })]);
+        await write(client, 'r', 1);
+        client.adapter.IsConnected = () => false;
+        await client.run(4000);
+        expect(client.outcomeOf('r').results.at(-1)?.reason).toMatch(/^Timed out .*\. It was not sent again: The Brindor is not/);
+    });
+
     it('never undoes a later write to the same property', async () => {
         const client = await StartTestClient([device({ silent: true })]);
         await write(client, 'earlier', 1);

@@ -1,4 +1,4 @@
-import { NoteLateAnswer } from './Attempts';
+import { NoteLateAnswer } from '../scheduling/Attempts';
 import type { OpenRequest } from './OpenRequest';
 import { AgeSeconds, MayAnswer } from './OpenRequest';
 import type { RetainedRequestRecord } from './RetainedRequests';

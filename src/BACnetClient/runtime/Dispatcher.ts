@@ -4,10 +4,10 @@ import { IsTaskAction } from '../../Common/TaskActions';
 import type { SendOutcome, Task } from '../../Common/Tasks';
 import { messageOf, traceOf } from '../../Common/Unknown';
 import { TimeStampOf } from '../contracts';
-import { IsAnsweredLate } from '../requests/Attempts';
 import { KeyForSending } from '../requests/BACnetHelpers';
 import { TaskForLog } from '../requests/maskPassword';
 import { IsBulkTask, IsScanTask } from '../scheduling/ActionClassification';
+import { IsAnsweredLate, ReasonOfUnsent } from '../scheduling/Attempts';
 import type { Runtime } from './Runtime';
 
 const logger = loggerObj.child({ label: 'DoActions' });
@@ -29,11 +29,10 @@ function runAction(task: Task, runtime: Runtime): SendOutcome {
     }
 }
 
-function EmitCommandResult(
-    { action, parameters }: Task,
-    { ok, invokeId, reason }: SendOutcome,
-    { messenger, clock, procedures }: Runtime,
-): void {
+function EmitCommandResult(task: Task, outcome: SendOutcome, { messenger, clock, procedures }: Runtime): void {
+    const { action, parameters } = task;
+    const { ok, invokeId } = outcome;
+    const reason = ok ? outcome.reason : ReasonOfUnsent(task, outcome.reason);
     const { requestId, procedureReplyId, isContinuation } = parameters._meta ?? {};
     if (procedureReplyId && !ok) procedures.DeliverNotSent(procedureReplyId, reason);
     if (ok && isContinuation) return;

@@ -3,10 +3,10 @@ import { loggerObj } from '../../Common/Host/Logger';
 import { networkKeyDecoder } from '../../Common/NetworkKey';
 import { IsBackgroundOrigin, NOT_SENT, RunsOf, TIMED_OUT_AFTER, type Task } from '../../Common/Tasks';
 import { BACnetConstants } from '../contracts';
-import { IsAnsweredLate, NextAttempt } from '../requests/Attempts';
 import { WithMaskedPassword } from '../requests/maskPassword';
 import type { ExpiredRequestEntry } from '../requests/OpenRequest';
 import { IsFollowUpTask } from '../scheduling/ActionClassification';
+import { IsAnsweredLate, NextAttempt } from '../scheduling/Attempts';
 import type { Runtime } from './Runtime';
 
 const logger = loggerObj.child({ label: 'BACnetLoops' });
@@ -18,6 +18,8 @@ const STANDSTILL_MS = 1000;
 /** The standard's default. With one alone, a device that loses every ninth frame still keeps one object in twenty to itself. */
 const SCAN_RESENDS = 3;
 const NO_TURN = 'this station gets no token.';
+
+const timeoutText = (ageSeconds: number) => `${TIMED_OUT_AFTER}${ageSeconds.toFixed(1)}s.`;
 
 type Sent = Pick<ExpiredRequestEntry, 'routerNetworkKey' | 'invokeId'>;
 
@@ -119,7 +121,7 @@ export class TimeoutSweep {
         }
         const retryCount = left - 1;
         logger.info(`Retrying confirmed request after timeout: ${which}, retriesRemaining=${retryCount}`);
-        messenger.BACnetQueuePush(NextAttempt(task, retryCount));
+        messenger.BACnetQueuePush(NextAttempt(task, retryCount, hasNotLeft ? undefined : timeoutText(ageSeconds)));
         return true;
     }
 
@@ -151,7 +153,7 @@ export class TimeoutSweep {
                 timeStamp: expiredAt,
             });
         if (!_meta?.requestId) return;
-        const reason = explanation ?? `${TIMED_OUT_AFTER}${ageSeconds.toFixed(1)}s.`;
+        const reason = explanation ?? timeoutText(ageSeconds);
         messenger.CommandResult({
             requestId: _meta.requestId,
             ok: false,

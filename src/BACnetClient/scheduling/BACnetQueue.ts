@@ -1,5 +1,6 @@
 import type { CommandResult, Task } from '../../Common/Tasks';
 import { ConsumesConfirmedRequestSlot } from './ActionClassification';
+import { ReasonOfUnsent } from './Attempts';
 import { BACnetRequestScheduler } from './BACnetRequestScheduler';
 import type { OutstandingRequests } from './ConnectionRateLimiter';
 import { ConnectionRateLimiter, CreateDefaultConnectionRateLimiterConfig } from './ConnectionRateLimiter';
@@ -15,7 +16,9 @@ export interface DiscardListeners {
     DeliverNotSent(procedureReplyId: string, reason: string): void;
 }
 
-export function TellOwner({ action, parameters }: Task, reason: string, listeners: DiscardListeners): void {
+export function TellOwner(task: Task, why: string, listeners: DiscardListeners): void {
+    const { action, parameters } = task;
+    const reason = ReasonOfUnsent(task, why);
     const { requestId, procedureReplyId } = parameters._meta ?? {};
     try {
         if (requestId) listeners.CommandResult({ requestId, ok: false, reason, action, timeStamp: new Date().toISOString() });

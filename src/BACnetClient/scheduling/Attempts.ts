@@ -2,12 +2,13 @@ import type { Task, TaskMeta } from '../../Common/Tasks';
 
 /** Shared by all attempts at one request. A symbol stays with every copy of a task's meta, and never leaves the process. */
 const FATE = Symbol('what has become of the request');
-type MetaOfAttempt = TaskMeta & { [FATE]?: { isAnswered: boolean } };
+type MetaOfAttempt = TaskMeta & { [FATE]?: { isAnswered: boolean; timeout?: string } };
 
-/** The task that asks the same once more. */
-export function NextAttempt(task: Task, retryCount: number): Task {
+/** The task that asks the same once more. `timeout` tells of the last attempt, if that has left. */
+export function NextAttempt(task: Task, retryCount: number, timeout?: string): Task {
     const meta: MetaOfAttempt = (task.parameters._meta ??= {});
     meta[FATE] ??= { isAnswered: false };
+    meta[FATE].timeout = timeout ?? meta[FATE].timeout;
     return { ...task, parameters: { ...task.parameters, _meta: { ...meta, retryCount } } };
 }
 
@@ -20,4 +21,10 @@ export function NoteLateAnswer({ parameters }: Task): void {
 export function IsAnsweredLate({ parameters }: Task): boolean {
     const { [FATE]: fate }: MetaOfAttempt = parameters._meta ?? {};
     return fate?.isAnswered ?? false;
+}
+
+/** Why a request has failed that can't be sent. The device may have carried out an earlier attempt: "not sent" would be wrong then. */
+export function ReasonOfUnsent({ parameters }: Task, reason = ''): string {
+    const { [FATE]: fate }: MetaOfAttempt = parameters._meta ?? {};
+    return fate?.timeout ? `${fate.timeout} It was not sent again: ${reason}` : reason;
 }
