@@ -501,6 +501,37 @@ test.each([
     expect((await copiedValues(viewer))[0]).toBe(recorded);
 });
 
+test('a log that told its counts late, and records while it is counted, repeats no record', async () => {
+    const { device, key, open } = await start();
+    const log = device.object('trend-log 1');
+    for (let value = 1; value <= 60; value++) RecordValue(log, -value);
+    device.traits.before = ({ service }) => {
+        if (service === 'readProperty') throw new Refusal('device', 'device-busy');
+    };
+    const viewer = open('LogViewer', `${key}/20/1`);
+    await viewer.settled();
+    device.traits.before = ({ request }) => {
+        if ('propertyIdentifier' in request && request.propertyIdentifier === 141) RecordValue(log, -61);
+    };
+    await viewer.press('Load more records');
+    expect(await copiedValues(viewer)).toEqual(countdown(61, 61));
+});
+
+test('a log that counts anew after it was cleared leads from the old records to none of the new', async () => {
+    const { device, key, open } = await start();
+    const log = device.object('trend-log 1');
+    for (let value = 1; value <= 120; value++) RecordValue(log, -value);
+    const viewer = open('LogViewer', `${key}/20/1`);
+    await viewer.settled();
+    log.set('record-count', 0);
+    log.set('total-record-count', 0);
+    for (let value = 121; value <= 220; value++) RecordValue(log, -value);
+    await viewer.press('Load older records');
+    expect(await copiedValues(viewer)).toEqual(countdown(120, 50));
+    await viewer.press('Read newest');
+    expect(await copiedValues(viewer)).toEqual(countdown(220, 50));
+});
+
 test('a log that records at every request is shown though its device knows no sequence numbers', async () => {
     const { device, key, open } = await start();
     for (let value = 1; value <= 60; value++) RecordValue(device.object('trend-log 1'), -value);

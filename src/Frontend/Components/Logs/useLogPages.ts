@@ -49,6 +49,7 @@ export function useLogPages({ networkKey, object, knownCount }: LogPagesOptions)
     const direction = ref<LogRange['direction']>();
     /** By the positions of the rows. */
     let dropped: number | undefined;
+    let lastTotal = 0;
     let pageSize = DEFAULT_PAGE_SIZE;
 
     const target = {
@@ -89,7 +90,7 @@ export function useLogPages({ networkKey, object, knownCount }: LogPagesOptions)
         throw new RangeRefused(`The log couldn't be read: ${reason}.`);
     }
 
-    /** Answers the total, where the log tells it. That is read first, so a record that comes in between never counts as dropped. */
+    /** Answers the total, where the log tells it. A record that comes between the two reads never counts as dropped. */
     async function catchUp(): Promise<number | undefined> {
         const total = await readCount(PROPERTY.TOTAL_RECORD_COUNT);
         recordCount.value = await readCount(PROPERTY.RECORD_COUNT);
@@ -99,10 +100,13 @@ export function useLogPages({ networkKey, object, knownCount }: LogPagesOptions)
                 throw new ReadFailure("The log couldn't be read: the device didn't say how far it has moved.");
             return undefined;
         }
-        const droppedNow = total - recordCount.value;
-        const moved = droppedNow - (dropped ?? droppedNow);
+        // Many devices begin to count anew when their log is cleared. Then it holds none of the rows.
+        const isAnew = total < lastTotal;
+        const droppedNow = Math.max(total - recordCount.value, isAnew ? 0 : (dropped ?? 0));
+        const moved = isAnew ? (rows.value[0]?.position ?? 0) : droppedNow - (dropped ?? droppedNow);
         rows.value = rows.value.map(row => ({ ...row, position: row.position - moved }));
         dropped = droppedNow;
+        lastTotal = total;
         return total;
     }
 
