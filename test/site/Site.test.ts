@@ -108,7 +108,7 @@ describe('the played site', () => {
             );
             const { kind, body } = await ask(9000, 'readPropertyMultiple', all(id));
             expect(kind, type).toBe('complexAck');
-            const tree = decodeFrame(frameWith({ kind: 'complexAck', invokeId: 1, service: 14 }, body).octets, 0);
+            const tree = JSON.stringify(decodeFrame(frameWith({ kind: 'complexAck', invokeId: 1, service: 14 }, body).octets, 0));
             expect(tree, type).toContain('ReadResult');
             expect(tree, type).not.toContain('UnknownAPDU');
         }

@@ -8,9 +8,8 @@ import { NetworkTypeToPortInstance, PortInstanceToNetworkType } from '../network
 import { NotifyLapsedRegistration } from '../networking/errors/ConnectionNotices';
 import { ConnectionBufferToConnectionString } from '../requests/Connections';
 import { BACnetPacketDecode } from './BACnetPacketDecode';
-import { FrameDecoder, RawBytesOf } from './FrameDecoder';
 import type { InboundContext } from './InboundContext';
-import { MessageProcessor } from './MessageProcessor';
+import { MessageProcessor, RawBytesOf } from './MessageProcessor';
 import { ConnectionOf, DestinationNetworkKeyOf, GetPacketType, StampNetworkTypeOnPacket } from './PacketFacts';
 
 const logger = loggerObj.child({ label: 'BACnetCallbacks' });
@@ -29,15 +28,13 @@ const isForTheHub = (networkType: NetworkTypeNumber, [bvlcFunction]: Uint8Array)
  * thrown may reach the stack.
  */
 class LinkCallbacks {
-    private readonly frames: FrameDecoder;
     private readonly packets: BACnetPacketDecode;
     private readonly processor: MessageProcessor;
     private readonly unknownPorts = new Set<number>();
 
     constructor(private readonly context: InboundContext) {
-        this.frames = new FrameDecoder(context.stack);
         this.packets = new BACnetPacketDecode(context);
-        this.processor = new MessageProcessor(context, this.frames, this.packets);
+        this.processor = new MessageProcessor(context, this.packets);
     }
 
     /** Answers the octets sent. */
@@ -164,9 +161,10 @@ class LinkCallbacks {
         networkType: NetworkTypeNumber,
         broadcast: boolean,
     ): BACnetJSONPacket | undefined {
-        const { messenger, clock } = this.context;
+        const { messenger, clock, stack } = this.context;
         try {
-            const payload = frame.length >= SHORTEST_FRAME && this.frames.DecodeMessageToJson(frame, networkType).packet;
+            const payload =
+                frame.length < SHORTEST_FRAME ? undefined : (stack.DecodeTree(frame, networkType) as BACnetJSONPacket | undefined);
             if (!payload) return undefined;
             payload.BACnetPacket.ConnectionString = ConnectionBufferToConnectionString(networkType, destination);
             StampNetworkTypeOnPacket(payload, networkType);

@@ -2,14 +2,13 @@ import { loggerObj } from '../../Common/Host/Logger';
 import type { NetworkTypeNumber } from '../../Common/NetworkKey';
 import type { BACnetJSONPacket, Bvll } from '../../Common/Packet';
 import { Member } from '../../Common/Packet';
+import { withoutPassword } from '../../Platform/BACnetStack';
 import { BACnetConstants, TimeStampOf } from '../contracts';
 import { VERBOSE_PACKET_LOGGING } from '../diagnostics/BACnetDiagnostics';
 import { ConnectionBufferToConnectionString } from '../requests/Connections';
 import { BufferToHexString } from '../requests/Octets';
 import type { BACnetPacketDecode } from './BACnetPacketDecode';
 import { BvllTableAsDecodeTree, DecodeBvllTableAck } from './BvllTables';
-import type { FrameDecoder } from './FrameDecoder';
-import { RawBytesOf } from './FrameDecoder';
 import type { InboundContext } from './InboundContext';
 import { ConnectionOf, StampNetworkTypeOnPacket } from './PacketFacts';
 import { DecodeReadRangeRecords, ReadRangeRecordsAsDecodeTree, StackLeftItemDataUndecoded } from './ReadRangeRecords';
@@ -23,6 +22,10 @@ const BVLC_HEADER_LENGTH = 4;
 const BVLC_FORWARDED_HEADER_LENGTH = 10;
 
 const prefixOf = (hex: string) => (hex.length > LOG_PREFIX_LENGTH ? `${hex.slice(0, LOG_PREFIX_LENGTH)}...` : hex);
+
+/** A frame for the activity log and for log lines, never with a password. */
+export const RawBytesOf = (frame: Uint8Array, networkType: NetworkTypeNumber): string =>
+    BufferToHexString(withoutPassword(networkType, frame));
 
 /** A Forwarded-NPDU is from the device that it names (Annex J.2.5), not from the BBMD that passed it on. */
 function senderOf(frame: Uint8Array, source: Uint8Array, networkType: NetworkTypeNumber): Uint8Array {
@@ -52,7 +55,6 @@ export class MessageProcessor {
 
     constructor(
         private readonly context: InboundContext,
-        private readonly frames: FrameDecoder,
         private readonly packets: BACnetPacketDecode,
     ) {}
 
@@ -63,11 +65,9 @@ export class MessageProcessor {
         if (!frame) return;
         const rawBytes = RawBytesOf(frame, networkType);
         try {
-            const { packet, outBufferSize } = this.frames.DecodeMessageToJson(frame, networkType);
+            const packet = this.context.stack.DecodeTree(frame, networkType) as BACnetJSONPacket | undefined;
             if (!packet) {
-                return logger.error(
-                    `DecodeRecvMessage. Could not decode message into JSON. jsonBufferLength: 0, outBufferSize=${outBufferSize}, MessagePrefix: ${prefixOf(rawBytes)}`,
-                );
+                return logger.error(`DecodeRecvMessage. Could not decode message. MessagePrefix: ${prefixOf(rawBytes)}`);
             }
             this.context.diagnostics.recordDecodedPacket(packet);
             this.context.ownDevice.NoteReceivedPacket(packet);

@@ -47,12 +47,13 @@ describe('every message and property value', () => {
 /** Of BACnet/IP, the network layer and a confirmed request. */
 const LONGEST_HEADERS = 4 + 2 + 4;
 
-/** The decoded tree, which must be whole JSON whatever the octets are. */
+const jsonOf = (octets: Uint8Array, networkType: NetworkType) => JSON.stringify(decodeFrame(octets, networkType)!);
+
+/** The decoded tree, which is no larger than its octets allow. */
 function readAny(octets: Uint8Array, networkType: NetworkType): Tree | undefined {
-    const text = decodeFrame(octets, networkType);
-    if (text === undefined) return undefined;
-    expect(text.length).toBeLessThan(1500 + 80 * octets.length);
-    return (JSON.parse(text) as { BACnetPacket: Tree }).BACnetPacket;
+    const tree = decodeFrame(octets, networkType);
+    if (tree) expect(JSON.stringify(tree).length).toBeLessThan(1500 + 80 * octets.length);
+    return tree?.BACnetPacket;
 }
 
 describe('odd octets', () => {
@@ -163,11 +164,11 @@ describe('DecodeAs', () => {
     it('writes the same text each time, from the start of the area', () => {
         area.fill('x');
         const length = DecodeAs(BACnetDecodeType.JSON, whoIs, whoIs.length, area, area.length, 0);
-        expect(area.toString('utf8', 0, length)).toBe(decodeFrame(whoIs, 0));
+        expect(area.toString('utf8', 0, length)).toBe(jsonOf(whoIs, 0));
     });
 
     it('answers 0 for what it can not read or write', () => {
-        const length = decodeFrame(whoIs, 0)!.length;
+        const { length } = jsonOf(whoIs, 0);
         expect(DecodeAs(BACnetDecodeType.JSON, whoIs, whoIs.length, area, length, 0)).toBe(length);
         expect(DecodeAs(BACnetDecodeType.JSON, whoIs, whoIs.length, area, length - 1, 0)).toBe(0);
         expect(DecodeAs(BACnetDecodeType.JSON, whoIs, 3, area, area.length, 0)).toBe(0);
@@ -192,7 +193,7 @@ describe('DecodeAs', () => {
             fill('010030070e0c000000011e', [0x29, 0x51, 0x4e, 0x10, 0x4f], '1f', 1999),
         ];
         for (const npdu of [...inOneFrame, ...putTogether]) {
-            expect(decodeFrame(npdu, 1)!.length, npdu.toString('hex', 0, 24)).toBeLessThanOrEqual(area.length);
+            expect(jsonOf(npdu, 1).length, npdu.toString('hex', 0, 24)).toBeLessThanOrEqual(area.length);
         }
     });
 });

@@ -1,11 +1,11 @@
 import { TreeReader } from './Codec/TreeReader';
-import { join } from './Codec/Type';
+import type { TreeNode } from './Codec/Type';
 import type { ApduHeader } from './Frame/Apdu';
 import { showBvll } from './Frame/Bvll';
 import { readFrame, type NetworkType, type ReceivedFrame } from './Frame/Frame';
 import { apduMember, showApduHeader, showNpdu } from './Frame/HeaderTree';
 import { showNetworkMessage } from './Frame/NetworkMessages';
-import { showScMessage } from './Frame/SecureConnect';
+import { scMember, showScMessage } from './Frame/SecureConnect';
 import { serviceName, showBody } from './Messages/Bodies';
 import { findPropertyType } from './Types/PropertyTypes';
 
@@ -29,7 +29,8 @@ export function DecodeAs(
 ): number {
     if (kind !== BACnetDecodeType.JSON || !(frame instanceof Uint8Array && area instanceof Uint8Array)) return 0;
     if (!(length >= 0 && length <= Math.min(frame.length, LONGEST_FRAME) && size >= 0 && size <= area.length)) return 0;
-    const text = decodeFrame(frame.subarray(0, length), networkType);
+    const tree = decodeFrame(frame.subarray(0, length), networkType);
+    const text = tree && JSON.stringify(tree);
     // No character takes less than an octet.
     if (text === undefined || text.length > size) return 0;
     // Nor more than three.
@@ -37,34 +38,30 @@ export function DecodeAs(
     return Buffer.from(area.buffer, area.byteOffset, size).write(text);
 }
 
-/** The decoded tree as JSON; undefined when not even the frame's first header can be read. */
-export function decodeFrame(octets: Uint8Array, networkType: NetworkType): string | undefined {
+/** The decoded tree; undefined when not even the frame's first header can be read. */
+export function decodeFrame(octets: Uint8Array, networkType: NetworkType): { BACnetPacket: TreeNode } | undefined {
     const frame = readFrame(networkType, octets);
     if (!frame) return undefined;
-    let text = '';
-    if (frame.apdu) text = `"${apduMember(frame.apdu)}":{${showApdu(frame.apdu, frame, octets)}}`;
-    if (frame.npdu) {
-        const { messageType } = frame.npdu;
-        text = join(
-            text,
-            showNpdu(frame.npdu, messageType !== undefined && frame.body ? showNetworkMessage(messageType, frame.body) : ''),
-        );
+    const { apdu, npdu, body, bvll, sc } = frame;
+    const packet: TreeNode = {};
+    if (apdu) packet[apduMember(apdu)] = showApdu(apdu, frame, octets);
+    if (npdu) {
+        const { messageType } = npdu;
+        packet.NPDU = showNpdu(npdu, messageType !== undefined && body ? showNetworkMessage(messageType, body) : undefined);
     }
-    if (frame.bvll) text = join(text, showBvll(frame.bvll));
-    if (frame.sc) text = join(text, showScMessage(frame.sc));
-    return `{"BACnetPacket":{${text}}}`;
+    if (bvll) packet.BVLL = showBvll(bvll);
+    if (sc) packet[scMember(sc)] = showScMessage(sc);
+    return { BACnetPacket: packet };
 }
 
 const parts = { confirmedRequest: 'request', unconfirmedRequest: 'request', complexAck: 'ack', error: 'error' } as const;
 
-function showApdu(apdu: ApduHeader, { body }: ReceivedFrame, octets: Uint8Array): string {
+function showApdu(apdu: ApduHeader, { body }: ReceivedFrame, octets: Uint8Array): TreeNode {
     const isConfirmed = apdu.kind !== 'unconfirmedRequest';
-    const header = showApduHeader(apdu, 'service' in apdu ? serviceName(isConfirmed, apdu.service) : '');
+    const pdu = showApduHeader(apdu, 'service' in apdu ? serviceName(isConfirmed, apdu.service) : '');
     // The parameters of a segment begin and end anywhere.
-    if (!body || !(apdu.kind in parts) || ('segment' in apdu && apdu.segment)) return header;
+    if (!body || !(apdu.kind in parts) || ('segment' in apdu && apdu.segment)) return pdu;
     const { kind, service } = apdu as Extract<ApduHeader, { kind: keyof typeof parts }>;
-    return join(
-        header,
-        showBody(isConfirmed, service, parts[kind], new TreeReader(octets, body.offset, body.end, findPropertyType)),
-    );
+    showBody(isConfirmed, service, parts[kind], new TreeReader(octets, body.offset, body.end, findPropertyType), pdu);
+    return pdu;
 }

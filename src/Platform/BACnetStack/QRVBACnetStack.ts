@@ -1,5 +1,5 @@
 import { certificateFunctions } from './Certificates/Functions';
-import { DecodeAs } from './DecodeAs';
+import { DecodeAs, decodeFrame } from './DecodeAs';
 import { bbmdFunctions } from './Engine/BbmdFunctions';
 import type { Outbox } from './Engine/Contracts';
 import { Engine } from './Engine/Engine';
@@ -20,6 +20,7 @@ export function CreateBACnetStack() {
         ...guarded({ ...server.functions, ...certificateFunctions(engine) }, engine),
         ...createSends(engine),
         DecodeAs,
+        DecodeTree: decodeFrame,
     };
 }
 

@@ -1,6 +1,7 @@
 import { EncodeError } from './DecodeError';
 import type { TagReader } from './TagReader';
-import { join, marked, stopped, type Type, type ValueOf } from './Type';
+import type { TreeReader } from './TreeReader';
+import { markUnread, showInto, type TreeNode, type Type, type ValueOf } from './Type';
 
 export interface OptionalType<T> extends Type<T> {
     readonly optional: true;
@@ -37,9 +38,8 @@ interface Entry {
     name: string;
     type: Type<unknown>;
     isOptional: boolean;
-    /** What stands around its node in the tree. */
-    open: string;
-    close: string;
+    /** Its name in the tree; without one its members stand in place of the field. */
+    member: string | undefined;
 }
 
 function entriesOf(fields: Fields): Entry[] {
@@ -47,9 +47,13 @@ function entriesOf(fields: Fields): Entry[] {
         name,
         type,
         isOptional: 'optional' in type,
-        open: type.inline ? '' : `"${type.member ?? name.charAt(0).toUpperCase() + name.slice(1)}":{`,
-        close: type.inline ? '' : '}',
+        member: type.inline ? undefined : (type.member ?? name.charAt(0).toUpperCase() + name.slice(1)),
     }));
+}
+
+function showEntry({ type, member }: Entry, reader: TreeReader, node: TreeNode): void {
+    if (member === undefined) type.show(reader, node);
+    else showInto(type, reader, child => (node[member] = child));
 }
 
 /** Whether the next tag can begin a value of the type. */
@@ -79,20 +83,18 @@ export function sequence<F extends Fields>(fields: F): Type<SequenceValue<F>> {
             }
             return value as SequenceValue<F>;
         },
-        show(reader) {
-            let text = '';
+        show(reader, node) {
+            let isEmpty = true;
             for (const entry of entries) {
                 if (entry.isOptional && !begins(entry.type, reader)) continue;
                 try {
-                    text = join(text, entry.open + entry.type.show(reader) + entry.close);
+                    showEntry(entry, reader, node);
                 } catch (error) {
-                    throw stopped(error, shown => {
-                        if (shown !== undefined) return join(text, entry.open + shown + entry.close);
-                        return text === '' ? undefined : marked(text);
-                    });
+                    if (!isEmpty) markUnread(error, node);
+                    throw error;
                 }
+                isEmpty = false;
             }
-            return text;
         },
     };
 }
@@ -129,21 +131,14 @@ export function choice<F extends Fields>(fields: F): Type<ChoiceValue<F>> {
             const { name, type } = choose(reader);
             return { [name]: type.read(reader) } as ChoiceValue<F>;
         },
-        show(reader) {
-            const { open, type, close } = choose(reader);
-            try {
-                return open + type.show(reader) + close;
-            } catch (error) {
-                throw stopped(error, shown => shown && open + shown + close);
-            }
-        },
+        show: (reader, node) => showEntry(choose(reader), reader, node),
     };
 }
 
 /** The value is a member of its node in the tree, not the node itself. */
 export function asMember<T>(member: string, type: Type<T>): Type<T> {
     const field = sequence({ value: shownAs(member, type) });
-    return { ...type, show: reader => field.show(reader) };
+    return { ...type, show: (reader, node) => field.show(reader, node) };
 }
 
 interface ListForm {
@@ -161,10 +156,10 @@ export function listOf<T>(
     { element = type.name, alwaysArray = false, uncounted = false }: ListForm = {},
 ): Type<T[]> {
     if (element === undefined) throw new Error('The elements of a list need a name.');
-    const pack = (nodes: string, count: number) => {
-        const isArray = count > 1 || (alwaysArray && count > 0);
-        const elements = count === 0 ? '' : isArray ? `"${element}":[${nodes}]` : `"${element}":${nodes}`;
-        return uncounted ? elements : join(`"_count":"${count}"`, elements);
+    const pack = (nodes: TreeNode[], node: TreeNode) => {
+        if (!uncounted) node._count = String(nodes.length);
+        if (nodes.length > 1 || (alwaysArray && nodes.length > 0)) node[element] = nodes;
+        else if (nodes.length > 0) node[element] = nodes[0];
     };
     return {
         form: { kind: 'list', element: type },
@@ -181,23 +176,21 @@ export function listOf<T>(
             }
             return values;
         },
-        show(reader) {
-            let nodes = '';
-            let count = 0;
-            while (!reader.ended) {
-                const start = reader.offset;
-                try {
-                    nodes = join(nodes, `{${type.show(reader)}}`);
-                    count++;
+        show(reader, node) {
+            const nodes: TreeNode[] = [];
+            try {
+                while (!reader.ended) {
+                    const start = reader.offset;
+                    showInto(type, reader, child => nodes.push(child));
                     expectProgress(reader, start);
-                } catch (error) {
-                    throw stopped(error, shown =>
-                        shown === undefined ? marked(pack(nodes, count)) : pack(join(nodes, `{${shown}}`), count + 1),
-                    );
                 }
+            } catch (error) {
+                pack(nodes, node);
+                markUnread(error, node);
+                throw error;
             }
-            reader.count = count;
-            return pack(nodes, count);
+            reader.count = nodes.length;
+            pack(nodes, node);
         },
     };
 }

@@ -14,8 +14,8 @@ type DecodeFault = keyof typeof decodeFaults;
 /** The one error that octets from the wire can cause. */
 export class DecodeError extends Error {
     override readonly name = 'DecodeError';
-    /** What the decoded tree can show of the value in which reading stopped. */
-    shown: string | undefined;
+    /** The decoded tree holds what could be read up to here, with the mark for the unread rest. */
+    isShown = false;
 
     constructor(
         readonly code: DecodeFault,

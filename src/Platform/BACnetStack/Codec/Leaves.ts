@@ -1,6 +1,7 @@
 import { enumerationName } from '../../../Enumerations/Lookup';
+import type { TreeNode } from './Type';
 
-// What stands between the braces of a leaf of the decoded tree. `_text` is the wording, `_value` the number.
+// The attributes of a leaf of the decoded tree. `_text` is the wording, `_value` the number.
 
 const months = 'January February March April May June July August September October November December'.split(' ');
 const monthTexts: readonly (string | undefined)[] = [undefined, ...months, 'Odd months', 'Even months'];
@@ -8,16 +9,28 @@ const dayPatterns: Record<number, string> = { 32: 'Last day', 33: 'Odd days', 34
 const weekdays = [undefined, 'Monday', 'Tuesday', 'Wednesday', 'Thursday', 'Friday', 'Saturday', 'Sunday'];
 const ANY = 255;
 
-export const nullLeaf = '"_datatype":"0"';
-export const passwordLeaf = '"_datatype":"7","_text":"********"';
+export function nullLeaf(node: TreeNode): void {
+    node._datatype = '0';
+}
 
-export function booleanLeaf(value: boolean): string {
-    return value ? '"_datatype":"1","_text":"true","_value":true' : '"_datatype":"1","_text":"false","_value":false';
+export function passwordLeaf(node: TreeNode): void {
+    node._datatype = '7';
+    node._text = '********';
+}
+
+export function booleanLeaf(node: TreeNode, value: boolean): TreeNode {
+    node._datatype = '1';
+    node._text = value ? 'true' : 'false';
+    node._value = value;
+    return node;
 }
 
 /** Unsigned (2), Signed (3), Real (4) or Double (5). */
-export function numberLeaf(datatype: number, text: string): string {
-    return `"_datatype":"${datatype}","_text":"${text}","_value":"${text}"`;
+export function numberLeaf(node: TreeNode, datatype: string, text: string): TreeNode {
+    node._datatype = datatype;
+    node._text = text;
+    node._value = text;
+    return node;
 }
 
 /** The shortest decimal that gives the single value back. */
@@ -37,13 +50,19 @@ export function doubleText(value: number, signOf = value): string {
     return Number.isInteger(value) && !text.includes('e') ? `${text}.0` : text;
 }
 
-export function octetsLeaf(hex: string): string {
-    return hex === '' ? '"_datatype":"6","_length":"0"' : `"_datatype":"6","_text":"0x${hex}","_length":"${hex.length / 2}"`;
+export function octetsLeaf(node: TreeNode, hex: string): TreeNode {
+    node._datatype = '6';
+    if (hex !== '') node._text = `0x${hex}`;
+    node._length = String(hex.length / 2);
+    return node;
 }
 
-export function textLeaf(text: string, characterSet: number): string {
-    if (text === '') return `"_datatype":"7","_length":"0","_encoding":"${characterSet}"`;
-    return `"_datatype":"7","_text":${JSON.stringify(text)},"_length":"${characters(text)}","_encoding":"${characterSet}"`;
+export function textLeaf(node: TreeNode, text: string, characterSet: number): TreeNode {
+    node._datatype = '7';
+    if (text !== '') node._text = text;
+    node._length = String(characters(text));
+    node._encoding = String(characterSet);
+    return node;
 }
 
 function characters(text: string): number {
@@ -52,34 +71,52 @@ function characters(text: string): number {
     return count;
 }
 
-export function bitsLeaf(bits: string): string {
-    return `"_datatype":"8","_text":"b${bits}","_length":"${bits.length}","_unusedBits":"${(8 - (bits.length % 8)) % 8}"`;
+export function bitsLeaf(node: TreeNode, bits: string): void {
+    node._datatype = '8';
+    node._text = `b${bits}`;
+    node._length = String(bits.length);
+    node._unusedBits = String((8 - (bits.length % 8)) % 8);
 }
 
-export function dateLeaf(year: number, month: number, day: number, weekday: number): string {
+export function dateLeaf(node: TreeNode, year: number, month: number, day: number, weekday: number): void {
     const monthText = month === ANY ? 'Any' : (monthTexts[month] ?? month);
     const dayText = day === ANY ? 'Any' : (dayPatterns[day] ?? day);
     const weekdayText = weekday === ANY ? 'Any' : (weekdays[weekday] ?? weekday);
     const yearText = year === ANY ? 'Any' : year + 1900;
-    const yearFull = year === ANY ? '' : `"_yearFull":"${yearText}",`;
-    return `"_datatype":"10","_text":"${monthText}, ${dayText}, ${yearText}, ${weekdayText}","_year":"${year}",${yearFull}"_month":"${month}","_day":"${day}","_weekday":"${weekday}"`;
+    node._datatype = '10';
+    node._text = `${monthText}, ${dayText}, ${yearText}, ${weekdayText}`;
+    node._year = String(year);
+    if (year !== ANY) node._yearFull = String(yearText);
+    node._month = String(month);
+    node._day = String(day);
+    node._weekday = String(weekday);
 }
 
 function twoDigits(part: number): string {
     return part === ANY ? '**' : part < 10 ? `0${part}` : String(part);
 }
 
-export function timeLeaf(hour: number, minute: number, second: number, hundredths: number): string {
-    return `"_datatype":"11","_text":"${twoDigits(hour)}:${twoDigits(minute)}:${twoDigits(second)}.${twoDigits(hundredths)}","_hour":"${hour}","_minute":"${minute}","_second":"${second}","_hundredthSeconds":"${hundredths}"`;
+export function timeLeaf(node: TreeNode, hour: number, minute: number, second: number, hundredths: number): void {
+    node._datatype = '11';
+    node._text = `${twoDigits(hour)}:${twoDigits(minute)}:${twoDigits(second)}.${twoDigits(hundredths)}`;
+    node._hour = String(hour);
+    node._minute = String(minute);
+    node._second = String(second);
+    node._hundredthSeconds = String(hundredths);
 }
 
-export function objectLeaf(type: number, instance: number): string {
-    return `"_datatype":"12","_text":"${treeName('BACnetObjectType', type) ?? type}, ${instance}","_objectType":"${type}","_objectInstance":"${instance}"`;
+export function objectLeaf(node: TreeNode, type: number, instance: number): void {
+    node._datatype = '12';
+    node._text = `${treeName('BACnetObjectType', type) ?? type}, ${instance}`;
+    node._objectType = String(type);
+    node._objectInstance = String(instance);
 }
 
-export function enumerationLeaf(table: string | undefined, value: number): string {
-    const text = (table && treeName(table, value)) ?? `Unknown Enumeration Value (${value})`;
-    return `"_datatype":"9","_text":"${text}","_value":"${value}"`;
+export function enumerationLeaf(node: TreeNode, table: string | undefined, value: number): TreeNode {
+    node._datatype = '9';
+    node._text = (table && treeName(table, value)) ?? `Unknown Enumeration Value (${value})`;
+    node._value = String(value);
+    return node;
 }
 
 /** Names as the tree has them. Only names of the tables are kept: a device can send any number. */

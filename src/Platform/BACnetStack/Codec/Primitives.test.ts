@@ -12,7 +12,9 @@ const hex = (octets: Uint8Array) => Buffer.from(octets).toString('hex');
 const octets = (text: string) => Uint8Array.from(Buffer.from(text, 'hex'));
 const leaf = (type: Type<unknown>, text: string) => {
     const bytes = octets(text);
-    return JSON.parse(`{${show(type, new TreeReader(bytes, 0, bytes.length, findPropertyType))}}`) as unknown;
+    const node = {};
+    show(type, new TreeReader(bytes, 0, bytes.length, findPropertyType), node);
+    return node;
 };
 const number = (datatype: string, text: string) => ({ _datatype: datatype, _text: text, _value: text });
 

@@ -62,7 +62,7 @@ const unsignedContent: Content<number> = {
         if (!Number.isSafeInteger(value)) throw new DecodeError('parameterOutOfRange', 'A number is too large.');
         return value;
     },
-    show: (reader, at, length) => leaves.numberLeaf(2, wholeText(reader, at, length, false)),
+    show: (reader, at, length, node) => leaves.numberLeaf(node, '2', wholeText(reader, at, length, false)),
 };
 
 /** The tree has numbers of 8 octets in full. */
@@ -88,7 +88,7 @@ const signedContent: Content<number> = {
         const value = unsignedContent.get(octets, at, length);
         return octets[at]! >= 128 ? value - 256 ** length : value;
     },
-    show: (reader, at, length) => leaves.numberLeaf(3, wholeText(reader, at, length, true)),
+    show: (reader, at, length, node) => leaves.numberLeaf(node, '3', wholeText(reader, at, length, true)),
 };
 
 function floatContent(width: 4 | 8): Content<number> {
@@ -111,9 +111,10 @@ function floatContent(width: 4 | 8): Content<number> {
             for (let index = 0; index < width; index++) octetsOfView[index] = octets[at + index]!;
             return width === 4 ? view.getFloat32(0) : view.getFloat64(0);
         },
-        show(reader, at, length) {
+        show(reader, at, length, node) {
             const value = content.get(reader.octets, at, length);
-            return width === 4 ? leaves.numberLeaf(4, leaves.realText(value)) : leaves.numberLeaf(5, leaves.doubleText(value));
+            if (width === 4) leaves.numberLeaf(node, '4', leaves.realText(value));
+            else leaves.numberLeaf(node, '5', leaves.doubleText(value));
         },
     };
     return content;
@@ -131,7 +132,7 @@ const booleanContent: Content<boolean> = {
         if (length !== 1 || octets[at]! > 1) throw wrongLength();
         return octets[at] === 1;
     },
-    show: (reader, at, length) => leaves.booleanLeaf(booleanContent.get(reader.octets, at, length)),
+    show: (reader, at, length, node) => leaves.booleanLeaf(node, booleanContent.get(reader.octets, at, length)),
 };
 
 function checkedOctets(value: Uint8Array): Uint8Array {
@@ -145,7 +146,7 @@ const octetStringContent: Content<Uint8Array> = {
         writer.take(value);
     },
     get: (octets, at, length) => octets.slice(at, at + length),
-    show: (reader, at, length) => leaves.octetsLeaf(reader.hex(at, at + length)),
+    show: (reader, at, length, node) => leaves.octetsLeaf(node, reader.hex(at, at + length)),
 };
 
 const characterStringContent: Content<CharacterString> = {
@@ -158,11 +159,11 @@ const characterStringContent: Content<CharacterString> = {
         if (length === 0) throw wrongLength();
         return { characterSet: octets[at]!, octets: octets.slice(at + 1, at + length) };
     },
-    show(reader, at, length) {
+    show(reader, at, length, node) {
         const plain = reader.octets[at] === 0 && length > 0 ? reader.utf8(at + 1, at + length) : undefined;
-        if (plain !== undefined && !plain.includes('\ufffd')) return leaves.textLeaf(plain, 0);
+        if (plain !== undefined && !plain.includes('\ufffd')) return leaves.textLeaf(node, plain, 0);
         const value = characterStringContent.get(reader.octets, at, length);
-        return leaves.textLeaf(textOf(value), value.characterSet);
+        return leaves.textLeaf(node, textOf(value), value.characterSet);
     },
 };
 
@@ -182,11 +183,11 @@ const bitStringContent: Content<boolean[]> = {
         for (let bit = 0; bit < count; bit++) bits.push(((octets[at + 1 + (bit >> 3)]! << (bit & 7)) & 0x80) !== 0);
         return bits;
     },
-    show({ octets }, at, length) {
+    show({ octets }, at, length, node) {
         const count = bitCount(octets, at, length);
         let bits = '';
         for (let bit = 0; bit < count; bit++) bits += (octets[at + 1 + (bit >> 3)]! << (bit & 7)) & 0x80 ? '1' : '0';
-        return leaves.bitsLeaf(bits);
+        leaves.bitsLeaf(node, bits);
     },
 };
 
@@ -206,9 +207,9 @@ const dateContent: Content<BACnetDate> = {
         if (length !== 4) throw wrongLength();
         return { year: octets[at]!, month: octets[at + 1]!, day: octets[at + 2]!, weekday: octets[at + 3]! };
     },
-    show({ octets }, at, length) {
+    show({ octets }, at, length, node) {
         if (length !== 4) throw wrongLength();
-        return leaves.dateLeaf(octets[at]!, octets[at + 1]!, octets[at + 2]!, octets[at + 3]!);
+        leaves.dateLeaf(node, octets[at]!, octets[at + 1]!, octets[at + 2]!, octets[at + 3]!);
     },
 };
 
@@ -221,9 +222,9 @@ const timeContent: Content<BACnetTime> = {
         if (length !== 4) throw wrongLength();
         return { hour: octets[at]!, minute: octets[at + 1]!, second: octets[at + 2]!, hundredths: octets[at + 3]! };
     },
-    show({ octets }, at, length) {
+    show({ octets }, at, length, node) {
         if (length !== 4) throw wrongLength();
-        return leaves.timeLeaf(octets[at]!, octets[at + 1]!, octets[at + 2]!, octets[at + 3]!);
+        leaves.timeLeaf(node, octets[at]!, octets[at + 1]!, octets[at + 2]!, octets[at + 3]!);
     },
 };
 
@@ -243,9 +244,9 @@ const objectIdentifierContent: Content<ObjectIdentifier> = {
         const value = unsignedContent.get(octets, at, 4);
         return { type: Math.floor(value / 2 ** 22), instance: value % 2 ** 22 };
     },
-    show(reader, at, length) {
+    show(reader, at, length, node) {
         const { type, instance } = objectIdentifierContent.get(reader.octets, at, length);
-        return leaves.objectLeaf(type, instance);
+        leaves.objectLeaf(node, type, instance);
     },
 };
 
@@ -256,9 +257,9 @@ const nullContent: Content<null> = {
         if (length !== 0) throw wrongLength();
         return null;
     },
-    show(_reader, _at, length) {
+    show(_reader, _at, length, node) {
         if (length !== 0) throw wrongLength();
-        return leaves.nullLeaf;
+        leaves.nullLeaf(node);
     },
 };
 
@@ -276,8 +277,8 @@ export const boolean: Primitive<boolean> = {
         reader.enter();
         return length === 1;
     },
-    show(reader) {
-        return leaves.booleanLeaf(boolean.read(reader));
+    show(reader, node) {
+        leaves.booleanLeaf(node, boolean.read(reader));
     },
 };
 export const unsigned = primitive(2, 'UnsignedInteger', unsignedContent);
@@ -296,9 +297,9 @@ export const objectIdentifier = primitive(12, 'ObjectIdentifier', objectIdentifi
 export function enumeration(table?: string): Primitive<number> {
     return primitive(9, table?.replace('BACnet', '') ?? 'Enumerated', {
         ...unsignedContent,
-        show: (reader, at, length) => leaves.enumerationLeaf(table, unsignedContent.get(reader.octets, at, length)),
+        show: (reader, at, length, node) => leaves.enumerationLeaf(node, table, unsignedContent.get(reader.octets, at, length)),
     });
 }
 
 /** A password travels as CharacterString and stays out of the tree, which is shown and logged. */
-export const password = primitive(7, 'CharacterString', { ...characterStringContent, show: () => leaves.passwordLeaf });
+export const password = primitive(7, 'CharacterString', { ...characterStringContent, show: (_reader, _at, _length, node) => leaves.passwordLeaf(node) });

@@ -1,6 +1,7 @@
+import { DecodeError } from './DecodeError';
 import { APPLICATION, CLOSING, CONTEXT, OPENING } from './TagReader';
 import type { TreeReader } from './TreeReader';
-import { join, partOf, stopped, writeTag, type Type } from './Type';
+import { markUnread, writeTag, type TreeNode, type Type } from './Type';
 import type { Writer } from './Writer';
 
 /** The content of a primitive datatype, without its tag. */
@@ -10,7 +11,8 @@ export interface Content<T> {
     put(writer: Writer, value: T, size: number): void;
     /** The octets are all there; their number may be wrong for the datatype. */
     get(octets: Uint8Array, at: number, length: number): T;
-    show(reader: TreeReader, at: number, length: number): string;
+    /** Adds the attributes of the leaf. */
+    show(reader: TreeReader, at: number, length: number, node: TreeNode): void;
 }
 
 export interface Primitive<T> extends Type<T> {
@@ -20,10 +22,10 @@ export interface Primitive<T> extends Type<T> {
 }
 
 export function primitive<T>(datatype: number, name: string, content: Content<T>): Primitive<T> {
-    return { datatype, name, content, ...withTag(APPLICATION + datatype, content, '') };
+    return { datatype, name, content, ...withTag(APPLICATION + datatype, content) };
 }
 
-function withTag<T>(key: number, content: Content<T>, attributes: string): Type<T> {
+function withTag<T>(key: number, content: Content<T>, context?: string): Type<T> {
     return {
         keys: [key],
         write(writer, value) {
@@ -36,10 +38,11 @@ function withTag<T>(key: number, content: Content<T>, attributes: string): Type<
             const { length } = reader;
             return content.get(reader.octets, reader.enter(), length);
         },
-        show(reader) {
+        show(reader, node) {
             reader.expect(key);
             const { length } = reader;
-            return attributes + content.show(reader, reader.enter(), length);
+            if (context !== undefined) node._context = context;
+            content.show(reader, reader.enter(), length, node);
         },
     };
 }
@@ -48,9 +51,8 @@ function withTag<T>(key: number, content: Content<T>, attributes: string): Type<
 export function tagged<T>(number: number, type: Type<T>): Type<T> {
     const { name, member, inline } = type;
     const naming = { name, member, inline, form: { kind: 'tagged', number, type } as const };
-    const context = `"_context":"${number}"`;
-    if ('content' in type) return { ...naming, ...withTag(CONTEXT + number, (type as Primitive<T>).content, `${context},`) };
-    const attributes = inline ? '' : context;
+    const context = String(number);
+    if ('content' in type) return { ...naming, ...withTag(CONTEXT + number, (type as Primitive<T>).content, context) };
     return {
         ...naming,
         keys: [OPENING + number],
@@ -65,26 +67,26 @@ export function tagged<T>(number: number, type: Type<T>): Type<T> {
             reader.close(number);
             return value;
         },
-        show(reader) {
+        show(reader, node) {
             reader.open(number);
             const { offset, level } = reader;
-            let text = '';
+            if (!inline) node._context = context;
             try {
-                text = type.show(reader);
+                type.show(reader, node);
                 reader.close(number);
             } catch (error) {
                 // What is odd must not hide what follows, as long as the tags show where it ends.
-                text = partOf(error, text);
+                markUnread(error, node);
                 reader.faults++;
                 reader.goBack(offset, level);
                 try {
                     reader.skipTagged();
                     reader.close(number);
                 } catch (end) {
-                    throw stopped(end, () => join(attributes, text));
+                    if (end instanceof DecodeError) end.isShown = true;
+                    throw end;
                 }
             }
-            return join(attributes, text);
         },
     };
 }

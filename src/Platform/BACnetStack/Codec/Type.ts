@@ -3,14 +3,20 @@ import { CLOSING, CONTEXT, OPENING, TagReader } from './TagReader';
 import type { TreeReader } from './TreeReader';
 import { LONGEST_MESSAGE, Writer } from './Writer';
 
+/** A node of the decoded tree. */
+export type TreeNode = Record<string, unknown>;
+
 /** How one type of clause 21 travels and how the decoded tree shows it. */
 export interface Type<T> {
     /** The tags that a value can begin with; undefined where any can stand. */
     readonly keys: readonly number[] | undefined;
     write(writer: Writer, value: T): void;
     read(reader: TagReader): T;
-    /** The value's node in the decoded tree, as JSON without its braces. */
-    show(reader: TreeReader): string;
+    /**
+     * Adds the value's members to its node in the decoded tree. Where a DecodeError stops it, the node has either what could be
+     * read, marked so (`isShown`), or nothing.
+     */
+    show(reader: TreeReader, node: TreeNode): void;
     /** How the tree names the value where no field does: in a list, or as a property's value. */
     readonly name?: string;
     /** How the tree names the field, where that isn't the field's own name. */
@@ -49,38 +55,37 @@ export function decode<T>(type: Type<T>, octets: Uint8Array): T {
 }
 
 /** Stands for what can't be read. */
-export const UNREAD = '"UnknownAPDU":{}';
+export function mark(node: TreeNode): void {
+    node.UnknownAPDU ??= {};
+}
 
-/** The node of whatever the octets hold; it ends with the mark for the unread rest when they are odd or cut off. */
-export function show(type: Type<unknown>, reader: TreeReader): string {
-    let text = '';
+/** Marks the unread rest, unless a member of the node has the mark already. Other errors are faults of ours and go on. */
+export function markUnread(error: unknown, node: TreeNode): void {
+    if (!(error instanceof DecodeError)) throw error;
+    if (!error.isShown) mark(node);
+    error.isShown = true;
+}
+
+/** The members of whatever the octets hold, with the mark for the unread rest when they are odd or cut off. */
+export function show(type: Type<unknown>, reader: TreeReader, node: TreeNode): void {
     try {
-        text = type.show(reader);
-        return reader.offset < reader.end ? marked(text) : text;
+        type.show(reader, node);
+        if (reader.offset < reader.end) mark(node);
     } catch (error) {
-        return partOf(error, text);
+        markUnread(error, node);
     }
 }
 
-export function join(text: string, more: string): string {
-    return text === '' ? more : more === '' ? text : `${text},${more}`;
-}
-
-/** With the mark for an unread rest, once. */
-export function marked(text: string): string {
-    return text.endsWith(UNREAD) ? text : join(text, UNREAD);
-}
-
-/** What could be read before the octets turned out to be odd, marked so. Other errors are faults of ours and go on. */
-export function partOf(error: unknown, text: string): string {
-    if (!(error instanceof DecodeError)) throw error;
-    return error.shown ?? marked(text);
-}
-
-/** The same error, with what the type around the odd spot has read; undefined stands for nothing. */
-export function stopped(error: unknown, wrap: (shown: string | undefined) => string | undefined): unknown {
-    if (error instanceof DecodeError) error.shown = wrap(error.shown);
-    return error;
+/** A node for the value, which `add` gets; also when reading stops inside the value and something of it is known. */
+export function showInto(type: Type<unknown>, reader: TreeReader, add: (node: TreeNode) => void): void {
+    const node: TreeNode = {};
+    try {
+        type.show(reader, node);
+    } catch (error) {
+        if (error instanceof DecodeError && error.isShown) add(node);
+        throw error;
+    }
+    add(node);
 }
 
 export function writeTag(writer: Writer, key: number, length = 0): void {

@@ -1,6 +1,6 @@
 import { DecodeError } from '../Codec/DecodeError';
 import { Reader } from '../Codec/Reader';
-import { join } from '../Codec/Type';
+import type { TreeNode } from '../Codec/Type';
 import { Writer } from '../Codec/Writer';
 import { layout, nameOf, octets, unsigned, unshown, type Field, type Layout } from './Layout';
 
@@ -31,13 +31,15 @@ export const bvllResults = {
 
 const result: Field<number> = {
     ...unsigned(2),
-    show: code =>
-        `{"_code":"0x${code.toString(16).toUpperCase().padStart(4, '0')}","_text":"${results[code / 0x10] ?? nameOf([], code)}"}`,
+    show: code => ({
+        _code: `0x${code.toString(16).toUpperCase().padStart(4, '0')}`,
+        _text: results[code / 0x10] ?? nameOf([], code),
+    }),
 };
 
 const originatingAddress: Field<Uint8Array> = {
     ...octets(6),
-    show: address => `{"_text":"${address.subarray(0, 4).join('.')}:${address[4]! * 256 + address[5]!}"}`,
+    show: address => ({ _text: `${address.subarray(0, 4).join('.')}:${address[4]! * 256 + address[5]!}` }),
 };
 
 const nothing = layout({});
@@ -122,7 +124,7 @@ export function readBvll(frame: Uint8Array): ReceivedBvll {
 }
 
 /** The `BVLL` member. */
-export function showBvll({ functionNumber, message }: ReceivedBvll): string {
-    const content = message ? (bvllMessages[message.function] as Layout<unknown>).members(message.content) : '';
-    return `"BVLL":{${join(`"_function":"${nameOf(functions, functionNumber)}"`, content)}}`;
+export function showBvll({ functionNumber, message }: ReceivedBvll): TreeNode {
+    const content = message && (bvllMessages[message.function] as Layout<unknown>).show(message.content);
+    return { _function: nameOf(functions, functionNumber), ...content };
 }

@@ -144,7 +144,7 @@ describe('headers of received frames', () => {
         const whole = octets(frame);
         expect(treeOf({ networkType, octets: whole })).toEqual(expected);
         for (let length = 0; length < whole.length; length++) {
-            JSON.parse(decodeFrame(whole.subarray(0, length), networkType) ?? '{}');
+            decodeFrame(whole.subarray(0, length), networkType);
         }
     });
 

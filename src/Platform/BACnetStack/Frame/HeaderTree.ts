@@ -1,5 +1,5 @@
 import { treeName } from '../Codec/Leaves';
-import { join } from '../Codec/Type';
+import type { TreeNode } from '../Codec/Type';
 import { maxApduOctets, maxSegmentCounts, type ApduHeader, type Segment } from './Apdu';
 import { hex, nameOf, upperCamel } from './Layout';
 import type { ReceivedNpduHeader } from './Npdu';
@@ -7,29 +7,48 @@ import type { ReceivedNpduHeader } from './Npdu';
 const maxApduTexts = maxApduOctets.map(String);
 const maxSegmentsTexts = ['unspecified', ...maxSegmentCounts.slice(1).map(String), 'moreThan64'];
 
-/** The attributes of an APDU, without braces. `service` is the decoded name of its service choice. */
-export function showApduHeader(header: ApduHeader, service: string): string {
+/** A node with the attributes of an APDU. `service` is the decoded name of its service choice. */
+export function showApduHeader(header: ApduHeader, service: string): TreeNode {
+    const invokeId = 'invokeId' in header ? String(header.invokeId) : '';
     switch (header.kind) {
-        case 'confirmedRequest': {
-            const flags = segmentFlags(header.segment);
-            const segments = maxSegmentsTexts[header.maxSegments]!;
-            const octets = nameOf(maxApduTexts, header.maxApdu);
-            return `"_serviceChoice":"${service}","_invokeId":"${header.invokeId}",${flags},"_segmentedResponseAccepted":"${header.segmentedResponseAccepted}","_maxSegmentsAccepted":"${segments}","_maxApduLengthAccepted":"${octets}"${segmentNumbers(header.segment)}`;
-        }
+        case 'confirmedRequest':
+            return {
+                _serviceChoice: service,
+                _invokeId: invokeId,
+                ...segmentFlags(header.segment),
+                _segmentedResponseAccepted: String(header.segmentedResponseAccepted),
+                _maxSegmentsAccepted: maxSegmentsTexts[header.maxSegments]!,
+                _maxApduLengthAccepted: nameOf(maxApduTexts, header.maxApdu),
+                ...segmentNumbers(header.segment),
+            };
         case 'unconfirmedRequest':
-            return `"_serviceChoice":"${service}"`;
+            return { _serviceChoice: service };
         case 'complexAck':
-            return `"_serviceChoice":"${service}","_originalInvokeId":"${header.invokeId}",${segmentFlags(header.segment)}${segmentNumbers(header.segment)}`;
+            return {
+                _serviceChoice: service,
+                _originalInvokeId: invokeId,
+                ...segmentFlags(header.segment),
+                ...segmentNumbers(header.segment),
+            };
         case 'simpleAck':
-            return `"_serviceAckChoice":"${service}","_originalInvokeId":"${header.invokeId}"`;
+            return { _serviceAckChoice: service, _originalInvokeId: invokeId };
         case 'segmentAck':
-            return `"_originalInvokeId":"${header.invokeId}","_sequenceNumber":"${header.sequenceNumber}","_proposedWindowSize":"${header.windowSize}","_server":"${header.server}"`;
+            return {
+                _originalInvokeId: invokeId,
+                _sequenceNumber: String(header.sequenceNumber),
+                _proposedWindowSize: String(header.windowSize),
+                _server: String(header.server),
+            };
         case 'error':
-            return `"_errorChoice":"${service}","_originalInvokeId":"${header.invokeId}"`;
+            return { _errorChoice: service, _originalInvokeId: invokeId };
         case 'reject':
-            return `"_rejectReason":"${reasonText('BACnetRejectReason', header.reason)}","_originalInvokeId":"${header.invokeId}"`;
+            return { _rejectReason: reasonText('BACnetRejectReason', header.reason), _originalInvokeId: invokeId };
         case 'abort':
-            return `"_abortReason":"${reasonText('BACnetAbortReason', header.reason)}","_originalInvokeId":"${header.invokeId}","_server":"${header.server}"`;
+            return {
+                _abortReason: reasonText('BACnetAbortReason', header.reason),
+                _originalInvokeId: invokeId,
+                _server: String(header.server),
+            };
     }
 }
 
@@ -42,27 +61,33 @@ function reasonText(table: string, reason: number): string {
     return treeName(table, reason) ?? nameOf([], reason);
 }
 
-function segmentFlags(segment: Segment | undefined): string {
-    return `"_segmentedMessage":"${segment !== undefined}","_moreFollows":"${segment?.moreFollows ?? false}"`;
-}
+const segmentFlags = (segment: Segment | undefined) => ({
+    _segmentedMessage: String(segment !== undefined),
+    _moreFollows: String(segment?.moreFollows ?? false),
+});
 
-function segmentNumbers(segment: Segment | undefined): string {
-    return segment ? `,"_sequenceNumber":"${segment.sequenceNumber}","_proposedWindowSize":"${segment.proposedWindowSize}"` : '';
-}
+const segmentNumbers = (segment: Segment | undefined) =>
+    segment && { _sequenceNumber: String(segment.sequenceNumber), _proposedWindowSize: String(segment.proposedWindowSize) };
 
 /** The `NPDU` member: its attributes, the network-layer message when it holds one, then the addresses on the wire. */
-export function showNpdu(header: ReceivedNpduHeader, message = ''): string {
+export function showNpdu(header: ReceivedNpduHeader, message?: TreeNode): TreeNode {
     const { destination, source, hopCount, messageType, vendor } = header;
-    let text = `"_version":"1","_control":"${header.control}","_expectingReply":"${header.expectingReply}","_priority":"${header.priority}"`;
-    if (hopCount !== undefined) text += `,"_hopCount":"${hopCount}"`;
-    if (messageType !== undefined) text += `,"_messageType":"${messageType}"`;
-    if (vendor !== undefined) text += `,"_vendorId":"${vendor}"`;
-    text = join(text, message);
-    if (destination) text += showAddress('Destination', destination.network, destination.address);
-    if (source) text += showAddress('Source', source.network, source.address);
-    return `"NPDU":{${text}}`;
+    const node: TreeNode = {
+        _version: '1',
+        _control: String(header.control),
+        _expectingReply: String(header.expectingReply),
+        _priority: String(header.priority),
+    };
+    if (hopCount !== undefined) node._hopCount = String(hopCount);
+    if (messageType !== undefined) node._messageType = String(messageType);
+    if (vendor !== undefined) node._vendorId = String(vendor);
+    if (message) Object.assign(node, message);
+    if (destination) addAddress(node, 'Destination', destination.network, destination.address);
+    if (source) addAddress(node, 'Source', source.network, source.address);
+    return node;
 }
 
-function showAddress(which: string, network: number, address: Uint8Array): string {
-    return `,"${which}Network":"${network}"${address.length > 0 ? `,"${which}Address":{"_text":"${hex(address)}"}` : ''}`;
+function addAddress(node: TreeNode, which: string, network: number, address: Uint8Array): void {
+    node[`${which}Network`] = String(network);
+    if (address.length > 0) node[`${which}Address`] = { _text: hex(address) };
 }

@@ -1,6 +1,7 @@
 import { DecodeError, EncodeError } from '../Codec/DecodeError';
 import { enumerationLeaf, numberLeaf, octetsLeaf } from '../Codec/Leaves';
 import type { Reader } from '../Codec/Reader';
+import type { TreeNode } from '../Codec/Type';
 import type { Writer } from '../Codec/Writer';
 
 /** One field of a message whose octets carry no tags: how it travels and how the decoded tree shows it. */
@@ -11,8 +12,8 @@ export interface Field<T> {
     /** What stands before the place where `read` fails; for a field of several parts. */
     salvage?(reader: Reader): { part: unknown; isWhole: boolean };
     write(writer: Writer, value: T): void;
-    /** JSON of the attribute or member; undefined when it has no place in the tree. */
-    show(value: T): string | undefined;
+    /** The attribute or member; undefined when it has no place in the tree. */
+    show(value: T): unknown;
 }
 
 type Fields = Record<string, Field<unknown>>;
@@ -26,9 +27,7 @@ export type ValuesOf<F extends Fields> = { [K in Exclude<keyof F, OptionalKeys<F
 /** A record of fields; as a field of another one it is a member. */
 export interface Layout<T> extends Field<T> {
     salvage(reader: Reader): { part: unknown; isWhole: boolean };
-    show(values: T): string;
-    /** The members alone, without braces around them. */
-    members(values: T): string;
+    show(values: T): TreeNode;
 }
 
 /** The fields in the order in which they travel. */
@@ -38,15 +37,6 @@ export function layout<F extends Fields>(fields: F): Layout<ValuesOf<F>> {
         field,
         shown: field.attribute ? `_${name}` : upperCamel(name),
     }));
-    function members(values: ValuesOf<F>): string {
-        const shown: string[] = [];
-        for (const { name, field, shown: member } of entries) {
-            const value = (values as Record<string, unknown>)[name];
-            const text = value === undefined ? undefined : field.show(value);
-            if (text !== undefined) shown.push(`"${member}":${text}`);
-        }
-        return shown.join(',');
-    }
     return {
         read(reader) {
             const values: Record<string, unknown> = {};
@@ -70,8 +60,15 @@ export function layout<F extends Fields>(fields: F): Layout<ValuesOf<F>> {
         write(writer, values) {
             for (const { name, field } of entries) field.write(writer, (values as Record<string, unknown>)[name]);
         },
-        show: values => `{${members(values)}}`,
-        members,
+        show(values) {
+            const node: TreeNode = {};
+            for (const { name, field, shown } of entries) {
+                const value = (values as Record<string, unknown>)[name];
+                const member = value === undefined ? undefined : field.show(value);
+                if (member !== undefined) node[shown] = member;
+            }
+            return node;
+        },
     };
 }
 
@@ -93,17 +90,17 @@ export function unsigned(width: number): Field<number> {
     return {
         read: reader => reader.unsigned(width),
         write: (writer, value) => writer.unsigned(value, width),
-        show: value => `{${numberLeaf(2, String(value))}}`,
+        show: value => numberLeaf({}, '2', String(value)),
     };
 }
 
 export function enumeration(width: number, table: string): Field<number> {
-    return { ...unsigned(width), show: value => `{${enumerationLeaf(table, value)}}` };
+    return { ...unsigned(width), show: value => enumerationLeaf({}, table, value) };
 }
 
 /** A number as an attribute, by its name when there are names. */
 export function attribute(width: number, names?: readonly string[]): Field<number> {
-    return { ...unsigned(width), attribute: true, show: value => `"${names ? nameOf(names, value) : value}"` };
+    return { ...unsigned(width), attribute: true, show: value => (names ? nameOf(names, value) : String(value)) };
 }
 
 /** Left out when the message ends before it. */
@@ -123,9 +120,7 @@ export function unshown<T>(field: Field<T>): Field<T> {
     return { ...field, show: () => undefined };
 }
 
-function showOctets(value: Uint8Array): string {
-    return `{${octetsLeaf(hex(value))}}`;
-}
+const showOctets = (value: Uint8Array) => octetsLeaf({}, hex(value));
 
 /** So many octets; all that are left when no count is given. */
 export function octets(count?: number): Field<Uint8Array> {
@@ -164,9 +159,8 @@ export function list<T>(element: string, of: Field<T>, counted = false): Field<T
             for (const value of values) of.write(writer, value);
         },
         show(values) {
-            const shown = values.map(value => of.show(value)).join(',');
-            if (values.length === 0) return '{"_count":"0"}';
-            return `{"_count":"${values.length}","${element}":${values.length === 1 ? shown : `[${shown}]`}}`;
+            const shown = values.map(value => of.show(value));
+            return { _count: String(shown.length), ...(shown.length > 0 && { [element]: shown.length > 1 ? shown : shown[0] }) };
         },
     };
 }

@@ -1,5 +1,6 @@
 import { DecodeError } from '../Codec/DecodeError';
 import type { Reader } from '../Codec/Reader';
+import type { TreeNode } from '../Codec/Type';
 import { attribute, countedOctets, layout, list, octets, optional, unsigned, upperCamel, type Layout } from './Layout';
 
 const networkNumber = attribute(2);
@@ -45,14 +46,14 @@ for (const [name, { type }] of Object.entries(networkMessages)) names.set(type, 
 const unknownMessage = layout({ data: optional(octets()) });
 
 /** The member of the NPDU that shows a message; what can't be read leaves it empty. */
-export function showNetworkMessage(type: number, reader: Reader): string {
+export function showNetworkMessage(type: number, reader: Reader): TreeNode {
     const name = names.get(type);
-    if (!name) return `"UnknownNetworkMessage":${unknownMessage.show(unknownMessage.read(reader))}`;
+    if (!name) return { UnknownNetworkMessage: unknownMessage.show(unknownMessage.read(reader)) };
     const message = networkMessages[name] as Layout<unknown>;
     try {
-        return `"${upperCamel(name)}":${message.show(message.read(reader))}`;
+        return { [upperCamel(name)]: message.show(message.read(reader)) };
     } catch (error) {
         if (!(error instanceof DecodeError)) throw error;
-        return `"${upperCamel(name)}":{}`;
+        return { [upperCamel(name)]: {} };
     }
 }

@@ -1,7 +1,7 @@
 import { DecodeError } from '../Codec/DecodeError';
 import { booleanLeaf, textLeaf } from '../Codec/Leaves';
 import { Reader } from '../Codec/Reader';
-import { join } from '../Codec/Type';
+import { mark, type TreeNode } from '../Codec/Type';
 import { Writer } from '../Codec/Writer';
 import {
     attribute,
@@ -25,12 +25,12 @@ export const isForAll = (destination: Uint8Array | undefined) => destination?.ev
 const flags = { originating: 0x08, destination: 0x04, destinationOptions: 0x02, dataOptions: 0x01 };
 const option = { moreFollows: 0x80, mustUnderstand: 0x40, hasData: 0x20 };
 
-const text: Field<Uint8Array> = { ...octets(), show: value => `{${textLeaf(Buffer.from(value).toString(), 0)}}` };
-const virtualAddress: Field<Uint8Array> = { ...octets(VIRTUAL_ADDRESS_LENGTH), show: value => `"${hex(value)}"` };
+const text: Field<Uint8Array> = { ...octets(), show: value => textLeaf({}, Buffer.from(value).toString(), 0) };
+const virtualAddress: Field<Uint8Array> = { ...octets(VIRTUAL_ADDRESS_LENGTH), show: hex };
 const flag: Field<boolean> = {
     read: reader => reader.u8() === 1,
     write: (writer, value) => writer.u8(value ? 1 : 0),
-    show: value => `{${booleanLeaf(value)}}`,
+    show: value => booleanLeaf({}, value),
 };
 
 const nothing = layout({});
@@ -73,7 +73,7 @@ export type ScContent<F extends ScFunction> = (typeof scMessages)[F] extends Lay
 const functions = Object.keys(scMessages) as ScFunction[];
 
 function functionText(value: number): string {
-    return `"${nameOf(functions, value).replace(/^[A-Z](?=[a-z])/, first => first.toLowerCase())}"`;
+    return nameOf(functions, value).replace(/^[A-Z](?=[a-z])/, first => first.toLowerCase());
 }
 
 export type ScMessage = {
@@ -157,7 +157,11 @@ function passOptions(reader: Reader): number | undefined {
     return notUnderstood;
 }
 
-/** The member of the packet that shows the message. */
+/** The member of the packet that shows a message. */
+export function scMember({ functionName }: ReceivedScMessage): string {
+    return `BACnetSC${functionName ?? 'UnknownMessage'}`;
+}
+
 export function showScMessage({
     functionName,
     messageId,
@@ -165,10 +169,11 @@ export function showScMessage({
     destination,
     message,
     readable,
-}: ReceivedScMessage): string {
-    let text = `"_messageId":"${messageId}"`;
-    if (originating) text += `,"OriginatingVirtualAddress":"${hex(originating)}"`;
-    if (destination) text += `,"DestinationVirtualAddress":"${hex(destination)}"`;
-    if (functionName && readable) text = join(text, (scMessages[functionName] as Layout<unknown>).members(readable));
-    return `"BACnetSC${functionName ?? 'UnknownMessage'}":{${message ? text : join(text, '"UnknownAPDU":{}')}}`;
+}: ReceivedScMessage): TreeNode {
+    const node: TreeNode = { _messageId: String(messageId) };
+    if (originating) node.OriginatingVirtualAddress = hex(originating);
+    if (destination) node.DestinationVirtualAddress = hex(destination);
+    if (functionName && readable) Object.assign(node, (scMessages[functionName] as Layout<unknown>).show(readable));
+    if (!message) mark(node);
+    return node;
 }

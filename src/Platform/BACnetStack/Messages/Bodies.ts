@@ -1,6 +1,6 @@
 import { enumerated } from '../Codec/Primitives';
 import type { TreeReader } from '../Codec/TreeReader';
-import { show, UNREAD, type Type } from '../Codec/Type';
+import { mark, show, type TreeNode, type Type } from '../Codec/Type';
 import { error } from '../Types/Common';
 import { confirmedServices } from './Confirmed';
 import { unconfirmedServices } from './Unconfirmed';
@@ -50,21 +50,22 @@ export function serviceName(isConfirmed: boolean, choice: number): string {
 /** Readers take each of its members for a property of the device, so that what can't be read leaves no mark. */
 const ANNOUNCEMENT = 'IAmRequest';
 
-const FIRST_FAILED = '"FirstFailedWriteAttempt":';
-
-/** The member that holds a service's parameters; empty for a service without any. */
-export function showBody(isConfirmed: boolean, choice: number, part: Part, reader: TreeReader): string {
+/** Adds the member that holds a service's parameters; none for a service without any. */
+export function showBody(isConfirmed: boolean, choice: number, part: Part, reader: TreeReader, pdu: TreeNode): void {
     const service = (isConfirmed ? confirmed : unconfirmed).get(choice);
     let body = service?.bodies[part];
     // Some devices answer every service by a plain Error.
     if (part === 'error' && (!body || reader.key === enumerated.datatype)) body = { member: 'Error', type: error };
-    if (!body) return reader.remaining > 0 ? UNREAD : '';
-    let text = show(body.type, reader);
-    if (body.member === ANNOUNCEMENT && text.endsWith(UNREAD)) text = text.slice(0, -`,${UNREAD}`.length);
-    const member = `"${body.member}":{${text}}`;
-    // Readers find the failed write beside the error too.
-    const failed = part === 'error' ? text.indexOf(FIRST_FAILED) : -1;
-    if (failed >= 0) return `${member},${text.slice(failed)}`;
+    if (!body) {
+        if (reader.remaining > 0) mark(pdu);
+        return;
+    }
+    const node: TreeNode = {};
+    show(body.type, reader, node);
+    if (body.member === ANNOUNCEMENT) delete node.UnknownAPDU;
     // A service without parameters has no body.
-    return text === '' && body.type.keys?.length === 0 ? '' : member;
+    if (body.type.keys?.length === 0 && Object.keys(node).length === 0) return;
+    pdu[body.member] = node;
+    // Readers find the failed write beside the error too.
+    if (part === 'error' && node.FirstFailedWriteAttempt) pdu.FirstFailedWriteAttempt = node.FirstFailedWriteAttempt;
 }

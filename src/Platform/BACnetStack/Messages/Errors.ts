@@ -2,6 +2,7 @@ import { choice, listOf, optional, sequence } from '../Codec/Constructed';
 import { objectIdentifier, unsigned } from '../Codec/Primitives';
 import { tagged } from '../Codec/Tagged';
 import type { TreeReader } from '../Codec/TreeReader';
+import { markUnread, showInto, type TreeNode } from '../Codec/Type';
 import { error, objectPropertyReference, propertyReference } from '../Types/Common';
 import { anyValue } from '../Types/Values';
 
@@ -36,9 +37,17 @@ const failure = tagged(2, error);
 const firstFailedSubscription = tagged(1, {
     ...sequence({ ...failedSubscription, error: failure }),
     /** The tree has the error first, beside the subscription. */
-    show(reader: TreeReader) {
-        const subscription = shownSubscription.show(reader);
-        return `"Error":{${failure.show(reader)}},"FirstFailedSubscription":{"_context":"1",${subscription}}`;
+    show(reader: TreeReader, node: TreeNode) {
+        const subscription: TreeNode = { _context: '1' };
+        try {
+            shownSubscription.show(reader, subscription);
+            showInto(failure, reader, shown => (node.Error = shown));
+        } catch (error) {
+            markUnread(error, subscription);
+            throw error;
+        } finally {
+            node.FirstFailedSubscription = subscription;
+        }
     },
     inline: true,
 });

@@ -2,7 +2,7 @@ import { choice, inline, listOf, named, optional, sequence, shownAs } from '../C
 import { boolean, characterString, enumeration, objectIdentifier, octetString, time, unsigned } from '../Codec/Primitives';
 import { tagged } from '../Codec/Tagged';
 import type { TreeReader } from '../Codec/TreeReader';
-import { join, stopped, UNREAD, type Type } from '../Codec/Type';
+import { markUnread, type TreeNode, type Type } from '../Codec/Type';
 import { dateTime } from '../Types/Common';
 import { auditNotification, eventNotification } from '../Types/Notifications';
 import { groupChannelValue } from '../Types/Objects';
@@ -85,12 +85,16 @@ const shownChanges = sequence(changes);
 const writeGroup = {
     ...sequence({ groupNumber, writePriority, ...changes }),
     /** The tree has both numbers in one list. */
-    show(reader: TreeReader) {
-        const numbers = `"UnsignedInteger":[{${groupNumber.show(reader)}},{${writePriority.show(reader)}}]`;
+    show(reader: TreeReader, node: TreeNode) {
+        const numbers: TreeNode[] = [{}, {}];
+        groupNumber.show(reader, numbers[0]!);
+        writePriority.show(reader, numbers[1]!);
+        node.UnsignedInteger = numbers;
         try {
-            return join(numbers, shownChanges.show(reader));
+            shownChanges.show(reader, node);
         } catch (error) {
-            throw stopped(error, shown => join(numbers, shown ?? UNREAD));
+            markUnread(error, node);
+            throw error;
         }
     },
 };

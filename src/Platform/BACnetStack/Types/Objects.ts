@@ -12,7 +12,7 @@ import {
 } from '../Codec/Primitives';
 import { tagged } from '../Codec/Tagged';
 import type { TreeReader } from '../Codec/TreeReader';
-import type { Type } from '../Codec/Type';
+import type { TreeNode, Type } from '../Codec/Type';
 import {
     address,
     colorCommand,
@@ -100,7 +100,7 @@ const channelValue = oneValue(channelConstructed);
 /** As a property's value, a channel's value stands without the name of its datatype. */
 export const channelPresentValue = named('ChannelValue', {
     ...channelValue,
-    show: (reader: TreeReader) => `"Value":{${showOne(reader, channelConstructed)[1]}}`,
+    show: (reader: TreeReader, node: TreeNode) => void ([, node.Value] = showOne(reader, channelConstructed)),
 });
 
 export const groupChannelValue = named(
@@ -110,18 +110,27 @@ export const groupChannelValue = named(
 
 const slotValue = likePresentValue(oneValue({ ConstructedValue: tagged(0, anyValue), DateTime: tagged(1, dateTime) }));
 const SLOTS = 16;
+function showSlot(reader: TreeReader, node: TreeNode, priority: number | undefined): void {
+    node._priority = String(priority);
+    slotValue.show(reader, node);
+}
+
 /** One slot, read alone: its place is the array index. */
 export const priorityValue = named('PriorityValue', {
     ...slotValue,
-    show: (reader: TreeReader) => `"_priority":"${reader.arrayIndex}",${slotValue.show(reader)}`,
+    show: (reader: TreeReader, node: TreeNode) => showSlot(reader, node, reader.arrayIndex),
 });
 export const priorityArray = named('PriorityArray', {
     ...listOf(priorityValue, { alwaysArray: true, uncounted: true }),
-    show(reader: TreeReader) {
-        const slots: string[] = [];
+    show(reader: TreeReader, node: TreeNode) {
+        const slots: TreeNode[] = [];
         // With more than 16 it is no Priority_Array.
-        while (!reader.ended && slots.length < SLOTS) slots.push(`{"_priority":"${slots.length + 1}",${slotValue.show(reader)}}`);
-        return slots.length === 0 ? '' : `"PriorityValue":[${slots.join()}]`;
+        while (!reader.ended && slots.length < SLOTS) {
+            const slot: TreeNode = {};
+            showSlot(reader, slot, slots.length + 1);
+            slots.push(slot);
+        }
+        if (slots.length > 0) node.PriorityValue = slots;
     },
 });
 

@@ -2,7 +2,7 @@ import { EncodeError } from '../Codec/DecodeError';
 import { boolean, enumeration, signed, unsigned } from '../Codec/Primitives';
 import { tagged } from '../Codec/Tagged';
 import { CONTEXT } from '../Codec/TagReader';
-import type { Type } from '../Codec/Type';
+import { showInto, type Type } from '../Codec/Type';
 
 /** A value of one of many enumerations; the tag says of which. A Boolean is 0 or 1. */
 export interface PropertyState {
@@ -66,9 +66,9 @@ export const propertyStates: Type<PropertyState> = {
         if (!state) throw reader.surprise();
         return { tag, value: state.read(reader) };
     },
-    show(reader) {
+    show(reader, node) {
         const state = states[reader.key - CONTEXT];
         if (!state) throw reader.surprise();
-        return `"${state.name}":{${state.show(reader)}}`;
+        showInto(state, reader, value => (node[state.name!] = value));
     },
 };

@@ -1,8 +1,10 @@
 import { choice, inline, listOf, named, sequence } from '../Codec/Constructed';
 import { bitString, boolean, date, objectIdentifier, octetString, time, unsigned } from '../Codec/Primitives';
 import { tagged } from '../Codec/Tagged';
+import type { TreeReader } from '../Codec/TreeReader';
+import type { TreeNode } from '../Codec/Type';
 import { recipient } from './Common';
-import { oneValue } from './Values';
+import { oneValue, showOne } from './Values';
 
 export const dateRange = named('DateRange', sequence({ startDate: date, endDate: date }));
 
@@ -22,7 +24,10 @@ const timeValue = sequence({
     value: inline({
         ...scheduledValue,
         // Its place in the tree is taken by the time at which the value applies.
-        show: reader => scheduledValue.show(reader).replace(/^"Time"/, '"TIME"'),
+        show(reader: TreeReader, node: TreeNode) {
+            const [name, value] = showOne(reader, {});
+            node[name === 'Time' ? 'TIME' : name] = value;
+        },
     }),
 });
 

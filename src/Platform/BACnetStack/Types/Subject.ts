@@ -7,9 +7,9 @@ import type { TreeReader } from '../Codec/TreeReader';
 function noticed<T>({ datatype, name, content }: Primitive<T>, notice: (reader: TreeReader, value: T) => void): Primitive<T> {
     return primitive(datatype, name!, {
         ...content,
-        show(reader, at, length) {
+        show(reader, at, length, node) {
             notice(reader, content.get(reader.octets, at, length));
-            return content.show(reader, at, length);
+            content.show(reader, at, length, node);
         },
     });
 }

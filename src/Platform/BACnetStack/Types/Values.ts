@@ -5,7 +5,7 @@ import { DecodeError } from '../Codec/DecodeError';
 import { enumerationLeaf } from '../Codec/Leaves';
 import { date, enumerated, time } from '../Codec/Primitives';
 import type { TreeReader } from '../Codec/TreeReader';
-import { join, stopped, UNREAD, type Type } from '../Codec/Type';
+import { mark, type TreeNode, type Type } from '../Codec/Type';
 import type { Writer } from '../Codec/Writer';
 
 // Values of any datatype. In programs they are their tagged octets; the tree has them under the name of their datatype.
@@ -18,11 +18,17 @@ const write = (writer: Writer, octets: Uint8Array) => writer.take(octets);
 type Constructed = Readonly<Record<string, Type<unknown>>>;
 
 /** One value: the name of its datatype and its node. */
-export function showOne(reader: TreeReader, constructed: Constructed): [string, string] {
+export function showOne(reader: TreeReader, constructed: Constructed): [string, TreeNode] {
+    const node: TreeNode = {};
     const type = datatypes[reader.key];
-    if (type) return [type.name!, type.show(reader)];
+    if (type) {
+        type.show(reader, node);
+        return [type.name!, node];
+    }
     for (const [name, other] of Object.entries(constructed)) {
-        if (other.keys?.includes(reader.key)) return [name, other.show(reader)];
+        if (!other.keys?.includes(reader.key)) continue;
+        other.show(reader, node);
+        return [name, node];
     }
     throw reader.surprise();
 }
@@ -34,9 +40,9 @@ export function oneValue(constructed: Constructed = {}): Type<Uint8Array> {
         write,
         keys: [...datatypes.keys(), ...Object.values(constructed).flatMap(({ keys }) => keys ?? [])],
         read: reader => reader.takeElement().slice(),
-        show(reader) {
-            const [name, node] = showOne(reader, constructed);
-            return `"${name}":{${node}}`;
+        show(reader, node) {
+            const [name, value] = showOne(reader, constructed);
+            node[name] = value;
         },
     };
 }
@@ -45,10 +51,10 @@ export function oneValue(constructed: Constructed = {}): Type<Uint8Array> {
 export function likePresentValue(type: Type<Uint8Array>): Type<Uint8Array> {
     return {
         ...type,
-        show(reader) {
+        show(reader, node) {
             const record = reader.objectType === undefined ? undefined : propertyRecord(reader.objectType, PRESENT_VALUE);
-            if (reader.key !== enumerated.datatype || record?.PrimitiveDatatype !== 'Enumerated') return type.show(reader);
-            return `"Enumerated":{${enumerationLeaf(record.ReducedDatatype, enumerated.read(reader))}}`;
+            if (reader.key !== enumerated.datatype || record?.PrimitiveDatatype !== 'Enumerated') return type.show(reader, node);
+            node.Enumerated = enumerationLeaf({}, record.ReducedDatatype, enumerated.read(reader));
         },
     };
 }
@@ -65,10 +71,13 @@ export const valueOrDateTime: Type<Uint8Array> = {
         if (key === date.datatype && reader.key === time.datatype) reader.takeElement();
         return reader.octets.slice(start, reader.offset);
     },
-    show(reader) {
+    show(reader, node) {
         const isDate = reader.key === date.datatype;
-        const value = primitiveValue.show(reader);
-        return isDate && reader.key === time.datatype ? `"DateTime":{${join(value, primitiveValue.show(reader))}}` : value;
+        const value: TreeNode = {};
+        primitiveValue.show(reader, value);
+        if (!isDate || reader.key !== time.datatype) return void Object.assign(node, value);
+        primitiveValue.show(reader, value);
+        node.DateTime = value;
     },
 };
 
@@ -79,36 +88,37 @@ export function manyValues(constructed: Constructed = {}): Type<Uint8Array> {
         write,
         keys: undefined,
         read: reader => reader.takeTagged().slice(),
-        show(reader) {
+        show(reader, node) {
             const { offset, level } = reader;
-            const nodes = new Map<string, string[]>();
+            const values = new Map<string, TreeNode[]>();
             let count = 0;
             try {
                 for (; !reader.ended; count++) {
-                    const [name, node] = showOne(reader, constructed);
-                    const others = nodes.get(name);
-                    if (others) others.push(`{${node}}`);
-                    else nodes.set(name, [`{${node}}`]);
+                    const [name, value] = showOne(reader, constructed);
+                    const others = values.get(name);
+                    if (others) others.push(value);
+                    else values.set(name, [value]);
                 }
                 if (reader.cutOff) throw reader.surprise();
             } catch (error) {
                 if (!(error instanceof DecodeError)) throw error;
                 // Never half a value: one that is only partly known could be taken for whole.
                 reader.goBack(offset, level);
-                return passOver(reader);
+                return passOver(reader, node);
             }
             reader.count = count;
-            return [...nodes].map(([name, same]) => `"${name}":${same.length > 1 ? `[${same.join()}]` : same[0]}`).join();
+            for (const [name, same] of values) node[name] = same.length > 1 ? same : same[0];
         },
     };
 }
 
-function passOver(reader: TreeReader): string {
+function passOver(reader: TreeReader, node: TreeNode): void {
+    mark(node);
     try {
         reader.skipTagged();
-        return UNREAD;
     } catch (error) {
-        throw stopped(error, () => UNREAD);
+        if (error instanceof DecodeError) error.isShown = true;
+        throw error;
     }
 }
 
@@ -118,16 +128,17 @@ export const anyValue = manyValues();
 /** The value of the property that was named last. One of another datatype than the property's is shown as what it is. */
 export const propertyValue: Type<Uint8Array> = {
     ...anyValue,
-    show(reader) {
+    show(reader, node) {
         const { objectType, property, arrayIndex, offset, level, faults } = reader;
         const type =
             objectType === undefined || property === undefined
                 ? undefined
                 : reader.findPropertyType(objectType, property, arrayIndex);
-        if (!type || (!reader.ended && !begins(type, reader))) return anyValue.show(reader);
+        if (!type || (!reader.ended && !begins(type, reader))) return anyValue.show(reader, node);
+        const names = Object.keys(node);
         try {
-            const text = type.show(reader);
-            if (reader.ended && !reader.cutOff && reader.faults === faults) return text;
+            type.show(reader, node);
+            if (reader.ended && !reader.cutOff && reader.faults === faults) return;
         } catch (error) {
             if (!(error instanceof DecodeError)) throw error;
         } finally {
@@ -138,17 +149,23 @@ export const propertyValue: Type<Uint8Array> = {
             reader.faults = faults;
         }
         reader.goBack(offset, level);
-        return anyValue.show(reader);
+        for (const name of Object.keys(node)) if (!names.includes(name)) delete node[name];
+        anyValue.show(reader, node);
     },
 };
 
 /** Elements for a list property, counted in the tree. */
 export const listOfElements: Type<Uint8Array> = {
     ...propertyValue,
-    show(reader) {
+    show(reader, node) {
         reader.count = 1;
-        const text = propertyValue.show(reader);
-        return join(`"_count":"${text === '' ? 0 : reader.count}"`, text);
+        const elements: TreeNode = {};
+        try {
+            propertyValue.show(reader, elements);
+            node._count = String(Object.keys(elements).length === 0 ? 0 : reader.count);
+        } finally {
+            Object.assign(node, elements);
+        }
     },
 };
 

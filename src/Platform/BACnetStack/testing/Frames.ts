@@ -75,9 +75,9 @@ export function propertyFrame({ objectType, property, arrayIndex, octets }: Prop
 
 /** What our decoder shows of a frame. */
 export function treeOf({ networkType, octets }: JudgedFrame): Tree {
-    const text = decodeFrame(octets, networkType);
-    if (text === undefined) throw new Error('The frame can not be read.');
-    return (JSON.parse(text) as { BACnetPacket: Tree }).BACnetPacket;
+    const tree = decodeFrame(octets, networkType);
+    if (!tree) throw new Error('The frame can not be read.');
+    return tree.BACnetPacket;
 }
 
 /** The tree in one line: each leaf as its text, without context tags. */
