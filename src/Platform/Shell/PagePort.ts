@@ -1,6 +1,6 @@
 import type { BrowserSession } from './BrowserConnection';
 import type { Transport } from './Endpoint';
-import { packBatch } from './Page/Batch';
+import { packBatch } from './PackBatch';
 
 /** Large calls cost more per octet, small ones more per message. */
 const BATCH_CHARACTERS = 64 * 1024;
