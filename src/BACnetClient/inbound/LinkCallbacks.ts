@@ -164,7 +164,9 @@ class LinkCallbacks {
         const { messenger, clock, stack } = this.context;
         try {
             const payload =
-                frame.length < SHORTEST_FRAME ? undefined : (stack.DecodeTree(frame, networkType) as BACnetJSONPacket | undefined);
+                frame.length < SHORTEST_FRAME
+                    ? undefined
+                    : (stack.DecodeTree(frame, networkType) as BACnetJSONPacket | undefined);
             if (!payload) return undefined;
             payload.BACnetPacket.ConnectionString = ConnectionBufferToConnectionString(networkType, destination);
             StampNetworkTypeOnPacket(payload, networkType);

@@ -302,4 +302,7 @@ export function enumeration(table?: string): Primitive<number> {
 }
 
 /** A password travels as CharacterString and stays out of the tree, which is shown and logged. */
-export const password = primitive(7, 'CharacterString', { ...characterStringContent, show: (_reader, _at, _length, node) => leaves.passwordLeaf(node) });
+export const password = primitive(7, 'CharacterString', {
+    ...characterStringContent,
+    show: (_reader, _at, _length, node) => leaves.passwordLeaf(node),
+});
