@@ -80,6 +80,27 @@ describe('the client', () => {
 });
 
 describe('a page', () => {
+    it('that is reloaded in the middle of a burst loses what was under way, and gets all that follows in order', async () => {
+        const page = windows.page!;
+        const returned: number[] = [];
+        const listener = (_from: AppWindow, [index]: [number]) => void returned.push(index);
+        shell.listen('echoed', listener);
+        const send = (from: number, count: number) => {
+            for (let index = from; index < from + count; index++) page.send('echo', [index, 'x'.repeat(index % 10 ? 3000 : 3)]);
+        };
+        send(0, 2000);
+        await until('the first are back', () => returned.length > 0);
+        const reloaded = loaded(page);
+        void page.load();
+        send(2000, 2000);
+        await reloaded;
+        send(4000, 1000);
+        await until('the last is back', () => returned.at(-1) === 4999);
+        shell.unlisten('echoed', listener);
+        expect(returned).toEqual([...new Set(returned)].sort((one, other) => one - other));
+        expect(returned.filter(index => index >= 4000)).toHaveLength(1000);
+    });
+
     it('uses only the channels named for its window', async () => {
         const page = windows.page!;
         const refused: string[] = [];
