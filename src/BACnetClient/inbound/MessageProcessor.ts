@@ -67,7 +67,9 @@ export class MessageProcessor {
         try {
             const packet = this.context.stack.DecodeTree(frame, networkType) as BACnetJSONPacket | undefined;
             if (!packet) {
-                return logger.error(`DecodeRecvMessage. Could not decode message into JSON. MessagePrefix: ${prefixOf(rawBytes)}`);
+                return logger.error(
+                    `DecodeRecvMessage. Could not decode message into JSON. MessagePrefix: ${prefixOf(rawBytes)}`,
+                );
             }
             this.context.diagnostics.recordDecodedPacket(packet);
             this.context.ownDevice.NoteReceivedPacket(packet);
