@@ -122,6 +122,22 @@ describe('confirmed requests', () => {
         expect([send(), send()]).toEqual([2, 3]);
     });
 
+    it('leave its id to one that a busy device is still at work on, while those of the others go round', () => {
+        const wire = new Wire();
+        const [asker, server] = stations(wire);
+        const send = () => asker.engine.sendConfirmed(toIp(there), WRITE_PROPERTY, none);
+        server.answer = () => undefined;
+        expect(send()).toBe(0);
+        wire.run(1);
+        server.answer = () => ({ kind: 'simple' });
+        const ids = Array.from({ length: 600 }, () => {
+            wire.run(0.1);
+            return send();
+        });
+        expect(ids.slice(253, 257)).toEqual([254, 255, 1, 2]);
+        expect(ids).not.toContain(0);
+    });
+
     it.each<[Answer, string]>([
         [{ kind: 'simple' }, '20000f'],
         [{ kind: 'complex', body: octets('aabb') }, '30000faabb'],

@@ -5,6 +5,8 @@ const OPEN_SECONDS = 300;
  * of reach once it is back.
  */
 const REUSE_SECONDS = 25;
+/** Only then: the system may still wait for up to so many requests in a row, whose timeout is longer. */
+const MOST_PASSED_OVER = 16;
 
 interface Peer {
     next: number;
@@ -28,11 +30,12 @@ export class InvokeIds<T> {
     /** Undefined while all ids toward the peer are open, and none of them for long. */
     take(peer: string, request: T, now: number): number | undefined {
         const { next } = this.peers.get(peer) ?? { next: 0 };
-        let id = next;
-        while (now - (this.open.get(`${peer}#${id}`)?.since ?? -Infinity) < REUSE_SECONDS) {
-            id = (id + 1) % 256;
-            if (id === next) return undefined;
-        }
+        const notUsedSince = (time: number, count: number) => {
+            const ids = Array.from({ length: count }, (_, step) => (next + step) % 256);
+            return ids.find(id => (this.open.get(`${peer}#${id}`)?.since ?? -Infinity) <= time);
+        };
+        const id = notUsedSince(-Infinity, MOST_PASSED_OVER) ?? notUsedSince(now - REUSE_SECONDS, 256);
+        if (id === undefined) return undefined;
         this.free(peer, id);
         this.open.set(`${peer}#${id}`, { since: now, request });
         this.peers.delete(peer);
