@@ -206,8 +206,9 @@ describe('a foreign device', () => {
         made.hears(result(0), PEER);
         happen(made);
         made.wire.run(0.1);
+        // The BBMD is asked at once, or all would go out twice until the renewal that is due.
+        expect(made.broadcasts()).toEqual([...DISTRIBUTED, ...LOCAL, `003c to ${PEER}`]);
         expect(made.broadcasts()).toEqual([...DISTRIBUTED, ...LOCAL]);
-        made.wire.run(31);
         made.hears(result(0), PEER);
         expect(made.broadcasts()).toEqual(DISTRIBUTED);
     });

@@ -64,6 +64,11 @@ export class ForeignRegistration {
         return undefined;
     }
 
+    /** While we are in doubt, each broadcast goes out twice: the BBMD is asked now, not when the renewal is due. */
+    endDoubtSoon(): void {
+        if (!this.renewal) this.renewAt = 0;
+    }
+
     /** Told of each BVLL message that the system has sent. */
     sent(to: Uint8Array, name: BvllFunction, content: unknown): void {
         if (!ANSWERED_BY_RESULT.includes(name)) return;

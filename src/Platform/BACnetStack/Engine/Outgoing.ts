@@ -82,6 +82,7 @@ export class Outgoing {
             distributor !== undefined &&
             this.links.send(port, writeBvll('distributeBroadcastToNetwork', {}, npdu), distributor, false);
         if (distributor && !this.registration.isInDoubt) return isDistributed;
+        if (isDistributed) this.registration.endDoubtSoon();
         const isSent = this.links.send(
             port,
             writeBvll('originalBroadcastNPDU', {}, npdu),
@@ -89,7 +90,7 @@ export class Outgoing {
             broadcast,
         );
         if (isSent) this.bbmd.passOnOwnBroadcast(npdu);
-        return isSent;
+        return isSent || isDistributed;
     }
 
     private sendToNode(port: LinkPort, node: Uint8Array, npdu: Uint8Array): boolean {
