@@ -4,6 +4,28 @@ import { StartTestClient } from '.';
 
 const BBMD = '10.99.0.1:47808';
 
+it('reaches the devices around it when an unbound link has moved, until the BBMD answers there too', async () => {
+    const client = await StartTestClient();
+    await client.ask(N.EVENT_BACNET_CLIENT_SEND_REGISTER_FOREIGN_DEVICE, { networkKey: `/IP/${BBMD}/0`, timeToLive: 600 });
+    client.adapter.receive(Buffer.from('810000060000', 'hex'), BBMD);
+    await client.run(20_000);
+    const whoIs = async () => {
+        client.adapter.sent.length = 0;
+        await client.ask(N.EVENT_BACNET_CLIENT_SEND_WHO_IS, {
+            networkKey: '/IP/255.255.255.255:47808/0',
+            broadcast: true,
+        });
+        return client.adapter.sent.map(({ frame }) => frame[1]);
+    };
+    const [REGISTER, DISTRIBUTE, BROADCAST] = [5, 9, 11];
+    expect(await whoIs()).toEqual([DISTRIBUTE]);
+    client.adapter.reports?.linkMoved();
+    expect(await whoIs()).toEqual([DISTRIBUTE, BROADCAST, REGISTER]);
+    client.adapter.receive(Buffer.from('810000060000', 'hex'), BBMD);
+    await client.run();
+    expect(await whoIs()).toEqual([DISTRIBUTE]);
+});
+
 it('tells the user once when a BBMD has stopped answering the renewals of our registration', async () => {
     const client = await StartTestClient();
     const told = () => client.sent(N.EVENT_BROKER_MESSAGE_QUEUE_PUSH).map(message => JSON.stringify(message));

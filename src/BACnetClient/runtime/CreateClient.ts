@@ -141,7 +141,10 @@ export function CreateClient({
     Object.assign(runtime, given.collaborators?.(runtime));
     registry.listen({
         frameWaiting: wake,
-        linkMoved: () => ownDevice.NoteMove(),
+        linkMoved() {
+            stack.NoteMove();
+            ownDevice.NoteMove();
+        },
         requestLeft: ({ connectionString, invokeId, station }) => inFlight.restartTimeout(connectionString, invokeId, station),
     });
     RegisterAnswers(runtime);

@@ -122,10 +122,15 @@ export class Engine implements Outbox, Transport {
         return router ? { ...place, connection: router.connection } : { ...place, broadcast: true };
     }
 
+    /** The links stay up, but may lead to another network by now. */
+    noteMove(): void {
+        this.registration.isInDoubt = true;
+    }
+
     /** Other nodes may have the same addresses on the next one: nothing that was begun or learned on the last goes on. */
     leaveNetwork(): void {
         this.routes.forgetAll();
-        this.registration.isInDoubt = true;
+        this.noteMove();
         this.procedures.leaveNetwork();
         this.requests.leaveNetwork();
     }

@@ -26,6 +26,7 @@ export function engineFunctions(engine: Engine) {
         RegisterCallbackOwnAddress: (callback: unknown) => links.register('ownAddress', callback),
         /** Before the links lead to another network, and once they do: the last one may be heard until then. */
         LeaveNetwork: () => engine.leaveNetwork(),
+        NoteMove: () => engine.noteMove(),
         Tick: () => engine.tick(),
     };
 }
