@@ -16,20 +16,23 @@ interface Listener {
  * astray. So the system's list is looked at. Answers the function that ends the watch.
  */
 export function WatchAdapter(name: string, address: string, { lost, moved }: Listener, look = SubnetsByAdapter): () => void {
-    const find = (adapters = look()) => [...(adapters?.values() ?? [])].flat().find(each => each.startsWith(`${address}/`));
-    let subnet = find();
+    const isOurs = (subnet: string) => subnet.startsWith(`${address}/`);
+    // The adapter's own last, as its last one counts at the connect: a tunnel may have the same address with another mask.
+    const subnetsOf = (adapters = look()) => [...(adapters?.values() ?? []), adapters?.get(name) ?? []].flat();
+    let subnet = subnetsOf().findLast(isOurs);
     let misses = 0;
     const timer = setInterval(() => {
         const adapters = look();
-        const current = find(adapters);
-        subnet ??= current;
-        const isThere = !adapters || (!!current && current === subnet);
+        const subnets = subnetsOf(adapters);
+        subnet ??= subnets.findLast(isOurs);
+        const isThere = !adapters || (subnet !== undefined && subnets.includes(subnet));
         if (isThere && misses > 0) moved();
         misses = isThere ? 0 : misses + 1;
         if (misses < MISSES) return;
         clearInterval(timer);
-        const other = adapters?.get(name)?.at(-1)?.split('/')[0];
-        if (current) lost(`The subnet mask of the network adapter ${name} has changed: connect again to use the new one.`);
+        const own = adapters?.get(name) ?? [];
+        const other = own.at(-1)?.split('/')[0];
+        if (own.some(isOurs)) lost(`The subnet mask of the network adapter ${name} has changed: connect again to use the new one.`);
         else if (other)
             lost(
                 `The address of the network adapter ${name} has changed from ${address} to ${other}: connect again to use the new one.`,

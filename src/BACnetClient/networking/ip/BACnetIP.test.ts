@@ -5,7 +5,7 @@ import { CreateLogger } from '../../../Common/Logger';
 import type { AdapterInfo } from '../../../Common/Records/Adapters';
 import type { NetworkParameters } from '../../../Common/Tasks';
 import { resolveBroadcastReceiveAddresses } from './AdapterResolver';
-import { WatchAllAdapters } from './AdapterWatch';
+import { WatchAdapter, WatchAllAdapters } from './AdapterWatch';
 import { CBACnetIP } from './BACnetIP';
 import { ReceiveReport } from './ReceiveReport';
 import { BindSocket, CloseSocket } from './Sockets';
@@ -176,6 +176,20 @@ it.each<[string, (parts: Parts) => unknown, string]>([
     expect(parts.reports.linkLost).toHaveBeenCalledExactlyOnceWith(expect.stringContaining(reason));
     expect(parts.ip.IsConnected()).toBe(false);
     expect(await parts.connect()).toBe(true);
+});
+
+it('keeps its connection while another adapter with the same address, such as a tunnel, comes and goes', () => {
+    vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+    const [tunnel, own] = [['tun0', [`${OWN}/255.255.255.255`]] as const, ['eth0', [`${OWN}/255.0.0.0`]] as const];
+    const listener = { lost: vi.fn(), moved: vi.fn() };
+    let adapters = [tunnel, own];
+    const end = WatchAdapter('eth0', OWN, listener, () => new Map(adapters.map(([name, all]) => [name, [...all]])));
+    for (adapters of [[own], [tunnel, own]]) vi.advanceTimersByTime(60_000);
+    expect(listener.lost).not.toHaveBeenCalled();
+    adapters = [tunnel];
+    vi.advanceTimersByTime(60_000);
+    expect(listener.lost).toHaveBeenCalledOnce();
+    end();
 });
 
 it('tells of each change of address when it is bound to all adapters', () => {
