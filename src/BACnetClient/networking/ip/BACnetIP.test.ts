@@ -1,5 +1,7 @@
 import type { Socket } from 'node:dgram';
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { syncBuiltinESMExports } from 'node:module';
+import os, { type NetworkInterfaceInfo } from 'node:os';
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { Needs } from '../../../../test/Machine';
 import { CreateLogger } from '../../../Common/Logger';
 import type { AdapterInfo } from '../../../Common/Records/Adapters';
@@ -96,6 +98,31 @@ it('sends and receives unicasts and broadcasts, and passes over what does not fi
         `all from 127.47.0.3:${port}`,
         false,
     ]);
+});
+
+it('misses no way out for broadcasts that a BBMD distributes', async () => {
+    const listed = vi.spyOn(os, 'networkInterfaces');
+    listed.mockReturnValue({ eth0: [{ address: '10.0.0.9', netmask: '255.0.0.0', family: 'IPv4' } as NetworkInterfaceInfo] });
+    syncBuiltinESMExports();
+    onTestFinished(() => {
+        listed.mockRestore();
+        syncBuiltinESMExports();
+    });
+    const { ip, connect, sockets } = setUp();
+    await connect();
+    vi.spyOn(sockets.get(OWN)!, 'send').mockImplementation((...[, , to, done]: unknown[]) =>
+        (done as (error?: object) => void)(to === BROADCAST ? { code: 'ENETUNREACH' } : undefined),
+    );
+    const problemAfter = (frame: Uint8Array, broadcast: boolean) => {
+        ip.SendMessage(frame, frame.length, Uint8Array.of(127, 47, 0, 3, port >> 8, port & 255), 6, 0, broadcast);
+        return ip.BroadcastProblem();
+    };
+    const [whoIs, unicast, distributed] = ['810b000801001008', '810a000801001008', '8109000801001008'].map(hex =>
+        Buffer.from(hex, 'hex'),
+    ) as [Buffer, Buffer, Buffer];
+    expect(problemAfter(whoIs, true)).toContain('no way out');
+    expect(problemAfter(unicast, false)).toContain('no way out');
+    expect(problemAfter(distributed, false)).toBe('');
 });
 
 it('drops the oldest datagrams when the stack falls behind, and counts them', async () => {

@@ -25,6 +25,8 @@ import type { UdpEnd } from './UdpPacket';
 const logger = loggerObj.child({ label: 'BACnetIP' });
 
 const CONNECTION_STRING_IP_LENGTH = 6;
+/** The BVLC function by which a BBMD gets our broadcasts (Annex J.2.10). */
+const DISTRIBUTE_BROADCAST_TO_NETWORK = 9;
 const NO_WAY_OUT =
     'Broadcasts find no way out of this computer. Choose a network adapter in place of "unbound" on the Connect page.';
 
@@ -104,6 +106,7 @@ export class CBACnetIP implements InterfaceBACnetNetworkLayer<AdapterMap> {
         if (length === 0) return nothing('Sendmessage messageLength=0');
         const to = broadcast ? this.broadcastEnd() : this.endOf(connection.subarray(0, connectionLength));
         if (!to) return 0;
+        if (message[1] === DISTRIBUTE_BROADCAST_TO_NETWORK) this.isBroadcastLost = false;
         const failed = (error: unknown) => {
             // On a computer without a network our own devices alone hear a broadcast. The connect has said that there is no route.
             if (broadcast && isRecord(error) && error.code === 'ENETUNREACH') {
