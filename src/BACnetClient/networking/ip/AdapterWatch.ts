@@ -32,7 +32,8 @@ export function WatchAdapter(name: string, address: string, { lost, moved }: Lis
         clearInterval(timer);
         const own = adapters?.get(name) ?? [];
         const other = own.at(-1)?.split('/')[0];
-        if (own.some(isOurs)) lost(`The subnet mask of the network adapter ${name} has changed: connect again to use the new one.`);
+        if (own.some(isOurs))
+            lost(`The subnet mask of the network adapter ${name} has changed: connect again to use the new one.`);
         else if (other)
             lost(
                 `The address of the network adapter ${name} has changed from ${address} to ${other}: connect again to use the new one.`,
