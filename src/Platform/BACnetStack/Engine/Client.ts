@@ -90,6 +90,7 @@ export class Client {
             delete request.collector;
             own.due = now + APDU_TIMEOUT;
             if (own.retriesLeft-- > 0) {
+                this.ids.renew(peerKey(request.to), request.invokeId, this.timeAwake());
                 this.transmit(request, own.body);
             } else {
                 // A late reply still has its invoke id.

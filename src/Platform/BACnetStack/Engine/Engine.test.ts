@@ -122,6 +122,18 @@ describe('confirmed requests', () => {
         expect([send(), send()]).toEqual([2, 3]);
     });
 
+    it('keep the id that they are repeated under, however many others the device leaves unanswered', () => {
+        const wire = new Wire();
+        const [asker, server, node] = stations(wire);
+        server.answer = () => undefined;
+        asker.start(toIp(there), CREATE_OBJECT, none, () => undefined);
+        for (let count = 0; count < 255; count++) asker.engine.sendConfirmed(toIp(there), WRITE_PROPERTY, none);
+        wire.run(26);
+        expect(asker.engine.sendConfirmed(toIp(there), WRITE_PROPERTY, none)).toBe(1);
+        wire.run(5);
+        expect(node.sent.filter(({ octets: frame }) => frame.at(-1) === CREATE_OBJECT)).toHaveLength(4);
+    });
+
     it('leave its id to one that a busy device is still at work on, while those of the others go round', () => {
         const wire = new Wire();
         const [asker, server] = stations(wire);

@@ -5,7 +5,7 @@ const OPEN_SECONDS = 300;
  * of reach once it is back.
  */
 const REUSE_SECONDS = 25;
-/** Only then: the system may still wait for up to so many requests in a row, whose timeout is longer. */
+/** While a free id follows, up to so many open ones are passed over: with a long timeout the system still waits for them. */
 const MOST_PASSED_OVER = 16;
 
 interface Peer {
@@ -41,6 +41,13 @@ export class InvokeIds<T> {
         this.peers.delete(peer);
         this.peers.set(peer, { next: (id + 1) % 256, used: now });
         return id;
+    }
+
+    /** The request goes out once more under its id. */
+    renew(peer: string, id: number, now: number): void {
+        const entry = this.open.get(`${peer}#${id}`);
+        this.free(peer, id);
+        if (entry) this.open.set(`${peer}#${id}`, { ...entry, since: now });
     }
 
     /** Back after a request that never went out: the next one takes the id. */
