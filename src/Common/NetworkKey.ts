@@ -144,18 +144,26 @@ function written(parts: readonly string[]): string[] {
     ];
 }
 
-/** On its way a request or reply has its key read a dozen times over: the answer for the last key is kept. */
-function keepingLast<Answer>(read: (key: Key) => Answer): (key: Key) => Answer {
-    let last: { key: Key; answer: Answer } | undefined;
-    return key => (last && last.key === key ? last : (last = { key, answer: read(key) })).answer;
+const MOST_KEPT = 256;
+
+/** On its way a request or reply has its keys read a dozen times over: the answers for the latest ones are kept. */
+function keepingLatest<Answer>(read: (key: Key) => Answer): (key: Key) => Answer {
+    const kept = new Map<Key, { answer: Answer }>();
+    return key => {
+        let known = kept.get(key);
+        if (known) return known.answer;
+        if (kept.size >= MOST_KEPT) kept.clear();
+        kept.set(key, (known = { answer: read(key) }));
+        return known.answer;
+    };
 }
 
-const validPartsOf = keepingLast((key): readonly string[] | undefined => {
+const validPartsOf = keepingLatest((key): readonly string[] | undefined => {
     const parts = GetSplitNetworkFunction(key);
     return areValid(parts) ? parts : undefined;
 });
 
-const writtenPartsOf = keepingLast((key): readonly string[] => GetSplitNetworkFunction(UpdateNetworkKey(key)));
+const writtenPartsOf = keepingLatest((key): readonly string[] => GetSplitNetworkFunction(UpdateNetworkKey(key)));
 
 function readPart(key: Key, position: number): string | undefined {
     return validPartsOf(key)?.[position];
@@ -212,7 +220,7 @@ function GetDeviceNetworkKey(key: Key): string | false {
     return join([...parts, ''].slice(0, DEVICE_KEY_PARTS));
 }
 
-const GetRouterNetworkKey = keepingLast((key): string | false => {
+const GetRouterNetworkKey = keepingLatest((key): string | false => {
     const router = written(GetSplitNetworkFunction(key)).slice(0, DEVICE_INSTANCE_OFFSET);
     return areValid(router) && join(router);
 });

@@ -158,17 +158,20 @@ export class BACnetPacketDecode {
             case 'unconfirmedRequestPDU':
                 if (serviceChoice === 'iAm') readResults.ProcessIAm(packet, networkKey);
                 return;
-            case 'complexACKPDU':
+            case 'complexACKPDU': {
                 // A frame that answers no request of ours names no device, and must not cost thousands of reads.
                 if (!meta) return;
                 if (serviceChoice === 'readProperty') readResults.ProcessReadProperty(packet, networkKey, meta);
                 if (serviceChoice === 'readPropertyMultiple') readResults.ProcessReadPropertyMultiple(packet, networkKey, meta);
-                if (IsIncompleteAnswer(meta.objectRead, packet, frame)) failedReplies.readInParts(request);
+                if (!meta.objectRead) return;
+                const results = PropertyResultsOf(packet.BACnetPacket);
+                if (IsIncompleteAnswer(meta.objectRead, results, frame)) failedReplies.readInParts(request);
                 else if (meta.objectRead === 'all') {
-                    const given = PropertyResultsOf(packet.BACnetPacket).map(({ property }) => property);
+                    const given = results.map(({ property }) => property);
                     this.context.discovery.handleAnswerToAll(networkKey, given, meta);
                 }
                 return;
+            }
             case 'errorPDU':
                 return failedReplies.ProcessErrorPDU(packet, networkKey, request);
             case 'abortPDU':

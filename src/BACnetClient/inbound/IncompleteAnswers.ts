@@ -1,6 +1,6 @@
 import type { NetworkTypeNumber } from '../../Common/NetworkKey';
-import type { BACnetJSONPacket } from '../../Common/Packet';
-import { Member, PropertyResultsOf, TextOf } from '../../Common/Packet';
+import type { PropertyResult } from '../../Common/Packet';
+import { Member, TextOf } from '../../Common/Packet';
 import type { TaskMeta } from '../../Common/Tasks';
 import { DecodeError, readFrame, TagReader } from '../../Platform/BACnetStack';
 import { BACNET_PROPERTY_IDENTIFIER_OBJECT_NAME } from '../discovery/DiscoveryCapabilities';
@@ -24,11 +24,13 @@ function breaksOff({ octets, networkType }: LinkFrame): boolean {
 }
 
 /** Whether this answer to a step of reading a whole object leaves out what smaller reads may still bring. */
-export function IsIncompleteAnswer(step: TaskMeta['objectRead'], packet: BACnetJSONPacket, frame: LinkFrame): boolean {
-    if (!step) return false;
+export function IsIncompleteAnswer(
+    step: NonNullable<TaskMeta['objectRead']>,
+    results: readonly PropertyResult[],
+    frame: LinkFrame,
+): boolean {
     if (breaksOff(frame)) return true;
     if (step === 'standard-property') return false;
-    const results = PropertyResultsOf(packet.BACnetPacket);
     if (step !== 'all') return Member(results[0]?.value, 'UnknownAPDU') !== undefined;
     // Every object has a name. Some devices answer with nothing, or take ALL for a property that they lack.
     return !results.some(

@@ -1,7 +1,7 @@
 import type { RepliesApplied } from '../../Common/Records/Replies';
 
 /** The answer to a user's read waits behind these, and behind the replies to the outstanding requests. */
-const MAX_UNAPPLIED_REPLIES = 128;
+const MAX_UNAPPLIED_REPLIES = 256;
 /** Their replies can all come at once, and must fit the socket's receive buffer. */
 const MAX_RECENT_REQUESTS = 256;
 

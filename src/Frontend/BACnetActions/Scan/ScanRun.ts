@@ -14,7 +14,7 @@ import { ClearDiscoveryCache, ClearQueue, SendDiscoverDevices, SendDiscoverObjec
 import * as Tasks from './ScanTasks';
 import { Sightings } from './Sightings';
 
-const FEED_TASKS = 50;
+const FEED_TASKS = 100;
 const FEED_INTERVAL_MS = 10;
 /** No more are fed while so many wait in the client: a slow bus would have the whole site stand in its queue. */
 const MAX_WAITING_TASKS = 20_000;

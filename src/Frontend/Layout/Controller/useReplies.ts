@@ -23,10 +23,17 @@ export interface ReplyOptions {
     onApplied(items: readonly ReplyQueueItem[]): void;
 }
 
+/** Of a chain of timers each would rest 4 ms. The window draws and takes clicks all the same. */
+function runNext(run: () => void): void {
+    if ('scheduler' in window) void window.scheduler.postTask(run);
+    else setTimeout(run);
+}
+
 /** Queues the replies as they arrive, applies them in slices, and tells the client how far it has got. */
 export function useReplies({ properties, deviceTree, queue, onApplied }: ReplyOptions) {
     const networkState = useNetworkStateStore();
-    let timer: ReturnType<typeof setTimeout> | undefined;
+    let isPlanned = false;
+    let isOver = false;
     let lastArrived = 0;
     let forgottenRuns: readonly string[] = [];
 
@@ -45,15 +52,23 @@ export function useReplies({ properties, deviceTree, queue, onApplied }: ReplyOp
         if (item.sequence) reportApplied(item.sequence);
     }
 
+    function plan(): void {
+        if (isPlanned) return;
+        isPlanned = true;
+        runNext(() => {
+            isPlanned = false;
+            if (!isOver) drain();
+        });
+    }
+
     function drain(): void {
-        clearTimeout(timer);
         const deadline = performance.now() + PROCESS_QUEUE_DRAIN_BUDGET_MS;
         const applied: ReplyQueueItem[] = [];
         for (let item = queue.Pop(); item; item = performance.now() < deadline ? queue.Pop() : undefined) {
             apply(item);
             applied.push(item);
         }
-        timer = queue.Length() > 0 ? setTimeout(drain) : undefined;
+        if (queue.Length() > 0) plan();
         onApplied(applied);
     }
 
@@ -65,10 +80,10 @@ export function useReplies({ properties, deviceTree, queue, onApplied }: ReplyOp
             queue.Push({ networkKey, payload: reply[networkKey]!, requestData, timeStamp, sequence: frame.sequence });
         }
         if (queue.Length() > MAX_WAITING_REPLIES) drain();
-        else timer ??= setTimeout(drain);
+        else plan();
     });
     const reportApplied = CreateReplyReceipts(applied => MessageChannels.send(EventNames.EVENT_BROKER_REPLIES_APPLIED, applied));
-    onScopeDispose(() => clearTimeout(timer));
+    onScopeDispose(() => (isOver = true));
 
     return {
         /** Drops what waits, and the replies to these scans that are still on their way. */

@@ -67,9 +67,8 @@ export class Outgoing {
     private sendFrame(to: Address, npdu: Uint8Array): boolean {
         const { port, connection, broadcast } = to;
         if (port === 57) return this.sendToHub(to, npdu);
+        if (!broadcast && !this.isBroadcast(port, connection)) return this.sendToNode(port, connection, npdu);
         const everyone = port === 58 ? MSTP_BROADCAST : (this.ipBroadcast() ?? LIMITED_BROADCAST);
-        const toAll = broadcast || this.isBroadcast(port, connection, everyone);
-        if (!toAll) return this.sendToNode(port, connection, npdu);
         const own = this.links.ownAddress(port);
         // Only the devices behind us need it, and the link hands it back to us.
         if (this.isBehindUs(to.network)) return own !== undefined && this.sendToNode(port, own, npdu);
@@ -97,9 +96,12 @@ export class Outgoing {
         return this.links.send(port, port === 58 ? npdu : writeBvll('originalUnicastNPDU', {}, npdu), node, false);
     }
 
-    private isBroadcast(port: LinkPort, connection: Uint8Array, everyone: Uint8Array): boolean {
+    private isBroadcast(port: LinkPort, connection: Uint8Array): boolean {
         if (port === 58) return connection[0] === MSTP_BROADCAST[0];
-        return [everyone, LIMITED_BROADCAST].some(address => isSameHost(address, connection));
+        if (isSameHost(LIMITED_BROADCAST, connection)) return true;
+        // The last bit of a broadcast address is set. The system takes longer to tell ours than the rest of a send.
+        const everyone = connection[3]! % 2 === 1 ? this.ipBroadcast() : undefined;
+        return everyone !== undefined && isSameHost(everyone, connection);
     }
 
     /** Every frame goes through the hub; the virtual address names the node, or the router in front of a remote one. */
