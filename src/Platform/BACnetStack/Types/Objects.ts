@@ -100,7 +100,7 @@ const channelValue = oneValue(channelConstructed);
 /** As a property's value, a channel's value stands without the name of its datatype. */
 export const channelPresentValue = named('ChannelValue', {
     ...channelValue,
-    show: (reader: TreeReader, node: TreeNode) => void ([, node.Value] = showOne(reader, channelConstructed)),
+    show: (reader: TreeReader, node: TreeNode) => showOne(reader, channelConstructed, (_name, value) => (node.Value = value)),
 });
 
 export const groupChannelValue = named(

@@ -24,10 +24,8 @@ const timeValue = sequence({
     value: inline({
         ...scheduledValue,
         // Its place in the tree is taken by the time at which the value applies.
-        show(reader: TreeReader, node: TreeNode) {
-            const [name, value] = showOne(reader, {});
-            node[name === 'Time' ? 'TIME' : name] = value;
-        },
+        show: (reader: TreeReader, node: TreeNode) =>
+            showOne(reader, {}, (name, value) => (node[name === 'Time' ? 'TIME' : name] = value)),
     }),
 });
 

@@ -5,7 +5,7 @@ import { DecodeError } from '../Codec/DecodeError';
 import { enumerationLeaf } from '../Codec/Leaves';
 import { date, enumerated, time } from '../Codec/Primitives';
 import type { TreeReader } from '../Codec/TreeReader';
-import { mark, type TreeNode, type Type } from '../Codec/Type';
+import { mark, showInto, type TreeNode, type Type } from '../Codec/Type';
 import type { Writer } from '../Codec/Writer';
 
 // Values of any datatype. In programs they are their tagged octets; the tree has them under the name of their datatype.
@@ -17,18 +17,12 @@ const write = (writer: Writer, octets: Uint8Array) => writer.take(octets);
 /** What may stand beside the primitive datatypes: the tree's name and the type with its tag. */
 type Constructed = Readonly<Record<string, Type<unknown>>>;
 
-/** One value: the name of its datatype and its node. */
-export function showOne(reader: TreeReader, constructed: Constructed): [string, TreeNode] {
-    const node: TreeNode = {};
+/** One value: `add` gets the name of its datatype and its node. */
+export function showOne(reader: TreeReader, constructed: Constructed, add: (name: string, node: TreeNode) => void): void {
     const type = datatypes[reader.key];
-    if (type) {
-        type.show(reader, node);
-        return [type.name!, node];
-    }
+    if (type) return showInto(type, reader, node => add(type.name!, node));
     for (const [name, other] of Object.entries(constructed)) {
-        if (!other.keys?.includes(reader.key)) continue;
-        other.show(reader, node);
-        return [name, node];
+        if (other.keys?.includes(reader.key)) return showInto(other, reader, node => add(name, node));
     }
     throw reader.surprise();
 }
@@ -40,10 +34,7 @@ export function oneValue(constructed: Constructed = {}): Type<Uint8Array> {
         write,
         keys: [...datatypes.keys(), ...Object.values(constructed).flatMap(({ keys }) => keys ?? [])],
         read: reader => reader.takeElement().slice(),
-        show(reader, node) {
-            const [name, value] = showOne(reader, constructed);
-            node[name] = value;
-        },
+        show: (reader, node) => showOne(reader, constructed, (name, value) => (node[name] = value)),
     };
 }
 
@@ -94,10 +85,11 @@ export function manyValues(constructed: Constructed = {}): Type<Uint8Array> {
             let count = 0;
             try {
                 for (; !reader.ended; count++) {
-                    const [name, value] = showOne(reader, constructed);
-                    const others = values.get(name);
-                    if (others) others.push(value);
-                    else values.set(name, [value]);
+                    showOne(reader, constructed, (name, value) => {
+                        const others = values.get(name);
+                        if (others) others.push(value);
+                        else values.set(name, [value]);
+                    });
                 }
                 if (reader.cutOff) throw reader.surprise();
             } catch (error) {
