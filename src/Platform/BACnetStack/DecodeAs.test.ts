@@ -149,7 +149,9 @@ describe('odd octets', () => {
 
     it("a channel's value that breaks off keeps what could be read, and is marked", () => {
         const octets = Buffer.from('0100100a 0917 1908 2e 0901 0e 0905'.replaceAll(' ', ''), 'hex');
-        expect(outline(bodyOf(readAny(octets, 1)!))).toContain('{Channel:1,Value:{LightingCommand:{Operation:stepOn,UnknownAPDU:{}}}}');
+        expect(outline(bodyOf(readAny(octets, 1)!))).toContain(
+            '{Channel:1,Value:{LightingCommand:{Operation:stepOn,UnknownAPDU:{}}}}',
+        );
     });
 
     it('a result that is odd does not hide the next one', () => {
