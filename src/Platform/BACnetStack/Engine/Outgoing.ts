@@ -6,7 +6,6 @@ import { networkMessages } from '../Frame/NetworkMessages';
 import { GLOBAL_BROADCAST, writeNpduHeader, type NetworkAddress, type NpduHeader } from '../Frame/Npdu';
 import { VIRTUAL_ADDRESS_LENGTH, writeScMessage } from '../Frame/SecureConnect';
 import type { Bbmd } from './Bbmd';
-import { isSame } from '../Codec/Octets';
 import { isSameHost } from './BipAddress';
 import type { Address, LinkPort } from './Contracts';
 import type { ForeignRegistration } from './ForeignRegistration';
@@ -69,11 +68,11 @@ export class Outgoing {
         if (port === 57) return this.sendToHub(to, npdu);
         if (!broadcast && !this.isBroadcast(port, connection)) return this.sendToNode(port, connection, npdu);
         const everyone = port === 58 ? MSTP_BROADCAST : (this.ipBroadcast() ?? LIMITED_BROADCAST);
-        const own = this.links.ownAddress(port);
         // Only the devices behind us need it, and the link hands it back to us.
-        if (this.isBehindUs(to.network)) return own !== undefined && this.sendToNode(port, own, npdu);
-        // A subnet of one node broadcasts to that node's own address.
-        if (!broadcast && own && isSame(own, connection)) return this.sendToNode(port, own, npdu);
+        if (this.isBehindUs(to.network)) {
+            const own = this.links.ownAddress(port);
+            return own !== undefined && this.sendToNode(port, own, npdu);
+        }
         if (port === 58) return this.links.send(port, npdu, everyone, broadcast);
 
         const distributor = this.registration.bbmd();

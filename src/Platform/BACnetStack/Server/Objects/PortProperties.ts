@@ -65,11 +65,15 @@ export function ipNodeOf(port: HostedObject, source: PropertySource): IpNode | u
 /** A port that is bound to all adapters has the address 0.0.0.0. */
 export const isBound = ({ address }: IpNode) => address[0] !== 0;
 
-/** The link's own broadcast address, with the UDP port of its devices. */
+/** With a longer mask a subnet has one or two nodes and no broadcast address: the last one is a node's (RFC 3021). */
+const LONGEST_MASK_WITH_BROADCAST = 252;
+
+/** The link's own broadcast address, or else that of any link, with the UDP port of its devices. */
 export function ipBroadcastAddress(port: HostedObject, source: PropertySource): Uint8Array | undefined {
     const node = ipNodeOf(port, source);
     // The broadcasts of one that isn't bound go to whatever link they leave by.
-    return node && broadcastOf(node.address, isBound(node) ? node.mask : new Uint8Array(4));
+    const hasOwn = node && isBound(node) && node.mask[3]! <= LONGEST_MASK_WITH_BROADCAST;
+    return node && broadcastOf(node.address, hasOwn ? node.mask : new Uint8Array(4));
 }
 
 /** The system's table holds the host's text as the first element and the UDP port as the second. */

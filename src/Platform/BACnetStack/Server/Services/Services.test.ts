@@ -285,6 +285,9 @@ it('a Network Port answers from its table, and for the rest as it was set up', (
     expect(answer).not.toContain('PropertyAccessError');
     const ipBroadcast = () => Buffer.from(site.hosted.ipBroadcast()!).toString('hex');
     expect(ipBroadcast()).toBe('c00002ffbac0');
+    // Of two nodes: what is sent to the other one is for it alone.
+    Object.assign(site.table.table['56,56'], { 411: [255, 255, 255, 254] });
+    expect(ipBroadcast()).toBe('ffffffffbac0');
     // All adapters, and a UDP port of its own.
     Object.assign(site.table.table['56,56'], { 400: [0, 0, 0, 0], 412: 47809 });
     expect(ipBroadcast()).toBe('ffffffffbac1');
