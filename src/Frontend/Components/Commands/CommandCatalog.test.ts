@@ -168,6 +168,7 @@ it("answers for a request's failure only while its card is in sight", async () =
 it.each([
     ['open', 2],
     ['closed', 1],
+    ['on another network', 1],
 ])('a run of two steps with the window %s sends %i', async (state, count) => {
     const step = {
         commandName: 'SendGetAlarmSummary',
@@ -179,6 +180,7 @@ it.each([
     await flushPromises();
     await press('Run');
     if (state === 'closed') window.unmount();
+    if (state === 'on another network') await window.setProps({ context: { options: {} } as never });
     await vi.advanceTimersByTimeAsync(60_000);
     expect(tasks()).toHaveLength(count);
 });

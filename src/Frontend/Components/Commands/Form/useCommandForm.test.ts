@@ -135,6 +135,17 @@ it('forgets a password when the destination changes, on every page', async () =>
     expect(password()).toBe('');
 });
 
+it('forgets a chosen device with each network that is left, and keeps what else was typed', async () => {
+    const window = Open(A, 'SendReinitializeDevice');
+    window.SetField('reinitializedStateOfDevice', 1);
+    for (const device of [ROUTED, B]) {
+        window.SetField('destinationDevice', device);
+        window.opening.value = {};
+        await nextTick();
+        expect([window.key(), window.state().form.reinitializedStateOfDevice]).toEqual([undefined, 1]);
+    }
+});
+
 describe('what a page starts with', () => {
     it("keeps a page's own fields for the user's return, and the opener's values to their page", () => {
         const window = Open(`${A}/0/1`, 'SendReinitializeDevice', { reinitializedStateOfDevice: 7, propertyIdentifier: 102 });

@@ -141,8 +141,8 @@ export function useCommandForm(opening: () => OpeningOptions) {
     }
 
     restart(selectedCommand.value);
-    watch(opening, (now, before) => {
-        if (JSON.stringify(now.context) === JSON.stringify(before.context) && !now.commandName) return;
+    // Also when the node is gone already: a device that was chosen since then goes with its network too.
+    watch(opening, now => {
         rememberPage();
         // Whoever asks for a page with values expects those values, not the ones of an earlier visit.
         if (now.commandName) pageMemory.delete(now.commandName);

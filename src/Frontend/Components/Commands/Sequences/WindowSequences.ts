@@ -25,10 +25,11 @@ const storage = {
 };
 
 /** The commands window holds them, so that a run goes on while other pages are looked at and ends with the window. */
-export function ProvideTestSequences(sending: Pick<TestSequenceDependencies, 'dispatch' | 'findEntry'>): void {
+export function ProvideTestSequences(sending: Pick<TestSequenceDependencies, 'dispatch' | 'findEntry'>): TestSequences {
     const sequences = useTestSequences({ storage, ...sending });
     onScopeDispose(sequences.Stop);
     provide(KEY, { ...sequences, selectedId: ref('') });
+    return sequences;
 }
 
 export function useWindowSequences(): WindowSequences {
