@@ -107,6 +107,17 @@ it('reports none as not sent that leaves at the last moment, and sends those of 
     expect(link.held).toHaveLength(1);
 });
 
+it('calls none not sent whose first try has left', async () => {
+    const { client, link, ask } = await start();
+    await ask({ requestId: 'r', retryCount: 1 }, 100);
+    link.takeTurn();
+    link.gap = 'long';
+    await client.run(10_000);
+    const { results, notices } = client.outcomeOf('r');
+    const reason = expect.stringMatching(/^Timed out .*s\. The next try failed: Not sent: this station gets no token\.$/);
+    expect([results.at(-1), notices]).toMatchObject([{ ok: false, reason }, [{ explanation: reason }]]);
+});
+
 it('gives up no request of a procedure that can still reach its device', async () => {
     const { client, link } = await start();
     const waiters = new ProcedureReplyWaiters();

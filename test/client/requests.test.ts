@@ -221,7 +221,7 @@ describe('a resend', () => {
         await write(client, 'r', 1);
         client.adapter.IsConnected = () => false;
         await client.run(4000);
-        expect(client.outcomeOf('r').results.at(-1)?.reason).toMatch(/^Timed out .*\. It was not sent again: The Brindor is not/);
+        expect(client.outcomeOf('r').results.at(-1)?.reason).toMatch(/^Timed out .*\. The next try failed: The Brindor is not/);
     });
 
     it('never undoes a later write to the same property', async () => {

@@ -6,7 +6,7 @@ import { BACnetConstants } from '../contracts';
 import { WithMaskedPassword } from '../requests/maskPassword';
 import type { ExpiredRequestEntry } from '../requests/OpenRequest';
 import { IsFollowUpTask } from '../scheduling/ActionClassification';
-import { IsAnsweredLate, NextAttempt } from '../scheduling/Attempts';
+import { IsAnsweredLate, NextAttempt, ReasonOfUnsent } from '../scheduling/Attempts';
 import type { Runtime } from './Runtime';
 
 const logger = loggerObj.child({ label: 'BACnetLoops' });
@@ -24,7 +24,10 @@ const timeoutText = (ageSeconds: number) => `${TIMED_OUT_AFTER}${ageSeconds.toFi
 type Sent = Pick<ExpiredRequestEntry, 'routerNetworkKey' | 'invokeId'>;
 
 /** Where it isn't the device that kept silent. */
-const explanationOf = ({ hasNotLeft, rejection }: ExpiredRequestEntry) => (hasNotLeft ? NOT_SENT + NO_TURN : rejection?.sentence);
+function explanationOf({ requestData, hasNotLeft, rejection }: ExpiredRequestEntry): string | undefined {
+    const reason = hasNotLeft ? NOT_SENT + NO_TURN : rejection?.sentence;
+    return reason && ReasonOfUnsent(requestData, reason);
+}
 
 /** Turns unanswered requests into resends or timeout notices. */
 export class TimeoutSweep {

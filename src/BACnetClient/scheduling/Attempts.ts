@@ -23,8 +23,8 @@ export function IsAnsweredLate({ parameters }: Task): boolean {
     return fate?.isAnswered ?? false;
 }
 
-/** Why a request has failed that can't be sent. The device may have carried out an earlier attempt: "not sent" would be wrong then. */
+/** Why a request has failed that didn't reach its device. That may have carried out an earlier attempt: "not sent" would be wrong then. */
 export function ReasonOfUnsent({ parameters }: Task, reason = ''): string {
     const { [FATE]: fate }: MetaOfAttempt = parameters._meta ?? {};
-    return fate?.timeout ? `${fate.timeout} It was not sent again: ${reason}` : reason;
+    return fate?.timeout ? `${fate.timeout} The next try failed: ${reason}` : reason;
 }
