@@ -187,6 +187,16 @@ describe('a read', () => {
         expect([client.notices().length, Withdraw.mock.calls]).toEqual([1, [[request]]]);
     });
 
+    it('may wait long for its answer while its device answers hundreds of others', async () => {
+        const client = await StartTestClient([device({ delayMs: 40_000 })]);
+        await read(client, { requestId: 'slow', timeoutMs: 60_000 }, 10);
+        client.site.device(7).traits.delayMs = 0;
+        await client.run(26_000);
+        for (let count = 0; count < 300; count++) await read(client, {}, 10);
+        await client.run(20_000);
+        expect(client.outcomeOf('slow')).toMatchObject({ results: [{ ok: true }], replies: [{}] });
+    });
+
     it('comes in segments that take longer than its timeout', async () => {
         const objects = Array.from({ length: 200 }, (_, instance) => ({ id: `analog-value ${instance}` }));
         const client = await StartTestClient([

@@ -1,12 +1,13 @@
 /** An id without a reply stays open so long, since late replies are still matched. */
 const OPEN_SECONDS = 300;
+/** Then its turn may come again: hardly a request waits longer for its reply. */
+const REUSE_SECONDS = 60;
 /**
- * Then its turn may come again. A silent device is asked up to ten times a second, and must not run out of ids: it would stay out
- * of reach once it is back.
+ * Its turn where most ids are open. A silent device is asked up to ten times a second, and must not run out of them: it would
+ * stay out of reach once it is back.
  */
-const REUSE_SECONDS = 25;
-/** While a free id follows, up to so many open ones are passed over: with a long timeout the system still waits for them. */
-const MOST_PASSED_OVER = 16;
+const EARLY_REUSE_SECONDS = 25;
+const MOST = 128;
 
 interface Peer {
     next: number;
@@ -30,12 +31,14 @@ export class InvokeIds<T> {
     /** Undefined while all ids toward the peer are open, and none of them for long. */
     take(peer: string, request: T, now: number): number | undefined {
         const { next } = this.peers.get(peer) ?? { next: 0 };
-        const notUsedSince = (time: number, count: number) => {
-            const ids = Array.from({ length: count }, (_, step) => (next + step) % 256);
-            return ids.find(id => (this.open.get(`${peer}#${id}`)?.since ?? -Infinity) <= time);
-        };
-        const id = notUsedSince(-Infinity, MOST_PASSED_OVER) ?? notUsedSince(now - REUSE_SECONDS, 256);
-        if (id === undefined) return undefined;
+        const ageOf = (id: number) => now - (this.open.get(`${peer}#${id}`)?.since ?? -Infinity);
+        let id: number | undefined = next;
+        if (ageOf(id) < REUSE_SECONDS) {
+            const inTurn = Array.from({ length: 256 }, (_, step) => (next + step) % 256);
+            const isScarce = inTurn.filter(each => ageOf(each) < Infinity).length >= MOST;
+            id = inTurn.find(each => ageOf(each) >= (isScarce ? EARLY_REUSE_SECONDS : REUSE_SECONDS));
+            if (id === undefined) return undefined;
+        }
         this.free(peer, id);
         this.open.set(`${peer}#${id}`, { since: now, request });
         this.peers.delete(peer);
