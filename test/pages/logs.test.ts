@@ -346,6 +346,15 @@ test('a clock that stands hides no alarm that comes again within a minute', asyn
     expect(CountAwaitingAcknowledgement()).toBe(1);
 });
 
+test('an alarm that is sent to two processes here is listed once for each, however often it comes', async () => {
+    const { client, device } = await start();
+    for (const processIdentifier of [1, 2, 1, 2]) {
+        RaiseEvent(device, 'analog-input 1', 'high-limit', { to, timestamp: on(1, 0), processIdentifier });
+        await client.run(2000);
+    }
+    expect(GetEventNotifications().map(({ repeats }) => repeats)).toEqual([1, 1]);
+});
+
 test('an alarm that another device has passed on waits until its own has accepted the acknowledgement', async () => {
     const { client, device, key, deviceTree, open, acknowledge } = await start();
     const through = client.site.device(8);

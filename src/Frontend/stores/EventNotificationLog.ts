@@ -157,7 +157,11 @@ function findRepeated(fresh: Entry): Entry | undefined {
     const isRepeated = ({ key, lastArrival }: Entry) => key === fresh.key && fresh.lastArrival - lastArrival <= REPEAT_WINDOW_MS;
     if (!isWithoutClock(fresh)) return entries.value.find(isRepeated);
     const latest = entries.value.find(
-        entry => SameObject(entry, fresh) && haveOneSource(entry, fresh) && (isAck(fresh) || !isAck(entry)),
+        entry =>
+            SameObject(entry, fresh) &&
+            entry.processIdentifier === fresh.processIdentifier &&
+            haveOneSource(entry, fresh) &&
+            (isAck(fresh) || !isAck(entry)),
     );
     if (!latest || !isRepeated(latest)) return undefined;
     const isSameRequest = fresh.invokeId !== undefined && fresh.invokeId === latest.invokeId;

@@ -40,6 +40,7 @@ const stateOf = (object: PlayedObject) => Number(object.get('event-state'));
 export interface EventOptions {
     /** The recipient; without one nobody is told. */
     to?: Peer;
+    processIdentifier?: number;
     unconfirmed?: boolean;
     /** The device that passes its notifications on, as a Notification Forwarder does. */
     through?: PlayedDevice;
@@ -60,12 +61,13 @@ export function RaiseEvent(device: PlayedDevice, id: string, state: string, opti
     const {
         to,
         message,
+        processIdentifier = 1,
         ackRequired = toState !== NORMAL,
         timestamp = { dateTime: { date: dateOf(now), time: timeOf(now) } },
     } = options;
     const statusFlags = [toState !== NORMAL, toState === FAULT, false, false];
     const notification: Notification = {
-        processIdentifier: 1,
+        processIdentifier,
         initiatingDeviceIdentifier: device.self.id,
         eventObjectIdentifier: object.id,
         timestamp,
