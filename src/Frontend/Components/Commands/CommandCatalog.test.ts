@@ -69,6 +69,14 @@ it('sends once for a double click, again on request, and shows the password nowh
     expect(window.text()).not.toMatch(/sesame|changed since/);
 });
 
+it('keeps the result of a request on another network, but sends it no more', async () => {
+    const { window, press, button } = Open('SendReinitializeDevice', { reinitializedStateOfDevice: 1, password: 'sesame' });
+    await press('Send request');
+    expect(button('Send again')).toBeDefined();
+    await window.setProps({ context: { options: {} } as never });
+    expect([window.findAll('[role=article]').length, button('Send again')]).toEqual([1, undefined]);
+});
+
 it('goes on with a new exception that takes several requests when it is left after Send', async () => {
     const period = { objectInstance: 1, periodKind: 'date', date: '2027-03-04' };
     const { host, window, press, tasks } = Open('SendWriteExceptionSchedule', { ...period, enlargeArray: true });

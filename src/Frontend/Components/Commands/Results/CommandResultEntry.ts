@@ -30,6 +30,8 @@ export interface CommandResultEntry {
     commandName: string;
     action: TaskAction;
     sentAt: string;
+    /** On another network its address may be that of another device: it isn't sent again. */
+    isOfFormerNetwork?: boolean;
     status: CommandResultStatus;
     invokeId?: number;
     reason?: string;

@@ -180,6 +180,8 @@ export function useCommandResults() {
         }
     }
 
+    const LeaveNetwork = () => allEntries().forEach(entry => (entry.isOfFormerNetwork = true));
+
     const AwaitCheck = (requestId: string, next: (result: CommandResult) => void) => void checks.set(requestId, next);
 
     function DropEntry({ commandName, requestId }: CommandResultEntry): void {
@@ -200,6 +202,7 @@ export function useCommandResults() {
         GetEntriesForCommand,
         FindEntry,
         EntryTelling,
+        LeaveNetwork,
         AwaitCheck,
         DropEntry,
     };
