@@ -115,7 +115,9 @@ it('calls none not sent whose first try has left', async () => {
     await client.run(10_000);
     const { results, notices } = client.outcomeOf('r');
     const reason = expect.stringMatching(/^Timed out .*s\. The next try failed: Not sent: this station gets no token\.$/);
-    expect([results.at(-1), notices]).toMatchObject([{ ok: false, reason }, [{ explanation: reason }]]);
+    expect(results.at(-1)).toMatchObject({ ok: false, reason });
+    // For the notice it is a timeout like any other.
+    expect(notices).toEqual([expect.not.objectContaining({ explanation: expect.anything() })]);
 });
 
 it('gives up no request of a procedure that can still reach its device', async () => {

@@ -144,13 +144,14 @@ export class TimeoutSweep {
         const { messenger } = this.runtime;
         const { networkKey, _meta } = requestData.parameters;
         const explanation = explanationOf(entry);
+        const hasLeftBefore = explanation?.startsWith(TIMED_OUT_AFTER);
         // The link tells by itself that it has no turn: a poll that waits for one is no news.
         if (!hasNotLeft || !IsBackgroundOrigin(_meta?.origin))
             messenger.SendBACnetError({
                 _synthetic: 'timeout',
                 _timeoutAgeSeconds: ageSeconds,
                 _timeoutInvokeId: invokeId,
-                ...(explanation && { explanation }),
+                ...(explanation && !hasLeftBefore && { explanation }),
                 networkKey,
                 requestData: WithMaskedPassword(requestData),
                 timeStamp: expiredAt,
