@@ -28,7 +28,8 @@ interface Terminal {
 function openTerminal(link: string): Terminal {
     const system = koffi.load('libc.so.6');
     const mode = constants.O_RDWR | constants.O_NOCTTY;
-    const own = openSync('/dev/ptmx', mode); // which no child gets: the port hangs up when this process closes it
+    // No child gets it: the port hangs up when this process closes it. While nobody reads the port, this process must not wait.
+    const own = openSync('/dev/ptmx', mode | constants.O_NONBLOCK);
     system.func('int unlockpt(int)')(own);
     const path = system.func('const char *ptsname(int)')(own) as string;
     execFileSync('stty', ['-F', path, 'raw', '-echo']);
