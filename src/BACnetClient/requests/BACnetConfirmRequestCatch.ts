@@ -159,7 +159,7 @@ export class CBACnetConfirmRequestCatch {
     takeBack(
         getsTurns: boolean,
         defaultTimeoutSeconds: number,
-        withdraw: (request: Pick<OpenRequest, 'routerNetworkKey' | 'invokeId'>) => OpenRequest['isTakenBack'],
+        withdraw: (request: Pick<OpenRequest, 'routerNetworkKey' | 'invokeId'>) => () => boolean,
     ): void {
         const now = this.now();
         for (const request of this.active.values())

@@ -43,8 +43,9 @@ export class TimeoutSweep {
         if (this.hasStoodStill()) return;
         const { inFlight, registry } = this.runtime;
         const timeout = this.GetConfiguredApduTimeoutSeconds();
+        // Where no link can take it back, it is over all the same: nobody must wait for it for ever.
         const withdraw = (entry: Sent) =>
-            Attempt(() => this.withdraw(entry), logger.error, 'Could not withdraw an expired request: ');
+            Attempt(() => this.withdraw(entry), logger.error, 'Could not withdraw an expired request: ') ?? (() => true);
         // They are out of the table by now: each must reach its waiters, whatever becomes of the others.
         for (const entry of inFlight.removeOldEntries('', timeout)) {
             // A newer request may have taken the invoke id over.

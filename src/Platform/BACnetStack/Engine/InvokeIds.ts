@@ -3,7 +3,7 @@ const OPEN_SECONDS = 300;
 /** Then its turn may come again: hardly a request waits longer for its reply. */
 const REUSE_SECONDS = 60;
 /**
- * Its turn where most ids are open. A silent device is asked up to ten times a second, and must not run out of them: it would
+ * So early where most ids are open. A silent device is asked up to ten times a second, and must not run out of them: it would
  * stay out of reach once it is back.
  */
 const EARLY_REUSE_SECONDS = 25;
