@@ -280,7 +280,9 @@ it('reads an object singly once its device has refused it for a reason that last
                 throw Breakdown.abort(reason);
         };
         await pass(polls * 1000);
-        const count = (name: string) => site.asked().filter(({ service }) => service === name).length;
+        // The first poll of the device's health comes at a random moment.
+        const reads = site.asked().filter(({ request }) => !JSON.stringify(request).includes('"type":8'));
+        const count = (name: string) => reads.filter(({ service }) => service === name).length;
         return [count('readPropertyMultiple'), count('readProperty') > 0];
     }
     expect(await asked(4, 'out-of-resources', 4)).toEqual([8, false]);
