@@ -13,15 +13,10 @@ const MAX_SHARED_RECORDS = 50_000;
 
 const records: Shared[] = [];
 const places = new Map<Shared, number>();
-const encoder = new TextEncoder();
-const decoder = new TextDecoder();
-const scratch = new Uint8Array(65_536);
 
-/** `encode` takes several times as long as a copy from the scratch area. */
-function octetsOf(text: string): Uint8Array {
-    const { read, written } = encoder.encodeInto(text, scratch);
-    return read === text.length ? scratch.slice(0, written) : encoder.encode(text);
-}
+/** One of these, and each character of its text takes two octets. They stand inside strings, where they may be escaped. */
+const BEYOND_ONE_OCTET = /[^\0-\xff]/g;
+const escaped = (character: string) => `\\u${character.charCodeAt(0).toString(16).padStart(4, '0')}`;
 
 function placeOf(record: Shared): number | undefined {
     if (!places.has(record) && records.length < MAX_SHARED_RECORDS) places.set(record, records.push(record) - 1);
@@ -54,29 +49,29 @@ function nodeOf(row: Row, times: readonly string[]): PropertyNode {
 }
 
 /**
- * An object's properties as one run of octets. As records, the values of a large site are five million objects, and the window
+ * An object's properties as one text. As records, the values of a large site are five million objects, and the window
  * stands still while the collector walks them.
  */
 export class PackedEntry {
     static readonly EMPTY = new PackedEntry({});
 
     readonly propertyCount: number;
-    private readonly octets: Uint8Array;
+    private readonly text: string;
 
     constructor(entry: Readonly<PropertyEntry>) {
         const times: string[] = [];
         const rows = Object.entries(entry).map(([key, node]) => rowOf(key, node, times));
         this.propertyCount = rows.length;
-        this.octets = octetsOf(JSON.stringify([times, rows]));
+        this.text = JSON.stringify([times, rows]).replace(BEYOND_ONE_OCTET, escaped);
     }
 
     get byteLength(): number {
-        return this.octets.length;
+        return this.text.length;
     }
 
     /** A fresh copy at each call. */
     Unpack(): PropertyEntry {
-        const [times, rows] = JSON.parse(decoder.decode(this.octets)) as [string[], Row[]];
+        const [times, rows] = JSON.parse(this.text) as [string[], Row[]];
         return Object.fromEntries(rows.map(row => [row[0], nodeOf(row, times)]));
     }
 }
