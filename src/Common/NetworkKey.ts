@@ -50,6 +50,16 @@ type Key = string | false | null | undefined;
 /** A part for a key; false, null and nothing keep what the key holds. */
 type Part = NumberOrText | false | null | undefined;
 
+type GivenParts = [
+    networkType?: Part,
+    connectionString?: Part,
+    destinationNetwork?: Part,
+    destinationAddress?: Part,
+    deviceInstance?: Part,
+    objectType?: Part,
+    objectInstance?: Part,
+];
+
 const DEVICE_KEY_PARTS = 6;
 const OBJECT_KEY_PARTS = 8;
 
@@ -144,7 +154,7 @@ function written(parts: readonly string[]): string[] {
     ];
 }
 
-const MOST_KEPT = 256;
+const MOST_KEPT = 1024;
 
 /** On its way a request or reply has its keys read a dozen times over: the answers for the latest ones are kept. */
 function keepingLatest<Answer>(read: (key: Key) => Answer): (key: Key) => Answer {
@@ -158,12 +168,16 @@ function keepingLatest<Answer>(read: (key: Key) => Answer): (key: Key) => Answer
     };
 }
 
+const partsOf = keepingLatest((key): readonly string[] => GetSplitNetworkFunction(key));
+
 const validPartsOf = keepingLatest((key): readonly string[] | undefined => {
-    const parts = GetSplitNetworkFunction(key);
+    const parts = partsOf(key);
     return areValid(parts) ? parts : undefined;
 });
 
-const writtenPartsOf = keepingLatest((key): readonly string[] => GetSplitNetworkFunction(UpdateNetworkKey(key)));
+const writtenFormOf = keepingLatest((key): string | false => layOver(key, []));
+
+const writtenPartsOf = keepingLatest((key): readonly string[] => GetSplitNetworkFunction(writtenFormOf(key)));
 
 function readPart(key: Key, position: number): string | undefined {
     return validPartsOf(key)?.[position];
@@ -240,16 +254,12 @@ function GetObjectNetworkKey(key: Key): string | false {
  * Lays the given parts over a key, or over none, and writes the result in its one form. Of the first four parts the number 0
  * counts as not given: only the text "0" leads a key back to the local network.
  */
-function UpdateNetworkKey(
-    path: Key,
-    networkType?: Part,
-    connectionString?: Part,
-    destinationNetwork?: Part,
-    destinationAddress?: Part,
-    deviceInstance?: Part,
-    objectType?: Part,
-    objectInstance?: Part,
-): string | false {
+function UpdateNetworkKey(path: Key, ...given: GivenParts): string | false {
+    return given.length === 0 ? writtenFormOf(path) : layOver(path, given);
+}
+
+function layOver(path: Key, given: GivenParts): string | false {
+    const [networkType, connectionString, destinationNetwork, destinationAddress, ...identity] = given;
     const parts = GetSplitNetworkFunction(path);
     while (parts.length < DEVICE_KEY_PARTS) parts.push('');
     while (parts.length > DEVICE_KEY_PARTS && parts.at(-1) === '') parts.pop();
@@ -263,7 +273,7 @@ function UpdateNetworkKey(
     if (destinationNetwork) parts[DESTINATION_NETWORK_OFFSET] = String(destinationNetwork);
     if (destinationAddress) parts[DESTINATION_ADDRESS_OFFSET] = String(destinationAddress);
 
-    const [device, type, instance] = [deviceInstance, objectType, objectInstance].map(identityText) as [string, string, string];
+    const [device = '', type = '', instance = ''] = identity.map(identityText);
     const namesDevice = type === String(BACNET_OBJECT_TYPE_DEVICE);
     if (device) parts[DEVICE_INSTANCE_OFFSET] = device;
     else if (namesDevice && instance) parts[DEVICE_INSTANCE_OFFSET] = instance;
@@ -299,7 +309,7 @@ function GetNetworkObject(key: Key): NetworkObject {
 
 /** Counts the parts only. */
 function IsDeviceNetworkKey(key: Key): boolean {
-    return GetSplitNetworkFunction(key).length === DEVICE_KEY_PARTS;
+    return partsOf(key).length === DEVICE_KEY_PARTS;
 }
 
 export const networkKeyDecoder = {

@@ -30,7 +30,11 @@ const NormalizeBacnetErrorText = (error: PacketNode | undefined, name: string) =
 
 /** False also for the answer to a request that the user sent to an address: nobody knows which device that is. */
 function objectKeyOf(networkKey: string, { type, instance }: ObjectId): string | false {
-    const objectKey = networkKeyDecoder.UpdateNetworkKey(networkKey, false, false, false, false, false, type, instance);
+    const { GetObjectType, GetObjectInstance, UpdateNetworkKey } = networkKeyDecoder;
+    const isAsked = GetObjectType(networkKey) === type && GetObjectInstance(networkKey) === instance;
+    const objectKey = isAsked
+        ? UpdateNetworkKey(networkKey)
+        : UpdateNetworkKey(networkKey, false, false, false, false, false, type, instance);
     if (!objectKey) logger.error(`Invalid Network Key. networkKey: ${networkKey}`);
     return networkKeyDecoder.GetDeviceInstance(objectKey) !== false && objectKey;
 }

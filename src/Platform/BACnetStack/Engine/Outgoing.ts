@@ -98,8 +98,8 @@ export class Outgoing {
     private isBroadcast(port: LinkPort, connection: Uint8Array): boolean {
         if (port === 58) return connection[0] === MSTP_BROADCAST[0];
         if (isSameHost(LIMITED_BROADCAST, connection)) return true;
-        // The last bit of a broadcast address is set. The system takes longer to tell ours than the rest of a send.
-        const everyone = connection[3]! % 2 === 1 ? this.ipBroadcast() : undefined;
+        // The last two bits of a broadcast address are set. The system takes longer to tell ours than the rest of a send.
+        const everyone = connection[3]! % 4 === 3 ? this.ipBroadcast() : undefined;
         return everyone !== undefined && isSameHost(everyone, connection);
     }
 
