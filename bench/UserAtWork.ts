@@ -35,8 +35,10 @@ export function watchPage(expected: number): void {
         const [, device, instance] = /\/(1\d{5})\/0\/(\d+)$/.exec(parameters?.networkKey ?? '') ?? [];
         if (!device || !parameters || (discoveryPhase !== 'properties' && !objectRead)) return;
         notes.firstReply ||= performance.now();
-        notes.lastReply = performance.now();
-        notes.replies = read.add(Number(device) * 1000 + Number(instance)).size;
+        read.add(Number(device) * 1000 + Number(instance));
+        // He reads on when the scan has read all.
+        if (read.size > notes.replies) notes.lastReply = performance.now();
+        notes.replies = read.size;
         lastKey = parameters.networkKey;
     });
     page.ask = () => {
