@@ -11,6 +11,8 @@ const host = [...everywhere, 'Common/Host', writeFile, 'node:'];
 const page = [...everywhere, 'PageCommon', 'PageCommon/Kit', 'PageServices/Contracts', 'vue'];
 const mainProcess = ['main.ts', 'MainProcess', 'AutoUpdate', 'Session', 'Splashscreen', 'PushToCloud', 'PageServices', 'Reports'];
 
+const below = (folder, names) => names.split(' ').map(name => `${folder}/${name}`);
+
 /**
  * The borders between processes and layers, which hold for types too: what each part of src may import besides itself.
  * A file belongs to the longest name that its path begins with.
@@ -20,8 +22,9 @@ const borders = {
     Common: ['Enumerations'],
     'Common/Host': host,
     [writeFile]: ['node:'], // the shell needs it too, and nothing else of ours
-    'Platform/BACnetStack': ['Enumerations', 'Platform/BACnetStack/index.ts', 'node:'],
+    'Platform/BACnetStack': ['Enumerations', ...below('Platform/BACnetStack', 'index.ts DecodeFrame.ts'), 'node:'],
     'Platform/BACnetStack/index.ts': ['Platform/BACnetStack'],
+    'Platform/BACnetStack/DecodeFrame.ts': ['Platform/BACnetStack'], // pages decode too
     'Platform/CloudClient': ['node:'],
     'Platform/CloudClient/Version.ts': [],
     'Platform/MSTPThread': ['node:'],
@@ -40,14 +43,12 @@ const borders = {
     'BACnetClient/scheduling': host, // the broker loads it too
     'PageCommon/Kit': [...page, 'reka-ui'],
     PageCommon: page,
-    Frontend: [...page, 'Frontend/Common', 'Platform/CloudClient/Version.ts'],
+    Frontend: [...page, 'Frontend/Common', 'Platform/BACnetStack/DecodeFrame.ts', 'Platform/CloudClient/Version.ts'],
     'Frontend/Common': [...everywhere, 'PageCommon', 'Frontend'], // rules and wording, which need no page
     MonitorList: page,
     ReferenceGuide: page,
     'Splashscreen/Page': page,
 };
-
-const below = (folder, names) => names.split(' ').map(name => `${folder}/${name}`);
 
 /**
  * The rooms of a process, or of a part that has grown large, from the top down. A room runs code of the ranks below it and none of

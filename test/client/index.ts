@@ -22,10 +22,11 @@ import type {
     PublishedReply,
     ReceivedPacketAsJSON,
 } from '../../src/Common/Records/Replies';
-import { CreateReplyReceipts, UnpackReply } from '../../src/Common/Records/Replies';
+import { CreateReplyReceipts, RestoreTree, UnpackReply } from '../../src/Common/Records/Replies';
 import { MergeSettings } from '../../src/Common/Settings';
 import type { Task, TaskParameters } from '../../src/Common/Tasks';
 import { CreateBACnetStack } from '../../src/Platform/BACnetStack';
+import { decodeFrame } from '../../src/Platform/BACnetStack/DecodeFrame';
 import { Endpoint } from '../../src/Platform/Shell/Endpoint';
 import type { DeviceDescription, PlayedDevice } from '../site';
 import { MemoryWire, Site } from '../site';
@@ -77,8 +78,11 @@ export async function CreateTestClient(devices: DeviceDescription[] = [], option
             const { c: channel, p: payload } = JSON.parse(text) as { c: string; p: unknown };
             messages.push({ channel, payload });
             page.onMessage?.(channel, payload);
-            if (channel === BrokerNames.EVENT_BROKER_ACTIVITY_LOG_MESSAGE) page.activity.push(payload as ActivityLogMessage);
-            if (channel !== BrokerNames.EVENT_BROKER_RECEIVED_PACKET_AS_JSON) return true;
+            const isActivity = channel === BrokerNames.EVENT_BROKER_ACTIVITY_LOG_MESSAGE;
+            const isReply = channel === BrokerNames.EVENT_BROKER_RECEIVED_PACKET_AS_JSON;
+            if (isActivity || isReply) RestoreTree(payload as PublishedReply, decodeFrame);
+            if (isActivity) page.activity.push(payload as ActivityLogMessage);
+            if (!isReply) return true;
             const { activity, received, sequence } = UnpackReply(payload as PublishedReply);
             page.activity.push(activity);
             page.replies.push(received);

@@ -28,7 +28,12 @@ describe('a read', () => {
         const { results, replies, notices } = await client.ask(READ, { networkKey, properties: [element(85)] }, 1000);
         expect(results).toMatchObject([{ ok: true, invokeId: 0, action: READ }]);
         expect(replies.map(reply => NumberOf(PropertyResultsOf(reply)[0]?.value, 'Real'))).toEqual([21.5]);
-        expect(Object.keys(client.page.replies[0]!)).toEqual([`${client.keyOf(7)}/2/1`, 'requestData', 'requestId', 'timeStamp']);
+        expect(Object.keys(client.page.replies[0]!).sort()).toEqual([
+            `${client.keyOf(7)}/2/1`,
+            'requestData',
+            'requestId',
+            'timeStamp',
+        ]);
         expect(client.page.activity.map(({ direction }) => direction)).toEqual(['outbound', 'inbound']);
         expect(client.sent(N.EVENT_STATS_UPDATE).flatMap(({ increment }) => increment.map(({ key }) => String(key)))).toEqual(
             expect.arrayContaining([

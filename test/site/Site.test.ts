@@ -1,7 +1,7 @@
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { BACnetObjectsProperties } from '../../src/Enumerations/ObjectProperties';
 import { decode, encode, type Type } from '../../src/Platform/BACnetStack/Codec/Type';
-import { decodeFrame } from '../../src/Platform/BACnetStack/DecodeAs';
+import { decodeFrame } from '../../src/Platform/BACnetStack/DecodeFrame';
 import type { ApduHeader } from '../../src/Platform/BACnetStack/Frame/Apdu';
 import { readFrame } from '../../src/Platform/BACnetStack/Frame/Frame';
 import { confirmedServices } from '../../src/Platform/BACnetStack/Messages/Services';

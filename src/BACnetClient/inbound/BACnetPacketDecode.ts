@@ -1,6 +1,6 @@
 import { networkKeyDecoder } from '../../Common/NetworkKey';
 import { PropertyResultsOf, RoutedNetworksOf, ServiceOf, type BACnetJSONPacket } from '../../Common/Packet';
-import type { ReceivedPacketAsJSON, RequestData } from '../../Common/Records/Replies';
+import type { RequestData } from '../../Common/Records/Replies';
 import { TimeStampOf } from '../contracts';
 import { WithMaskedPassword } from '../requests/maskPassword';
 import { dumpError } from '../requests/Refusals';
@@ -28,6 +28,8 @@ export class BACnetPacketDecode {
     readonly failedReplies: FailedReplies;
     readonly notifications = new HostedNotifications();
     private readonly readResults: ReadResults;
+    /** Its sender is asked for twice. */
+    private latest?: { packet: BACnetJSONPacket; sender: string | false };
 
     constructor(private readonly context: InboundContext) {
         this.readResults = new ReadResults(context);
@@ -43,12 +45,12 @@ export class BACnetPacketDecode {
                 (scanLog.isScanning && IAmOf(packet) !== undefined) ||
                 COV_NOTIFICATIONS.includes(ServiceOf(packet.BACnetPacket) ?? '')
             );
-        const sender = ExtractNetworkKeyFromBACnetJSONPacket(packet);
+        const sender = this.senderOf(packet);
         return sender !== false && IsBulkTask(inFlight.peek(sender, invokeId) ?? {});
     }
 
     Decode(packet: BACnetJSONPacket, frame: LinkFrame, rawBytes: string): void {
-        const sender = ExtractNetworkKeyFromBACnetJSONPacket(packet);
+        const sender = this.senderOf(packet);
         if (!sender)
             return logger.error(
                 `Could not extract network key from BACnet JSON packet. packet: ${summarizePacketForLog(packet)}`,
@@ -78,6 +80,11 @@ export class BACnetPacketDecode {
                 dumpError(error);
             }
         }
+    }
+
+    private senderOf(packet: BACnetJSONPacket): string | false {
+        if (this.latest?.packet !== packet) this.latest = { packet, sender: ExtractNetworkKeyFromBACnetJSONPacket(packet) };
+        return this.latest.sender;
     }
 
     /** Undefined for the copy of a reply that has been taken already. */
@@ -120,16 +127,19 @@ export class BACnetPacketDecode {
     private publish(packet: BACnetJSONPacket, networkKey: string, request: RequestData, rawBytes: string): void {
         const { messenger, diagnostics, clock } = this.context;
         const requestId = request.parameters?._meta?.requestId;
-        const record: ReceivedPacketAsJSON = {
-            [networkKey as `/${string}`]: packet,
+        const answer = {
             requestData: WithMaskedPassword(request),
             ...(requestId && { requestId }),
             timeStamp: TimeStampOf(clock),
+            frame: {
+                connectionString: ConnectionOf(packet),
+                networkType: packet.BACnetPacket._networkType as string | number,
+                rawBytes,
+            },
         };
-        diagnostics.recordDecodeResult(record);
+        diagnostics.recordDecodeResult([packet, answer]);
         logger.debug(() => `ReceivedPacketAsJSON: ${summarizePacketForLog(packet, networkKey)}`);
-        const networkType = packet.BACnetPacket._networkType as string | number;
-        messenger.ReceivedPacketAsJSON(record, { connectionString: ConnectionOf(packet), networkType, rawBytes });
+        messenger.ReceivedPacketAsJSON(networkKey as `/${string}`, packet, answer);
     }
 
     private count({ type }: PacketType, networkKey: string): void {

@@ -164,9 +164,7 @@ class LinkCallbacks {
         const { messenger, clock, stack } = this.context;
         try {
             const payload =
-                frame.length < SHORTEST_FRAME
-                    ? undefined
-                    : (stack.DecodeTree(frame, networkType) as BACnetJSONPacket | undefined);
+                frame.length < SHORTEST_FRAME ? undefined : (stack.DecodeTree(frame, networkType) as BACnetJSONPacket | null);
             if (!payload) return undefined;
             payload.BACnetPacket.ConnectionString = ConnectionBufferToConnectionString(networkType, destination);
             StampNetworkTypeOnPacket(payload, networkType);

@@ -65,7 +65,7 @@ export class MessageProcessor {
         if (!frame) return;
         const rawBytes = RawBytesOf(frame, networkType);
         try {
-            const packet = this.context.stack.DecodeTree(frame, networkType) as BACnetJSONPacket | undefined;
+            const packet = this.context.stack.DecodeTree(frame, networkType) as BACnetJSONPacket | null;
             if (!packet) {
                 return logger.error(
                     `DecodeRecvMessage. Could not decode message into JSON. MessagePrefix: ${prefixOf(rawBytes)}`,

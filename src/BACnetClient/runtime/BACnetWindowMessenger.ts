@@ -3,10 +3,13 @@ import { BrokerNames } from '../../Common/BrokerNames';
 import type { QueuedMessage } from '../../Common/Channels';
 import { loggerObj } from '../../Common/Host/Logger';
 import type { Hears } from '../../Common/Link';
-import type { ActivityLogMessage, BACnetErrorNotice, PublishedReply, ReceivedPacketAsJSON } from '../../Common/Records/Replies';
+import type { BACnetJSONPacket } from '../../Common/Packet';
+import { TravelsWithoutTree } from '../../Common/Records/Replies';
+import type { ActivityLogMessage, BACnetErrorNotice, PublishedReply } from '../../Common/Records/Replies';
 import { SanitizeSettingsForLogging } from '../../Common/Settings';
 import { NO_DESTINATION, type CommandResult, type ConfirmedRequestsUpdate, type Task, type TaskMeta } from '../../Common/Tasks';
 import type { ClientLink, Clock, Collaborators, Hook, Messenger, ReadTarget, StatsPath } from '../contracts';
+import type { ReceivedPacket } from '../inbound/InboundContext';
 import type { Gap } from '../networking/types/NetworkAdapterContract';
 import type { CBACnetDiagnostics } from '../diagnostics/BACnetDiagnostics';
 import { VERBOSE_PACKET_LOGGING } from '../diagnostics/BACnetDiagnostics';
@@ -99,15 +102,19 @@ export class BACnetWindowMessenger implements Messenger {
         this.Send(BrokerNames.EVENT_BROKER_MESSAGE_QUEUE_PUSH, message);
     }
 
-    ReceivedPacketAsJSON(record: ReceivedPacketAsJSON, frame: Omit<PublishedReply['frame'], 'sequence'>): void {
-        const shown = VERBOSE_PACKET_LOGGING ? `: ${JSON.stringify(record)}` : ` keys=${Object.keys(record).length}`;
-        logger.debug(`BACnetWindowMessenger.ReceivedPacketAsJSON${shown}`);
+    ReceivedPacketAsJSON(networkKey: `/${string}`, packet: BACnetJSONPacket, answer: ReceivedPacket): void {
+        const shown = VERBOSE_PACKET_LOGGING ? `: ${JSON.stringify(packet)}` : '';
+        logger.debug(`BACnetWindowMessenger.ReceivedPacketAsJSON ${networkKey}${shown}`);
         const sequence = this.brake.notePublished();
-        this.Send(BrokerNames.EVENT_BROKER_RECEIVED_PACKET_AS_JSON, { ...record, frame: { ...frame, sequence } });
+        const reply: PublishedReply = TravelsWithoutTree(packet)
+            ? { ...answer, frame: { ...answer.frame, sequence, networkKey } }
+            : { [networkKey]: packet, ...answer, frame: { ...answer.frame, sequence } };
+        this.Send(BrokerNames.EVENT_BROKER_RECEIVED_PACKET_AS_JSON, reply);
     }
 
     ActivityLogMessage(message: ActivityLogMessage): void {
-        this.Send(BrokerNames.EVENT_BROKER_ACTIVITY_LOG_MESSAGE, message);
+        const sent = TravelsWithoutTree(message.payload) ? { ...message, payload: undefined } : message;
+        this.Send(BrokerNames.EVENT_BROKER_ACTIVITY_LOG_MESSAGE, sent as ActivityLogMessage);
     }
 
     CommandResult(result: CommandResult): void {

@@ -73,6 +73,8 @@ export interface PublishedReply extends ReceivedPacketAsJSON {
     frame: Pick<ActivityLogMessage, 'connectionString' | 'networkType' | 'rawBytes'> & {
         /** Counts the published replies, from 1. */
         sequence: number;
+        /** Of a packet that travels without its tree. */
+        networkKey?: `/${string}`;
     };
 }
 
@@ -84,7 +86,7 @@ export function UnpackReply({ frame, ...received }: PublishedReply): {
 } {
     const networkKey = Object.keys(received).find(key => key.startsWith('/')) as `/${string}`;
     const { requestData, requestId, timeStamp } = received;
-    const { sequence, ...link } = frame;
+    const { sequence, networkKey: _, ...link } = frame;
     const activity: ActivityLogMessage = {
         direction: 'inbound',
         networkKey,
@@ -95,6 +97,45 @@ export function UnpackReply({ frame, ...received }: PublishedReply): {
         timeStamp,
     };
     return { activity, received, sequence };
+}
+
+const READS = ['readProperty', 'readPropertyMultiple'];
+
+/**
+ * Reads and their answers are the bulk of a scan's traffic, and a tree is twenty times as long as its octets. So theirs stay
+ * behind, and `RestoreTree` makes them anew. The client adds nothing to them but the link.
+ */
+export function TravelsWithoutTree({ BACnetPacket: packet }: BACnetJSONPacket): boolean {
+    const pdu = packet.ComplexAckPDU ?? packet.ConfirmedRequestPDU;
+    return READS.includes(pdu?._serviceChoice ?? '') && typeof packet.ConnectionString === 'string';
+}
+
+type Decode = (octets: Uint8Array, networkType: never) => object | undefined;
+type Link = Pick<ActivityLogMessage, 'connectionString' | 'networkType' | 'rawBytes'>;
+
+/** Of a message that came without it, before any listener gets the message. */
+export function RestoreTree(message: PublishedReply | ActivityLogMessage, decode: Decode): void {
+    if (!('frame' in message)) message.payload ??= treeOf(message, decode);
+    else if (message.frame.networkKey) message[message.frame.networkKey] = treeOf(message.frame, decode);
+}
+
+function treeOf({ connectionString, networkType, rawBytes }: Link, decode: Decode): BACnetJSONPacket {
+    const packet = decode(octetsOf(rawBytes), networkType as never) as BACnetJSONPacket;
+    packet.BACnetPacket.ConnectionString = connectionString;
+    packet.BACnetPacket._networkType = networkType;
+    return packet;
+}
+
+function octetsOf(hex: string): Uint8Array {
+    const octets = new Uint8Array(hex.length / 2);
+    for (let at = 0; at < octets.length; at++) octets[at] = (digitAt(hex, 2 * at) << 4) | digitAt(hex, 2 * at + 1);
+    return octets;
+}
+
+/** A letter stands 9 behind the digit that ends in the same four bits. */
+function digitAt(hex: string, at: number): number {
+    const code = hex.charCodeAt(at);
+    return (code & 15) + (code > 64 ? 9 : 0);
 }
 
 /** How far the main window has got. A scan waits for it, so that a busy page never loses a reply. */

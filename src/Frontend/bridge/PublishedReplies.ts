@@ -1,5 +1,6 @@
 import { BrokerNames } from '../../Common/BrokerNames';
-import { UnpackReply, type PublishedReply } from '../../Common/Records/Replies';
+import { RestoreTree, UnpackReply, type ActivityLogMessage, type PublishedReply } from '../../Common/Records/Replies';
+import { decodeFrame } from '../../Platform/BACnetStack/DecodeFrame';
 import type { HostChannels } from './Host';
 
 const { EVENT_FRONTEND_ACTIVITY_LOG_MESSAGE: ACTIVITY, EVENT_FRONTEND_RECEIVED_PACKET_AS_JSON: RECEIVED } = BrokerNames;
@@ -7,8 +8,11 @@ const { EVENT_FRONTEND_ACTIVITY_LOG_MESSAGE: ACTIVITY, EVENT_FRONTEND_RECEIVED_P
 /** A received packet crosses the borders once. Here it also becomes the activity log's message, before its own listeners get it. */
 export function WithInboundActivity(host: HostChannels): HostChannels {
     const listeners = new Set<(payload: never) => void>();
+    host.on(ACTIVITY, (message: ActivityLogMessage) => RestoreTree(message, decodeFrame));
     host.on(RECEIVED, (reply: PublishedReply) => {
-        if (listeners.size === 0 || !reply.frame) return;
+        if (!reply.frame) return;
+        RestoreTree(reply, decodeFrame);
+        if (listeners.size === 0) return;
         const { activity } = UnpackReply(reply);
         for (const listener of [...listeners]) listener(activity as never);
     });

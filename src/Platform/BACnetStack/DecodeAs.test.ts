@@ -2,7 +2,8 @@ import fc from 'fast-check';
 import { describe, expect, it } from 'vitest';
 import { DecodeError } from './Codec/DecodeError';
 import { decode, encode, type Type } from './Codec/Type';
-import { BACnetDecodeType, DecodeAs, decodeFrame } from './DecodeAs';
+import { BACnetDecodeType, DecodeAs } from './DecodeAs';
+import { decodeFrame } from './DecodeFrame';
 import type { NetworkType } from './Frame/Frame';
 import { confirmedServices, unconfirmedServices } from './Messages/Services';
 import { messageFrame, outline, propertyFrame, treeOf, type Tree } from './testing/Frames';
@@ -49,10 +50,14 @@ const LONGEST_HEADERS = 4 + 2 + 4;
 
 const jsonOf = (octets: Uint8Array, networkType: NetworkType) => JSON.stringify(decodeFrame(octets, networkType)!);
 
-/** The decoded tree, which is no larger than its octets allow. */
+/** The decoded tree, which is no larger than its octets allow, and the same whether it has travelled as JSON or not. */
 function readAny(octets: Uint8Array, networkType: NetworkType): Tree | undefined {
     const tree = decodeFrame(octets, networkType);
-    if (tree) expect(JSON.stringify(tree).length).toBeLessThan(1500 + 80 * octets.length);
+    if (tree) {
+        const text = JSON.stringify(tree);
+        expect(text.length).toBeLessThan(1500 + 80 * octets.length);
+        expect(tree).toStrictEqual(JSON.parse(text));
+    }
     return tree?.BACnetPacket;
 }
 

@@ -1,7 +1,9 @@
 import { certificateFunctions } from './Certificates/Functions';
-import { DecodeAs, decodeFrame } from './DecodeAs';
+import { DecodeAs } from './DecodeAs';
+import { decodeFrame } from './DecodeFrame';
 import { bbmdFunctions } from './Engine/BbmdFunctions';
 import type { Outbox } from './Engine/Contracts';
+import type { NetworkType } from './Frame/Frame';
 import { Engine } from './Engine/Engine';
 import { engineFunctions } from './Engine/Functions';
 import { hubFunctions } from './Engine/HubFunctions';
@@ -20,7 +22,9 @@ export function CreateBACnetStack() {
         ...guarded({ ...server.functions, ...certificateFunctions(engine) }, engine),
         ...createSends(engine),
         DecodeAs,
-        DecodeTree: decodeFrame,
+        /** Null for what can't be read at all. */
+        DecodeTree: (octets: Uint8Array, networkType: NetworkType) =>
+            (octets instanceof Uint8Array && decodeFrame(octets, networkType)) || null,
     };
 }
 

@@ -1,5 +1,3 @@
-import { isUtf8 } from 'node:buffer';
-
 export interface CharacterString {
     /** 0 UTF-8, 1 DBCS, 2 JIS C 6226, 3 UCS-4, 4 UCS-2, 5 ISO 8859-1. */
     characterSet: number;
@@ -28,6 +26,11 @@ const codePages: Record<number, string> = {
 const page850 =
     'ÇüéâäàåçêëèïîìÄÅÉæÆôöòûùÿÖÜø£Ø×ƒáíóúñÑªº¿®¬½¼¡«»░▒▓│┤ÁÂÀ©╣║╗╝¢¥┐└┴┬├─┼ãÃ╚╔╩╦╠═╬¤ðÐÊËÈıÍÎÏ┘┌█▄¦Ì▀ÓßÔÒõÕµþÞÚÛÙýÝ¯´\u00ad±‗¾¶§÷¸°¨·¹³²■\u00a0';
 
+const lenientUtf8 = new TextDecoder('utf-8', { ignoreBOM: true });
+const strictUtf8 = new TextDecoder('utf-8', { ignoreBOM: true, fatal: true });
+
+export const utf8TextOf = (octets: Uint8Array): string => lenientUtf8.decode(octets);
+
 export function utf8(text: string): CharacterString {
     return { characterSet: 0, octets: new TextEncoder().encode(text) };
 }
@@ -37,7 +40,11 @@ export function textOf({ characterSet, octets }: CharacterString): string {
     switch (characterSet) {
         case 0:
             // Set 0 was ANSI X3.4 before it became UTF-8, and old devices send ISO 8859-1 under it.
-            return isUtf8(octets) ? new TextDecoder('utf-8', { ignoreBOM: true }).decode(octets) : latin1(octets);
+            try {
+                return strictUtf8.decode(octets);
+            } catch {
+                return latin1(octets);
+            }
         case 1: {
             const page = ((octets[0] ?? 0) << 8) | (octets[1] ?? 0);
             const decoder = codePages[page];
@@ -59,7 +66,7 @@ export function textOf({ characterSet, octets }: CharacterString): string {
 }
 
 function latin1(octets: Uint8Array): string {
-    return Buffer.from(octets.buffer, octets.byteOffset, octets.length).toString('latin1');
+    return Array.from(octets, octet => String.fromCharCode(octet)).join('');
 }
 
 function ucs4(octets: Uint8Array): string {

@@ -22,10 +22,11 @@ export class DecodeError extends Error {
         message: string,
     ) {
         // One odd frame can hold thousands of odd values, and a trace costs more than the rest of the frame.
-        const { stackTraceLimit } = Error;
-        Error.stackTraceLimit = 0;
+        const traces = Error as { stackTraceLimit?: unknown };
+        const { stackTraceLimit } = traces;
+        traces.stackTraceLimit = 0;
         super(message);
-        Error.stackTraceLimit = stackTraceLimit;
+        traces.stackTraceLimit = stackTraceLimit;
     }
 
     get rejectReason(): number {

@@ -50,6 +50,15 @@ export function doubleText(value: number, signOf = value): string {
     return Number.isInteger(value) && !text.includes('e') ? `${text}.0` : text;
 }
 
+const octetTexts = Array.from({ length: 256 }, (_, octet) => octet.toString(16).padStart(2, '0').toUpperCase());
+
+/** In upper case, without "0x": addresses go into keys as they are. */
+export function hexText(octets: Uint8Array): string {
+    let text = '';
+    for (const octet of octets) text += octetTexts[octet]!;
+    return text;
+}
+
 export function octetsLeaf(node: TreeNode, hex: string): TreeNode {
     node._datatype = '6';
     if (hex !== '') node._text = `0x${hex}`;

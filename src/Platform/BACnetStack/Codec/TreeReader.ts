@@ -1,3 +1,5 @@
+import { utf8TextOf } from './CharacterSets';
+import { hexText } from './Leaves';
 import { TagReader } from './TagReader';
 import type { Type } from './Type';
 
@@ -17,7 +19,6 @@ export class TreeReader extends TagReader {
     faults = 0;
     /** Elements of the list that was read last. */
     count = 0;
-    private readonly buffer: Buffer;
 
     constructor(
         octets: Uint8Array,
@@ -26,14 +27,13 @@ export class TreeReader extends TagReader {
         readonly findPropertyType: FindPropertyType,
     ) {
         super(octets, start, end);
-        this.buffer = Buffer.from(octets.buffer, octets.byteOffset, octets.length);
     }
 
     utf8(at: number, end: number): string {
-        return this.buffer.toString('utf8', at, end);
+        return utf8TextOf(this.octets.subarray(at, end));
     }
 
     hex(at: number, end: number): string {
-        return this.buffer.toString('hex', at, end).toUpperCase();
+        return hexText(this.octets.subarray(at, end));
     }
 }

@@ -2,7 +2,7 @@ import fc from 'fast-check';
 import { describe, expect, it } from 'vitest';
 import { Reader } from '../Codec/Reader';
 import { Writer } from '../Codec/Writer';
-import { decodeFrame } from '../DecodeAs';
+import { decodeFrame } from '../DecodeFrame';
 import { treeOf } from '../testing/Frames';
 import { readApduHeader, writeApduHeader, type ApduHeader } from './Apdu';
 import { writeBvll } from './Bvll';

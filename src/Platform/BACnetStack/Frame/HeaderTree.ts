@@ -1,7 +1,7 @@
-import { treeName } from '../Codec/Leaves';
+import { hexText, treeName } from '../Codec/Leaves';
 import type { TreeNode } from '../Codec/Type';
 import { maxApduOctets, maxSegmentCounts, type ApduHeader, type Segment } from './Apdu';
-import { hex, nameOf, upperCamel } from './Layout';
+import { nameOf, upperCamel } from './Layout';
 import type { ReceivedNpduHeader } from './Npdu';
 
 const maxApduTexts = maxApduOctets.map(String);
@@ -89,5 +89,5 @@ export function showNpdu(header: ReceivedNpduHeader, message?: TreeNode): TreeNo
 
 function addAddress(node: TreeNode, which: string, network: number, address: Uint8Array): void {
     node[`${which}Network`] = String(network);
-    if (address.length > 0) node[`${which}Address`] = { _text: hex(address) };
+    if (address.length > 0) node[`${which}Address`] = { _text: hexText(address) };
 }

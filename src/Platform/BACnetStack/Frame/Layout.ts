@@ -1,5 +1,5 @@
 import { DecodeError, EncodeError } from '../Codec/DecodeError';
-import { enumerationLeaf, numberLeaf, octetsLeaf } from '../Codec/Leaves';
+import { enumerationLeaf, hexText, numberLeaf, octetsLeaf } from '../Codec/Leaves';
 import type { Reader } from '../Codec/Reader';
 import type { TreeNode } from '../Codec/Type';
 import type { Writer } from '../Codec/Writer';
@@ -76,11 +76,6 @@ export function upperCamel(name: string): string {
     return name.charAt(0).toUpperCase() + name.slice(1);
 }
 
-/** Addresses read as upper-case hex without "0x": they go into keys as they are. */
-export function hex(octets: Uint8Array): string {
-    return Buffer.from(octets.buffer, octets.byteOffset, octets.length).toString('hex').toUpperCase();
-}
-
 export function nameOf(names: readonly string[], value: number): string {
     return names[value] ?? `Unknown Enumeration Value (${value})`;
 }
@@ -120,7 +115,7 @@ export function unshown<T>(field: Field<T>): Field<T> {
     return { ...field, show: () => undefined };
 }
 
-const showOctets = (value: Uint8Array) => octetsLeaf({}, hex(value));
+const showOctets = (value: Uint8Array) => octetsLeaf({}, hexText(value));
 
 /** So many octets; all that are left when no count is given. */
 export function octets(count?: number): Field<Uint8Array> {

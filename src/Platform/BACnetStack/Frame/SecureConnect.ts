@@ -1,21 +1,10 @@
 import { DecodeError } from '../Codec/DecodeError';
-import { booleanLeaf, textLeaf } from '../Codec/Leaves';
+import { utf8TextOf } from '../Codec/CharacterSets';
+import { booleanLeaf, hexText, textLeaf } from '../Codec/Leaves';
 import { Reader } from '../Codec/Reader';
 import { mark, type TreeNode } from '../Codec/Type';
 import { Writer } from '../Codec/Writer';
-import {
-    attribute,
-    enumeration,
-    hex,
-    layout,
-    nameOf,
-    octets,
-    optional,
-    unshown,
-    unsigned,
-    type Field,
-    type Layout,
-} from './Layout';
+import { attribute, enumeration, layout, nameOf, octets, optional, unshown, unsigned, type Field, type Layout } from './Layout';
 
 export const VIRTUAL_ADDRESS_LENGTH = 6;
 
@@ -25,8 +14,8 @@ export const isForAll = (destination: Uint8Array | undefined) => destination?.ev
 const flags = { originating: 0x08, destination: 0x04, destinationOptions: 0x02, dataOptions: 0x01 };
 const option = { moreFollows: 0x80, mustUnderstand: 0x40, hasData: 0x20 };
 
-const text: Field<Uint8Array> = { ...octets(), show: value => textLeaf({}, Buffer.from(value).toString(), 0) };
-const virtualAddress: Field<Uint8Array> = { ...octets(VIRTUAL_ADDRESS_LENGTH), show: hex };
+const text: Field<Uint8Array> = { ...octets(), show: value => textLeaf({}, utf8TextOf(value), 0) };
+const virtualAddress: Field<Uint8Array> = { ...octets(VIRTUAL_ADDRESS_LENGTH), show: hexText };
 const flag: Field<boolean> = {
     read: reader => reader.u8() === 1,
     write: (writer, value) => writer.u8(value ? 1 : 0),
@@ -171,8 +160,8 @@ export function showScMessage({
     readable,
 }: ReceivedScMessage): TreeNode {
     const node: TreeNode = { _messageId: String(messageId) };
-    if (originating) node.OriginatingVirtualAddress = hex(originating);
-    if (destination) node.DestinationVirtualAddress = hex(destination);
+    if (originating) node.OriginatingVirtualAddress = hexText(originating);
+    if (destination) node.DestinationVirtualAddress = hexText(destination);
     if (functionName && readable) Object.assign(node, (scMessages[functionName] as Layout<unknown>).show(readable));
     if (!message) mark(node);
     return node;

@@ -1,7 +1,7 @@
 import { encodeApplicationValue, type ApplicationValue } from '../Codec/ApplicationValue';
 import { encode, type Type } from '../Codec/Type';
 import { Writer } from '../Codec/Writer';
-import { decodeFrame } from '../DecodeAs';
+import { decodeFrame } from '../DecodeFrame';
 import { writeApduHeader, type ApduHeader } from '../Frame/Apdu';
 import { writeBvll } from '../Frame/Bvll';
 import type { NetworkType } from '../Frame/Frame';
