@@ -14,9 +14,11 @@ const MAX_SHARED_RECORDS = 50_000;
 const records: Shared[] = [];
 const places = new Map<Shared, number>();
 
-/** One of these, and each character of its text takes two octets. They stand inside strings, where they may be escaped. */
-const BEYOND_ONE_OCTET = /[^\0-\xff]/g;
-const escaped = (character: string) => `\\u${character.charCodeAt(0).toString(16).padStart(4, '0')}`;
+const encoder = new TextEncoder();
+const decoder = new TextDecoder();
+
+/** One of these, and each character of its text takes two octets. UTF-8 is shorter then. */
+const BEYOND_ONE_OCTET = /[^\0-\xff]/;
 
 function placeOf(record: Shared): number | undefined {
     if (!places.has(record) && records.length < MAX_SHARED_RECORDS) places.set(record, records.push(record) - 1);
@@ -49,29 +51,31 @@ function nodeOf(row: Row, times: readonly string[]): PropertyNode {
 }
 
 /**
- * An object's properties as one text. As records, the values of a large site are five million objects, and the window
- * stands still while the collector walks them.
+ * An object's properties as one text, or as that text's octets. As records, the values of a large site are five million
+ * objects, and the window stands still while the collector walks them.
  */
 export class PackedEntry {
     static readonly EMPTY = new PackedEntry({});
 
     readonly propertyCount: number;
-    private readonly text: string;
+    private readonly content: string | Uint8Array;
 
     constructor(entry: Readonly<PropertyEntry>) {
         const times: string[] = [];
         const rows = Object.entries(entry).map(([key, node]) => rowOf(key, node, times));
         this.propertyCount = rows.length;
-        this.text = JSON.stringify([times, rows]).replace(BEYOND_ONE_OCTET, escaped);
+        const text = JSON.stringify([times, rows]);
+        this.content = BEYOND_ONE_OCTET.test(text) ? encoder.encode(text) : text;
     }
 
     get byteLength(): number {
-        return this.text.length;
+        return this.content.length;
     }
 
     /** A fresh copy at each call. */
     Unpack(): PropertyEntry {
-        const [times, rows] = JSON.parse(this.text) as [string[], Row[]];
+        const text = typeof this.content === 'string' ? this.content : decoder.decode(this.content);
+        const [times, rows] = JSON.parse(text) as [string[], Row[]];
         return Object.fromEntries(rows.map(row => [row[0], nodeOf(row, times)]));
     }
 }

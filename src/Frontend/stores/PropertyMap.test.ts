@@ -1,7 +1,8 @@
+import { serialize } from 'node:v8';
 import fc from 'fast-check';
 import { expect, it } from 'vitest';
 import { computed } from 'vue';
-import type { PropertyMapRecord, PropertyNode } from '../../Common/Records/Properties';
+import type { PropertyEntry, PropertyMapRecord, PropertyNode } from '../../Common/Records/Properties';
 import { PackedEntry } from './PackedEntry';
 import { EntryOf, PropertyMap } from './PropertyMap';
 
@@ -58,6 +59,13 @@ it('packs what no view follows, and goes on telling a view of its entry', () => 
         expect(shown.value).toEqual(real(value));
     }
     expect(map.Snapshot().map(([, held]) => held instanceof PackedEntry)).toEqual([false, true, false]);
+});
+
+it.each(['Zulufttemperatur', 'Supply – Air', '送风温度'])('takes no more room for an object named "%s"', _value => {
+    const entry = Object.fromEntries(Array.from({ length: 50 }, (_, property) => [property, real(`${property}`)]));
+    const named = { ...entry, 77: { PropertyIdentifier: 77, PropertyValue: { CharacterString: { _value } } } };
+    const room = (kept: PropertyEntry) => serialize({ ...new PackedEntry(kept) }).length;
+    expect(room(named)).toBeLessThan(1.1 * room(entry));
 });
 
 it('keeps a snapshot whole when the map is cleared, and brings nothing back afterwards', () => {
