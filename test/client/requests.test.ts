@@ -54,6 +54,14 @@ describe('a read', () => {
         expect(client.logged()).toEqual([]);
     });
 
+    it('tells of the device also when its Device object is asked by a path of its own, as the monitor list does', async () => {
+        const client = await StartTestClient([device()]);
+        const networkKey = client.keyOf(7);
+        const vendor = { objectType: 8, objectInstance: 7, propertyIdentifier: 120 };
+        await client.ask(READ, { networkKey: `${networkKey}/8/7`, properties: [vendor] }, 50);
+        expect(client.runtime.networkCatch.get(networkKey, 120)).toBeDefined();
+    });
+
     it('is refused, which marks a property as unavailable but not for one of its elements', async () => {
         const client = await StartTestClient([device()]);
         const isMarked = (property: number) => client.runtime.networkCatch.has(`${client.keyOf(7)}/2/1`, property);
