@@ -6,7 +6,6 @@ import { buildPcapGlobalHeader, buildPcapRecord, type LinkType } from './PcapFor
 
 const logger = loggerObj.child({ label: 'PcapSessionRecorder' });
 
-const MAX_CAPTURE_FILE_BYTES = 512 * 1024 * 1024;
 const MAX_STREAM_BACKPRESSURE_BYTES = 8 * 1024 * 1024;
 
 export class CaptureIsFull extends Error {}
@@ -20,6 +19,7 @@ export interface RecorderParts {
     /** The capture has ended by itself. */
     onFailure?(error: unknown): void;
     open?: typeof open;
+    /** Without it the file may fill the disk. */
     maxFileBytes?: number;
 }
 
@@ -117,7 +117,7 @@ export class PcapSessionRecorder {
     }
 
     private async writeWaiting(capture: Capture): Promise<void> {
-        const { maxFileBytes = MAX_CAPTURE_FILE_BYTES } = this.parts;
+        const { maxFileBytes = Infinity } = this.parts;
         const records = capture.waiting.splice(0);
         let size = capture.bytesWritten;
         const fitting = records.filter(record => {

@@ -1,8 +1,10 @@
 import type { Socket } from 'node:dgram';
+import { truncateSync } from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
 import os, { type NetworkInterfaceInfo } from 'node:os';
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { Needs } from '../../../../test/Machine';
+import { appPaths } from '../../../Common/Host/Paths';
 import { CreateLogger } from '../../../Common/Logger';
 import type { AdapterInfo } from '../../../Common/Records/Adapters';
 import type { NetworkParameters } from '../../../Common/Tasks';
@@ -123,6 +125,16 @@ it('misses no way out for broadcasts that a BBMD distributes', async () => {
     expect(problemAfter(whoIs, true)).toContain('no way out');
     expect(problemAfter(unicast, false)).toContain('no way out');
     expect(problemAfter(distributed, false)).toBe('');
+});
+
+it('ends a capture of 512 MB, which may have come together over several connects', async () => {
+    const { ip, connect, arrive } = setUp();
+    await connect({ recordWiresharkLog: true });
+    await ip.Disconnect();
+    truncateSync(appPaths.PATH_SESSION_PCAP_FILE, 2 ** 29);
+    await connect({ recordWiresharkLog: true });
+    await arrive('one too many', OWN);
+    await vi.waitUntil(() => !ip.IsRecording(), 20_000);
 });
 
 it('drops the oldest datagrams when the stack falls behind, and counts them', async () => {

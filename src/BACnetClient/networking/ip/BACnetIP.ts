@@ -27,6 +27,8 @@ const logger = loggerObj.child({ label: 'BACnetIP' });
 const CONNECTION_STRING_IP_LENGTH = 6;
 /** The BVLC function by which a BBMD gets our broadcasts (Annex J.2.10). */
 const DISTRIBUTE_BROADCAST_TO_NETWORK = 9;
+/** A busy site must not fill the disk. */
+const MAX_CAPTURE_FILE_BYTES = 512 * 1024 * 1024;
 const NO_WAY_OUT =
     'Broadcasts find no way out of this computer. Choose a network adapter in place of "unbound" on the Connect page.';
 
@@ -54,6 +56,7 @@ export class CBACnetIP implements InterfaceBACnetNetworkLayer<AdapterMap> {
     constructor(private readonly parts: BACnetIPParts) {
         const recorder = new PcapSessionRecorder(linkTypes.rawIp, {
             onFailure: error => NotifyEndedCapture(parts.messenger, error),
+            maxFileBytes: MAX_CAPTURE_FILE_BYTES,
         });
         const reports = {
             frameWaiting: () => this.reports?.frameWaiting(),

@@ -1,3 +1,4 @@
+import { statSync, truncateSync } from 'node:fs';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { RunTool } from '../../../../test/Machine';
 import { Bus } from '../../../../test/bus/Bus';
@@ -181,4 +182,18 @@ it('records what was on the bus, when it was there', async () => {
     expect(text.match(/CRC: .*\[correct\]/g)).toHaveLength(times.length + 1);
     expect(text).not.toContain('incorrect');
     expect(text).toContain('readProperty');
+});
+
+it('records on, however large the file has become', async () => {
+    const { link, frames } = create();
+    const file = appPaths.PATH_SESSION_MSTP_PCAP_FILE;
+    const record = async () => {
+        await link.Connect({ ...block, recordWiresharkLog: true });
+        frames.push({ octets: Buffer.from('55ff00090400001c', 'hex'), at: 0 });
+        await link.Disconnect();
+    };
+    await record();
+    truncateSync(file, 2 ** 29);
+    await record();
+    expect(statSync(file).size).toBe(2 ** 29 + 24);
 });
