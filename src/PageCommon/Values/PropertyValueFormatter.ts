@@ -25,11 +25,14 @@ const numberFormats = new Map<number, Intl.NumberFormat>();
 
 const numberText: Form = (member, maximumFractionDigits) => {
     const text = scalarText(member._value ?? member._text).trim();
-    if (text === '' || !Number.isFinite(Number(text))) return text;
+    const number = Number(text);
+    if (text === '' || !Number.isFinite(number)) return text;
+    // Rounded, it would read as zero.
+    if (number !== 0 && Math.abs(number) < 0.5 * 10 ** -maximumFractionDigits) return String(number);
     let format = numberFormats.get(maximumFractionDigits);
     if (!format) numberFormats.set(maximumFractionDigits, (format = new Intl.NumberFormat(undefined, { maximumFractionDigits })));
     // A 64-bit counter has more digits than a number holds.
-    return format.format(/^-?\d+$/.test(text) ? BigInt(text) : Number(text));
+    return format.format(/^-?\d+$/.test(text) ? BigInt(text) : number);
 };
 
 const bitText: Form = member => plainText(member).replace(/^b?(?=.)/, 'b');

@@ -17,6 +17,7 @@ describe('a value as one line', () => {
         [0, '0'],
         [{ _context: '3', lastUpdated: '2026-01-01' }, '—'],
         [{ Real: { _value: '0.1234567' } }, local(0.123457)],
+        [{ Real: { _value: '-1e-38' } }, '-1e-38'],
         [{ Real: { _value: 'NaN' } }, 'NaN'],
         [{ UnsignedInteger: { _value: '18446744073709551615' } }, local(18446744073709551615n)],
         [{ Boolean: { _value: false } }, 'false'],

@@ -119,10 +119,11 @@ it('describes a value of any type by its members', () => {
     );
 });
 
-it('writes numbers without an exponent, and addresses both ways', () => {
+it('writes numbers with an exponent only where their digits fit no line, and addresses both ways', () => {
     expect(
         ['21.5', 72.4567, 1e21, 1e-7, -0.0004, -0, 0.0005, 'NaN', '-Infinity'].map(ConvertScientificNotationToReadable),
     ).toEqual(['21.50', '72.457', `1${'0'.repeat(21)}.00`, '0.0000001', '-0.0004', '0.00', '0.0005', 'NaN', '-∞']);
+    expect(['1e-38', '-3.4028235e+38'].map(ConvertScientificNotationToReadable)).toEqual(['1e-38', '-3.4028235e+38']);
     expect(
         [' 192.168.001.10 ', '0xc0a8010a', '0A0B', '10.0.0.256', '192.168.1', 'C0 A8', ''].map(text => IpAddressToOctets(text)),
     ).toEqual(['C0A8010A', 'C0A8010A', '0A0B', null, null, null, null]);
