@@ -11,10 +11,19 @@ export function IsMulticast(address: string): boolean {
     return first >= 224 && first < 240;
 }
 
+const MASK_OF_TWO_NODES = '255.255.255.254';
+
+/** A subnet of one node or of two has no address for all of them (RFC 3021). */
+export const HasBroadcastAddress = (netmask: string): boolean => netmask !== MASK_OF_TWO_NODES && netmask !== '255.255.255.255';
+
+/** Where broadcasts go: of two nodes to the other one, and of a single one to itself. */
 export function BroadcastAddressOf(address: string, netmask: string): string {
     const mask = netmask.split('.');
     return address
         .split('.')
-        .map((octet, index) => Number(octet) | (~Number(mask[index]) & 255))
+        .map((octet, index) => {
+            const hostBits = ~Number(mask[index]) & 255;
+            return netmask === MASK_OF_TWO_NODES ? Number(octet) ^ hostBits : Number(octet) | hostBits;
+        })
         .join('.');
 }

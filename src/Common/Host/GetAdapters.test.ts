@@ -20,6 +20,8 @@ const host = {
         eth0: [at('192.0.2.5', '255.255.255.0'), at('10.1.2.3', '255.255.240.0')],
         six: [at('fe80::1', 'ffff::', { family: 'IPv6' })],
         vpn: [at('198.51.100.7', '255.255.255.255')],
+        lower: [at('198.51.100.8', '255.255.255.254')],
+        upper: [at('198.51.100.9', '255.255.255.254')],
     }),
     getServers: () => ['::1', '10.0.0.53', '10.0.0.54:5353', '10.0.0.256'],
     GetDefaultGateways: async () => ({ byAddress: {}, byName: { eth0: '10.1.0.1' } }),
@@ -32,6 +34,8 @@ it('lists the IPv4 adapters in order, "unbound" last', async () => {
     ).toEqual([
         ['eth0', '10.1.2.3', '10.1.15.255', '10.1.0.1', '10.0.0.53'],
         ['vpn', '198.51.100.7', '198.51.100.7', null, '10.0.0.53'],
+        ['lower', '198.51.100.8', '198.51.100.9', null, '10.0.0.53'],
+        ['upper', '198.51.100.9', '198.51.100.8', null, '10.0.0.53'],
         ['unbound', '0.0.0.0', '255.255.255.255', '0.0.0.0', '0.0.0.0'],
     ]);
     for (const name of ['ETH0', 'lo', 'constructor']) expect(await GetAdapterByName(name, host)).toBe(false);

@@ -1,4 +1,4 @@
-import { LIMITED_BROADCAST_ADDRESS } from '../../../Common/Ipv4';
+import { HasBroadcastAddress, LIMITED_BROADCAST_ADDRESS } from '../../../Common/Ipv4';
 import { NETWORK_ADAPTER_UNBOUND, type AdapterInfo } from '../../../Common/Records/Adapters';
 import { ANY_ADDRESS } from './LocalAddresses';
 
@@ -24,6 +24,6 @@ export function resolveBroadcastReceiveAddresses(
     platform = process.platform,
 ): string[] {
     if (platform === 'win32' || !bindAddress || bindAddress === ANY_ADDRESS) return [];
-    const addresses = new Set([adapterInfo?.broadcastIpAddress ?? LIMITED_BROADCAST_ADDRESS, LIMITED_BROADCAST_ADDRESS]);
-    return [...addresses].filter(address => address !== bindAddress);
+    const own = adapterInfo && HasBroadcastAddress(adapterInfo.netmask) ? [adapterInfo.broadcastIpAddress] : [];
+    return [...new Set([...own, LIMITED_BROADCAST_ADDRESS])];
 }

@@ -5,6 +5,7 @@ import os, { type NetworkInterfaceInfo } from 'node:os';
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { Needs } from '../../../../test/Machine';
 import { appPaths } from '../../../Common/Host/Paths';
+import { BroadcastAddressOf } from '../../../Common/Ipv4';
 import { CreateLogger } from '../../../Common/Logger';
 import type { AdapterInfo } from '../../../Common/Records/Adapters';
 import type { NetworkParameters } from '../../../Common/Tasks';
@@ -48,7 +49,7 @@ function setUp() {
     };
     const ip = (link = new CBACnetIP({
         messenger: { StatsSet: vi.fn(), StatsIncrement: vi.fn(), SendBACnetMessageQueue: vi.fn() },
-        ports: { IpPort: () => ({ address: OWN, broadcastAddress: BROADCAST, udpPort: port }) },
+        ports: { IpPort: () => ({ address: OWN, broadcastAddress: adapter.broadcastIpAddress, udpPort: port }) },
         host: { getAdapter: async name => name === 'eth0' && adapter, subnets: () => subnets },
         async bind(_port, address, options) {
             if (!address?.startsWith('127.')) throw new Error('Tests stay on the loopback.');
@@ -102,7 +103,7 @@ it('sends and receives unicasts and broadcasts, and passes over what does not fi
     ]);
 });
 
-it('misses no way out for broadcasts that a BBMD distributes', async () => {
+it('tells why broadcasts reach nobody, and not of those that a BBMD distributes', async () => {
     const listed = vi.spyOn(os, 'networkInterfaces');
     listed.mockReturnValue({ eth0: [{ address: '10.0.0.9', netmask: '255.0.0.0', family: 'IPv4' } as NetworkInterfaceInfo] });
     syncBuiltinESMExports();
@@ -110,7 +111,7 @@ it('misses no way out for broadcasts that a BBMD distributes', async () => {
         listed.mockRestore();
         syncBuiltinESMExports();
     });
-    const { ip, connect, sockets } = setUp();
+    const { ip, adapter, connect, sockets } = setUp();
     await connect();
     vi.spyOn(sockets.get(OWN)!, 'send').mockImplementation((...[, , to, done]: unknown[]) =>
         (done as (error?: object) => void)(to === BROADCAST ? { code: 'ENETUNREACH' } : undefined),
@@ -125,6 +126,8 @@ it('misses no way out for broadcasts that a BBMD distributes', async () => {
     expect(problemAfter(whoIs, true)).toContain('no way out');
     expect(problemAfter(unicast, false)).toContain('no way out');
     expect(problemAfter(distributed, false)).toBe('');
+    adapter.broadcastIpAddress = OWN;
+    expect(problemAfter(whoIs, true)).toContain("alone in its adapter's subnet");
 });
 
 it('ends a capture of 512 MB, which may have come together over several connects', async () => {
@@ -242,12 +245,13 @@ it('tells of each change of address when it is bound to all adapters', () => {
 });
 
 it.each<[NodeJS.Platform, string | null, string, string[]]>([
-    ['linux', '10.0.0.2', '10.0.0.255', ['10.0.0.255', '255.255.255.255']],
-    ['darwin', '10.0.0.2', '10.0.0.2', ['255.255.255.255']],
-    ['linux', null, '255.255.255.255', []],
-    ['win32', '10.0.0.2', '10.0.0.255', []],
-])('listens on %s, bound to %s, for the broadcasts that need a socket', (platform, bindAddress, broadcastIpAddress, expected) => {
-    const adapterInfo = { broadcastIpAddress } as AdapterInfo;
+    ['linux', '10.0.0.2', '255.255.255.0', ['10.0.0.255', '255.255.255.255']],
+    ['linux', '10.0.0.2', '255.255.255.254', ['255.255.255.255']],
+    ['darwin', '10.0.0.2', '255.255.255.255', ['255.255.255.255']],
+    ['linux', null, '255.255.255.0', []],
+    ['win32', '10.0.0.2', '255.255.255.0', []],
+])('listens on %s, bound to %s/%s, for the broadcasts that need a socket', (platform, bindAddress, netmask, expected) => {
+    const adapterInfo = { netmask, broadcastIpAddress: BroadcastAddressOf('10.0.0.2', netmask) } as AdapterInfo;
     expect(resolveBroadcastReceiveAddresses({ adapterName: 'a', bindAddress, adapterInfo }, platform)).toEqual(expected);
 });
 

@@ -32,6 +32,9 @@ const MAX_CAPTURE_FILE_BYTES = 512 * 1024 * 1024;
 const NO_WAY_OUT =
     'Broadcasts find no way out of this computer. Choose a network adapter in place of "unbound" on the Connect page.';
 
+const NOBODY_ELSE =
+    "Broadcasts reach nobody, as this computer is alone in its adapter's subnet: send Who-Is to a device's address, or register with a BBMD as a foreign device.";
+
 export interface BACnetIPParts {
     messenger: Pick<Messenger, 'StatsSet' | 'StatsIncrement' | 'SendBACnetMessageQueue'>;
     ports: Pick<NetworkPorts, 'IpPort'>;
@@ -50,8 +53,8 @@ export class CBACnetIP implements InterfaceBACnetNetworkLayer<AdapterMap> {
     private readonly udp: CSimpleUDP;
     private readonly ipAdapter: BacnetIpAdapter;
     private reports?: AdapterReports;
-    /** The last broadcast found no way out. The first one is our I-Am at the connect. */
-    private isBroadcastLost = false;
+    /** Why the last broadcast reached nobody. The first one is our I-Am at the connect. */
+    private broadcastProblem = '';
 
     constructor(private readonly parts: BACnetIPParts) {
         const recorder = new PcapSessionRecorder(linkTypes.rawIp, {
@@ -90,7 +93,7 @@ export class CBACnetIP implements InterfaceBACnetNetworkLayer<AdapterMap> {
     /** Bound to all adapters, a broadcast goes by the default route, which closed networks lack. */
     BroadcastProblem(): string {
         const hasAdapter = GetLocalIPv4Addresses().some(address => !address.startsWith('127.'));
-        return this.isBroadcastLost && hasAdapter ? NO_WAY_OUT : '';
+        return hasAdapter ? this.broadcastProblem : '';
     }
 
     IsBroadcastHost(host: string): boolean {
@@ -109,11 +112,11 @@ export class CBACnetIP implements InterfaceBACnetNetworkLayer<AdapterMap> {
         if (length === 0) return nothing('Sendmessage messageLength=0');
         const to = broadcast ? this.broadcastEnd() : this.endOf(connection.subarray(0, connectionLength));
         if (!to) return 0;
-        if (message[1] === DISTRIBUTE_BROADCAST_TO_NETWORK) this.isBroadcastLost = false;
+        if (message[1] === DISTRIBUTE_BROADCAST_TO_NETWORK) this.broadcastProblem = '';
         const failed = (error: unknown) => {
             // On a computer without a network our own devices alone hear a broadcast. The connect has said that there is no route.
             if (broadcast && isRecord(error) && error.code === 'ENETUNREACH') {
-                this.isBroadcastLost = true;
+                this.broadcastProblem = NO_WAY_OUT;
                 return 0;
             }
             return nothing(`CallbackSendMessage. Error: ${messageOf(error)}`);
@@ -121,7 +124,7 @@ export class CBACnetIP implements InterfaceBACnetNetworkLayer<AdapterMap> {
         try {
             // The stack writes its next frame into the same octets.
             this.udp.send(Buffer.from(message.subarray(0, length)), to, failed, () => {
-                if (broadcast) this.isBroadcastLost = false;
+                if (broadcast) this.broadcastProblem = to.address === this.udp.local?.address ? NOBODY_ELSE : '';
             });
         } catch (error) {
             return failed(error); // such as the port 0

@@ -1,14 +1,12 @@
 import { networkInterfaces, type NetworkInterfaceInfoIPv4 } from 'node:os';
 import { loggerObj } from '../../../Common/Host/Logger';
-import { BroadcastAddressOf } from '../../../Common/Ipv4';
+import { BroadcastAddressOf, HasBroadcastAddress } from '../../../Common/Ipv4';
 import { messageOf } from '../../../Common/Unknown';
 
 const logger = loggerObj.child({ label: 'SimpleUDP' });
 
 export const ANY_ADDRESS = '0.0.0.0';
 
-/** Subnets of one and of two nodes have no broadcast address (RFC 3021). */
-const MASKS_WITHOUT_BROADCAST = ['255.255.255.254', '255.255.255.255'];
 const BROADCASTS_KEPT_MS = 1000;
 
 function interfacesByAdapter(): Map<string, NetworkInterfaceInfoIPv4[]> | undefined {
@@ -38,7 +36,7 @@ export function GetLocalBroadcastAddresses(): ReadonlySet<string> {
     if (performance.now() - broadcasts.readAt >= BROADCASTS_KEPT_MS) {
         const subnets = [...(interfacesByAdapter()?.values() ?? [])].flat();
         const hosts = subnets
-            .filter(({ netmask }) => !MASKS_WITHOUT_BROADCAST.includes(netmask))
+            .filter(({ netmask }) => HasBroadcastAddress(netmask))
             .map(({ address, netmask }) => BroadcastAddressOf(address, netmask));
         broadcasts = { hosts: new Set(hosts), readAt: performance.now() };
     }
