@@ -94,3 +94,23 @@ it.runIf(canIsolate)('says that BACnet has stopped when its process dies, and st
     await button('Report').click();
     await ReportsWritten(program);
 });
+
+it.runIf(canIsolate)('says after a crash of its page that the scan has ended, unless that had finished before', async () => {
+    const { program } = await openSite();
+    const reloads = () => program.log().split('The page was loaded anew').slice(1);
+    async function crash(): Promise<void> {
+        const before = reloads().length;
+        for (const reload of [0, 0]) program.dialogs.answer(reload); // of this page, and of one that is made ahead
+        for (const { id, command } of program.process.processes)
+            if (command.includes('--type=renderer')) process.kill(id, 'SIGKILL');
+        await until('the page is back', () => reloads().length > before, 30_000);
+        await program.findPagesAgain();
+    }
+    await crash();
+    await StartFullScan(program);
+    expect(reloads()).toHaveLength(1);
+    // Nothing waits in the client, or for an answer.
+    await ScanBar(program).getByText('for I-Am replies').waitFor();
+    await crash();
+    await program.main.getByText('The scan has ended: scan again').first().waitFor();
+});

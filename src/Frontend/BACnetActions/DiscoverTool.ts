@@ -5,6 +5,7 @@ import { EventNames, MessageChannels, NetworkKeyDecoder } from '../bridge';
 import { DeviceNetworkKey } from '../Common/Values/KeyParts';
 import type { PropertyMap } from '../stores/PropertyMap';
 import type { Queue } from '../stores/Queue';
+import { NoteRuns } from './Scan/FormerScan';
 import { ScanRun } from './Scan/ScanRun';
 import { WhoIsRequestPrefix, type ScanOptions } from './Scan/ScanTasks';
 import type { Sighting } from './Scan/Sightings';
@@ -13,7 +14,7 @@ export type { ScanOptions, ScanRun };
 
 /** Starts scans, and hands each running one what the client says about it. A device can be read again while a site is scanned. */
 export class DiscoverTool {
-    private readonly runs = new Map<string | undefined, ScanRun>();
+    private readonly runs = new Map<string, ScanRun>();
     private asked = 0;
 
     constructor(
@@ -31,7 +32,11 @@ export class DiscoverTool {
             },
         });
         this.runs.set(run.id, run);
-        void run.ended.then(() => this.runs.delete(run.id));
+        NoteRuns(this.runs.keys());
+        void run.ended.then(() => {
+            this.runs.delete(run.id);
+            NoteRuns(this.runs.keys());
+        });
         return run;
     }
 

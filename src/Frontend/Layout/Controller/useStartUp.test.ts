@@ -1,8 +1,9 @@
-import { flushPromises, mount } from '@vue/test-utils';
+import { mount } from '@vue/test-utils';
 import { createPinia, setActivePinia } from 'pinia';
 import { expect, it, onTestFinished } from 'vitest';
 import type { NetworkConnectParameters } from '../../../Common/Records/Network';
 import { MergeSettings } from '../../../Common/Settings';
+import { NoteRuns } from '../../BACnetActions/Scan/FormerScan';
 import { EventNames, SetUpBridge } from '../../bridge';
 import { FakeBridge } from '../../bridge/testing';
 import { useBrindorStore } from '../../stores/Brindor';
@@ -18,11 +19,10 @@ it.each<[string, string, NetworkConnectParameters | undefined, connects: boolean
     ['it has started without its settings', LOST, undefined, false, true],
     ['the page is loaded anew', '', { BACnetIP: { enabled: true, recordWiresharkLog: true } }, false, false],
     ['it is loaded anew during a scan', '', { BACnetIP: { enabled: true } }, false, false, 'run-1'],
-])('when %s, it connects by itself only if it should', async (_, problem, requestInUse, connects, opensPage, scan) => {
+])('when %s, it connects by itself only if it should', (_, problem, requestInUse, connects, opensPage, scan) => {
     const host = FakeBridge();
     host.serve('LoadSettings', () => ({ ok: !problem, settings: MergeSettings({}), problem }));
-    const waiting = { totalPendingByDiscoveryRunId: scan ? { [scan]: 7000 } : {} };
-    host.answer(EventNames.EVENT_BROKER_ASYNC_BACNET_QUEUE_DIAGNOSTICS, () => waiting as never);
+    NoteRuns(scan ? [scan] : []);
     SetUpBridge();
     setActivePinia(createPinia());
     const window = mount({ setup: useStartUp, template: '<p />' });
@@ -34,7 +34,6 @@ it.each<[string, string, NetworkConnectParameters | undefined, connects: boolean
         info: { brindorState: { brindor: { instance: 7, name: '' } }, networkInterface: { eth0: {} }, requestInUse } as never,
     });
     expect([host.sent('broker:NetworkConnect').length, useBrindorStore().connectOpen]).toEqual([Number(connects), opensPage]);
-    await flushPromises();
     expect(host.sent('broker:BACnetQueueClear')).toEqual(scan ? [{ discoveryRunId: scan }] : []);
     const told = problem || (scan && SCAN_ENDED);
     expect([...NotificationsInstance.list.values()].map(({ message }) => message)).toEqual(told ? [told] : []);

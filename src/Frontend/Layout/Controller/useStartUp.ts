@@ -21,7 +21,7 @@ function ConnectNetwork({ brindorState, networkInterface, requestInUse }: BACnet
     brindor.applyState(brindorState);
     if (requestInUse) {
         logger.info('The page was loaded anew: the connection stays as it is.');
-        void EndFormerScan();
+        EndFormerScan();
         return useCaptureStore().noteConnectRequest(requestInUse);
     }
 
