@@ -526,19 +526,37 @@ test('a log that told its counts late, and records while it is counted, repeats 
     expect(await copiedValues(viewer)).toEqual(countdown(61, 61));
 });
 
-test('a log that counts anew after it was cleared leads from the old records to none of the new', async () => {
+test.each([
+    ['holds fewer', 100, true],
+    ['has grown past the old one', 125, true],
+    ['goes on with its old count', 125, false],
+])('a log that was cleared and %s leads from the old records to none of the new', async (_, added, countsAnew) => {
     const { device, key, open } = await start();
     const log = device.object('trend-log 1');
-    for (let value = 1; value <= 120; value++) RecordValue(log, -value);
+    const from = new Date();
+    const record = (value: number) => RecordValue(log, -value, new Date(+from + value * 60_000));
+    for (let value = 1; value <= 120; value++) record(value);
     const viewer = open('LogViewer', `${key}/20/1`);
     await viewer.settled();
     log.set('record-count', 0);
-    log.set('total-record-count', 0);
-    for (let value = 121; value <= 220; value++) RecordValue(log, -value);
+    if (countsAnew) log.set('total-record-count', 0);
+    for (let value = 121; value <= 120 + added; value++) record(value);
     await viewer.press('Load older records');
     expect(await copiedValues(viewer)).toEqual(countdown(120, 50));
+    expect(viewer.view.text()).toContain('The log no longer holds these records.');
     await viewer.press('Read newest');
-    expect(await copiedValues(viewer)).toEqual(countdown(220, 50));
+    expect(await copiedValues(viewer)).toEqual(countdown(120 + added, 50));
+});
+
+test('a log whose clock was set back between two pages is read to its end', async () => {
+    const { device, key, open } = await start();
+    const from = Date.now();
+    for (let value = 1; value <= 70; value++)
+        RecordValue(device.object('trend-log 1'), -value, new Date(from + value * 1000 + (value > 20 ? 0 : 3_600_000)));
+    const viewer = open('LogViewer', `${key}/20/1`);
+    await viewer.settled();
+    await viewer.press('Load older records');
+    expect(await copiedValues(viewer)).toEqual(countdown(70, 70));
 });
 
 test('a log that records at every request is shown though its device knows no sequence numbers', async () => {

@@ -24,6 +24,8 @@ import { ReadFailure, useDeviceRequests } from './useDeviceRequests';
 const hasNewerRecords = ({ resultFlags, records }: ReadRangeRecords, count: number) =>
     resultFlags?.moreItems || (records.length === count && !resultFlags?.lastItem);
 
+const ALL_GONE = 'The log no longer holds these records. "Read newest" shows what it holds now.';
+
 /** The device has answered, though not with records. */
 class RangeRefused extends ReadFailure {}
 
@@ -90,6 +92,8 @@ export function useLogPages({ networkKey, object, knownCount }: LogPagesOptions)
         throw new RangeRefused(`The log couldn't be read: ${reason}.`);
     }
 
+    const moveRows = (moved: number) => (rows.value = rows.value.map(row => ({ ...row, position: row.position - moved })));
+
     /** Answers the total, where the log tells it. A record that comes between the two reads never counts as dropped. */
     async function catchUp(): Promise<number | undefined> {
         const total = await readCount(PROPERTY.TOTAL_RECORD_COUNT);
@@ -104,7 +108,7 @@ export function useLogPages({ networkKey, object, knownCount }: LogPagesOptions)
         const isAnew = total < lastTotal;
         const droppedNow = Math.max(total - recordCount.value, isAnew ? 0 : (dropped ?? 0));
         const moved = isAnew ? (rows.value[0]?.position ?? 0) : droppedNow - (dropped ?? droppedNow);
-        rows.value = rows.value.map(row => ({ ...row, position: row.position - moved }));
+        moveRows(moved);
         dropped = droppedNow;
         lastTotal = total;
         return total;
@@ -116,10 +120,26 @@ export function useLogPages({ networkKey, object, knownCount }: LogPagesOptions)
         return direction.value === 'older' ? OlderRange(lowest.position, pageSize) : NewerRange(highest.position, pageSize);
     }
 
+    /** A log that counts anew since it was cleared may have passed its old total: what it has in place of older records is later. */
+    async function isOfOtherLog([record]: readonly LogRow[]): Promise<boolean> {
+        const [newest, lowest] = [rows.value[0], rows.value.at(-1)];
+        if (!record || !newest || !lowest || record.timestamp <= newest.timestamp) return false;
+        // Or the clock was set back between the two pages.
+        const { position: referenceIndex, timestamp } = lowest;
+        const range: LogRange = { direction: 'older', referenceIndex, count: -1 };
+        const held = await ReadRange(range, EventNames.EVENT_BACNET_CLIENT_SEND_READ_RANGE_WITH_POSITION, { referenceIndex });
+        return held?.records[0]?.timestamp !== timestamp;
+    }
+
+    function endList(): void {
+        direction.value = undefined;
+        if (rows.value[0] && rows.value[0].position < 1) message.value = { text: ALL_GONE, tone: 'warning' };
+    }
+
     async function readPage(): Promise<void> {
         const total = await catchUp();
         const range = nextRange();
-        if (!range) return void (direction.value = undefined);
+        if (!range) return endList();
 
         const { referenceIndex, count } = range;
         logger.info(`LogViewer: reading ${networkKey} Log_Buffer from position ${referenceIndex}, count ${count}`);
@@ -140,6 +160,10 @@ export function useLogPages({ networkKey, object, knownCount }: LogPagesOptions)
 
         const { length } = page.records;
         const read = RowsFor(page, PositionsFor(range, length)).reverse();
+        if (count < 0 && (await isOfOtherLog(read))) {
+            moveRows(rows.value[0]?.position ?? 0);
+            return endList();
+        }
         rows.value = count < 0 ? [...rows.value, ...read] : [...read, ...rows.value];
         const hasMore = count < 0 ? !!OlderRange(rows.value.at(-1)?.position ?? 0) : hasNewerRecords(page, count);
         direction.value = hasMore && rows.value.length > 0 ? range.direction : undefined;
