@@ -18,6 +18,7 @@ import { MonitorListWindow } from './MainProcess/MonitorList/MonitorListWindow';
 import { NotifyUser } from './MainProcess/Notify';
 import { DocumentsFolder } from './MainProcess/Start/DocumentsFolder';
 import { PrepareServices } from './MainProcess/Start/PrepareServices';
+import { IsAlreadyOpen, ShowOpenWindow } from './MainProcess/Start/SecondStart';
 import type { Program } from './MainProcess/Program';
 import { CreateReferenceGuide } from './MainProcess/ReferenceGuide/GuideWindow';
 import { CreateProgramState } from './MainProcess/ProgramState';
@@ -28,7 +29,7 @@ import { StartupTiming } from './MainProcess/Start/StartupTiming';
 import { InstallTerminationHandlers } from './MainProcess/Closing/TerminationHandlers';
 import { WaitAtMost } from './Common/WaitAtMost';
 import { RegisterPageServices } from './PageServices/PageServices';
-import { NativeDialogs, openSecrets, Shell, showFatal } from './Platform/Shell';
+import { askMessage, NativeDialogs, openSecrets, Shell, showFatal } from './Platform/Shell';
 import { PushToCloud } from './PushToCloud/PushToCloud';
 import { CreateReportWriter } from './Reports/Reports';
 import { SubmitFeedback, WantsFeedback } from './Session/Feedback';
@@ -38,6 +39,17 @@ import { SendSession } from './Session/SessionTelemetry';
 
 const WINDOWS_END_LIMIT_MS = 2_000;
 
+const NAME = 'qrv-bacnet-brindor';
+const folder = import.meta.dirname;
+const nativeHost = join(folder, 'NativeHost.js');
+const dialogs = new NativeDialogs(nativeHost);
+
+if (await IsAlreadyOpen(appPaths.PATH_DOCUMENTS_DIR, () => ShowOpenWindow(program.state))) {
+    const text = `The program is already open with the documents in ${appPaths.PATH_DOCUMENTS_DIR}.`;
+    await askMessage(dialogs, { title: 'Quorvane BACnet Brindor', text }).catch(() => process.stderr.write(`${text}\n`));
+    process.exit();
+}
+
 const documents = new DocumentsFolder(appPaths.PATH_DOCUMENTS_DIR);
 documents.Claim();
 process.on('exit', () => documents.Release());
@@ -45,10 +57,6 @@ const onFailure = (error: unknown) => documents.ReportWriteFailure(error);
 SetUpLogger(createLoggerTransports({ onFailure }));
 ApplicationSettings.onFailure = onFailure;
 
-const NAME = 'qrv-bacnet-brindor';
-const folder = import.meta.dirname;
-const nativeHost = join(folder, 'NativeHost.js');
-const dialogs = new NativeDialogs(nativeHost);
 const cloudPush = new PushToCloud(() => openSecrets(dialogs, NAME, UserDataFolder()));
 const shell = new Shell({
     name: NAME,

@@ -160,6 +160,11 @@ export class Driver {
         return this.process.ended;
     }
 
+    /** Another start on the same documents, as by a second double-click. */
+    startAgain(): RunningProgram {
+        return new RunningProgram(this.computer.namespace, this.home, this.environment);
+    }
+
     /** On the same documents and the same site. To start after a crash, call `process.kill()` first. */
     async restart(): Promise<void> {
         await this.quit();
@@ -241,7 +246,7 @@ export class Driver {
 
     private async launch(): Promise<void> {
         const starts = () => this.log().split('Startup complete').length;
-        this.process = new RunningProgram(this.computer.namespace, this.home, this.environment);
+        this.process = this.startAgain();
         const before = starts();
         const hasStarted = () => {
             if (!this.process.isRunning) throw new Error(`The program ended while it started:\n${this.log().slice(-3000)}`);

@@ -4,7 +4,8 @@ import { join } from 'node:path';
 import { CreateFolders } from '../../Common/Host/Paths';
 import { DescribeWriteFailure } from '../../Common/Host/WriteFailure';
 
-const MARK = '.in-use-by-';
+/** Of a run in its documents folder, followed by its process's number. */
+export const MARK = '.in-use-by-';
 /** What bears a process's number: the mark of its run, and a file that it hasn't finished saving. */
 const OWNED = /^\.in-use-by-(\d+)$|\.json\.(\d+)\.tmp$/;
 /** Files of the user's that were put aside for new ones: damaged, in part of the wrong kind, or of another version. */

@@ -1,0 +1,46 @@
+import { mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, it, onTestFinished, vi } from 'vitest';
+import { CreateProgramState } from '../ProgramState';
+import { MARK } from './DocumentsFolder';
+import { IsAlreadyOpen, ShowOpenWindow } from './SecondStart';
+
+function documents(isClaimed = true): string {
+    const folder = mkdtempSync(join(tmpdir(), 'documents-'));
+    onTestFinished(() => rmSync(folder, { recursive: true }));
+    if (isClaimed) writeFileSync(join(folder, MARK + process.pid), '');
+    return folder;
+}
+
+const start = (folder: string, isOpen = true) => IsAlreadyOpen(folder, () => isOpen, 300);
+
+it.skipIf(process.platform === 'darwin')(
+    'lets one of several starts on a folder go on, by whatever path it is named',
+    async () => {
+        const folder = documents();
+        const link = `${folder}-link`;
+        symlinkSync(folder, link, 'junction');
+        onTestFinished(() => rmSync(link));
+        const outcomes = await Promise.all([folder, link, folder].map(path => start(path)));
+        expect(outcomes.sort()).toEqual([false, true, true]);
+        expect(await start(documents())).toBe(false);
+    },
+);
+
+it("keeps no start back for a run that is closing, or for a process that has only taken the folder's name", async () => {
+    const closing = documents();
+    const foreign = documents(false);
+    const outcomes = [await start(closing, false), await start(closing), await start(foreign), await start(foreign)];
+    expect(outcomes).toEqual([false, false, false, false]);
+});
+
+it('counts as open only while its user has a window, or will soon', () => {
+    onTestFinished(() => void vi.restoreAllMocks());
+    const isOpen = (change: object) => ShowOpenWindow({ ...CreateProgramState(), ...change });
+    vi.spyOn(performance, 'now').mockReturnValue(5_000);
+    expect([{}, { startupMainShown: true }].map(isOpen)).toEqual([true, true]);
+    vi.spyOn(performance, 'now').mockReturnValue(500_000);
+    const others = [{}, { isApplicationClosing: true }, { hasFailed: true }];
+    expect([{ startupMainShown: true }, ...others].map(isOpen)).toEqual([true, false, false, false]);
+});
