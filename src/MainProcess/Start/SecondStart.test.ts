@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
+import { Needs } from '../../../test/Machine';
 import { CreateProgramState } from '../ProgramState';
 import { MARK } from './DocumentsFolder';
 import { IsAlreadyOpen, ShowOpenWindow } from './SecondStart';
@@ -15,18 +16,21 @@ function documents(isClaimed = true): string {
 
 const start = (folder: string, isOpen = true) => IsAlreadyOpen(folder, () => isOpen, 300);
 
-it.skipIf(process.platform === 'darwin')(
-    'lets one of several starts on a folder go on, by whatever path it is named',
-    async () => {
-        const folder = documents();
-        const link = `${folder}-link`;
-        symlinkSync(folder, link, 'junction');
-        onTestFinished(() => rmSync(link));
-        const outcomes = await Promise.all([folder, link, folder].map(path => start(path)));
-        expect(outcomes.sort()).toEqual([false, true, true]);
-        expect(await start(documents())).toBe(false);
-    },
-);
+it.skipIf(process.platform === 'darwin')('lets one of several starts on a folder go on', async () => {
+    const folder = documents();
+    const outcomes = await Promise.all([folder, folder, folder].map(path => start(path)));
+    expect(outcomes.sort()).toEqual([false, true, true]);
+    expect(await start(documents())).toBe(false);
+});
+
+it.skipIf(process.platform === 'darwin')('knows a folder by whatever path it is named', async () => {
+    Needs('links to folders');
+    const folder = documents();
+    const link = `${folder}-link`;
+    symlinkSync(folder, link, 'junction');
+    onTestFinished(() => rmSync(link));
+    expect([await start(folder), await start(link)]).toEqual([false, true]);
+});
 
 it("keeps no start back for a run that is closing, or for a process that has only taken the folder's name", async () => {
     const closing = documents();
