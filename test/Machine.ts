@@ -12,6 +12,12 @@ const hearBroadcastsToo = `
     second.on('error', () => process.exit(1)).on('listening', () => process.exit(0));
     first.bind(0, '127.0.0.2', () => second.bind(first.address().port, '127.255.255.255'));`;
 
+const takePipeTwice = `
+    const { createServer } = require('node:net');
+    const [first, second] = [createServer(), createServer()];
+    second.on('error', () => process.exit(0)).on('listening', () => process.exit(1));
+    first.listen('\\\\\\\\.\\\\pipe\\\\machine-' + process.pid, () => second.listen(first.address()));`;
+
 const probes = {
     'links to folders': () => {
         const folder = mkdtempSync(join(tmpdir(), 'links-'));
@@ -38,6 +44,9 @@ const probes = {
         else process.env.TZ = TZ;
         return offset === -13 * 60;
     },
+    // Windows does, but not all that plays it.
+    'pipes that only one process can serve': () =>
+        process.platform !== 'win32' || spawnSync(process.execPath, ['-e', takePipeTwice]).status === 0,
     'loopback network with broadcasts': () => spawnSync(process.execPath, ['-e', hearBroadcastsToo]).status === 0,
 } satisfies Record<string, () => boolean>;
 

@@ -17,6 +17,7 @@ function documents(isClaimed = true): string {
 const start = (folder: string, isOpen = true) => IsAlreadyOpen(folder, () => isOpen, 300);
 
 it.skipIf(process.platform === 'darwin')('lets one of several starts on a folder go on', async () => {
+    Needs('pipes that only one process can serve');
     const folder = documents();
     const outcomes = await Promise.all([folder, folder, folder].map(path => start(path)));
     expect(outcomes.sort()).toEqual([false, true, true]);
@@ -25,6 +26,7 @@ it.skipIf(process.platform === 'darwin')('lets one of several starts on a folder
 
 it.skipIf(process.platform === 'darwin')('knows a folder by whatever path it is named', async () => {
     Needs('links to folders');
+    Needs('pipes that only one process can serve');
     const folder = documents();
     const link = `${folder}-link`;
     symlinkSync(folder, link, 'junction');
