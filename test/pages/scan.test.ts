@@ -508,6 +508,11 @@ test('a health poll that waits behind a scan is not late; a silent device is, un
     expect(headings()).toHaveLength(2);
 });
 
+const pointOf = (networkKey: string) => ({
+    networkKey,
+    properties: [{ objectType: 0, objectInstance: 1, propertyIdentifier: 85 }],
+});
+
 test('one lost poll is made up for at once, and the device is then no longer said to be silent', async () => {
     const window = await StartMainData(Campus({ devices: 1, objects: 1 }));
     const [key, { traits }] = [window.client.keyOf(100_000), window.client.site.device(100_000)];
@@ -527,11 +532,28 @@ test('one lost poll is made up for at once, and the device is then no longer sai
     ]);
 });
 
+test.each(['announces itself', 'answers a read'])('a device that was silent is well again as soon as it %s', async sign => {
+    const window = await StartMainData(Campus({ devices: 1, objects: 1 }));
+    const [key, device] = [window.client.keyOf(100_000), window.client.site.device(100_000)];
+    const state = () => useDeviceHealthStore().getRecord(key).state;
+    await window.scan();
+    DeviceHealthPoller.Resume();
+    device.traits.silent = true;
+    DeviceHealthPoller.PollNow(key);
+    await window.client.run(10_000);
+    expect(state()).toBe('bad');
+    device.traits.silent = false;
+    if (sign === 'answers a read') SendReadProperty(pointOf(key));
+    else device.restart();
+    await window.client.run(1000);
+    expect(state()).toBe('good');
+});
+
 test.each([false, true])('another device at its address is not the silent one (it answers a read first: %s)', async isRead => {
     const window = await StartMainData(Campus({ devices: 1, objects: 1 }));
     const [key, { traits }] = [window.client.keyOf(100_000), window.client.site.device(100_000)];
     await window.scan();
-    const read = { ...tasks(window).at(-1)!, _meta: {} };
+    const read = pointOf(key);
     DeviceHealthPoller.Resume();
     traits.silent = true;
     DeviceHealthPoller.PollNow(key);

@@ -35,6 +35,8 @@ interface Polled {
     intervalHandle?: Timer;
     /** Of the last poll. */
     requestId?: string;
+    /** Whether the device has let itself be heard since that poll left; missed when the poll had no answer either. */
+    sign?: 'given' | 'missed';
 }
 
 const devices = new Map<string, Polled>();
@@ -76,6 +78,7 @@ function PollDevice(device: Polled): void {
     const stillWaits = openPolls.delete(device.requestId) && !store?.getRecord(deviceKey).inFlight;
     const priority = stillWaits ? TASK_PRIORITY.MONITOR : TASK_PRIORITY.SCAN;
     const requestId = (device.requestId = `health-${++polls}`);
+    device.sign = undefined;
     openPolls.set(requestId, device);
     logger.debug(`Polling system-status on ${deviceKey}`);
     try {
@@ -106,10 +109,18 @@ function HandleCommandResult({ requestId, ok, reason = 'no reason given' }: Comm
     if (UNSEEN.some(start => reason.startsWith(start))) return;
     if (!IsUnanswered(reason)) return store?.recordFailure(deviceKey, `Send error: ${reason}`);
     logger.info(`system-status poll timed out for ${deviceKey}`);
-    const wasWell = store?.getRecord(deviceKey).state !== 'bad';
+    const isLikelyWell = device.sign === 'given' || store?.getRecord(deviceKey).state !== 'bad';
+    device.sign = 'missed';
     store?.recordFailure(deviceKey);
     // One lost frame must not stand as a dead device for a whole interval.
-    if (wasWell) PollDevice(device);
+    if (isLikelyWell) PollDevice(device);
+}
+
+/** After an I-Am or any answer. One that is back after a restart must not stand as dead for the rest of the interval. */
+function NoteSign(deviceKey = ''): void {
+    const device = devices.get(deviceKey);
+    if (device?.sign === 'missed') PollDevice(device);
+    else if (device) device.sign = 'given';
 }
 
 function RegisterDevice(deviceKey: string): void {
@@ -236,5 +247,6 @@ export const DeviceHealthPoller = {
     HandleCommandResult,
     HandleRefusal,
     HandleSystemStatusResponse,
+    NoteSign,
     RefreshDeviceObjects,
 };

@@ -3,9 +3,11 @@ import { ObjectIdOf } from '../../../Common/Packet';
 import { useChannel } from '../../../PageCommon/useChannel';
 import { DeviceHealthPoller } from '../../BACnetActions/DeviceHealthPoller';
 import { ClearDiscoveryCache, ClearQueue } from '../../BACnetActions/Senders';
+import { DeviceKeyOf } from '../../BACnetResponse/Filing';
 import { IsTooLongToRead } from '../../BACnetResponse/RefusedRead';
 import { ApplicationSettings, EventNames, logger, MessageChannels } from '../../bridge';
 import { emitter } from '../../Common/EventBus';
+import { DeviceNetworkKey } from '../../Common/Values/KeyParts';
 import { useTopic } from '../../composables/useTopic';
 import { useDeviceHealthStore } from '../../stores/DeviceHealth';
 import { deviceTree, MAX_TREE_DEVICES, MAX_TREE_OBJECTS } from '../../stores/DeviceTreeDatabase';
@@ -75,10 +77,16 @@ export function useMainData({ selectedKey }: MainDataOptions) {
         onApplied(items) {
             for (const { networkKey, requestData, payload } of items) {
                 const announced = ObjectIdOf(payload.BACnetPacket.UnconfirmedRequestPDU, 'IAmRequest', 'IAmDeviceIdentifier');
-                if (announced) tool.TakeIAm(networkKey, announced.instance);
+                if (announced) {
+                    tool.TakeIAm(networkKey, announced.instance);
+                    DeviceHealthPoller.NoteSign(DeviceKeyOf(networkKey, deviceTree, announced.instance));
+                }
                 tool.TakeOutcome(requestData, payload.BACnetPacket.ComplexAckPDU ? 'answered' : 'refused');
                 if (IsTooLongToRead(requestData, payload)) tool.TakeOutcome(requestData, 'leftOut');
-                if (requestData?.parameters) NoteDeviceAnswered(requestData.parameters, payload);
+                if (requestData?.parameters) {
+                    DeviceHealthPoller.NoteSign(DeviceNetworkKey(requestData.parameters.networkKey));
+                    NoteDeviceAnswered(requestData.parameters, payload);
+                }
             }
             monitorList.TakeReplies(items);
         },
