@@ -39,6 +39,7 @@ it.each([
 
 it.each([
     ['apduTimeout', '2.9', 2],
+    ['apduTimeout', '3000', 9],
     ['discoveryTimeout', '', 9],
     ['discoveryTimeout', '0', 9],
     ['pollingRate', '0', 0],
@@ -47,7 +48,8 @@ it.each([
 ] as const)('%s typed as "%s" after 9 is %d', async (key, text, kept) => {
     const { field } = open();
     await field(key).setValue('9');
-    await field(key).setValue(text);
+    await field(key).trigger('blur');
+    for (const typed of ['', ...text].keys()) await field(key).setValue(text.slice(0, typed));
     expect(ApplicationSettings.settings[key]).toBe(kept);
     await field(key).trigger('blur');
     expect(field(key).element.value).toBe(`${kept}`);

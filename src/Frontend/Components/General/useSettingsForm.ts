@@ -4,9 +4,18 @@ import { ApplicationSettings } from '../../bridge';
 import { useTopic } from '../../composables/useTopic';
 import { GetMaxEntries, SetMaxEntries } from '../../stores/ActivityLog';
 
-export const SECONDS_FIELDS = [
+interface SecondsField {
+    key: 'discoveryTimeout' | 'apduTimeout' | 'pollingRate' | 'deviceHealthPollIntervalSec';
+    label: string;
+    helpId: string;
+    least: number;
+    most?: number;
+}
+
+export const SECONDS_FIELDS: readonly SecondsField[] = [
     { key: 'discoveryTimeout', label: 'Discovery Timeout (s)', helpId: 'settings.discoveryTimeout', least: 1 },
-    { key: 'apduTimeout', label: 'APDU Timeout (s)', helpId: 'settings.apduTimeout', least: 1 },
+    // BACnet counts it in milliseconds: with 3000 here no silence would be noticed and no scan end for an hour.
+    { key: 'apduTimeout', label: 'APDU Timeout (s)', helpId: 'settings.apduTimeout', least: 1, most: 60 },
     { key: 'pollingRate', label: 'Polling Rate (s)', helpId: 'settings.pollingRate', least: 0 },
     {
         key: 'deviceHealthPollIntervalSec',
@@ -14,9 +23,8 @@ export const SECONDS_FIELDS = [
         helpId: 'settings.deviceHealthPollIntervalS',
         least: 1,
     },
-] as const;
+];
 
-type SecondsField = (typeof SECONDS_FIELDS)[number];
 type NumberKey = SecondsField['key'] | 'activityLogMaxRecordCount';
 
 /** 12.9 reads as 12; what is no number as NaN. */
@@ -35,6 +43,7 @@ export function useSettingsForm(onEdit: () => void) {
     });
     /** What stands in a field while it is being typed in. */
     const drafts = reactive<Partial<Record<NumberKey, string>>>({});
+    const before: Partial<Record<NumberKey, number>> = {};
 
     function store(change: Partial<typeof values>): void {
         Object.assign(values, change);
@@ -42,15 +51,21 @@ export function useSettingsForm(onEdit: () => void) {
         onEdit();
     }
 
-    function HandleUpdate({ key, least }: SecondsField, text: string): void {
+    const isAllowed = ({ least, most = Infinity }: SecondsField, seconds: number) => seconds >= least && seconds <= most;
+
+    /** What is refused leaves the value as it was before the typing: not the 30 of 3000. */
+    function HandleUpdate(field: SecondsField, text: string): void {
+        const { key } = field;
+        if (drafts[key] === undefined) before[key] = values[key];
         drafts[key] = text;
         const seconds = wholeNumberOf(text);
-        if (seconds >= least) store({ [key]: seconds });
+        store({ [key]: isAllowed(field, seconds) ? seconds : before[key] });
     }
 
-    function ProblemOf({ key, least }: SecondsField): string | undefined {
-        const draft = drafts[key];
-        return !draft || wholeNumberOf(draft) >= least ? undefined : `Enter a whole number from ${least} up.`;
+    function ProblemOf(field: SecondsField): string | undefined {
+        const draft = drafts[field.key];
+        if (!draft || isAllowed(field, wholeNumberOf(draft))) return undefined;
+        return `Enter a whole number from ${field.least} ${field.most ? `to ${field.most}` : 'up'}.`;
     }
 
     /** Not at every key: the 5 of 500 would drop all but five messages. */
