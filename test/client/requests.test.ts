@@ -123,6 +123,23 @@ describe('a read', () => {
         expect(client.outcomeOf('r')).toMatchObject({ results: [{ ok: true }, { ok: true }], replies: [{}], notices: [] });
     });
 
+    it.each<[string, TaskMeta, object]>([
+        ['of a poll: it asks again', { origin: 'deviceHealthPoller' }, { replies: [{}], notices: [] }],
+        ['of a scan: it asks again', { discoveryRunId: 'run' }, { replies: [{}], notices: [] }],
+        ['of the user: he is told', {}, { replies: [], notices: [{}] }],
+    ])(
+        'may lose its answer with the hub that should bring it, which is no fault of the device; one %s',
+        async (_, _meta, outcome) => {
+            const client = await StartTestClient([device({ silent: true })]);
+            await read(client, { requestId: 'r', ..._meta }, 100);
+            client.adapter.reports!.answersLost();
+            client.site.device(7).traits.silent = false;
+            await client.run(5000);
+            expect(client.outcomeOf('r')).toMatchObject(outcome);
+            expect(client.runtime.inFlight.isSilent(client.keyOf(7))).toBe(false);
+        },
+    );
+
     it('is answered in time though this computer has stood still before it read that', async () => {
         let stoodMs = 0;
         const clock = { now: systemClock.now, elapsed: () => systemClock.elapsed() + stoodMs };

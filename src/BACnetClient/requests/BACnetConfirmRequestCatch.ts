@@ -155,6 +155,11 @@ export class CBACnetConfirmRequestCatch {
         }
     }
 
+    /** The link has changed its way while they were out. */
+    noteLostAnswers(): void {
+        for (const request of this.active.values()) request.hasLostAnswer = true;
+    }
+
     /** Has the link drop those that have waited too long for our turn on the bus. */
     takeBack(
         getsTurns: boolean,
@@ -180,7 +185,7 @@ export class CBACnetConfirmRequestCatch {
         for (const request of unanswered) {
             this.takeOut(request);
             if (request.awaitsTurn) continue;
-            this.stations.noteTimeout(request.station);
+            if (!request.hasLostAnswer) this.stations.noteTimeout(request.station);
             this.ended.addExpired(request, now);
         }
         const entries = [...unanswerable, ...unanswered].map(request => ExpiredEntryOf(request, now));

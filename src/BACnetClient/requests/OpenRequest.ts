@@ -19,6 +19,8 @@ export interface OpenRequest {
     /** The link was told to drop it, and answers here whether it has. One that was leaving just then is known to have left by then. */
     isTakenBack?: () => boolean;
     rejection?: RouterRejection;
+    /** The link has lost its answer, if there was one: the device isn't to blame. */
+    hasLostAnswer?: boolean;
 }
 
 export interface RouterRejection {
@@ -40,6 +42,7 @@ export interface ExpiredRequestEntry {
     /** It has waited in vain for our turn on the bus: no device has seen it. */
     hasNotLeft?: boolean;
     rejection?: RouterRejection;
+    hasLostAnswer?: boolean;
     /** ISO 8601. */
     expiredAt: string;
 }
@@ -72,7 +75,7 @@ export function HasMissedTurn(request: OpenRequest, now: number, getsTurns: bool
 }
 
 export function ExpiredEntryOf(request: OpenRequest, now: number): ExpiredRequestEntry {
-    const { cacheKey, invokeId, routerNetworkKey, task, awaitsTurn, rejection } = request;
+    const { cacheKey, invokeId, routerNetworkKey, task, awaitsTurn, rejection, hasLostAnswer } = request;
     return {
         cacheKey,
         invokeId,
@@ -81,6 +84,7 @@ export function ExpiredEntryOf(request: OpenRequest, now: number): ExpiredReques
         ageSeconds: AgeSeconds(request, now),
         hasNotLeft: awaitsTurn,
         rejection,
+        hasLostAnswer,
         expiredAt: new Date().toISOString(),
     };
 }

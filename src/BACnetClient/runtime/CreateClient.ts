@@ -146,6 +146,7 @@ export function CreateClient({
             ownDevice.NoteMove();
         },
         requestLeft: ({ connectionString, invokeId, station }) => inFlight.restartTimeout(connectionString, invokeId, station),
+        answersLost: () => inFlight.noteLostAnswers(),
     });
     RegisterAnswers(runtime);
     return { runtime, StartClient: () => StartClient(runtime, loops), StopClient: () => StopClient(runtime, loops) };

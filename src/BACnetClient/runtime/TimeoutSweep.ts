@@ -106,12 +106,22 @@ export class TimeoutSweep {
         discovery.handleReadEnded(requestData, false);
     }
 
-    private resend({ requestData: task, invokeId, ageSeconds, rejection, hasNotLeft }: ExpiredRequestEntry): boolean {
+    private resend({
+        requestData: task,
+        invokeId,
+        ageSeconds,
+        rejection,
+        hasNotLeft,
+        hasLostAnswer,
+    }: ExpiredRequestEntry): boolean {
         if (rejection?.isFinal) return false;
         const { messenger, discovery } = this.runtime;
         const isCancelled = RunsOf(task.parameters._meta).every(run => discovery.isCancelled(run));
-        // Nobody waits for it but a scan, which goes on with our next turn.
-        if (hasNotLeft && IsFollowUpTask(task) && !isCancelled) {
+        // Nobody waits for it but a scan, which goes on with our next turn or by the next hub, or a poll that the last hub took along.
+        const goesOn = IsFollowUpTask(task)
+            ? hasNotLeft || hasLostAnswer
+            : hasLostAnswer && IsBackgroundOrigin(task.parameters._meta?.origin);
+        if (goesOn && !isCancelled) {
             messenger.BACnetQueuePush(task);
             return true;
         }

@@ -38,6 +38,7 @@ export type NetworkAdapters = Partial<Record<string, NetworkAdapterContract>>;
 export interface NetworkListener {
     frameWaiting?(): void;
     requestLeft?(request: SentRequest): void;
+    answersLost?(): void;
     linkLost?(networkName: string, reason: string): void;
     linkInterrupted?(networkName: string, reason: string): void;
     linkResumed?(networkName: string): void;
@@ -61,6 +62,7 @@ export class NetworkRegistry {
             adapter.ReportTo({
                 frameWaiting: () => this.listeners.forEach(listener => listener.frameWaiting?.()),
                 requestLeft: request => this.listeners.forEach(listener => listener.requestLeft?.(request)),
+                answersLost: () => this.listeners.forEach(listener => listener.answersLost?.()),
                 linkLost: reason => this.listeners.forEach(listener => listener.linkLost?.(name, reason)),
                 linkInterrupted: reason => this.listeners.forEach(listener => listener.linkInterrupted?.(name, reason)),
                 linkResumed: () => this.listeners.forEach(listener => listener.linkResumed?.(name)),

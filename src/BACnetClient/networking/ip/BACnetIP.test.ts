@@ -46,6 +46,7 @@ function setUp() {
         turnsChanged: vi.fn(),
         connectRefused: vi.fn(),
         requestLeft: vi.fn(),
+        answersLost: vi.fn(),
     };
     const ip = (link = new CBACnetIP({
         messenger: { StatsSet: vi.fn(), StatsIncrement: vi.fn(), SendBACnetMessageQueue: vi.fn() },

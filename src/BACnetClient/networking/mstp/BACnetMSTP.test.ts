@@ -48,6 +48,7 @@ function create({ code = 0, known = status as object, isFree = true } = {}) {
     const reports = {
         frameWaiting: vi.fn(),
         requestLeft: vi.fn(),
+        answersLost: vi.fn(),
         linkLost: vi.fn(),
         linkInterrupted: vi.fn(),
         linkResumed: vi.fn(),

@@ -51,6 +51,7 @@ function start() {
     const reports = {
         frameWaiting: vi.fn(),
         requestLeft: vi.fn(),
+        answersLost: vi.fn(),
         linkLost: vi.fn(),
         linkInterrupted: vi.fn(),
         linkResumed: vi.fn(),
@@ -182,12 +183,14 @@ test('turns to the failover hub and back, under one name; tells only when no hub
     primary.die();
     await vi.waitFor(() => expect(failover.nodes.size).toBe(1));
     await vi.waitFor(() => expect(name()).toBe(primary.uri));
+    expect(reports.answersLost).toHaveBeenCalledOnce();
     await settled(2500); // two more tries of the primary
     await primary.start();
     await vi.waitFor(() => expect([primary.nodes.size, failover.nodes.size]).toEqual([1, 0]), 4000);
     await settled();
     expect(warnings).toEqual([expect.stringContaining(primary.uri)]);
     expect(reports.linkInterrupted).not.toHaveBeenCalled();
+    expect(reports.answersLost).toHaveBeenCalledTimes(2);
 
     for (const hub of [primary, failover]) hub.die();
     await vi.waitFor(() => expect(reports.linkInterrupted).toHaveBeenCalledOnce());

@@ -328,6 +328,7 @@ export class BacnetScAdapter implements NetworkAdapterContract {
     private lose(hub: Hub, reason: string): void {
         const { config, report } = this;
         if (!config) return;
+        if (hub.isAccepted) this.reports?.answersLost();
         const isInUse = this.hubInUse !== undefined;
         // The failover hub is left once the primary has accepted.
         if (isInUse && hub.isAccepted) return;

@@ -15,6 +15,8 @@ export interface AdapterReports {
     frameWaiting(): void;
     /** On a bus a request waits for our turn: only now can it be answered. */
     requestLeft(request: SentRequest): void;
+    /** The way by which the answers to all that is out would come has ended. The link may have another one already. */
+    answersLost(): void;
     /** The link was up, and has gone without a `Disconnect`. */
     linkLost(reason: string): void;
     /** The link tries by itself to come back; `linkResumed` tells when it has. */
