@@ -54,7 +54,8 @@ const identity = {
     clientCertificateFile: own.certificate,
     clientPrivateKeyFile: own.key,
 };
-writeFileSync(at('settings.json'), JSON.stringify({ network: { BACnetSC: identity } }));
+const hubsInUse = { primaryHub: 'wss://10.0.0.7:4443', secondaryHub: 'wss://10.0.0.8:4443' };
+writeFileSync(at('settings.json'), JSON.stringify({ network: { BACnetSC: { ...identity, ...hubsInUse } } }));
 const { program, frontend } = FakeProgram();
 mkdirSync(at('user'));
 RegisterPageServices(program.shell, new Settings(loggerObj, at('settings.json')), {
@@ -191,6 +192,20 @@ const channelFile = `<BACnetSCConfigChannel>
 <primaryHubURI>${HUB}</primaryHubURI><OwnCertificateFile>C:\\certs\\me.p12</OwnCertificateFile>
 <HubCertificateFile>C:\\certs\\hub.cer</HubCertificateFile></BACnetSCConfigChannel>`;
 const der = (file: string) => Buffer.from(new X509Certificate(contentOf(file)).raw);
+
+test('a certificate that the authority in use has renewed keeps both hubs, unless the user types them or it is for another site', async () => {
+    const hubsOf = async (name: PageServiceName, sent: object) => {
+        const { primaryHub, secondaryHub } = await ask<BacnetScImportFindings>(name, sent);
+        return { primaryHub, secondaryHub };
+    };
+    const alone = fill('renewed', { 'own.pem': contentOf(other.certificate) });
+    const withIssuer = fill('renewed-set', { 'own.pem': contentOf(other.certificate), 'ca.pem': ca() });
+    for (const path of [alone, withIssuer]) expect(await hubsOf('ReadBacnetScImportSource', { path })).toEqual(hubsInUse);
+    const none = { primaryHub: '', secondaryHub: '' };
+    const elsewhere = fill('elsewhere', { 'own.pem': contentOf(stranger.issue('elsewhere').certificate) });
+    expect(await hubsOf('ReadBacnetScImportSource', { path: elsewhere })).toEqual(none);
+    expect(await hubsOf('ReadBacnetScImportFiles', { paths: ['', join(alone, 'own.pem')] })).toEqual(none);
+});
 
 test('identities are found in whatever the user was given', async () => {
     const foreign = stranger.issue('foreign');

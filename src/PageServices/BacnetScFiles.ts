@@ -15,8 +15,7 @@ import { appPaths } from '../Common/Host/Paths';
 import type { BacnetScImportFindings, CertificateRequestFile, PendingCertificateRequest } from '../Common/Records/BacnetScImport';
 import type { BACnetSCSettings } from '../Common/Settings';
 import { messageOf } from '../Common/Unknown';
-import type { CandidateWithKeys } from './BacnetSc/Candidate';
-import type { SourceFile } from './BacnetSc/Classify';
+import type { CandidateWithKeys, InUse } from './BacnetSc/Candidate';
 import {
     AttachPendingKeys,
     BuildRequestZip,
@@ -63,12 +62,13 @@ export function CreateBacnetScServices({ accepted, acceptedNamed, acceptedChosen
     /** The last one that a page was shown, with the keys that no page gets. */
     let shown: { id: string; candidate: CandidateWithKeys } | undefined;
 
-    async function caInUse(): Promise<SourceFile | undefined> {
-        const { configFilePath, caCertificateFile } = settings() ?? {};
+    async function inUse(): Promise<InUse | undefined> {
+        const { configFilePath, caCertificateFile, primaryHub, secondaryHub } = settings() ?? {};
         if (!caCertificateFile) return undefined;
         const path = resolve(dirname(textOf(configFilePath)), caCertificateFile);
         const bytes = await readFile(path).catch(() => undefined);
-        return bytes && { name: basename(path), bytes };
+        const hubs = { primaryHub: textOf(primaryHub), secondaryHub: textOf(secondaryHub) };
+        return bytes && { ca: { name: basename(path), bytes }, hubs };
     }
 
     async function show(read: Promise<CandidateWithKeys>): Promise<BacnetScImportFindings> {
@@ -120,7 +120,7 @@ export function CreateBacnetScServices({ accepted, acceptedNamed, acceptedChosen
         async ReadBacnetScImportSource(sent: unknown) {
             const { path } = fieldsOf(sent);
             if (!isPath(path)) throw new Error('Choose a file or a folder.');
-            return show(ReadBacnetScImportSource(await acceptedChosen(path), acceptedNamed, await caInUse()));
+            return show(ReadBacnetScImportSource(await acceptedChosen(path), acceptedNamed, await inUse()));
         },
 
         async ReadBacnetScImportFiles(sent: unknown) {
@@ -128,7 +128,9 @@ export function CreateBacnetScServices({ accepted, acceptedNamed, acceptedChosen
             const files = (Array.isArray(paths) ? paths : []).map(path =>
                 isPath(path) && path.trim() ? acceptedChosen(path) : '',
             );
-            return show(ReadBacnetScImportFiles(await Promise.all(files), await caInUse()));
+            // The hubs are typed beside the files.
+            const { ca } = (await inUse()) ?? {};
+            return show(ReadBacnetScImportFiles(await Promise.all(files), ca && { ca }));
         },
 
         async SaveBacnetScImport(sent: unknown) {

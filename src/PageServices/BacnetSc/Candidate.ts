@@ -21,12 +21,17 @@ export interface DeviceWithKey extends BacnetScImportDevice {
 
 export type CandidateWithKeys = BacnetScImportCandidate<DeviceWithKey>;
 
+/** What the settings name now. */
+export interface InUse {
+    ca: SourceFile;
+    hubs?: { primaryHub: string; secondaryHub: string };
+}
+
 export interface Source {
     format: BacnetScImportFormat;
     sourcePath: string;
     files: SourceFile[];
-    /** The CA file that the settings name now. */
-    caInUse?: SourceFile;
+    inUse?: InUse;
     notes: string[];
     problems: string[];
 }
@@ -160,12 +165,14 @@ function uniqueIssuers({ issuers }: Classified): BacnetScImportIssuer[] {
     return [...byFingerprint.values()];
 }
 
-/** A renewed certificate often comes back alone: the authority in use has signed it again. */
-async function keepIssuersInUse(found: Classified, caInUse: SourceFile): Promise<string[]> {
-    const { issuers } = await Classify([caInUse]);
-    if (!found.leaves.some(leaf => issuers.some(issuer => isSignedBy(leaf.certificate, issuer.certificate)))) return [];
+/** A renewed certificate often comes back alone, signed again by the authority in use: all else stays as it is. */
+async function keepWhatIsInUse(found: Classified, { ca, hubs }: InUse): Promise<{ notes: string[]; hubs?: InUse['hubs'] }> {
+    const { issuers } = await Classify([ca]);
+    if (!found.leaves.some(leaf => issuers.some(issuer => isSignedBy(leaf.certificate, issuer.certificate))))
+        return { notes: [] };
+    if (found.issuers.length > 0) return { notes: [], hubs };
     found.issuers.push(...issuers);
-    return ['The CA certificate in use has signed this one too, and is kept.'];
+    return { notes: ['The CA certificate in use has signed this one too, and is kept.'], hubs };
 }
 
 function describeMissingIssuer({ p12s, leaves }: Classified): Pick<Source, 'notes' | 'problems'> {
@@ -183,23 +190,24 @@ function describeMissingIssuer({ p12s, leaves }: Classified): Pick<Source, 'note
 
 /** Finds the identities in a source, with all that speaks against each. Fails only at a configuration that can't be read. */
 export async function BuildCandidate(source: Source): Promise<CandidateWithKeys> {
-    const { format, sourcePath, files, caInUse } = source;
+    const { format, sourcePath, files, inUse } = source;
     const found = await Classify(files);
-    const kept = caInUse && found.issuers.length === 0 ? await keepIssuersInUse(found, caInUse) : [];
-    const { notes, problems } = found.issuers.length > 0 ? { notes: kept, problems: [] } : describeMissingIssuer(found);
+    const kept = inUse ? await keepWhatIsInUse(found, inUse) : { notes: [] };
+    const { notes, problems } = found.issuers.length > 0 ? { notes: kept.notes, problems: [] } : describeMissingIssuer(found);
     const devices = await buildDevices(found);
     const issuers = uniqueIssuers(found);
     const configuration = found.configs
         .map(({ text }) => parseBacnetScConfigurationText(text))
         .find(({ primaryHub }) => primaryHub);
+    const hubs = configuration ?? kept.hubs;
     const preferred = sanitizeBacnetScConfigurationReference(configuration?.clientCertificateFile ?? '');
     const named = preferred && devices.find(({ certificate, p12 }) => baseNameOf((certificate ?? p12)!.name) === preferred);
     const chosen = named || (devices.length === 1 ? devices[0] : undefined);
     return {
         format,
         sourcePath,
-        primaryHub: configuration?.primaryHub ?? '',
-        secondaryHub: configuration?.secondaryHub ?? '',
+        primaryHub: hubs?.primaryHub ?? '',
+        secondaryHub: hubs?.secondaryHub ?? '',
         validateHubCertificate: normalizeBooleanText(configuration?.validateHubCertificate) !== 'false',
         issuers,
         devices,

@@ -10,7 +10,7 @@ import {
 import type { BacnetScImportFormat } from '../../Common/Records/BacnetScImport';
 import { messageOf } from '../../Common/Unknown';
 import type { AcceptPath } from '../Files';
-import { BuildCandidate, type CandidateWithKeys } from './Candidate';
+import { BuildCandidate, type CandidateWithKeys, type InUse } from './Candidate';
 import { IsConfigText, type SourceFile } from './Classify';
 import { RefuseFilesElsewhere } from './OtherComputers';
 import { ReadNamedFile } from './PrivateFiles';
@@ -146,16 +146,13 @@ async function readSource(path: string, accepted: AcceptPath) {
 }
 
 /** Reads a folder, an archive, a configuration with its files, or a single file. Writes nothing. */
-export const ReadBacnetScImportSource = async (
-    path: string,
-    accepted: AcceptPath,
-    caInUse?: SourceFile,
-): Promise<CandidateWithKeys> => BuildCandidate({ ...(await readSource(path, accepted)), sourcePath: path, caInUse });
+export const ReadBacnetScImportSource = async (path: string, accepted: AcceptPath, inUse?: InUse): Promise<CandidateWithKeys> =>
+    BuildCandidate({ ...(await readSource(path, accepted)), sourcePath: path, inUse });
 
 /** Reads files that were chosen one by one, the issuer's first; '' where none was. A configuration among them gives its hubs alone. */
-export async function ReadBacnetScImportFiles(paths: readonly string[], caInUse?: SourceFile): Promise<CandidateWithKeys> {
+export async function ReadBacnetScImportFiles(paths: readonly string[], inUse?: InUse): Promise<CandidateWithKeys> {
     const files: SourceFile[] = [];
     for (const [index, path] of paths.entries())
         if (path) files.push({ name: basename(path), bytes: await ReadNamedFile(path), isIssuer: index === 0 });
-    return BuildCandidate({ format: 'files', sourcePath: '', files, caInUse, notes: [], problems: [] });
+    return BuildCandidate({ format: 'files', sourcePath: '', files, inUse, notes: [], problems: [] });
 }
