@@ -549,6 +549,25 @@ test.each(['announces itself', 'answers a read'])('a device that was silent is w
     expect(state()).toBe('good');
 });
 
+test('a device that answers everything but its health poll is not pressed for that', async () => {
+    const window = await StartMainData(Campus({ devices: 1, objects: 1 }));
+    const [key, { traits }] = [window.client.keyOf(100_000), window.client.site.device(100_000)];
+    await window.scan();
+    const isPoll = (request: unknown) => JSON.stringify(request).includes('"propertyIdentifier":112');
+    traits.before = ({ request }) => {
+        if (isPoll(request)) throw Breakdown.silence();
+    };
+    DeviceHealthPoller.Resume();
+    window.client.site.forget();
+    for (let second = 0; second < 120; second++) {
+        SendReadProperty(pointOf(key));
+        await window.client.run(1000);
+    }
+    const polls = window.client.site.asked().filter(({ request }) => isPoll(request)).length;
+    expect(polls).toBeGreaterThan(1);
+    expect(polls).toBeLessThan(9);
+});
+
 test.each([false, true])('another device at its address is not the silent one (it answers a read first: %s)', async isRead => {
     const window = await StartMainData(Campus({ devices: 1, objects: 1 }));
     const [key, { traits }] = [window.client.keyOf(100_000), window.client.site.device(100_000)];

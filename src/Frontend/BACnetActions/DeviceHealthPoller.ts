@@ -37,6 +37,8 @@ interface Polled {
     requestId?: string;
     /** Whether the device has let itself be heard since that poll left; missed when the poll had no answer either. */
     sign?: 'given' | 'missed';
+    /** It may answer everything but its polls: after a sign it gets one of them in each interval. */
+    hasFollowedSign?: boolean;
 }
 
 const devices = new Map<string, Polled>();
@@ -109,17 +111,25 @@ function HandleCommandResult({ requestId, ok, reason = 'no reason given' }: Comm
     if (UNSEEN.some(start => reason.startsWith(start))) return;
     if (!IsUnanswered(reason)) return store?.recordFailure(deviceKey, `Send error: ${reason}`);
     logger.info(`system-status poll timed out for ${deviceKey}`);
-    const isLikelyWell = device.sign === 'given' || store?.getRecord(deviceKey).state !== 'bad';
+    const wasWell = store?.getRecord(deviceKey).state !== 'bad';
+    const isHeard = device.sign === 'given';
     device.sign = 'missed';
     store?.recordFailure(deviceKey);
     // One lost frame must not stand as a dead device for a whole interval.
-    if (isLikelyWell) PollDevice(device);
+    if (wasWell) PollDevice(device);
+    else if (isHeard) followSign(device);
+}
+
+function followSign(device: Polled): void {
+    if (device.hasFollowedSign) return;
+    device.hasFollowedSign = true;
+    PollDevice(device);
 }
 
 /** After an I-Am or any answer. One that is back after a restart must not stand as dead for the rest of the interval. */
 function NoteSign(deviceKey = ''): void {
     const device = devices.get(deviceKey);
-    if (device?.sign === 'missed') PollDevice(device);
+    if (device?.sign === 'missed') followSign(device);
     else if (device) device.sign = 'given';
 }
 
@@ -137,6 +147,7 @@ function RegisterDevice(deviceKey: string): void {
     );
     const poll = () => {
         device.intervalHandle = setTimeout(poll, intervalMs());
+        device.hasFollowedSign = false;
         PollDevice(device);
     };
     device.intervalHandle = setTimeout(poll, delay);
