@@ -30,13 +30,7 @@ const NormalizeBacnetErrorText = (error: PacketNode | undefined, name: string) =
 
 /** False also for the answer to a request that the user sent to an address: nobody knows which device that is. */
 function objectKeyOf(networkKey: string, { type, instance }: ObjectId): string | false {
-    const { GetObjectType, GetObjectInstance, UpdateNetworkKey } = networkKeyDecoder;
-    // A request may name a Device object by a path of its own; its device's key is the one that counts.
-    const isAsked =
-        type !== BACNET_OBJECT_TYPE_DEVICE && GetObjectType(networkKey) === type && GetObjectInstance(networkKey) === instance;
-    const objectKey = isAsked
-        ? UpdateNetworkKey(networkKey)
-        : UpdateNetworkKey(networkKey, false, false, false, false, false, type, instance);
+    const objectKey = networkKeyDecoder.UpdateNetworkKey(networkKey, false, false, false, false, false, type, instance);
     if (!objectKey) logger.error(`Invalid Network Key. networkKey: ${networkKey}`);
     return networkKeyDecoder.GetDeviceInstance(objectKey) !== false && objectKey;
 }

@@ -5,7 +5,10 @@ import type { HostChannels } from './Host';
 
 const { EVENT_FRONTEND_ACTIVITY_LOG_MESSAGE: ACTIVITY, EVENT_FRONTEND_RECEIVED_PACKET_AS_JSON: RECEIVED } = BrokerNames;
 
-/** A received packet crosses the borders once. Here it also becomes the activity log's message, before its own listeners get it. */
+/**
+ * A received packet crosses the borders once. Here it also becomes the activity log's message, before its own listeners get it.
+ * Whatever came without its tree gets it first.
+ */
 export function WithInboundActivity(host: HostChannels): HostChannels {
     const listeners = new Set<(payload: never) => void>();
     host.on(ACTIVITY, (message: ActivityLogMessage) => RestoreTree(message, decodeFrame));
