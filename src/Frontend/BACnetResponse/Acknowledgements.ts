@@ -67,7 +67,7 @@ function ProcessReadAccessResult(
     const deviceKey = DeviceKeyOf(replyKey, into.tree);
     const isUnknown = results.length > 0 && results.every(result => IsUnknownObject(Member(result, 'PropertyAccessError')));
     if (id && deviceKey && isUnknown) {
-        CheckOwnObject(deviceKey, id);
+        CheckOwnObject(deviceKey, id, into.tree);
         if (!into.tree.GetDeviceObjects(deviceKey)?.[`${id.type}/${id.instance}`]) return undefined;
     }
     const object = id && FileObject(replyKey, deviceKey, id, into.properties, into.tree);

@@ -65,7 +65,7 @@ export function RefusedRead(
     const error = ErrorOf(packet.BACnetPacket);
     // The poll's own refusal is dealt with where it was sent.
     if (IsUnknownObject(error) && request.parameters?._meta?.origin !== POLL_ORIGIN)
-        CheckOwnObject(deviceKey, { type: Number(element.objectType), instance: Number(element.objectInstance) });
+        CheckOwnObject(deviceKey, { type: Number(element.objectType), instance: Number(element.objectInstance) }, tree);
     const isListEntry =
         Number(element.objectType) === BACNET_OBJECT_TYPE_DEVICE &&
         Number(element.propertyIdentifier) === PROPERTY.OBJECT_LIST &&

@@ -1,10 +1,10 @@
 import { flushPromises, mount } from '@vue/test-utils';
 import { createPinia, setActivePinia } from 'pinia';
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
-import { KitSideNav } from '../../../PageCommon/Kit';
+import { KitSideNav, type KitMenu } from '../../../PageCommon/Kit';
 import { EventNames, MessageChannels } from '../../bridge';
 import { FakeBridge } from '../../bridge/testing';
-import { GetBACnetCommandDefinitions, type CommandForm } from '../../Common/Commands';
+import { GetBACnetCommandDefinitions, StepParameters, type CommandForm, type TestSequence } from '../../Common/Commands';
 import { BuildCommandCatalogContext } from '../../Layout/Controller/CommandContext';
 import { SubscribeActivityLog } from '../../stores/ActivityLog';
 import { LocalDeviceInstances } from '../../stores/Brindor';
@@ -174,10 +174,10 @@ it("answers for a request's failure only while its card is in sight", async () =
 });
 
 it.each([
-    ['open', 2],
+    ['open', 3],
     ['closed', 1],
     ['on another network', 1],
-])('a run of two steps with the window %s sends %i', async (state, count) => {
+])('a run of two steps, and the question for their device, with the window %s sends %i', async (state, count) => {
     const step = {
         commandName: 'SendGetAlarmSummary',
         action: 'bacnetClient:SendGetAlarmSummary',
@@ -191,6 +191,17 @@ it.each([
     if (state === 'on another network') await window.setProps({ context: { options: {} } as never });
     await vi.advanceTimersByTimeAsync(60_000);
     expect(tasks()).toHaveLength(count);
+});
+
+it('keeps a step for the device that its page was opened on, not for whoever has the address', async () => {
+    deviceTree.InsertDevice(DEVICE, 1200);
+    onTestFinished(() => deviceTree.Clear());
+    const { host, window, press } = Open('SendReinitializeDevice', { reinitializedStateOfDevice: 1 });
+    await press('Send request');
+    const menu = window.getComponent({ name: 'AddToSequence' }).getComponent<typeof KitMenu>({ name: 'KitMenu' });
+    (menu.props('items').at(-1) as { run(): void }).run();
+    const [{ steps: [step] } = expect.fail()] = host.savedTestSequences as TestSequence[];
+    expect(StepParameters(step!).networkKey).toBe(DEVICE);
 });
 
 it('edits the rows of a list, and adds our own device once', async () => {

@@ -3,6 +3,7 @@ import { Decode, Frames } from '../../../../../test/Packets';
 import { FakeBridge } from '../../../bridge/testing';
 import { EvaluateExpectation, NegativeVariants, ParseSequenceFile, RunReport, SequenceToFile } from '../../../Common/Commands';
 import type { CommandExpectation, JudgedEntry, TestSequence, TestStep } from '../../../Common/Commands';
+import { DeviceOf } from './DeviceCheck';
 import { StepLines } from './StepLines';
 import { useTestSequences } from './useTestSequences';
 
@@ -26,14 +27,14 @@ const sentAt = (ms: number): JudgedEntry => ({ status: 'ok', sentAt: new Date(ms
 beforeEach(() => void vi.useFakeTimers({ now: 0 }));
 afterEach(() => void vi.useRealTimers());
 
-/** Each send gets the next of the entries. */
+/** Each send gets the next of the entries. Nobody asks whose address it is. */
 function holder(steps: TestStep[], entries: JudgedEntry[] = []) {
     const sent: TestStep[] = [];
     const saved: TestSequence[][] = [];
     const storage = { load: () => [], save: (list: TestSequence[]) => void saved.push(list) };
     const state = useTestSequences({
         storage,
-        dispatch: step => String(sent.push(step) - 1),
+        dispatch: step => (step.commandName === 'DeviceCheck' ? null : String(sent.push(step) - 1)),
         findEntry: id => entries[Number(id)],
     });
     const { id } = state.Create(' ');
@@ -186,6 +187,49 @@ it.each<[string, TestStep['payload'], string[]]>([
     FakeBridge();
     expect(StepLines({ ...read, commandName, payload })).toEqual(lines);
 });
+
+const ADDRESS = '/IP/10.0.0.5:47808/0/';
+const itself = { objectType: 8, objectInstance: 12, propertyIdentifier: 77 };
+const form = { networkType: 'IP', connectionString: '10.0.0.5:47808', objectType: 8, objectInstance: 12 };
+
+it.each<[string, Partial<TestStep>, string?]>([
+    ['a device', {}, `${ADDRESS}/12`],
+    ['an object of it', { payload: { ...read.payload, networkKey: `${ADDRESS}/12/0/1` } }, `${ADDRESS}/12`],
+    ['a device on MS/TP', { payload: { ...read.payload, networkKey: '/MSTP/5/0//12/0/1' } }, '/MSTP/5/0//12'],
+    [
+        'a device by a hub',
+        { payload: { networkKey: '/SC/wss%3A%2F%2Fh/0/0A0B0C0D0E0F/12' } },
+        '/SC/wss%3A%2F%2Fh/0/0A0B0C0D0E0F/12',
+    ],
+    ['an address', { payload: { ...read.payload, networkKey: ADDRESS } }],
+    ['the wildcard', { payload: { ...read.payload, networkKey: `${ADDRESS}/4194303` } }],
+    [
+        'everyone',
+        {
+            commandName: 'SendWriteGroup',
+            action: 'bacnetClient:SendWriteGroup',
+            payload: { networkKey: `${ADDRESS}/12`, broadcast: true },
+        },
+    ],
+    ['its own Device object', { payload: { networkKey: `${ADDRESS}/12`, properties: [itself] } }, `${ADDRESS}/12`],
+    [
+        'a Device object that nobody may have',
+        { payload: { networkKey: `${ADDRESS}/12`, properties: [itself] }, expectation: { kind: 'error' } },
+    ],
+    [
+        'a form with an address',
+        { commandName: 'SendDeleteObject', action: 'bacnetClient:SendDeleteObject', formParameters: form },
+    ],
+    [
+        'a form with a device',
+        {
+            commandName: 'SendDeleteObject',
+            action: 'bacnetClient:SendDeleteObject',
+            formParameters: { ...form, destinationDevice: `${ADDRESS}/7` },
+        },
+        `${ADDRESS}/7`,
+    ],
+])('knows which device a step for %s was saved for', (_, step, device) => expect(DeviceOf({ ...read, ...step })).toBe(device));
 
 it('reads its own file back, and moves a step only within the list', () => {
     const state = holder([read, { ...read, title: 'Second', expectation: { kind: 'abort' } }]);

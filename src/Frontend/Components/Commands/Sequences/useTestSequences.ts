@@ -3,6 +3,7 @@ import { computed, reactive, ref } from 'vue';
 import { NOT_SENT } from '../../../../Common/Tasks';
 import { isRecord } from '../../../../Common/Unknown';
 import {
+    ClassifyOutcome,
     CleanStep,
     EvaluateExpectation,
     IsStepAllowed,
@@ -21,9 +22,11 @@ import type {
     TestSequence,
     TestStep,
 } from '../../../Common/Commands';
+import { DeviceCheck, DeviceOf } from './DeviceCheck';
 
 export const STEP_TIMEOUT_MS = 20_000;
 export const POLL_MS = 100;
+const ANOTHER_DEVICE = 'Another device answers at this address';
 
 export interface TestSequenceDependencies {
     /** `save` answers false when the list could not be written. */
@@ -63,6 +66,8 @@ export function useTestSequences({ storage, dispatch, findEntry, now = Date.now 
         running: false,
         cancelled: false,
         ranAt: 0,
+        /** The key of a device at whose address another one answers: the run waits until the user says to go on. */
+        replaced: '',
         steps: [] as TestStep[],
         results: [] as StepResult[],
     });
@@ -76,6 +81,8 @@ export function useTestSequences({ storage, dispatch, findEntry, now = Date.now 
     const Find = (sequenceId: string) => sequences.value.find(({ id }) => id === sequenceId);
     const save = () => void (isUnsaved.value = storage.save(PlainCopy(sequences.value)) === false);
     const Stop = () => void (run.cancelled = true);
+    const GoOn = () => void (run.replaced = '');
+    const pause = () => new Promise(resolve => setTimeout(resolve, POLL_MS));
 
     function add(sequence: TestSequence): TestSequence {
         sequences.value.push(sequence);
@@ -97,9 +104,26 @@ export function useTestSequences({ storage, dispatch, findEntry, now = Date.now 
             if (result) return result;
             if (performance.now() >= deadline)
                 return { verdict: step.expectation ? 'fail' : 'sent', message: `No outcome within ${STEP_TIMEOUT_MS / 1000} s` };
-            await new Promise(resolve => setTimeout(resolve, POLL_MS));
+            await pause();
         } while (!run.cancelled);
         return { verdict: 'fail', message: 'Stopped' };
+    }
+
+    /** No answer and any refusal but one count for the device: it may be busy, or asleep. Unasked: nothing has left. */
+    async function findAt(device: string, step: TestStep): Promise<'device' | 'another' | 'unasked'> {
+        const check = DeviceCheck(device, step);
+        const requestId = dispatch(check);
+        if (!requestId) return 'unasked';
+        const { verdict } = await WaitForOutcome(check, requestId);
+        if (verdict === 'pass') return 'another';
+        return ClassifyOutcome(findEntry(requestId), now())?.kind === 'not-sent' ? 'unasked' : 'device';
+    }
+
+    /** Waits until the user has said to go on all the same, or the run has ended. */
+    async function askAbout(device: string): Promise<void> {
+        run.replaced = device;
+        while (run.replaced && !run.cancelled) await pause();
+        run.replaced = '';
     }
 
     async function runStep(step: TestStep): Promise<StepResult> {
@@ -118,9 +142,20 @@ export function useTestSequences({ storage, dispatch, findEntry, now = Date.now 
         if (!steps || run.running) return [];
         const results = reactive(steps.map((): StepResult => ({ verdict: 'waiting', message: '' })));
         Object.assign(run, { sequenceId, running: true, cancelled: false, ranAt: now(), steps, results });
+        const known = new Set<string>();
         try {
             for (const [index, step] of steps.entries()) {
                 if (run.cancelled) break;
+                const device = DeviceOf(step);
+                if (device && !known.has(device)) {
+                    results[index] = { verdict: 'pending', message: 'Checking the device' };
+                    const found = await findAt(device, step);
+                    // After a gap in the link the next step asks again.
+                    if (found !== 'unasked') known.add(device);
+                    results[index] = { verdict: 'waiting', message: found === 'another' ? ANOTHER_DEVICE : '' };
+                    if (found === 'another') await askAbout(device);
+                    if (run.cancelled) break;
+                }
                 results[index] = { verdict: 'pending', message: 'Sending' };
                 results[index] = await runStep(WithPassword(step, passwordFor(step)));
             }
@@ -131,7 +166,7 @@ export function useTestSequences({ storage, dispatch, findEntry, now = Date.now 
     }
 
     return {
-        ...{ sequences, isUnsaved, run, summary, Find, Run, Stop },
+        ...{ sequences, isUnsaved, run, summary, Find, Run, Stop, GoOn },
         Create: (name: string) =>
             add({ id: NewSequenceId(), name: name.trim() || `Test sequence ${sequences.value.length + 1}`, steps: [] }),
         Rename(sequenceId: string, name: string): void {

@@ -1,0 +1,105 @@
+/** Who gets the steps of a saved test sequence, on the played devices' side. */
+import { flushPromises, mount } from '@vue/test-utils';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { DeviceHealthPoller } from '../../src/Frontend/BACnetActions/DeviceHealthPoller';
+import CommandCatalog from '../../src/Frontend/Components/Commands/CommandCatalog.vue';
+import { NotificationsInstance } from '../../src/Frontend/stores/Notifications';
+import { Analog, Breakdown, Refusal, type DeviceTraits } from '../site';
+import { StartMainData } from './MainData';
+
+const DEVICE = 8;
+const SETPOINT = { objectType: 2, objectInstance: 1, propertyIdentifier: 85 };
+
+/** Devices 1 to 3, each with a setpoint, and the page of the test sequences. */
+async function start() {
+    const objects = [Analog('analog-value 1', 'Setpoint', 18, 'degrees-celsius', { 'relinquish-default': 18 })];
+    const window = await StartMainData([1, 2, 3].map(instance => ({ instance, objects })));
+    const { client, host } = window;
+    DeviceHealthPoller.Resume();
+
+    return {
+        ...window,
+        site: client.site,
+        /** A command for the device, saved when that had the address where `at` is now. */
+        write(device: number, at = device) {
+            const networkKey = client.keyOf(at).replace(/\d+$/, `${device}/2/1`);
+            const properties = [{ ...SETPOINT, dataType: 4, value: '21.5', usePriority: true, priority: 8 }];
+            return {
+                ...{ commandName: 'SendWriteProperty', action: 'bacnetClient:SendWriteProperty' },
+                payload: { networkKey, properties, _meta: { timeoutMs: 1000 } },
+                expectation: { kind: 'simple-ack' },
+            };
+        },
+        async run(...steps: object[]) {
+            host.savedTestSequences = [{ id: 'one', name: 'One', steps }];
+            const context = { options: { commandName: 'TestSequences' } };
+            const page = mount(CommandCatalog, { props: { context, actions: {} } as never });
+            onTestFinished(() => page.unmount());
+            await vi.dynamicImportSettled();
+            await flushPromises();
+            const press = async (name: string) => {
+                const buttons = page.findAll('[role=alertdialog] button, [data-command] button');
+                await buttons.find(button => button.text() === name)!.trigger('click');
+                await client.run(10_000);
+            };
+            await press('Run');
+            return { press, text: () => page.text(), asks: () => page.find('[role=alertdialog]').exists() };
+        },
+        /** The devices that were written to, in order. */
+        written: () => client.site.asked('writeProperty').map(({ device }) => device),
+        /** How often the devices at that address were asked for the Device object. */
+        checks: (instance: number) =>
+            client.site
+                .asked('readProperty')
+                .filter(
+                    ({ request }) => request.objectIdentifier.type === DEVICE && request.objectIdentifier.instance === instance,
+                ).length,
+    };
+}
+
+test('a run stops where another device has the address, and goes on only when told to', async () => {
+    const { run, write, written, checks, deviceTree } = await start();
+    const { press, asks, text } = await run(write(1), write(2, 3), write(2, 3), write(1));
+    expect([written(), asks(), checks(2)]).toEqual([[1], true, 1]);
+    expect(deviceTree.HasDevice(2)).toBe(false);
+
+    await press('Stop');
+    expect([written(), asks()]).toEqual([[1], false]);
+    expect(text()).toContain('Last run: 1 passed, 0 failed, 0 sent with no expectation, 3 not run.');
+
+    DeviceHealthPoller.Pause(); // it asks the same once the values of that device are in the tree
+    await press('Run');
+    await press('Go on all the same');
+    expect([written(), asks(), checks(2)]).toEqual([[1, 1, 3, 3, 1], false, 2]);
+    expect([...NotificationsInstance.list.values()]).toEqual([]);
+});
+
+/** The device's behaviour when it is asked for its Device object, each time anew. */
+function onRead(...answers: (() => Breakdown | Refusal)[]): Partial<DeviceTraits> {
+    return {
+        before({ service }) {
+            const answer = service === 'readProperty' && answers.shift();
+            if (answer) throw answer();
+        },
+    };
+}
+
+test('one lost frame lets no write pass', async () => {
+    const { run, write, written, site } = await start();
+    Object.assign(site.device(3).traits, onRead(Breakdown.silence));
+    const { asks } = await run(write(2, 3));
+    expect([written(), asks()]).toEqual([[], true]);
+});
+
+test.each<[string, Partial<DeviceTraits>, number[], string]>([
+    ['is slow', { delayMs: 900 }, [1, 1], '2 passed'],
+    ['is silent for a moment', onRead(Breakdown.silence, Breakdown.silence), [1, 1], '2 passed'],
+    ['refuses to tell', onRead(() => new Refusal('device', 'operational-problem')), [1, 1], '2 passed'],
+    ['has moved, and left its address to nobody', { silent: true }, [], '0 passed, 2 failed'],
+])('a device that %s gets its steps as ever', async (_, traits, expected, outcome) => {
+    const { run, write, written, site } = await start();
+    Object.assign(site.device(1).traits, traits);
+    const { text, asks } = await run(write(1), write(1));
+    expect([written(), asks()]).toEqual([expected, false]);
+    expect(text()).toContain(`Last run: ${outcome}`);
+});
