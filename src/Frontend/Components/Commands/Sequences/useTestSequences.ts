@@ -26,7 +26,7 @@ import { DeviceCheck, DeviceOf } from './DeviceCheck';
 
 export const STEP_TIMEOUT_MS = 20_000;
 export const POLL_MS = 100;
-const ANOTHER_DEVICE = 'Another device answers at this address';
+const STOPPED: StepResult = { verdict: 'fail', message: 'Stopped' };
 
 export interface TestSequenceDependencies {
     /** `save` answers false when the list could not be written. */
@@ -106,7 +106,7 @@ export function useTestSequences({ storage, dispatch, findEntry, now = Date.now 
                 return { verdict: step.expectation ? 'fail' : 'sent', message: `No outcome within ${STEP_TIMEOUT_MS / 1000} s` };
             await pause();
         } while (!run.cancelled);
-        return { verdict: 'fail', message: 'Stopped' };
+        return STOPPED;
     }
 
     /** No answer and any refusal but one count for the device: it may be busy, or asleep. Unasked: nothing has left. */
@@ -152,8 +152,10 @@ export function useTestSequences({ storage, dispatch, findEntry, now = Date.now 
                     const found = await findAt(device, step);
                     // After a gap in the link the next step asks again.
                     if (found !== 'unasked') known.add(device);
-                    results[index] = { verdict: 'waiting', message: found === 'another' ? ANOTHER_DEVICE : '' };
-                    if (found === 'another') await askAbout(device);
+                    if (found === 'another') {
+                        results[index] = { verdict: 'waiting', message: 'Another device answers at this address' };
+                        await askAbout(device);
+                    } else if (run.cancelled) results[index] = STOPPED;
                     if (run.cancelled) break;
                 }
                 results[index] = { verdict: 'pending', message: 'Sending' };
