@@ -8,6 +8,7 @@ import { Analog, Breakdown, Refusal, type DeviceTraits } from '../site';
 import { StartMainData } from './MainData';
 
 const DEVICE = 8;
+const headings = () => [...NotificationsInstance.list.values()].map(({ heading }) => heading);
 const SETPOINT = { objectType: 2, objectInstance: 1, propertyIdentifier: 85 };
 
 /** Devices 1 to 3, each with a setpoint, and the page of the test sequences. */
@@ -71,7 +72,7 @@ test('a run stops where another device has the address, and goes on only when to
     await press('Run');
     await press('Go on all the same');
     expect([written(), asks(), checks(2)]).toEqual([[1, 1, 3, 3, 1], false, 2]);
-    expect([...NotificationsInstance.list.values()]).toEqual([]);
+    expect(headings()).toEqual([]);
 });
 
 /** The device's behaviour when it is asked for its Device object, each time anew. */
@@ -102,4 +103,6 @@ test.each<[string, Partial<DeviceTraits>, number[], string]>([
     const { text, asks } = await run(write(1), write(1));
     expect([written(), asks()]).toEqual([expected, false]);
     expect(text()).toContain(`Last run: ${outcome}`);
+    // That the question had no answer is nothing to the user.
+    expect(headings().filter(heading => heading.includes(`(${DEVICE}:`))).toEqual([]);
 });

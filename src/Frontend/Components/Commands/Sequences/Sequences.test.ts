@@ -107,6 +107,22 @@ it('runs a copy of the steps one by one, stops when told, and reports', async ()
     expect(report).toContain('- Reply bytes: `0a 1b 2c`');
 });
 
+it('asks for a device again after a gap in the link, through which nothing was sent', async () => {
+    const sent: string[] = [];
+    const unsent: JudgedEntry = { status: 'failed', reason: 'Not sent: the network connection is down.' };
+    const state = useTestSequences({
+        storage: { load: () => [{ id: 'one', steps: [read, read, read] }], save: () => true },
+        dispatch: step => String(sent.push(step.commandName) - 1),
+        findEntry: id => [unsent, unsent, unknownObject][Number(id)],
+    });
+    const running = state.Run('one');
+    await vi.advanceTimersByTimeAsync(1000);
+    expect(sent).toEqual(['DeviceCheck', 'SendReadProperty', 'DeviceCheck']);
+    state.Stop();
+    await vi.advanceTimersByTimeAsync(100);
+    expect((await running).map(({ verdict }) => verdict)).toEqual(['sent', 'waiting', 'waiting']);
+});
+
 it('keeps a password out of the settings and the file, and sends the one given for the run', async () => {
     const secret = { password: 'hunter2', networkKey: read.payload.networkKey };
     const restart = { commandName: 'SendReinitializeDevice', title: '', action: 'bacnetClient:SendReinitializeDevice' };
