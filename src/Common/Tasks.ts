@@ -52,6 +52,8 @@ export interface TaskMeta {
     discoveryPhase?: string;
     /** Asks for a CommandResult and is copied into replies. */
     requestId?: string;
+    /** The `sessionId` of the connection that a change was asked for on. It goes out on no other. */
+    sessionId?: number;
     /** This request's own reply timeout; counts when above 0. */
     timeoutMs?: number;
     /** Resends left after a timeout. */
@@ -193,6 +195,9 @@ export const NO_DESTINATION = 'The request names no destination, so it was not s
 export const TIMED_OUT_AFTER = 'Timed out waiting for a reply after ';
 /** So begins the reason of one that has waited in vain for the link: no device can have seen it. */
 export const NOT_SENT = 'Not sent: ';
+export const ASLEEP = 'this computer was asleep, and may be on another network by now.';
+export const ON_ANOTHER_NETWORK =
+    'this computer was asleep or has connected anew since it was asked for, and may be on another network by now.';
 /** So begins the reason of one that a router has not passed on. */
 export const NOT_DELIVERED = 'Not delivered: ';
 export const IsUnanswered = (reason: string | null | undefined): boolean =>

@@ -146,14 +146,19 @@ describe('With every seventh datagram lost', () => {
     );
 });
 
-it.each(['backup', 'restore'] as const)('sends nothing of a %s on the next network', async mode => {
+it.each([
+    ['backup', 'connect'],
+    ['restore', 'connect'],
+    ['backup', 'sleep'],
+    ['restore', 'sleep'],
+] as const)('sends nothing of a %s on the next network after a %s', async (mode, by) => {
     const bench = await backedUp();
     const { device, client } = bench;
     device.traits.before = ({ service }) => {
         if (service.startsWith('atomic')) device.traits.silent = true;
     };
     const run = bench.start(mode);
-    expect(await MoveOn(client, device)).toEqual([]);
+    expect(await MoveOn(client, device, by)).toEqual([]);
     expect(run.messages.at(-1)).toMatchObject({ status: 'cancelled', abortSent: true });
     expect(await bench.run('backup')).toMatchObject({ status: 'failed', reason: expect.stringContaining('not idle') });
 });

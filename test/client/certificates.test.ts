@@ -179,14 +179,14 @@ it('leaves no file half written, whenever it is cancelled', async () => {
     ]);
 });
 
-it('sends nothing on the next network, also of what it could not leave half done', async () => {
+it.each(['connect', 'sleep'] as const)('sends nothing on the next network after a %s, also of what it could not leave half done', async by => {
     const visited = await visit();
     const { client, device, last } = visited;
     device.traits.before = asked => {
         if (isFor(asked, [7, 'atomicWriteFile'])) device.traits.silent = true;
     };
     void renew(visited);
-    expect(await MoveOn(client, device)).toEqual([]);
+    expect(await MoveOn(client, device, by)).toEqual([]);
     expect(last()).toMatchObject({ status: 'failed', step: 7, reason: expect.stringContaining('is incomplete') });
 });
 

@@ -117,7 +117,7 @@ it('renews a short subscription well before its end', async () => {
 
 it.each([
     ['a clock that is set back', -3_600_000],
-    ['a sleep, in which only the time of day goes on', 55_000],
+    ['one that is put forward', 55_000],
 ])('renews in time in spite of %s', async (_, leap) => {
     const { client, list, subscribe, keepAlive } = await start();
     await subscribe({ lifetime: 60 });

@@ -71,6 +71,18 @@ it('asks for fewer records when they do not fit a reply, and joins them', async 
     });
 });
 
+it('begins a download anew after a sleep of the computer: the rest may be of another device', async () => {
+    const bench = await withFile(Scrambled(5000));
+    const { client, device } = bench;
+    device.traits.before = ({ service }) => {
+        if (service !== 'atomicReadFile' || client.site.asked(service).length !== 3) return;
+        client.sleep();
+        held(bench).fill(1);
+    };
+    expect((await bench.run('download')).warnings).toEqual([expect.stringContaining('again from its start')]);
+    expect(readFileSync(bench.path)).toEqual(Buffer.alloc(5000, 1));
+});
+
 const streamAck = (fileStartPosition: number, length: number) => ({
     endOfFile: false,
     accessMethod: { streamAccess: { fileStartPosition, fileData: Buffer.alloc(length) } },

@@ -98,6 +98,8 @@ export async function CreateTestClient(devices: DeviceDescription[] = [], option
         messages.filter(each => each.channel === channel).map(({ payload }) => payload as Sent[C]);
     const run = (ms = 50) => vi.advanceTimersByTimeAsync(ms);
 
+    let secondsAsleep = 0;
+
     const settings = MergeSettings({ apduTimeout: APDU_TIMEOUT_SECONDS });
     const folder = mkdtempSync(join(process.env.QRV_BACNET_BRINDOR_DOCUMENTS_DIR!, 'client-'));
     const configurationPath = join(folder, 'brindor.json');
@@ -106,6 +108,7 @@ export async function CreateTestClient(devices: DeviceDescription[] = [], option
         settings: { settings, load: () => true },
         configuration: new BrindorConfiguration(configurationPath),
         getAdapter: () => GetAdapterByName('unbound'),
+        uptime: () => performance.now() / 1000 + secondsAsleep,
         ...options,
         link,
         adapters: { BACnetIP: adapter, ...options.adapters },
@@ -145,6 +148,8 @@ export async function CreateTestClient(devices: DeviceDescription[] = [], option
         outcomeOf,
         /** Lets virtual time pass. */
         run,
+        /** The computer sleeps, and neither the program's clocks nor its timers notice, as on Linux. */
+        sleep: (seconds = 3600) => void (secondsAsleep += seconds),
         /** To BACnet/IP, also from there. */
         async connect() {
             const connected = () => sent(BrokerNames.EVENT_BROKER_BACNET_CLIENT_NETWORK_CONNECTED).length;
@@ -191,15 +196,15 @@ export async function StartTestClient(devices?: DeviceDescription[], options?: T
 export type TestClient = Awaited<ReturnType<typeof StartTestClient>>;
 
 /**
- * Waits until the device has fallen silent, and joins another network, where there is another one at its address. Answers the
- * services that are sent there, but for the I-Ams of our own device.
+ * Waits until the device has fallen silent, and joins another network or wakes up on it, where there is another one at its
+ * address. Answers the services that are sent there, but for those by which our own device asks for its number and announces it.
  */
-export async function MoveOn(client: TestClient, { traits }: PlayedDevice): Promise<string[]> {
+export async function MoveOn(client: TestClient, { traits }: PlayedDevice, by: 'connect' | 'sleep' = 'connect'): Promise<string[]> {
     while (!traits.silent) await client.run(10);
-    await client.connect();
+    await client[by]();
     client.site.forget();
     Object.assign(traits, { silent: false, before: undefined });
     await client.run(60_000);
     const sent = client.site.asked().map(({ service }) => service);
-    return sent.filter(service => service !== 'iAm');
+    return sent.filter(service => service !== 'whoIs' && service !== 'iAm');
 }

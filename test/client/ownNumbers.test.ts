@@ -174,7 +174,7 @@ it('asks anew after a sleep of the computer, which the link may have outlived at
     const { client, peer, sent, notices } = await arriveAt([]);
     await client.site.add({ instance: 1002 });
     client.adapter.sent.length = 0;
-    vi.setSystemTime(Date.now() + 3_600_000);
+    client.sleep();
     await client.run(2000);
     expect(await peer.ask(1001, 'readProperty', readName(1001))).toBeUndefined();
     await client.run(10_000);

@@ -3,6 +3,7 @@ import type { BrindorState, TrendLogSelfTestResult } from '../../Common/Records/
 import type { DiscoverySchedulerDiagnostics } from '../../Common/Records/Discovery';
 import type { NetworkConnectParameters } from '../../Common/Records/Network';
 import type { RequestData } from '../../Common/Records/Replies';
+import type { ConnectionReports } from './OwnDevice';
 import type { NetworkParameters, SendOutcome, Task, TaskMeta } from '../../Common/Tasks';
 
 /** The collaborators that the runtime and the inbound decoding call. What is called for a packet runs inside the stack's callback. */
@@ -40,7 +41,7 @@ export interface OwnDevice {
     NoteMove(): void;
 }
 
-export interface ConnectionManager {
+export interface ConnectionManager extends Pick<ConnectionReports, 'GetConnectionState'> {
     /** Hooks the connect, disconnect and test requests to the messenger. */
     registerNetworkConnectCallback(): void;
     /** What a network needs before its link connects; logs what fails. */
@@ -50,6 +51,8 @@ export interface ConnectionManager {
     GetRequestInUse(): NetworkConnectParameters | undefined;
     /** Says again how each network stands, to a page that is loaded anew. */
     TellStates(): void;
+    /** This computer has slept. The link may have outlived that on another network: it counts as a new connection. */
+    NoteSleep(): void;
 }
 
 /** Owns the discovery run, and queues the reads that follow from what the network has answered. */
@@ -117,6 +120,8 @@ export interface Procedures {
     CancelProceduresForNetworkChange(networkNames?: string[]): Promise<unknown>;
     /** From now on nothing of a backup, restore or transfer goes out: the link leads to another network, or nowhere. */
     LeaveNetwork(): void;
+    /** This computer has slept: what changes a device ends as by a cancel, of which the device hears nothing. */
+    NoteSleep(): void;
 }
 
 /** The COV subscriptions that we have made. It hears of every task and packet, and picks its own. */
@@ -129,6 +134,8 @@ export interface CovSubscriptionList {
     HasLiveCovSubscriptions(): boolean;
     CancelCovSubscriptionsForShutdown(): Promise<unknown>;
     CancelCovSubscriptionsForNetworkChange(networkNames?: string[]): Promise<unknown>;
+    /** This computer has slept: no subscription is renewed by itself any more. */
+    NoteSleep(): void;
 }
 
 export interface Collaborators {

@@ -36,6 +36,7 @@ export interface ProcedureFailure {
 export class Procedure {
     readonly warnings: string[] = [];
     isCancelled = false;
+    private cancellation = CANCELLED;
     /** Once lowered, these two stay so for the later files of the run. */
     chunkBytes: number;
     recordsPerRequest = DEFAULT_RECORDS_PER_REQUEST;
@@ -58,22 +59,23 @@ export class Procedure {
         this.options.onEvent({ level: 'warning', step, message });
     }
 
-    /** The run stops at its next step, without waiting for a reply or a pause. */
-    Cancel(): void {
+    /** The run stops at its next step, without waiting for a reply or a pause. `why`, where it isn't the user's wish. */
+    Cancel(why?: string): void {
+        if (why && !this.isCancelled) this.cancellation = `Cancelled: ${why}`;
         this.isCancelled = true;
         this.client.CancelPending();
     }
 
     CheckCancelled(): void {
-        if (this.isCancelled) Stop(CANCELLED);
+        if (this.isCancelled) Stop(this.cancellation);
     }
 
     /** Tells why the run ends. What is no stop is a fault of ours, and is thrown on. */
     Fail(stop: unknown): ProcedureFailure {
         if (!(stop instanceof ProcedureStop)) throw stop;
         if (this.isCancelled) {
-            this.Warn('abort', CANCELLED);
-            return { status: 'cancelled', reason: CANCELLED };
+            this.Warn('abort', this.cancellation);
+            return { status: 'cancelled', reason: this.cancellation };
         }
         this.options.onEvent({ level: 'error', step: 'abort', message: stop.message });
         return { status: 'failed', reason: stop.message };

@@ -78,6 +78,12 @@ export class Runner {
         await WaitAtMost(running.done, SHUTDOWN_WAIT_MS, undefined);
     };
 
+    /** Cancels a run at once. Its device hears nothing of that: another may have its address by now. */
+    readonly Abandon = (why: string): void => {
+        this.running?.procedure.client.LeaveNetwork(why);
+        this.running?.procedure.Cancel(why);
+    };
+
     /** What hasn't ended by now won't reach its device any more. */
     readonly LeaveNetwork = (): void => this.running?.procedure.client.LeaveNetwork();
 

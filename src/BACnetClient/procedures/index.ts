@@ -1,3 +1,4 @@
+import { ASLEEP } from '../../Common/Tasks';
 import type { Procedures } from '../contracts';
 import { BackupRestoreRunner } from './backup/BackupRestoreRunner';
 import { CertificateProcedures } from './certificates/CertificateProcedures';
@@ -53,6 +54,11 @@ export function CreateProcedures(context: GetContext): Procedures {
 
         CancelProceduresForNetworkChange: names =>
             Promise.all([backup, download, upload, certificates].map(runner => runner.End(names))),
+        /** A download only reads, and begins anew by itself. */
+        NoteSleep() {
+            for (const runner of [backup, upload]) runner.Abandon(ASLEEP);
+            certificates.Abandon(ASLEEP);
+        },
         LeaveNetwork: () => [backup, download, upload, presentValues].forEach(work => work.LeaveNetwork()),
     };
 }

@@ -155,7 +155,7 @@ export class CBACnetConfirmRequestCatch {
         }
     }
 
-    /** The link has changed its way while they were out. */
+    /** The link has changed its way, or this computer has slept, while they were out. */
     noteLostAnswers(): void {
         for (const request of this.active.values()) request.hasLostAnswer = true;
     }

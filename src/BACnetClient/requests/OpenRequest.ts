@@ -19,7 +19,7 @@ export interface OpenRequest {
     /** The link was told to drop it, and answers here whether it has. One that was leaving just then is known to have left by then. */
     isTakenBack?: () => boolean;
     rejection?: RouterRejection;
-    /** The link has lost its answer, if there was one: the device isn't to blame. */
+    /** Its answer is lost, if there was one, by the link or in a sleep of this computer: the device isn't to blame. */
     hasLostAnswer?: boolean;
 }
 
@@ -68,10 +68,13 @@ export function IsOver(request: OpenRequest, now: number, defaultTimeoutSeconds:
     return request.sentAt < now - timeoutOf(request, defaultTimeoutSeconds);
 }
 
-/** Whether it has waited too long for our turn on the bus. While we get turns it waits on: the device isn't late, the bus is. */
+/**
+ * Whether it has waited too long for our turn on the bus. While we get turns it waits on: the device isn't late, the bus is.
+ * After a sleep of this computer it waits in vain: the link has dropped it.
+ */
 export function HasMissedTurn(request: OpenRequest, now: number, getsTurns: boolean, defaultTimeoutSeconds: number): boolean {
     if (!request.awaitsTurn || request.isTakenBack) return false;
-    return request.sentAt < now - (getsTurns ? LONGEST_WAIT_FOR_TURN_MS : timeoutOf(request, defaultTimeoutSeconds));
+    return request.hasLostAnswer || request.sentAt < now - (getsTurns ? LONGEST_WAIT_FOR_TURN_MS : timeoutOf(request, defaultTimeoutSeconds));
 }
 
 export function ExpiredEntryOf(request: OpenRequest, now: number): ExpiredRequestEntry {

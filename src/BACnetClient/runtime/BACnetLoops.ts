@@ -5,7 +5,7 @@ import { dumpError } from '../requests/Refusals';
 import { DoActions } from './Dispatcher';
 import { logMemoryUsage } from './MemoryLine';
 import type { Runtime } from './Runtime';
-import { TimeoutSweep } from './TimeoutSweep';
+import type { TimeoutSweep } from './TimeoutSweep';
 
 const logger = loggerObj.child({ label: 'BACnetLoops' });
 
@@ -27,12 +27,14 @@ export class BACnetLoops {
     private memoryLoggedAt = -Infinity;
     private wasIdle = true;
 
-    constructor(private readonly runtime: Runtime) {}
+    constructor(
+        private readonly runtime: Runtime,
+        private readonly sweep: Pick<TimeoutSweep, 'SweepTimedOutConfirmedRequests'>,
+    ) {}
 
     startMainLoops(): void {
-        const sweep = new TimeoutSweep(this.runtime);
         const every = (period: number, pass: () => unknown, failure: string) =>
-            this.timers.push(setInterval(() => Attempt(pass, logger.error, failure), period));
+            this.timers.push(setInterval(() => this.run(pass, failure), period));
         logger.debug('Starting main program loop... ');
         every(BACNET_CLIENT_LOOP_INTERVAL, () => this.BACnetClientLoop() && this.wake(), 'BACnetClientLoop failed: ');
         logger.debug('Starting DoActions loop... ');
@@ -48,7 +50,7 @@ export class BACnetLoops {
         );
         every(
             TIMEOUT_SWEEP_INTERVAL_MS,
-            () => sweep.SweepTimedOutConfirmedRequests(),
+            () => this.sweep.SweepTimedOutConfirmedRequests(),
             'Could not sweep the timed-out confirmed requests: ',
         );
     }
@@ -65,12 +67,12 @@ export class BACnetLoops {
         if (this.timers.length === 0) return;
         this.woken ??= setImmediate(() => {
             this.woken = undefined;
-            Attempt(
-                () => (this.BACnetClientLoop() || DoActions(this.runtime)) && this.wake(),
-                logger.error,
-                'DoActions failed: ',
-            );
+            this.run(() => (this.BACnetClientLoop() || DoActions(this.runtime)) && this.wake(), 'DoActions failed: ');
         });
+    }
+
+    private run(pass: () => unknown, failure: string): void {
+        Attempt(() => (this.runtime.NoticeSleep(), pass()), logger.error, failure);
     }
 
     /** True: the pass was full, and the stack has more to do. */

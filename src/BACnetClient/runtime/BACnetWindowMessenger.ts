@@ -7,7 +7,7 @@ import type { BACnetJSONPacket } from '../../Common/Packet';
 import { TravelsWithoutTree } from '../../Common/Records/Replies';
 import type { ActivityLogMessage, BACnetErrorNotice, PublishedReply } from '../../Common/Records/Replies';
 import { SanitizeSettingsForLogging } from '../../Common/Settings';
-import { NO_DESTINATION, type CommandResult, type ConfirmedRequestsUpdate, type Task, type TaskMeta } from '../../Common/Tasks';
+import { NO_DESTINATION, NOT_SENT, ON_ANOTHER_NETWORK, type CommandResult, type ConfirmedRequestsUpdate, type Task, type TaskMeta } from '../../Common/Tasks';
 import type { ClientLink, Clock, Collaborators, Hook, Messenger, ReadTarget, StatsPath } from '../contracts';
 import type { ReceivedPacket } from '../inbound/InboundContext';
 import type { Gap } from '../networking/types/NetworkAdapterContract';
@@ -15,7 +15,7 @@ import type { CBACnetDiagnostics } from '../diagnostics/BACnetDiagnostics';
 import { VERBOSE_PACKET_LOGGING } from '../diagnostics/BACnetDiagnostics';
 import type { CBACnetConfirmRequestCatch } from '../requests/BACnetConfirmRequestCatch';
 import { MASKED_PASSWORD, WithMaskedPassword } from '../requests/maskPassword';
-import { IsScanTask } from '../scheduling/ActionClassification';
+import { IsChange, IsScanTask } from '../scheduling/ActionClassification';
 import type { DiscardListeners } from '../scheduling/BACnetQueue';
 import { CreateBACnetQueue, TellOwner } from '../scheduling/BACnetQueue';
 import type { BACnetRequestScheduler } from '../scheduling/BACnetRequestScheduler';
@@ -41,6 +41,10 @@ interface MessengerParts {
     /** A task may be ready to leave. */
     wake(): void;
     linkGap(): Gap | undefined;
+    /** The `sessionId` of the connection in use. */
+    session(): number;
+    /** This computer may have been asleep until just now. */
+    noticeSleep(): void;
 }
 
 /** The client window's door to the main process. It keeps the task queue, and the broker's mirror in step with it. */
@@ -81,7 +85,14 @@ export class BACnetWindowMessenger implements Messenger {
 
     readonly On: Messenger['On'] = (channel, listener) =>
         this.parts.link.on(channel, payload =>
-            Attempt(() => listener(payload), logger.error, `The listener of ${channel} failed: `),
+            Attempt(
+                () => {
+                    this.parts.noticeSleep();
+                    return listener(payload);
+                },
+                logger.error,
+                `The listener of ${channel} failed: `,
+            ),
         );
 
     /**
@@ -146,6 +157,19 @@ export class BACnetWindowMessenger implements Messenger {
         return task;
     }
 
+    /** Whether it was asked for before we may have come to another network. */
+    IsOutdated(task: Task): boolean {
+        const { sessionId } = task.parameters?._meta ?? {};
+        return IsChange(task) && sessionId !== undefined && sessionId !== this.parts.session();
+    }
+
+    /** Takes the changes that wait out of the queue, for whoever calls to tell their owners. */
+    TakeChanges(): Task[] {
+        const taken = this.BACnetQueue.take(IsChange);
+        for (const task of taken) this.Send(BrokerNames.EVENT_BROKER_BACNET_QUEUE_MIRROR_REMOVE, WithMaskedPassword(task));
+        return taken;
+    }
+
     BACnetQueueLength(): number {
         return this.BACnetQueue.size();
     }
@@ -203,10 +227,17 @@ export class BACnetWindowMessenger implements Messenger {
 
     private enqueue(task: Task): boolean {
         if (IsScanTask(task)) this.parts.collaborators().discovery.observeRun(task.parameters._meta);
+        if (this.IsOutdated(task)) {
+            // The broker has it in its mirror, if it came from a window.
+            this.Send(BrokerNames.EVENT_BROKER_BACNET_QUEUE_MIRROR_REMOVE, WithMaskedPassword(task));
+            TellOwner(task, NOT_SENT + ON_ANOTHER_NETWORK, this.owners);
+            return false;
+        }
         if (!this.BACnetQueue.push(task)) {
             if (task.parameters) TellOwner(task, NO_DESTINATION, this.owners);
             return false;
         }
+        if (IsChange(task)) task.parameters._meta!.sessionId = this.parts.session();
         this.resends.noteQueued(task);
         this.parts.wake();
         return true;

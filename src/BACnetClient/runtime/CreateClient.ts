@@ -1,5 +1,6 @@
 import { GetAdapterByName } from '../../Common/Host/GetAdapters';
 import { ApplicationSettings } from '../../Common/Host/Settings';
+import { SleepWatch } from '../../Common/Host/SleepWatch';
 import { networkKeyDecoder, type NetworkTypeNumber } from '../../Common/NetworkKey';
 import { actions } from '../actions';
 import type { ActionTable, BACnetStack, ClientLink, Clock, Collaborators } from '../contracts';
@@ -20,16 +21,20 @@ import { CreateCovSubscriptions, CreateProcedures } from '../procedures';
 import { CBACnetConfirmRequestCatch } from '../requests/BACnetConfirmRequestCatch';
 import { CreateBACnetHelpers } from '../requests/BACnetHelpers';
 import { CBACnetNetworkCatch } from '../requests/BACnetNetworkCatch';
+import { EndChanges } from './AfterSleep';
 import { RegisterAnswers } from './Answers';
 import { BACnetLoops } from './BACnetLoops';
 import { BACnetWindowMessenger } from './BACnetWindowMessenger';
 import { StartClient, StopClient } from './Lifecycle';
 import type { Runtime } from './Runtime';
+import { TimeoutSweep } from './TimeoutSweep';
 
 export interface ClientOptions {
     stack: BACnetStack;
     link: ClientLink;
     clock?: Clock;
+    /** Seconds since this computer was started, those included in which it has slept. */
+    uptime?: () => number;
     /** Each of these takes the place of the program's own. */
     settings?: Runtime['settings'];
     configuration?: OwnDeviceOptions['configuration'];
@@ -58,6 +63,7 @@ export function CreateClient({
     const diagnostics = new CBACnetDiagnostics();
     const loopback = new LocalLoopback();
     const wake = () => loops.wake();
+    const sleepWatch = new SleepWatch(() => EndChanges(runtime, sweep), given.uptime);
     const messenger = new BACnetWindowMessenger({
         link,
         clock,
@@ -66,6 +72,8 @@ export function CreateClient({
         wake,
         collaborators: () => runtime,
         linkGap: () => registry.getGap(),
+        session: () => connections.GetConnectionState().sessionId,
+        noticeSleep: sleepWatch.Look,
     });
 
     // The device's Network Ports and the links need each other; the device first asks when it registers.
@@ -131,13 +139,15 @@ export function CreateClient({
             return type !== false && registry.getNetworkAdapterByType(type)?.IsConnected() === false;
         },
         HasLinkGap: () => registry.getGap() !== undefined,
+        NoticeSleep: sleepWatch.Look,
         registry,
         loopback,
         diagnostics,
         settings,
         scanLog: new ScanLog(clock),
     };
-    const loops = new BACnetLoops(runtime);
+    const sweep = new TimeoutSweep(runtime);
+    const loops = new BACnetLoops(runtime, sweep);
     Object.assign(runtime, given.collaborators?.(runtime));
     registry.listen({
         frameWaiting: wake,

@@ -1,8 +1,16 @@
 import { Attempt } from '../../Common/Attempt';
 import { loggerObj } from '../../Common/Host/Logger';
 import { networkKeyDecoder } from '../../Common/NetworkKey';
-import { IsBackgroundOrigin, NOT_SENT, RunsOf, TIMED_OUT_AFTER, type Task } from '../../Common/Tasks';
-import { BACnetConstants } from '../contracts';
+import {
+    ASLEEP,
+    IsBackgroundOrigin,
+    NOT_SENT,
+    ON_ANOTHER_NETWORK,
+    RunsOf,
+    TIMED_OUT_AFTER,
+    type Task,
+} from '../../Common/Tasks';
+import { BACnetConstants, TimeStampOf } from '../contracts';
 import { WithMaskedPassword } from '../requests/maskPassword';
 import type { ExpiredRequestEntry } from '../requests/OpenRequest';
 import { IsFollowUpTask } from '../scheduling/ActionClassification';
@@ -22,10 +30,17 @@ const NO_TURN = 'this station gets no token.';
 const timeoutText = (ageSeconds: number) => `${TIMED_OUT_AFTER}${ageSeconds.toFixed(1)}s.`;
 
 type Sent = Pick<ExpiredRequestEntry, 'routerNetworkKey' | 'invokeId'>;
+/** A request that is over, though it may never have left the queue. */
+type Ended = Pick<ExpiredRequestEntry, 'requestData' | 'hasNotLeft' | 'hasLostAnswer' | 'rejection' | 'expiredAt'> &
+    Partial<Pick<ExpiredRequestEntry, 'invokeId' | 'ageSeconds'>>;
+
+/** Why one has not left. A link that gives us turns loses what waits for one in a sleep alone. */
+const hindranceOf = ({ hasLostAnswer }: Ended) => (hasLostAnswer ? ASLEEP : NO_TURN);
 
 /** Where it isn't the device that kept silent. */
-function explanationOf({ requestData, hasNotLeft, rejection }: ExpiredRequestEntry): string | undefined {
-    const reason = hasNotLeft ? NOT_SENT + NO_TURN : rejection?.sentence;
+function explanationOf(entry: Ended): string | undefined {
+    const { requestData, hasNotLeft, rejection } = entry;
+    const reason = hasNotLeft ? NOT_SENT + hindranceOf(entry) : rejection?.sentence;
     return reason && ReasonOfUnsent(requestData, reason);
 }
 
@@ -54,6 +69,14 @@ export class TimeoutSweep {
             Attempt(() => this.HandleExpiredConfirmedRequest(entry), logger.error, failure);
         }
         inFlight.takeBack(!registry.getGap(), timeout, withdraw);
+    }
+
+    /** Tells of the changes that were still waiting when this computer fell asleep, as of any that have waited in vain. */
+    EndUnsent(tasks: readonly Task[]): void {
+        const expiredAt = TimeStampOf(this.runtime.clock);
+        for (const requestData of tasks) {
+            if (!IsAnsweredLate(requestData)) this.end({ requestData, hasNotLeft: true, hasLostAnswer: true, expiredAt });
+        }
     }
 
     /** After a sleep, or on a machine that was busy: answers may have come in time that nobody has read yet. They get one more turn. */
@@ -90,16 +113,21 @@ export class TimeoutSweep {
     }
 
     private HandleExpiredConfirmedRequest(entry: ExpiredRequestEntry): void {
-        const { procedures, covSubscriptions, discovery } = this.runtime;
-        const { invokeId, requestData, hasNotLeft } = entry;
+        const { invokeId, requestData } = entry;
         if (IsAnsweredLate(requestData)) return;
         const notResent = `Could not resend the expired confirmed request, invokeId=${invokeId}; reporting it as timed out: `;
         if (Attempt(() => this.resend(entry), logger.error, notResent)) return;
+        this.end(entry);
+    }
+
+    private end(entry: Ended): void {
+        const { procedures, covSubscriptions, discovery } = this.runtime;
+        const { invokeId, requestData, hasNotLeft } = entry;
         const notTold = `Could not tell a waiter that confirmed request invokeId=${invokeId} timed out: `;
         Attempt(() => procedures.DeliverTimeout(requestData, explanationOf(entry)), logger.error, notTold);
         const recordCov = () =>
             hasNotLeft
-                ? covSubscriptions.RecordCovTaskOutcome(requestData, { ok: false, reason: NO_TURN })
+                ? covSubscriptions.RecordCovTaskOutcome(requestData, { ok: false, reason: hindranceOf(entry) })
                 : covSubscriptions.RecordCovTimeout(requestData);
         Attempt(recordCov, logger.error, notTold);
         this.EmitConfirmedRequestTimeoutNotification(entry);
@@ -128,7 +156,7 @@ export class TimeoutSweep {
         const left = this.resendsLeft(task);
         if (!(Number.isFinite(left) && left > 0)) return false;
         const which = `action=${task.action}, previousInvokeId=${invokeId}, ageSeconds=${ageSeconds.toFixed(1)}`;
-        const objection = messenger.resends.objectionTo(task);
+        const objection = messenger.IsOutdated(task) ? ON_ANOTHER_NETWORK : messenger.resends.objectionTo(task);
         if (objection) {
             logger.info(`Not retrying confirmed request after timeout, since ${objection}: ${which}`);
             return false;
@@ -150,7 +178,7 @@ export class TimeoutSweep {
         return left.length > 0 && _meta?.discoveryPhase === 'objects' ? Number(_meta.retryCount ?? 0) : 0;
     }
 
-    private EmitConfirmedRequestTimeoutNotification(entry: ExpiredRequestEntry): void {
+    private EmitConfirmedRequestTimeoutNotification(entry: Ended): void {
         const { requestData, invokeId, ageSeconds, expiredAt, hasNotLeft } = entry;
         const { messenger } = this.runtime;
         const { networkKey, _meta } = requestData.parameters;
@@ -168,7 +196,7 @@ export class TimeoutSweep {
                 timeStamp: expiredAt,
             });
         if (!_meta?.requestId) return;
-        const reason = explanation ?? timeoutText(ageSeconds);
+        const reason = explanation ?? timeoutText(ageSeconds!);
         messenger.CommandResult({
             requestId: _meta.requestId,
             ok: false,

@@ -122,6 +122,28 @@ const kinds: Record<ActionName, TaskKind> = {
     CancelSCCertificateProcedure: 'local-maintenance',
 };
 
+/** The unconfirmed requests that change nothing on their receivers. */
+const questions: readonly string[] = [
+    'DiscoverDevices',
+    'SendWhoIs',
+    'SendWhoHasWithObjectIdentifier',
+    'SendWhoHasWithObjectName',
+    'SendIAm',
+    'SendIHave',
+    'SendWhoAmI',
+    'SendWhoIsRouterToNetwork',
+    'SendInitializeRoutingTableQuery',
+    'SendWhatIsNetworkNumber',
+    'SendReadBroadcastDistributionTable',
+    'SendReadForeignDeviceTable',
+] satisfies ActionName[];
+const changingProcedures: readonly string[] = [
+    'StartBackupRestoreProcedure',
+    'StartFileUpload',
+    'StartSCCertificateProcedure',
+    'ProvideSCCertificateSignature',
+] satisfies ActionName[];
+
 const classifications = new Map<string, ActionClassification>(
     Object.entries(kinds).map(([name, kind]) => [
         ACTION_PREFIX + name,
@@ -142,6 +164,19 @@ export function GetActionClassification(action: string): ActionClassification {
 export function ConsumesConfirmedRequestSlot(action: string): boolean {
     return GetActionClassification(action).consumesConfirmedSlot;
 }
+
+const changes = new Set<string>(
+    Object.entries(kinds)
+        .filter(([name, kind]) =>
+            kind === 'unconfirmed'
+                ? !questions.includes(name)
+                : kind === 'confirmed-write' || kind === 'confirmed-control' || changingProcedures.includes(name),
+        )
+        .map(([name]) => ACTION_PREFIX + name),
+);
+
+/** Whether it does something to other devices. Where others have their addresses, that must not go out. */
+export const IsChange = ({ action }: Pick<Task, 'action'>): boolean => changes.has(action);
 
 export const IsScanTask = (task: Partial<Pick<Task, 'parameters'>>): boolean => Boolean(task.parameters?._meta?.discoveryRunId);
 

@@ -168,6 +168,13 @@ export class BACnetRequestScheduler {
         return dropped.length;
     }
 
+    /** Takes out all that are meant. Their owners hear nothing of it. */
+    take(isMeant: (task: Task) => boolean): Task[] {
+        const taken = this.waiting.all().filter(({ task }) => isMeant(task));
+        for (const waiting of taken) this.waiting.remove(waiting);
+        return taken.map(({ task }) => task);
+    }
+
     size(): number {
         return this.waiting.size;
     }

@@ -57,9 +57,10 @@ export interface FailedReplyNotice extends Notice {
 
 export interface TimeoutNotice extends Notice {
     _synthetic: 'timeout';
-    _timeoutAgeSeconds: number;
-    _timeoutInvokeId: number;
-    /** Where a router has said why no answer came. */
+    /** These two are absent when the request has never left the queue. */
+    _timeoutAgeSeconds?: number;
+    _timeoutInvokeId?: number;
+    /** Where it isn't the device that kept silent. */
     explanation?: string;
 }
 

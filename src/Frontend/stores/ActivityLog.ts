@@ -86,7 +86,7 @@ function wordMessages(): void {
 /** A request without a reply gets its id from the notice of its timeout, whose link to the log would else find nothing. */
 export function LinkUnansweredRequest({ requestData, _timeoutInvokeId }: TimeoutNotice): void {
     const { networkKey, _meta } = requestData.parameters ?? {};
-    if (!_meta?.requestId) return;
+    if (!_meta?.requestId || _timeoutInvokeId === undefined) return;
     wordMessages();
     const stationKey = networkKeyDecoder.GetRouterNetworkKey(networkKey ?? '') || '';
     LinkRequestToReply({ requestId: _meta.requestId, invokeId: String(_timeoutInvokeId), stationKey });

@@ -25,9 +25,6 @@ const log = loggerObj.child({ label: 'BrindorControl' });
 /** Every state is the whole state, and a peer can write as fast as its link allows. */
 export const PUBLICATION_INTERVAL_MS = 250;
 export const STARTUP_I_AM_DELAY_MS = 10000;
-const CLOCK_INTERVAL_MS = 2000;
-/** A longer one between two looks at the clock is a sleep of this computer, or a change of its clock. */
-const LONGEST_PAUSE_MS = 30_000;
 /** A cable that was just plugged in, or an adapter that has just woken up, passes nothing on yet. */
 const SETTLING_MS = 5000;
 /** More would hold up the main window. */
@@ -100,7 +97,6 @@ export class BrindorControl {
             }),
             connections.OnConnectionStateChanged(() => this.PublishState()),
             connections.OnConnectionStateChanged(this.followConnection()),
-            this.watchForSleep(),
         );
         virtual.Register();
         virtual.manager.StartAll();
@@ -247,17 +243,6 @@ export class BrindorControl {
             this.news = 'brindor-connected-i-am';
             this.options.virtual.presence.ChangeNetwork();
         };
-    }
-
-    private watchForSleep(): () => void {
-        const { clock } = this.options;
-        let lookedAt = clock.now();
-        const timer = setInterval(() => {
-            const pause = clock.now() - lookedAt;
-            lookedAt += pause;
-            if (pause > LONGEST_PAUSE_MS) this.NoteMove();
-        }, CLOCK_INTERVAL_MS).unref();
-        return () => clearInterval(timer);
     }
 
     private answer(request: { requestId?: unknown } | undefined, carryOut: () => Outcome): BrindorState {

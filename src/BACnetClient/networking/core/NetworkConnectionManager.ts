@@ -183,6 +183,11 @@ export class NetworkConnectionManager implements ConnectionManager, ConnectionRe
         return { activeTransport: this.activeTransport, sessionId: this.sessionId };
     }
 
+    NoteSleep(): void {
+        this.sessionId++;
+        this.setActiveTransport(this.activeTransport);
+    }
+
     OnConnectionStateChanged(listener: (state: ConnectionState) => void): () => void {
         this.listeners.add(listener);
         return () => void this.listeners.delete(listener);

@@ -30,8 +30,8 @@ const CHARACTER_SET_UTF8 = 0;
 /** The same that other procedures have at a close. */
 const WHOLE_FILE_WAIT_MS = 2000;
 
-const CANCELLED =
-    'Cancelled. The device is not reinitialized, so nothing written so far takes effect until the next ACTIVATE_CHANGES or warm start.';
+const cancelled = (why = '') =>
+    `Cancelled${why ? `: ${why}` : '.'} The device is not reinitialized, so nothing written so far takes effect until the next ACTIVATE_CHANGES or warm start.`;
 
 /** As the protocol layer reports them. */
 const statuses = { stepDone: 0, succeeded: 1, failed: 2, cancelled: 3 };
@@ -136,10 +136,13 @@ export class CertificateProcedures {
         await WaitAtMost(Promise.all(unfinished.map(({ ended }) => ended)), WHOLE_FILE_WAIT_MS, undefined);
     };
 
+    /** Cancels all at once. Those that write a certificate just now fail as soon as the protocol layer leaves the network. */
+    readonly Abandon = (why: string): void => [...this.running.values()].forEach(run => this.cancel(run, why));
+
     /** False when it goes on, for now or to its end. */
-    private cancel(run: Run): boolean {
+    private cancel(run: Run, why?: string): boolean {
         if (!this.context().stack.SCCertificateCancel(run.procedureId)) return false;
-        this.finish(run, { status: 'cancelled', reason: CANCELLED });
+        this.finish(run, { status: 'cancelled', reason: cancelled(why) });
         log(run, 'cancelled.');
         return true;
     }
@@ -202,7 +205,7 @@ export class CertificateProcedures {
             run.lastStepDone = step;
             this.publish(run, { status: 'running', ...fields });
         } else if (status === statuses.succeeded) this.finish(run, { status: 'succeeded', ...fields });
-        else if (status === statuses.cancelled) this.finish(run, { status: 'cancelled', reason: CANCELLED });
+        else if (status === statuses.cancelled) this.finish(run, { status: 'cancelled', reason: cancelled() });
         else {
             const reason = describeFailure(run.procedure, step, errorClass, errorCode);
             this.finish(run, { status: 'failed', ...fields, errorClass, errorCode, reason });

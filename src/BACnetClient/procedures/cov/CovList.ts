@@ -45,6 +45,8 @@ export class CovList {
     private readonly agreed = new WeakMap<CovSubscription, CovTerms>();
     /** When their lifetimes are over, by the elapsed clock. */
     private readonly ends = new WeakMap<CovSubscription, number>();
+    /** Asked for before a sleep of this computer. Since then no device at their address has shown that it knows them. */
+    private readonly doubtful = new WeakSet<CovSubscription>();
 
     constructor(
         private readonly clock: Clock,
@@ -59,11 +61,12 @@ export class CovList {
         // A subscribe that never went out is never listed.
         if (ok && purpose !== 'cancel' && !this.entries.has(terms.id))
             this.entries.set(terms.id, { ...terms, ...SENT, ...UNANSWERED });
-        this.update(request, () => {
+        this.update(request, entry => {
             if (!ok) {
                 const detail = `The ${NOUNS[purpose]} wasn't sent: ${(reason ?? 'unknown').replace(/\.$/, '')}.`;
                 return purpose === 'cancel' ? { detail } : { detail, renewing: false };
             }
+            this.doubtful.delete(entry);
             if (purpose === 'cancel') return { status: 'cancelling', detail: 'Cancellation sent.', autoRenew: false };
             return { ...terms, ...(purpose === 'renewal' ? { detail: 'Renewal sent.' } : SENT) };
         });
@@ -120,6 +123,7 @@ export class CovList {
                 isOfSender(entry),
         );
         for (const entry of counting) {
+            this.doubtful.delete(entry);
             entry.notifications++;
             entry.lastNotificationAt = TimeStampOf(this.clock);
             entry.lastTimeRemaining = NumberOf(notification, 'TimeRemaining') ?? null;
@@ -143,6 +147,13 @@ export class CovList {
         for (const entry of late) entry.expiresAt = Math.round(now + this.TimeLeft(entry));
         return late.length > 0;
     }
+
+    /** Another device may have their address by now. */
+    DoubtAll(): void {
+        for (const entry of this.entries.values()) this.doubtful.add(entry);
+    }
+
+    IsDoubtful = (entry: CovSubscription): boolean => this.doubtful.has(entry);
 
     /** From now on the device is not taken to hold it. */
     Expire(entry: CovSubscription, detail: string): void {

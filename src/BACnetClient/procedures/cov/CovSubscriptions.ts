@@ -2,9 +2,10 @@ import { BrokerNames } from '../../../Common/BrokerNames';
 import type { CovSubscription, CovSubscriptionStatus } from '../../../Common/Records/CovSubscriptions';
 import { IsLiveCovSubscription, RENEW_REFERENCE } from '../../../Common/Records/CovSubscriptions';
 import { QuotedValue, ToBooleanParameter } from '../../../Common/taskParameters';
-import type { SendOutcome, TaskMeta } from '../../../Common/Tasks';
+import { ASLEEP, type SendOutcome, type TaskMeta } from '../../../Common/Tasks';
 import { isRecord } from '../../../Common/Unknown';
 import type { ClientCore, CovSubscriptionList } from '../../contracts';
+import { SendNotification } from '../../networking/errors/ConnectionNotices';
 import { IsOnNetworks } from '../OnNetworks';
 import type { GetContext } from '../SendNow';
 import { SendNow } from '../SendNow';
@@ -20,6 +21,7 @@ const CANCEL_WAIT_MS = 1000;
 const CANCEL_LOOK_MS = 25;
 const PAGE_CANCEL_REFERENCE = 'cov-cancel';
 const PAGE_SUBSCRIBE_REFERENCE = 'cov-subscribe';
+const NOT_RENEWED = `Auto-renew off: ${ASLEEP}`;
 
 /** A device that was away gets its subscription back, however long that takes. */
 const RENEWED: readonly CovSubscriptionStatus[] = ['active', 'expired', 'noReply'];
@@ -82,9 +84,11 @@ export function CreateCovSubscriptions(
     }
 
     function TickCovSubscriptions(): void {
+        context().NoticeSleep?.();
         const hasMoved = list.FollowClock();
         const over = all().filter(entry => entry.status === 'active' && list.TimeLeft(entry) <= 0);
-        for (const entry of over) list.Expire(entry, 'Its lifetime ran out.');
+        for (const entry of over)
+            list.Expire(entry, `Its lifetime ran out.${entry.detail === NOT_RENEWED ? ` ${NOT_RENEWED}` : ''}`);
         if (hasMoved || over.length > 0) Publish();
         for (const entry of all()) if (isRenewalDue(entry, list.TimeLeft(entry))) SendRenewal(entry);
     }
@@ -124,7 +128,7 @@ export function CreateCovSubscriptions(
     /** A device goes on sending to an address where nobody listens any more. Answers how many cancellations went out. */
     async function CancelLive(included: () => CovSubscription[], reference: string, what: string): Promise<number> {
         let count = 0;
-        for (const entry of included().filter(IsLiveCovSubscription)) {
+        for (const entry of included().filter(each => IsLiveCovSubscription(each) && !list.IsDoubtful(each))) {
             const { ok, reason } = SendCancel(entry, reference);
             if (ok) count++;
             else logger.warn(`${what}: couldn't cancel COV subscription ${entry.id}: ${reason}`);
@@ -150,6 +154,17 @@ export function CreateCovSubscriptions(
                 const refusal = CovSubscriptionsControl(isRecord(sent) ? sent : {});
                 if (refusal) logger.warn(`CovSubscriptionsControl: ${refusal}`);
             });
+        },
+
+        NoteSleep() {
+            list.DoubtAll();
+            const renewed = all().filter(({ autoRenew }) => autoRenew);
+            if (renewed.length === 0) return;
+            for (const entry of renewed) Object.assign(entry, { autoRenew: false, detail: NOT_RENEWED });
+            Publish();
+            const heading = 'COV subscriptions are no longer renewed';
+            const message = `${NOT_RENEWED} Turn it on again on the page COV Subscriptions.`;
+            SendNotification(messenger, { type: 'warning', heading, message, action: undefined }, 'cov-not-renewed');
         },
 
         CancelCovSubscriptionsForShutdown() {

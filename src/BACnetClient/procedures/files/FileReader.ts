@@ -1,4 +1,5 @@
 import type { FileProgress } from '../../../Common/Records/Procedures';
+import { ASLEEP } from '../../../Common/Tasks';
 import { PROPERTY } from '../../../Enumerations/Identifiers';
 import { FILE_ACCESS_METHOD } from '../Identifiers';
 import type { Procedure } from '../Procedure';
@@ -68,9 +69,17 @@ export async function ReadFileContent(
     const file = `File ${fileInstance}`;
     const pieces: Buffer[] = [];
     let [position, bytesDone, emptyReplies] = [0, 0, 0];
+    let { session } = run.client;
 
     for (;;) {
         const reply = await run.Request(() => run.client.ReadFile(fileInstance, access, position, count(run)));
+        if (session !== run.client.session) {
+            // One half of a device's file and the other half of another's would pass for a whole one.
+            run.Warn('files', `Reading ${file} again from its start: ${ASLEEP}`);
+            [position, bytesDone, emptyReplies, session] = [0, 0, 0, run.client.session];
+            pieces.length = 0;
+            continue;
+        }
         const less = ReplyTooLarge(reply) && askForLess(run);
         if (less) {
             run.Warn('files', `${file}'s ${what} didn't fit in one reply. Reading ${less} at a time.`);

@@ -46,7 +46,8 @@ export class StackProcedureClient {
     /** The reply ids of the requests that are under way. */
     private readonly open = new Set<string>();
     private isLinkEnding = false;
-    private hasLeft = false;
+    /** Why nothing more may go out. */
+    private ending?: string;
 
     constructor(
         readonly networkKey: string,
@@ -117,7 +118,7 @@ export class StackProcedureClient {
 
     /** To the device's own address. Answers whether it went out. */
     WhoIs(instance: number): boolean {
-        if (this.hasLeft) return false;
+        if (this.endedBy()) return false;
         const parameters = {
             networkKey: this.networkKey,
             broadcast: false,
@@ -136,6 +137,11 @@ export class StackProcedureClient {
     /** The longest APDU that the link carries, and the device as far as that is known. */
     MaxRequestBytes(): number {
         return MaxRequestBytesFor(this.networkKey, this.context());
+    }
+
+    /** Another one stands for a sleep of this computer too: another device may answer from then on. */
+    get session(): number {
+        return this.context().connections.GetConnectionState().sessionId;
     }
 
     get clock() {
@@ -166,10 +172,16 @@ export class StackProcedureClient {
     }
 
     /** The link has gone. The next one may have another device at this address: it hears nothing of the run. */
-    LeaveNetwork(): void {
-        this.hasLeft = true;
+    LeaveNetwork(why = LEFT): void {
+        this.ending ??= why;
         for (const id of this.open) this.waiters.DeliverLost(id);
         this.CancelPending();
+    }
+
+    /** Also by a sleep that nobody else has noticed yet: a timer of ours may be the first thing after it. */
+    private endedBy(): string | undefined {
+        this.context().NoticeSleep?.();
+        return this.ending;
     }
 
     private writeFileNumber(objectInstance: number, propertyIdentifier: number, value: number): Promise<ConfirmedReply> {
@@ -181,12 +193,14 @@ export class StackProcedureClient {
     }
 
     private async send(action: Task['action'], fields: object, how: Sending = {}): Promise<ConfirmedReply> {
-        if (this.hasLeft) return { kind: 'notSent', reason: LEFT };
+        const ending = this.endedBy();
+        if (ending) return { kind: 'notSent', reason: ending };
         const { waiters, networkKey, timeoutMs, origin } = this;
         const procedureReplyId = waiters.NewReplyId();
         const interrupt = () => waiters.DeliverCancelled(procedureReplyId);
         let again: NodeJS.Timeout | undefined;
         const transmit = () => {
+            if (this.endedBy()) return;
             const _meta = { procedureReplyId, retryCount: 0, timeoutMs, origin };
             const context = this.context();
             const { ok, reason } = SendNow({ action, parameters: { ...fields, networkKey, _meta } }, context, how.sender);
