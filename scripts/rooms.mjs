@@ -7,7 +7,8 @@ import ts from 'typescript';
 
 const everywhere = ['Enumerations', 'Common'];
 const writeFile = 'Common/Host/WriteFileAtomically.ts';
-const host = [...everywhere, 'Common/Host', writeFile, 'node:'];
+const sleepWatch = 'Common/Host/SleepWatch.ts';
+const host = [...everywhere, 'Common/Host', writeFile, sleepWatch, 'node:'];
 const page = [...everywhere, 'PageCommon', 'PageCommon/Kit', 'PageServices/Contracts', 'vue'];
 const mainProcess = ['main.ts', 'MainProcess', 'AutoUpdate', 'Session', 'Splashscreen', 'PushToCloud', 'PageServices', 'Reports'];
 
@@ -22,12 +23,13 @@ const borders = {
     Common: ['Enumerations'],
     'Common/Host': host,
     [writeFile]: ['node:'], // the shell needs it too, and nothing else of ours
+    [sleepWatch]: ['node:'], // and this one the MS/TP line
     'Platform/BACnetStack': ['Enumerations', ...below('Platform/BACnetStack', 'index.ts DecodeFrame.ts'), 'node:'],
     'Platform/BACnetStack/index.ts': ['Platform/BACnetStack'],
     'Platform/BACnetStack/DecodeFrame.ts': ['Platform/BACnetStack'], // pages decode too
     'Platform/CloudClient': ['node:'],
     'Platform/CloudClient/Version.ts': [],
-    'Platform/MSTPThread': ['node:'],
+    'Platform/MSTPThread': ['node:', sleepWatch],
     'Platform/MSTPThread/index.ts': ['Platform/MSTPThread'],
     'Platform/Shell': ['node:', writeFile],
     Broker: [...host, 'Platform/Shell', 'BACnetClient/scheduling'],

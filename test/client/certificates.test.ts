@@ -179,16 +179,19 @@ it('leaves no file half written, whenever it is cancelled', async () => {
     ]);
 });
 
-it.each(['connect', 'sleep'] as const)('sends nothing on the next network after a %s, also of what it could not leave half done', async by => {
-    const visited = await visit();
-    const { client, device, last } = visited;
-    device.traits.before = asked => {
-        if (isFor(asked, [7, 'atomicWriteFile'])) device.traits.silent = true;
-    };
-    void renew(visited);
-    expect(await MoveOn(client, device, by)).toEqual([]);
-    expect(last()).toMatchObject({ status: 'failed', step: 7, reason: expect.stringContaining('is incomplete') });
-});
+it.each(['connect', 'sleep'] as const)(
+    'sends nothing on the next network after a %s, also of what it could not leave half done',
+    async by => {
+        const visited = await visit();
+        const { client, device, last } = visited;
+        device.traits.before = asked => {
+            if (isFor(asked, [7, 'atomicWriteFile'])) device.traits.silent = true;
+        };
+        void renew(visited);
+        expect(await MoveOn(client, device, by)).toEqual([]);
+        expect(last()).toMatchObject({ status: 'failed', step: 7, reason: expect.stringContaining('is incomplete') });
+    },
+);
 
 it('words a failure, and ends a cancelled run with a whole file', async () => {
     const { client, ask, last, contentOf } = await visit();

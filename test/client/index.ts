@@ -199,7 +199,11 @@ export type TestClient = Awaited<ReturnType<typeof StartTestClient>>;
  * Waits until the device has fallen silent, and joins another network or wakes up on it, where there is another one at its
  * address. Answers the services that are sent there, but for those by which our own device asks for its number and announces it.
  */
-export async function MoveOn(client: TestClient, { traits }: PlayedDevice, by: 'connect' | 'sleep' = 'connect'): Promise<string[]> {
+export async function MoveOn(
+    client: TestClient,
+    { traits }: PlayedDevice,
+    by: 'connect' | 'sleep' = 'connect',
+): Promise<string[]> {
     while (!traits.silent) await client.run(10);
     await client[by]();
     client.site.forget();

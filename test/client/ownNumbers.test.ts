@@ -1,7 +1,7 @@
 /** What was built at the desk meets the building: nothing of ours is announced that is there already. */
 import { mkdtempSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, it, vi } from 'vitest';
+import { expect, it } from 'vitest';
 import { BrindorConfiguration } from '../../src/BACnetClient/config/BrindorConfiguration';
 import { BuildDefaults } from '../../src/BACnetClient/config/ConfigurationFile';
 import { BrokerNames as N } from '../../src/Common/BrokerNames';

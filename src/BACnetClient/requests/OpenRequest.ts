@@ -74,7 +74,10 @@ export function IsOver(request: OpenRequest, now: number, defaultTimeoutSeconds:
  */
 export function HasMissedTurn(request: OpenRequest, now: number, getsTurns: boolean, defaultTimeoutSeconds: number): boolean {
     if (!request.awaitsTurn || request.isTakenBack) return false;
-    return request.hasLostAnswer || request.sentAt < now - (getsTurns ? LONGEST_WAIT_FOR_TURN_MS : timeoutOf(request, defaultTimeoutSeconds));
+    return (
+        request.hasLostAnswer ||
+        request.sentAt < now - (getsTurns ? LONGEST_WAIT_FOR_TURN_MS : timeoutOf(request, defaultTimeoutSeconds))
+    );
 }
 
 export function ExpiredEntryOf(request: OpenRequest, now: number): ExpiredRequestEntry {

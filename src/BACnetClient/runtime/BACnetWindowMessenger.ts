@@ -7,7 +7,15 @@ import type { BACnetJSONPacket } from '../../Common/Packet';
 import { TravelsWithoutTree } from '../../Common/Records/Replies';
 import type { ActivityLogMessage, BACnetErrorNotice, PublishedReply } from '../../Common/Records/Replies';
 import { SanitizeSettingsForLogging } from '../../Common/Settings';
-import { NO_DESTINATION, NOT_SENT, ON_ANOTHER_NETWORK, type CommandResult, type ConfirmedRequestsUpdate, type Task, type TaskMeta } from '../../Common/Tasks';
+import {
+    NO_DESTINATION,
+    NOT_SENT,
+    ON_ANOTHER_NETWORK,
+    type CommandResult,
+    type ConfirmedRequestsUpdate,
+    type Task,
+    type TaskMeta,
+} from '../../Common/Tasks';
 import type { ClientLink, Clock, Collaborators, Hook, Messenger, ReadTarget, StatsPath } from '../contracts';
 import type { ReceivedPacket } from '../inbound/InboundContext';
 import type { Gap } from '../networking/types/NetworkAdapterContract';

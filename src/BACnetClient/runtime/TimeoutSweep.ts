@@ -1,15 +1,7 @@
 import { Attempt } from '../../Common/Attempt';
 import { loggerObj } from '../../Common/Host/Logger';
 import { networkKeyDecoder } from '../../Common/NetworkKey';
-import {
-    ASLEEP,
-    IsBackgroundOrigin,
-    NOT_SENT,
-    ON_ANOTHER_NETWORK,
-    RunsOf,
-    TIMED_OUT_AFTER,
-    type Task,
-} from '../../Common/Tasks';
+import { ASLEEP, IsBackgroundOrigin, NOT_SENT, ON_ANOTHER_NETWORK, RunsOf, TIMED_OUT_AFTER, type Task } from '../../Common/Tasks';
 import { BACnetConstants, TimeStampOf } from '../contracts';
 import { WithMaskedPassword } from '../requests/maskPassword';
 import type { ExpiredRequestEntry } from '../requests/OpenRequest';

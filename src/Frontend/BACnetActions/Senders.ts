@@ -13,6 +13,7 @@ import { PROPERTY } from '../../Enumerations/Identifiers';
 import { EventNames, IsLogging, logger, MessageChannels, NetworkKeyDecoder } from '../bridge';
 import { MaskPasswords } from '../Common/Commands/MaskPasswords';
 import { IsWriteAction } from '../Common/Commands/WriteActions';
+import { NetworkSession } from '../stores/Brindor';
 import { DeviceReadMode } from '../stores/DeviceSettings';
 import { NoteSentWrite } from '../stores/SentWrites';
 
@@ -37,14 +38,25 @@ export function WithDefaultMeta(parameters: TaskParameters, defaultReference: st
     return { ...parameters, _meta: { ...meta, reference, priority, origin } };
 }
 
+/**
+ * Marks a change as meant for the present network: should the client have come to another one by the time it gets the task, or
+ * one that follows from it, it refuses that, whether or not this window has heard of it.
+ */
+export const ForThisNetwork = (parameters: TaskParameters): TaskParameters => ({
+    ...parameters,
+    _meta: { ...parameters._meta, sessionId: NetworkSession.value },
+});
+
 /** False: the task was not taken, and no result will come of it. */
 export function SendBACnetAction(action: Task['action'], given: TaskParameters, referencePrefix: string): boolean {
     const parameters = WithDefaultMeta(given, given.networkKey ? `${referencePrefix}-${given.networkKey}` : referencePrefix);
     // A line for each task of a scan and each background read would push all else out of the log files.
-    const level = given._meta?.discoveryRunId || IsBackgroundOrigin(given._meta?.origin) ? 'silly' : 'debug';
+    const isBulk = Boolean(given._meta?.discoveryRunId) || IsBackgroundOrigin(given._meta?.origin);
+    const level = isBulk ? 'silly' : 'debug';
     if (IsLogging(level)) logger[level](`Sending ${action}, Parameters: ${JSON.stringify(MaskPasswords(parameters))}`);
     if (IsWriteAction(action)) NoteSentWrite(parameters);
-    return MessageChannels.send(EventNames.EVENT_BROKER_BACNET_QUEUE_PUSH, { action, parameters });
+    const sent = isBulk || parameters._meta?.sessionId !== undefined ? parameters : ForThisNetwork(parameters);
+    return MessageChannels.send(EventNames.EVENT_BROKER_BACNET_QUEUE_PUSH, { action, parameters: sent });
 }
 
 /** Adds the `readMode` of a device that the user has set to single reads, unless the caller chose one. */

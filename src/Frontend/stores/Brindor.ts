@@ -20,6 +20,12 @@ export const OwnConnectionString = shallowRef('');
 /** Of the network that was connected last, also after a disconnect. */
 export const ActiveNetworkType = shallowRef<NetworkTypeName | null>(null);
 
+/**
+ * Another number: what was asked for before may be meant for another network. So it is after each connect, a lost link and a sleep
+ * of this computer, and not when a link comes back by itself.
+ */
+export const NetworkSession = shallowRef<number>();
+
 type VirtualContents = Required<Pick<VirtualDeviceSummary, 'objects' | 'serviceEvents'>>;
 
 const REQUEST_TIMEOUT_MS = 5000;
@@ -51,6 +57,7 @@ export const useBrindorStore = defineStore('brindor', () => {
     function applyState(next: BrindorState | null | undefined): void {
         if (!next?.brindor) return;
         state.value = next;
+        NetworkSession.value = next.sessionId;
         virtualContents.value = new Map(
             next.simulation?.devices.map(({ id, objects, serviceEvents }) => {
                 const before = virtualContents.value.get(id);

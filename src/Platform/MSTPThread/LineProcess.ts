@@ -1,4 +1,5 @@
 import { constants, setPriority } from 'node:os';
+import { SleepWatch } from '../../Common/Host/SleepWatch';
 import { Line, type LineReports } from './Line';
 import { LONGEST_SLEEP_MS, Lookout } from './Lookout';
 import type { OpenOrder, Order, Outcome, Report } from './Messages';
@@ -30,6 +31,8 @@ let isTelling = false;
 let closesBy = Infinity;
 let timer: NodeJS.Timeout | undefined;
 let look: NodeJS.Immediate | undefined;
+/** The bus may be another one after a sleep, and whoever waits for its turn there doesn't want to speak to that. */
+const sleepWatch = new SleepWatch(() => line?.queue.clear());
 
 /** The client is waiting for these; frames for its capture go along. */
 const hasNews = () => report.outcome !== undefined || report.received.length > 0 || report.requestsLeft.length > 0;
@@ -63,6 +66,7 @@ function end(outcome: Outcome): void {
 function wake(): void {
     clearTimeout(timer);
     clearImmediate(look);
+    sleepWatch.Look();
     lookout?.look();
     if (hasNews()) tell();
     if (!line || !lookout) return;

@@ -7,7 +7,7 @@ import { FakeBridge } from '../../bridge/testing';
 import { GetBACnetCommandDefinitions, StepParameters, type CommandForm, type TestSequence } from '../../Common/Commands';
 import { BuildCommandCatalogContext } from '../../Layout/Controller/CommandContext';
 import { SubscribeActivityLog } from '../../stores/ActivityLog';
-import { LocalDeviceInstances } from '../../stores/Brindor';
+import { LocalDeviceInstances, NetworkSession } from '../../stores/Brindor';
 import { useDeviceSettingsStore } from '../../stores/DeviceSettings';
 import { deviceTree } from '../../stores/DeviceTreeDatabase';
 import { IsRequestOnShow } from '../../stores/RequestsOnShow';
@@ -77,15 +77,20 @@ it('keeps the result of a request on another network, but sends it no more', asy
     expect([window.findAll('[role=article]').length, button('Send again')]).toEqual([1, undefined]);
 });
 
-it('goes on with a new exception that takes several requests when it is left after Send', async () => {
+it('goes on with a new exception that takes several requests when it is left after Send, but on no other network', async () => {
+    NetworkSession.value = 1;
     const period = { objectInstance: 1, periodKind: 'date', date: '2027-03-04' };
     const { host, window, press, tasks } = Open('SendWriteExceptionSchedule', { ...period, enlargeArray: true });
     await press('Send request');
     window.unmount();
     const [{ action, parameters } = expect.fail()] = tasks();
     const result = { requestId: parameters._meta!.requestId!, action, ok: true, timeStamp: new Date().toISOString() };
+    NetworkSession.value = 2;
     host.deliver(EventNames.EVENT_FRONTEND_COMMAND_RESULT, result);
-    expect(tasks().map(task => task.action)).toEqual([action, 'bacnetClient:SendReadProperty']);
+    expect(tasks().map(task => [task.action, task.parameters._meta?.sessionId])).toEqual([
+        [action, 1],
+        ['bacnetClient:SendReadProperty', 1],
+    ]);
 });
 
 it("lets a send stand when the activity log can't take it", async () => {
@@ -177,6 +182,7 @@ it.each([
     ['open', 3],
     ['closed', 1],
     ['on another network', 1],
+    ['after a sleep', 1],
 ])('a run of two steps, and the question for their device, with the window %s sends %i', async (state, count) => {
     const step = {
         commandName: 'SendGetAlarmSummary',
@@ -189,6 +195,7 @@ it.each([
     await press('Run');
     if (state === 'closed') window.unmount();
     if (state === 'on another network') await window.setProps({ context: { options: {} } as never });
+    if (state === 'after a sleep') NetworkSession.value = 3;
     await vi.advanceTimersByTimeAsync(60_000);
     expect(tasks()).toHaveLength(count);
 });

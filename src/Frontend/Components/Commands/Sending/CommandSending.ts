@@ -2,7 +2,7 @@ import { watchEffect } from 'vue';
 import { TASK_ACTIONS, type TaskAction } from '../../../../Common/TaskActions';
 import type { Task, TaskParameters } from '../../../../Common/Tasks';
 import { messageOf } from '../../../../Common/Unknown';
-import { NOT_TAKEN, SendBACnetAction, WithDefaultMeta } from '../../../BACnetActions/Senders';
+import { ForThisNetwork, NOT_TAKEN, SendBACnetAction, WithDefaultMeta } from '../../../BACnetActions/Senders';
 import { logger } from '../../../bridge';
 import { BuildGenericCommandPayload, PlainCopy, type CommandExpectation, type CommandForm } from '../../../Common/Commands';
 import { RecordOutboundRequest } from '../../../stores/ActivityLog';
@@ -138,8 +138,9 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
     }
 
     function send(commandName: string, task: Task, sent: Sent): void {
-        if (sent.form?.enlargeArray) check(commandName, task, sent, () => void addElement(commandName, task, sent));
-        else DispatchTaskToBroker(commandName, task, sent);
+        if (!sent.form?.enlargeArray) return DispatchTaskToBroker(commandName, task, sent);
+        const marked = { ...task, parameters: ForThisNetwork(task.parameters) };
+        check(commandName, marked, sent, () => void addElement(commandName, marked, sent));
     }
 
     function SendForm(commandName: string, form: CommandForm): void {

@@ -123,6 +123,17 @@ it('asks for a device again after a gap in the link, through which nothing was s
     expect((await running).map(({ verdict }) => verdict)).toEqual(['sent', 'waiting', 'waiting']);
 });
 
+it('takes no sleep of the computer for the silence of a device', async () => {
+    const state = holder([{ ...read, expectation: { kind: 'no-reply' } }], [sentAt(0)]);
+    const running = state.Run(state.id);
+    await vi.advanceTimersByTimeAsync(1000);
+    vi.setSystemTime(3_600_000);
+    await vi.advanceTimersByTimeAsync(1000);
+    expect(state.run.results).toMatchObject([{ verdict: 'pending' }]);
+    await vi.advanceTimersByTimeAsync(2000);
+    expect(await running).toMatchObject([{ verdict: 'pass' }]);
+});
+
 it('keeps a password out of the settings and the file, and sends the one given for the run', async () => {
     const secret = { password: 'hunter2', networkKey: read.payload.networkKey };
     const restart = { commandName: 'SendReinitializeDevice', title: '', action: 'bacnetClient:SendReinitializeDevice' };

@@ -1,6 +1,8 @@
-import { inject, onScopeDispose, provide, ref, type InjectionKey, type Ref } from 'vue';
+import { inject, onScopeDispose, provide, ref, watch, type InjectionKey, type Ref } from 'vue';
+import { ON_ANOTHER_NETWORK } from '../../../../Common/Tasks';
 import { TestSequenceFile } from '../../../bridge';
 import type { TestSequence } from '../../../Common/Commands';
+import { NetworkSession } from '../../../stores/Brindor';
 import { NotificationsInstance } from '../../../stores/Notifications';
 import { useTestSequences, type TestSequenceDependencies, type TestSequences } from './useTestSequences';
 
@@ -28,6 +30,18 @@ const storage = {
 export function ProvideTestSequences(sending: Pick<TestSequenceDependencies, 'dispatch' | 'findEntry'>): TestSequences {
     const sequences = useTestSequences({ storage, ...sending });
     onScopeDispose(sequences.Stop);
+    // On another network the steps that are left would reach other devices.
+    watch(NetworkSession, () => {
+        const { running, sequenceId } = sequences.run;
+        if (!running) return;
+        sequences.Stop();
+        NotificationsInstance.push('test-sequence-stopped', {
+            type: 'warning',
+            heading: `The test sequence ${sequences.Find(sequenceId)?.name ?? ''} was stopped`,
+            message: `Its last steps weren't sent: ${ON_ANOTHER_NETWORK}`,
+            isDismissable: true,
+        });
+    });
     provide(KEY, { ...sequences, selectedId: ref('') });
     return sequences;
 }

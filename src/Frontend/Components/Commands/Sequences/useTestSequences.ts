@@ -27,6 +27,8 @@ import { DeviceCheck, DeviceOf } from './DeviceCheck';
 export const STEP_TIMEOUT_MS = 20_000;
 export const POLL_MS = 100;
 const STOPPED: StepResult = { verdict: 'fail', message: 'Stopped' };
+/** A longer one between two looks is a sleep of this computer, or a change of its clock. */
+const LONGEST_PAUSE_MS = 5000;
 
 export interface TestSequenceDependencies {
     /** `save` answers false when the list could not be written. */
@@ -99,8 +101,14 @@ export function useTestSequences({ storage, dispatch, findEntry, now = Date.now 
 
     async function WaitForOutcome(step: TestStep, requestId: string): Promise<StepResult> {
         const deadline = performance.now() + STEP_TIMEOUT_MS;
+        // Nobody could answer meanwhile: the silence says nothing of the device.
+        let paused = 0;
+        let lookedAt = now();
         do {
-            const result = judge(step, findEntry(requestId), now());
+            const pause = now() - lookedAt;
+            lookedAt += pause;
+            if (Math.abs(pause) > LONGEST_PAUSE_MS) paused += pause;
+            const result = judge(step, findEntry(requestId), lookedAt - paused);
             if (result) return result;
             if (performance.now() >= deadline)
                 return { verdict: step.expectation ? 'fail' : 'sent', message: `No outcome within ${STEP_TIMEOUT_MS / 1000} s` };
