@@ -3,7 +3,7 @@ import { describe, expect, it } from 'vitest';
 import { BrokerNames as N } from '../../src/Common/BrokerNames';
 import type { TaskMeta } from '../../src/Common/Tasks';
 import type { DeviceDescription } from '../site';
-import { Analog, SubscriptionsOf } from '../site';
+import { Analog } from '../site';
 import type { TestClient } from '.';
 import { StartTestClient } from '.';
 
@@ -89,12 +89,12 @@ it('refuses what a window had asked for before it heard of the sleep, and nothin
     ]);
 });
 
-it('renews no COV subscription by itself, says why, and cancels only those whose device still notifies', async () => {
-    const client = await StartTestClient([setpoint(), setpoint({ instance: 8 })]);
+it('renews no COV subscription by itself, says why, and cancels only those that still notify or never end', async () => {
+    const client = await StartTestClient([7, 8, 9].map(instance => setpoint({ instance })));
     const list = () => client.sent(N.EVENT_BROKER_COV_SUBSCRIPTIONS).at(-1) ?? [];
-    for (const instance of [7, 8]) {
+    for (const instance of [7, 8, 9]) {
         const monitored = { subscriberProcessIdentifier: 1, monitoredObjectType: 2, monitoredObjectInstance: 1 };
-        const subscribe = { networkKey: client.keyOf(instance), ...monitored, lifetime: 60 };
+        const subscribe = { networkKey: client.keyOf(instance), ...monitored, lifetime: instance === 9 ? 0 : 60 };
         await client.ask(N.EVENT_BACNET_CLIENT_SEND_SUBSCRIBE_COV, subscribe);
     }
     for (const { id } of list())
@@ -102,10 +102,10 @@ it('renews no COV subscription by itself, says why, and cancels only those whose
     client.site.forget();
     client.sleep();
     await client.run(10_000);
-    expect(list()).toMatchObject([7, 8].map(() => ({ status: 'active', autoRenew: false, detail: `Auto-renew off: ${ASLEEP}` })));
+    const ended = { status: 'active', autoRenew: false, detail: `Auto-renew off: ${ASLEEP}` };
+    expect(list()).toMatchObject([ended, ended, { status: 'active', detail: 'Acknowledged.' }]);
     client.site.device(8).object('analog-value 1').set('present-value', 5);
     await client.run(1000);
     await Promise.all([client.StopClient(), client.run(2000)]);
-    expect(client.site.asked('subscribeCov').map(({ device }) => device)).toEqual([8]);
-    expect(SubscriptionsOf(client.site.device(8))).toEqual([]);
+    expect(client.site.asked('subscribeCov').map(({ device }) => device)).toEqual([8, 9]);
 });

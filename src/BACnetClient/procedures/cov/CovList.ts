@@ -148,9 +148,9 @@ export class CovList {
         return late.length > 0;
     }
 
-    /** Another device may have their address by now. */
+    /** Another device may have their address by now. Those without an end don't count: their own would notify us for ever. */
     DoubtAll(): void {
-        for (const entry of this.entries.values()) this.doubtful.add(entry);
+        for (const entry of this.entries.values()) if (entry.lifetime > 0) this.doubtful.add(entry);
     }
 
     IsDoubtful = (entry: CovSubscription): boolean => this.doubtful.has(entry);
