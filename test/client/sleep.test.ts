@@ -24,16 +24,27 @@ const write = (client: TestClient, requestId: string, more: TaskMeta = {}, value
 const session = (client: TestClient) => client.sent(N.EVENT_BROKER_BRINDOR_CONFIG_STATE).at(-1)?.sessionId;
 const ASLEEP = 'this computer was asleep, and may be on another network by now.';
 
+/** As a hub does that is gone for a moment. */
+async function flicker({ adapter, run }: TestClient): Promise<void> {
+    const { IsConnected, reports } = adapter;
+    adapter.IsConnected = () => false;
+    reports?.linkInterrupted('The hub has closed.');
+    await run(500);
+    adapter.IsConnected = IsConnected;
+    reports?.linkResumed();
+}
+
 describe('a write that its device has not answered', () => {
     it.each<[string, (client: TestClient) => unknown, number]>([
         ['after a sleep: to no other device', client => client.sleep(31), 0],
         ['when the program has only stood still', client => client.sleep(20), 1],
         ['when the link has moved', client => client.adapter.reports?.linkMoved(), 1],
+        ['when the link was gone for a moment', flicker, 1],
         ['when nothing has happened', () => {}, 1],
     ])('goes out again %s', async (_, happen, times) => {
         const client = await StartTestClient([setpoint({ silent: true })]);
         await write(client, 'w', { retryCount: 2 });
-        happen(client);
+        await happen(client);
         client.site.device(7).traits.silent = false;
         await client.run(20_000);
         expect(client.site.asked('writeProperty')).toHaveLength(times);
