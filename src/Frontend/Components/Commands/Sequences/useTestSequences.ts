@@ -105,9 +105,9 @@ export function useTestSequences({ storage, dispatch, findEntry, now = Date.now 
         let paused = 0;
         let lookedAt = now();
         do {
-            const pause = now() - lookedAt;
-            lookedAt += pause;
-            if (Math.abs(pause) > LONGEST_PAUSE_MS) paused += pause;
+            const sinceLook = now() - lookedAt;
+            lookedAt += sinceLook;
+            if (Math.abs(sinceLook) > LONGEST_PAUSE_MS) paused += sinceLook;
             const result = judge(step, findEntry(requestId), lookedAt - paused);
             if (result) return result;
             if (performance.now() >= deadline)
