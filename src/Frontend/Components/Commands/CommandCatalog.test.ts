@@ -12,7 +12,9 @@ import { useDeviceSettingsStore } from '../../stores/DeviceSettings';
 import { deviceTree } from '../../stores/DeviceTreeDatabase';
 import { IsRequestOnShow } from '../../stores/RequestsOnShow';
 import CommandCatalog from './CommandCatalog.vue';
+import CommandPage from './CommandPage.vue';
 import { BestMatch, FilterCommands } from './CommandSearch';
+import { PrefilledEntry } from './Pages/WriteEntry';
 
 const DEVICE = '/IP/10.0.0.11:47808/0//1200';
 
@@ -144,6 +146,44 @@ it('sends a single write upon Enter, adds to a list that was begun, and keeps th
         await window.getComponent(KitSideNav as never as typeof CommandCatalog).vm.$emit('update:modelValue', name);
     await flushPromises();
     expect(listed()).toBe(1);
+});
+
+it('sends what was gathered or only typed for a device to no other that was chosen meanwhile', async () => {
+    const other = '/IP/10.0.0.12:47808/0//1201';
+    const { window, press, tasks } = Open('SendWhoIs');
+    const nav = window.getComponent(KitSideNav as never as typeof CommandCatalog).vm;
+    const show = async (page: string) => {
+        await nav.$emit('update:modelValue', page);
+        await vi.dynamicImportSettled();
+        await flushPromises();
+    };
+    const choose = (device: string) => window.getComponent(CommandPage).vm.$emit('set', 'destinationDevice', device);
+    const lookElsewhere = async () => {
+        await show('SendGetAlarmSummary');
+        choose(other);
+        await show('SendWriteProperty');
+    };
+    const typeWrite = () =>
+        window.findComponent({ name: 'WriteValueField' }).vm.$emit('update:modelValue', {
+            ...PrefilledEntry({ objectType: 1, objectInstance: 1, propertyIdentifier: 85, dataType: 4, value: '77' }),
+        });
+    await show('SendWriteProperty');
+    typeWrite();
+    await lookElsewhere();
+    await press('Add to list');
+    await lookElsewhere();
+    await press('Send request');
+    const [{ parameters } = expect.fail()] = tasks();
+    expect([parameters.networkKey, parameters.properties]).toMatchObject([
+        expect.stringContaining('10.0.0.11:'),
+        [{ value: '77' }],
+    ]);
+});
+
+it('names the object on the card of a request about it', async () => {
+    const { window, press } = Open('SendDeleteObject', { objectType: 2, objectInstance: 5 });
+    await press('Send request');
+    expect(window.get('[role=article]').text()).toContain('Analog Value 5');
 });
 
 it('reads a device that is set to single reads singly, unless the page says otherwise', async () => {

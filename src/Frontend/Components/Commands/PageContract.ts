@@ -1,3 +1,4 @@
+import { watch } from 'vue';
 import type { TaskAction } from '../../../Common/TaskActions';
 import type { TaskParameters } from '../../../Common/Tasks';
 import type { CommandForm } from '../../Common/Commands';
@@ -12,7 +13,16 @@ export interface CommandPageProps {
     actions: { close(): void; send(): boolean };
     /** Why those sections aren't ready. The view shows it, and sends nothing while it isn't empty. */
     envelopeProblem: string;
+    /** Whether the view holds anything of its user's. Its page then keeps its target. */
+    tellInUse: (isInUse: boolean) => void;
     generateRequestId: () => string;
     /** Called right after each push, it gives the request its card. */
     registerSentRequest: (commandName: string, requestId: string, action: TaskAction, parameters: TaskParameters) => void;
+}
+
+/** Called by a view in its setup. `contents`: all that its user can put into it. */
+export function TellWhileInUse({ tellInUse }: CommandPageProps, contents: () => unknown): void {
+    const asText = () => JSON.stringify(contents());
+    const untouched = asText();
+    watch(() => asText() !== untouched, tellInUse, { flush: 'sync', immediate: true });
 }

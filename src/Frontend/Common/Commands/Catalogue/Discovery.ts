@@ -103,16 +103,19 @@ export const pages = Category(COMMAND_CATEGORIES.DISCOVERY, [
         'Finds the device that holds an object, by its name or its identifier.',
         [sections.WHO_HAS_TARGET, sections.DEVICE_RANGE],
         {
+            ...toEveryone,
             reply: 'An I-Have from each device that has it',
             backendEvent: 'EVENT_BACNET_CLIENT_SEND_WHO_HAS_WITH_OBJECT_NAME',
             payloadAdapter: 'whoHas',
             crossFieldCheck: checkDeviceRange,
         },
     ),
-    unconfirmed(['SendIHave', 'I-Have', 'I-Have'], 'Announces that a device holds an object, as if a Who-Has had asked.', [
-        SHARED.OBJECT_IDENTIFIER,
-        sections.I_HAVE,
-    ]),
+    unconfirmed(
+        ['SendIHave', 'I-Have', 'I-Have'],
+        'Announces that a device holds an object, as if a Who-Has had asked.',
+        [SHARED.OBJECT_IDENTIFIER, sections.I_HAVE],
+        toEveryone,
+    ),
     unconfirmed(
         ['SendWhoAmI', 'Who-Am-I', 'Who-Am-I'],
         'Plays a new device that asks a supervisor for its device instance.',

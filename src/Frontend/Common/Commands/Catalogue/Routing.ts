@@ -124,9 +124,12 @@ export const sections = F.DefineSections({
     FDT_ENTRY: ['Foreign device', '', [F.code('foreignDeviceAddress', 'Foreign device address', ipAndPort)]],
 });
 
+/** What routers ask and announce is for those who hear it on their network, so it goes to no other. */
+const toThisNetwork: More = { defaultParameters: DEFAULT_LOCAL_BROADCAST_PARAMETERS };
+
 /** These messages are never routed (clause 6.4.19), so no route may come in from the tree or from the page before. */
 const localOnly: More = {
-    defaultParameters: DEFAULT_LOCAL_BROADCAST_PARAMETERS,
+    ...toThisNetwork,
     fieldOverrides: {
         ...Overriding({ ignoresContext: true }, 'connectionString', 'broadcast'),
         ...WithoutRoute('This message stays on the local network.'),
@@ -155,8 +158,7 @@ export const pages = Category(COMMAND_CATEGORIES.ROUTING, [
         'Asks routers which networks lie behind them.',
         [sections.ROUTER_QUERY],
         {
-            // Without a network to go to: routers answer it where they hear it.
-            defaultParameters: DEFAULT_LOCAL_BROADCAST_PARAMETERS,
+            ...toThisNetwork,
             reply: 'An I-Am-Router-To-Network from each router',
         },
     ),
@@ -165,6 +167,7 @@ export const pages = Category(COMMAND_CATEGORIES.ROUTING, [
         'What a router says to announce its networks.',
         [],
         {
+            ...toThisNetwork,
             sendDisabledReason:
                 'The Brindor announces only networks that it routes to, and does that by itself. To play a router, use Raw Network Message with type 1.',
         },
@@ -173,6 +176,7 @@ export const pages = Category(COMMAND_CATEGORIES.ROUTING, [
         message('SendICouldBeRouterToNetwork', 'I-Could-Be-Router-To-Network'),
         'Offers a dial-up connection to a network, as a half-router does.',
         [sections.I_COULD_BE_ROUTER],
+        toThisNetwork,
     ),
     networkLayer(
         message('SendRejectMessageToNetwork', 'Reject-Message-To-Network'),
@@ -192,6 +196,7 @@ export const pages = Category(COMMAND_CATEGORIES.ROUTING, [
         message('SendRouterAvailableToNetwork', 'Router-Available-To-Network'),
         'Tells devices that traffic for some networks may flow again.',
         [sections.ROUTER_NETWORKS],
+        toThisNetwork,
     ),
     networkLayer(
         message('SendInitializeRoutingTable', 'Initialize-Routing-Table'),

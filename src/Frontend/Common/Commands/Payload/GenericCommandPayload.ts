@@ -42,7 +42,7 @@ function AttachNpduFieldsTheStackTakes(parameters: CommandForm, page: CommandDef
 }
 
 /** The tree's object is in every form; only a page that shows it means it. */
-const showsObject = (page: CommandDefinition, form: Form, stem: string) =>
+export const ShowsObject = (page: CommandDefinition, form: Form, stem: string) =>
     GetFieldDefinitionsForCommand(page.name).some(
         ({ key, visibleWhen }) => key === `${stem}Instance` && MatchesVisibleWhen(visibleWhen, form),
     );
@@ -69,7 +69,7 @@ export function BuildGenericCommandPayload(
     const networkKey = GetNetworkKey(
         form,
         page.isConfirmedRequest || page.unicastOnly,
-        showsObject(page, form, stem) ? stem : null,
+        ShowsObject(page, form, stem) ? stem : null,
     );
     const parameters = RemoveEmptyValues({ ...adapter.parameters(form, page), networkKey });
     const eventNameConstant = adapter.action?.(form) ?? page.backendEvent;

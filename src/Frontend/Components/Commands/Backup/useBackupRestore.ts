@@ -11,7 +11,7 @@ import { DescribeBroadcastDestination, OverlayObjectIdentityOnNetworkKey } from 
 import { IsIntegerInRange, IsPresent, type Bounds } from '../../../../Common/taskParameters';
 import { NOT_TAKEN, SendBACnetAction } from '../../../BACnetActions/Senders';
 import { EventNames, FileDialogs } from '../../../bridge';
-import type { CommandPageProps } from '../PageContract';
+import { TellWhileInUse, type CommandPageProps } from '../PageContract';
 import { DestinationKeyOf } from '../Pages/PageDestination';
 import { useProcedureRun } from './useProcedureRun';
 
@@ -81,6 +81,8 @@ export function useBackupRestore(props: CommandPageProps) {
     }
     const destination = computed(() => DestinationKeyOf(props.parameterState));
     watch(() => networkKeyDecoder.GetDeviceInstance(destination.value), Prefill, { immediate: true });
+
+    TellWhileInUse(props, () => [{ ...form, deviceInstance: '' }, form.deviceInstance !== prefilled]);
 
     // A consent and a password are for one device, and another device's backup must not land on the one just saved.
     watch([destination, () => form.deviceInstance], () => {

@@ -43,14 +43,18 @@ export const FormatObjectContext = (type: unknown, instance: unknown): string =>
     type == null || instance == null ? '' : `${ObjectTypeTitle(Number(type))} (${textOf(instance)})`;
 
 const DESTINATION = ['connectionString', 'destinationNetwork', 'destinationAddress'] as const;
+const OBJECT = ['objectType', 'objectInstance', 'monitoredObjectType', 'monitoredObjectInstance'] as const;
 
-/** A device or an address that is given on the page takes the place of the node that the window was opened on. */
+/** A target that is given on the page takes the place of the node that the window was opened on. */
 export function ShownContext(context: CommandForm | undefined, form: CommandForm): CommandForm | undefined {
     const { physicalLayer, ...device } = networkKeyDecoder.GetNetworkObject(textOf(form.destinationDevice));
     if (physicalLayer && device.deviceInstance !== context?.deviceInstance)
         return { ...device, networkType: physicalLayer, objectType: null };
     const isGiven = context?.connectionString && form.networkType !== 'SC' && !form.broadcast && !IsBroadcastConnection(form);
-    if (physicalLayer || !isGiven || DESTINATION.every(key => textOf(form[key]) === textOf(context[key]))) return context;
+    if (physicalLayer || !isGiven || DESTINATION.every(key => textOf(form[key]) === textOf(context[key]))) {
+        const node = BuildContextOverrides(context);
+        return OBJECT.every(key => textOf(form[key]) === textOf(node[key])) ? context : { ...context, objectType: null };
+    }
     const { networkType, connectionString, destinationNetwork, destinationAddress } = form;
     return { networkType, connectionString, destinationNetwork, destinationAddress };
 }

@@ -13,7 +13,6 @@ import {
 import { ActiveNetworkType, LocalDeviceInstances } from '../../../stores/Brindor';
 import { GetObjectProperties } from '../../../stores/PropertyMap';
 import { SettingSeconds } from '../../../stores/SettingSeconds';
-import { MSTP_BROADCAST, SendsToOneDevice } from './Destination';
 
 const OWN_DEVICE_KEYS = new Set<string>(BRINDOR_DEVICE_FIELD_KEYS);
 
@@ -46,7 +45,7 @@ function fittedDefaults(page: CommandDefinition, context: CommandForm): CommandF
     if (Array.isArray(form.timeValues))
         form.timeValues = ApplyScheduleValue(form.timeValues, ScheduleValueForContext(context, GetObjectProperties));
     form.networkType = page.lockedNetworkType ?? ActiveNetworkType.value ?? form.networkType;
-    if (form.networkType === 'MSTP') form.connectionString = SendsToOneDevice(page) ? '' : MSTP_BROADCAST;
+    if (form.networkType === 'MSTP') form.connectionString = '';
     // A procedure has a time of its own.
     if ('timeoutMs' in form && !page.fieldOverrides.timeoutMs) form.timeoutMs = apduTimeoutMs();
     return form;

@@ -18,7 +18,7 @@ import {
 } from '../../../Common/Validators/TypedValue';
 import { ValidateIpAddress } from '../../../Common/Validators/ValidatorBACnetParameters';
 import { textOf } from '../../../Common/Wording/Words';
-import { EffectiveDestination, FIELDS_LOCKED_BY_DEVICE_SELECTION } from './Destination';
+import { EffectiveDestination, HasDestination, FIELDS_LOCKED_BY_DEVICE_SELECTION } from './Destination';
 
 /** Whether a field is shown, can be edited, is missing or is wrong: all follows from the page and its form. */
 
@@ -73,6 +73,7 @@ const mayStayEmpty = ({ required, allowEmptyWhen }: FieldDefinition, state: Comm
 /** What the user can't edit is neither missing nor wrong: nothing could be done about it. */
 export function IsFieldMissing(field: FieldDefinition, state: PageState): boolean {
     const value = state.form[field.key];
+    if (field.key === 'destinationDevice' && state.form.networkType === 'SC') return !HasDestination(state.form);
     if (mayStayEmpty(field, state.form) || IsFieldDisabled(field, state)) return false;
     if (field.inputType === 'checkbox') return value !== true;
     return field.inputType === 'list' ? RowsOf(value).length === 0 : !IsPresent(value);

@@ -54,6 +54,15 @@ describe('where a request goes', () => {
     type Step = string | CommandForm | (() => void);
     const typed = (connectionString: string) => ({ connectionString });
     const chosen = (destinationDevice: string) => ({ destinationDevice });
+    function Walk(node: string, steps: readonly Step[]) {
+        let window: ReturnType<typeof Open> | undefined;
+        for (const step of steps) {
+            if (typeof step === 'function') step();
+            else if (typeof step === 'string') (window ??= Open(node)).SelectCommand(`Send${step}`);
+            else for (const [field, value] of Object.entries(step)) window?.SetField(field, value);
+        }
+        return window!;
+    }
     const onNetwork = (type: 'MSTP' | 'SC') => () => (ActiveNetworkType.value = type);
 
     // prettier-ignore
@@ -93,13 +102,26 @@ describe('where a request goes', () => {
     ];
 
     it.each(sequences)('%s', (_what, node, steps, key) => {
-        let window: ReturnType<typeof Open> | undefined;
-        for (const step of steps) {
-            if (typeof step === 'function') step();
-            else if (typeof step === 'string') (window ??= Open(node, `Send${step}`)).SelectCommand(`Send${step}`);
-            else for (const [field, value] of Object.entries(step)) window?.SetField(field, value);
-        }
-        expect(typeof key === 'string' ? decodeURIComponent(String(window?.key())) : window?.key()).toBe(key);
+        const window = Walk(node, steps);
+        expect(typeof key === 'string' ? decodeURIComponent(String(window.key())) : window.key()).toBe(key);
+    });
+
+    const elsewhere: Step[] = ['ReadProperty', chosen(B)];
+
+    // prettier-ignore
+    it.each<[what: string, steps: Step[], key: string, fields?: CommandForm]>([
+        ['a time that was typed for one device', ['TimeSynchronization', chosen(A), { useSystemTime: false, date: '2026-12-31' }, ...elsewhere, 'TimeSynchronization'], A, { date: '2026-12-31' }],
+        ['an object that was typed over the selected one', ['DeleteObject', { objectInstance: 5 }, ...elsewhere, 'DeleteObject'], '/IP/10.0.0.11:47808/0', { objectInstance: 5 }],
+        ['the table of a BBMD', ['WriteBroadcastDistributionTable', typed('10.92.0.2:47808'), ...elsewhere, 'WriteBroadcastDistributionTable'], '/IP/10.92.0.2:47808/0'],
+        ['the table of a router', ['InitializeRoutingTable', typed('10.0.0.1:47808'), 'WhoIs', 'InitializeRoutingTable'], '/IP/10.0.0.1:47808/0'],
+        ['a device, with nothing typed', ['GetAlarmSummary', chosen(A), ...elsewhere, 'GetAlarmSummary'], A],
+        ['but the last choice follows to a new page', ['GetAlarmSummary', chosen(A), ...elsewhere, 'GetAlarmSummary', 'GetEventInformation'], B],
+        ['without the object of another device', ['DeleteObject', ...elsewhere, 'DeleteObject'], B, { objectInstance: null }],
+        ['and a new page is for one device, though a broadcast stands before it', ['WhoIs', 'InitializeRoutingTable'], '/IP/10.0.0.11:47808/0'],
+    ])('comes back to its target: %s', (_what, steps, key, fields = {}) => {
+        const window = Walk(`${A}/2/4`, steps);
+        expect(window.key()).toBe(key);
+        expect(window.state().form).toMatchObject(fields);
     });
 
     it.each([
@@ -133,6 +155,47 @@ it('forgets a password when the destination changes, on every page', async () =>
     window.opening.value = { context: BuildCommandCatalogContext(ROUTED) };
     await nextTick();
     expect(password()).toBe('');
+});
+
+it('comes back to the device that it was opened for, with what its opener brought', () => {
+    const timeValues = [{ day: 1, time: '18:00', dataType: 4, value: '21' }];
+    const window = Open(`${A}/17/1`, 'SendWriteWeeklySchedule', { timeValues });
+    window.SelectCommand('SendReadProperty');
+    window.SetField('destinationDevice', B);
+    window.SelectCommand('SendWriteWeeklySchedule');
+    expect([window.key(), window.state().form]).toMatchObject(['/IP/10.0.0.11:47808/0', { objectInstance: 1, timeValues }]);
+});
+
+describe.each(['IP', 'MSTP', 'SC'] as const)('on the next network, %s,', type => {
+    async function Leave(page: string, fields: CommandForm) {
+        const window = Open(A);
+        window.SelectCommand(page);
+        for (const [field, value] of Object.entries(fields)) window.SetField(field, value);
+        window.opening.value = {};
+        await nextTick();
+        ActiveNetworkType.value = type;
+        await nextTick();
+        return window;
+    }
+
+    it.each([
+        ['SendTimeSynchronization', { useSystemTime: false, date: '2026-12-31', time: '23:59' }],
+        ['SendUnconfirmedTextMessage', { message: 'Leave the building' }],
+        ['SendReinitializeDevice', { reinitializedStateOfDevice: 0 }],
+    ])('%s keeps what was typed, and is sent only with a new destination', async (page, fields) => {
+        const window = await Leave(page, fields);
+        for (const other of ['SendWhoIs', page]) window.SelectCommand(other);
+        expect(window.state().form).toMatchObject(fields);
+        expect(window.problem()).toMatch(/^Complete required fields: (Connection String|Device)$/);
+        window.SetField('destinationDevice', { IP: B, MSTP: ON_MSTP, SC: ON_HUB }[type]);
+        expect(window.problem()).toBe('');
+    });
+
+    it('a page that held nothing begins anew, and so does one that can only broadcast', async () => {
+        expect((await Leave('SendTimeSynchronization', {})).problem()).toBe('');
+        const window = await Leave('SendRouterBusyToNetwork', { networks: '5' });
+        expect([window.problem(), window.state().form.networks]).toEqual(['', null]);
+    });
 });
 
 it('forgets a chosen device with each network that is left, and keeps what else was typed', async () => {

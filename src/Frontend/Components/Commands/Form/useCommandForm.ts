@@ -3,7 +3,6 @@ import { logger } from '../../../bridge';
 import {
     GetBACnetCommandDefinition,
     GetFieldDefinitionsForCommand,
-    PARAMETER_SECTIONS,
     PlainCopy,
     type CommandDefinition,
     type CommandForm,
@@ -15,145 +14,165 @@ import { BuildDefaultParameterState } from './DefaultForm';
 import * as Destination from './Destination';
 
 const FIRST_PAGE = 'SendWhoIs';
-const { NETWORK_TARGET, NPDU_ROUTING, CONFIRMED_APDU } = PARAMETER_SECTIONS;
-
-/** What follows the user from page to page. Every other key belongs to one page. */
-const ENVELOPE_PARAMETER_KEYS = new Set([
-    'networkKey',
-    ...[NETWORK_TARGET, NPDU_ROUTING, CONFIRMED_APDU].flatMap(({ fields }) => fields.map(({ key }) => key)),
-]);
-const DESTINATION_KEYS = new Set(['destinationDevice', ...Destination.FIELDS_LOCKED_BY_DEVICE_SELECTION]);
+const PATIENCE_KEYS = ['timeoutMs', 'retryCount'];
+/** Under this key a page with a view of its own says that its user has put something into it. */
+export const VIEW_IN_USE = 'viewInUse';
 
 const pick = (form: CommandForm, takes: (key: string) => boolean): CommandForm =>
     Object.fromEntries(Object.entries(form).filter(([key, value]) => value != null && takes(key)));
+const destinationIn = (form: CommandForm) => pick(form, key => Destination.DESTINATION_KEYS.has(key));
 
-const routeOf = (form: CommandForm) => FormatDestination(form.destinationNetwork, form.destinationAddress) || '(local)';
+interface PageForm {
+    form: CommandForm;
+    /** What it would hold if neither its user nor the window's opener had given it anything. */
+    start: CommandForm;
+}
 
-/** The form of the page on show: what it starts with, what follows the user to the next page, and what waits for their return. */
+/** What was typed and taken back again counts as never typed. */
+const asText = (value: unknown) =>
+    typeof value === 'object' && value ? JSON.stringify(value) : textOf(value === false ? '' : value);
+
+/** One answer for all that may have been typed, chosen or gathered on a page, and for what its opener brought. */
+function holdsSomething(page: CommandDefinition, { form, start }: PageForm): boolean {
+    const keys = [VIEW_IN_USE, ...GetFieldDefinitionsForCommand(page.name).map(({ key }) => key)];
+    return keys.some(key => asText(form[key]) !== asText(start[key]));
+}
+
+/**
+ * The form of the page on show. A page that holds something comes back with it and with its target, which is the destination and
+ * the object there: what is held for one is never sent to another. Any other page begins anew, with the destination that its user
+ * chose last.
+ */
 export function useCommandForm(opening: () => OpeningOptions) {
     const named = () => GetBACnetCommandDefinition(opening().commandName ?? '');
     const selectedCommand = shallowRef(named() ?? GetBACnetCommandDefinition(FIRST_PAGE)!);
     const parameterState = ref<CommandForm>({});
-    const pageMemory = new Map<string, CommandForm>();
-    let followingValues: CommandForm = {};
-    let contextOverrides = BuildContextOverrides(opening().context);
-    let deviceBeforeBroadcastPage = '';
-    /** Set while the BBMD pages are shown, which alone are locked to a network type: their address means nothing to the others. */
-    let beforeLockedPage: { envelope: CommandForm; device: string } | undefined;
+    let start: CommandForm = {};
+    /** The pages that hold something and are not on show. */
+    const kept = new Map<CommandDefinition, PageForm>();
+    /** The destination that was chosen last. That of the BBMD pages, locked to a network type, means nothing to the others. */
+    const chosen = new Map<CommandDefinition['lockedNetworkType'], CommandForm>();
+    let hasChosenHere = false;
+    let patience: CommandForm = {};
 
-    /** A page that broadcasts by nature opens on its own broadcast, whatever the page before left. */
-    function startBroadcast(form: CommandForm, { defaultParameters }: CommandDefinition): void {
-        deviceBeforeBroadcastPage = textOf(form.destinationDevice) || deviceBeforeBroadcastPage;
-        const isMstp = form.networkType === 'MSTP';
-        Object.assign(form, isMstp && { connectionString: Destination.MSTP_BROADCAST }, {
-            destinationDevice: '',
-            broadcast: !isMstp,
-            destinationNetwork: defaultParameters.destinationNetwork,
-            destinationNetworkBroadcast: defaultParameters.destinationNetworkBroadcast === true,
-            destinationNetworkAll: false,
-            destinationAddress: '',
-        });
-    }
-
-    function aimAtOneDevice(form: CommandForm): void {
-        const wasBroadcast = Destination.EndBroadcast(form);
-        form.destinationDevice ||= deviceBeforeBroadcastPage;
-        deviceBeforeBroadcastPage = '';
-        if (Destination.ApplyChosenDevice(form) || !wasBroadcast) return;
-        if (Destination.RestoreContextDestination(form, contextOverrides))
-            logger.debug(`Restored the context destination ${routeOf(form)} after a broadcast page`);
-    }
-
-    /** The envelope that the next page starts from. */
-    function carryTo(page: CommandDefinition, envelope: CommandForm): CommandForm {
-        if (page.lockedNetworkType) beforeLockedPage ??= { envelope, device: deviceBeforeBroadcastPage };
-        if (page.lockedNetworkType || !beforeLockedPage) return envelope;
-        const before = beforeLockedPage;
-        beforeLockedPage = undefined;
-        deviceBeforeBroadcastPage = before.device;
-        return before.envelope;
-    }
-
-    function enter(page: CommandDefinition, envelope: CommandForm): void {
-        const { context = {}, commandName, parameterOverrides = {} } = opening();
-        let overrides = { ...contextOverrides, ...carryTo(page, envelope) };
+    /** Where a page sends to that nobody has given a destination. */
+    function destinationFor({ lockedNetworkType }: CommandDefinition, node: CommandForm): CommandForm {
+        const destination = chosen.get(lockedNetworkType) ?? chosen.get(null) ?? destinationIn(node);
         // In front of a routed device stands its router, which may be a BBMD too.
-        const isNoBbmd = page.lockedNetworkType !== overrides.networkType || Number(overrides.destinationNetwork) > 0;
-        if (page.lockedNetworkType && isNoBbmd) {
-            overrides = pick(overrides, key => !DESTINATION_KEYS.has(key));
-            deviceBeforeBroadcastPage = '';
-        }
-        const form = {
-            ...BuildDefaultParameterState(page, overrides, context),
-            ...(page.name === commandName && PlainCopy(parameterOverrides)),
-            ...pageMemory.get(page.name),
-        };
-        if (Destination.SendsToOneDevice(page)) aimAtOneDevice(form);
-        else if (page.defaultParameters.broadcast === true) startBroadcast(form, page);
-        Destination.SettleDestination(form);
-        selectedCommand.value = page;
-        parameterState.value = form;
+        const isNoBbmd = lockedNetworkType !== destination.networkType || Number(destination.destinationNetwork) > 0;
+        return lockedNetworkType && isNoBbmd ? {} : destination;
     }
 
-    function rememberPage(): void {
-        const { name } = selectedCommand.value;
-        // A procedure has a timeout of its own: it neither takes nor replaces the one that follows the user.
-        const kept = new Set(GetFieldDefinitionsForCommand(name).flatMap(field => (field.ignoresContext ? field.key : [])));
-        for (const key of DESTINATION_KEYS) kept.delete(key);
-        const follows = (key: string) => ENVELOPE_PARAMETER_KEYS.has(key) && !kept.has(key);
-        const own = pick(parameterState.value, key => !follows(key) && !(key in contextOverrides));
-        pageMemory.set(name, PlainCopy(own));
-        followingValues = { ...pick(followingValues, key => kept.has(key)), ...pick(parameterState.value, follows) };
+    function begin(page: CommandDefinition, { context = {}, parameterOverrides = {} }: OpeningOptions): CommandForm {
+        const node = BuildContextOverrides(context);
+        const destination = destinationFor(page, node);
+        // A notification about one of our own objects goes to another device.
+        const isNodeMeant = page.sendAsFollowsTree || Destination.IsSameDevice(destination, node);
+        const object = isNodeMeant ? pick(node, key => !Destination.DESTINATION_KEYS.has(key)) : {};
+        const form = {
+            ...BuildDefaultParameterState(page, { ...object, ...destination, ...patience }, isNodeMeant ? context : {}),
+            ...PlainCopy(parameterOverrides),
+        };
+        if (Destination.OpensOnBroadcast(page)) Destination.StartBroadcast(form, page);
+        else Destination.EndBroadcast(form);
+        Destination.SettleDestination(form);
+        return form;
+    }
+
+    function beginAsOpened(page: CommandDefinition): PageForm {
+        const { commandName, parameterOverrides, context } = opening();
+        if (page.name === commandName) return { form: begin(page, { context, parameterOverrides }), start: begin(page, {}) };
+        const form = begin(page, { context });
+        return { form, start: PlainCopy(form) };
+    }
+
+    function enter(page: CommandDefinition): void {
+        const entered = kept.get(page) ?? beginAsOpened(page);
+        kept.delete(page);
+        hasChosenHere = false;
+        start = entered.start;
+        selectedCommand.value = page;
+        parameterState.value = { ...entered.form };
+    }
+
+    function leave(): void {
+        const page = selectedCommand.value;
+        const left = { form: parameterState.value, start };
+        if (holdsSomething(page, left)) kept.set(page, left);
+        if (!hasChosenHere) return;
+        const destination = destinationIn(left.form);
+        Destination.EndBroadcast(destination);
+        if (!Destination.HasDestination(destination)) return;
+        if (!page.lockedNetworkType) chosen.clear();
+        chosen.set(page.lockedNetworkType, destination);
     }
 
     /** They were typed for the device that was the destination then. */
     function forgetPasswords(): void {
-        for (const form of [parameterState.value, ...pageMemory.values()])
+        for (const form of [parameterState.value, ...[...kept.values()].map(page => page.form)])
             for (const key of Object.keys(form)) if (/password/i.test(key)) form[key] = '';
     }
 
     function SelectCommand(name: string): void {
         const page = GetBACnetCommandDefinition(name);
         if (!page || page === selectedCommand.value) return;
-        rememberPage();
-        enter(page, followingValues);
+        leave();
+        enter(page);
     }
 
-    /** The destination starts again from the opening's node; what the user typed into the pages' own fields stays. */
-    function restart(page: CommandDefinition): void {
-        contextOverrides = BuildContextOverrides(opening().context);
-        deviceBeforeBroadcastPage = '';
-        beforeLockedPage = undefined;
+    /** Fields that the user can't change stay as their page has them. */
+    function changeDestination(page: CommandDefinition, form: CommandForm, change: () => void): void {
+        const fixed = GetFieldDefinitionsForCommand(page.name).filter(field => field.readOnlyReason);
+        const values = fixed.map(({ key }) => [key, form[key]] as const);
+        change();
+        Object.assign(form, Object.fromEntries(values));
+    }
+
+    /** What the pages hold stays, but its target was left with the network: until there is a new one, it can't be sent. */
+    function leaveNetwork(): void {
+        leave();
+        chosen.clear();
+        patience = {};
+        for (const [page, { form, start }] of kept) {
+            const fresh = begin(page, {});
+            for (const key of Destination.DESTINATION_KEYS) start[key] = form[key] = fresh[key];
+            changeDestination(page, form, () => Destination.EndBroadcast(form));
+            // A page that leaves no choice was meant for the whole of that network.
+            if (Destination.HasDestination(form) || !holdsSomething(page, { form, start })) kept.delete(page);
+        }
         forgetPasswords();
-        enter(page, {});
     }
 
     function SetField(key: string, value: unknown): void {
         const before = { ...parameterState.value };
-        parameterState.value[key] = value;
-        if (!DESTINATION_KEYS.has(key)) return;
         const form = parameterState.value;
+        const page = selectedCommand.value;
+        form[key] = value;
+        // A procedure has a time of its own.
+        if (PATIENCE_KEYS.includes(key) && !page.fieldOverrides[key]) patience[key] = value;
+        if (!Destination.DESTINATION_KEYS.has(key)) return;
+        hasChosenHere = true;
         forgetPasswords();
-        const fixed = GetFieldDefinitionsForCommand(selectedCommand.value.name).filter(field => field.readOnlyReason);
-        const kept = fixed.map(field => [field.key, form[field.key]] as const);
-        Destination.FollowChange(form, key, before, contextOverrides);
-        Object.assign(form, Object.fromEntries(kept));
+        const home = destinationFor(page, BuildContextOverrides(opening().context));
+        changeDestination(page, form, () => Destination.FollowChange(form, key, before, home));
     }
 
-    restart(selectedCommand.value);
+    enter(selectedCommand.value);
     // Also when the node is gone already: a device that was chosen since then goes with its network too.
-    watch(opening, now => {
-        rememberPage();
+    watch(opening, () => {
+        leaveNetwork();
+        const page = named();
         // Whoever asks for a page with values expects those values, not the ones of an earlier visit.
-        if (now.commandName) pageMemory.delete(now.commandName);
-        restart(named() ?? selectedCommand.value);
+        if (page) kept.delete(page);
+        enter(page ?? selectedCommand.value);
         const form = parameterState.value;
         const connection = `${textOf(form.networkType)} ${textOf(form.connectionString)}`;
-        logger.debug(`Commands window: new context, destination now ${routeOf(form)} on ${connection}`);
+        const route = FormatDestination(form.destinationNetwork, form.destinationAddress) || '(local)';
+        logger.debug(`Commands window: new context, destination now ${route} on ${connection}`);
     });
     watch(ActiveNetworkType, () => {
-        rememberPage();
-        restart(selectedCommand.value);
+        leaveNetwork();
+        enter(selectedCommand.value);
     });
 
     return { selectedCommand, parameterState, SelectCommand, SetField };

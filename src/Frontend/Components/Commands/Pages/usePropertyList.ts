@@ -1,10 +1,10 @@
-import { computed, ref, shallowRef } from 'vue';
+import { computed, ref, shallowRef, type Ref } from 'vue';
 import { DescribeBroadcastDestination, GetConfirmedApduMeta } from '../../../../Common/RequestEnvelope';
 import type { Task, ServiceMode } from '../../../../Common/Tasks';
 import { NOT_TAKEN } from '../../../BACnetActions/Senders';
 import { Plural } from '../../../Common/Wording/Words';
 import { useWarningOfLoss } from '../../../stores/DialogState';
-import type { CommandPageProps } from '../PageContract';
+import { TellWhileInUse, type CommandPageProps } from '../PageContract';
 import { PushTask } from '../Sending/CommandSending';
 import { useSendLock } from '../Sending/useSendLock';
 import { BuildNetworkKey } from './PageDestination';
@@ -13,8 +13,8 @@ import type { Listed, PropertyTarget } from './PropertyTarget';
 const NO_ADDRESS =
     "Couldn't build the device's address. Enter the Connection string (and the Destination address for a remote network), or pick a device.";
 
-/** The list of a page that reads or writes properties, and the way its tasks go out. */
-export function usePropertyList<Row extends PropertyTarget>(props: CommandPageProps) {
+/** The list of a page that reads or writes properties, and the way its tasks go out. `entry`: the fields that the next row is typed into. */
+export function usePropertyList<Row extends PropertyTarget>(props: CommandPageProps, entry: Ref<PropertyTarget>) {
     const rows = shallowRef<Listed<Row>[]>([]);
     const serviceMode = ref<ServiceMode>('auto');
     const sendError = ref('');
@@ -28,6 +28,8 @@ export function usePropertyList<Row extends PropertyTarget>(props: CommandPagePr
         if (!isUnsent || length === 0) return '';
         return `The list to send holds ${Plural(length, 'row')} that ${length === 1 ? 'was' : 'were'} never sent.`;
     });
+
+    TellWhileInUse(props, () => [entry.value, serviceMode.value, rows.value.length]);
 
     function Append(row: Row): void {
         isUnsent = true;

@@ -1,9 +1,12 @@
 import { networkKeyDecoder } from '../../../../Common/NetworkKey';
 import { GLOBAL_BROADCAST_NETWORK } from '../../../../Common/RequestEnvelope';
+import { IsPresent } from '../../../../Common/taskParameters';
 import type { PropertyElement, TaskParameters } from '../../../../Common/Tasks';
+import { GetBACnetCommandDefinition, ShowsObject } from '../../../Common/Commands';
 import { GetFormattedPropertyName, ObjectTypeTitle } from '../../../Common/Wording/PropertyNames';
 import { Join, textOf } from '../../../Common/Wording/Words';
 import { FormatDestination } from '../Form/Context';
+import type { CommandResultEntry } from './CommandResultEntry';
 
 /** What a card says of its request: the form above it may have changed since. */
 
@@ -14,6 +17,15 @@ export function DestinationText({ networkKey }: TaskParameters): string {
     const route = FormatDestination(destinationNetwork, destinationAddress || '');
     const network = destinationNetwork === GLOBAL_BROADCAST_NETWORK ? 'all networks' : route && `network ${route}`;
     return Join([`to ${deviceInstance === false ? '' : `device ${deviceInstance} at `}${connectionString}`, network]);
+}
+
+const OBJECT_STEMS = ['object', 'monitoredObject', 'eventObject'];
+
+/** The object that a page's request is about; a list of properties names its own. */
+export function ObjectText({ commandName, formParameters: form = {} }: CommandResultEntry): string {
+    const page = GetBACnetCommandDefinition(commandName);
+    const stem = page && OBJECT_STEMS.find(each => IsPresent(form[`${each}Instance`]) && ShowsObject(page, form, each));
+    return stem ? `${ObjectTypeTitle(Number(form[`${stem}Type`]))} ${textOf(form[`${stem}Instance`])}` : '';
 }
 
 export function PropertyText({ objectType, objectInstance, propertyIdentifier, ...element }: PropertyElement): string {
