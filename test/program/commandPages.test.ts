@@ -42,7 +42,6 @@ it.runIf(canIsolate)(
         await open('Get Alarm Summary');
         expect(await reason()).toBe('Complete required fields: Connection String');
         await open('I-Am-Router-To-Network');
-        await type({ connectionString: '10.47.16.1' });
         expect(await reason()).toContain('announces only networks that it routes to');
         await open('Network-Number-Is');
         await type({ networkNumber: '310' });
