@@ -4,7 +4,7 @@ import { OBJECT_TYPE } from '../../../../Enumerations/Identifiers';
 import type { CommandForm } from '../../../Common/Commands';
 import { ObjectTypeTitle } from '../../../Common/Wording/PropertyNames';
 import { textOf } from '../../../Common/Wording/Words';
-import { IsBroadcastConnection } from './Destination';
+import { IsBroadcastConnection, IsSameDevice } from './Destination';
 
 /** What the window was opened with. */
 export interface OpeningOptions {
@@ -42,7 +42,6 @@ export const FormatDestination = (network: unknown, address: unknown): string =>
 export const FormatObjectContext = (type: unknown, instance: unknown): string =>
     type == null || instance == null ? '' : `${ObjectTypeTitle(Number(type))} (${textOf(instance)})`;
 
-const DESTINATION = ['connectionString', 'destinationNetwork', 'destinationAddress'] as const;
 const OBJECT = ['objectType', 'objectInstance', 'monitoredObjectType', 'monitoredObjectInstance'] as const;
 
 /** A target that is given on the page takes the place of the node that the window was opened on. */
@@ -50,13 +49,14 @@ export function ShownContext(context: CommandForm | undefined, form: CommandForm
     const { physicalLayer, ...device } = networkKeyDecoder.GetNetworkObject(textOf(form.destinationDevice));
     if (physicalLayer && device.deviceInstance !== context?.deviceInstance)
         return { ...device, networkType: physicalLayer, objectType: null };
-    const isGiven = context?.connectionString && form.networkType !== 'SC' && !form.broadcast && !IsBroadcastConnection(form);
-    if (physicalLayer || !isGiven || DESTINATION.every(key => textOf(form[key]) === textOf(context[key]))) {
-        const node = BuildContextOverrides(context);
-        return OBJECT.every(key => textOf(form[key]) === textOf(node[key])) ? context : { ...context, objectType: null };
+    if (!context?.connectionString) return context;
+    const isForAll = form.broadcast || IsBroadcastConnection(form);
+    if (!physicalLayer && !isForAll && !IsSameDevice(form, context)) {
+        const { networkType, connectionString, destinationNetwork, destinationAddress } = form;
+        return { networkType, connectionString, destinationNetwork, destinationAddress };
     }
-    const { networkType, connectionString, destinationNetwork, destinationAddress } = form;
-    return { networkType, connectionString, destinationNetwork, destinationAddress };
+    const node = BuildContextOverrides(context);
+    return OBJECT.every(key => textOf(form[key]) === textOf(node[key])) ? context : { ...context, objectType: null };
 }
 
 export const ContextChips = (context: CommandForm = {}): Chip[] =>

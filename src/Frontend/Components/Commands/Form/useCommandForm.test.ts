@@ -118,6 +118,7 @@ describe('where a request goes', () => {
         ['but the last choice follows to a new page', ['GetAlarmSummary', chosen(A), ...elsewhere, 'GetAlarmSummary', 'GetEventInformation'], B],
         ['without the object of another device', ['DeleteObject', ...elsewhere, 'DeleteObject'], B, { objectInstance: null }],
         ['and a new page is for one device, though a broadcast stands before it', ['WhoIs', 'InitializeRoutingTable'], '/IP/10.0.0.11:47808/0'],
+        ['or was sent there, behind a router', ['UnconfirmedTextMessage', typed('10.0.0.1:47808'), { destinationNetwork: 5, destinationAddress: 'FF' }, 'UnconfirmedPrivateTransfer'], '/IP/10.0.0.11:47808/0'],
     ])('comes back to its target: %s', (_what, steps, key, fields = {}) => {
         const window = Walk(`${A}/2/4`, steps);
         expect(window.key()).toBe(key);

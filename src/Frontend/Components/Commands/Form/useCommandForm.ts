@@ -1,4 +1,5 @@
 import { ref, shallowRef, watch } from 'vue';
+import { DescribeBroadcastDestination } from '../../../../Common/RequestEnvelope';
 import { logger } from '../../../bridge';
 import {
     GetBACnetCommandDefinition,
@@ -8,12 +9,14 @@ import {
     type CommandForm,
 } from '../../../Common/Commands';
 import { textOf } from '../../../Common/Wording/Words';
-import { ActiveNetworkType } from '../../../stores/Brindor';
+import { ActiveNetworkType, LocalDeviceInstances } from '../../../stores/Brindor';
+import { DestinationKeyOf } from '../Pages/PageDestination';
 import { BuildContextOverrides, FormatDestination, type OpeningOptions } from './Context';
 import { BuildDefaultParameterState } from './DefaultForm';
 import * as Destination from './Destination';
 
 const FIRST_PAGE = 'SendWhoIs';
+/** What is typed here goes along to every page that begins anew. */
 const PATIENCE_KEYS = ['timeoutMs', 'retryCount'];
 /** Under this key a page with a view of its own says that its user has put something into it. */
 export const VIEW_IN_USE = 'viewInUse';
@@ -50,7 +53,7 @@ export function useCommandForm(opening: () => OpeningOptions) {
     let start: CommandForm = {};
     /** The pages that hold something and are not on show. */
     const kept = new Map<CommandDefinition, PageForm>();
-    /** The destination that was chosen last. That of the BBMD pages, locked to a network type, means nothing to the others. */
+    /** The one device that was chosen last. That of the BBMD pages, locked to a network type, means nothing to the others. */
     const chosen = new Map<CommandDefinition['lockedNetworkType'], CommandForm>();
     let hasChosenHere = false;
     let patience: CommandForm = {};
@@ -66,8 +69,9 @@ export function useCommandForm(opening: () => OpeningOptions) {
     function begin(page: CommandDefinition, { context = {}, parameterOverrides = {} }: OpeningOptions): CommandForm {
         const node = BuildContextOverrides(context);
         const destination = destinationFor(page, node);
-        // A notification about one of our own objects goes to another device.
-        const isNodeMeant = page.sendAsFollowsTree || Destination.IsSameDevice(destination, node);
+        // What one of our own devices tells goes to another one.
+        const isSender = page.sendAsFollowsTree && LocalDeviceInstances.value.includes(Number(node.deviceInstance));
+        const isNodeMeant = isSender || Destination.IsSameDevice(destination, node);
         const object = isNodeMeant ? pick(node, key => !Destination.DESTINATION_KEYS.has(key)) : {};
         const form = {
             ...BuildDefaultParameterState(page, { ...object, ...destination, ...patience }, isNodeMeant ? context : {}),
@@ -102,7 +106,8 @@ export function useCommandForm(opening: () => OpeningOptions) {
         if (!hasChosenHere) return;
         const destination = destinationIn(left.form);
         Destination.EndBroadcast(destination);
-        if (!Destination.HasDestination(destination)) return;
+        const key = DestinationKeyOf(destination);
+        if (!key || DescribeBroadcastDestination(key)) return;
         if (!page.lockedNetworkType) chosen.clear();
         chosen.set(page.lockedNetworkType, destination);
     }

@@ -33,6 +33,7 @@ async function show(history: ScCertificateProgressMessage[] = []) {
             context: {},
             actions: { close() {}, send: () => true },
             envelopeProblem: '',
+            tellInUse: () => undefined,
             generateRequestId: () => `r${++requests}`,
             registerSentRequest: (...card: unknown[]) => void cards.push(card),
         } as never,
