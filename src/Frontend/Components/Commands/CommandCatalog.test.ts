@@ -79,6 +79,20 @@ it('keeps the result of a request on another network, but sends it no more', asy
     expect([window.findAll('[role=article]').length, button('Send again')]).toEqual([1, undefined]);
 });
 
+it('counts a Connect as another network, though the tree stays: what was sent or typed before needs a new destination', async () => {
+    NetworkSession.value = 1;
+    const { window, press, button, tasks } = Open('SendReinitializeDevice', { reinitializedStateOfDevice: 1 });
+    await press('Send request');
+    NetworkSession.value = 2;
+    await flushPromises();
+    expect([window.text().includes('Device 1200'), button('Send again')]).toEqual([false, undefined]);
+    expect(window.get('[data-send-reason]').text()).toBe('Complete required fields: Connection String');
+    vi.advanceTimersByTime(1000);
+    await window.get('[data-field=connectionString] input').setValue('10.0.0.12:47808');
+    await press('Send request');
+    expect(tasks()[1]?.parameters).toMatchObject({ networkKey: '/IP/10.0.0.12:47808/0/', reinitializedStateOfDevice: 1 });
+});
+
 it('goes on with a new exception that takes several requests when it is left after Send, but on no other network', async () => {
     NetworkSession.value = 1;
     const period = { objectInstance: 1, periodKind: 'date', date: '2027-03-04' };

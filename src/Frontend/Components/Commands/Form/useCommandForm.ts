@@ -148,6 +148,12 @@ export function useCommandForm(opening: () => OpeningOptions) {
         forgetPasswords();
     }
 
+    /** To be called when the network may be another one, though the window's node and the kind of network are as before. */
+    function StartOnNetwork(): void {
+        leaveNetwork();
+        enter(selectedCommand.value);
+    }
+
     function SetField(key: string, value: unknown): void {
         const before = { ...parameterState.value };
         const form = parameterState.value;
@@ -175,10 +181,7 @@ export function useCommandForm(opening: () => OpeningOptions) {
         const route = FormatDestination(form.destinationNetwork, form.destinationAddress) || '(local)';
         logger.debug(`Commands window: new context, destination now ${route} on ${connection}`);
     });
-    watch(ActiveNetworkType, () => {
-        leaveNetwork();
-        enter(selectedCommand.value);
-    });
+    watch(ActiveNetworkType, StartOnNetwork);
 
-    return { selectedCommand, parameterState, SelectCommand, SetField };
+    return { selectedCommand, parameterState, SelectCommand, SetField, StartOnNetwork };
 }
