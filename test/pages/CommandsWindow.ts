@@ -1,10 +1,16 @@
 /** The commands window as its user has it: filled in by its controls, judged by what it shows and by the tasks that leave it. */
-import { flushPromises, mount, type DOMWrapper, type VueWrapper } from '@vue/test-utils';
+import { flushPromises } from '@vue/test-utils';
 import { vi } from 'vitest';
+import { createApp, h, shallowRef, type Component, type ComponentInternalInstance } from 'vue';
 import type { NetworkTypeName } from '../../src/Common/NetworkKey';
 import { EventNames } from '../../src/Frontend/bridge';
 import { FakeBridge } from '../../src/Frontend/bridge/testing';
-import { GetFieldDefinitionsForCommand, PARAMETER_SECTIONS, type CommandDefinition, type FieldDefinition } from '../../src/Frontend/Common/Commands';
+import {
+    GetFieldDefinitionsForCommand,
+    PARAMETER_SECTIONS,
+    type CommandDefinition,
+    type FieldDefinition,
+} from '../../src/Frontend/Common/Commands';
 import CommandCatalog from '../../src/Frontend/Components/Commands/CommandCatalog.vue';
 import { BuildCommandCatalogContext } from '../../src/Frontend/Layout/Controller/CommandContext';
 import { ActiveNetworkType, LocalDeviceInstances } from '../../src/Frontend/stores/Brindor';
@@ -14,15 +20,10 @@ import { valuesOf } from './FieldSamples';
 
 const SEND_LOCK_MS = 1000;
 const FOLLOWED_AFTER_LEAVING_MS = 60_000;
-const ENVELOPE = [PARAMETER_SECTIONS.NETWORK_TARGET, PARAMETER_SECTIONS.NPDU_ROUTING, PARAMETER_SECTIONS.CONFIRMED_APDU];
-const ENVELOPE_KEYS = new Set(ENVELOPE.flatMap(({ fields }) => fields.map(({ key }) => key)));
-/** Drawing them takes half of the time, and no request passes them. */
-const stubs = { KitIcon: true, KitHelpButton: true, KitSideNav: true };
-
-type Place = Pick<DOMWrapper<Element>, 'find' | 'findComponent' | 'exists' | 'element'>;
-interface Control extends VueWrapper {
-    props(name: 'options'): { value: unknown }[];
-}
+const { NETWORK_TARGET, NPDU_ROUTING, CONFIRMED_APDU } = PARAMETER_SECTIONS;
+const ENVELOPE_KEYS = new Set(
+    [NETWORK_TARGET, NPDU_ROUTING, CONFIRMED_APDU].flatMap(({ fields }) => fields.map(({ key }) => key)),
+);
 
 const ownFieldsOf = ({ name }: CommandDefinition) =>
     GetFieldDefinitionsForCommand(name).filter(field => !ENVELOPE_KEYS.has(field.key) && !field.readOnlyReason);
@@ -43,7 +44,15 @@ export const BroughtFor = (page: CommandDefinition, instance: number) =>
 export function StandOn(network: NetworkTypeName, devices: readonly string[]): void {
     LocalDeviceInstances.value = [4001];
     ActiveNetworkType.value = network;
+    deviceTree.Clear();
     for (const key of devices) deviceTree.InsertDevice(key, key.split('/')[5]!);
+}
+
+/** The control of that kind which drew the element. */
+function controlOf(element: Element | null | undefined, kind: unknown): ComponentInternalInstance | undefined {
+    let owner = (element as { __vueParentComponent?: ComponentInternalInstance | null } | null)?.__vueParentComponent;
+    while (owner && owner.type !== kind) owner = owner.parent;
+    return owner ?? undefined;
 }
 
 export function OpenCommands(node: string, more: object = {}) {
@@ -52,59 +61,68 @@ export function OpenCommands(node: string, more: object = {}) {
     host.answer(EventNames.EVENT_MAIN_SAVE_FILE, () => '/saved.json');
     host.answer(EventNames.EVENT_BROKER_GET_PROCEDURE_PROGRESS, () => []);
     host.answer(EventNames.EVENT_BROKER_GET_SC_CERTIFICATE_PROGRESS, () => []);
-    const context = { options: { context: BuildCommandCatalogContext(node), ...more } };
+    const context = shallowRef({ options: { ...(node && { context: BuildCommandCatalogContext(node) }), ...more } });
     const actions = { close() {}, send: () => true };
     const root = document.createElement('div');
-    const window = mount(CommandCatalog, { props: { context, actions }, global: { stubs }, attachTo: root });
+    // Mounted by itself: the wrappers of the test kit would keep each window that a button was pressed in.
+    const app = createApp({ render: () => h(CommandCatalog as Component, { context: context.value, actions }) });
+    app.mount(root);
 
-    const all = <E extends HTMLElement>(selector: string) => [...root.querySelectorAll<E>(selector)];
+    const one = <E extends HTMLElement = HTMLInputElement>(selector: string) => root.querySelector<E>(selector);
+    const all = <E extends HTMLElement = HTMLInputElement>(selector: string) => [...root.querySelectorAll<E>(selector)];
     const captionOf = (row: Element) => row.querySelector('label')?.textContent ?? '';
-    const control = (place: Place, kind: unknown) => place.findComponent(kind as typeof CommandCatalog) as never as Control;
+    const rowOf = (caption: string) => all('.k-form-row').find(row => captionOf(row) === caption)!;
 
-    async function choose(list: Control, value: unknown): Promise<boolean> {
-        const option = list.exists() && list.props('options').find(each => String(each.value) === String(value));
-        if (option) list.vm.$emit('update:modelValue', option.value);
+    async function choose(list: ComponentInternalInstance | undefined, value: unknown): Promise<boolean> {
+        const options = (list?.props.options ?? []) as { value: unknown }[];
+        const option = options.find(each => String(each.value) === String(value));
+        if (option) list?.emit('update:modelValue', option.value);
         await flushPromises();
         return Boolean(option);
     }
 
     /** False where the field doesn't take it. */
-    async function enter(place: Place, value: unknown): Promise<boolean> {
-        if (await choose(control(place, KitSelect), value)) return true;
-        const entry = place.find<HTMLInputElement>('input:not([role=combobox]), textarea');
-        const toggle = place.find('[role=switch]');
-        if (entry.exists()) await entry.setValue(value);
-        else if (toggle.exists()) await toggle.trigger('click');
-        return entry.exists() || toggle.exists();
+    async function enter(place: Element, value: unknown): Promise<boolean> {
+        if (await choose(controlOf(place.querySelector('[role=combobox]'), KitSelect), value)) return true;
+        const entry = place.querySelector<HTMLInputElement>('input:not([role=combobox]), textarea');
+        const toggle = place.querySelector<HTMLElement>('[role=switch], input[type=checkbox]');
+        if (toggle) toggle.click();
+        else if (entry) {
+            entry.value = String(value);
+            entry.dispatchEvent(new Event('input'));
+        }
+        await flushPromises();
+        return Boolean(toggle ?? entry);
     }
 
     async function press(text: string, at = 0): Promise<void> {
-        all('button').filter(button => button.textContent.trim().startsWith(text))[at]!.click();
+        all('button')
+            .filter(each => each.textContent.trim().startsWith(text))
+            [at]!.click();
         await flushPromises();
     }
-    const enterAt = (caption: string, value: unknown) =>
-        enter(window.findAll('.k-form-row').find(({ element }) => captionOf(element) === caption)!, value);
 
     async function enterProperty(instance: number): Promise<void> {
-        await enterAt('Object type', 2);
-        await enterAt('Object instance', instance);
-        await enterAt('Property', 85);
+        await enter(rowOf('Object type'), 2);
+        await enter(rowOf('Object instance'), instance);
+        await enter(rowOf('Property'), 85);
     }
     /** The pages with a view of their own. */
     const views: Record<string, (instance: number) => Promise<void>> = {
         async ReadPropertyMulti(instance) {
             await enterProperty(instance);
-            await window.get('form').trigger('submit');
+            one('form')!.dispatchEvent(new Event('submit', { cancelable: true }));
+            await flushPromises();
         },
         async WritePropertyMulti(instance) {
             await enterProperty(instance);
-            await enterAt('Data type', 4);
-            await enterAt('Value', '21.5');
+            await enter(rowOf('Data type'), 4);
+            await enter(rowOf('Value'), '21.5');
             await press('Add to list');
         },
         BackupRestoreProcedure: () => press('Choose…'),
         async SCCertificateProcedure() {
-            await enterAt('Target Network Port', 1);
+            await enter(rowOf('Target Network Port'), 1);
             await press('Choose file');
             await press('Choose file', 1);
         },
@@ -114,8 +132,8 @@ export function OpenCommands(node: string, more: object = {}) {
     async function fillForm(page: CommandDefinition, instance: number): Promise<number> {
         let typed = 0;
         async function fillField(field: FieldDefinition, selector: string, isAskedFor: (place: Element) => boolean) {
-            const place = window.find(selector);
-            if (!place.exists() || !(namesObject(field) || isAskedFor(place.element))) return;
+            const place = one(selector);
+            if (!place || !(namesObject(field) || isAskedFor(place))) return;
             await enter(place, goodValue(field, instance));
             typed++;
         }
@@ -132,23 +150,20 @@ export function OpenCommands(node: string, more: object = {}) {
 
     return {
         async select({ name, customPageComponent }: CommandDefinition): Promise<void> {
-            control(window, KitSideNav).vm.$emit('update:modelValue', name);
+            controlOf(one('nav'), KitSideNav)!.emit('update:modelValue', name);
             await flushPromises();
             if (customPageComponent) await vi.dynamicImportSettled();
         },
         /** False where the page doesn't offer it. */
-        async chooseDevice(key: string): Promise<boolean> {
-            const row = window.find('[data-field=destinationDevice]');
-            return row.exists() && choose(control(row, KitCombobox), key);
-        },
+        chooseDevice: (key: string) => choose(controlOf(one('[data-field=destinationDevice] input'), KitCombobox), key),
         /** False where the page has nothing to fill in. */
         async fill(page: CommandDefinition, instance: number): Promise<boolean> {
             const fillView = page.customPageComponent && views[page.customPageComponent]!;
             if (fillView) await fillView(instance);
             if (fillView || (await fillForm(page, instance)) > 0) return true;
             for (const field of ownFieldsOf(page)) {
-                const row = window.find(`[data-field=${field.key}]`);
-                if (!row.exists() || !(await enter(row, valuesOf(field)[1]))) continue;
+                const row = one(`[data-field=${field.key}]`);
+                if (!row || !(await enter(row, valuesOf(field)[1]))) continue;
                 await fillForm(page, instance);
                 return true;
             }
@@ -157,42 +172,64 @@ export function OpenCommands(node: string, more: object = {}) {
         /** What stands in the page's own fields and in its list, by their captions. */
         shown(): string[] {
             const rows = all('.k-form-row').filter(row => !ENVELOPE_KEYS.has(row.dataset.field ?? ''));
-            const fields = rows.flatMap(row =>
-                [...row.querySelectorAll<HTMLInputElement>('input:not([type=password]), textarea, button[role]')].map(
-                    one => `${captionOf(row)}: ${one.type === 'checkbox' ? one.checked : (one.value || one.ariaChecked || one.textContent)}`,
+            const controls = 'input:not([type=password]), textarea, button[role]';
+            const valueOf = (control: HTMLInputElement) =>
+                control.type === 'checkbox' ? control.checked : control.value || control.textContent;
+            // The further rows of a list are drawn later.
+            const isDrawnAtOnce = (control: Element) => !control.closest('tr:not(:first-child)');
+            return [
+                ...rows.flatMap(row =>
+                    [...row.querySelectorAll<HTMLInputElement>(controls)]
+                        .filter(isDrawnAtOnce)
+                        .map(control => `${captionOf(row)}: ${valueOf(control)}`),
                 ),
-            );
-            return [...fields, ...all('[aria-label="List to send"] tbody tr').map(row => `On the list: ${row.textContent}`)];
+                ...all('[aria-label="List to send"] tbody tr').map(row => `On the list: ${row.textContent}`),
+            ];
         },
-        /** What an envelope's field holds, by its key. */
-        field: (key: string) => root.querySelector<HTMLInputElement>(`[data-field=${key}] input`)?.value ?? '',
-        /** What the chip beside the filter says. */
+        /** What a field of the destination holds, by its key. */
+        field: (key: string) => one(`[data-field=${key}] input`)?.value ?? '',
+        /** What a chip beside the filter says. */
         context: (label: string) =>
-            all('.k-bar .k-chip').find(chip => chip.querySelector('b')?.textContent === label)?.textContent.slice(label.length),
-        tick: (label: string) => press(label),
+            all('.k-bar .k-chip')
+                .find(chip => chip.querySelector('b')?.textContent === label)
+                ?.textContent.slice(label.length),
+        /** False where the page can't. */
+        async turnBroadcastOn(): Promise<boolean> {
+            const toggle = all<HTMLButtonElement>('[role=switch]').find(each => each.textContent.trim() === 'Broadcast');
+            if (toggle?.getAttribute('aria-checked') === 'false') toggle.click();
+            await flushPromises();
+            return Boolean(toggle && !toggle.disabled);
+        },
+        async typePasswords(password: string): Promise<void> {
+            for (const row of all('.k-form-row')) if (row.querySelector('[type=password]')) await enter(row, password);
+        },
+        passwords: () => all('[type=password]').map(({ value }) => value),
         async send() {
             vi.advanceTimersByTime(SEND_LOCK_MS);
             await flushPromises();
             const sent = () => host.sent(EventNames.EVENT_BROKER_BACNET_QUEUE_PUSH);
             const before = sent().length;
-            all('.send-bar button').find(button => /^(Send req|Start)/.test(button.textContent.trim()))!.click();
+            all('.send-bar button')
+                .find(button => /^(Send req|Start)/.test(button.textContent.trim()))!
+                .click();
             const task = sent()[before];
-            const refusal = task ? '' : all('.send-bar .reason, .send-bar .k-muted, .send-bar .k-callout').map(line => line.textContent).join(' ');
+            const refusal = task ? '' : all('.send-bar :is(.reason, .k-muted, .k-callout[data-tone=danger])')[0]?.textContent;
             // A procedure that is under way takes no other.
             const result = { requestId: task?.parameters._meta?.requestId ?? '', action: '', ok: false, timeStamp: '' };
             if (task) host.deliver(EventNames.EVENT_FRONTEND_COMMAND_RESULT, result);
             await flushPromises();
-            return { task, refusal };
+            return { task, refusal: refusal ?? 'for no reason that is shown' };
         },
         /** As the main window does when another network is chosen on the Connect page. */
         async changeNetwork(network: NetworkTypeName, devices: readonly string[]): Promise<void> {
             deviceTree.Clear();
-            await window.setProps({ context: { options: {} } } as never);
+            context.value = { options: {} };
+            await flushPromises();
             StandOn(network, devices);
             await flushPromises();
         },
         close(): void {
-            window.unmount();
+            app.unmount();
             vi.advanceTimersByTime(FOLLOWED_AFTER_LEAVING_MS);
         },
     };

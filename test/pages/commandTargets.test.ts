@@ -3,71 +3,77 @@
  * judged by the task that leaves the window.
  */
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
-import { EncodeConnectionString, type NetworkTypeName } from '../../src/Common/NetworkKey';
-import type { Task } from '../../src/Common/Tasks';
+import { EncodeConnectionString } from '../../src/Common/NetworkKey';
 import { BACNET_COMMAND_DEFINITIONS, type CommandDefinition } from '../../src/Frontend/Common/Commands';
 import { deviceTree } from '../../src/Frontend/stores/DeviceTreeDatabase';
 import { BroughtFor, OpenCommands, StandOn, type CommandsWindow } from './CommandsWindow';
 
-// Its cards cost more time than all the rest, and change no request.
-vi.mock('../../src/Frontend/Components/Commands/Results/CommandResultPane.vue', () => ({ default: { render: () => null } }));
+// They take more time than all the rest, and change no request.
+const nothing = vi.hoisted(() => ({ default: { render: () => null } }));
+vi.mock('../../src/Frontend/Components/Commands/Results/CommandResultPane.vue', () => nothing);
+vi.mock('../../src/PageCommon/Kit/KitIcon.vue', () => nothing);
+vi.mock('../../src/PageCommon/Kit/KitHelpButton.vue', () => nothing);
+vi.mock('../../src/PageCommon/Kit/KitSideNav.vue', async () => {
+    const { h } = await import('vue');
+    return { default: { emits: ['update:modelValue'], render: () => h('nav') } };
+});
 
 const HUB = EncodeConnectionString('wss://10.0.0.2:4443/');
 const OTHER_HUB = EncodeConnectionString('wss://10.9.0.2:4443/');
 
-/** On each network a device that is selected in the tree, and three others; `routed` stands behind a router where there is one. */
+/** On each network the device that is selected in the tree, and others; `far` stands behind a router where there is one. */
 const SITES = {
     IP: {
         selected: '/IP/10.0.0.11:47808/0//1200',
         near: '/IP/10.0.0.12:47808/0//1201',
         third: '/IP/10.0.0.13:47808/0//1202',
-        routed: '/IP/10.0.0.1:47808/5/0A/2101',
+        far: '/IP/10.0.0.1:47808/5/0A/2101',
     },
     MSTP: {
         selected: '/MSTP/11/0//3001',
         near: '/MSTP/12/0//3002',
         third: '/MSTP/13/0//3003',
-        routed: '/MSTP/1/7/0B/3101',
+        far: '/MSTP/1/7/0B/3101',
     },
     SC: {
         selected: `/SC/${HUB}/0/0A2F14010001/5001`,
         near: `/SC/${HUB}/0/0A2F14010002/5002`,
         third: `/SC/${HUB}/0/0A2F14010003/5003`,
-        routed: `/SC/${HUB}/0/0A2F14010004/5004`,
+        far: `/SC/${HUB}/0/0A2F14010004/5004`,
     },
 } as const;
-/** What is connected next, with a device there that has the others' numbers. */
-const NEXT: Record<NetworkTypeName, { network: NetworkTypeName; device: string }> = {
+/** What is connected next, and the one device there. */
+const NEXT = {
     IP: { network: 'SC', device: `/SC/${OTHER_HUB}/0/0A2F14010001/1200` },
     MSTP: { network: 'IP', device: '/IP/10.9.0.11:47808/0//3001' },
-    SC: { network: 'SC', device: `/SC/${OTHER_HUB}/0/0A2F14010009/5001` },
-};
-const LABELS = { IP: 'BACnet/IP', MSTP: 'MS/TP', SC: 'BACnet/SC' };
+    SC: { network: 'SC', device: `/SC/${OTHER_HUB}/0/0A2F14010001/5009` },
+} as const;
 
-/** They speak to everybody unless they are told otherwise. Any other page is for one device. */
+/** These speak to everybody unless they are told otherwise. Any other page is for one device. */
 const OPEN_ON_BROADCAST = [
     ...['WhoIs', 'IAm', 'WhoHas', 'IHave', 'WhoAmI', 'YouAre', 'TimeSynchronization', 'UTCTimeSynchronization'],
     ...['WhoIsRouterToNetwork', 'ICouldBeRouterToNetwork', 'RouterBusyToNetwork', 'RouterAvailableToNetwork'],
     ...['WhatIsNetworkNumber', 'NetworkNumberIs'],
 ].map(name => `Send${name}`);
-const EVERYBODY = 'everybody';
 
+const EVERYBODY = 'everybody';
+const NOBODY = 'nobody before a destination is chosen';
+
+/** Numbers that stand nowhere else. */
 const TYPED_INSTANCE = 770077;
 const SELECTED_INSTANCE = 110011;
 
-const pageNamed = (wanted: string) => BACNET_COMMAND_DEFINITIONS.find(({ name }) => name === wanted)!;
-/** The page that is looked at meanwhile, and one that nobody has been to. */
-const ELSEWHERE = ['SendGetAlarmSummary', 'SendGetEventInformation', 'SendReinitializeDevice'].map(pageNamed);
+const WRITE = { objectType: 2, propertyIdentifier: 85, dataType: 4, value: '21.5' };
 
-const pagesOn = (network: NetworkTypeName) =>
-    BACNET_COMMAND_DEFINITIONS.filter(
-        ({ sections, sendDisabledReason, lockedNetworkType }) =>
-            sections.includes('networkTarget') && !sendDisabledReason && (lockedNetworkType ?? network) === network,
-    );
+const pageNamed = (name: string) => BACNET_COMMAND_DEFINITIONS.find(page => page.name === `Send${name}`)!;
+const objectOn = (device: string, { defaultParameters }: CommandDefinition, instance: number) =>
+    `${device}/${String(defaultParameters.objectType ?? 2)}/${instance}`;
+/** Their views begin anew at each visit. */
+const isProcedure = ({ customPageComponent }: CommandDefinition) => /Procedure$/.test(customPageComponent ?? '');
 
-/** The address, and the device that it says stands there. */
 function partsOf(key = '') {
     const [, type = '', connection = '', network = '', address = '', device = '', , instance = ''] = key.split('/');
+    // A request names the hub that the program is at, whichever that is.
     return { type, connection: type === 'SC' ? '' : connection, network: Number(network), address, device, instance };
 }
 
@@ -76,23 +82,75 @@ function isForEverybody(key = ''): boolean {
     return type === 'SC' ? address === '' : /^255(\.255\.255\.255:\d+)?$/.test(connection);
 }
 
-/** Empty when the task goes to the wanted device, or to everybody, and the window says so. */
-function describeFault(window: CommandsWindow, { task, refusal }: { task?: Task; refusal: string }, wanted: string): string {
-    if (!task) return `can't be sent: ${refusal}`;
-    const key = task.parameters.networkKey;
+/** Empty when the request goes where it was meant to, with the object that was typed, and the window says so. */
+function faultOf(window: CommandsWindow, { task, refusal }: Awaited<ReturnType<CommandsWindow['send']>>, wanted: string): string {
+    const key = task?.parameters.networkKey ?? '';
+    if (wanted === NOBODY) return task ? `went to ${key}` : '';
+    if (!task) return `couldn't be sent: ${refusal}`;
     if (wanted === EVERYBODY) return isForEverybody(key) ? '' : `went to ${key}`;
     const [seen, meant] = [partsOf(key), partsOf(wanted)];
-    const isSame = (['type', 'connection', 'network', 'address'] as const).every(part => seen[part] === meant[part]);
-    if (!isSame || ![meant.device, ''].includes(seen.device)) return `went to ${key}`;
+    const isThere = (['type', 'connection', 'network', 'address'] as const).every(part => seen[part] === meant[part]);
+    const isDevice = ['', meant.device].includes(seen.device);
+    const isObject = ['', String(TYPED_INSTANCE)].includes(seen.instance);
+    if (!isThere || !isDevice || !isObject) return `went to ${key}`;
+    const told = [meant.connection, meant.network, meant.address, meant.device].join('/');
     const shown = [
         meant.connection && window.field('connectionString'),
         Number(window.field('destinationNetwork')),
         window.field('destinationAddress'),
         window.context('Device'),
     ].join('/');
-    const told = [meant.connection, meant.network, meant.address, meant.device].join('/');
-    return shown === told ? '' : `went there while the window shows ${shown}`;
+    return shown === told ? '' : `went there while the window showed ${shown}`;
 }
+
+/** What is no longer as it was. */
+function changeOf(before: readonly string[], after: readonly string[]): string {
+    const [lost, found] = [before.filter(line => !after.includes(line)), after.filter(line => !before.includes(line))];
+    return lost.length + found.length === 0 ? '' : `wanted "${lost.join(', ')}", had "${found.join(', ')}"`;
+}
+
+interface Trial {
+    page: CommandDefinition;
+    site: (typeof SITES)[keyof typeof SITES];
+    /** Gathers what went wrong; an empty text is no fault. */
+    note: (when: string, fault: string) => void;
+    expectSent: (window: CommandsWindow, wanted: string, when: string) => Promise<void>;
+    /** Another page, on which another device is chosen; then back. */
+    lookElsewhere: (window: CommandsWindow, device: string) => Promise<void>;
+}
+
+/** Drives each page that the network has in a window of its own. */
+async function faultsOn(network: keyof typeof SITES, drive: (trial: Trial) => Promise<CommandsWindow>): Promise<string[]> {
+    const faults: string[] = [];
+    const pages = BACNET_COMMAND_DEFINITIONS.filter(
+        ({ sections, sendDisabledReason, lockedNetworkType }) =>
+            sections.includes('networkTarget') && !sendDisabledReason && (lockedNetworkType ?? network) === network,
+    );
+    for (const page of pages) {
+        const elsewhere = pageNamed(page.name === 'SendGetAlarmSummary' ? 'GetEventInformation' : 'GetAlarmSummary');
+        const site = SITES[network];
+        const note = (when: string, fault: string) => fault && faults.push(`${page.title} on ${network}, ${when}: ${fault}`);
+        StandOn(network, Object.values(site));
+        const window = await drive({
+            page,
+            site,
+            note,
+            async expectSent(window, wanted, when) {
+                const fault = faultOf(window, await window.send(), wanted);
+                note(when, fault && `wanted ${wanted}, ${fault}`);
+            },
+            async lookElsewhere(window, device) {
+                await window.select(elsewhere);
+                await window.chooseDevice(device);
+                await window.select(page);
+            },
+        });
+        window.close();
+    }
+    return faults;
+}
+
+const orEverybody = ({ name }: CommandDefinition, device: string) => (OPEN_ON_BROADCAST.includes(name) ? EVERYBODY : device);
 
 beforeEach(() => {
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date', 'performance'] });
@@ -102,58 +160,118 @@ beforeEach(() => {
     });
 });
 
-/** Drives each page of the network in a window of its own, and gathers what goes wrong. */
-async function faultsOn(network: NetworkTypeName, drive: (trial: Trial) => Promise<void>): Promise<string[]> {
-    const faults: string[] = [];
-    for (const page of pagesOn(network)) {
-        deviceTree.Clear();
-        StandOn(network, Object.values(SITES[network]));
-        const site = SITES[network];
-        const hasRoute = !page.lockedNetworkType && !page.fieldOverrides.destinationNetwork?.readOnlyReason;
-        const note = (when: string, fault: string, wanted = '') =>
-            fault && faults.push(`${page.title} on ${LABELS[network]}, ${when}: ${wanted && `wanted ${wanted}, `}${fault}`);
-        await drive({ page, site, far: hasRoute ? site.routed : site.third, note });
-    }
-    return faults;
-}
-interface Trial {
-    page: CommandDefinition;
-    site: (typeof SITES)[NetworkTypeName];
-    /** A device that this page can reach; behind a router, if it can. */
-    far: string;
-    note: (when: string, fault: string, wanted?: string) => void;
-}
-
-describe.each(['IP', 'MSTP', 'SC'] as const)('on %s', network => {
-    it('a page that was filled in goes where it was meant to', async () => {
-        const faults = await faultsOn(network, async ({ page, site, far, note }) => {
-            const [other, fresh] = ELSEWHERE.filter(each => each !== page) as [CommandDefinition, CommandDefinition];
-            const type = page.defaultParameters.objectType ?? 2;
-            const window = OpenCommands(`${site.selected}/${String(type)}/${SELECTED_INSTANCE}`);
-            async function judge(when: string, wanted: string): Promise<void> {
-                const outcome = await window.send();
-                note(when, describeFault(window, outcome, wanted), wanted);
-            }
-            async function lookElsewhere(device: string): Promise<void> {
-                await window.select(other);
-                await window.chooseDevice(device);
-                await window.select(page);
-            }
-
+describe.each(['IP', 'MSTP', 'SC'] as const)('on %s, each page', network => {
+    it('keeps what was typed for the selected device to that device', async () => {
+        const faults = await faultsOn(network, async ({ page, site, note, expectSent, lookElsewhere }) => {
+            const window = OpenCommands(objectOn(site.selected, page, SELECTED_INSTANCE));
             await window.select(page);
             const isFilled = await window.fill(page, TYPED_INSTANCE);
             const typed = window.shown();
-            await lookElsewhere(site.near);
-            const first = OPEN_ON_BROADCAST.includes(page.name) ? EVERYBODY : isFilled ? site.selected : site.near;
-            note('filled in and come back to', typed.join() === window.shown().join() ? '' : `had ${typed.join()}; now ${window.shown().join()}`);
-            await judge('filled in for the selected device', first);
-
-            if (await window.chooseDevice(far)) {
-                await lookElsewhere(site.near);
-                await judge('filled in for a chosen device', far);
+            await lookElsewhere(window, site.near);
+            if (isProcedure(page)) {
+                // It has begun anew: either device is sound, if the window names it.
+                await window.fill(page, TYPED_INSTANCE);
+                const isStillThere = window.context('Device') === partsOf(site.selected).device;
+                await expectSent(window, isStillThere ? site.selected : site.near, 'begun anew');
+                return window;
             }
-            window.close();
+            note('filled in and left', changeOf(typed, window.shown()));
+            const wanted = isFilled ? site.selected : site.near;
+            await expectSent(window, orEverybody(page, wanted), isFilled ? 'filled in and left' : 'only looked at');
+            return window;
         });
+        expect(faults).toEqual([]);
+    });
+
+    it('keeps what an opener brought to the object that it was brought for', async () => {
+        const faults = await faultsOn(network, async ({ page, site, note, expectSent, lookElsewhere }) => {
+            const window = OpenCommands(objectOn(site.selected, page, TYPED_INSTANCE), {
+                commandName: page.name,
+                parameterOverrides: BroughtFor(page, TYPED_INSTANCE),
+                prefillWriteProperty: { ...WRITE, objectInstance: TYPED_INSTANCE },
+            });
+            const isWithoutValues = isProcedure(page) || page.customPageComponent === 'ReadPropertyMulti';
+            if (isWithoutValues) return window;
+            const brought = window.shown();
+            await lookElsewhere(window, site.near);
+            note('opened with values and left', changeOf(brought, window.shown()));
+            await expectSent(window, orEverybody(page, site.selected), 'opened with values and left');
+            return window;
+        });
+        expect(faults).toEqual([]);
+    });
+
+    it('takes the device that follows the user, then keeps the one that he chooses on it, but not on the next network', async () => {
+        const faults = await faultsOn(network, async ({ page, site, note, expectSent, lookElsewhere }) => {
+            const window = OpenCommands(objectOn(site.selected, page, SELECTED_INSTANCE));
+            await lookElsewhere(window, site.near);
+            const stranger = window.shown().find(line => line.includes(String(SELECTED_INSTANCE)));
+            if (stranger && orEverybody(page, site.near) === site.near)
+                note('looked at', `wanted no object of the selected device, had "${stranger}"`);
+            await window.fill(page, TYPED_INSTANCE);
+            await window.typePasswords('sesame');
+            await expectSent(window, orEverybody(page, site.near), 'filled in for the device that follows');
+
+            // No router passes these on.
+            const isLocal = Boolean(page.fieldOverrides.destinationNetwork?.readOnlyReason);
+            const chosen = isLocal ? site.third : site.far;
+            const typed = window.shown();
+            if (!(await window.chooseDevice(chosen))) return window;
+            if (!isProcedure(page)) note('aimed at another device', changeOf(typed, window.shown()));
+            note('aimed at another device', changeOf([], window.passwords().filter(Boolean)));
+            await lookElsewhere(window, site.near);
+            if (isProcedure(page)) await window.fill(page, TYPED_INSTANCE);
+            else note('aimed at a device and left', changeOf(typed, window.shown()));
+            await expectSent(window, chosen, 'aimed at a device and left');
+
+            const next = NEXT[network];
+            await window.changeNetwork(next.network, [next.device]);
+            await expectSent(window, NOBODY, 'after a change of network');
+            if (await window.chooseDevice(next.device))
+                await expectSent(window, next.device, 'aimed at a device of the next network');
+            return window;
+        });
+        expect(faults).toEqual([]);
+    });
+
+    it('has no destination where none was chosen, and broadcasts only if it is made for that or told to', async () => {
+        const faults = await faultsOn(network, async ({ page, expectSent }) => {
+            const window = OpenCommands('');
+            await window.select(page);
+            await window.fill(page, TYPED_INSTANCE);
+            await expectSent(window, orEverybody(page, NOBODY), 'opened without a device');
+            if (await window.turnBroadcastOn()) await expectSent(window, EVERYBODY, 'told to broadcast');
+            return window;
+        });
+        expect(faults).toEqual([]);
+    });
+
+    it('that holds nothing goes by the last choice, not by a device that came back with its page', async () => {
+        const { selected, near, third } = SITES[network];
+        const next = NEXT[network];
+        StandOn(network, Object.values(SITES[network]));
+        const window = OpenCommands(selected);
+        const faults: string[] = [];
+        async function expectAt(name: string, wanted: string): Promise<void> {
+            await window.select(pageNamed(name));
+            const fault = faultOf(window, await window.send(), wanted);
+            if (fault) faults.push(`${pageNamed(name).title} on ${network}: wanted ${wanted}, ${fault}`);
+        }
+        for (const [name, device] of [
+            ['GetAlarmSummary', near],
+            ['ReadRange', third],
+        ] as const) {
+            await window.select(pageNamed(name));
+            await window.chooseDevice(device);
+        }
+        await expectAt('GetAlarmSummary', near);
+        await expectAt('GetEventInformation', third);
+        await expectAt('WhoIs', EVERYBODY);
+        await expectAt('InitializeRoutingTableQuery', third);
+        await window.changeNetwork(next.network, [next.device]);
+        await expectAt('GetEnrollmentSummary', NOBODY);
+        await expectAt('WhoIsRouterToNetwork', EVERYBODY);
+        window.close();
         expect(faults).toEqual([]);
     });
 });
