@@ -108,7 +108,7 @@ export function OpenCommands(node: string, more: object = {}) {
         await enter(rowOf('Property'), 85);
     }
     /** The pages with a view of their own. */
-    const views: Record<string, (instance: number) => Promise<void>> = {
+    const views: Partial<Record<string, (instance: number) => Promise<void>>> = {
         async ReadPropertyMulti(instance) {
             await enterProperty(instance);
             one('form')!.dispatchEvent(new Event('submit', { cancelable: true }));
@@ -158,9 +158,13 @@ export function OpenCommands(node: string, more: object = {}) {
         chooseDevice: (key: string) => choose(controlOf(one('[data-field=destinationDevice] input'), KitCombobox), key),
         /** False where the page has nothing to fill in. */
         async fill(page: CommandDefinition, instance: number): Promise<boolean> {
-            const fillView = page.customPageComponent && views[page.customPageComponent]!;
-            if (fillView) await fillView(instance);
-            if (fillView || (await fillForm(page, instance)) > 0) return true;
+            if (page.customPageComponent) {
+                const fillView = views[page.customPageComponent];
+                if (!fillView) throw new Error(`Nothing here says how to fill in ${page.title}`);
+                await fillView(instance);
+                return true;
+            }
+            if ((await fillForm(page, instance)) > 0) return true;
             for (const field of ownFieldsOf(page)) {
                 const row = one(`[data-field=${field.key}]`);
                 if (!row || !(await enter(row, valuesOf(field)[1]))) continue;

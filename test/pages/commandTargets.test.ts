@@ -98,7 +98,7 @@ function faultOf(window: CommandsWindow, { task, refusal }: Awaited<ReturnType<C
         meant.connection && window.field('connectionString'),
         Number(window.field('destinationNetwork')),
         window.field('destinationAddress'),
-        window.context('Device'),
+        window.context('Device') ?? meant.device,
     ].join('/');
     return shown === told ? '' : `went there while the window showed ${shown}`;
 }
@@ -258,6 +258,7 @@ describe.each(['IP', 'MSTP', 'SC'] as const)('on %s, each page', network => {
             if (fault) faults.push(`${pageNamed(name).title} on ${network}: wanted ${wanted}, ${fault}`);
         }
         for (const [name, device] of [
+            ['UTCTimeSynchronization', near],
             ['GetAlarmSummary', near],
             ['ReadRange', third],
         ] as const) {
@@ -269,7 +270,7 @@ describe.each(['IP', 'MSTP', 'SC'] as const)('on %s, each page', network => {
         await expectAt('WhoIs', EVERYBODY);
         await expectAt('InitializeRoutingTableQuery', third);
         await window.changeNetwork(next.network, [next.device]);
-        await expectAt('GetEnrollmentSummary', NOBODY);
+        for (const name of ['UTCTimeSynchronization', 'GetAlarmSummary', 'GetEnrollmentSummary']) await expectAt(name, NOBODY);
         await expectAt('WhoIsRouterToNetwork', EVERYBODY);
         window.close();
         expect(faults).toEqual([]);
