@@ -8,15 +8,12 @@ import { BACNET_COMMAND_DEFINITIONS, type CommandDefinition } from '../../src/Fr
 import { deviceTree } from '../../src/Frontend/stores/DeviceTreeDatabase';
 import { BroughtFor, OpenCommands, StandOn, type CommandsWindow } from './CommandsWindow';
 
-// They take more time than all the rest, and change no request.
-const nothing = vi.hoisted(() => ({ default: { render: () => null } }));
-vi.mock('../../src/Frontend/Components/Commands/Results/CommandResultPane.vue', () => nothing);
-vi.mock('../../src/PageCommon/Kit/KitIcon.vue', () => nothing);
-vi.mock('../../src/PageCommon/Kit/KitHelpButton.vue', () => nothing);
-vi.mock('../../src/PageCommon/Kit/KitSideNav.vue', async () => {
-    const { h } = await import('vue');
-    return { default: { emits: ['update:modelValue'], render: () => h('nav') } };
-});
+// These take more time than all the rest. A list is still chosen from, and the cards change no request.
+vi.mock('../../src/Frontend/Components/Commands/Results/CommandResultPane.vue', () => import('./PlainControls'));
+vi.mock('../../src/PageCommon/Kit/KitIcon.vue', () => import('./PlainControls'));
+vi.mock('../../src/PageCommon/Kit/KitHelpButton.vue', () => import('./PlainControls'));
+vi.mock('../../src/PageCommon/Kit/KitSideNav.vue', async () => ({ default: (await import('./PlainControls')).PlainNav }));
+vi.mock('../../src/PageCommon/Kit/KitSelect.vue', async () => ({ default: (await import('./PlainControls')).PlainSelect }));
 
 const HUB = EncodeConnectionString('wss://10.0.0.2:4443/');
 const OTHER_HUB = EncodeConnectionString('wss://10.9.0.2:4443/');
@@ -258,7 +255,7 @@ describe.each(['IP', 'MSTP', 'SC'] as const)('on %s, each page', network => {
             if (fault) faults.push(`${pageNamed(name).title} on ${network}: wanted ${wanted}, ${fault}`);
         }
         for (const [name, device] of [
-            ['UTCTimeSynchronization', near],
+            ['UTCTimeSynchronization', third],
             ['GetAlarmSummary', near],
             ['ReadRange', third],
         ] as const) {
