@@ -124,6 +124,33 @@ test('lists of options are chosen from by keys and by typing', async () => {
     expect(await property.inputValue()).toBe('Present Value');
 });
 
+test('Enter on a list never sends the form around it, and acts once however long it is held', async () => {
+    const lists = page.getByRole('listbox');
+    async function hold(control: Locator, reached: Locator): Promise<void> {
+        await control.focus();
+        await page.keyboard.down('Enter');
+        await reached.waitFor();
+        for (let repeats = 0; repeats < 3; repeats++) await page.keyboard.down('Enter');
+        await page.keyboard.up('Enter');
+    }
+    const more = page.getByRole('menu');
+    await hold(button('More'), more.locator(':focus'));
+    await more.press('Escape');
+    await hold(button('Connect'), page.locator('input:focus'));
+    for (const name of ['Direction', 'Property']) {
+        const list = page.getByLabel(name);
+        await list.press('Control+Enter');
+        expect(await lists.count()).toBe(0);
+        await hold(list, page.locator('[role=option]:focus, input[aria-expanded=true]'));
+        expect(await lists.count()).toBe(1);
+        await press('Enter');
+        await lists.waitFor({ state: 'detached' });
+    }
+    expect(await state()).toMatchObject({ presses: 0, sent: 0, shortcuts: 2 });
+    await hold(page.getByLabel('Filter'), page.locator('input:focus'));
+    expect(await state()).toMatchObject({ sent: 1 });
+});
+
 test('groups are one stop of Tab with arrows inside, and a busy button keeps the focus but takes no press', async () => {
     await press('Tab', 'ArrowRight');
     await hasFocus(button('Bell'));

@@ -1,4 +1,5 @@
 import { nextTick, type ObjectDirective } from 'vue';
+import { DropRepeats } from './Keys';
 
 export interface DialogOptions {
     onClose?: () => unknown;
@@ -98,6 +99,8 @@ function OnKeydown(event: KeyboardEvent): void {
     const top = stack.at(-1);
     if (!top || event.defaultPrevented || event.isComposing) return;
     if (event.key === 'Tab') keepTabInside(event, top.element);
+    // The press that opened the dialog, or chose a date, must not send the form as well.
+    if (event.key === 'Enter' && !(event.target instanceof HTMLTextAreaElement)) DropRepeats(event);
     if (event.key !== 'Escape') return;
     event.preventDefault();
     top.closedFromKeyboard = true;

@@ -18,6 +18,13 @@ export function RowAfterKey(key: string, at: number, count: number, page = 10): 
 export const IsMenuKey = (event: KeyboardEvent): boolean =>
     event.key === 'ContextMenu' || (event.key === 'F10' && event.shiftKey);
 
+/** Keeps the repeats of a held key from what its first press has opened: a list would choose by them, a form be sent. */
+export function DropRepeats(event: KeyboardEvent): void {
+    if (!event.repeat) return;
+    event.preventDefault();
+    event.stopPropagation();
+}
+
 /** Where the menu of a row opens: at the pointer, or under the row when a key asked for it. */
 export function MenuPoint(event: Event, row?: Element | null): Point {
     if (event instanceof MouseEvent) return { x: event.clientX, y: event.clientY };
