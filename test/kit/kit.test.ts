@@ -104,6 +104,15 @@ test('lists of options are chosen from by keys and by typing', async () => {
     await hasFocus(page.getByLabel('Direction'));
 
     const property = page.getByLabel('Property');
+    const typedAfter: Record<string, string> = {};
+    for (const way of ['focus', 'click', 'dblclick'] as const) {
+        await property[way]();
+        await press('7');
+        typedAfter[way] = await property.inputValue();
+        await press('Escape');
+    }
+    expect(typedAfter).toEqual({ focus: '7', click: '7', dblclick: '7' });
+
     await property.press('ArrowDown');
     await page.getByRole('option', { name: 'Present Value', selected: true }).waitFor();
     expect(await page.getByRole('option').count()).toBeLessThan(60);
