@@ -50,6 +50,7 @@ it.each([
     await pane.press('Cancel');
     await pane.press(button);
     expect(pane.words('[role=alertdialog]')).toContain(question);
+    expect(document.activeElement?.textContent, 'a second Enter').toBe('Cancel');
     await pane.buttons('Write')[0]!.trigger('click', { detail: 2 });
     expect(pane.tasks()).toEqual([]);
     await pane.press('Write');
