@@ -151,6 +151,10 @@ it('sends a single write upon Enter, adds to a list that was begun, and keeps th
     const enter = () => window.get('form').trigger('submit');
     await enter();
     expect(tasks()).toMatchObject([{ parameters: { properties: [{ value: '21.5' }] } }]);
+    // What is prevented here sends no form in a browser.
+    const passes = (repeat: boolean) =>
+        window.get('form').element.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', repeat, cancelable: true }));
+    expect([passes(false), passes(true)], 'pressed, and held').toEqual([true, false]);
 
     const listed = () => window.findAll('[aria-label="List to send"] tbody tr').length;
     await press('Add to list');
