@@ -128,9 +128,11 @@ export function useCommandForm(opening: () => OpeningOptions) {
     /** Fields that the user can't change stay as their page has them. */
     function changeDestination(page: CommandDefinition, form: CommandForm, change: () => void): void {
         const fixed = GetFieldDefinitionsForCommand(page.name).filter(field => field.readOnlyReason);
-        const values = fixed.map(({ key }) => [key, form[key]] as const);
+        const values = Object.fromEntries(fixed.map(({ key }) => [key, form[key]]));
         change();
-        Object.assign(form, Object.fromEntries(values));
+        // On BACnet/SC this is how a device on the same network is reached, and no route.
+        if (form.networkType === 'SC' && !Number(form.destinationNetwork)) delete values.destinationAddress;
+        Object.assign(form, values);
     }
 
     /** What the pages hold stays, but its target was left with the network: until there is a new one, it can't be sent. */
