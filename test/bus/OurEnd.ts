@@ -7,6 +7,8 @@ import type { Bus } from './Bus';
 export interface AdapterTraits {
     /** It hands back what is sent through it. */
     echoes?: boolean;
+    /** What comes back of a frame, if not all of it. */
+    garble?(echo: Uint8Array): Uint8Array;
     /** It gathers octets for so long. */
     holdsMs?: number;
     /** What comes while our process stands still is handed over so long after: on Windows a thread reads the port. */
@@ -35,9 +37,10 @@ export class OurEnd {
     private stalledUntil = 0;
     private isLooking = false;
     private cancel?: () => void;
+    private unplug?: () => void;
 
     constructor(
-        private readonly bus: Bus,
+        private bus: Bus,
         settings: Partial<LineSettings> & { address: number },
         private readonly adapter: AdapterTraits = {},
         private readonly onFrame: (frame: Frame, end: OurEnd) => void = () => {},
@@ -61,8 +64,15 @@ export class OurEnd {
             this.onStep();
             return bus.clock.now();
         });
-        bus.plug('ours', { hear: octets => this.arrive(octets), piecesFrom: 0 });
+        this.plugInto(bus);
         this.plan();
+    }
+
+    /** As when the cable goes into another trunk. */
+    plugInto(bus: Bus): void {
+        this.unplug?.();
+        this.bus = bus;
+        this.unplug = bus.plug('ours', { hear: octets => this.arrive(octets), piecesFrom: 0 });
     }
 
     send(npdu: Uint8Array, to: number): boolean {
@@ -107,7 +117,8 @@ export class OurEnd {
         },
         write: (frame: Uint8Array) => {
             const endsAt = this.bus.send('ours', frame);
-            if (this.adapter.echoes) this.bus.clock.at(endsAt, () => this.arrive(frame));
+            const { echoes, garble = octets => octets } = this.adapter;
+            if (echoes) this.bus.clock.at(endsAt, () => this.arrive(garble(frame)));
         },
     };
 

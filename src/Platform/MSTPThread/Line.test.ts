@@ -9,6 +9,7 @@ import { PlayedStation } from '../../../test/bus/PlayedStation';
 import { frameTypes } from './Frame';
 
 const OURS = 4;
+const BAUD_RATE = 38_400;
 const readProperty = (invokeId: number) => Buffer.from([1, 4, 0, 5, invokeId, 12, 12, 0, 0, 0, 1, 25, 85]);
 const answer = (invokeId: number) =>
     Buffer.from([1, 0, 0x30, invokeId, 12, 12, 0, 0, 0, 1, 25, 85, 0x3e, 0x44, 0, 0, 0, 0, 0x3f]);
@@ -25,7 +26,7 @@ interface Play {
     isFirst?(sending: Sending): boolean;
 }
 
-function play({ baudRate = 38400, managers = [], traits, maxMaster, adapter, onFrame, isFirst = () => true }: Play = {}) {
+function play({ baudRate = BAUD_RATE, managers = [], traits, maxMaster, adapter, onFrame, isFirst = () => true }: Play = {}) {
     const clock = new VirtualClock();
     const bus = new Bus(clock, baudRate);
     const ring = managers.map(address => new PlayedManager(bus, address, traits));
@@ -122,6 +123,12 @@ it('has no turn while its process is too slow for each token', () => {
     expect(faults(played)).toEqual([]);
 });
 
+/** Whole numbers, the same ones for each seed. */
+function drawFrom(seed: number) {
+    let state = seed;
+    return (most: number) => (state = (state * 48_271) % 2_147_483_647) % (most + 1);
+}
+
 const PAUSES = 100;
 
 it.each<[string, number, AdapterTraits]>([
@@ -130,8 +137,7 @@ it.each<[string, number, AdapterTraits]>([
     ['on Windows', 38400, { readsAfterMs: 2 }],
 ])('speaks only in its turn, wherever its process stands still: %s', (_, baudRate, adapter) => {
     const playWith = (seed: number) => {
-        let state = seed;
-        const upTo = (most: number) => (state = (state * 48_271) % 2_147_483_647) % (most + 1);
+        const upTo = drawFrom(seed);
         const traits = { pollEvery: 10, maxMaster: 12 };
         const played = play({ baudRate, managers: [2, 9], traits, maxMaster: 12, adapter });
         const { bus, clock, ours, ring } = played;
@@ -307,28 +313,145 @@ it.each<[string, Trouble]>([
         },
     ],
     ['a newcomer', ({ bus }) => new PlayedManager(bus, 3)],
-    [
-        'a second station with our address',
-        ({ bus, clock }) => {
-            const twin = new PlayedManager(bus, OURS);
-            clock.at(clock.now() + 20_000, () => twin.pullOut());
-        },
-    ],
 ])('is back in the ring after %s', (_, disturb) => {
     const played = play({ managers: [1, 2, 9] });
     const { bus, clock, ours } = played;
     clock.pass(30_000);
-    const isTwin = _.startsWith('a second');
     bus.log.length = 0;
     disturb(played);
     clock.pass(40_000);
     expect(running(played).hasToken).toBe(1);
-    if (!isTwin) expect(faults(played)).toEqual([]);
+    expect(faults(played)).toEqual([]);
     const garbled = bus.log.filter(({ isGarbled, startedAt }) => isGarbled && startedAt > clock.now() - 10_000);
     expect(garbled).toEqual([]);
     ours.send(readProperty(1), 77);
     clock.pass(2000);
     expect(ours.left).not.toEqual([]);
+});
+
+/** As many do it: the trunk's cable is plugged in after the connect. */
+function plugInLate(managers: number[], adapter?: AdapterTraits, baudRate = BAUD_RATE) {
+    const { clock, ours } = play({ adapter, baudRate });
+    const bus = new Bus(clock, baudRate);
+    const ring = managers.map(address => new PlayedManager(bus, address));
+    clock.pass(12_000);
+    expect(ours.outcome).toBe('joined');
+    ours.plugInto(bus);
+    return { bus, clock, ring, ours };
+}
+
+const twinOf = ({ ring }: { ring: PlayedManager[] }) => ring.find(({ address }) => address === OURS)!;
+const harshAdapter = { holdsMs: 16, echoes: true };
+
+it.each<[string, () => ReturnType<typeof plugInLate>]>([
+    ['in a ring', () => plugInLate([2, OURS, 9])],
+    ['in a ring, heard through an adapter that echoes late', () => plugInLate([2, OURS, 9], harshAdapter)],
+    ['alone on its trunk', () => plugInLate([OURS])],
+    [
+        'that is switched on later',
+        () => {
+            const played = plugInLate([2, 9]);
+            played.clock.pass(20_000);
+            played.ring.push(new PlayedManager(played.bus, OURS));
+            return played;
+        },
+    ],
+    [
+        'that is switched on later, speaks with us at once, and hears nobody meanwhile',
+        () => {
+            const played = plugInLate([9]);
+            played.clock.pass(20_000);
+            const twin = new PlayedManager(played.bus, OURS, { delayMs: 1 });
+            Object.assign(twin, { beginHearing: () => undefined });
+            played.ring.push(twin);
+            return played;
+        },
+    ],
+])('leaves the bus to a controller with our address %s', (_, begin) => {
+    const played = begin();
+    const { bus, clock, ours } = played;
+    clock.pass(65_000);
+    expect(ours.outcome).toBe('taken');
+    expect(ours.line.status(clock.now()).observedSourceMacs.list).toContain(OURS);
+    bus.log.length = 0;
+    const { tokens } = twinOf(played);
+    clock.pass(5000);
+    expect(bus.log.filter(({ from }) => from === 'ours')).toEqual([]);
+    expect(twinOf(played).tokens).toBeGreaterThan(tokens);
+});
+
+it.each<[string, AdapterTraits]>([
+    ['as it should be', {}],
+    ['that echoes late', harshAdapter],
+])('joins a trunk that is plugged in late when its address is free, through an adapter %s', (_, adapter) => {
+    const played = plugInLate([2, 9], adapter);
+    const { bus, clock, ours, ring } = played;
+    clock.pass(20_000);
+    bus.log.length = 0;
+    for (let minute = 0; minute < 3; minute++) {
+        const tokens = ring.map(station => station.tokens);
+        clock.pass(60_000);
+        ring.forEach((station, index) => expect(station.tokens).toBeGreaterThan(tokens[index]! + 500));
+        expect([ours.outcome, running(played).hasToken]).toEqual(['joined', 1]);
+    }
+    expect(faults(played)).toEqual([]);
+});
+
+it('leaves no token unused that may be the last for us: it has missed the first one behind a broken echo', () => {
+    const { bus, clock, ours } = play({ managers: [2, 9], adapter: { echoes: true, garble: echo => echo.subarray(0, -1) } });
+    while (!ours.outcome) clock.pass(10);
+    const joined = bus.log.findIndex(({ from }) => from === 'ours');
+    expect(bus.log.slice(joined, joined + 4).map(({ from }) => from)).toEqual(['ours', 2, 2, 'ours']);
+});
+
+it('takes no echo for a second station with its address that comes after the frame of another', () => {
+    const { clock, ours, ring } = plugInLate([9], { holdsMs: 15, echoes: true }, 9600);
+    for (let id = 0; id < 100; id++) {
+        ring[0]!.queue({ npdu: readProperty(id), to: OURS, expectsReply: true });
+        clock.pass(1000);
+    }
+    expect([ours.outcome, ours.received.length > 50]).toEqual(['joined', true]);
+});
+
+it('takes no echo, noise, power cut or standstill for a second station with its address', () => {
+    const playWith = (seed: number) => {
+        const upTo = drawFrom(seed);
+        const garble = (echo: Uint8Array) => {
+            const at = upTo(echo.length - 1);
+            const kinds = [
+                echo,
+                echo.map((octet, index) => (index === at ? upTo(255) : octet)),
+                echo.filter((_, index) => index !== at),
+            ];
+            return kinds[upTo(2)]!;
+        };
+        const adapter = { echoes: true, garble, holdsMs: 1 };
+        const { bus, clock, ours, ring } = plugInLate([2, 9, 20], adapter, [9600, 38_400][upTo(1)]);
+        const troubles = [
+            () =>
+                bus.send(
+                    'noise',
+                    Uint8Array.from({ length: 40 }, () => (upTo(3) ? upTo(255) : 0x55)),
+                ),
+            () => ours.stall(upTo(2000)),
+            () => {
+                ring.forEach(station => station.pullOut());
+                clock.pass(upTo(8000));
+                ring.forEach(station => station.plugIn());
+            },
+        ];
+        ours.onStep = () => void (upTo(500) || clock.pass(upTo(60)));
+        for (let id = 0; id < 250; id++) {
+            adapter.holdsMs = 1 + upTo(15);
+            ours.send(readProperty(id), [2, 9, 77][id % 3]!);
+            ring[id % 3]!.queue({ npdu: readProperty(id), to: OURS, expectsReply: true });
+            if (upTo(9) === 0) troubles[upTo(2)]!();
+            clock.pass(500);
+        }
+        expect(ours.outcome).toBe('joined');
+        expect(ours.left.length).toBeGreaterThan(20);
+    };
+    fc.assert(fc.property(fc.integer({ min: 1, max: 1_000_000 }), playWith), { seed: 1, numRuns: 10, endOnFailure: true });
 });
 
 const isFor9 = ([, , type, to]: Uint8Array) => to === 9 && type !== frameTypes.dataNotExpectingReply;

@@ -7,6 +7,7 @@ import { Receiver, type HeardFrame } from './Receiver';
 import { Ring } from './Ring';
 import { requestIn, SendQueue, type Request } from './SendQueue';
 import { SharedAddresses } from './SharedAddresses';
+import { Twin } from './Twin';
 
 export interface LineSettings {
     baudRate: number;
@@ -46,6 +47,7 @@ export class Line {
     private readonly echo = new Echo();
     private readonly ring: Ring;
     private readonly listener: Listener;
+    private readonly twin: Twin;
     private manager?: ManagerNode;
     /** A frame that is not written yet, and what we are once it is. */
     private decided?: { frame: Frame; manager: ManagerNode; octets: Uint8Array };
@@ -86,6 +88,7 @@ export class Line {
         this.receiver = new Receiver(address, this.parameters.Tframe_abort);
         this.queue = new SendQueue(address);
         this.ring = new Ring(address);
+        this.twin = new Twin(address);
         this.shared = new SharedAddresses(this.parameters.Nmin_octets);
         this.listener = new Listener(address, this.parameters, startedAt, this.ring);
     }
@@ -107,7 +110,7 @@ export class Line {
             const startedAt = now - octetsTime(others.length - index, this.settings.baudRate);
             this.lastOctetAt = Math.max(this.lastOctetAt, startedAt);
             (this.manager ?? this.listener).octet(now, since);
-            this.hear(this.receiver.take(octet, this.lastOctetAt, now), now);
+            this.hear(this.receiver.take(octet, this.lastOctetAt, now), now, since);
         }
     }
 
@@ -171,7 +174,7 @@ export class Line {
         };
     }
 
-    private hear(frame: HeardFrame | undefined, now: number): void {
+    private hear(frame: HeardFrame | undefined, now: number, since = now): void {
         if (!frame) return;
         const { stats, settings, manager } = this;
         const { octets, isSound, startedAt: at, type, source, destination, data } = frame;
@@ -189,8 +192,9 @@ export class Line {
         this.noteTurn(frame);
         if (!manager) return this.listener.hear(frame, now);
         if (type === frameTypes.token && destination === settings.address) this.previousStation = source;
-        // An echo that came in pieces, or a second station with our address: neither is a reply.
-        if (source !== settings.address) manager.hear({ type, source, destination, data });
+        if (this.twin.hear(frame, this.noise, since, now)) return this.refuse('taken');
+        // An echo that came in pieces is no reply.
+        if (source !== settings.address || this.twin.isReply(frame)) manager.hear({ type, source, destination, data });
     }
 
     private endListening(now: number): void {
@@ -201,7 +205,8 @@ export class Line {
                 this.stats.recvAPDU++;
                 this.reports.received(frame);
             };
-            const parts = { address, parameters: this.parameters, queue: this.queue, ring: this.ring, deliver };
+            const { parameters, queue, ring, twin } = this;
+            const parts = { address, parameters, queue, ring, twin, deliver };
             this.manager = new ManagerNode(parts, this.listener.silentSince);
         } else if (verdict) this.refuse(verdict);
     }
@@ -230,6 +235,7 @@ export class Line {
         this.busyUntil = now + octetsTime(octets.length, settings.baudRate);
         this.manager?.sent(this.busyUntil);
         this.echo.expect(octets);
+        this.twin.note(frame, octets, this.busyUntil);
         this.noteTurn(frame);
         reports.kept({ octets, isOurs: true, at: now });
         stats.sentFrames++;
@@ -245,7 +251,11 @@ export class Line {
     }
 
     private noteTurn(frame: Frame): void {
-        this.shared.hear(frame, this.receiver.eaten + this.brokenOctets);
+        this.shared.hear(frame, this.noise);
+    }
+
+    private get noise(): number {
+        return this.receiver.eaten + this.brokenOctets;
     }
 
     private noteMessage(frame: Frame): void {

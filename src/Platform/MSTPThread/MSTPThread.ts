@@ -21,7 +21,7 @@ export interface MSTPListener {
     frameWaiting?(): void;
     /** A confirmed request has gone on the bus; told again when the token follows it. */
     requestLeft?(request: Request): void;
-    /** The port has failed; it is free. */
+    /** The port has failed, or another station has our address: `GetLastConfigureError` tells. The port is free. */
     lost?(reason: string): void;
     log?(text: string): void;
 }
@@ -39,6 +39,8 @@ interface Running {
     counts?: Pick<Report, 'taken' | 'waiting' | 'withdrawals'>;
 }
 
+const reasonOf = (outcome: Outcome) =>
+    'lost' in outcome ? outcome.lost : 'refused' in outcome ? outcome.refused : 'the process of the line has ended';
 const codeOf = (outcome: Outcome) =>
     'refused' in outcome ? refusalCodes[outcome.refused] : 'notOpened' in outcome ? openErrorCode(outcome.notOpened) : 0;
 
@@ -199,10 +201,11 @@ export class MSTPThread {
             void hasEnded.then(() => {
                 resolve(false);
                 if (this.running === running) this.running = undefined;
-                if (running.state === 'joining' && outcome) this.lastError = codeOf(outcome);
+                if (running.state === 'released' || !outcome) return;
+                this.lastError = codeOf(outcome);
                 if (running.state !== 'connected') return;
+                this.listener.lost?.(reasonOf(outcome));
                 this.clear();
-                this.listener.lost?.(outcome && 'lost' in outcome ? outcome.lost : 'the process of the line has ended');
             });
             this.order({ open: { port, keepsFrames: this.keepsFrames, ...settings } });
         });

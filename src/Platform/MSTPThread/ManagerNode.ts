@@ -3,6 +3,7 @@ import { factsOf, mayBeAnsweredAtOnce } from './Npdu';
 import type { Parameters } from './Parameters';
 import type { Ring } from './Ring';
 import type { SendQueue } from './SendQueue';
+import type { Twin } from './Twin';
 
 /** The standard's limit for a reply: the station that asked may speak again soon after. */
 const LATEST_REPLY_MS = 250;
@@ -16,8 +17,9 @@ type State = 'idle' | 'answer' | 'useToken' | 'waitForReply' | 'passToken' | 'po
 interface ManagerParts {
     address: number;
     parameters: Parameters;
-    queue: Pick<SendQueue, 'length' | 'next' | 'isAnswered' | 'answerTo'>;
+    queue: Pick<SendQueue, 'next' | 'isAnswered' | 'answerTo'>;
     ring: Pick<Ring, 'highest' | 'successorBehind'>;
+    twin: Pick<Twin, 'leavesToken'>;
     deliver(frame: Frame): void;
 }
 
@@ -64,7 +66,7 @@ export class ManagerNode {
         const waits: Record<State, number> = {
             idle: Tno_token + Tslot * this.parts.address,
             answer: Treply_delay,
-            useToken: this.hasNobodyToPoll && this.parts.queue.length === 0 ? Infinity : Tturnaround,
+            useToken: Tturnaround,
             waitForReply: Treply_timeout,
             passToken: Tusage_timeout,
             pollForMaster: Tusage_timeout,
@@ -100,7 +102,8 @@ export class ManagerNode {
             this.isSoleManager = false;
             this.nextStation = source;
             this.pollStation = this.parts.address;
-            return this.enter('pollForMaster', true);
+            // A second station with our address is no successor: we look for one anew, and ask it again.
+            return this.enter(source === this.parts.address ? 'useToken' : 'pollForMaster', true);
         }
         // Whatever we were about to do: another station has the token.
         this.enter('idle');
@@ -162,10 +165,6 @@ export class ManagerNode {
         return this.eventCount > this.parts.parameters.Nmin_octets;
     }
 
-    private get hasNobodyToPoll(): boolean {
-        return this.after(this.parts.address) === this.parts.address;
-    }
-
     /** The station that gave us the token takes it back when we are late. */
     private hasMissedTurn(age: number): boolean {
         const isFresh = this.frameCount === 0 && !this.isSoleManager;
@@ -187,7 +186,7 @@ export class ManagerNode {
         this.asked = frame;
         if (type === token) {
             this.frameCount = 0;
-            this.enter('useToken');
+            if (!this.parts.twin.leavesToken(this.silentSince)) this.enter('useToken');
         } else if (type === pollForMaster || type === testRequest) {
             this.enter('answer', true);
         } else if (type === dataExpectingReply) {
@@ -236,11 +235,6 @@ export class ManagerNode {
     /** The token goes to our successor; every Npoll-th time we look for stations in between. */
     private passOn(): Frame | undefined {
         const { address, parameters } = this.parts;
-        if (this.hasNobodyToPoll) {
-            this.isSoleManager = true;
-            this.frameCount = this.tokenCount = 0;
-            return undefined;
-        }
         if (!this.isSoleManager && this.nextStation === address) return this.poll(this.after(address));
         if (this.tokenCount < parameters.Npoll - 1) {
             this.tokenCount++;
@@ -249,8 +243,10 @@ export class ManagerNode {
         const following = this.after(this.pollStation);
         if (following !== this.nextStation) return this.poll(following);
         this.tokenCount = 1;
+        // Alone, we are our own successor: only a second station with our address replies.
+        if (this.isSoleManager) return this.poll(address);
         this.pollStation = address;
-        return this.isSoleManager ? this.poll(this.after(address)) : this.passToken();
+        return this.passToken();
     }
 
     private passToken(retryCount = 0): Frame {
@@ -269,8 +265,7 @@ export class ManagerNode {
     private endPoll(now: number): Frame | undefined {
         const { address } = this.parts;
         if (!this.isSoleManager && this.nextStation !== address) return this.passToken();
-        const following = this.after(this.pollStation);
-        if (!this.isSoleManager && following !== address) return this.poll(following);
+        if (!this.isSoleManager && this.pollStation !== address) return this.poll(this.after(this.pollStation));
         this.isSoleManager = true;
         this.frameCount = 0;
         return this.useToken(now);
@@ -287,7 +282,6 @@ export class ManagerNode {
         }
         this.nextStation = address;
         this.tokenCount = 0;
-        if (this.hasNobodyToPoll) return this.endPoll(now);
         return this.poll(this.after(address));
     }
 }

@@ -36,7 +36,7 @@ export class SharedAddresses {
         if (asked && !hasAnswered && isNoisy && !this.isDoubtful) this.count(this.garbled, asked.destination);
         if (isAnswer && !isNoisy && !hasAnswered) this.clear.add(source);
         if (isAnswer && !isNoisy && hasAnswered && isQuestion) this.count(this.doubled, source);
-        if (turns.has(type) && destination !== BROADCAST) {
+        if (turns.has(type) && destination !== BROADCAST && destination !== source) {
             this.isDoubtful = isQuestion && hasAnswered;
             this.asked = frame;
             this.hasAnswered = false;
