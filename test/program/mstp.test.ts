@@ -4,6 +4,7 @@ import { BrokerNames as Names } from '../../src/Common/BrokerNames';
 import type { Task } from '../../src/Common/Tasks';
 import { frameTypes } from '../../src/Platform/MSTPThread/Frame';
 import { canIsolate, sendUntil, StartProgram, until } from '.';
+import { PATIENT_MS, PlayedManager } from '../bus/PlayedManager';
 import { PlayedTrunk, type TrunkOptions } from '../bus/PlayedTrunk';
 import { Analog, PlayedFile, Restorable, Scrambled, SubscriptionsOf } from '../site';
 import { ScanEnded, StartFullScan } from './Scanning';
@@ -161,6 +162,26 @@ it.runIf(canIsolate)(
 
         process.kill(client.id, 'SIGKILL');
         await until('the port is free', () => trunk.adapter.holders.length === 0);
+    },
+    180_000,
+);
+
+it.runIf(canIsolate)(
+    'leaves a trunk that is plugged in after the connect to the controller with its address, and says so',
+    async () => {
+        const { trunk, program, connect, connected } = await start({ devices: { 140: { instance: 14 } } });
+        await until('it is alone on the trunk', () => program.log().includes('Connected to MSTP network'));
+        const traits = { maxMaster: 20, patienceMs: PATIENT_MS };
+        const [twin] = [OURS, 9].map(address => new PlayedManager(trunk.bus, address, traits));
+        await connect.getByText('The connection was lost.').waitFor({ timeout: 90_000 });
+        await connect.getByText(`Another device on the bus has the MAC address ${OURS}. Addresses heard: `).waitFor();
+        await until('the port is free', () => trunk.adapter.holders.length === 0);
+        const { tokens } = twin!;
+        await until('the controller has its turns', () => twin!.tokens > tokens + 20);
+
+        await connect.getByLabel('MS/TP MAC address').fill('5');
+        await connect.getByRole('button', { name: 'Connect', exact: true }).click();
+        await connected();
     },
     180_000,
 );

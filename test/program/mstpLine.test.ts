@@ -88,7 +88,7 @@ it.each([9600, 76800])('joins, asks and is answered at %i baud, and leaves the p
 });
 
 it('tells why it could not join, and frees the port each time', async () => {
-    const { bus, ring, adapter, thread, connect } = await play([OURS, 9]);
+    const { bus, ring, adapter, thread, lost, connect } = await play([OURS, 9]);
     const refusal = async (port?: string) => [await connect(port), thread.GetLastConfigureError()];
     expect(await refusal('/dev/ttyUSB99')).toEqual([false, -1]);
     expect(await refusal()).toEqual([false, -7]);
@@ -103,6 +103,13 @@ it('tells why it could not join, and frees the port each time', async () => {
     const second = new MSTPThread(() => join('dist', 'MSTPLine.js'));
     expect(await second.Configure(true, adapter.path, 38400, 5, HIGHEST)).toBe(false);
     expect(second.GetLastConfigureError()).toBe(-2);
+
+    // As when the cable is plugged in after the connect.
+    ring.forEach(station => station.plugIn());
+    await vi.waitUntil(() => lost.mock.calls.length === 1);
+    expect(thread.GetLastConfigureError()).toBe(-7);
+    expect(statusOf(thread)).toMatchObject({ 'serial.ISOpen': 0, observedSourceMacs: { list: [OURS, 9] } });
+    expect(adapter.holders).toEqual([]);
 });
 
 it('tells of an adapter that is pulled out, and of a process that dies; a release ends a join', async () => {

@@ -201,9 +201,13 @@ export class CBACnetMSTP implements NetworkAdapterContract {
         this.mstpAdapter.noteLost();
         this.stopTimers();
         this.publish(this.readStatus());
+        this.DrainRawMstpFramesToPcap();
         void this.mstpPcapRecorder.close();
         logger.error(`The MS/TP link is lost: ${reason}`);
-        this.reports?.linkLost('The MS/TP port has failed: check that the adapter is plugged in, then connect again.');
+        this.reports?.linkLost(
+            this.mstpAdapter.describeError() ||
+                'The MS/TP port has failed: check that the adapter is plugged in, then connect again.',
+        );
     }
 
     private tellOfToken(): void {

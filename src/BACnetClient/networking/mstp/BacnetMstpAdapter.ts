@@ -10,7 +10,7 @@ const logger = loggerObj.child({ label: 'BacnetMstpAdapter' });
 export interface BacnetMstpAdapterDependencies {
     configure(enabled: boolean, port: string, baudRate: number, address: number, maxMaster: number): Promise<boolean>;
     getLastConfigureError(): number;
-    /** The stations heard before a connect was refused. */
+    /** The stations heard before a connect was refused, or the link ended. */
     addressesHeard(): number[];
     serialPortService?: Pick<SerialPortService, 'listPorts'>;
     platform?: NodeJS.Platform;
@@ -82,6 +82,8 @@ export class BacnetMstpAdapter {
     private mayHoldPort = false;
     /** Of the connect that runs, for whoever wants to end it. */
     private attempt?: AbortController;
+    /** Of the last connect. */
+    private settings = { baudRate: 0, address: 0 };
     private readonly platform: NodeJS.Platform;
     private readonly serialPorts: Pick<SerialPortService, 'listPorts'>;
 
@@ -125,6 +127,12 @@ export class BacnetMstpAdapter {
         this.noteLost();
     }
 
+    /** Why the last connect was refused, or its link has ended; empty without a serial error. */
+    describeError(): string {
+        const { parts, settings, platform } = this;
+        return DescribeSerialOpenError(parts.getLastConfigureError(), { ...settings, heard: parts.addressesHeard(), platform });
+    }
+
     private async join(block: NetworkParameters, cancelled: AbortSignal): Promise<boolean> {
         await this.disconnect().catch((error: unknown) => {
             const reason = `Could not release the existing MSTP connection before reconnecting: ${messageOf(error)}`;
@@ -143,6 +151,7 @@ export class BacnetMstpAdapter {
         cancelled.throwIfAborted();
         const device = this.toNativePortName(port);
         logger.info(`Connecting to MSTP network. Port: ${device} Baud rate: ${baudRate} MSTP Address: ${address}`);
+        this.settings = { baudRate, address };
         this.mayHoldPort = true;
         this.connected = await this.parts.configure(true, device, baudRate, address, maxMaster).catch((error: unknown) => {
             const reason = `Exception during MSTP connection on port '${port}': ${messageOf(error)}`;
@@ -154,8 +163,7 @@ export class BacnetMstpAdapter {
 
         const code = this.parts.getLastConfigureError();
         logger.error(`MSTP configure failed. Port: ${device} Baud rate: ${baudRate} serial error: ${code}`);
-        const heard = this.parts.addressesHeard();
-        const sentence = DescribeSerialOpenError(code, { baudRate, address, heard, platform: this.platform });
+        const sentence = this.describeError();
         throw new Error(
             sentence
                 ? `MSTP Error: Failed to open port '${port}'. ${sentence} MSTP has been auto-disabled.`
