@@ -21,13 +21,13 @@ const status = {
     observedSourceMacs: { count: 2, list: [4, 9] },
 };
 
-function create({ code = 0, joins = code === 0, known = status as object, isFree = true } = {}) {
+function create({ code = 0, known = status as object, isFree = true } = {}) {
     let listener: Listener = {};
     const messenger = { StatsSet: vi.fn(), StatsIncrement: vi.fn(), SendBACnetMessageQueue: vi.fn() };
     const frames: { octets: Uint8Array; at: number }[] = [];
     const thread = {
         GetVersion: () => '1',
-        Configure: vi.fn(async (enabled: boolean) => (enabled ? joins : isFree)),
+        Configure: vi.fn(async (enabled: boolean) => (enabled ? code === 0 : isFree)),
         GetLastConfigureError: () => code,
         Listen: (given: Listener) => void (listener = given),
         KeepRawFrames: vi.fn(),
@@ -123,7 +123,8 @@ it('mirrors the status, warns until somebody passes us the token, and tells of a
 });
 
 it('says which address is taken when that shows after the connect, and records how', async () => {
-    const { link, reports, frames, listener } = create({ code: -7, joins: true });
+    const { link, thread, reports, frames, listener } = create({ code: -7 });
+    thread.Configure.mockResolvedValue(true);
     await link.Connect({ ...block, recordWiresharkLog: true });
     frames.push({ octets: Buffer.from('55ff00090400001c', 'hex'), at: 0 });
     listener().lost?.('taken');
