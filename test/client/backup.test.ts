@@ -147,11 +147,11 @@ describe('With every seventh datagram lost', () => {
 });
 
 it.each([
-    ['backup', 'connect'],
-    ['restore', 'connect'],
-    ['backup', 'sleep'],
-    ['restore', 'sleep'],
-] as const)('sends nothing of a %s on the next network after a %s', async (mode, by) => {
+    ['backup', 'connect', "didn't answer"],
+    ['restore', 'connect', "didn't answer"],
+    ['backup', 'sleep', 'may still be in backup mode'],
+    ['restore', 'sleep', 'may still be in restore mode'],
+] as const)('sends nothing of a %s on the next network after a %s', async (mode, by, told) => {
     const bench = await backedUp();
     const { device, client } = bench;
     device.traits.before = ({ service }) => {
@@ -159,7 +159,8 @@ it.each([
     };
     const run = bench.start(mode);
     expect(await MoveOn(client, device, by)).toEqual([]);
-    expect(run.messages.at(-1)).toMatchObject({ status: 'cancelled', abortSent: true });
+    const warnings = expect.arrayContaining([expect.stringContaining(told)]);
+    expect(run.messages.at(-1)).toMatchObject({ status: 'cancelled', abortSent: by === 'connect', warnings });
     expect(await bench.run('backup')).toMatchObject({ status: 'failed', reason: expect.stringContaining('not idle') });
 });
 

@@ -178,6 +178,14 @@ export class DeviceMode {
         const failure = this.run.Fail(stop instanceof ProcedureStop ? stop : faultOfOurs(stop));
         if (!this.mayBeEntered) return { ...failure, abortSent: false };
         const reply = await this.Leave('abort');
+        if (reply.kind === 'notSent') {
+            const { mode, states } = this;
+            this.run.Warn(
+                'abort',
+                `The device may still be in ${mode} mode, since ${states.leave} couldn't be sent: ${reply.reason}`,
+            );
+            return { ...failure, abortSent: false };
+        }
         const isAcknowledged = reply.kind === 'simpleAck';
         const abortReply = isAcknowledged ? `The device acknowledged ${this.states.leave}.` : DescribeReply(reply);
         this.run[isAcknowledged ? 'Info' : 'Warn']('abort', abortReply);
