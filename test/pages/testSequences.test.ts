@@ -24,12 +24,12 @@ async function start() {
         ...window,
         site: client.site,
         /** A command for the device, saved when that had the address where `at` is now. */
-        write(device: number, at = device) {
+        write(device: number, at = device, _meta = { timeoutMs: 1000 }) {
             const networkKey = client.keyOf(at).replace(/\d+$/, `${device}/2/1`);
             const properties = [{ ...SETPOINT, dataType: 4, value: '21.5', usePriority: true, priority: 8 }];
             return {
                 ...{ commandName: 'SendWriteProperty', action: 'bacnetClient:SendWriteProperty' },
-                payload: { networkKey, properties, _meta: { timeoutMs: 1000 } },
+                payload: { networkKey, properties, _meta },
                 expectation: { kind: 'simple-ack' },
             };
         },
@@ -87,10 +87,11 @@ function onRead(...answers: (() => Breakdown | Refusal)[]): Partial<DeviceTraits
     };
 }
 
-test('one lost frame lets no write pass', async () => {
-    const { run, write, written, site } = await start();
+test.each([1000, 25_000])('one lost frame lets no write pass, with a timeout of %i ms', async timeoutMs => {
+    const { run, write, written, site, client } = await start();
     Object.assign(site.device(3).traits, onRead(Breakdown.silence));
-    const { asks } = await run(write(2, 3));
+    const { asks } = await run(write(2, 3, { timeoutMs }));
+    await client.run(timeoutMs);
     expect([written(), asks()]).toEqual([[], true]);
 });
 

@@ -1,6 +1,6 @@
 /** The saved sequences and the one run of them. It reaches the queue and the settings only through what it is handed. */
 import { computed, reactive, ref } from 'vue';
-import { NOT_SENT } from '../../../../Common/Tasks';
+import { NOT_SENT, type TaskParameters } from '../../../../Common/Tasks';
 import { isRecord } from '../../../../Common/Unknown';
 import {
     ClassifyOutcome,
@@ -99,8 +99,8 @@ export function useTestSequences({ storage, dispatch, findEntry, now = Date.now 
         save();
     }
 
-    async function WaitForOutcome(step: TestStep, requestId: string): Promise<StepResult> {
-        const deadline = performance.now() + STEP_TIMEOUT_MS;
+    async function WaitForOutcome(step: TestStep, requestId: string, limitMs = STEP_TIMEOUT_MS): Promise<StepResult> {
+        const deadline = performance.now() + limitMs;
         // Nobody could answer meanwhile: the silence says nothing of the device.
         let paused = 0;
         let lookedAt = now();
@@ -122,7 +122,10 @@ export function useTestSequences({ storage, dispatch, findEntry, now = Date.now 
         const check = DeviceCheck(device, step);
         const requestId = dispatch(check);
         if (!requestId) return 'unasked';
-        const { verdict } = await WaitForOutcome(check, requestId);
+        // Its answer must not come too late to hold the step back, also where the user has set a long timeout.
+        const { timeoutMs = 0, retryCount = 0 } = (check.payload as TaskParameters)._meta ?? {};
+        const limitMs = STEP_TIMEOUT_MS + Number(timeoutMs) * (1 + Number(retryCount));
+        const { verdict } = await WaitForOutcome(check, requestId, limitMs);
         if (verdict === 'pass') return 'another';
         return ClassifyOutcome(findEntry(requestId), now())?.kind === 'not-sent' ? 'unasked' : 'device';
     }
