@@ -196,7 +196,8 @@ export const TIMED_OUT_AFTER = 'Timed out waiting for a reply after ';
 /** So begins the reason of one that has waited in vain for the link: no device can have seen it. */
 export const NOT_SENT = 'Not sent: ';
 export const ASLEEP = 'this computer was asleep, and may be on another network by now.';
-export const ON_ANOTHER_NETWORK = 'this computer was asleep or has connected anew, and may be on another network by now.';
+export const ON_ANOTHER_NETWORK =
+    'this computer was asleep or its connection has changed, and it may be on another network by now.';
 /** So begins the reason of one that a router has not passed on. */
 export const NOT_DELIVERED = 'Not delivered: ';
 export const IsUnanswered = (reason: string | null | undefined): boolean =>

@@ -38,7 +38,7 @@ export function ProvideTestSequences(sending: Pick<TestSequenceDependencies, 'di
         NotificationsInstance.push('test-sequence-stopped', {
             type: 'warning',
             heading: `The test sequence ${sequences.Find(sequenceId)?.name ?? ''} was stopped`,
-            message: `Its last steps weren't sent: ${ON_ANOTHER_NETWORK}`,
+            message: `No more of its steps are sent: ${ON_ANOTHER_NETWORK}`,
             isDismissable: true,
         });
     });
