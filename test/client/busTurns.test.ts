@@ -107,15 +107,17 @@ it('reports none as not sent that leaves at the last moment, and sends those of 
     expect(link.held).toHaveLength(1);
 });
 
-it('takes back at once what still waits for its turn after a sleep of the computer, and sends only the reads of a scan again', async () => {
+it('takes back at once what still waits for its turn after a sleep of the computer, and sends only the reads again', async () => {
     const { client, link, ask } = await start();
     const write = { networkKey, properties: [{ ...properties[0]!, dataType: 4, value: '1' }], _meta: { retryCount: 2 } };
     const { results } = await client.ask(N.EVENT_BACNET_CLIENT_SEND_WRITE_PROPERTY, write, 10);
     await ask({ discoveryRunId: 'run' }, 10);
-    expect([results.length, link.held]).toEqual([1, [0, 1]]);
+    const name = { networkKey, properties: [{ ...properties[0]!, propertyIdentifier: 77 }] };
+    await client.ask(READ, name, 10);
+    expect([results.length, link.held]).toEqual([1, [0, 1, 2]]);
     client.sleep();
     await client.run(2000);
-    expect(link.held).toEqual([2]);
+    expect(link.held).toEqual([3, 4]);
     const reasons = client.sent(N.EVENT_BROKER_COMMAND_RESULT).flatMap(({ reason }) => reason ?? []);
     expect(reasons).toEqual(['Not sent: this computer was asleep, and may be on another network by now.']);
 });

@@ -5,7 +5,7 @@ import { ASLEEP, IsBackgroundOrigin, NOT_SENT, ON_ANOTHER_NETWORK, RunsOf, TIMED
 import { BACnetConstants, TimeStampOf } from '../contracts';
 import { WithMaskedPassword } from '../requests/maskPassword';
 import type { ExpiredRequestEntry } from '../requests/OpenRequest';
-import { IsFollowUpTask } from '../scheduling/ActionClassification';
+import { IsChange, IsFollowUpTask } from '../scheduling/ActionClassification';
 import { IsAnsweredLate, NextAttempt, ReasonOfUnsent } from '../scheduling/Attempts';
 import type { Runtime } from './Runtime';
 
@@ -138,9 +138,10 @@ export class TimeoutSweep {
         const { messenger, discovery } = this.runtime;
         const isCancelled = RunsOf(task.parameters._meta).every(run => discovery.isCancelled(run));
         // Nobody waits for it but a scan, which goes on with our next turn or by the next hub, or a poll that the last hub took along.
+        // A sleep of this computer keeps no read from leaving.
         const goesOn = IsFollowUpTask(task)
             ? hasNotLeft || hasLostAnswer
-            : hasLostAnswer && IsBackgroundOrigin(task.parameters._meta?.origin);
+            : hasLostAnswer && (IsBackgroundOrigin(task.parameters._meta?.origin) || (hasNotLeft && !IsChange(task)));
         if (goesOn && !isCancelled) {
             messenger.BACnetQueuePush(task);
             return true;
