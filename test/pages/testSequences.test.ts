@@ -3,7 +3,6 @@ import { flushPromises, mount } from '@vue/test-utils';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { DeviceHealthPoller } from '../../src/Frontend/BACnetActions/DeviceHealthPoller';
 import CommandCatalog from '../../src/Frontend/Components/Commands/CommandCatalog.vue';
-import { NetworkSession } from '../../src/Frontend/stores/Brindor';
 import { NotificationsInstance } from '../../src/Frontend/stores/Notifications';
 import { Analog, Breakdown, Refusal, type DeviceTraits } from '../site';
 import { StartMainData } from './MainData';
@@ -18,7 +17,6 @@ async function start() {
     const window = await StartMainData([1, 2, 3].map(instance => ({ instance, objects })));
     const { client, host } = window;
     DeviceHealthPoller.Resume();
-    await window.until(() => NetworkSession.value !== undefined);
 
     return {
         ...window,

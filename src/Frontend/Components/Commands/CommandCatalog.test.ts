@@ -242,6 +242,7 @@ it.each([
     ['on another network', 1],
     ['after a sleep', 1],
 ])('a run of two steps, and the question for their device, with the window %s sends %i', async (state, count) => {
+    NetworkSession.value = 2;
     const step = {
         commandName: 'SendGetAlarmSummary',
         action: 'bacnetClient:SendGetAlarmSummary',

@@ -30,10 +30,10 @@ const storage = {
 export function ProvideTestSequences(sending: Pick<TestSequenceDependencies, 'dispatch' | 'findEntry'>): TestSequences {
     const sequences = useTestSequences({ storage, ...sending });
     onScopeDispose(sequences.Stop);
-    // On another network the steps that are left would reach other devices.
-    watch(NetworkSession, () => {
+    // On another network the steps that are left would reach other devices. The first number tells of no change.
+    watch(NetworkSession, (_, before) => {
         const { running, sequenceId } = sequences.run;
-        if (!running) return;
+        if (!running || before === undefined) return;
         sequences.Stop();
         NotificationsInstance.push('test-sequence-stopped', {
             type: 'warning',
