@@ -29,6 +29,8 @@ interface PageForm {
     form: CommandForm;
     /** What it would hold if neither its user nor the window's opener had given it anything. */
     start: CommandForm;
+    /** Its one device, which it sends to again when a broadcast is switched off. Without one that is the last choice. */
+    home?: CommandForm;
 }
 
 /** What was typed and taken back again counts as never typed. */
@@ -51,6 +53,7 @@ export function useCommandForm(opening: () => OpeningOptions) {
     const selectedCommand = shallowRef(named() ?? GetBACnetCommandDefinition(FIRST_PAGE)!);
     const parameterState = ref<CommandForm>({});
     let start: CommandForm = {};
+    let home: CommandForm | undefined;
     /** The pages that hold something and are not on show. */
     const kept = new Map<CommandDefinition, PageForm>();
     /** The one device that was chosen last. That of the BBMD pages, locked to a network type, means nothing to the others. */
@@ -85,23 +88,24 @@ export function useCommandForm(opening: () => OpeningOptions) {
 
     function beginAsOpened(page: CommandDefinition): PageForm {
         const { commandName, parameterOverrides, context } = opening();
-        if (page.name === commandName) return { form: begin(page, { context, parameterOverrides }), start: begin(page, {}) };
+        const home = Destination.OpensOnBroadcast(page) ? undefined : destinationFor(page, BuildContextOverrides(context));
+        if (page.name === commandName) return { form: begin(page, { context, parameterOverrides }), start: begin(page, {}), home };
         const form = begin(page, { context });
-        return { form, start: PlainCopy(form) };
+        return { form, start: PlainCopy(form), home };
     }
 
     function enter(page: CommandDefinition): void {
         const entered = kept.get(page) ?? beginAsOpened(page);
         kept.delete(page);
         hasChosenHere = false;
-        start = entered.start;
+        ({ start, home } = entered);
         selectedCommand.value = page;
         parameterState.value = { ...entered.form };
     }
 
     function leave(): void {
         const page = selectedCommand.value;
-        const left = { form: parameterState.value, start };
+        const left = { form: parameterState.value, start, home };
         if (holdsSomething(page, left)) kept.set(page, left);
         if (!hasChosenHere) return;
         const destination = destinationIn(left.form);
@@ -140,12 +144,14 @@ export function useCommandForm(opening: () => OpeningOptions) {
         leave();
         chosen.clear();
         patience = {};
-        for (const [page, { form, start }] of kept) {
+        for (const [page, left] of kept) {
+            const { form, start } = left;
             const fresh = begin(page, {});
+            left.home = {};
             for (const key of Destination.DESTINATION_KEYS) start[key] = form[key] = fresh[key];
             changeDestination(page, form, () => Destination.EndBroadcast(form));
             // A page that leaves no choice was meant for the whole of that network.
-            if (Destination.HasDestination(form) || !holdsSomething(page, { form, start })) kept.delete(page);
+            if (Destination.HasDestination(form) || !holdsSomething(page, left)) kept.delete(page);
         }
         forgetPasswords();
     }
@@ -166,8 +172,9 @@ export function useCommandForm(opening: () => OpeningOptions) {
         if (!Destination.DESTINATION_KEYS.has(key)) return;
         hasChosenHere = true;
         forgetPasswords();
-        const home = destinationFor(page, BuildContextOverrides(opening().context));
-        changeDestination(page, form, () => Destination.FollowChange(form, key, before, home));
+        if (key === 'broadcast' && !before.broadcast) Destination.EndBroadcast((home = destinationIn(before)));
+        const returnsTo = home ?? destinationFor(page, BuildContextOverrides(opening().context));
+        changeDestination(page, form, () => Destination.FollowChange(form, key, before, returnsTo));
     }
 
     enter(selectedCommand.value);
