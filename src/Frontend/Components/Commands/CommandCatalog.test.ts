@@ -52,6 +52,15 @@ it('names the known device whose address it was opened with', () => {
     expect(placeholder()).toBe('1200 (by its address)');
 });
 
+it('names at the top the device that it sends to, also where two have the same number', async () => {
+    const { window } = Open('SendGetAlarmSummary');
+    const named = () => window.findAll('.k-bar .k-chip').map(chip => chip.text());
+    expect(named()).toContain('Connection10.0.0.11:47808');
+    await window.getComponent(CommandPage).vm.$emit('set', 'destinationDevice', '/IP/10.0.0.12:47808/0//1200');
+    await flushPromises();
+    expect(named()).toEqual(['NetworkBACnet/IP', 'Connection10.0.0.12:47808', 'Device1200']);
+});
+
 it('sends once for a double click, again on request, and shows the password nowhere', async () => {
     const { window, press, tasks } = Open('SendReinitializeDevice', { reinitializedStateOfDevice: 1, password: 'sesame' });
     await press('View raw');

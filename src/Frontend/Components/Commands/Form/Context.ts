@@ -47,11 +47,10 @@ const OBJECT = ['objectType', 'objectInstance', 'monitoredObjectType', 'monitore
 /** A target that is given on the page takes the place of the node that the window was opened on. */
 export function ShownContext(context: CommandForm | undefined, form: CommandForm): CommandForm | undefined {
     const { physicalLayer, ...device } = networkKeyDecoder.GetNetworkObject(textOf(form.destinationDevice));
-    if (physicalLayer && device.deviceInstance !== context?.deviceInstance)
-        return { ...device, networkType: physicalLayer, objectType: null };
+    const isForNode = IsSameDevice(form, context ?? {});
+    if (physicalLayer && !isForNode) return { ...device, networkType: physicalLayer, objectType: null };
     if (!context?.connectionString) return context;
-    const isForAll = form.broadcast || IsBroadcastConnection(form);
-    if (!physicalLayer && !isForAll && !IsSameDevice(form, context)) {
+    if (!isForNode && !form.broadcast && !IsBroadcastConnection(form)) {
         const { networkType, connectionString, destinationNetwork, destinationAddress } = form;
         return { networkType, connectionString, destinationNetwork, destinationAddress };
     }
