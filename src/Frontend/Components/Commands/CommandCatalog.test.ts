@@ -102,6 +102,23 @@ it('counts a Connect as another network, though the tree stays: what was sent or
     expect(tasks()[1]?.parameters).toMatchObject({ networkKey: '/IP/10.0.0.12:47808/0/', reinitializedStateOfDevice: 1 });
 });
 
+it.each(['SendWriteProperty', 'SendWhoIs'])('sends no write that was prepared before a Connect, made on %s', async page => {
+    NetworkSession.value = 1;
+    const prefillWriteProperty = { objectType: 1, objectInstance: 1, propertyIdentifier: 85, dataType: 4, value: '21.5' };
+    const { window, press, tasks } = Open('SendWriteProperty', {}, { prefillWriteProperty });
+    const nav = window.getComponent(KitSideNav as never as typeof CommandCatalog).vm;
+    await nav.$emit('update:modelValue', page);
+    NetworkSession.value = 2;
+    await flushPromises();
+    await nav.$emit('update:modelValue', 'SendWriteProperty');
+    await flushPromises();
+    await press('Send request');
+    expect(tasks()).toEqual([]);
+    await window.get('[data-field=connectionString] input').setValue('10.0.0.12:47808');
+    await press('Send request');
+    expect(tasks()).toMatchObject([{ parameters: { properties: [{ value: '21.5' }] } }]);
+});
+
 it('goes on with a new exception that takes several requests when it is left after Send, but on no other network', async () => {
     NetworkSession.value = 1;
     const period = { objectInstance: 1, periodKind: 'date', date: '2027-03-04' };
