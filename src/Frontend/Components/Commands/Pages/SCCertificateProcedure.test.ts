@@ -20,7 +20,7 @@ const message = (sequence: number, more: Partial<ScCertificateProgressMessage> =
     ...more,
 });
 
-async function show(history: ScCertificateProgressMessage[] = []) {
+async function show(history: ScCertificateProgressMessage[] = [], more: object = {}) {
     host = FakeBridge();
     host.answer(EventNames.EVENT_BROKER_GET_SC_CERTIFICATE_PROGRESS, () => history);
     host.answer(EventNames.EVENT_MAIN_SELECT_FILE, () => '/ca/chosen.pem');
@@ -36,6 +36,7 @@ async function show(history: ScCertificateProgressMessage[] = []) {
             tellInUse: () => undefined,
             generateRequestId: () => `r${++requests}`,
             registerSentRequest: (...card: unknown[]) => void cards.push(card),
+            ...more,
         } as never,
     });
     await flushPromises();
@@ -107,6 +108,27 @@ it('takes up a run that waits for its certificate, and says why one was refused'
     expect(page.text()).toContain('Waiting for the signed certificate.');
     await hear(message(3, { status: 'failed' }), message(4, { status: 'cancelled', reason: 'Cancelled. The device' }));
     expect(page.text()).toContain('Cancelled. The device');
+});
+
+it('shows a finished run beside no other device or procedure, and one under way wherever its user looks meanwhile', async () => {
+    const at = (instance: number) => ({ parameterState: { networkKey: `/IP/10.0.0.${instance}:47808/0//${instance}` } }) as never;
+    const ended = [message(1), message(2, { step: 1 }), message(3, { status: 'succeeded' })];
+    const { page, press, hear, tasks } = await show(ended.slice(0, 2));
+    await page.setProps(at(8));
+    await press('Cancel');
+    expect(tasks()).toMatchObject([{ networkKey: '/IP/10.0.0.9:47808/0//7', procedureId: 5 }]);
+    await hear(ended[2]!);
+    expect(page.text()).toMatch(/Device 7 at 10\.0\.0\.9:47808.*Done\./);
+    await page.setProps(at(10));
+    expect(page.text()).not.toContain('Progress');
+
+    for (const isDevice of [true, false]) {
+        const next = await show(ended);
+        expect(next.page.text()).toContain('Done.');
+        await (isDevice ? next.page.setProps(at(8)) : next.press('Remove issuer'));
+        expect(next.page.text()).not.toContain('Done.');
+    }
+    expect((await show(ended, at(8))).page.text()).not.toContain('Done.');
 });
 
 it('keeps no issuer for the next procedure: the one to keep is then another', async () => {

@@ -44,7 +44,11 @@ const KEY_PAIR_STEP = 3;
 const stationsWithRequest = reactive(new Set<string>());
 const stationOf = (key = '') => networkKeyDecoder.GetRouterNetworkKey(key) || '';
 
+const hasEnded = ({ status }: ScCertificateProgressMessage) => ['succeeded', 'failed', 'cancelled'].includes(status);
+
 const nothing = {
+    networkKey: '',
+    procedure: undefined as ScCertificateProcedure | undefined,
     procedureId: undefined as number | undefined,
     lastSequence: 0,
     completedSteps: [] as readonly number[],
@@ -71,7 +75,6 @@ export function useCertificateProcedure(props: CommandPageProps) {
     const run = reactive({ ...nothing });
     const rawMessages = shallowRef<readonly ScCertificateProgressMessage[]>([]);
     const startError = ref('');
-    let networkKey = '';
     let startId = '';
     /** Of the last signature or cancel. */
     let followUpId = '';
@@ -133,6 +136,15 @@ export function useCertificateProcedure(props: CommandPageProps) {
         () => (form.currentIssuerPath = form.newIssuerPath = ''),
     );
 
+    const isOfOtherDevice = (key: string) => destination.value && stationOf(destination.value) !== stationOf(key);
+    // A finished result would pass for that of the device or procedure that is chosen next.
+    watch([destination, () => form.procedure], () => {
+        if (isBusy.value || !(isOfOtherDevice(run.networkKey) || form.procedure !== run.procedure)) return;
+        Object.assign(run, nothing);
+        rawMessages.value = [];
+        status.value = 'idle';
+    });
+
     function Start(): void {
         if (!canStart.value) return;
         const key = destination.value;
@@ -154,10 +166,10 @@ export function useCertificateProcedure(props: CommandPageProps) {
             _meta: { reference: 'SCCertificateProcedure', requestId },
         };
         if (!SendBACnetAction(START, parameters, 'SCCertificateProcedure')) return void (startError.value = NOT_TAKEN);
-        Object.assign(run, nothing);
+        Object.assign(run, nothing, { networkKey: key, procedure });
         rawMessages.value = [];
         status.value = 'starting';
-        [networkKey, startId] = [key, requestId];
+        startId = requestId;
         props.registerSentRequest(props.commandName, requestId, START, { ...parameters, password: password && '••••' });
     }
 
@@ -166,7 +178,7 @@ export function useCertificateProcedure(props: CommandPageProps) {
         run.refusal = '';
         followUpId = props.generateRequestId();
         const _meta = { priority: TASK_PRIORITY.CANCEL, reference, requestId: followUpId };
-        const parameters = { networkKey, procedureId: run.procedureId, ...fields, _meta };
+        const parameters = { networkKey: run.networkKey, procedureId: run.procedureId, ...fields, _meta };
         if (!SendBACnetAction(action, parameters, reference)) run.refusal = NOT_TAKEN;
     }
     const Cancel = () => followUp(CANCEL, 'SCCertificateCancel');
@@ -188,8 +200,8 @@ export function useCertificateProcedure(props: CommandPageProps) {
 
     function noteRequest(): void {
         const isMade = [KEY_PAIR_STEP, KEY_PAIR_STEP + 1].some(step => run.completedSteps.includes(step));
-        if (status.value === 'succeeded') stationsWithRequest.delete(stationOf(networkKey));
-        else if (isMade) stationsWithRequest.add(stationOf(networkKey));
+        if (status.value === 'succeeded') stationsWithRequest.delete(stationOf(run.networkKey));
+        else if (isMade) stationsWithRequest.add(stationOf(run.networkKey));
         else return;
         presetKeyPair();
     }
@@ -197,7 +209,7 @@ export function useCertificateProcedure(props: CommandPageProps) {
     /** While the page's own start is on its way, no other run is its own. */
     function isToFollow(message: ScCertificateProgressMessage): boolean {
         if (status.value === 'starting') return message.requestId === startId;
-        return !['succeeded', 'failed', 'cancelled'].includes(message.status);
+        return !hasEnded(message);
     }
 
     function ShowProgress(message: ScCertificateProgressMessage): void {
@@ -205,8 +217,8 @@ export function useCertificateProcedure(props: CommandPageProps) {
             if (!isToFollow(message)) return;
             run.procedureId = message.procedureId;
             startId = message.requestId;
-            networkKey = message.networkKey || networkKey;
-            form.procedure = message.procedure;
+            run.networkKey = message.networkKey || run.networkKey;
+            form.procedure = run.procedure = message.procedure;
         }
         if (message.procedureId !== run.procedureId || message.sequence <= run.lastSequence) return;
         run.lastSequence = message.sequence;
@@ -233,7 +245,9 @@ export function useCertificateProcedure(props: CommandPageProps) {
         const kept = await MessageChannels.invoke(EventNames.EVENT_BROKER_GET_SC_CERTIFICATE_PROGRESS).catch(() => []);
         const held = pendingLive ?? [];
         pendingLive = undefined;
-        [...(Array.isArray(kept) ? kept : []), ...held].forEach(ShowProgress);
+        const messages = [...(Array.isArray(kept) ? kept : []), ...held];
+        const last = messages.at(-1);
+        if (last && !(hasEnded(last) && isOfOtherDevice(last.networkKey))) messages.forEach(ShowProgress);
     }
 
     useChannel(MessageChannels, EventNames.EVENT_FRONTEND_SC_CERTIFICATE_PROGRESS, message => {
