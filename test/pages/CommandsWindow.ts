@@ -13,7 +13,7 @@ import {
 } from '../../src/Frontend/Common/Commands';
 import CommandCatalog from '../../src/Frontend/Components/Commands/CommandCatalog.vue';
 import { BuildCommandCatalogContext } from '../../src/Frontend/Layout/Controller/CommandContext';
-import { ActiveNetworkType, LocalDeviceInstances } from '../../src/Frontend/stores/Brindor';
+import { ActiveNetworkType, LocalDeviceInstances, NetworkSession } from '../../src/Frontend/stores/Brindor';
 import { deviceTree } from '../../src/Frontend/stores/DeviceTreeDatabase';
 import { KitCombobox, KitSelect, KitSideNav } from '../../src/PageCommon/Kit';
 import { valuesOf } from './FieldSamples';
@@ -223,6 +223,11 @@ export function OpenCommands(node: string, more: object = {}) {
             if (task) host.deliver(EventNames.EVENT_FRONTEND_COMMAND_RESULT, result);
             await flushPromises();
             return { task, refusal: refusal ?? 'for no reason that is shown' };
+        },
+        /** A Connect to a network of the same kind, after which the tree and its selected node are still there. */
+        async reconnect(): Promise<void> {
+            NetworkSession.value = (NetworkSession.value ?? 0) + 1;
+            await flushPromises();
         },
         /** As the main window does when another network is chosen on the Connect page. */
         async changeNetwork(network: NetworkTypeName, devices: readonly string[]): Promise<void> {

@@ -89,7 +89,8 @@ export function useCommandForm(opening: () => OpeningOptions) {
     function beginAsOpened(page: CommandDefinition): PageForm {
         const { commandName, parameterOverrides, context } = opening();
         const home = Destination.OpensOnBroadcast(page) ? undefined : destinationFor(page, BuildContextOverrides(context));
-        if (page.name === commandName) return { form: begin(page, { context, parameterOverrides }), start: begin(page, {}), home };
+        if (page.name === commandName)
+            return { form: begin(page, { context, parameterOverrides }), start: begin(page, {}), home };
         const form = begin(page, { context });
         return { form, start: PlainCopy(form), home };
     }
@@ -144,14 +145,14 @@ export function useCommandForm(opening: () => OpeningOptions) {
         leave();
         chosen.clear();
         patience = {};
-        for (const [page, left] of kept) {
-            const { form, start } = left;
+        for (const [page, { form }] of kept) {
             const fresh = begin(page, {});
-            left.home = {};
-            for (const key of Destination.DESTINATION_KEYS) start[key] = form[key] = fresh[key];
+            for (const key of Destination.DESTINATION_KEYS) form[key] = fresh[key];
             changeDestination(page, form, () => Destination.EndBroadcast(form));
             // A page that leaves no choice was meant for the whole of that network.
-            if (Destination.HasDestination(form) || !holdsSomething(page, left)) kept.delete(page);
+            if (Destination.HasDestination(form)) kept.delete(page);
+            // Begun anew, a page on which only a device was chosen would go to the selected one.
+            else kept.set(page, { form, start: {}, home: {} });
         }
         forgetPasswords();
     }
