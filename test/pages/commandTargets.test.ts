@@ -166,10 +166,8 @@ describe.each(['IP', 'MSTP', 'SC'] as const)('on %s, each page', network => {
             const typed = window.shown();
             await lookElsewhere(window, site.near);
             if (isProcedure(page)) {
-                // It has begun anew: either device is sound, if the window names it.
                 await window.fill(page, TYPED_INSTANCE);
-                const isStillThere = window.context('Device') === partsOf(site.selected).device;
-                await expectSent(window, isStillThere ? site.selected : site.near, 'begun anew');
+                await expectSent(window, site.near, 'begun anew');
                 return window;
             }
             note('filled in and left', changeOf(typed, window.shown()));
@@ -220,6 +218,8 @@ describe.each(['IP', 'MSTP', 'SC'] as const)('on %s, each page', network => {
             if (isProcedure(page)) await window.fill(page, TYPED_INSTANCE);
             else note('aimed at a device and left', changeOf(typed, window.shown()));
             await expectSent(window, chosen, 'aimed at a device and left');
+            await window.reconnect();
+            await expectSent(window, NOBODY, 'after a Connect');
 
             const next = NEXT[network];
             await window.changeNetwork(next.network, [next.device]);

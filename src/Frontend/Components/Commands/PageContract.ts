@@ -20,6 +20,9 @@ export interface CommandPageProps {
     registerSentRequest: (commandName: string, requestId: string, action: TaskAction, parameters: TaskParameters) => void;
 }
 
+/** What is in these is there again when their user has been to another page. Any other view begins anew. */
+export const KEPT_VIEWS = ['ReadPropertyMulti', 'WritePropertyMulti'];
+
 /** Called by a view in its setup. `contents`: all that its user can put into it. */
 export function TellWhileInUse({ tellInUse }: CommandPageProps, contents: () => unknown): void {
     const asText = () => JSON.stringify(contents());

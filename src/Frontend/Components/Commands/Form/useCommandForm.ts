@@ -10,6 +10,7 @@ import {
 } from '../../../Common/Commands';
 import { textOf } from '../../../Common/Wording/Words';
 import { ActiveNetworkType, LocalDeviceInstances } from '../../../stores/Brindor';
+import { KEPT_VIEWS } from '../PageContract';
 import { DestinationKeyOf } from '../Pages/PageDestination';
 import { BuildContextOverrides, FormatDestination, type OpeningOptions } from './Context';
 import { BuildDefaultParameterState } from './DefaultForm';
@@ -126,6 +127,8 @@ export function useCommandForm(opening: () => OpeningOptions) {
     function SelectCommand(name: string): void {
         const page = GetBACnetCommandDefinition(name);
         if (!page || page === selectedCommand.value) return;
+        // The page would come back to a device for which it holds nothing any more.
+        if (!KEPT_VIEWS.includes(selectedCommand.value.customPageComponent ?? '')) delete parameterState.value[VIEW_IN_USE];
         leave();
         enter(page);
     }

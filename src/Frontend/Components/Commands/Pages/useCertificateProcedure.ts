@@ -17,7 +17,7 @@ import { NOT_TAKEN, SendBACnetAction } from '../../../BACnetActions/Senders';
 import { EventNames, FileDialogs, MessageChannels } from '../../../bridge';
 import { DescribeScCertificateFailure } from '../../../Common/Wording/SCCertificateFailure';
 import { useRequestsOnShow } from '../../../stores/RequestsOnShow';
-import type { CommandPageProps } from '../PageContract';
+import { TellWhileInUse, type CommandPageProps } from '../PageContract';
 import { DestinationKeyOf } from './PageDestination';
 
 const START = EventNames.EVENT_BACNET_CLIENT_START_SC_CERTIFICATE_PROCEDURE;
@@ -125,6 +125,7 @@ export function useCertificateProcedure(props: CommandPageProps) {
     const hasOpenRequest = computed(() => !isBusy.value && hasRequest(destination.value));
     const presetKeyPair = () => (form.generateNewKeyPair = !hasRequest(destination.value));
     presetKeyPair();
+    TellWhileInUse(props, () => [{ ...form, generateNewKeyPair: '' }, form.generateNewKeyPair === hasRequest(destination.value)]);
     watch(destination, (key, before) => {
         form.password = ''; // it was typed for one device
         // Else the choice is the user's own.
