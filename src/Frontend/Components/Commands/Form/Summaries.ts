@@ -3,7 +3,7 @@ import { IsPresent } from '../../../../Common/taskParameters';
 import { GetCommandClause } from '../../../Common/Commands';
 import { textOf } from '../../../Common/Wording/Words';
 import { FormatDestination, WithoutEmptyChips, type Chip } from './Context';
-import { EffectiveDestination, IsBroadcastConnection, SendsToOneDevice } from './Destination';
+import { EffectiveDestination, HasDestination, IsBroadcastConnection, SendsToOneDevice } from './Destination';
 import type { PageState } from './FieldRules';
 
 /** What the page says about its request. Where it goes is read as the payload reads it, never from the switches alone. */
@@ -16,7 +16,8 @@ function modeOf({ page, form }: PageState): string {
 
 function routingOf({ page, form }: PageState): Record<string, string> {
     const { dnet, dadr } = EffectiveDestination(page, form);
-    if (dnet === GLOBAL_BROADCAST_NETWORK) return { Destination: 'All networks (65535)' };
+    // An empty network means all of them, but not where the request goes nowhere yet.
+    if (dnet === GLOBAL_BROADCAST_NETWORK) return HasDestination(form) ? { Destination: 'All networks (65535)' } : {};
     const routed = FormatDestination(dnet, dadr);
     return routed ? { 'Routed to': routed } : { Destination: 'Local network' };
 }
@@ -44,6 +45,7 @@ export const GetSectionSummaryChips = (sectionKey: string, state: PageState): Ch
 function reachOf({ page, form }: PageState): string {
     if (!page.sections.includes('networkTarget')) return '';
     if (SendsToOneDevice(page)) return 'One device';
+    if (!HasDestination(form)) return '';
     const destination = EffectiveDestination(page, form);
     if (destination.dnet === GLOBAL_BROADCAST_NETWORK) return form.destinationNetworkBroadcast ? 'Broadcast' : 'Every network';
     const isRemoteBroadcast = !!destination.dnet && /^(0x)?ff$/i.test(destination.dadr ?? '');

@@ -140,6 +140,12 @@ describe('where a request goes', () => {
         expect(GetCommandFacts(window.state())).toContainEqual({ label: 'To', value: to });
         expect(GetSectionSummaryChips('npduRouting', window.state())[0]?.value).toBe(chip);
     });
+
+    it('says of a page without a destination nothing about where it sends', () => {
+        const { state } = Open('', 'SendUnconfirmedTextMessage');
+        expect(GetCommandFacts(state()).map(({ label }) => label)).not.toContain('To');
+        expect(GetSectionSummaryChips('npduRouting', state())).toEqual([]);
+    });
 });
 
 it('forgets a password when the destination changes, on every page', async () => {
