@@ -1,6 +1,7 @@
 import { flushPromises, mount } from '@vue/test-utils';
 import { createPinia, setActivePinia } from 'pinia';
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import type { ProcedureProgressMessage } from '../../../Common/Records/Procedures';
 import { KitSideNav, type KitMenu } from '../../../PageCommon/Kit';
 import { EventNames, MessageChannels } from '../../bridge';
 import { FakeBridge } from '../../bridge/testing';
@@ -117,6 +118,30 @@ it.each(['SendWriteProperty', 'SendWhoIs'])('sends no write that was prepared be
     await window.get('[data-field=connectionString] input').setValue('10.0.0.12:47808');
     await press('Send request');
     expect(tasks()).toMatchObject([{ parameters: { properties: [{ value: '21.5' }] } }]);
+});
+
+it('a backup leaves its page ready for the device that was chosen meanwhile', async () => {
+    deviceTree.InsertDevice(DEVICE, 1200);
+    onTestFinished(() => deviceTree.Clear());
+    const { host, window, press } = Open('RunBackupRestore');
+    host.answer(EventNames.EVENT_MAIN_SAVE_FILE, () => '/saved.json');
+    await vi.dynamicImportSettled();
+    await flushPromises();
+    await press('Choose…');
+    await flushPromises();
+    await press('Start backup');
+    await window.getComponent(CommandPage).vm.$emit('set', 'destinationDevice', '/IP/10.0.0.12:47808/0//1201');
+    const { requestId } = host.sent(EventNames.EVENT_BROKER_BACNET_QUEUE_PUSH)[0]!.parameters._meta!;
+    for (const [at, status] of (['running', 'succeeded'] as const).entries()) {
+        const message = { procedureId: 'one', requestId, sequence: at + 1, status, mode: 'backup' };
+        host.deliver(EventNames.EVENT_FRONTEND_PROCEDURE_PROGRESS, message as ProcedureProgressMessage);
+        await flushPromises();
+    }
+    const valueOf = (label: string) => {
+        const row = window.findAll('.k-form-row').find(each => each.text().startsWith(label))!;
+        return row.get<HTMLInputElement>('input').element.value;
+    };
+    expect([valueOf('Device instance'), valueOf('Save to')]).toEqual(['1201', '']);
 });
 
 it('goes on with a new exception that takes several requests when it is left after Send, but on no other network', async () => {

@@ -33,9 +33,12 @@ export function useBackupRestore(props: CommandPageProps) {
         confirmRestore: false,
     });
     const startError = ref('');
+    let prefilled = '';
     const run = useProcedureRun({
-        onAdopt: ({ mode, deviceInstance, filePath }) =>
-            Object.assign(form, { mode, deviceInstance: String(deviceInstance), filePath, confirmRestore: false }),
+        onAdopt: ({ mode, deviceInstance, filePath }) => {
+            prefilled = String(deviceInstance);
+            Object.assign(form, { mode, deviceInstance: prefilled, filePath, confirmRestore: false });
+        },
     });
     const restoring = computed(() => form.mode === 'restore');
 
@@ -73,14 +76,14 @@ export function useBackupRestore(props: CommandPageProps) {
     );
     const canStart = computed(() => !run.isBusy.value && !hint.value && !Object.values(errors.value).some(Boolean));
 
-    let prefilled = '';
     /** What the user typed is never overwritten. */
     function Prefill(instance: number | false): void {
         if (run.isBusy.value || (form.deviceInstance !== '' && form.deviceInstance !== prefilled)) return;
         form.deviceInstance = prefilled = instance === false ? '' : String(instance);
     }
     const destination = computed(() => DestinationKeyOf(props.parameterState));
-    watch(() => networkKeyDecoder.GetDeviceInstance(destination.value), Prefill, { immediate: true });
+    const chosenInstance = computed(() => networkKeyDecoder.GetDeviceInstance(destination.value));
+    watch(chosenInstance, Prefill, { immediate: true });
 
     TellWhileInUse(props, () => [{ ...form, deviceInstance: '' }, form.deviceInstance !== prefilled]);
 
@@ -91,7 +94,10 @@ export function useBackupRestore(props: CommandPageProps) {
     });
 
     watch(run.isBusy, isBusy => {
-        if (!isBusy) form.confirmRestore = false;
+        if (isBusy) return;
+        form.confirmRestore = false;
+        // Another device may have been chosen during the run.
+        Prefill(chosenInstance.value);
     });
 
     function SetMode(mode: BackupRestoreMode): void {
