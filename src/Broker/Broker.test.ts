@@ -219,7 +219,9 @@ describe('The client window', () => {
         expect(results().slice(before)).toEqual(
             Object.entries(requests)
                 .filter(([, { isOpen }]) => isOpen)
-                .map(([requestId, { action = READ }]) => expect.objectContaining({ requestId, action, ok: false, reason })),
+                .map(([requestId, { action = READ }]) =>
+                    expect.objectContaining({ requestId, action, ok: false, outcome: 'lost', reason }),
+                ),
         );
 
         push(task(99, { requestId: 'too late' }));
@@ -251,7 +253,7 @@ describe('The client window', () => {
         early.push(task(1, { requestId: 'held' }));
         early.client.crash();
         expect(early.results()).toMatchObject([
-            { requestId: 'held', ok: false, reason: expect.stringContaining('was not sent') },
+            { requestId: 'held', ok: false, outcome: 'notSent', reason: expect.stringContaining('was not sent') },
         ]);
 
         const { client, push, results } = start();
@@ -261,7 +263,7 @@ describe('The client window', () => {
         push(null);
         expect(results()).toMatchObject([
             { requestId: 'full', action: READ, ok: false },
-            { requestId: 'nowhere', action: READ, ok: false },
+            { requestId: 'nowhere', action: READ, ok: false, outcome: 'notSent' },
         ]);
     });
 

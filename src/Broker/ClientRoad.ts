@@ -65,7 +65,7 @@ export class ClientRoad {
     refuse(payload: unknown, reason: string): false {
         const requestId = requestIdOf(payload);
         if (requestId) {
-            const result = FailedResult(requestId, String((payload as { action?: unknown }).action), reason);
+            const result = FailedResult(requestId, String((payload as { action?: unknown }).action), 'notSent', reason);
             this.openRequests.takeResult(result);
             this.parts.answer(result);
         }
@@ -84,9 +84,9 @@ export class ClientRoad {
     }
 
     private stop(): void {
-        const reason = this._bacnetClientReady ? NO_REPLY : STOPPED;
+        const [outcome, reason] = this._bacnetClientReady ? (['lost', NO_REPLY] as const) : (['notSent', STOPPED] as const);
         this._bacnetClientBuffer = [];
-        for (const result of this.openRequests.failAll(reason)) this.parts.answer(result);
+        for (const result of this.openRequests.failAll(outcome, reason)) this.parts.answer(result);
         this.parts.stopped();
     }
 }

@@ -1,4 +1,5 @@
 import { BrokerNames } from '../Common/BrokerNames';
+import type { Outcome } from '../Common/Outcomes';
 import type { CommandResult, Task } from '../Common/Tasks';
 import { isRecord } from '../Common/Unknown';
 
@@ -18,8 +19,8 @@ export function requestIdOf(payload: unknown): string | undefined {
     return (payload as Partial<Task> | null | undefined)?.parameters?._meta?.requestId;
 }
 
-export function FailedResult(requestId: string, action: string, reason: string): CommandResult {
-    return { requestId, ok: false, reason, action, timeStamp: new Date().toISOString() };
+export function FailedResult(requestId: string, action: string, outcome: Outcome, reason: string): CommandResult {
+    return { requestId, ok: false, outcome, reason, action, timeStamp: new Date().toISOString() };
 }
 
 /** The requests whose senders wait to hear how they end: should the client window end first, somebody has to tell them. */
@@ -52,8 +53,8 @@ export class OpenRequests {
     }
 
     /** Gives up all of them. */
-    failAll(reason: string): CommandResult[] {
-        const results = [...this.actions].map(([requestId, action]) => FailedResult(requestId, action, reason));
+    failAll(outcome: Outcome, reason: string): CommandResult[] {
+        const results = [...this.actions].map(([requestId, action]) => FailedResult(requestId, action, outcome, reason));
         this.actions.clear();
         return results;
     }

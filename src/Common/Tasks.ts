@@ -1,5 +1,6 @@
 /** The records that requests travel in, from a window through the queue to the client window's actions and back. */
 
+import type { Outcome } from './Outcomes';
 import type { TaskAction } from './TaskActions';
 
 /** A number, or its decimal text: form fields arrive as typed. */
@@ -103,12 +104,16 @@ export interface SendOutcome {
     invokeId?: number;
     /** A sentence for the user. */
     reason?: string;
+    /** Of a failure; any other was refused before anything could leave. */
+    outcome?: Extract<Outcome, 'notTaken'>;
 }
 
 /** The outcome of a task that carried a `requestId`: sent, failed, thrown away unsent or timed out. */
 export interface CommandResult {
     requestId: string;
+    /** Whether the outcome is "sent". */
     ok: boolean;
+    outcome: Outcome;
     invokeId?: number;
     reason?: string;
     action: string;
@@ -118,9 +123,10 @@ export interface CommandResult {
 /** Why a task left the queue unsent; these sentences reach the user. */
 export const DISCARD_REASONS = {
     replaced: 'It was replaced in the queue by a newer identical request, which was sent instead.',
-    refused: 'The scheduler refused it and will not retry it, so it was not sent.',
-    cleared: 'The queue was cleared before it was sent.',
-} as const;
+    cancelled: 'The queue was cleared before it was sent.',
+    notSent: 'The scheduler refused it and will not retry it, so it was not sent.',
+} as const satisfies Partial<Record<Outcome, string>>;
+export type DiscardOutcome = keyof typeof DISCARD_REASONS;
 
 /** The addressing record of one stack send; the last three are false when the network key lacks them. */
 export interface BACnetStackParams {

@@ -239,8 +239,8 @@ it('reads the shown object again when a change of it timed out: the device may h
     emitter.emit('activity-log:select-network-key', { networkKey: `${DEVICE}/17/1` });
     const fail = async (action: TaskAction) => {
         const requestData = { action, parameters: { networkKey: DEVICE } };
-        const error = { requestData, networkKey: DEVICE, timeStamp: '', _timeoutAgeSeconds: 3, _timeoutInvokeId: 1 };
-        host.deliver(EventNames.EVENT_FRONTEND_SEND_BACNET_ERROR, { id: '', error: { ...error, _synthetic: 'timeout' } });
+        const error = { requestData, networkKey: DEVICE, timeStamp: '', _synthetic: 'timeout', outcome: 'unanswered' } as const;
+        host.deliver(EventNames.EVENT_FRONTEND_SEND_BACNET_ERROR, { id: '', error });
         await nextTick();
         return host.sent(EventNames.EVENT_BROKER_BACNET_QUEUE_PUSH).map(({ parameters }) => parameters.networkKey);
     };

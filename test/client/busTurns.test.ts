@@ -76,8 +76,8 @@ it('says that a request was not sent when nobody passes us the token; polls fail
     const { link, ask, isSilent } = await start();
     link.gap = 'long';
     const own = await ask({}, 5000);
-    expect(own.results).toMatchObject([{ ok: true }, { ok: false, reason: NOT_SENT }]);
-    expect(own.notices).toMatchObject([{ explanation: NOT_SENT }]);
+    expect(own.results).toMatchObject([{ ok: true }, { ok: false, outcome: 'noTurn', reason: NOT_SENT }]);
+    expect(own.notices).toMatchObject([{ outcome: 'noTurn', explanation: NOT_SENT }]);
     const poll = await ask({ origin: 'deviceHealthPoller' }, 5000);
     expect(poll).toMatchObject({ results: [{ ok: true }, { ok: false, reason: NOT_SENT }], notices: [] });
     expect([isSilent(), link.held]).toEqual([false, []]);
@@ -130,9 +130,10 @@ it('calls none not sent whose first try has left', async () => {
     await client.run(10_000);
     const { results, notices } = client.outcomeOf('r');
     const reason = expect.stringMatching(/^Timed out .*s\. The next try failed: Not sent: this station gets no token\.$/);
-    expect(results.at(-1)).toMatchObject({ ok: false, reason });
+    expect(results.at(-1)).toMatchObject({ ok: false, outcome: 'unanswered', reason });
     // For the notice it is a timeout like any other.
-    expect(notices).toEqual([expect.not.objectContaining({ explanation: expect.anything() })]);
+    expect(notices).toMatchObject([{ outcome: 'unanswered' }]);
+    expect(notices[0]).not.toHaveProperty('explanation');
 });
 
 it('gives up no request of a procedure that can still reach its device', async () => {

@@ -80,8 +80,11 @@ describe('a read', () => {
         const _meta = { retryCount: 2 };
         const { results, notices } = await client.ask(READ, { networkKey, properties: [element(85)], _meta }, 3000);
         const sentence = expect.stringMatching(/^Not delivered: the router at [\d.:]+ knows no way to network 6\.$/);
-        expect(results).toMatchObject([{ ok: true }, { ok: false, reason: sentence }]);
-        expect(notices).toMatchObject([{ _synthetic: 'timeout', explanation: sentence }]);
+        expect(results).toMatchObject([
+            { ok: true, outcome: 'sent' },
+            { ok: false, outcome: 'undelivered', reason: sentence },
+        ]);
+        expect(notices).toMatchObject([{ _synthetic: 'timeout', outcome: 'undelivered', explanation: sentence }]);
     });
 
     it('is aborted', async () => {
@@ -106,7 +109,9 @@ describe('a read', () => {
             2,
             expect.stringMatching(/^Timed out waiting for a reply after 3\.\ds\.$/),
         ]);
-        expect(notices).toMatchObject([{ _synthetic: 'timeout', _timeoutInvokeId: 2, networkKey: client.keyOf(7) }]);
+        expect(notices).toMatchObject([
+            { _synthetic: 'timeout', outcome: 'unanswered', _timeoutInvokeId: 2, networkKey: client.keyOf(7) },
+        ]);
         const busy = client
             .sent(N.EVENT_BROKER_CONFIRMED_REQUESTS_UPDATE)
             .map(update => update.byDeviceNetworkKey[client.keyOf(7)]);
@@ -261,7 +266,10 @@ describe('a resend', () => {
         await write(client, 'r', 1);
         client.adapter.IsConnected = () => false;
         await client.run(4000);
-        expect(client.outcomeOf('r').results.at(-1)?.reason).toMatch(/^Timed out .*\. The next try failed: The Brindor is not/);
+        expect(client.outcomeOf('r').results.at(-1)).toMatchObject({
+            outcome: 'unanswered',
+            reason: expect.stringMatching(/^Timed out .*\. The next try failed: The Brindor is not/),
+        });
     });
 
     it('never undoes a later write to the same property', async () => {
@@ -416,7 +424,7 @@ it("ends the request that our own stack has aborted, not its neighbour's with th
     await client.run(5000);
     expect(client.outcomeOf('to 7')).toMatchObject({ replies: [{}], notices: [] });
     expect(client.outcomeOf('to 8')).toMatchObject({
-        results: [{ ok: true }, { ok: false }],
+        results: [{ ok: true }, { ok: false, outcome: 'unreadable' }],
         notices: [{ explanation: expect.stringContaining('aborted it') }],
     });
 });
@@ -526,9 +534,9 @@ describe('a fault', () => {
         client.runtime.messenger.BACnetQueuePush({ action: READ, parameters: { _meta: { requestId: 'nowhere' } } as never });
         expect((await read(client)).replies).toHaveLength(1);
         expect(['throws', 'unknown', 'nowhere'].map(id => client.outcomeOf(id).results)).toMatchObject([
-            [{ ok: false, reason: 'broken' }],
+            [{ ok: false, outcome: 'notSent', reason: 'broken' }],
             [{ ok: false, reason: 'Unknown action' }],
-            [{ ok: false, reason: expect.stringContaining('not sent') }],
+            [{ ok: false, outcome: 'notSent', reason: expect.stringContaining('not sent') }],
         ]);
     });
 
@@ -553,7 +561,7 @@ describe('a fault', () => {
         const client = await StartTestClient([device()]);
         const { stack, inFlight, messenger } = client.runtime;
         vi.spyOn(client.adapter, 'SendMessage').mockImplementationOnce(broken);
-        expect((await read(client)).results).toMatchObject([{ ok: false }]);
+        expect((await read(client)).results).toMatchObject([{ ok: false, outcome: 'notSent' }]);
         vi.spyOn(client.adapter, 'RecvMessage').mockImplementationOnce(broken);
         vi.spyOn(stack, 'Tick').mockImplementationOnce(broken);
         vi.spyOn(inFlight, 'removeOldEntries').mockImplementationOnce(broken);

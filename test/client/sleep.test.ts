@@ -78,7 +78,10 @@ it('sends no change that still waited, tells of each, and reads on', async () =>
     await client.run(10_000);
     expect(client.site.asked('writeProperty')).toEqual([]);
     const reason = `Not sent: ${ASLEEP}`;
-    expect(client.outcomeOf('waiting')).toMatchObject({ results: [{ ok: false, reason }], notices: [{ explanation: reason }] });
+    expect(client.outcomeOf('waiting')).toMatchObject({
+        results: [{ ok: false, outcome: 'noTurn', reason }],
+        notices: [{ outcome: 'noTurn', explanation: reason }],
+    });
     expect(client.outcomeOf('read').replies).toHaveLength(1);
 });
 
@@ -95,7 +98,7 @@ it('refuses what a window had asked for before it heard of the sleep, and nothin
     expect(client.site.asked('writeProperty')).toHaveLength(2);
     expect(['before', 'too early', 'after'].map(id => client.outcomeOf(id).results)).toMatchObject([
         [{ ok: true }],
-        [{ ok: false, reason: expect.stringMatching(/^Not sent: this computer was asleep or/) }],
+        [{ ok: false, outcome: 'notSent', reason: expect.stringMatching(/^Not sent: this computer was asleep or/) }],
         [{ ok: true }],
     ]);
 });

@@ -219,7 +219,8 @@ export function OpenCommands(node: string, more: object = {}) {
             const task = sent()[before];
             const refusal = task ? '' : all('.send-bar :is(.reason, .k-muted, .k-callout[data-tone=danger])')[0]?.textContent;
             // A procedure that is under way takes no other.
-            const result = { requestId: task?.parameters._meta?.requestId ?? '', action: '', ok: false, timeStamp: '' };
+            const requestId = task?.parameters._meta?.requestId ?? '';
+            const result = { requestId, action: '', ok: false, outcome: 'notSent', timeStamp: '' } as const;
             if (task) host.deliver(EventNames.EVENT_FRONTEND_COMMAND_RESULT, result);
             await flushPromises();
             return { task, refusal: refusal ?? 'for no reason that is shown' };

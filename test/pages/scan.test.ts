@@ -708,8 +708,8 @@ test('a request that has not left is no timeout of its device', async () => {
     const networkKey = '/IP/10.0.0.5:47808/5/0A/7';
     const requestData = { action: 'bacnetClient:SendReadProperty' as const, parameters: { networkKey } };
     const explanation = 'Not sent: this station gets no token.';
-    const notice = { requestData, networkKey, timeStamp: '', _timeoutAgeSeconds: 3, _timeoutInvokeId: 1, explanation };
-    host.deliver(EventNames.EVENT_FRONTEND_SEND_BACNET_ERROR, { id: '', error: { ...notice, _synthetic: 'timeout' } });
+    const notice = { requestData, networkKey, timeStamp: '', _synthetic: 'timeout', outcome: 'noTurn', explanation } as const;
+    host.deliver(EventNames.EVENT_FRONTEND_SEND_BACNET_ERROR, { id: '', error: notice });
     expect([...NotificationsInstance.list.values()].map(FormatType)).toMatchObject([{ text: 'Not sent' }]);
 });
 

@@ -110,7 +110,7 @@ describe('refusals', () => {
         ['SendReadRange', { ...log, objectInstance: '' }, 'Invalid SendReadRange parameter: objectInstance=.'],
     ])('%s, case %#', (name, parameters, words = '') => {
         const bench = new ActionBench();
-        expect(bench.run(name, parameters)).toEqual({ ok: false, reason: expect.stringContaining(words) });
+        expect(bench.run(name, parameters)).toMatchObject({ ok: false, reason: expect.stringContaining(words) });
         expect([bench.link.sent, bench.recorded]).toEqual([[], []]);
     });
 
@@ -145,8 +145,9 @@ describe('refusals', () => {
     it('records nothing of a request that the link did not take', () => {
         const bench = new ActionBench();
         bench.link.isDown = true;
-        expect(bench.run('SendReadRange', log)).toEqual({ ok: false, reason: 'SendReadRange failed.' });
-        expect(bench.run('DiscoverDevices', limits(1, 2))).toEqual({ ok: false, reason: 'SendWhoIsWithLimits failed.' });
+        const untaken = { ok: false, outcome: 'notTaken' };
+        expect(bench.run('SendReadRange', log)).toEqual({ ...untaken, reason: 'SendReadRange failed.' });
+        expect(bench.run('DiscoverDevices', limits(1, 2))).toEqual({ ...untaken, reason: 'SendWhoIsWithLimits failed.' });
         expect(bench.recorded).toEqual([]);
         // The link's own end is told in words, and isn't an error.
         const left = new ActionBench({ IsLinkDown: key => key === DEVICE_KEY });

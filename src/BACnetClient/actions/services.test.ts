@@ -108,7 +108,7 @@ it.each<Case>([
     ['GetForeignDeviceTableEntry', { entryIndex: ' 7 ' }, 'GetFDTEntry failed for entryIndex=7.'],
 ])('%s refuses case %# and sends nothing', (name, parameters, words = '') => {
     const bench = new ActionBench();
-    expect(bench.run(name, parameters)).toEqual({ ok: false, reason: expect.stringContaining(words) });
+    expect(bench.run(name, parameters)).toMatchObject({ ok: false, reason: expect.stringContaining(words) });
     expect([bench.link.sent, bench.recorded]).toEqual([[], []]);
 });
 

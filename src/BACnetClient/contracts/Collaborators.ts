@@ -2,7 +2,7 @@ import type { BACnetJSONPacket, PacketNode } from '../../Common/Packet';
 import type { BrindorState, TrendLogSelfTestResult } from '../../Common/Records/BrindorState';
 import type { DiscoverySchedulerDiagnostics } from '../../Common/Records/Discovery';
 import type { NetworkConnectParameters } from '../../Common/Records/Network';
-import type { RequestData } from '../../Common/Records/Replies';
+import type { RequestData, TimeoutNotice } from '../../Common/Records/Replies';
 import type { ConnectionReports } from './OwnDevice';
 import type { NetworkParameters, SendOutcome, Task, TaskMeta } from '../../Common/Tasks';
 
@@ -93,7 +93,7 @@ export interface Procedures {
     /** Every packet, with its request unmasked; also the Abort by which our own stack gave up on a reply. */
     DeliverPacket(requestData: RequestData, packet: BACnetJSONPacket): unknown;
     /** `explanation` where it wasn't the device that kept silent. */
-    DeliverTimeout(task: Task, explanation?: string): unknown;
+    DeliverTimeout(task: Task, outcome: TimeoutNotice['outcome'], explanation?: string): unknown;
     DeliverNotSent(procedureReplyId: string, reason?: string): unknown;
     StartFileDownload(task: Task): SendOutcome;
     IsFileDownloadRunning(): boolean;

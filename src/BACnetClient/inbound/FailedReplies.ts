@@ -111,6 +111,7 @@ export class FailedReplies {
             messenger.CommandResult({
                 requestId: _meta.requestId,
                 ok: false,
+                outcome: 'unreadable',
                 reason: OWN_ABORT_EXPLANATION,
                 action,
                 timeStamp: TimeStampOf(clock),

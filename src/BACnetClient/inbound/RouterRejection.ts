@@ -1,5 +1,4 @@
 import { NetworkMessageOf, type BACnetJSONPacket } from '../../Common/Packet';
-import { NOT_DELIVERED } from '../../Common/Tasks';
 import type { RouterRejection } from '../requests/OpenRequest';
 import { ConnectionOf } from './PacketFacts';
 
@@ -23,7 +22,7 @@ export function RouterRejectionOf(packet: BACnetJSONPacket): RouterRejection | u
     return {
         connectionString,
         network: Number(network),
-        sentence: `${NOT_DELIVERED}the router at ${connectionString} ${why} network ${network}.`,
+        sentence: `Not delivered: the router at ${connectionString} ${why} network ${network}.`,
         isFinal: reason === NO_ROUTE,
     };
 }

@@ -238,11 +238,11 @@ export class BACnetWindowMessenger implements Messenger {
         if (this.IsOutdated(task)) {
             // The broker has it in its mirror, if it came from a window.
             this.Send(BrokerNames.EVENT_BROKER_BACNET_QUEUE_MIRROR_REMOVE, WithMaskedPassword(task));
-            TellOwner(task, NOT_SENT + ON_ANOTHER_NETWORK, this.owners);
+            TellOwner(task, 'notSent', NOT_SENT + ON_ANOTHER_NETWORK, this.owners);
             return false;
         }
         if (!this.BACnetQueue.push(task)) {
-            if (task.parameters) TellOwner(task, NO_DESTINATION, this.owners);
+            if (task.parameters) TellOwner(task, 'notSent', NO_DESTINATION, this.owners);
             return false;
         }
         if (IsChange(task)) task.parameters._meta!.sessionId = this.parts.session();

@@ -7,7 +7,7 @@ import { TimeStampOf } from '../contracts';
 import { KeyForSending } from '../requests/BACnetHelpers';
 import { TaskForLog } from '../requests/maskPassword';
 import { IsBulkTask, IsScanTask } from '../scheduling/ActionClassification';
-import { IsAnsweredLate, ReasonOfUnsent } from '../scheduling/Attempts';
+import { FailureOfUnsent, IsAnsweredLate } from '../scheduling/Attempts';
 import type { Runtime } from './Runtime';
 
 const logger = loggerObj.child({ label: 'DoActions' });
@@ -29,14 +29,16 @@ function runAction(task: Task, runtime: Runtime): SendOutcome {
     }
 }
 
-function EmitCommandResult(task: Task, outcome: SendOutcome, { messenger, clock, procedures }: Runtime): void {
+function EmitCommandResult(task: Task, sent: SendOutcome, { messenger, clock, procedures }: Runtime): void {
     const { action, parameters } = task;
-    const { ok, invokeId } = outcome;
-    const reason = ok ? outcome.reason : ReasonOfUnsent(task, outcome.reason);
+    const { ok, invokeId } = sent;
+    const { outcome, reason } = ok
+        ? { outcome: 'sent' as const, reason: sent.reason }
+        : FailureOfUnsent(task, sent.outcome ?? 'notSent', sent.reason);
     const { requestId, procedureReplyId, isContinuation } = parameters._meta ?? {};
     if (procedureReplyId && !ok) procedures.DeliverNotSent(procedureReplyId, reason);
     if (ok && isContinuation) return;
-    if (requestId) messenger.CommandResult({ requestId, ok, invokeId, reason, action, timeStamp: TimeStampOf(clock) });
+    if (requestId) messenger.CommandResult({ requestId, ok, outcome, invokeId, reason, action, timeStamp: TimeStampOf(clock) });
 }
 
 /** One pass over the tasks that the queue releases. True: it was full, and more may be ready. */

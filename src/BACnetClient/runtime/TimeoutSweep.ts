@@ -1,12 +1,13 @@
 import { Attempt } from '../../Common/Attempt';
 import { loggerObj } from '../../Common/Host/Logger';
 import { networkKeyDecoder } from '../../Common/NetworkKey';
-import { ASLEEP, IsBackgroundOrigin, NOT_SENT, ON_ANOTHER_NETWORK, RunsOf, TIMED_OUT_AFTER, type Task } from '../../Common/Tasks';
+import type { TimeoutNotice } from '../../Common/Records/Replies';
+import { ASLEEP, IsBackgroundOrigin, NOT_SENT, ON_ANOTHER_NETWORK, RunsOf, type Task } from '../../Common/Tasks';
 import { BACnetConstants, TimeStampOf } from '../contracts';
 import { WithMaskedPassword } from '../requests/maskPassword';
 import type { ExpiredRequestEntry } from '../requests/OpenRequest';
 import { IsChange, IsFollowUpTask } from '../scheduling/ActionClassification';
-import { IsAnsweredLate, NextAttempt, ReasonOfUnsent } from '../scheduling/Attempts';
+import { FailureOfUnsent, IsAnsweredLate, NextAttempt } from '../scheduling/Attempts';
 import type { Runtime } from './Runtime';
 
 const logger = loggerObj.child({ label: 'BACnetLoops' });
@@ -19,22 +20,30 @@ const STANDSTILL_MS = 1000;
 const SCAN_RESENDS = 3;
 const NO_TURN = 'this station gets no token.';
 
-const timeoutText = (ageSeconds: number) => `${TIMED_OUT_AFTER}${ageSeconds.toFixed(1)}s.`;
+const timeoutText = (ageSeconds: number) => `Timed out waiting for a reply after ${ageSeconds.toFixed(1)}s.`;
 
 type Sent = Pick<ExpiredRequestEntry, 'routerNetworkKey' | 'invokeId'>;
 /** A request that is over, though it may never have left the queue. */
 type Ended = Pick<ExpiredRequestEntry, 'requestData' | 'hasNotLeft' | 'hasLostAnswer' | 'rejection' | 'expiredAt'> &
     Partial<Pick<ExpiredRequestEntry, 'invokeId' | 'ageSeconds'>>;
 
+interface Failure {
+    outcome: TimeoutNotice['outcome'];
+    reason: string;
+}
+
 /** Why one has not left. A link that gives us turns loses what waits for one in a sleep alone. */
 const hindranceOf = ({ hasLostAnswer }: Ended) => (hasLostAnswer ? ASLEEP : NO_TURN);
 
-/** Where it isn't the device that kept silent. */
-function explanationOf(entry: Ended): string | undefined {
-    const { requestData, hasNotLeft, rejection } = entry;
-    const reason = hasNotLeft ? NOT_SENT + hindranceOf(entry) : rejection?.sentence;
-    return reason && ReasonOfUnsent(requestData, reason);
+function failureOf(entry: Ended): Failure {
+    const { requestData, hasNotLeft, rejection, ageSeconds = 0 } = entry;
+    if (hasNotLeft) return FailureOfUnsent(requestData, 'noTurn', NOT_SENT + hindranceOf(entry));
+    if (rejection) return FailureOfUnsent(requestData, 'undelivered', rejection.sentence);
+    return { outcome: 'unanswered', reason: timeoutText(ageSeconds) };
 }
+
+/** Where it isn't the device that kept silent. */
+const explanationOf = ({ outcome, reason }: Failure) => (outcome === 'unanswered' ? undefined : reason);
 
 /** Turns unanswered requests into resends or timeout notices. */
 export class TimeoutSweep {
@@ -116,13 +125,15 @@ export class TimeoutSweep {
         const { procedures, covSubscriptions, discovery } = this.runtime;
         const { invokeId, requestData, hasNotLeft } = entry;
         const notTold = `Could not tell a waiter that confirmed request invokeId=${invokeId} timed out: `;
-        Attempt(() => procedures.DeliverTimeout(requestData, explanationOf(entry)), logger.error, notTold);
+        const failure = failureOf(entry);
+        const tellProcedure = () => procedures.DeliverTimeout(requestData, failure.outcome, explanationOf(failure));
+        Attempt(tellProcedure, logger.error, notTold);
         const recordCov = () =>
             hasNotLeft
                 ? covSubscriptions.RecordCovTaskOutcome(requestData, { ok: false, reason: hindranceOf(entry) })
                 : covSubscriptions.RecordCovTimeout(requestData);
         Attempt(recordCov, logger.error, notTold);
-        this.EmitConfirmedRequestTimeoutNotification(entry);
+        this.EmitConfirmedRequestTimeoutNotification(entry, failure);
         discovery.handleReadEnded(requestData, false);
     }
 
@@ -171,29 +182,28 @@ export class TimeoutSweep {
         return left.length > 0 && _meta?.discoveryPhase === 'objects' ? Number(_meta.retryCount ?? 0) : 0;
     }
 
-    private EmitConfirmedRequestTimeoutNotification(entry: Ended): void {
+    private EmitConfirmedRequestTimeoutNotification(entry: Ended, failure: Failure): void {
         const { requestData, invokeId, ageSeconds, expiredAt, hasNotLeft } = entry;
         const { messenger } = this.runtime;
         const { networkKey, _meta } = requestData.parameters;
-        const explanation = explanationOf(entry);
-        const hasLeftBefore = explanation?.startsWith(TIMED_OUT_AFTER);
+        const explanation = explanationOf(failure);
         // The link tells by itself that it has no turn: a poll that waits for one is no news.
         if (!hasNotLeft || !IsBackgroundOrigin(_meta?.origin))
             messenger.SendBACnetError({
                 _synthetic: 'timeout',
+                outcome: failure.outcome,
                 _timeoutAgeSeconds: ageSeconds,
                 _timeoutInvokeId: invokeId,
-                ...(explanation && !hasLeftBefore && { explanation }),
+                ...(explanation && { explanation }),
                 networkKey,
                 requestData: WithMaskedPassword(requestData),
                 timeStamp: expiredAt,
             });
         if (!_meta?.requestId) return;
-        const reason = explanation ?? timeoutText(ageSeconds!);
         messenger.CommandResult({
             requestId: _meta.requestId,
             ok: false,
-            reason,
+            ...failure,
             action: requestData.action,
             timeStamp: expiredAt,
         });

@@ -1,3 +1,4 @@
+import type { Outcome } from '../../Common/Outcomes';
 import type { Task, TaskMeta } from '../../Common/Tasks';
 
 /** Shared by all attempts at one request. A symbol stays with every copy of a task's meta, and never leaves the process. */
@@ -23,8 +24,13 @@ export function IsAnsweredLate({ parameters }: Task): boolean {
     return fate?.isAnswered ?? false;
 }
 
-/** Why a request has failed that didn't reach its device. That may have carried out an earlier attempt: "not sent" would be wrong then. */
-export function ReasonOfUnsent({ parameters }: Task, reason = ''): string {
+/** Of a request that didn't reach its device. That may have carried out an earlier attempt: "not sent" would be wrong then. */
+export function FailureOfUnsent<Unsent extends Outcome>(
+    { parameters }: Task,
+    outcome: Unsent,
+    reason = '',
+): { outcome: Unsent | 'unanswered'; reason: string } {
     const { [FATE]: fate }: MetaOfAttempt = parameters._meta ?? {};
-    return fate?.timeout ? `${fate.timeout} The next try failed: ${reason}` : reason;
+    if (!fate?.timeout) return { outcome, reason };
+    return { outcome: 'unanswered', reason: `${fate.timeout} The next try failed: ${reason}` };
 }

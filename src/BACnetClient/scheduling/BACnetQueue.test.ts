@@ -1,8 +1,7 @@
 import fc from 'fast-check';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import type { CommandResult, Task, TaskMeta } from '../../Common/Tasks';
+import { DISCARD_REASONS, type CommandResult, type Task, type TaskMeta } from '../../Common/Tasks';
 import { CBACnetConfirmRequestCatch } from '../requests/BACnetConfirmRequestCatch';
-import { DISCARD_REASONS } from '../../Common/Tasks';
 import { CreateBACnetQueue } from './BACnetQueue';
 
 const READ = 'bacnetClient:SendReadProperty';
@@ -110,13 +109,13 @@ describe('the request queue with the table of requests in flight', () => {
                 const inFlight = new CBACnetConfirmRequestCatch(() => now);
                 const told: string[] = [];
                 const queue = CreateBACnetQueue(inFlight, {
-                    CommandResult: ({ requestId, reason }: CommandResult) => void told.push(`${requestId}: ${reason}`),
+                    CommandResult: ({ requestId, outcome }: CommandResult) => void told.push(`${requestId}: ${outcome}`),
                     DeliverNotSent: () => {},
                 });
                 const model = new Model();
                 const expectedToldOf: string[] = [];
-                const discard = (gone: Waiting[], reason: string) => {
-                    for (const waiting of gone) expectedToldOf.push(`${waiting.id}: ${reason}`);
+                const discard = (gone: Waiting[], outcome: string) => {
+                    for (const waiting of gone) expectedToldOf.push(`${waiting.id}: ${outcome}`);
                 };
 
                 steps.forEach((next, index) => {
@@ -130,7 +129,7 @@ describe('the request queue with the table of requests in flight', () => {
                         const request = `${action}${device.key}${value}`;
                         const replaced = model.push({ task, id, request, station, slots, priority, arrival: 0, run });
                         expect(queue.push(task)).toBe(true);
-                        discard(replaced ? [replaced] : [], DISCARD_REASONS.replaced);
+                        discard(replaced ? [replaced] : [], 'replaced');
                     } else if (next.kind === 'pop') {
                         const expected = model.pop(LIMIT);
                         const task = queue.pop();
@@ -158,9 +157,9 @@ describe('the request queue with the table of requests in flight', () => {
                         const gone = model.waiting.filter(({ run, isShared }) => run === 'run a' && !isShared);
                         gone.forEach(waiting => model.drop(waiting));
                         expect(queue.removeRun('run a')).toBe(gone.length);
-                        discard(gone, DISCARD_REASONS.cleared);
+                        discard(gone, 'cancelled');
                     } else {
-                        discard(model.waiting.splice(0), DISCARD_REASONS.cleared);
+                        discard(model.waiting.splice(0), 'cancelled');
                         queue.empty();
                     }
                     expect(queue.size()).toBe(model.waiting.length);
@@ -212,8 +211,8 @@ describe('the request queue with the table of requests in flight', () => {
         const queue = CreateBACnetQueue(
             { count: () => LIMIT, isSilent: () => false, countSilent: () => 0, countPolls: () => 0, onSlotFreed: () => {} },
             {
-                CommandResult: ({ requestId, ok }) => {
-                    told.push([requestId, ok]);
+                CommandResult: ({ requestId, ok, outcome }) => {
+                    told.push([requestId, ok, outcome]);
                     throw new Error('the window is gone');
                 },
                 DeliverNotSent: (...reply) => void told.push(reply),
@@ -226,8 +225,8 @@ describe('the request queue with the table of requests in flight', () => {
         expect(queue.pop()?.action).toBe(WHO_IS);
         expect(queue.size()).toBe(1);
         expect(told).toEqual([
-            ['request', false],
-            ['reply', DISCARD_REASONS.refused],
+            ['request', false, 'notSent'],
+            ['reply', DISCARD_REASONS.notSent],
         ]);
     });
 });

@@ -1,6 +1,7 @@
-import type { CommandResult, Task } from '../../Common/Tasks';
+import type { Outcome } from '../../Common/Outcomes';
+import { DISCARD_REASONS, type CommandResult, type Task } from '../../Common/Tasks';
 import { ConsumesConfirmedRequestSlot } from './ActionClassification';
-import { ReasonOfUnsent } from './Attempts';
+import { FailureOfUnsent } from './Attempts';
 import { BACnetRequestScheduler } from './BACnetRequestScheduler';
 import type { OutstandingRequests } from './ConnectionRateLimiter';
 import { ConnectionRateLimiter, CreateDefaultConnectionRateLimiterConfig } from './ConnectionRateLimiter';
@@ -16,12 +17,13 @@ export interface DiscardListeners {
     DeliverNotSent(procedureReplyId: string, reason: string): void;
 }
 
-export function TellOwner(task: Task, why: string, listeners: DiscardListeners): void {
+export function TellOwner(task: Task, what: Outcome, why: string, listeners: DiscardListeners): void {
     const { action, parameters } = task;
-    const reason = ReasonOfUnsent(task, why);
+    const { outcome, reason } = FailureOfUnsent(task, what, why);
     const { requestId, procedureReplyId } = parameters._meta ?? {};
     try {
-        if (requestId) listeners.CommandResult({ requestId, ok: false, reason, action, timeStamp: new Date().toISOString() });
+        const timeStamp = new Date().toISOString();
+        if (requestId) listeners.CommandResult({ requestId, ok: false, outcome, reason, action, timeStamp });
     } finally {
         if (procedureReplyId) listeners.DeliverNotSent(procedureReplyId, reason);
     }
@@ -39,7 +41,7 @@ export function CreateBACnetQueue(inFlight?: InFlightRequests, listeners?: Disca
                 ? limiter.evaluate(task, isFollowUpWaiting)
                 : { allowed: true, retryAfterMs: 0 },
         cleared: () => limiter?.clear(),
-        discarded: (task, reason) => listeners && TellOwner(task, reason, listeners),
+        discarded: (task, outcome) => listeners && TellOwner(task, outcome, DISCARD_REASONS[outcome], listeners),
     });
     inFlight?.onSlotFreed(admissionKey => queue.slotFreed(admissionKey));
     return queue;

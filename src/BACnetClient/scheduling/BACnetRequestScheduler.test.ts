@@ -1,6 +1,5 @@
 import { describe, expect, it, vi } from 'vitest';
 import type { Task, TaskParameters } from '../../Common/Tasks';
-import { DISCARD_REASONS } from '../../Common/Tasks';
 import { BACnetRequestScheduler } from './BACnetRequestScheduler';
 
 const networkKey = '/IP/10.0.0.1:47808/0//1';
@@ -55,7 +54,7 @@ describe('BACnetRequestScheduler', () => {
         const { queue, discarded } = setUp();
         for (const properties of [one, other]) queue.push(task(action, { properties } as unknown as TaskParameters));
         expect(queue.size()).toBe(areEqual ? 1 : 2);
-        expect(discarded.mock.calls.map(([, reason]) => reason)).toEqual(areEqual ? [DISCARD_REASONS.replaced] : []);
+        expect(discarded.mock.calls.map(([, outcome]) => outcome)).toEqual(areEqual ? ['replaced'] : []);
     });
 
     it('tells tasks without properties apart by all their parameters', () => {
@@ -119,7 +118,7 @@ describe('BACnetRequestScheduler', () => {
         for (const index of [1, 2, 3]) queue.push(task('SendWhoIs', { index }));
         queue.pop();
         queue.empty();
-        expect(discarded.mock.calls.map(([, reason]) => reason)).toEqual([DISCARD_REASONS.cleared, DISCARD_REASONS.cleared]);
+        expect(discarded.mock.calls.map(([, outcome]) => outcome)).toEqual(['cancelled', 'cancelled']);
         expect(logger.error.mock.lastCall?.[0]).toContain(
             'could not tell the owner a task was thrown away: Error: gone. {"action":',
         );

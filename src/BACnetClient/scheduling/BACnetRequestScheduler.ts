@@ -1,10 +1,10 @@
 import { loggerObj } from '../../Common/Host/Logger';
 import type { Logger } from '../../Common/Logger';
 import {
-    DISCARD_REASONS,
     ForRuns,
     IsBackgroundOrigin,
     RunsOf,
+    type DiscardOutcome,
     type QueueDiagnostics,
     type Task,
     type TaskMeta,
@@ -36,7 +36,7 @@ export interface SchedulerOptions {
     admission?: (task: Task, isFollowUpWaiting: () => boolean) => AdmissionDecision;
     cleared?: () => void;
     /** Told of every task that leaves without being sent. */
-    discarded?: (task: Task, reason: string) => void;
+    discarded?: (task: Task, outcome: DiscardOutcome) => void;
     logger?: Pick<Logger, 'silly' | 'debug' | 'warn' | 'error'>;
 }
 
@@ -122,7 +122,7 @@ export class BACnetRequestScheduler {
             } else {
                 this.waiting.remove(next);
                 this.logger.warn(`dropping task rejected by scheduler admission with no retry. ${summarize(task)}`);
-                this.discard(task, DISCARD_REASONS.refused);
+                this.discard(task, 'notSent');
             }
         }
         return undefined;
@@ -141,7 +141,7 @@ export class BACnetRequestScheduler {
         this.deferred.clear();
         this.unknownOriginSamples.length = 0;
         this.options.cleared?.();
-        for (const { task } of tasks) this.discard(task, DISCARD_REASONS.cleared);
+        for (const { task } of tasks) this.discard(task, 'cancelled');
     }
 
     /** Takes out the waiting task that equals this one; one with another reference is another sender's and stays. */
@@ -164,7 +164,7 @@ export class BACnetRequestScheduler {
         }
         // The last to come stand at the ends of their lists, where leaving moves nobody.
         for (const waiting of dropped.toReversed()) this.waiting.remove(waiting);
-        for (const { task } of dropped) this.discard(task, DISCARD_REASONS.cleared);
+        for (const { task } of dropped) this.discard(task, 'cancelled');
         return dropped.length;
     }
 
@@ -229,12 +229,12 @@ export class BACnetRequestScheduler {
             : earlier.list.canWait && IsBackgroundOrigin(meta.origin);
         this.waiting.remove(earlier);
         this.waiting.add(task, earlier.identity, meta.priority, canWait, arrival);
-        this.discard(earlier.task, DISCARD_REASONS.replaced);
+        this.discard(earlier.task, 'replaced');
     }
 
-    private discard(task: Task, reason: string): void {
+    private discard(task: Task, outcome: DiscardOutcome): void {
         try {
-            this.options.discarded?.(task, reason);
+            this.options.discarded?.(task, outcome);
         } catch (error) {
             this.logger.error(`discard: could not tell the owner a task was thrown away: ${String(error)}. ${summarize(task)}`);
         }

@@ -1,3 +1,4 @@
+import type { Outcome } from '../Outcomes';
 import type { BACnetJSONPacket } from '../Packet';
 import type { PropertyElement, Task } from '../Tasks';
 
@@ -57,6 +58,7 @@ export interface FailedReplyNotice extends Notice {
 
 export interface TimeoutNotice extends Notice {
     _synthetic: 'timeout';
+    outcome: Extract<Outcome, 'unanswered' | 'undelivered' | 'noTurn'>;
     /** These two are absent when the request has never left the queue. */
     _timeoutAgeSeconds?: number;
     _timeoutInvokeId?: number;

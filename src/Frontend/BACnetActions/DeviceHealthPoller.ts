@@ -23,7 +23,7 @@ const REFRESH_BATCH_SIZE = 20;
 const REPLY_HEADER_OCTETS = 3;
 const OCTETS_PER_REFERENCE = 16;
 const REFRESH_SPACING_MS = 50;
-const UNSEEN = [DISCARD_REASONS.cleared, DISCARD_REASONS.replaced, NOT_SENT];
+const UNSEEN = [DISCARD_REASONS.cancelled, DISCARD_REASONS.replaced, NOT_SENT];
 
 type Timer = ReturnType<typeof setTimeout>;
 /** Answers why the device is not to be polled, if there is a reason. */

@@ -25,7 +25,7 @@ it('gives devices their time to answer from the moment on at which the link coul
 
     const whoIs = host.sent(EventNames.EVENT_BROKER_BACNET_QUEUE_PUSH).at(-1)!;
     const { requestId = '' } = whoIs.parameters._meta!;
-    tool.TakeCommandResult({ requestId, ok: true, action: whoIs.action, timeStamp: '' });
+    tool.TakeCommandResult({ requestId, ok: true, outcome: 'sent', action: whoIs.action, timeStamp: '' });
     await vi.advanceTimersByTimeAsync(2900);
     expect([run.message, run.tasksCount]).toEqual([expect.stringContaining('Waiting 3 seconds for I-Am replies'), -1]);
     await vi.advanceTimersByTimeAsync(200);

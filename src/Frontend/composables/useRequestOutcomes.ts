@@ -28,6 +28,7 @@ export function useRequestOutcomes(listener: (result: CommandResult) => void): v
         if (typeof error === 'string' || error._synthetic || IsRefusedEnlarging(error)) return;
         const { action = '', parameters } = error.requestData;
         const requestId = parameters?._meta?.requestId;
-        if (requestId) listener({ requestId, ok: false, reason: refusalText(error), action, timeStamp: error.timeStamp });
+        if (!requestId) return;
+        listener({ requestId, ok: false, outcome: 'refused', reason: refusalText(error), action, timeStamp: error.timeStamp });
     });
 }

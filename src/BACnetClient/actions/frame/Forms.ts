@@ -7,7 +7,7 @@ import { rehearse } from '../../../Platform/BACnetStack';
 import type { Sends } from '../../../Platform/BACnetStack';
 import type { Action, ActionContext } from '../../contracts';
 import { TaskForLog } from '../../requests/maskPassword';
-import { FailTask, Refusal, Refuse, RefuseIf } from './Refusal';
+import { FailTask, Refusal, Refuse, RefuseIf, RefuseUntaken } from './Refusal';
 import type { StackTarget } from './stackTarget';
 import { RecordConfirmedSend, TargetOf, TestToolUnavailableReason } from './stackTarget';
 import { TaskFields } from './TaskFields';
@@ -34,7 +34,7 @@ export function DefineAction(name: string, carryOut: (run: ActionRun) => SendOut
         try {
             return carryOut({ task, context, logger, fields: new TaskFields(name, task.parameters ?? {}) });
         } catch (error) {
-            if (error instanceof Refusal) return FailTask(logger, error.message, task, error.level);
+            if (error instanceof Refusal) return FailTask(logger, error, task);
             throw error;
         }
     };
@@ -110,7 +110,8 @@ function rowAction<Values>(
         if (testTool) RefuseIf(TestToolUnavailableReason(testTool, context));
         if (fields.flag('checkOnly')) return { ok: true };
 
-        const outcome = sendForReal(values, to, run) ?? Refuse(typeof failure === 'string' ? failure : failure(values, run));
+        const outcome =
+            sendForReal(values, to, run) ?? RefuseUntaken(typeof failure === 'string' ? failure : failure(values, run));
         const invokeId = outcome.invokeId === undefined ? '' : `sentInvokeId=${outcome.invokeId}, `;
         logger.debug(`${name} successful ${invokeId}networkKey=${networkKey}`);
         row.sent?.(values, run);

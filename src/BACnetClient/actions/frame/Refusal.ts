@@ -11,6 +11,7 @@ export class Refusal extends Error {
     constructor(
         reason: string,
         readonly level: RefusalLevel,
+        readonly outcome?: SendOutcome['outcome'],
     ) {
         super(reason);
     }
@@ -20,12 +21,17 @@ export function Refuse(reason: string, level: RefusalLevel = 'error'): never {
     throw new Refusal(reason, level);
 }
 
+/** For a request that was in order, and that the stack or its link has not taken. */
+export function RefuseUntaken(reason: string): never {
+    throw new Refusal(reason, 'error', 'notTaken');
+}
+
 /** For the checks that answer a reason, or nothing when all is well. */
 export function RefuseIf(reason: string | null | undefined, worded = (text: string) => text): void {
     if (reason) Refuse(worded(reason));
 }
 
-export function FailTask(logger: Logger, reason: string, task: Task, level: RefusalLevel = 'error'): SendOutcome {
+export function FailTask(logger: Logger, { message: reason, level, outcome }: Refusal, task: Task): SendOutcome {
     logger[level](`${reason} Task: ${TaskForLog(task)}`);
-    return { ok: false, reason };
+    return { ok: false, reason, ...(outcome && { outcome }) };
 }

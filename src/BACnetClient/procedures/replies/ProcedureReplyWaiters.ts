@@ -1,5 +1,5 @@
 import type { BACnetJSONPacket } from '../../../Common/Packet';
-import type { RequestData } from '../../../Common/Records/Replies';
+import type { RequestData, TimeoutNotice } from '../../../Common/Records/Replies';
 import type { ConfirmedReply } from './ConfirmedReplies';
 import { ToConfirmedReply } from './ConfirmedReplies';
 
@@ -34,7 +34,7 @@ export class ProcedureReplyWaiters {
         return reply ? this.settle(id, reply) : false;
     };
 
-    readonly DeliverTimeout = (request: RequestData, explanation?: string): boolean =>
+    readonly DeliverTimeout = (request: RequestData, _outcome: TimeoutNotice['outcome'], explanation?: string): boolean =>
         this.settle(replyIdOf(request), { kind: 'timeout', explanation });
     /** Neither a reply nor the timeout sweep will end the wait. */
     readonly DeliverLost = (id: string): boolean => this.settle(id, { kind: 'timeout' });

@@ -151,9 +151,9 @@ it('goes on with a new exception that takes several requests when it is left aft
     await press('Send request');
     window.unmount();
     const [{ action, parameters } = expect.fail()] = tasks();
-    const result = { requestId: parameters._meta!.requestId!, action, ok: true, timeStamp: new Date().toISOString() };
+    const result = { requestId: parameters._meta!.requestId!, action, ok: true, outcome: 'sent' } as const;
     NetworkSession.value = 2;
-    host.deliver(EventNames.EVENT_FRONTEND_COMMAND_RESULT, result);
+    host.deliver(EventNames.EVENT_FRONTEND_COMMAND_RESULT, { ...result, timeStamp: new Date().toISOString() });
     expect(tasks().map(task => [task.action, task.parameters._meta?.sessionId])).toEqual([
         [action, 1],
         ['bacnetClient:SendReadProperty', 1],

@@ -114,6 +114,7 @@ it('tells of a start that the client refuses', async () => {
     pane.host.deliver(EventNames.EVENT_FRONTEND_COMMAND_RESULT, {
         requestId,
         ok: false,
+        outcome: 'notSent',
         reason: 'Busy.',
         action: '',
         timeStamp: '',

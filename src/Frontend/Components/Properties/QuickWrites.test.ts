@@ -136,8 +136,8 @@ it('asks for a refresh until the value has been read again, and then names the p
 
     // One device answers after the timeout.
     const [{ action, parameters: late }] = pane.tasks() as [ReturnType<typeof pane.tasks>[0]];
-    const timeout = { requestId: late._meta!.requestId!, ok: false, reason: `${TIMED_OUT_AFTER}3.1s.` };
-    pane.host.deliver(EventNames.EVENT_FRONTEND_COMMAND_RESULT, { ...timeout, action, timeStamp: '' });
+    const timeout = { ok: false, outcome: 'unanswered', reason: `${TIMED_OUT_AFTER}3.1s.`, action, timeStamp: '' } as const;
+    pane.host.deliver(EventNames.EVENT_FRONTEND_COMMAND_RESULT, { requestId: late._meta!.requestId!, ...timeout });
     await nextTick();
     expect(lines().join()).toContain('Write failed: Timed out');
     for (const { parameters } of pane.tasks())
@@ -167,6 +167,7 @@ it('never leaves "sent" standing for a write that the device refused', async () 
     pane.host.deliver(EventNames.EVENT_FRONTEND_COMMAND_RESULT, {
         requestId,
         ok: true,
+        outcome: 'sent',
         invokeId: 0,
         action: task.action,
         timeStamp: '',
@@ -190,7 +191,10 @@ it('shows the last five toasts of writes, failures longer, and holds one under t
     const { host } = OpenPane();
     const { toasts, texts } = OpenToasts();
     const report = (id: number, ok = true, action = 'bacnetClient:SendWriteProperty') =>
-        host.deliver(EventNames.EVENT_FRONTEND_COMMAND_RESULT, { requestId: `r${id}`, ok, invokeId: id, action, timeStamp: '' });
+        host.deliver(EventNames.EVENT_FRONTEND_COMMAND_RESULT, {
+            ...{ requestId: `r${id}`, ok, outcome: ok ? 'sent' : 'notTaken', invokeId: id },
+            ...{ action, timeStamp: '' },
+        });
     for (const id of [1, 2, 3, 4, 5, 6]) report(id);
     report(3, false);
     report(7, false, 'bacnetClient:SendReadProperty');

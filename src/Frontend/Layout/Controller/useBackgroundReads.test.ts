@@ -48,7 +48,7 @@ it('goes on asking a real device after the health that has the instance of a sto
 it("lets a poll that finds no turn for a whole interval take it among the monitor list's reads", () => {
     const { host, poll, polls } = start();
     poll();
-    const result = { ok: true, action: 'bacnetClient:SendReadProperty', timeStamp: '' };
+    const result = { ok: true, outcome: 'sent', action: 'bacnetClient:SendReadProperty', timeStamp: '' } as const;
     vi.advanceTimersByTime(123_000);
     host.deliver('frontend:CommandResult', { requestId: polls().at(-1)?._meta?.requestId ?? '', ...result });
     vi.advanceTimersByTime(60_000);

@@ -58,6 +58,7 @@ it('ends on a refused start, whatever the other procedure goes on to say', async
     host.deliver(EventNames.EVENT_FRONTEND_COMMAND_RESULT, {
         requestId: 'r2',
         ok: false,
+        outcome: 'notSent',
         reason: 'Busy.',
         action: '',
         timeStamp: '',

@@ -101,8 +101,8 @@ it('takes up a run that waits for its certificate, and says why one was refused'
     expect(page.text()).not.toContain('Generate a new key pair and CSR');
     await press('Choose signed certificate');
     expect(tasks()).toMatchObject([{ procedureId: 5, signedCertificatePath: '/ca/chosen.pem', _meta: { requestId: 'r1' } }]);
-    const refusal = { requestId: 'r1', ok: false, reason: 'It is for another key.', action: '', timeStamp: '' };
-    host.deliver(EventNames.EVENT_FRONTEND_COMMAND_RESULT, refusal);
+    const refusal = { ok: false, outcome: 'notSent', reason: 'It is for another key.' } as const;
+    host.deliver(EventNames.EVENT_FRONTEND_COMMAND_RESULT, { requestId: 'r1', ...refusal, action: '', timeStamp: '' });
     await flushPromises();
     expect(page.text()).toContain('It is for another key.');
     expect(page.text()).toContain('Waiting for the signed certificate.');

@@ -3,6 +3,7 @@ import { createPinia, setActivePinia } from 'pinia';
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { effectScope, nextTick } from 'vue';
 import { Decode, Frames, messageCases } from '../../../../../test/Packets';
+import type { Outcome } from '../../../../Common/Outcomes';
 import type { BACnetPacket } from '../../../../Common/Packet';
 import type { BrindorState } from '../../../../Common/Records/BrindorState';
 import type { ProcedureProgressMessage, ProcedureStatus } from '../../../../Common/Records/Procedures';
@@ -44,10 +45,11 @@ function Sent(action: TaskAction, properties?: PropertyElement[]) {
         host,
         scope,
         entry: tracker.FindEntry('one')!,
-        result: (reason?: string) =>
+        result: (reason?: string, outcome: Outcome = reason ? 'unanswered' : 'sent') =>
             host.deliver(EventNames.EVENT_FRONTEND_COMMAND_RESULT, {
                 requestId: 'one',
                 ok: !reason,
+                outcome,
                 invokeId: 1,
                 reason,
                 action,

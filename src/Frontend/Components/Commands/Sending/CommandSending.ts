@@ -75,7 +75,14 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
     }
 
     const fail = (requestId: string, action: TaskAction, reason: string) =>
-        tracker.HandleCommandResult({ requestId, ok: false, reason, action, timeStamp: new Date().toISOString() });
+        tracker.HandleCommandResult({
+            requestId,
+            ok: false,
+            outcome: 'notSent',
+            reason,
+            action,
+            timeStamp: new Date().toISOString(),
+        });
 
     /** No reply when the request has failed: one that comes later leads to nothing, since the device may have changed. */
     function ask(

@@ -1,0 +1,24 @@
+/** What has become of a request. The sentence that goes with it is for people: nothing is decided by that. */
+export type Outcome =
+    /** It has left, or a local task is done. The reply to a confirmed one is still to come. */
+    | 'sent'
+    /** The device has answered with an Error, Reject or Abort. */
+    | 'refused'
+    /** A reply came that our protocol layer couldn't decode. */
+    | 'unreadable'
+    /** It has left, and no reply came in time. The device may have carried it out. */
+    | 'unanswered'
+    /** A router has not passed it on. */
+    | 'undelivered'
+    /** The client window stopped before a reply came. The device may have carried it out. */
+    | 'lost'
+    /** It was still waiting here when it was given up: this station gets no token, or the computer has slept. */
+    | 'noTurn'
+    /** An equal, newer one was sent in its place. */
+    | 'replaced'
+    /** It was taken out of the queue. */
+    | 'cancelled'
+    /** The protocol layer or its link took nothing. */
+    | 'notTaken'
+    /** It was refused here, before anything could leave. */
+    | 'notSent';
