@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { Decode, Frames } from '../../../../test/Packets';
 import { TableEntries } from '../../../Common/DatatypeTables';
+import type { TimeoutNotice } from '../../../Common/Records/Replies';
 import type { Task, TaskOrigin, TaskParameters } from '../../../Common/Tasks';
 import { BackgroundTimeoutNotificationName } from './BackgroundTimeouts';
 import { FormatBACnetErrorDescription, FormatBACnetErrorMarkdown } from './BACnetFailureDetails';
@@ -34,6 +35,10 @@ test.each<[FailureNotice, string]>([
             requestData: request('user', [element, element, element]),
         },
         'Device: 7 - Timeout - WriteProperty (3 properties: 1:3.85, 1:3.85, …) [InvokeID: 0] (3.2s)',
+    ],
+    [
+        { _synthetic: 'timeout', outcome: 'undelivered', _timeoutAgeSeconds: 1, requestData: request() },
+        'Device: 7 - Not delivered - WriteProperty (1:3.85)',
     ],
     [{}, 'BACnet Error - Unknown request'],
 ])('heading %#, with details that let no markup through', (notice, heading) => {
@@ -70,10 +75,12 @@ test.each<[TaskOrigin, string, string | null]>([
     expect(BackgroundTimeoutNotificationName({ requestData: request(origin) }, kind)).toBe(name);
 });
 
-test('the renewals of a subscription, which go on while its device is away, share one notification', () => {
+test('the renewals of a subscription, which go on while its device is away, share one notification, unless they never left', () => {
     const parameters: TaskParameters = { networkKey: `${DEVICE}/1/3`, _meta: { origin: 'system', reference: 'cov-renew' } };
     const requestData: Task = { action: 'bacnetClient:SendSubscribeCOV', parameters };
-    expect(BackgroundTimeoutNotificationName({ requestData }, 'bacnetTimeout')).toBe(`renewal-timeout:${DEVICE}`);
+    const nameOf = (outcome: TimeoutNotice['outcome']) =>
+        BackgroundTimeoutNotificationName({ requestData, _synthetic: 'timeout', outcome }, 'bacnetTimeout');
+    expect([nameOf('unanswered'), nameOf('noTurn')]).toEqual([`renewal-timeout:${DEVICE}`, null]);
 });
 
 test('BACnet/SC: the hub by its host, an empty hub, a failed certificate step', () => {

@@ -1,5 +1,5 @@
 import { Member, type PacketNode, type Pdu } from '../../../Common/Packet';
-import { NOT_SENT, type NumberOrText, type PropertyElement } from '../../../Common/Tasks';
+import type { NumberOrText, PropertyElement } from '../../../Common/Tasks';
 import { BACnetEnumerations } from '../../bridge';
 import { ComplexErrorFields, FindBACnetError } from './BACnetErrorParts';
 import { RequestNetworkKey } from './BackgroundTimeouts';
@@ -59,7 +59,7 @@ function timeoutItems(notice: FailureNotice): Item[] {
         ['Invoke ID', _timeoutInvokeId ?? '(unknown)'],
         [AGE, typeof age === 'number' ? `${age.toFixed(2)} seconds` : 'unknown'],
         ...given([
-            ['Sent at', !notice.explanation?.startsWith(NOT_SENT) && requestData?.timeStamp],
+            ['Sent at', notice.outcome !== 'noTurn' && requestData?.timeStamp],
             ['Origin', meta?.origin],
             ['Kind', meta?.kind],
             ['Reference', meta?.reference],

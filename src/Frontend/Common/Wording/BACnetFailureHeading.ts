@@ -60,9 +60,10 @@ export function SummarizeRequestProperties(requestData: RequestData | undefined)
 
 const InvokeIdOfFailure = (notice: FailureNotice) => notice._timeoutInvokeId ?? InvokeIdOf(notice.payload?.BACnetPacket);
 
-/** How the explanation begins of a request that nobody could answer: "Not delivered: the router …", "Not sent: this station …". */
-export const ObstacleOf = ({ _synthetic, explanation }: FailureNotice): string | undefined =>
-    _synthetic === 'timeout' ? explanation?.replace(/:.*/s, '') : undefined;
+const OBSTACLES = { unanswered: undefined, undelivered: 'Not delivered', noTurn: 'Not sent' };
+
+/** In a word, why nobody could answer the request; nothing where the device kept silent. */
+export const ObstacleOf = ({ outcome }: FailureNotice): string | undefined => outcome && OBSTACLES[outcome];
 
 /** What happened, and what follows the request in the heading. */
 function outcomeOf(notice: FailureNotice): [string, string] {

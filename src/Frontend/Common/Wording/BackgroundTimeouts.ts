@@ -1,6 +1,6 @@
 import { RENEW_REFERENCE } from '../../../Common/Records/CovSubscriptions';
 import type { BACnetErrorNotice } from '../../../Common/Records/Replies';
-import { IsBackgroundOrigin, NOT_SENT, type TaskOrigin } from '../../../Common/Tasks';
+import { IsBackgroundOrigin, type TaskOrigin } from '../../../Common/Tasks';
 import { DeviceNetworkKey } from '../Values/KeyParts';
 import { Plural } from './Words';
 
@@ -31,7 +31,7 @@ export function BackgroundTimeoutNotificationName(notice: Notice, subType: strin
     const origin = RequestOrigin(notice);
     const deviceKey = DeviceNetworkKey(RequestNetworkKey(notice));
     // What has not been sent says nothing of the device.
-    if (deviceKey === '' || notice.explanation?.startsWith(NOT_SENT)) return null;
+    if (deviceKey === '' || (notice._synthetic && notice.outcome === 'noTurn')) return null;
     const isRenewal = notice.requestData?.parameters?._meta?.reference === RENEW_REFERENCE;
     if (subType === 'bacnetTimeout' && isRenewal) return RENEWAL_TIMEOUT_PREFIX + deviceKey;
     if (subType === 'bacnetTimeout')
