@@ -22,3 +22,6 @@ export type Outcome =
     | 'notTaken'
     /** It was refused here, before anything could leave. */
     | 'notSent';
+
+/** Whether it has left, and whoever should answer has kept silent. */
+export const IsUnanswered = (outcome: Outcome | undefined): boolean => outcome === 'unanswered' || outcome === 'undelivered';

@@ -1,9 +1,10 @@
 import { BACNET_OBJECT_TYPE_DEVICE } from '../../Common/NetworkKey';
 import { ObjectTypeDefinesProperty } from '../../Common/ObjectTypeProperties';
+import { IsUnanswered, type Outcome } from '../../Common/Outcomes';
 import { ErrorOf, NumberOf } from '../../Common/Packet';
 import type { FailedReplyNotice } from '../../Common/Records/Replies';
 import { TASK_PRIORITY } from '../../Common/TaskPriorities';
-import { DISCARD_REASONS, IsUnanswered, NOT_SENT, type CommandResult, type PropertyElement } from '../../Common/Tasks';
+import type { CommandResult, PropertyElement } from '../../Common/Tasks';
 import { messageOf } from '../../Common/Unknown';
 import { PROPERTY } from '../../Enumerations/Identifiers';
 import { BACnetEnumerations, logger, NetworkKeyDecoder } from '../bridge';
@@ -23,7 +24,8 @@ const REFRESH_BATCH_SIZE = 20;
 const REPLY_HEADER_OCTETS = 3;
 const OCTETS_PER_REFERENCE = 16;
 const REFRESH_SPACING_MS = 50;
-const UNSEEN = [DISCARD_REASONS.cancelled, DISCARD_REASONS.replaced, NOT_SENT];
+/** A poll that the device never saw says nothing about it. */
+const UNSEEN: readonly Outcome[] = ['cancelled', 'replaced', 'noTurn'];
 
 type Timer = ReturnType<typeof setTimeout>;
 /** Answers why the device is not to be polled, if there is a reason. */
@@ -99,7 +101,7 @@ function PollDevice(device: Polled): void {
  * The client has the last word on every poll: it knows when that has left, and whether the device's time to answer is over. It
  * may have waited for minutes behind a scan.
  */
-function HandleCommandResult({ requestId, ok, reason = 'no reason given' }: CommandResult): void {
+function HandleCommandResult({ requestId, ok, outcome, reason = 'no reason given' }: CommandResult): void {
     const device = openPolls.get(requestId);
     if (!device) return;
     const { deviceKey } = device;
@@ -107,9 +109,8 @@ function HandleCommandResult({ requestId, ok, reason = 'no reason given' }: Comm
 
     openPolls.delete(requestId);
     store?.markInFlight(deviceKey, false);
-    // One that the device never saw says nothing about it.
-    if (UNSEEN.some(start => reason.startsWith(start))) return;
-    if (!IsUnanswered(reason)) return store?.recordFailure(deviceKey, `Send error: ${reason}`);
+    if (UNSEEN.includes(outcome)) return;
+    if (!IsUnanswered(outcome)) return store?.recordFailure(deviceKey, `Send error: ${reason}`);
     logger.info(`system-status poll timed out for ${deviceKey}`);
     const wasWell = store?.getRecord(deviceKey).state !== 'bad';
     const isHeard = device.sign === 'given';
