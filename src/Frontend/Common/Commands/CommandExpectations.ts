@@ -1,6 +1,6 @@
 /** Judges what came back for a request against what a test step expects. */
+import { IsUnanswered, type Outcome } from '../../../Common/Outcomes';
 import { ErrorOf, Member, PduOf, type BACnetPacket } from '../../../Common/Packet';
-import { IsUnanswered } from '../../../Common/Tasks';
 import { isRecord } from '../../../Common/Unknown';
 
 export const EXPECTATION_KINDS = [
@@ -26,6 +26,8 @@ export interface JudgedEntry {
     sentAt?: string;
     resolvedAt?: string | null;
     invokeId?: number | null;
+    /** Absent until its result has come, and again once a procedure that it has started tells of itself. */
+    outcome?: Outcome;
     reason?: string | null;
     reply?: { decoded?: unknown; summary?: string | null; rawBytes?: string | null } | null;
     /** What devices said to a broadcast. */
@@ -33,7 +35,7 @@ export interface JudgedEntry {
     expectation?: CommandExpectation | null;
 }
 
-export interface Outcome {
+export interface StepOutcome {
     kind: string;
     errorClass?: string;
     errorCode?: string;
@@ -68,7 +70,7 @@ export const Normalize = (value: unknown): string =>
 
 export const TakesDetail = (kind: string | undefined): boolean => kind === 'error' || kind === 'reject' || kind === 'abort';
 
-function classifyReply(decoded: unknown): Outcome {
+function classifyReply(decoded: unknown): StepOutcome {
     const packet = (isRecord(decoded) ? (decoded.BACnetPacket ?? decoded) : {}) as BACnetPacket;
     const { name, pdu } = PduOf(packet) ?? {};
     const errorPart = (part: string) => String(Member(ErrorOf(packet), part)?._text ?? '');
@@ -85,13 +87,13 @@ function classifyReply(decoded: unknown): Outcome {
 }
 
 /** Null while it isn't known yet. */
-export function ClassifyOutcome(entry: JudgedEntry | null | undefined, now = Date.now()): Outcome | null {
+export function ClassifyOutcome(entry: JudgedEntry | null | undefined, now = Date.now()): StepOutcome | null {
     if (!entry) return null;
     const answer = entry.reply && classifyReply(entry.reply.decoded);
     // Of several requests under one id, one that failed counts for more than another's acknowledgment.
     if (answer && (entry.status !== 'failed' || TakesDetail(answer.kind))) return answer;
     if (entry.status === 'failed')
-        return { kind: IsUnanswered(entry.reason) ? 'no-reply' : 'not-sent', detail: entry.reason ?? '' };
+        return { kind: IsUnanswered(entry.outcome) ? 'no-reply' : 'not-sent', detail: entry.reason ?? '' };
     if (entry.replies?.length) return { kind: 'answered' };
     if (entry.status === 'pending' || entry.invokeId != null) return null;
     return now - Date.parse(entry.resolvedAt ?? entry.sentAt ?? '') >= NO_REPLY_SETTLE_MS ? { kind: 'no-reply' } : null;
@@ -99,7 +101,7 @@ export function ClassifyOutcome(entry: JudgedEntry | null | undefined, now = Dat
 
 const wordOf = (kind: string) => KIND_WORDS.get(kind) ?? kind;
 
-function describe({ kind, errorClass, errorCode, reason }: Outcome): string {
+function describe({ kind, errorClass, errorCode, reason }: StepOutcome): string {
     const details = [errorClass, errorCode, reason].filter(Boolean).join(' / ');
     return details ? `${wordOf(kind)} (${details})` : wordOf(kind);
 }

@@ -1,4 +1,4 @@
-import { TIMED_OUT_AFTER, type CommandResult } from '../../../Common/Tasks';
+import type { CommandResult } from '../../../Common/Tasks';
 import { IsWriteAction } from '../Commands/WriteActions';
 import { ActivityLogFilterFor } from '../Logs/ActivityLogFilter';
 
@@ -11,10 +11,10 @@ export interface Toast {
     logFilter: string;
 }
 
-export function WriteFailedText({ reason }: CommandResult): string {
+export function WriteFailedText({ outcome, reason }: CommandResult): string {
     if (!reason) return 'Write failed.';
     // Perhaps only the answer was lost.
-    const doubt = reason.startsWith(TIMED_OUT_AFTER) ? ' It may still have taken effect: read the value again.' : '';
+    const doubt = outcome === 'unanswered' ? ' It may still have taken effect: read the value again.' : '';
     return `Write failed: ${reason}${doubt}`;
 }
 

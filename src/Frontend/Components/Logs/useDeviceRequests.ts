@@ -1,6 +1,7 @@
 import { ref, shallowRef } from 'vue';
+import { IsUnanswered } from '../../../Common/Outcomes';
 import type { BACnetJSONPacket } from '../../../Common/Packet';
-import { IsUnanswered, NOT_SENT, type Task, type TaskParameters } from '../../../Common/Tasks';
+import type { Task, TaskParameters } from '../../../Common/Tasks';
 import { useChannel } from '../../../PageCommon/useChannel';
 import { NOT_TAKEN, SendBACnetAction } from '../../BACnetActions/Senders';
 import { EventNames, MessageChannels } from '../../bridge';
@@ -28,9 +29,9 @@ export function useDeviceRequests(reference: string) {
         const key = Object.keys(received).find((name): name is `/${string}` => name.startsWith('/'));
         pending.resolve((key && received[key]) || { BACnetPacket: {} });
     });
-    useChannel(MessageChannels, EventNames.EVENT_FRONTEND_COMMAND_RESULT, ({ requestId, ok, reason = '' }) => {
+    useChannel(MessageChannels, EventNames.EVENT_FRONTEND_COMMAND_RESULT, ({ requestId, ok, outcome, reason = '' }) => {
         if (ok || requestId !== pending?.requestId) return;
-        const saysAll = IsUnanswered(reason) || reason.startsWith(NOT_SENT);
+        const saysAll = IsUnanswered(outcome) || outcome === 'noTurn';
         pending.reject(new ReadFailure(saysAll ? reason : `The request wasn't sent. ${reason}`.trim()));
     });
 

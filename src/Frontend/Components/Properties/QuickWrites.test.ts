@@ -3,7 +3,6 @@ import { afterEach, expect, it, onTestFinished, vi } from 'vitest';
 import { nextTick } from 'vue';
 import { any, Decode, Frames } from '../../../../test/Packets';
 import { KitSelect } from '../../../PageCommon/Kit';
-import { TIMED_OUT_AFTER } from '../../../Common/Tasks';
 import { EventNames } from '../../bridge';
 import ToastHost from '../Notifications/ToastHost.vue';
 import { TranslateError } from '../../Common/Wording/GetErrorTranslation';
@@ -136,10 +135,10 @@ it('asks for a refresh until the value has been read again, and then names the p
 
     // One device answers after the timeout.
     const [{ action, parameters: late }] = pane.tasks() as [ReturnType<typeof pane.tasks>[0]];
-    const timeout = { ok: false, outcome: 'unanswered', reason: `${TIMED_OUT_AFTER}3.1s.`, action, timeStamp: '' } as const;
+    const timeout = { ok: false, outcome: 'unanswered', reason: 'Timed out.', action, timeStamp: '' } as const;
     pane.host.deliver(EventNames.EVENT_FRONTEND_COMMAND_RESULT, { requestId: late._meta!.requestId!, ...timeout });
     await nextTick();
-    expect(lines().join()).toContain('Write failed: Timed out');
+    expect(lines().join()).toContain('Write failed: Timed out. It may still have taken effect');
     for (const { parameters } of pane.tasks())
         pane.host.deliver(EventNames.EVENT_FRONTEND_ACTIVITY_LOG_MESSAGE, {
             ...{ direction: 'inbound', connectionString: '10.0.0.5:47808', networkType: 'IP', rawBytes: '', timeStamp: '' },

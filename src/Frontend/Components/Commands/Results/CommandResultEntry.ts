@@ -1,3 +1,4 @@
+import type { Outcome } from '../../../../Common/Outcomes';
 import type { BACnetJSONPacket } from '../../../../Common/Packet';
 import type { ProcedureStatus } from '../../../../Common/Records/Procedures';
 import type { TaskAction } from '../../../../Common/TaskActions';
@@ -34,6 +35,8 @@ export interface CommandResultEntry {
     isOfFormerNetwork?: boolean;
     status: CommandResultStatus;
     invokeId?: number;
+    /** Absent until its result has come, and again once a procedure that it has started tells of itself. */
+    outcome?: Outcome;
     reason?: string;
     resolvedAt?: string;
     /** It had timed out when its reply came. */

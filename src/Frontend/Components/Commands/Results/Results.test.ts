@@ -128,15 +128,15 @@ describe('an acknowledgement after the timeout', () => {
 });
 
 it.each([
-    ['SendWriteProperty failed.', null, "SendWriteProperty failed. The Brindor isn't connected to BACnet/IP."],
-    ['Failed to send message', 'BACnetMSTP', "Failed to send message. The Brindor isn't connected to BACnet/IP."],
-    ['SendWriteProperty failed.', 'BACnetIP', 'SendWriteProperty failed.'],
-    ['Missing required parameters: properties.', null, 'Missing required parameters: properties.'],
-] as const)('%s on %s reads: %s', (reason, activeTransport, shown) => {
+    ['SendWriteProperty failed.', 'notTaken', null, "SendWriteProperty failed. The Brindor isn't connected to BACnet/IP."],
+    ['Failed to send message', 'notTaken', 'BACnetMSTP', "Failed to send message. The Brindor isn't connected to BACnet/IP."],
+    ['SendWriteProperty failed.', 'notTaken', 'BACnetIP', 'SendWriteProperty failed.'],
+    ['Missing required parameters: properties.', 'notSent', null, 'Missing required parameters: properties.'],
+] as const)('%s (%s) on %s reads: %s', (reason, outcome, activeTransport, shown) => {
     setActivePinia(createPinia());
     useBrindorStore().applyState({ brindor: {}, activeTransport } as BrindorState);
     const { entry, result } = Sent(WRITE, [write(1)]);
-    result(reason);
+    result(reason, outcome);
     expect(entry.reason).toBe(shown);
 });
 

@@ -6,7 +6,7 @@ import type { AnyProgressMessage } from '../../../../Common/Records/Procedures';
 import type { ScCertificateProgressMessage } from '../../../../Common/Records/ScCertificates';
 import type { ActivityLogMessage } from '../../../../Common/Records/Replies';
 import type { TaskAction } from '../../../../Common/TaskActions';
-import { TIMED_OUT_AFTER, type CommandResult, type TaskParameters } from '../../../../Common/Tasks';
+import type { CommandResult, TaskParameters } from '../../../../Common/Tasks';
 import { useChannel } from '../../../../PageCommon/useChannel';
 import { SendReadProperty } from '../../../BACnetActions/Senders';
 import { EventNames, MessageChannels } from '../../../bridge';
@@ -27,14 +27,12 @@ const AUTO_READ_DELAY_MS = 250;
 
 type ProcedureNews = Pick<AnyProgressMessage, 'requestId' | 'status' | 'reason' | 'timeStamp'>;
 
-/** All that the client knows when the stack has sent nothing. */
-const NOT_SENT = /^Send\w+ failed\b|^Failed to send/;
-
 export const GenerateRequestId = (): string => crypto.randomUUID();
 
-function explained(reason: string | undefined, { networkKey }: TaskParameters): string | undefined {
+/** Of one that the stack has not taken the client knows no more than that. */
+function explained({ outcome, reason }: CommandResult, { networkKey }: TaskParameters): string | undefined {
     const network = NetworkOf(networkKeyDecoder.GetNetworkType(networkKey));
-    if (!reason || !NOT_SENT.test(reason) || !network || network.name === useBrindorStore().activeTransport) return reason;
+    if (!reason || outcome !== 'notTaken' || !network || network.name === useBrindorStore().activeTransport) return reason;
     return `${reason.replace(/\.?$/, '.')} The Brindor isn't connected to ${network.label}.`;
 }
 
@@ -124,7 +122,7 @@ export function useCommandResults() {
     }
 
     function HandleCommandResult(result: CommandResult): void {
-        const { requestId, ok, invokeId, timeStamp } = result;
+        const { requestId, ok, outcome, invokeId, timeStamp } = result;
         const takeVerdict = checks.get(requestId);
         checks.delete(requestId);
         if (takeVerdict) return takeVerdict(result);
@@ -135,15 +133,22 @@ export function useCommandResults() {
         if (ok && entry.elementReplies && entry.status === 'failed') return;
         // The first word of a procedure may come before the result of its start.
         if (ok && entry.procedure) return;
-        const reason = explained(result.reason, entry.payload);
-        Object.assign(entry, { status: ok ? 'ok' : 'failed', procedure: undefined, invokeId, reason, resolvedAt: timeStamp });
+        const reason = explained(result, entry.payload);
+        const status = ok ? 'ok' : 'failed';
+        Object.assign(entry, { status, procedure: undefined, invokeId, outcome, reason, resolvedAt: timeStamp });
     }
 
     function HandleProgress({ requestId, status, reason, timeStamp }: ProcedureNews): void {
         const entry = requestId && FindEntry(requestId);
         if (!entry) return;
         const hasFailed = status === 'failed' || status === 'cancelled';
-        Object.assign(entry, { procedure: status, status: hasFailed ? 'failed' : 'ok', reason, resolvedAt: timeStamp });
+        Object.assign(entry, {
+            procedure: status,
+            status: hasFailed ? 'failed' : 'ok',
+            outcome: undefined,
+            reason,
+            resolvedAt: timeStamp,
+        });
     }
 
     function HandleCertificateProgress({ status, ...message }: ScCertificateProgressMessage): void {
@@ -154,8 +159,8 @@ export function useCommandResults() {
 
     /** The device has had the request after all, and may have carried it out since the value was read back. */
     function takeBackTimeout(entry: CommandResultEntry): void {
-        if (!entry.reason?.startsWith(TIMED_OUT_AFTER) || entry.elementReplies?.includes(undefined)) return;
-        Object.assign(entry, { status: 'ok', reason: undefined, isLate: true });
+        if (entry.outcome !== 'unanswered' || entry.elementReplies?.includes(undefined)) return;
+        Object.assign(entry, { status: 'ok', outcome: 'sent', reason: undefined, isLate: true });
         scheduleReadBack(entry);
     }
 

@@ -21,7 +21,7 @@ const answered = (octets: Uint8Array): JudgedEntry => ({
 });
 const acknowledged = answered(Frames.SimpleAck('writeProperty'));
 const unknownObject = answered(Frames.Error('readProperty', { errorClass: 1, errorCode: 31 }));
-const timedOut: JudgedEntry = { status: 'failed', reason: 'Timed out waiting for a reply after 3.0s.' };
+const timedOut: JudgedEntry = { status: 'failed', outcome: 'unanswered', reason: 'Timed out waiting for a reply after 3.0s.' };
 const sentAt = (ms: number): JudgedEntry => ({ status: 'ok', sentAt: new Date(ms).toISOString() });
 
 beforeEach(() => void vi.useFakeTimers({ now: 0 }));
@@ -53,7 +53,7 @@ it.each<[CommandExpectation, JudgedEntry, string]>([
     ],
     [{ kind: 'no-reply' }, timedOut, 'Got no reply'],
     [{ kind: 'simple-ack' }, { ...acknowledged, ...timedOut }, 'Expected Simple-ACK; got no reply'],
-    [{ kind: 'no-reply' }, { status: 'failed', reason: 'SendTimeSynchronization failed.' }, 'Expected no reply; got not sent'],
+    [{ kind: 'no-reply' }, { status: 'failed', outcome: 'notTaken', reason: 'It failed.' }, 'Expected no reply; got not sent'],
     [{ kind: 'no-reply' }, { ...sentAt(0), replies: [{}] }, 'Expected no reply; got an answer'],
     [{ kind: 'no-reply' }, sentAt(1), 'Waiting for the outcome'],
     [{ kind: 'no-reply' }, sentAt(0), 'Got no reply'],
@@ -109,7 +109,7 @@ it('runs a copy of the steps one by one, stops when told, and reports', async ()
 
 it('asks for a device again after a gap in the link, through which nothing was sent', async () => {
     const sent: string[] = [];
-    const unsent: JudgedEntry = { status: 'failed', reason: 'Not sent: the network connection is down.' };
+    const unsent: JudgedEntry = { status: 'failed', outcome: 'notSent', reason: 'Not sent: the network connection is down.' };
     const state = useTestSequences({
         storage: { load: () => [{ id: 'one', steps: [read, read, read] }], save: () => true },
         dispatch: step => String(sent.push(step.commandName) - 1),
