@@ -120,14 +120,6 @@ export interface CommandResult {
     timeStamp: string;
 }
 
-/** Why a task left the queue unsent; these sentences reach the user. */
-export const DISCARD_REASONS = {
-    replaced: 'It was replaced in the queue by a newer identical request, which was sent instead.',
-    cancelled: 'The queue was cleared before it was sent.',
-    notSent: 'The scheduler refused it and will not retry it, so it was not sent.',
-} as const satisfies Partial<Record<Outcome, string>>;
-export type DiscardOutcome = keyof typeof DISCARD_REASONS;
-
 /** The addressing record of one stack send; the last three are false when the network key lacks them. */
 export interface BACnetStackParams {
     networkType: 0 | 1 | 2;
@@ -197,14 +189,8 @@ export const SERVICE_MODES = ['auto', 'single', 'multiple'] as const;
 export type ServiceMode = (typeof SERVICE_MODES)[number];
 
 export const NO_DESTINATION = 'The request names no destination, so it was not sent.';
-/** How the reason of a timeout begins: a test step tells "no reply" from "not sent" by it. */
-export const TIMED_OUT_AFTER = 'Timed out waiting for a reply after ';
-/** So begins the reason of one that has waited in vain for the link: no device can have seen it. */
+/** So begins the reason of one that could no longer leave. */
 export const NOT_SENT = 'Not sent: ';
 export const ASLEEP = 'this computer was asleep, and may be on another network by now.';
 export const ON_ANOTHER_NETWORK =
     'this computer was asleep or its connection has changed, and it may be on another network by now.';
-/** So begins the reason of one that a router has not passed on. */
-export const NOT_DELIVERED = 'Not delivered: ';
-export const IsUnanswered = (reason: string | null | undefined): boolean =>
-    [TIMED_OUT_AFTER, NOT_DELIVERED].some(start => reason?.startsWith(start));

@@ -1,8 +1,8 @@
 import fc from 'fast-check';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { DISCARD_REASONS, type CommandResult, type Task, type TaskMeta } from '../../Common/Tasks';
+import type { CommandResult, Task, TaskMeta } from '../../Common/Tasks';
 import { CBACnetConfirmRequestCatch } from '../requests/BACnetConfirmRequestCatch';
-import { CreateBACnetQueue } from './BACnetQueue';
+import { CreateBACnetQueue, DISCARD_REASONS } from './BACnetQueue';
 
 const READ = 'bacnetClient:SendReadProperty';
 const WRITE = 'bacnetClient:SendWriteProperty';

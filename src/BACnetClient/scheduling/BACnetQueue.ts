@@ -1,10 +1,17 @@
 import type { Outcome } from '../../Common/Outcomes';
-import { DISCARD_REASONS, type CommandResult, type Task } from '../../Common/Tasks';
+import type { CommandResult, Task } from '../../Common/Tasks';
 import { ConsumesConfirmedRequestSlot } from './ActionClassification';
 import { FailureOfUnsent } from './Attempts';
-import { BACnetRequestScheduler } from './BACnetRequestScheduler';
+import { BACnetRequestScheduler, type DiscardOutcome } from './BACnetRequestScheduler';
 import type { OutstandingRequests } from './ConnectionRateLimiter';
 import { ConnectionRateLimiter, CreateDefaultConnectionRateLimiterConfig } from './ConnectionRateLimiter';
+
+/** These sentences reach the user. */
+export const DISCARD_REASONS: Record<DiscardOutcome, string> = {
+    replaced: 'It was replaced in the queue by a newer identical request, which was sent instead.',
+    cancelled: 'The queue was cleared before it was sent.',
+    notSent: 'The scheduler refused it and will not retry it, so it was not sent.',
+};
 
 /** The confirmed requests that wait for a reply. */
 export interface InFlightRequests extends OutstandingRequests {

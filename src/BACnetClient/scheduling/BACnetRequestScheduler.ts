@@ -1,10 +1,10 @@
 import { loggerObj } from '../../Common/Host/Logger';
 import type { Logger } from '../../Common/Logger';
+import type { Outcome } from '../../Common/Outcomes';
 import {
     ForRuns,
     IsBackgroundOrigin,
     RunsOf,
-    type DiscardOutcome,
     type QueueDiagnostics,
     type Task,
     type TaskMeta,
@@ -27,6 +27,9 @@ export interface AdmissionDecision {
     /** There may be a free slot, but for other stations. */
     isKeptForOthers?: boolean;
 }
+
+/** Of a task that leaves without being sent. */
+export type DiscardOutcome = Extract<Outcome, 'replaced' | 'cancelled' | 'notSent'>;
 
 export interface SchedulerOptions {
     /**

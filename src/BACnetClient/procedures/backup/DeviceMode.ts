@@ -6,7 +6,7 @@ import type { ReinitializeName } from '../Identifiers';
 import type { Procedure, ProcedureFailure } from '../Procedure';
 import { ProcedureStop, Stop } from '../Procedure';
 import type { ConfirmedReply } from '../replies/ConfirmedReplies';
-import { DescribeReply, IsError, IsUnanswered, ReadNumberValue } from '../replies/ConfirmedReplies';
+import { DescribeReply, IsError, MayHaveActed, ReadNumberValue } from '../replies/ConfirmedReplies';
 import type { DeviceIdentity } from './BackupImage';
 
 const logger = loggerObj.child({ label: 'DeviceMode' });
@@ -123,7 +123,7 @@ export class DeviceMode {
         );
         if (reply.kind !== 'simpleAck') {
             // What a repeated start runs into may be our own first one.
-            this.mayBeEntered = wasUnanswered || IsUnanswered(reply);
+            this.mayBeEntered = wasUnanswered || MayHaveActed(reply);
             if (IsError(reply, 'passwordFailure'))
                 Stop(`The device refused ${name}: the password is wrong, or the device needs one.`);
             if (IsError(reply, 'configurationInProgress'))

@@ -7,7 +7,7 @@ import {
     DescribeReply,
     IsAtomicWriteFileAck,
     IsError,
-    IsUnanswered,
+    MayHaveActed,
     ReadNumberValue,
     ReplyTooLarge,
 } from '../replies/ConfirmedReplies';
@@ -96,7 +96,7 @@ export class FileWriter {
         return this.run.Request(async () => {
             const answer = await this.run.client[by](this.instance, 0);
             if (answer.kind === 'simpleAck') this.harm = 'truncated';
-            else if (IsUnanswered(answer)) this.harm = 'perhaps truncated';
+            else if (MayHaveActed(answer)) this.harm = 'perhaps truncated';
             return answer;
         });
     }

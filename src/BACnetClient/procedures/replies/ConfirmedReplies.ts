@@ -1,7 +1,7 @@
 import type { BACnetJSONPacket, ObjectId, PacketNode } from '../../../Common/Packet';
 import { BooleanOf, ErrorOf, HexOf, ListOf, Member, NumberOf, ObjectIdOf, TextOf, ValueMember } from '../../../Common/Packet';
 
-/** How one confirmed request has ended. After "timeout" and "cancelled" the device may have acted on it. */
+/** How one confirmed request has ended. */
 export type ConfirmedReply =
     | { kind: 'simpleAck' | 'cancelled' }
     /** `explanation` says why it wasn't the device's silence, where that is known. */
@@ -62,7 +62,8 @@ export function DescribeReply(reply: ConfirmedReply): string {
 export const IsError = (reply: ConfirmedReply, code: string): boolean =>
     reply.kind === 'error' && reply.errorCode.toLowerCase() === code.toLowerCase();
 
-export const IsUnanswered = ({ kind }: ConfirmedReply): boolean => kind === 'timeout' || kind === 'cancelled';
+/** Though it has not answered. */
+export const MayHaveActed = ({ kind }: ConfirmedReply): boolean => kind === 'timeout' || kind === 'cancelled';
 
 /** The request, or the answer to it, doesn't fit one APDU. */
 export function ReplyTooLarge(reply: ConfirmedReply): boolean {
