@@ -7,7 +7,7 @@ import type { RequestData } from '../../Common/Records/Replies';
 import { TASK_ACTIONS } from '../../Common/TaskActions';
 import { IsFlagSet } from '../../Common/taskParameters';
 import { TASK_PRIORITY } from '../../Common/TaskPriorities';
-import { ForRuns, IsBackgroundOrigin, type PropertyElement, type TaskMeta } from '../../Common/Tasks';
+import type { PropertyElement, TaskMeta } from '../../Common/Tasks';
 import type { Clock, DiscoveryScheduler as Contract, Messenger } from '../contracts';
 import { AgedMap } from '../requests/AgedMap';
 import { BACNET_PROPERTY_IDENTIFIER_ALL, BACNET_PROPERTY_IDENTIFIER_OBJECT_LIST } from './DiscoveryCapabilities';
@@ -15,7 +15,8 @@ import { BACNET_PROPERTY_IDENTIFIER_PROPERTY_LIST, BACNET_PROPERTY_IDENTIFIER_PR
 import { BACNET_PROPERTY_IDENTIFIER_OBJECT_NAME } from './DiscoveryCapabilities';
 import { BACNET_PROPERTY_IDENTIFIER_PROTOCOL_SERVICES_SUPPORTED } from './DiscoveryCapabilities';
 import { DISCOVERY_RUN_MAX_DURATION_MS, DiscoveryRuns } from './DiscoveryRuns';
-import { OBJECT_LIST_INDEX_PHASE, ObjectListWalks } from './ObjectListWalks';
+import { LEFT_OUT_PHASE, MetaOfRun, FollowUps, type FollowUp } from './FollowUps';
+import { ObjectListWalks } from './ObjectListWalks';
 import type { NetworkObject, Reader } from './PropertyReads';
 import { ObjectAt, ObjectOfKey, ReadEach, ReadByName, ReadOneByOne, ReadStandardProperties } from './PropertyReads';
 
@@ -30,7 +31,6 @@ const MAX_PROPERTY_LIST_FOLLOW_UP_READS = 2000;
 /** A forgotten one is found out again by its next answer. */
 const MAX_ABRIDGING_DEVICES = 10_000;
 const BOOTSTRAP_PHASE = 'i-am-bootstrap';
-const LEFT_OUT_PHASE = 'property-all-follow-up';
 
 /** How the device's objects are read depends on these two, so they are asked for as soon as it is heard. */
 const I_AM_BOOTSTRAP_READS = [
@@ -46,54 +46,9 @@ const I_AM_BOOTSTRAP_READS = [
     },
 ];
 
-const fallback = (backendNotes: string, objectRead?: TaskMeta['objectRead']) => ({
-    discoveryPhase: 'segmentation-fallback',
-    backendNotes,
-    objectRead,
-});
-
-/** Users see the notes beside the request. */
-const FOLLOW_UPS = {
-    'object-list-index': {
-        discoveryPhase: OBJECT_LIST_INDEX_PHASE,
-        backendNotes: 'On RP of ObjectList with Array index of zero - Automatically requested all of the object list one by one',
-    },
-    'property-list-follow-up': {
-        discoveryPhase: 'property-list-follow-up',
-        backendNotes: 'On RP of PropertyList - Automatically requested all properties defined in the list',
-    },
-    'property-all-to-left-out': {
-        discoveryPhase: LEFT_OUT_PHASE,
-        backendNotes: 'On a reply to property=all that leaves some out - Automatically request the other standard properties',
-    },
-    'property-all-to-property-list': fallback(
-        'On Abort/Reject PDU for property=all - Automatically send request for property-list',
-    ),
-    'property-all-to-object-list-index-zero': fallback(
-        'On Abort/Reject PDU for property=all on a Device - Automatically request object-list index=0',
-        'object-list',
-    ),
-    'object-list-to-index-zero': fallback(
-        'On Abort/Reject PDU for property=object-list using RPM - Automatically send request for object-list index=0',
-        'object-list',
-    ),
-    'property-list-to-standard-properties': fallback(
-        'On refusal of property=property-list - Automatically request the standard properties of the object type',
-    ),
-};
-
-const ENTRY_PHASES: unknown[] = [
-    FOLLOW_UPS['object-list-index'].discoveryPhase,
-    FOLLOW_UPS['property-list-follow-up'].discoveryPhase,
-];
-
 const logger = loggerObj.child({ label: 'DiscoveryScheduler' });
 
 const noCounts = () => ({ segmentationFallbackCount: 0, objectListFollowUpCount: 0, propertyListFollowUpCount: 0 });
-const runMeta = (discoveryRunId: string | undefined): TaskMeta => ({
-    discoveryRunId,
-    origin: discoveryRunId ? 'discovery' : 'decode-follow-up',
-});
 const GetIAmBootstrapPendingKey = (deviceKey: string, propertyIdentifier: number) => `${deviceKey}::${propertyIdentifier}`;
 
 /**
@@ -102,6 +57,7 @@ const GetIAmBootstrapPendingKey = (deviceKey: string, propertyIdentifier: number
  */
 export class DiscoveryScheduler implements Contract {
     private readonly runs: DiscoveryRuns;
+    private readonly followUps: FollowUps;
     /** When each was queued, oldest first. Any of them keeps a scan from ending. */
     private readonly iAmBootstrapPendingRequests = new Map<string, number>();
     private readonly walks: ObjectListWalks;
@@ -115,6 +71,7 @@ export class DiscoveryScheduler implements Contract {
         private readonly core: Reader & { clock: Clock; messenger: Pick<Messenger, 'BACnetQueueLength' | 'BACnetQueuePush'> },
     ) {
         this.runs = new DiscoveryRuns(core.clock, logger);
+        this.followUps = new FollowUps(this.runs);
         this.walks = new ObjectListWalks(core);
     }
 
@@ -164,7 +121,7 @@ export class DiscoveryScheduler implements Contract {
         for (const { propertyIdentifier, backendNotes, referenceSuffix } of I_AM_BOOTSTRAP_READS) {
             if (!this.shouldRequestIAmBootstrapProperty(device.networkKey, propertyIdentifier)) continue;
             const isQueued = this.core.messenger.SendReadProperty(device.networkKey, [device.target(propertyIdentifier)], {
-                ...runMeta(this.runs.activeId),
+                ...MetaOfRun(this.runs.activeId),
                 priority: TASK_PRIORITY.BOOTSTRAP,
                 discoveryPhase: BOOTSTRAP_PHASE,
                 reference: `discover-bootstrap-${referenceSuffix}-${device.networkKey}`,
@@ -187,13 +144,13 @@ export class DiscoveryScheduler implements Contract {
     handleObjectListCountResponse(objectNetworkKey: string, value: PacketNode, answered?: TaskMeta): number {
         const count = NumberOf(value, 'UnsignedInteger') ?? 0;
         const object = count > 0 && ObjectOfKey(objectNetworkKey);
-        if (!object || !this.mayFollowUp(answered)) return 0;
+        if (!object || !this.followUps.mayFollow(answered)) return 0;
         if (count > MAX_OBJECT_LIST_FOLLOW_UP_READS) {
             logger.warn(
                 `Object-list count from the device exceeds the follow-up read cap and was truncated. networkKey=${objectNetworkKey}, reportedCount=${count}, cap=${MAX_OBJECT_LIST_FOLLOW_UP_READS}`,
             );
         }
-        const meta = this.buildFollowUpMeta('object-list-index', answered);
+        const meta = this.followUps.metaFor('object-list-index', answered);
         const last = Math.min(count, MAX_OBJECT_LIST_FOLLOW_UP_READS);
         const queued = this.walks.start(object, count, last, meta);
         logger.debug(
@@ -225,7 +182,7 @@ export class DiscoveryScheduler implements Contract {
         const isAskedFor = answered?.objectRead === 'property-list';
         // One entry is the answer to a read with an array index; inside an answer to ALL the list tells nothing new.
         const leadsOn = isAskedFor || (listed.length > 1 && answered?.objectRead !== 'all');
-        if (!leadsOn || !this.mayFollowUp(answered)) return 0;
+        if (!leadsOn || !this.followUps.mayFollow(answered)) return 0;
         const object = ObjectOfKey(objectNetworkKey);
         if (!object) {
             logger.error(`Invalid object type for PropertyList follow-up. networkKey: ${objectNetworkKey}`);
@@ -238,7 +195,7 @@ export class DiscoveryScheduler implements Contract {
             known.push(property);
             return false;
         };
-        const meta = this.buildFollowUpMeta('property-list-follow-up', answered);
+        const meta = this.followUps.metaFor('property-list-follow-up', answered);
         const queued = ReadEach(object, listed.slice(0, MAX_PROPERTY_LIST_FOLLOW_UP_READS), isWanted, meta, this.core);
         if (known.length > 0) {
             logger.debug(
@@ -255,9 +212,9 @@ export class DiscoveryScheduler implements Contract {
         // Without its name it is no object, but an Error about one.
         const isDevice =
             object?.objectType === BACNET_OBJECT_TYPE_DEVICE && given.includes(BACNET_PROPERTY_IDENTIFIER_OBJECT_NAME);
-        if (!isDevice || !this.mayFollowUp(answered)) return;
+        if (!isDevice || !this.followUps.mayFollow(answered)) return;
         if (given.includes(BACNET_PROPERTY_IDENTIFIER_OBJECT_LIST)) this.abridging.delete(object.networkKey);
-        else ReadByName(object, given, this.buildFollowUpMeta('property-all-to-left-out', answered), this.core);
+        else ReadByName(object, given, this.followUps.metaFor('property-all-to-left-out', answered), this.core);
     }
 
     handleValue(objectNetworkKey: string, { discoveryPhase }: TaskMeta): void {
@@ -291,7 +248,7 @@ export class DiscoveryScheduler implements Contract {
                     this.core.messenger.BACnetQueuePush({ action, parameters: { ...parameters, networkKey, properties: half } }),
                 );
         }
-        if (this.runs.left(meta).length > 0) for (const queue of fallbacks) queue();
+        if (this.followUps.isWanted(meta)) for (const queue of fallbacks) queue();
         this.counts.segmentationFallbackCount += fallbacks.length;
         return fallbacks.length;
     }
@@ -310,11 +267,6 @@ export class DiscoveryScheduler implements Contract {
         };
     }
 
-    /** The read of a list's entry leads no further: a device that answers it with the list again would be asked for ever. */
-    private mayFollowUp(answered: TaskMeta | undefined): boolean {
-        return this.runs.left(answered).length > 0 && !ENTRY_PHASES.includes(answered?.discoveryPhase);
-    }
-
     private fallbacksFor(networkKey: string, element: PropertyElement, refused: TaskMeta | undefined): (() => unknown)[] {
         const [objectType, objectInstance] = [Number(element.objectType), Number(element.objectInstance)];
         // A request for several objects goes under the key of their device.
@@ -329,7 +281,7 @@ export class DiscoveryScheduler implements Contract {
             objectInstance,
         );
         const object = ObjectAt(objectKey || networkKey, objectType, objectInstance);
-        const meta = (kind: keyof typeof FOLLOW_UPS) => this.buildFollowUpMeta(kind, refused);
+        const meta = (kind: FollowUp) => this.followUps.metaFor(kind, refused);
         if (IsFlagSet(element.usePropertyArrayIndex)) return [];
         switch (Number(element.propertyIdentifier)) {
             case BACNET_PROPERTY_IDENTIFIER_ALL: {
@@ -353,26 +305,6 @@ export class DiscoveryScheduler implements Contract {
             [object.target(BACNET_PROPERTY_IDENTIFIER_OBJECT_LIST, index)],
             meta,
         );
-    }
-
-    /**
-     * A follow-up belongs to those who wanted the request that led to it. A run stays active long after its scan, and what a
-     * refresh leads to would be dropped there as read already.
-     */
-    private buildFollowUpMeta(kind: keyof typeof FOLLOW_UPS, cause: TaskMeta | undefined): TaskMeta {
-        const runs = this.runs.left(cause);
-        const { discoveryRunId, alsoFor } = ForRuns(runs);
-        return {
-            ...runMeta(discoveryRunId),
-            alsoFor,
-            // Else its failures would pass for the user's own, anew every few seconds.
-            ...(IsBackgroundOrigin(cause?.origin) && { origin: cause?.origin }),
-            // Whoever asks outside a scan waits for these too; but none overtakes what the user has asked for himself.
-            priority: runs.includes('')
-                ? Math.max(TASK_PRIORITY.USER, Number(cause?.priority ?? TASK_PRIORITY.SCAN))
-                : TASK_PRIORITY.SCAN,
-            ...FOLLOW_UPS[kind],
-        };
     }
 
     private shouldAcceptIAmBootstrap(): boolean {
