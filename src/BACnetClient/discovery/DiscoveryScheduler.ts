@@ -9,16 +9,15 @@ import { IsFlagSet } from '../../Common/taskParameters';
 import { TASK_PRIORITY } from '../../Common/TaskPriorities';
 import type { PropertyElement, TaskMeta } from '../../Common/Tasks';
 import type { Clock, DiscoveryScheduler as Contract, Messenger } from '../contracts';
-import { AgedMap } from '../requests/AgedMap';
+import { AnswersToAll } from './AnswersToAll';
 import { BACNET_PROPERTY_IDENTIFIER_ALL, BACNET_PROPERTY_IDENTIFIER_OBJECT_LIST } from './DiscoveryCapabilities';
 import { BACNET_PROPERTY_IDENTIFIER_PROPERTY_LIST, BACNET_PROPERTY_IDENTIFIER_PROTOCOL_REVISION } from './DiscoveryCapabilities';
-import { BACNET_PROPERTY_IDENTIFIER_OBJECT_NAME } from './DiscoveryCapabilities';
 import { BACNET_PROPERTY_IDENTIFIER_PROTOCOL_SERVICES_SUPPORTED } from './DiscoveryCapabilities';
 import { DISCOVERY_RUN_MAX_DURATION_MS, DiscoveryRuns } from './DiscoveryRuns';
-import { LEFT_OUT_PHASE, MetaOfRun, FollowUps, type FollowUp } from './FollowUps';
+import { MetaOfRun, FollowUps, type FollowUp } from './FollowUps';
 import { ObjectListWalks } from './ObjectListWalks';
 import type { NetworkObject, Reader } from './PropertyReads';
-import { ObjectAt, ObjectOfKey, ReadEach, ReadByName, ReadOneByOne, ReadStandardProperties } from './PropertyReads';
+import { ObjectAt, ObjectOfKey, ReadEach, ReadOneByOne, ReadStandardProperties } from './PropertyReads';
 
 export const I_AM_BOOTSTRAP_SUPPRESS_AFTER_CLEAR_MS = 5000;
 export const MAX_OBJECT_LIST_FOLLOW_UP_READS = 10000;
@@ -28,8 +27,6 @@ const MAX_PENDING_I_AM_BOOTSTRAP_READS = 20000;
 const MAX_QUEUE_LENGTH_FOR_I_AM_BOOTSTRAP = 50000;
 const MAX_PROPERTY_LIST_FOLLOW_UP_READS = 2000;
 
-/** A forgotten one is found out again by its next answer. */
-const MAX_ABRIDGING_DEVICES = 10_000;
 const BOOTSTRAP_PHASE = 'i-am-bootstrap';
 
 /** How the device's objects are read depends on these two, so they are asked for as soon as it is heard. */
@@ -61,8 +58,7 @@ export class DiscoveryScheduler implements Contract {
     /** When each was queued, oldest first. Any of them keeps a scan from ending. */
     private readonly iAmBootstrapPendingRequests = new Map<string, number>();
     private readonly walks: ObjectListWalks;
-    /** The keys of devices whose answers to ALL leave properties out. */
-    private readonly abridging = new AgedMap<string, true>(MAX_ABRIDGING_DEVICES);
+    private readonly answersToAll: AnswersToAll;
     private counts = noCounts();
     private suppressIAmBootstrapUntilMs = 0;
     private suppressedIAmBootstrapCount = 0;
@@ -72,6 +68,7 @@ export class DiscoveryScheduler implements Contract {
     ) {
         this.runs = new DiscoveryRuns(core.clock, logger);
         this.followUps = new FollowUps(this.runs);
+        this.answersToAll = new AnswersToAll(core, this.followUps);
         this.walks = new ObjectListWalks(core);
     }
 
@@ -206,24 +203,16 @@ export class DiscoveryScheduler implements Contract {
         return queued;
     }
 
-    /** Every Device has an Object_List. One that ALL leaves out may not be the only one. */
     handleAnswerToAll(objectNetworkKey: string, given: readonly number[], answered: TaskMeta): void {
-        const object = ObjectOfKey(objectNetworkKey);
-        // Without its name it is no object, but an Error about one.
-        const isDevice =
-            object?.objectType === BACNET_OBJECT_TYPE_DEVICE && given.includes(BACNET_PROPERTY_IDENTIFIER_OBJECT_NAME);
-        if (!isDevice || !this.followUps.mayFollow(answered)) return;
-        if (given.includes(BACNET_PROPERTY_IDENTIFIER_OBJECT_LIST)) this.abridging.delete(object.networkKey);
-        else ReadByName(object, given, this.followUps.metaFor('property-all-to-left-out', answered), this.core);
+        this.answersToAll.complete(objectNetworkKey, given, answered);
     }
 
-    handleValue(objectNetworkKey: string, { discoveryPhase }: TaskMeta): void {
-        const deviceKey = discoveryPhase === LEFT_OUT_PHASE && networkKeyDecoder.GetDeviceNetworkKey(objectNetworkKey);
-        if (deviceKey) this.abridging.set(deviceKey, true);
+    handleValue(objectNetworkKey: string, answered: TaskMeta): void {
+        this.answersToAll.noteValue(objectNetworkKey, answered);
     }
 
     abridges(objectNetworkKey: string): boolean {
-        return this.abridging.has(networkKeyDecoder.GetDeviceNetworkKey(objectNetworkKey) || '');
+        return this.answersToAll.areAbridged(objectNetworkKey);
     }
 
     /** A fallback counts even where the run has asked for it already: the user need not hear of the refusal then either. */
