@@ -1,23 +1,21 @@
 import { loggerObj } from '../../Common/Host/Logger';
-import { BACNET_OBJECT_TYPE_DEVICE, networkKeyDecoder } from '../../Common/NetworkKey';
+import { networkKeyDecoder } from '../../Common/NetworkKey';
 import { ListOf, NumberOf } from '../../Common/Packet';
 import type { PacketNode } from '../../Common/Packet';
 import type { DiscoverySchedulerDiagnostics } from '../../Common/Records/Discovery';
 import type { RequestData } from '../../Common/Records/Replies';
-import { TASK_ACTIONS } from '../../Common/TaskActions';
-import { IsFlagSet } from '../../Common/taskParameters';
 import { TASK_PRIORITY } from '../../Common/TaskPriorities';
-import type { PropertyElement, TaskMeta } from '../../Common/Tasks';
+import type { TaskMeta } from '../../Common/Tasks';
 import type { Clock, DiscoveryScheduler as Contract, Messenger } from '../contracts';
 import { AnswersToAll } from './AnswersToAll';
-import { BACNET_PROPERTY_IDENTIFIER_ALL, BACNET_PROPERTY_IDENTIFIER_OBJECT_LIST } from './DiscoveryCapabilities';
-import { BACNET_PROPERTY_IDENTIFIER_PROPERTY_LIST, BACNET_PROPERTY_IDENTIFIER_PROTOCOL_REVISION } from './DiscoveryCapabilities';
+import { BACNET_PROPERTY_IDENTIFIER_PROTOCOL_REVISION } from './DiscoveryCapabilities';
 import { BACNET_PROPERTY_IDENTIFIER_PROTOCOL_SERVICES_SUPPORTED } from './DiscoveryCapabilities';
 import { DISCOVERY_RUN_MAX_DURATION_MS, DiscoveryRuns } from './DiscoveryRuns';
-import { MetaOfRun, FollowUps, type FollowUp } from './FollowUps';
+import { FollowUps, MetaOfRun } from './FollowUps';
 import { ObjectListWalks } from './ObjectListWalks';
-import type { NetworkObject, Reader } from './PropertyReads';
-import { ObjectAt, ObjectOfKey, ReadEach, ReadOneByOne, ReadStandardProperties } from './PropertyReads';
+import type { Reader } from './PropertyReads';
+import { ObjectOfKey, ReadEach } from './PropertyReads';
+import { RefusedReads } from './RefusedReads';
 
 export const I_AM_BOOTSTRAP_SUPPRESS_AFTER_CLEAR_MS = 5000;
 export const MAX_OBJECT_LIST_FOLLOW_UP_READS = 10000;
@@ -45,7 +43,7 @@ const I_AM_BOOTSTRAP_READS = [
 
 const logger = loggerObj.child({ label: 'DiscoveryScheduler' });
 
-const noCounts = () => ({ segmentationFallbackCount: 0, objectListFollowUpCount: 0, propertyListFollowUpCount: 0 });
+const noCounts = () => ({ objectListFollowUpCount: 0, propertyListFollowUpCount: 0 });
 const GetIAmBootstrapPendingKey = (deviceKey: string, propertyIdentifier: number) => `${deviceKey}::${propertyIdentifier}`;
 
 /**
@@ -59,6 +57,7 @@ export class DiscoveryScheduler implements Contract {
     private readonly iAmBootstrapPendingRequests = new Map<string, number>();
     private readonly walks: ObjectListWalks;
     private readonly answersToAll: AnswersToAll;
+    private readonly refusedReads: RefusedReads;
     private counts = noCounts();
     private suppressIAmBootstrapUntilMs = 0;
     private suppressedIAmBootstrapCount = 0;
@@ -69,6 +68,7 @@ export class DiscoveryScheduler implements Contract {
         this.runs = new DiscoveryRuns(core.clock, logger);
         this.followUps = new FollowUps(this.runs);
         this.answersToAll = new AnswersToAll(core, this.followUps);
+        this.refusedReads = new RefusedReads(core, this.followUps);
         this.walks = new ObjectListWalks(core);
     }
 
@@ -215,31 +215,8 @@ export class DiscoveryScheduler implements Contract {
         return this.answersToAll.areAbridged(objectNetworkKey);
     }
 
-    /** A fallback counts even where the run has asked for it already: the user need not hear of the refusal then either. */
-    handleSegmentationNotSupportedAbort({ action, parameters }: RequestData, meta: TaskMeta | undefined): number {
-        if (action !== TASK_ACTIONS.EVENT_BACNET_CLIENT_SEND_READ_PROPERTY) {
-            logger.debug(`Segmentation fallback skipped for non-read-property request. action=${action ?? ''}`);
-            return 0;
-        }
-        if (!parameters?.networkKey || !parameters.properties?.length) {
-            logger.debug('Segmentation fallback skipped for malformed read-property request.');
-            return 0;
-        }
-        const { networkKey, properties } = parameters;
-        const fallbacks = properties.flatMap(element => this.fallbacksFor(networkKey, element, meta));
-        // Whoever waits for the answer to this very request is told of its refusal instead.
-        const isAwaited = meta?.requestId !== undefined || meta?.procedureReplyId !== undefined;
-        if (fallbacks.length === 0 && properties.length > 1 && !isAwaited) {
-            const middle = Math.ceil(properties.length / 2);
-            // Not by `SendReadProperty`: a scan has asked for each of them already.
-            for (const half of [properties.slice(0, middle), properties.slice(middle)])
-                fallbacks.push(() =>
-                    this.core.messenger.BACnetQueuePush({ action, parameters: { ...parameters, networkKey, properties: half } }),
-                );
-        }
-        if (this.followUps.isWanted(meta)) for (const queue of fallbacks) queue();
-        this.counts.segmentationFallbackCount += fallbacks.length;
-        return fallbacks.length;
+    handleSegmentationNotSupportedAbort(request: RequestData, meta: TaskMeta | undefined): number {
+        return this.refusedReads.replace(request, meta);
     }
 
     diagnostics(hasRequests: (runId: string) => boolean = () => false): DiscoverySchedulerDiagnostics {
@@ -252,48 +229,9 @@ export class DiscoveryScheduler implements Contract {
             pendingIAmBootstrapCount: this.iAmBootstrapPendingRequests.size,
             suppressIAmBootstrapUntilMs: this.suppressIAmBootstrapUntilMs,
             suppressedIAmBootstrapCount: this.suppressedIAmBootstrapCount,
+            ...this.refusedReads.diagnostics(),
             ...this.counts,
         };
-    }
-
-    private fallbacksFor(networkKey: string, element: PropertyElement, refused: TaskMeta | undefined): (() => unknown)[] {
-        const [objectType, objectInstance] = [Number(element.objectType), Number(element.objectInstance)];
-        // A request for several objects goes under the key of their device.
-        const objectKey = networkKeyDecoder.UpdateNetworkKey(
-            networkKey,
-            false,
-            false,
-            false,
-            false,
-            false,
-            objectType,
-            objectInstance,
-        );
-        const object = ObjectAt(objectKey || networkKey, objectType, objectInstance);
-        const meta = (kind: FollowUp) => this.followUps.metaFor(kind, refused);
-        if (IsFlagSet(element.usePropertyArrayIndex)) return [];
-        switch (Number(element.propertyIdentifier)) {
-            case BACNET_PROPERTY_IDENTIFIER_ALL: {
-                const properties = () => ReadOneByOne(object, meta('property-all-to-property-list'), this.core);
-                const objects = () => this.readObjectList(object, 0, meta('property-all-to-object-list-index-zero'));
-                return objectType === BACNET_OBJECT_TYPE_DEVICE ? [properties, objects] : [properties];
-            }
-            case BACNET_PROPERTY_IDENTIFIER_OBJECT_LIST:
-                return [() => this.readObjectList(object, 0, meta('object-list-to-index-zero'))];
-            case BACNET_PROPERTY_IDENTIFIER_PROPERTY_LIST:
-                if (refused?.objectRead !== 'property-list') return [];
-                return [() => ReadStandardProperties(object, meta('property-list-to-standard-properties'), this.core)];
-            default:
-                return [];
-        }
-    }
-
-    private readObjectList(object: NetworkObject, index: number, meta: TaskMeta): boolean {
-        return this.core.messenger.SendReadProperty(
-            object.networkKey,
-            [object.target(BACNET_PROPERTY_IDENTIFIER_OBJECT_LIST, index)],
-            meta,
-        );
     }
 
     private shouldAcceptIAmBootstrap(): boolean {
@@ -333,6 +271,7 @@ export class DiscoveryScheduler implements Contract {
 
     private forget(): void {
         this.iAmBootstrapPendingRequests.clear();
+        this.refusedReads.forget();
         this.counts = noCounts();
     }
 
