@@ -1,6 +1,5 @@
 import { loggerObj } from '../../Common/Host/Logger';
 import { networkKeyDecoder } from '../../Common/NetworkKey';
-import { ListOf, NumberOf } from '../../Common/Packet';
 import type { PacketNode } from '../../Common/Packet';
 import type { DiscoverySchedulerDiagnostics } from '../../Common/Records/Discovery';
 import type { RequestData } from '../../Common/Records/Replies';
@@ -12,18 +11,15 @@ import { BACNET_PROPERTY_IDENTIFIER_PROTOCOL_REVISION } from './DiscoveryCapabil
 import { BACNET_PROPERTY_IDENTIFIER_PROTOCOL_SERVICES_SUPPORTED } from './DiscoveryCapabilities';
 import { DISCOVERY_RUN_MAX_DURATION_MS, DiscoveryRuns } from './DiscoveryRuns';
 import { FollowUps, MetaOfRun } from './FollowUps';
-import { ObjectListWalks } from './ObjectListWalks';
-import type { Reader } from './PropertyReads';
-import { ObjectOfKey, ReadEach } from './PropertyReads';
+import { ListedReads } from './ListedReads';
+import { ObjectOfKey, type Reader } from './PropertyReads';
 import { RefusedReads } from './RefusedReads';
 
 export const I_AM_BOOTSTRAP_SUPPRESS_AFTER_CLEAR_MS = 5000;
-export const MAX_OBJECT_LIST_FOLLOW_UP_READS = 10000;
 const I_AM_BOOTSTRAP_PENDING_TTL_MS = 15000;
 const MAX_PENDING_I_AM_BOOTSTRAP_READS = 20000;
 /** The marks run out, the tasks don't. A device that is not asked at once is read all the same. */
 const MAX_QUEUE_LENGTH_FOR_I_AM_BOOTSTRAP = 50000;
-const MAX_PROPERTY_LIST_FOLLOW_UP_READS = 2000;
 
 const BOOTSTRAP_PHASE = 'i-am-bootstrap';
 
@@ -43,7 +39,6 @@ const I_AM_BOOTSTRAP_READS = [
 
 const logger = loggerObj.child({ label: 'DiscoveryScheduler' });
 
-const noCounts = () => ({ objectListFollowUpCount: 0, propertyListFollowUpCount: 0 });
 const GetIAmBootstrapPendingKey = (deviceKey: string, propertyIdentifier: number) => `${deviceKey}::${propertyIdentifier}`;
 
 /**
@@ -55,10 +50,9 @@ export class DiscoveryScheduler implements Contract {
     private readonly followUps: FollowUps;
     /** When each was queued, oldest first. Any of them keeps a scan from ending. */
     private readonly iAmBootstrapPendingRequests = new Map<string, number>();
-    private readonly walks: ObjectListWalks;
+    private readonly listedReads: ListedReads;
     private readonly answersToAll: AnswersToAll;
     private readonly refusedReads: RefusedReads;
-    private counts = noCounts();
     private suppressIAmBootstrapUntilMs = 0;
     private suppressedIAmBootstrapCount = 0;
 
@@ -67,9 +61,9 @@ export class DiscoveryScheduler implements Contract {
     ) {
         this.runs = new DiscoveryRuns(core.clock, logger);
         this.followUps = new FollowUps(this.runs);
+        this.listedReads = new ListedReads(core, this.followUps);
         this.answersToAll = new AnswersToAll(core, this.followUps);
         this.refusedReads = new RefusedReads(core, this.followUps);
-        this.walks = new ObjectListWalks(core);
     }
 
     observeRun(meta: TaskMeta | undefined): void {
@@ -97,7 +91,7 @@ export class DiscoveryScheduler implements Contract {
 
     /** The user has cancelled a scan. The I-Ams that its Who-Is still brings start nothing. */
     clear(discoveryRunId = this.runs.activeId): void {
-        if (discoveryRunId) this.walks.drop(discoveryRunId);
+        if (discoveryRunId) this.listedReads.drop(discoveryRunId);
         this.runs.finish('cancelled', discoveryRunId);
         // The reading of one device may go on beside it, and is active again with its next task.
         this.runs.start(undefined);
@@ -137,28 +131,12 @@ export class DiscoveryScheduler implements Contract {
         if (deviceKey) this.iAmBootstrapPendingRequests.delete(GetIAmBootstrapPendingKey(deviceKey, propertyIdentifier));
     }
 
-    /** Only the answer to index 0 holds a number. */
     handleObjectListCountResponse(objectNetworkKey: string, value: PacketNode, answered?: TaskMeta): number {
-        const count = NumberOf(value, 'UnsignedInteger') ?? 0;
-        const object = count > 0 && ObjectOfKey(objectNetworkKey);
-        if (!object || !this.followUps.mayFollow(answered)) return 0;
-        if (count > MAX_OBJECT_LIST_FOLLOW_UP_READS) {
-            logger.warn(
-                `Object-list count from the device exceeds the follow-up read cap and was truncated. networkKey=${objectNetworkKey}, reportedCount=${count}, cap=${MAX_OBJECT_LIST_FOLLOW_UP_READS}`,
-            );
-        }
-        const meta = this.followUps.metaFor('object-list-index', answered);
-        const last = Math.min(count, MAX_OBJECT_LIST_FOLLOW_UP_READS);
-        const queued = this.walks.start(object, count, last, meta);
-        logger.debug(
-            `Adding read property for BACNET_PROPERTY_IDENTIFIER_OBJECT_LIST. propertyArrayIndex: 1 to ${last}, queued: ${queued}, networkKey: ${objectNetworkKey}`,
-        );
-        this.counts.objectListFollowUpCount += queued;
-        return queued;
+        return this.listedReads.readObjectList(objectNetworkKey, value, answered);
     }
 
     handleReadEnded(request: RequestData, isAnswered: boolean): void {
-        this.counts.objectListFollowUpCount += this.walks.noteEnded(request, isAnswered);
+        this.listedReads.noteEnded(request, isAnswered);
         const { _meta, networkKey = '', properties = [] } = request.parameters ?? {};
         // No scan need wait any longer for a device that has just let it time out.
         if (_meta?.discoveryPhase !== BOOTSTRAP_PHASE) return;
@@ -167,40 +145,15 @@ export class DiscoveryScheduler implements Contract {
     }
 
     handleEndOfObjectList(request: RequestData): string | undefined {
-        return this.walks.end(request);
+        return this.listedReads.endObjectList(request);
     }
 
     handleQueueCleared(): void {
-        this.walks.drop();
+        this.listedReads.drop();
     }
 
     handlePropertyListResponse(objectNetworkKey: string, value: PacketNode, answered?: TaskMeta): number {
-        const listed = ListOf(value, 'PropertyIdentifier').flatMap(entry => NumberOf(entry) ?? []);
-        const isAskedFor = answered?.objectRead === 'property-list';
-        // One entry is the answer to a read with an array index; inside an answer to ALL the list tells nothing new.
-        const leadsOn = isAskedFor || (listed.length > 1 && answered?.objectRead !== 'all');
-        if (!leadsOn || !this.followUps.mayFollow(answered)) return 0;
-        const object = ObjectOfKey(objectNetworkKey);
-        if (!object) {
-            logger.error(`Invalid object type for PropertyList follow-up. networkKey: ${objectNetworkKey}`);
-            return 0;
-        }
-        const isRefresh = isAskedFor && !answered.discoveryRunId;
-        const known: number[] = [];
-        const isWanted = (property: number) => {
-            if (isRefresh || !this.core.networkCatch.has(objectNetworkKey, property)) return true;
-            known.push(property);
-            return false;
-        };
-        const meta = this.followUps.metaFor('property-list-follow-up', answered);
-        const queued = ReadEach(object, listed.slice(0, MAX_PROPERTY_LIST_FOLLOW_UP_READS), isWanted, meta, this.core);
-        if (known.length > 0) {
-            logger.debug(
-                `Skipping PropertyList follow-up because property already exists. networkKey: ${objectNetworkKey}, propertyIdentifier: ${known.join()}`,
-            );
-        }
-        this.counts.propertyListFollowUpCount += queued;
-        return queued;
+        return this.listedReads.readPropertyList(objectNetworkKey, value, answered);
     }
 
     handleAnswerToAll(objectNetworkKey: string, given: readonly number[], answered: TaskMeta): void {
@@ -230,7 +183,7 @@ export class DiscoveryScheduler implements Contract {
             suppressIAmBootstrapUntilMs: this.suppressIAmBootstrapUntilMs,
             suppressedIAmBootstrapCount: this.suppressedIAmBootstrapCount,
             ...this.refusedReads.diagnostics(),
-            ...this.counts,
+            ...this.listedReads.diagnostics(),
         };
     }
 
@@ -272,7 +225,7 @@ export class DiscoveryScheduler implements Contract {
     private forget(): void {
         this.iAmBootstrapPendingRequests.clear();
         this.refusedReads.forget();
-        this.counts = noCounts();
+        this.listedReads.forget();
     }
 
     private suppressUntil(timeMs: number): void {
