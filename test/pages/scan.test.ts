@@ -20,8 +20,8 @@ import { useDeviceHealthStore } from '../../src/Frontend/stores/DeviceHealth';
 import { useNetworkStateStore } from '../../src/Frontend/stores/NetworkState';
 import { NotificationsInstance } from '../../src/Frontend/stores/Notifications';
 import { useRequestsOnShow } from '../../src/Frontend/stores/RequestsOnShow';
-import { Analog, Breakdown, Campus, MultiState, PlayedFile, Refusal, SmallBuilding } from '../site';
-import type { DeviceDescription, DeviceTraits, PlayedObject } from '../site';
+import { Analog, Breakdown, Campus, MultiState, PlayedFile, Refusal, SmallBuilding, Tagged } from '../site';
+import type { DeviceDescription, DeviceTraits, ObjectDescription, PlayedObject } from '../site';
 import { StartMainData } from './MainData';
 
 type Window = Awaited<ReturnType<typeof StartMainData>>;
@@ -167,10 +167,15 @@ test('a device that claims 4,000,000 objects costs 30 requests, in a scan and at
 
 test.each<[string, Partial<DeviceDescription>, number]>([
     ['large', {}, 1],
-    ['small', { maxApdu: 206, segmentation: 'no-segmentation' }, 4],
-])('of a %s device that answers ALL with nine properties, the others are read too', async (_, traits, requests) => {
+    ['small', { maxApdu: 206, segmentation: 'no-segmentation' }, 3],
+])('of a %s device that answers ALL with nine properties, the others are read too', async (_, traits, byName) => {
     const more = { description: 'By the door', reliability: 1 };
-    const objects = [1, 2, 3].map(at => ({ id: `analog-output ${at}`, properties: { 'relinquish-default': at, ...more } }));
+    const objects: ObjectDescription[] = [1, 2, 3].map(at => ({
+        id: `analog-output ${at}`,
+        properties: { 'relinquish-default': at, ...more },
+    }));
+    // A maker's own type, and his own property.
+    for (const id of ['130 1', 'characterstring-value 1']) objects.push({ id, properties: { 512: Tagged.Real(1.5) } });
     const window = await StartMainData([{ instance: 7, allHolds: 9, objects, properties: more, ...traits }]);
     const { site, keyOf } = window.client;
     const unreadOf = ({ id, properties }: PlayedObject) => {
@@ -183,7 +188,7 @@ test.each<[string, Partial<DeviceDescription>, number]>([
     };
     expect(await window.scan()).toMatchObject({ type: 'success' });
     expect(site.device(7).objects.flatMap(unreadOf)).toEqual([]);
-    expect(site.asked('readPropertyMultiple').length).toBeLessThanOrEqual(2 + 4 * requests);
+    expect(site.asked('readPropertyMultiple').length).toBeLessThanOrEqual(6 + 5 * byName);
 
     const key = `${keyOf(7)}/1/2`;
     site.device(7).object('analog-output 2').set('description', 'By the window');

@@ -77,8 +77,6 @@ export interface DiscoveryScheduler {
     handleAnswerToAll(objectNetworkKey: string, given: readonly number[], answered: TaskMeta): void;
     /** Any value that has come, whatever was asked for. */
     handleValue(objectNetworkKey: string, answered: TaskMeta): void;
-    /** Whether the device of this object leaves properties out of its answers to ALL. */
-    abridges(objectNetworkKey: string): boolean;
     /** How many smaller reads take the place of the refused one; with none the user is told of the refusal. */
     handleSegmentationNotSupportedAbort(requestData: RequestData, meta: TaskMeta | undefined): number;
     /** `hasRequests` says whether a run still has some waiting or outstanding; a scan asks twice a second. */

@@ -18,23 +18,19 @@ export class AnswersToAll {
         private readonly followUps: FollowUps,
     ) {}
 
-    /** Every Device has an Object_List. One that ALL leaves out may not be the only one. */
+    /** Every Device has an Object_List. One that ALL leaves out may not be the only one, there and in the device's other objects. */
     complete(objectNetworkKey: string, given: readonly number[], answered: TaskMeta): void {
         const object = ObjectOfKey(objectNetworkKey);
         // Without its name it is no object, but an Error about one.
-        const isDevice =
-            object?.objectType === BACNET_OBJECT_TYPE_DEVICE && given.includes(BACNET_PROPERTY_IDENTIFIER_OBJECT_NAME);
-        if (!isDevice || !this.followUps.mayFollow(answered)) return;
-        if (given.includes(BACNET_PROPERTY_IDENTIFIER_OBJECT_LIST)) this.abridging.delete(object.networkKey);
-        else ReadByName(object, given, this.followUps.metaFor('property-all-to-left-out', answered), this.core);
+        if (!object || !given.includes(BACNET_PROPERTY_IDENTIFIER_OBJECT_NAME) || !this.followUps.mayFollow(answered)) return;
+        const isDevice = object.objectType === BACNET_OBJECT_TYPE_DEVICE;
+        if (isDevice && given.includes(BACNET_PROPERTY_IDENTIFIER_OBJECT_LIST)) this.abridging.delete(object.networkKey);
+        else if (isDevice || this.abridging.has(networkKeyDecoder.GetDeviceNetworkKey(object.networkKey) || ''))
+            ReadByName(object, given, this.followUps.metaFor('property-all-to-left-out', answered), this.core);
     }
 
     noteValue(objectNetworkKey: string, { discoveryPhase }: TaskMeta): void {
         const deviceKey = discoveryPhase === LEFT_OUT_PHASE && networkKeyDecoder.GetDeviceNetworkKey(objectNetworkKey);
         if (deviceKey) this.abridging.set(deviceKey, true);
-    }
-
-    areAbridged(objectNetworkKey: string): boolean {
-        return this.abridging.has(networkKeyDecoder.GetDeviceNetworkKey(objectNetworkKey) || '');
     }
 }

@@ -106,10 +106,6 @@ export class DiscoveryScheduler implements Contract {
         this.answersToAll.noteValue(objectNetworkKey, answered);
     }
 
-    abridges(objectNetworkKey: string): boolean {
-        return this.answersToAll.areAbridged(objectNetworkKey);
-    }
-
     handleSegmentationNotSupportedAbort(request: RequestData, meta: TaskMeta | undefined): number {
         return this.refusedReads.replace(request, meta);
     }

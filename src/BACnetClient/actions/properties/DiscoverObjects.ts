@@ -3,7 +3,7 @@ import type { TaskMeta } from '../../../Common/Tasks';
 import { BACNET_PROPERTY_IDENTIFIER_ALL, BACNET_PROPERTY_IDENTIFIER_OBJECT_LIST } from '../../discovery/DiscoveryCapabilities';
 import { BACNET_PROPERTY_IDENTIFIER_PROTOCOL_SERVICES_SUPPORTED } from '../../discovery/DiscoveryCapabilities';
 import { GetReadPropertyMultipleSupport, ParseReadMode } from '../../discovery/DiscoveryCapabilities';
-import { ObjectOfKey, ReadByName, ReadOneByOne } from '../../discovery/PropertyReads';
+import { ObjectOfKey, ReadOneByOne } from '../../discovery/PropertyReads';
 import { DefineAction, KnownDeviceProperty, Refuse } from '../frame';
 
 /**
@@ -24,8 +24,6 @@ export const DiscoverObjects = DefineAction('DiscoverObjects', ({ fields, task, 
     const isDevice = object.objectType === BACNET_OBJECT_TYPE_DEVICE;
     if (ParseReadMode(fields.given.readMode) !== 'auto' || GetReadPropertyMultipleSupport(services) === 'unsupported') {
         ReadOneByOne(object, meta, context);
-    } else if (!isDevice && context.discovery.abridges(object.networkKey)) {
-        ReadByName(object, [], meta, context);
     } else {
         read(BACNET_PROPERTY_IDENTIFIER_ALL, 'all');
     }
