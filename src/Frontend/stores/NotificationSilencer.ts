@@ -1,20 +1,12 @@
 import type { NotificationKind, SettingsRecord } from '../../Common/Settings';
 import { ApplicationSettings } from '../bridge';
+import { FAILURE_KINDS, IsFailureKind } from './FailureKinds';
 
-/** The kinds of BACnet failure that the user can choose not to see as notifications. */
-export const SILENCEABLE_KINDS: readonly { kind: NotificationKind; label: string }[] = [
-    { kind: 'bacnetTimeout', label: 'Timeouts' },
-    { kind: 'bacnetReject', label: 'Rejects' },
-    { kind: 'bacnetAbort', label: 'Aborts' },
-    { kind: 'bacnetError', label: 'Errors from devices' },
-];
-
-const KINDS = SILENCEABLE_KINDS.map(({ kind }) => kind);
+const KINDS = Object.keys(FAILURE_KINDS).filter(IsFailureKind);
 
 type Settings = Partial<Pick<SettingsRecord, 'silencedNotificationKinds'>>;
 
-export const IsSilenceableKind = (kind: unknown): kind is NotificationKind => KINDS.some(known => known === kind);
-
+/** The kinds of BACnet failure that the user has chosen not to see as notifications. */
 export function SilencedKinds(settings: Settings = ApplicationSettings.settings): NotificationKind[] {
     const saved = settings.silencedNotificationKinds;
     return Array.isArray(saved) ? KINDS.filter(kind => saved.includes(kind)) : [];
@@ -30,7 +22,7 @@ export function SetSilenced(
     settings: Settings = ApplicationSettings.settings,
     save: () => unknown = () => ApplicationSettings.save(),
 ): NotificationKind[] {
-    if (IsSilenceableKind(kind)) {
+    if (IsFailureKind(kind)) {
         settings.silencedNotificationKinds = KINDS.filter(one => (one === kind ? silenced : IsSilenced(one, settings)));
         save();
     }

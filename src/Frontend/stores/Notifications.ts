@@ -2,7 +2,7 @@ import { shallowReactive } from 'vue';
 import { NETWORK_CONNECTION_NOTIFICATION, PORT_CONFLICT_NOTIFICATION } from '../../Common/Records/Notifications';
 import type { NotificationRecord, StoredNotification } from '../../Common/Records/Notifications';
 import { logger } from '../bridge';
-import { IsSilenceableKind } from './NotificationSilencer';
+import { IsFailureKind } from './FailureKinds';
 
 export { NETWORK_CONNECTION_NOTIFICATION };
 export type { NotificationRecord, StoredNotification };
@@ -33,7 +33,7 @@ export class Notifications {
         // Details can hold whole packets and what was read from devices.
         logger.debug(`Adding Notification: ${name} ${JSON.stringify({ type: record.type, heading: record.heading })}`);
         this.failures.delete(name);
-        if (IsSilenceableKind(record.subType)) this.failures.add(name);
+        if (IsFailureKind(record.subType)) this.failures.add(name);
         for (const oldest of this.failures) {
             if (this.failures.size <= MAX_BACNET_FAILURE_NOTIFICATIONS) break;
             this.drop(oldest);

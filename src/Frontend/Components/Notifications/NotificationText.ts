@@ -3,6 +3,7 @@ import { FULL_VERSION } from '../../../Common/BuildSettings';
 import type { NotificationRecord } from '../../../Common/Records/Notifications';
 import type { Tone } from '../../../PageCommon/Kit';
 import { FormatJsTimestamp } from '../../../Common/BACnetDateFormat';
+import { FAILURE_KINDS, IsFailureKind } from '../../stores/FailureKinds';
 import { NormalizeType, StripHtml } from '../../stores/Notifications';
 
 export type NotificationList = ReadonlyMap<string, NotificationRecord>;
@@ -25,17 +26,10 @@ export const SEVERITY_LOOKS: Record<Severity, { badge: string; badgeTone: Tone; 
     info: { badge: 'Info', badgeTone: 'info', rowTone: 'success' },
 };
 
-const FAILURE_BADGES = new Map<string | undefined, { text: string; tone?: Tone; variant?: 'solid' }>([
-    ['bacnetError', { text: 'BACnet Error' }],
-    ['bacnetReject', { text: 'BACnet Reject', tone: undefined }],
-    ['bacnetAbort', { text: 'BACnet Abort', tone: 'danger', variant: 'solid' }],
-    ['bacnetTimeout', { text: 'BACnet Timeout', tone: 'warning' }],
-]);
-
 /** The badge of a row: a kind of BACnet failure goes before the severity. */
 export function FormatType(record: NotificationRecord): { text: string; tone?: Tone; variant?: 'solid' } {
     const { badge, badgeTone } = SEVERITY_LOOKS[SeverityOf(record) ?? 'info'];
-    const looks = { text: badge, tone: badgeTone, ...FAILURE_BADGES.get(record.subType) };
+    const looks = { text: badge, tone: badgeTone, ...(IsFailureKind(record.subType) && FAILURE_KINDS[record.subType].badge) };
     return { ...looks, text: record.badge ?? looks.text };
 }
 

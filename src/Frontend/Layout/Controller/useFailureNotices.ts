@@ -34,9 +34,9 @@ import {
     ObstacleOf,
     type FailureNotice,
 } from '../../Common/Wording/BACnetFailureHeading';
-import { GetBACnetNotificationSeverity, GetDrawerFilterForSeverity } from '../../Common/Wording/BACnetNotificationSeverity';
 import { useDeviceHealthStore } from '../../stores/DeviceHealth';
 import { deviceTree } from '../../stores/DeviceTreeDatabase';
+import { FAILURE_KINDS } from '../../stores/FailureKinds';
 import { NotificationsInstance } from '../../stores/Notifications';
 import { IsSilenced } from '../../stores/NotificationSilencer';
 import { RunOf } from '../../stores/Queue';
@@ -127,7 +127,7 @@ export function useFailureNotices(takePollFailure: (notice: BACnetErrorNotice) =
         memoryCounters.bacnetErrorNotificationCount++;
         memoryCounters.bacnetErrorRawJsonBytes += EstimatePayloadBytes(rawJson);
         if (IsSilenced(subType)) return;
-        const type = GetBACnetNotificationSeverity(subType);
+        const type = FAILURE_KINDS[subType].severity;
         const record = { type, subType, isDismissable: true, ...(typeof error === 'string' ? {} : detailsOf(notice, rawJson)) };
 
         const group = BackgroundTimeoutNotificationName(notice, subType);
@@ -151,6 +151,7 @@ export function useFailureNotices(takePollFailure: (notice: BACnetErrorNotice) =
         const run = RunOf(notice.requestData);
         if (ApplicationSettings.settings.showNotificationWindowOnError === false || (run && run === drawerOpenedForRun)) return;
         drawerOpenedForRun = run ?? drawerOpenedForRun;
-        emitter.emit('notifications:openDrawer', { filterType: GetDrawerFilterForSeverity(type), highlightName: name });
+        // The drawer's filter "error" would hide a warning.
+        emitter.emit('notifications:openDrawer', { filterType: type === 'error' ? 'error' : 'all', highlightName: name });
     });
 }
