@@ -26,9 +26,9 @@ import {
     CountAwaitingAcknowledgement,
     GetEventNotifications,
     IsAwaitingAcknowledgement,
-    NotifierKeyOf,
     RecordEventNotificationFromPacket,
 } from '../../src/Frontend/stores/EventNotificationLog';
+import { NotifierKeyOf } from '../../src/Frontend/stores/Notifiers';
 import { OWN_ADDRESS, OWN_INSTANCE } from '../client';
 import { Analog, AwaitsAcknowledgement, Breakdown, RaiseEvent, RecordValue, Refusal, type DeviceDescription } from '../site';
 import { StartMainData } from './MainData';

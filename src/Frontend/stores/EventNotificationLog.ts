@@ -7,19 +7,15 @@ import type { NumberOrText } from '../../Common/Tasks';
 import {
     IsAcknowledgedBy,
     IsLaterStamp,
-    IsUnspecified,
     NOTIFY_TYPE_ACK_NOTIFICATION,
     ParseEventNotification,
+    SameObject,
     type EventNotification,
 } from '../Common/Logs/EventNotification';
-import { useDeviceHealthStore } from './DeviceHealth';
-import { deviceTree } from './DeviceTreeDatabase';
+import { HaveOneSource, NotifierKeyOf, SourceStationOf, StationOf } from './Notifiers';
+import { FindRepeated } from './RepeatedNotifications';
 
 export const MAX_ENTRIES = 500;
-/** Sequence numbers start again when a device restarts: later than this, an equal notification is a new one. */
-const REPEAT_WINDOW_MS = 60_000;
-/** Notifications with one time stamp arrive within this of each other, from a device whose clock runs. */
-const SAME_MOMENT_MS = 1000;
 const [NORMAL, FAULT] = [0, 1];
 /** With these a device says that it has no such alarm, or a later one in its place. */
 const FORGOTTEN = ['invalidTimeStamp', 'invalidEventState', 'noAlarmConfigured', 'unknownObject'];
@@ -62,36 +58,12 @@ function MarkAcknowledged(isMeant: (entry: Entry) => boolean): void {
 /** The device keeps one acknowledgement for all states that are neither normal nor a fault: that of the latest. */
 const transitionOf = ({ toStateValue: state }: EventNotification) => (state === NORMAL || state === FAULT ? state : 'offnormal');
 
-const SameObject = (a: EventNotification, b: EventNotification) =>
-    (['deviceInstance', 'objectType', 'objectInstance'] as const).every(field => a[field] === b[field]);
-
 const SameTransition = (a: EventNotification, b: EventNotification) => SameObject(a, b) && transitionOf(a) === transitionOf(b);
-
-const stationOf = (networkKey = '') => networkKeyDecoder.GetRouterNetworkKey(networkKey);
-
-/**
- * The device that a notification is from, where the tree knows that, else the address that it came from: a Notification
- * Forwarder passes on those of others, and can't acknowledge them.
- */
-export function NotifierKeyOf({
-    networkKey = '',
-    deviceInstance,
-}: Partial<Pick<Entry, 'networkKey' | 'deviceInstance'>>): string {
-    const known = deviceTree.WithInstance(deviceInstance ?? NaN).map(({ _meta }) => _meta.path);
-    const sender = known.find(path => stationOf(path) === stationOf(networkKey));
-    if (sender) return sender;
-    // One that has moved sends from its new address, while another device answers at the known one.
-    const [device, twin] = known.filter(path => !useDeviceHealthStore().getRecord(path).isReplaced);
-    return device && !twin ? device : networkKey;
-}
-
-const sourceStationOf = (entry: Entry) => stationOf(NotifierKeyOf(entry));
-const haveOneSource = (a: Entry, b: Entry) => sourceStationOf(a) === sourceStationOf(b);
 
 /** Two devices may wrongly have one instance: it decides only where nothing has come from the station itself. */
 function sentBy(networkKey: string | undefined, instance: number | false | null): (entry: Entry) => boolean {
-    const station = stationOf(networkKey);
-    const isFromStation = (entry: Entry) => station !== false && sourceStationOf(entry) === station;
+    const station = StationOf(networkKey);
+    const isFromStation = (entry: Entry) => station !== false && SourceStationOf(entry) === station;
     return entries.value.some(isFromStation) ? isFromStation : entry => entry.deviceInstance === instance;
 }
 
@@ -137,44 +109,13 @@ function withinLimit(list: Entry[]): Entry[] {
     return list.toSpliced(spare ?? MAX_ENTRIES, 1);
 }
 
-const isAck = ({ notifyType }: EventNotification) => notifyType === NOTIFY_TYPE_ACK_NOTIFICATION;
-
-/** A device whose clock isn't set, or stands, stamps all its notifications alike. */
-const isWithoutClock = (fresh: Entry): boolean =>
-    IsUnspecified(fresh.timeStamp) ||
-    (!!fresh.timeStamp.octets &&
-        entries.value.some(
-            entry =>
-                entry.timeStamp.text === fresh.timeStamp.text &&
-                entry.key !== fresh.key &&
-                !isAck(entry) &&
-                fresh.lastArrival - entry.lastArrival > SAME_MOMENT_MS &&
-                haveOneSource(entry, fresh),
-        ));
-
-/** The listed notification that this one repeats. A stamp that says nothing doesn't tell a repeat from the next alarm. */
-function findRepeated(fresh: Entry): Entry | undefined {
-    const isRepeated = ({ key, lastArrival }: Entry) => key === fresh.key && fresh.lastArrival - lastArrival <= REPEAT_WINDOW_MS;
-    if (!isWithoutClock(fresh)) return entries.value.find(isRepeated);
-    const latest = entries.value.find(
-        entry =>
-            SameObject(entry, fresh) &&
-            entry.processIdentifier === fresh.processIdentifier &&
-            haveOneSource(entry, fresh) &&
-            (isAck(fresh) || !isAck(entry)),
-    );
-    if (!latest || !isRepeated(latest)) return undefined;
-    const isSameRequest = fresh.invokeId !== undefined && fresh.invokeId === latest.invokeId;
-    return isSameRequest || !(latest.acknowledged || latest.forgotten) ? latest : undefined;
-}
-
 /** Of an object's alarms of one transition the device waits for the latest only. That may arrive before an older one. */
 function overtakeOlder(fresh: Entry): void {
     if (!fresh.ackRequired) return;
     const isOlder = (entry: Entry) =>
         entry.ackRequired &&
         SameTransition(entry, fresh) &&
-        haveOneSource(entry, fresh) &&
+        HaveOneSource(entry, fresh) &&
         !IsLaterStamp(entry.timeStamp, fresh.timeStamp);
     entries.value = entries.value.map(entry => (isOlder(entry) ? { ...entry, overtaken: true } : entry));
 }
@@ -193,7 +134,7 @@ export function RecordEventNotificationFromPacket(message: ActivityLogMessage): 
     const entry: Entry = {
         ...event,
         id: lastId + 1,
-        key: [stationOf(source), deviceInstance, ...transition].join('|'),
+        key: [StationOf(source), deviceInstance, ...transition].join('|'),
         receivedAt,
         lastArrival: performance.now(),
         networkKey,
@@ -203,7 +144,7 @@ export function RecordEventNotificationFromPacket(message: ActivityLogMessage): 
         overtaken: false,
         repeats: 0,
     };
-    const repeated = findRepeated(entry);
+    const repeated = FindRepeated(entry, entries.value);
     if (repeated) {
         const { repeats, ...rest } = repeated;
         const again = { ...rest, repeats: repeats + 1, lastArrival: entry.lastArrival };
@@ -221,7 +162,7 @@ export function RecordEventNotificationFromPacket(message: ActivityLogMessage): 
 /** For our own devices, which can get another instance or address: device keys by those before. */
 export function MoveEventNotifications(moved: ReadonlyMap<string, string>): void {
     entries.value = entries.value.map(entry => {
-        const networkKey = moved.get(`${stationOf(entry.networkKey)}/${entry.deviceInstance}`);
+        const networkKey = moved.get(`${StationOf(entry.networkKey)}/${entry.deviceInstance}`);
         return networkKey
             ? { ...entry, networkKey, deviceInstance: networkKeyDecoder.GetDeviceInstance(networkKey) || 0 }
             : entry;

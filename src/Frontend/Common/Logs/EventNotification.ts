@@ -110,6 +110,9 @@ function notificationOf(body: PacketNode, confirmed: boolean) {
 
 export type EventNotification = ReturnType<typeof notificationOf>;
 
+export const SameObject = (a: EventNotification, b: EventNotification): boolean =>
+    (['deviceInstance', 'objectType', 'objectInstance'] as const).every(field => a[field] === b[field]);
+
 /** Null for any other message. */
 export function ParseEventNotification(payload: AnyPacket): EventNotification | null {
     const packet = PacketOf(payload);

@@ -5,7 +5,7 @@ import { MessageOf, type ActivityLogEntry } from '../../Common/Logs/ActivityLogE
 import { FindReadRangeAck, LOG_VIEWER_OBJECT_TYPES } from '../../Common/Logs/LogViewerModel';
 import { DeviceNetworkKey } from '../../Common/Values/KeyParts';
 import { GetDiscoveredDevices } from '../../stores/Discovered';
-import { NotifierKeyOf } from '../../stores/EventNotificationLog';
+import { NotifierKeyOf } from '../../stores/Notifiers';
 
 /** The device whose objects it names. At an address alone that is the device there, if the tree has exactly one. */
 export function DeviceKeyFor(entry: ActivityLogEntry): string {
