@@ -244,7 +244,7 @@ test('the acknowledgement of the latest alarm settles those that it has overtake
     const parameters = { networkKey: key, ...BuildAcknowledgeAlarmOverrides(low) } as TaskParameters;
     const ack = { direction: 'inbound', payload: { BACnetPacket: { SimpleAckPDU } }, requestData: { parameters } };
     RecordEventNotificationFromPacket(ack as unknown as ActivityLogMessage);
-    expect(GetEventNotifications().map(({ toState, acknowledged }) => [toState, acknowledged])).toEqual([
+    expect(GetEventNotifications().map(({ toState, acknowledgement }) => [toState, acknowledgement === 'given'])).toEqual([
         ['High limit', false],
         ['Normal', false],
         ['Low limit', true],
@@ -265,7 +265,7 @@ test('equal alarms of two devices that wrongly have one instance are two, and an
     const parameters = { networkKey, ...BuildAcknowledgeAlarmOverrides(twin!) } as TaskParameters;
     const ack = { direction: 'inbound', payload: { BACnetPacket: { SimpleAckPDU } }, requestData: { parameters } };
     RecordEventNotificationFromPacket(ack as unknown as ActivityLogMessage);
-    expect(GetEventNotifications().map(({ acknowledged }) => acknowledged)).toEqual([true, false]);
+    expect(GetEventNotifications().map(({ acknowledgement }) => acknowledgement === 'given')).toEqual([true, false]);
 });
 
 test('an alarm that its device has forgotten waits until the device has said so', async () => {
@@ -278,7 +278,7 @@ test('an alarm that its device has forgotten waits until the device has said so'
     const [, first] = GetEventNotifications();
     expect(CountAwaitingAcknowledgement()).toBe(2);
     await acknowledge(key, BuildAcknowledgeAlarmOverrides(first!));
-    expect(GetEventNotifications().map(({ forgotten }) => forgotten)).toEqual([false, true]);
+    expect(GetEventNotifications().map(({ acknowledgement }) => acknowledgement === 'forgotten')).toEqual([false, true]);
     expect(CountAwaitingAcknowledgement()).toBe(1);
 });
 
@@ -298,7 +298,11 @@ test.each([
     const ack = { processIdentifier: 1, notificationClass: 1, priority: 50, eventType: 5, notifyType: 2, toState: 3 };
     device.tell('unconfirmedEventNotification', { ...about, ...ack, timestamp }, to);
     await client.run();
-    expect(GetEventNotifications().map(({ acknowledged }) => acknowledged)).toEqual([false, waiting === 0, true]);
+    expect(GetEventNotifications().map(({ acknowledgement }) => acknowledgement === 'given')).toEqual([
+        false,
+        waiting === 0,
+        true,
+    ]);
 });
 
 const NO_CLOCK = { time: { hour: 255, minute: 255, second: 255, hundredths: 255 } };
@@ -380,7 +384,7 @@ test('an alarm that another device has passed on waits until its own has accepte
     for (const instance of [7, 8]) deviceTree.InsertDevice(client.keyOf(instance), instance);
     expect(await pressAcknowledge()).toBe(key);
     expect(AwaitsAcknowledgement(device, 'analog-input 1')).toBe(false);
-    expect(GetEventNotifications().map(({ acknowledged }) => acknowledged)).toEqual([false, true]);
+    expect(GetEventNotifications().map(({ acknowledgement }) => acknowledgement === 'given')).toEqual([false, true]);
 });
 
 test('an alarm of a device that has moved is not acknowledged at whoever has its old address now', async () => {

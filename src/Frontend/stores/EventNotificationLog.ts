@@ -4,6 +4,7 @@ import { networkKeyDecoder } from '../../Common/NetworkKey';
 import { ErrorOf, InvokeIdOf, ServiceOf, TextOf } from '../../Common/Packet';
 import type { ActivityLogMessage } from '../../Common/Records/Replies';
 import type { NumberOrText } from '../../Common/Tasks';
+import { Settle, type Acknowledgement } from '../Common/Logs/Acknowledgement';
 import {
     IsAcknowledgedBy,
     IsLaterStamp,
@@ -29,11 +30,7 @@ export interface EventNotificationEntry extends EventNotification {
     lastArrival: number;
     /** The address that it came from. */
     networkKey: string;
-    acknowledged: boolean;
-    /** The device has refused the acknowledgement as it no longer holds this alarm, such as after a restart. */
-    forgotten: boolean;
-    /** The device waits for the acknowledgement of a later alarm in its place. */
-    overtaken: boolean;
+    acknowledgement: Acknowledgement;
     /** Of a confirmed notification. */
     invokeId?: number;
     repeats: number;
@@ -46,14 +43,16 @@ let lastId = 0;
 
 export const GetEventNotifications = (): readonly Entry[] => entries.value;
 
-export const IsAwaitingAcknowledgement = ({ ackRequired, acknowledged, forgotten, overtaken, notifyType }: Entry): boolean =>
-    ackRequired && !acknowledged && !forgotten && !overtaken && notifyType !== NOTIFY_TYPE_ACK_NOTIFICATION;
+export const IsAwaitingAcknowledgement = ({ ackRequired, acknowledgement, notifyType }: Entry): boolean =>
+    ackRequired && acknowledgement === 'awaited' && notifyType !== NOTIFY_TYPE_ACK_NOTIFICATION;
 
 export const CountAwaitingAcknowledgement = (): number => entries.value.filter(IsAwaitingAcknowledgement).length;
 
-function MarkAcknowledged(isMeant: (entry: Entry) => boolean): void {
-    entries.value = entries.value.map(entry => (entry.ackRequired && isMeant(entry) ? { ...entry, acknowledged: true } : entry));
+function settle(to: Acknowledgement, isMeant: (entry: Entry) => boolean): void {
+    entries.value = entries.value.map(entry => (isMeant(entry) ? Settle(entry, to) : entry));
 }
+
+const MarkAcknowledged = (isMeant: (entry: Entry) => boolean) => settle('given', entry => entry.ackRequired && isMeant(entry));
 
 /** The device keeps one acknowledgement for all states that are neither normal nor a fault: that of the latest. */
 const transitionOf = ({ toStateValue: state }: EventNotification) => (state === NORMAL || state === FAULT ? state : 'offnormal');
@@ -95,16 +94,17 @@ function takeAnswerToAcknowledgement({ payload: { BACnetPacket: packet }, reques
     } else if (FORGOTTEN.includes(TextOf(ErrorOf(packet), 'ErrorCode') ?? '')) {
         // Any other device says so too, such as the one that has passed the alarm on.
         const answering = networkKeyDecoder.GetDeviceInstance(task.networkKey);
-        entries.value = entries.value.map(entry =>
-            named.includes(entry) && entry.deviceInstance === answering ? { ...entry, forgotten: true } : entry,
-        );
+        settle('forgotten', entry => named.includes(entry) && entry.deviceInstance === answering);
     }
 }
 
 /** A flood of events must not push out an alarm that still waits. */
 function withinLimit(list: Entry[]): Entry[] {
     if (list.length <= MAX_ENTRIES) return list;
-    const isSpare = [({ overtaken }: Entry) => overtaken, (entry: Entry) => !IsAwaitingAcknowledgement(entry)];
+    const isSpare = [
+        ({ acknowledgement }: Entry) => acknowledgement === 'overtaken',
+        (entry: Entry) => !IsAwaitingAcknowledgement(entry),
+    ];
     const spare = isSpare.map(test => list.findLastIndex(test)).find(index => index >= 0);
     return list.toSpliced(spare ?? MAX_ENTRIES, 1);
 }
@@ -112,12 +112,14 @@ function withinLimit(list: Entry[]): Entry[] {
 /** Of an object's alarms of one transition the device waits for the latest only. That may arrive before an older one. */
 function overtakeOlder(fresh: Entry): void {
     if (!fresh.ackRequired) return;
-    const isOlder = (entry: Entry) =>
-        entry.ackRequired &&
-        SameTransition(entry, fresh) &&
-        HaveOneSource(entry, fresh) &&
-        !IsLaterStamp(entry.timeStamp, fresh.timeStamp);
-    entries.value = entries.value.map(entry => (isOlder(entry) ? { ...entry, overtaken: true } : entry));
+    settle(
+        'overtaken',
+        entry =>
+            entry.ackRequired &&
+            SameTransition(entry, fresh) &&
+            HaveOneSource(entry, fresh) &&
+            !IsLaterStamp(entry.timeStamp, fresh.timeStamp),
+    );
 }
 
 /** Takes every message. Answers the new entry; null for a repeat and for what is no notification. */
@@ -139,9 +141,7 @@ export function RecordEventNotificationFromPacket(message: ActivityLogMessage): 
         lastArrival: performance.now(),
         networkKey,
         invokeId: InvokeIdOf(message.payload.BACnetPacket),
-        acknowledged: false,
-        forgotten: false,
-        overtaken: false,
+        acknowledgement: 'awaited',
         repeats: 0,
     };
     const repeated = FindRepeated(entry, entries.value);

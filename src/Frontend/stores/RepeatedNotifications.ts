@@ -30,16 +30,17 @@ const isWithoutClock = (fresh: Entry, list: readonly Entry[]): boolean =>
 
 /** The listed notification that this one repeats. A stamp that says nothing doesn't tell a repeat from the next alarm. */
 export function FindRepeated(fresh: Entry, list: readonly Entry[]): Entry | undefined {
-    const isRepeated = ({ key, lastArrival }: Entry) => key === fresh.key && fresh.lastArrival - lastArrival <= REPEAT_WINDOW_MS;
-    if (!isWithoutClock(fresh, list)) return list.find(isRepeated);
-    const latest = list.find(
-        entry =>
-            SameObject(entry, fresh) &&
-            entry.processIdentifier === fresh.processIdentifier &&
-            HaveOneSource(entry, fresh) &&
-            (isAck(fresh) || !isAck(entry)),
-    );
-    if (!latest || !isRepeated(latest)) return undefined;
+    const isEqual = ({ key, lastArrival }: Entry) => key === fresh.key && fresh.lastArrival - lastArrival <= REPEAT_WINDOW_MS;
+    const isOfObject = (entry: Entry) =>
+        SameObject(entry, fresh) &&
+        entry.processIdentifier === fresh.processIdentifier &&
+        HaveOneSource(entry, fresh) &&
+        (isAck(fresh) || !isAck(entry));
+    const isStamped = !isWithoutClock(fresh, list);
+    const latest = list.find(isStamped ? isEqual : isOfObject);
+    if (!latest || !isEqual(latest)) return undefined;
+
     const isSameRequest = fresh.invokeId !== undefined && fresh.invokeId === latest.invokeId;
-    return isSameRequest || !(latest.acknowledged || latest.forgotten) ? latest : undefined;
+    const isSettled = latest.acknowledgement === 'forgotten' || latest.acknowledgement === 'given';
+    return isStamped || isSameRequest || !isSettled ? latest : undefined;
 }
