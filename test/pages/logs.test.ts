@@ -7,6 +7,7 @@ import { emitter } from '../../src/Frontend/Common/EventBus';
 import { InfoOf } from '../../src/Frontend/Common/Logs/ActivityLogEntry';
 import { ActivityLogToCsv, ActivityLogToJson } from '../../src/Frontend/Common/Logs/ActivityLogExport';
 import { ActivityLogFilterFor, FilterActivityLog } from '../../src/Frontend/Common/Logs/ActivityLogFilter';
+import { DeviceHealthPoller } from '../../src/Frontend/BACnetActions/DeviceHealthPoller';
 import { BuildDefaultParametersForCommand, BuildGenericCommandPayload } from '../../src/Frontend/Common/Commands';
 import { BuildAcknowledgeAlarmOverrides } from '../../src/Frontend/Common/Logs/EventNotification';
 import { DeviceKeyFor } from '../../src/Frontend/Components/Logs/EntryLinks';
@@ -30,17 +31,28 @@ import {
 } from '../../src/Frontend/stores/EventNotificationLog';
 import { NotifierKeyOf } from '../../src/Frontend/stores/Notifiers';
 import { OWN_ADDRESS, OWN_INSTANCE } from '../client';
-import { Analog, AwaitsAcknowledgement, Breakdown, RaiseEvent, RecordValue, Refusal, type DeviceDescription } from '../site';
+import {
+    Analog,
+    AwaitsAcknowledgement,
+    Breakdown,
+    RaiseEvent,
+    RecordValue,
+    Refusal,
+    type Asked,
+    type DeviceDescription,
+    type PlayedDevice,
+} from '../site';
 import { StartMainData } from './MainData';
+import type { EventOptions } from '../site/services/Alarms';
 import { dateOf } from '../site/Values';
 
 const to = { address: OWN_ADDRESS };
 const sensors = [1, 2, 3].map(n => Analog(`analog-input ${n}`, `Sensor ${n}`, 35, 'degrees-celsius'));
 
 /** Two devices behind one router. */
-async function start(traits: Partial<DeviceDescription> = {}) {
+async function start(traits: Partial<DeviceDescription> = {}, instances = [7, 8]) {
     const objects = [...sensors, { id: 'trend-log 1', properties: { 'buffer-size': 130 } }];
-    const window = await StartMainData([7, 8].map(instance => ({ instance, network: 5, objects, ...traits })));
+    const window = await StartMainData(instances.map(instance => ({ instance, network: 5, objects, ...traits })));
     StartLogs();
     ClearActivityLog();
     ClearEventNotifications();
@@ -210,6 +222,16 @@ test('the numbers of the rows count the messages that were dropped unseen', asyn
     expect(GetEntries().at(-1)!.id).toBe(last + 150);
 });
 
+const at = (hour: number) => ({ time: { hour, minute: 0, second: 0, hundredths: 0 } });
+const on = (day: number, hour: number) => ({ dateTime: { date: dateOf(new Date(2026, 0, day)), ...at(hour) } });
+
+/** As a device does when somebody has acknowledged the high limit of its first sensor. */
+function TellAcknowledged(device: PlayedDevice, timestamp: EventOptions['timestamp'] = on(3, 1)): void {
+    const about = { initiatingDeviceIdentifier: device.self.id, eventObjectIdentifier: device.object('analog-input 1').id };
+    const ack = { processIdentifier: 1, notificationClass: 1, priority: 50, eventType: 5, notifyType: 2, toState: 3 };
+    device.tell('unconfirmedEventNotification', { ...about, ...ack, timestamp }, to);
+}
+
 test('an equal alarm is a repeat only within a minute of the last, and an ack notification ends the waiting', async () => {
     const { client, device, key } = await start();
     for (const pauseMs of [40_000, 40_000, 61_000, 50]) {
@@ -268,6 +290,31 @@ test('equal alarms of two devices that wrongly have one instance are two, and an
     expect(GetEventNotifications().map(({ acknowledgement }) => acknowledgement === 'given')).toEqual([true, false]);
 });
 
+const refusesPolls = ({ service }: Asked) => {
+    if (service === 'readProperty') throw new Refusal('device', 'device-busy');
+};
+
+test.each([
+    ['settles no alarm of the first while both answer their polls', {}, 1],
+    ['settles none while the first refuses its polls', { before: refusesPolls }, 1],
+    ['settles that of the first once this is silent: the device has moved', { silent: true }, 0],
+])('an ack notification from the second address of an instance %s', async (_, traits, waiting) => {
+    const { client, key, deviceTree } = await start({}, [7, 7]);
+    const [first, second] = client.site.devices;
+    RaiseEvent(first!, 'analog-input 1', 'high-limit', { to, unconfirmed: true, timestamp: on(1, 0) });
+    await client.run();
+    Object.assign(first!.traits, traits);
+    DeviceHealthPoller.Resume();
+    for (const path of [key, key.replace('/01/', '/02/')]) {
+        deviceTree.InsertDevice(path, 7);
+        DeviceHealthPoller.PollNow(path);
+    }
+    await client.run(20_000);
+    TellAcknowledged(second!);
+    await client.run();
+    expect(CountAwaitingAcknowledgement()).toBe(waiting);
+});
+
 test('an alarm that its device has forgotten waits until the device has said so', async () => {
     const { client, device, key, acknowledge } = await start();
     for (const id of ['analog-input 1', 'analog-input 2'])
@@ -282,9 +329,6 @@ test('an alarm that its device has forgotten waits until the device has said so'
     expect(CountAwaitingAcknowledgement()).toBe(1);
 });
 
-const at = (hour: number) => ({ time: { hour, minute: 0, second: 0, hundredths: 0 } });
-const on = (day: number, hour: number) => ({ dateTime: { date: dateOf(new Date(2026, 0, day)), ...at(hour) } });
-
 test.each([
     ['names the first', [{ sequenceNumber: 1 }, { sequenceNumber: 2 }], { sequenceNumber: 1 }, 1],
     ['names the second', [{ sequenceNumber: 1 }, { sequenceNumber: 2 }], { sequenceNumber: 2 }, 0],
@@ -294,9 +338,7 @@ test.each([
 ])('an ack notification after two alarms that %s leaves only a newer one waiting', async (_, stamps, timestamp, waiting) => {
     const { client, device } = await start();
     for (const timestamp of stamps) RaiseEvent(device, 'analog-input 1', 'high-limit', { to, timestamp, unconfirmed: true });
-    const about = { initiatingDeviceIdentifier: device.self.id, eventObjectIdentifier: device.object('analog-input 1').id };
-    const ack = { processIdentifier: 1, notificationClass: 1, priority: 50, eventType: 5, notifyType: 2, toState: 3 };
-    device.tell('unconfirmedEventNotification', { ...about, ...ack, timestamp }, to);
+    TellAcknowledged(device, timestamp);
     await client.run();
     expect(GetEventNotifications().map(({ acknowledgement }) => acknowledgement === 'given')).toEqual([
         false,

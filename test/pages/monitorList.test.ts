@@ -207,7 +207,7 @@ it('takes no value for a device from the one that has its address now, with the 
     client.site.device(100_001).announce();
     await pass(1000);
     const [object, { traits }] = [key(100_000, 0, 1), client.site.device(100_000)];
-    const isReplaced = () => useDeviceHealthStore().getRecord(client.keyOf(100_000)).isReplaced;
+    const isReplaced = () => useDeviceHealthStore().getRecord(client.keyOf(100_000)).answeredBy === 'another';
     const polls = async () => {
         const count = () => reads().filter(({ networkKey }) => networkKey === object).length;
         const before = count();

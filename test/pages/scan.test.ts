@@ -368,7 +368,7 @@ test('an object that does not exist stays out of the tree, and a device that lac
         useDeviceHealthStore().clear();
         read(8, 100_000, ...properties);
         await window.client.run(4000);
-        expect(useDeviceHealthStore().getRecord(key).isReplaced).toBe(true);
+        expect(useDeviceHealthStore().getRecord(key).answeredBy).toBe('another');
     }
 });
 
@@ -607,9 +607,9 @@ test.each([false, true])('another device at its address is not the silent one (i
 });
 
 test.each([
-    ['unknown-object', /^Another device answered/, true],
-    ['device-busy', /^Refused/, undefined],
-])('a device that answers every read with %s is neither timed out nor scanned well', async (code, text, isReplaced) => {
+    ['unknown-object', /^Another device answered/, 'another'],
+    ['device-busy', /^Refused/, 'itself'],
+])('a device that answers every read with %s is neither timed out nor scanned well', async (code, text, answeredBy) => {
     const window = await StartMainData(Campus({ devices: 2, objects: 1 }));
     const key = window.client.keyOf(100_000);
     window.client.site.device(100_000).traits.before = ({ service }) => {
@@ -620,7 +620,7 @@ test.each([
     DeviceHealthPoller.PollNow(key);
     await window.client.run(20_000);
     const record = useDeviceHealthStore().getRecord(key);
-    expect([record.lastResultText, record.isReplaced]).toEqual([expect.stringMatching(text), isReplaced]);
+    expect([record.lastResultText, record.answeredBy]).toEqual([expect.stringMatching(text), answeredBy]);
 });
 
 test('a restore that ends after its page was left is told', async () => {

@@ -175,7 +175,7 @@ function HandleSystemStatusResponse(replyKey: string, rawValue?: number | string
     const value = Number.parseInt(String(rawValue));
     if (Number.isNaN(value)) {
         logger.warn(`system-status response for ${replyKey} could not be decoded (rawValue=${JSON.stringify(rawValue)})`);
-        return store?.recordFailure(recordKey, `System_Status decode failed at ${LocalTimeText()}`);
+        return store?.recordNoStatus(recordKey, `System_Status decode failed at ${LocalTimeText()}`);
     }
     const name = BACnetEnumerations.GetNameByValue(value, 'BACnetDeviceStatus') || String(value);
     logger.debug(`system-status response for ${replyKey} → resolved=${recordKey} value=${name} (${value})`);
@@ -188,7 +188,7 @@ function HandleRefusal({ requestData: { parameters }, payload }: FailedReplyNoti
     if (!device) return;
     openPolls.delete(parameters._meta?.requestId);
     if (NumberOf(ErrorOf(payload.BACnetPacket), 'ErrorCode') === UNKNOWN_OBJECT) store?.recordReplaced(device.deviceKey);
-    else store?.recordFailure(device.deviceKey, `Refused to give its System_Status at ${LocalTimeText()}`);
+    else store?.recordNoStatus(device.deviceKey, `Refused to give its System_Status at ${LocalTimeText()}`);
 }
 
 /** Status flags that are on show are read with the value: old ones would vouch for a sensor that has failed since. */

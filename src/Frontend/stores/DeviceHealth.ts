@@ -13,8 +13,8 @@ export interface DeviceHealthRecord {
     systemStatusValue: number | null;
     /** A poll has gone out and has no result yet. */
     inFlight: boolean;
-    /** What answers at the device's address says that it has no Device object of this instance. */
-    isReplaced?: boolean;
+    /** Who has answered the last poll, if anybody has. Another device is one that has no Device object of this instance. */
+    answeredBy?: 'itself' | 'another';
 }
 
 const DEFAULT_RECORD: Readonly<DeviceHealthRecord> = {
@@ -36,13 +36,19 @@ export const useDeviceHealthStore = defineStore('deviceHealth', () => {
 
     const getRecord = (deviceKey: string): DeviceHealthRecord => records.get(deviceKey) ?? { ...DEFAULT_RECORD };
     const set = (deviceKey: string, record: DeviceHealthRecord) => void (deviceKey && records.set(deviceKey, record));
-    const setResult = (deviceKey: string, lastResultText: string, systemStatusValue: number | null) =>
+    const setResult = (
+        deviceKey: string,
+        lastResultText: string,
+        systemStatusValue: number | null,
+        answeredBy?: DeviceHealthRecord['answeredBy'],
+    ) =>
         set(deviceKey, {
             state: systemStatusValue === OPERATIONAL ? 'good' : 'bad',
             lastPolledAt: new Date().toISOString(),
             lastResultText,
             systemStatusValue,
             inFlight: false,
+            answeredBy,
         });
 
     return {
@@ -53,14 +59,14 @@ export const useDeviceHealthStore = defineStore('deviceHealth', () => {
         recordSuccess(deviceKey: string, systemStatusValue: number, statusName = ''): void {
             const status =
                 systemStatusValue === OPERATIONAL ? 'Operational' : `System_Status: ${statusName || systemStatusValue}`;
-            setResult(deviceKey, `${status} · last polled ${LocalTimeText()}`, systemStatusValue);
+            setResult(deviceKey, `${status} · last polled ${LocalTimeText()}`, systemStatusValue, 'itself');
         },
+        /** It has answered, but hasn't told its status. */
+        recordNoStatus: (deviceKey: string, reason: string) => setResult(deviceKey, reason, null, 'itself'),
         recordFailure: (deviceKey: string, reason = '') =>
             setResult(deviceKey, reason || `Timed out at ${LocalTimeText()}`, null),
-        recordReplaced(deviceKey: string): void {
-            setResult(deviceKey, `Another device answered at this address at ${LocalTimeText()}`, null);
-            set(deviceKey, { ...getRecord(deviceKey), isReplaced: true });
-        },
+        recordReplaced: (deviceKey: string) =>
+            setResult(deviceKey, `Another device answered at this address at ${LocalTimeText()}`, null, 'another'),
         forget: (deviceKey: string) => void records.delete(deviceKey),
         clear: () => records.clear(),
     };

@@ -13,7 +13,7 @@ import {
     SameObject,
     type EventNotification,
 } from '../Common/Logs/EventNotification';
-import { HaveOneSource, NotifierKeyOf, SourceStationOf, StationOf } from './Notifiers';
+import { HasTwins, HaveOneSource, NotifierKeyOf, SourceStationOf, StationOf } from './Notifiers';
 import { FindRepeated } from './RepeatedNotifications';
 
 export const MAX_ENTRIES = 500;
@@ -59,11 +59,13 @@ const transitionOf = ({ toStateValue: state }: EventNotification) => (state === 
 
 const SameTransition = (a: EventNotification, b: EventNotification) => SameObject(a, b) && transitionOf(a) === transitionOf(b);
 
-/** Two devices may wrongly have one instance: it decides only where nothing has come from the station itself. */
+/** The instance decides only where nothing has come from the station itself, and no two devices wrongly share it. */
 function sentBy(networkKey: string | undefined, instance: number | false | null): (entry: Entry) => boolean {
     const station = StationOf(networkKey);
     const isFromStation = (entry: Entry) => station !== false && SourceStationOf(entry) === station;
-    return entries.value.some(isFromStation) ? isFromStation : entry => entry.deviceInstance === instance;
+    return entries.value.some(isFromStation)
+        ? isFromStation
+        : ({ deviceInstance }) => deviceInstance === instance && !HasTwins(deviceInstance);
 }
 
 export const GetEventNotificationsOf = (deviceKey: string): Entry[] =>

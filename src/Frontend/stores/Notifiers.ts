@@ -9,6 +9,12 @@ interface Notified extends Partial<Pick<EventNotification, 'deviceInstance'>> {
     networkKey?: string;
 }
 
+const answererOf = (path: string) => useDeviceHealthStore().getRecord(path).answeredBy;
+
+/** Whether several devices wrongly have this instance. One that has moved may be in the tree twice, but answers at one address. */
+export const HasTwins = (instance: number | null): boolean =>
+    deviceTree.WithInstance(instance ?? NaN).filter(({ _meta }) => answererOf(_meta.path) === 'itself').length > 1;
+
 export const StationOf = (networkKey = ''): string | false => networkKeyDecoder.GetRouterNetworkKey(networkKey);
 
 /**
@@ -20,7 +26,7 @@ export function NotifierKeyOf({ networkKey = '', deviceInstance }: Notified): st
     const sender = known.find(path => StationOf(path) === StationOf(networkKey));
     if (sender) return sender;
     // One that has moved sends from its new address, while another device answers at the known one.
-    const [device, twin] = known.filter(path => !useDeviceHealthStore().getRecord(path).isReplaced);
+    const [device, twin] = known.filter(path => answererOf(path) !== 'another');
     return device && !twin ? device : networkKey;
 }
 

@@ -97,7 +97,7 @@ export function NoteDeviceAnswered({ networkKey, properties = [] }: TaskParamete
         Number(objectInstance) === NetworkKeyDecoder.GetDeviceInstance(deviceKey);
     const isReplaced =
         (lacksObject && properties.length > 0 && properties.every(isOwnObject)) ||
-        useDeviceHealthStore().getRecord(deviceKey).isReplaced;
+        useDeviceHealthStore().getRecord(deviceKey).answeredBy === 'another';
     if (lacksObject && !isReplaced) return;
 
     const label = FormatNetworkKeyDisplay(deviceKey);
