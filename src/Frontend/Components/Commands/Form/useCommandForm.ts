@@ -176,7 +176,13 @@ export function useCommandForm(opening: () => OpeningOptions) {
         if (!Destination.DESTINATION_KEYS.has(key)) return;
         hasChosenHere = true;
         forgetPasswords();
-        if (key === 'broadcast' && !before.broadcast) Destination.EndBroadcast((home = destinationIn(before)));
+        // A device that had only followed him here is now his choice for this page.
+        if (key === 'destinationDevice' && value) start[key] = '';
+        if (key === 'broadcast' && value) {
+            const own = destinationIn(before);
+            Destination.EndBroadcast(own);
+            if (Destination.HasDestination(own)) home = own;
+        }
         const returnsTo = home ?? destinationFor(page, BuildContextOverrides(opening().context));
         changeDestination(page, form, () => Destination.FollowChange(form, key, before, returnsTo));
     }
