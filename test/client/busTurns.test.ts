@@ -16,13 +16,21 @@ class HeldLink implements NetworkAdapterContract {
     gap?: Gap;
     readonly held: number[] = [];
     private reports?: AdapterReports;
+    private readonly received: Uint8Array[] = [];
 
     ReportTo = (reports: AdapterReports) => void (this.reports = reports);
     IsConnected = () => true;
     Connect = async () => true;
     Disconnect = async () => {};
     DescribeConnectionString = ([mac]: Uint8Array) => String(mac);
-    RecvMessage = () => 0;
+    RecvMessage: NetworkAdapterContract['RecvMessage'] = (message, _size, source, sourceLength) => {
+        const next = this.received.shift();
+        if (!next) return 0;
+        message.set(next);
+        source[0] = 9;
+        sourceLength[0] = 1;
+        return next.length;
+    };
     GetGap = () => this.gap;
     Withdraw: NonNullable<NetworkAdapterContract['Withdraw']> = ({ invokeId }) => {
         const at = this.held.indexOf(invokeId);
@@ -38,9 +46,16 @@ class HeldLink implements NetworkAdapterContract {
         _type: number,
         isBroadcast: boolean,
     ) => {
-        if (!isBroadcast) this.held.push(message[4]!);
+        const isRouted = message[1]! & 0x20;
+        if (!isBroadcast) this.held.push(message[isRouted ? 8 + message[4]! : 4]!);
         return length;
     };
+
+    /** From station 9. */
+    receive(...npdu: number[]): void {
+        this.received.push(Uint8Array.from(npdu));
+        this.reports?.frameWaiting();
+    }
 
     takeTurn(): void {
         for (const invokeId of this.held.splice(0))
@@ -147,4 +162,15 @@ it('gives up no request of a procedure that can still reach its device', async (
     expect([ended.mock.calls, link.held.length]).toEqual([[], 1]);
     await client.run(4000);
     expect([ended.mock.calls, link.held.length]).toEqual([[[{ kind: 'timeout', explanation: NOT_SENT }]], 0]);
+});
+
+it('ends what still waits for its turn when the router knows no way to its network, and blames the router for it', async () => {
+    const { client, link } = await start();
+    const { results } = await client.ask(READ, { networkKey: '/MSTP/9/6/01/7', properties, _meta: { requestId: 'r' } });
+    expect([results.length, link.held]).toEqual([1, [0]]);
+    link.receive(1, 0x80, 3, 1, 0, 6);
+    await client.run(1500);
+    const explanation = 'Not delivered: the router at 9 knows no way to network 6.';
+    expect(client.outcomeOf('r')).toMatchObject({ results: [{ ok: true }, { reason: explanation }], notices: [{ explanation }] });
+    expect(link.held).toEqual([]);
 });

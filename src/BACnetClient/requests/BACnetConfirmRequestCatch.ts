@@ -151,7 +151,10 @@ export class CBACnetConfirmRequestCatch {
             const isMeant =
                 networkKeyDecoder.GetConnectionString(key) === rejection.connectionString &&
                 networkKeyDecoder.GetDestinationNetwork(key) === rejection.network;
-            if (isMeant) request.rejection = rejection;
+            if (!isMeant) continue;
+            request.rejection = rejection;
+            // It ends for that, and not for want of a turn.
+            if (rejection.isFinal) request.awaitsTurn = false;
         }
     }
 
