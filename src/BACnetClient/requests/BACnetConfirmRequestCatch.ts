@@ -5,8 +5,22 @@ import type { ConfirmedRequestDiagnostics, ConfirmedRequestsUpdate, NumberOrText
 import { IsPoll } from '../scheduling/ActionClassification';
 import { GetStationKey } from '../scheduling/Stations';
 import { EndedRequests } from './EndedRequests';
-import type { ExpiredRequestEntry, OpenRequest, RouterRejection } from './OpenRequest';
-import { AgeSeconds, ExpiredEntryOf, HasMissedTurn, HasOwner, IsOver, MayAnswer, WithoutRetries } from './OpenRequest';
+import type { ExpiredRequestEntry, OpenRequest, RouterRejection, Whereabouts } from './OpenRequest';
+import {
+    AgeSeconds,
+    ExpiredEntryOf,
+    HasOwner,
+    IsOver,
+    IsSilence,
+    IsUnsent,
+    LoseAnswer,
+    MayAnswer,
+    RecallLate,
+    Reject,
+    RestartTime,
+    WithoutLink,
+    WithoutRetries,
+} from './OpenRequest';
 import { RecentRequests } from './RecentRequests';
 import { CountByPurpose, CountByTarget } from './RequestCounts';
 import type { RetainedRequestRecord } from './RetainedRequests';
@@ -32,7 +46,7 @@ export class CBACnetConfirmRequestCatch {
     /** Requests whose invoke id another has taken: no reply can be told to be theirs, they only wait for their timeout. */
     private unanswerable: OpenRequest[] = [];
     /** The frame that has left last. It leaves within the protocol layer's send, and its request is recorded right after that. */
-    private latest: { cacheKey: string; service?: string; awaitsTurn?: boolean } = { cacheKey: '' };
+    private latest: { cacheKey: string; service?: string; where?: Whereabouts } = { cacheKey: '' };
 
     constructor(
         /** For how long requests are out, whatever happens to the time of day meanwhile. */
@@ -54,14 +68,14 @@ export class CBACnetConfirmRequestCatch {
         if (earlier) {
             this.logger.error(`Key already exists, overwriting it: ${cacheKey}`);
             this.takeOut(earlier);
-            this.unanswerable.push({ ...earlier, awaitsTurn: false });
+            this.unanswerable.push(WithoutLink(earlier));
         }
         task.timeStamp = new Date().toISOString();
         const [routerNetworkKey = ''] = cacheKey.split(INVOKE_ID_SEPARATOR);
         const station = GetStationKey(routerNetworkKey);
         const sentAt = this.now();
-        const { service, awaitsTurn } = this.latest.cacheKey === cacheKey ? this.latest : {};
-        const request = { cacheKey, routerNetworkKey, invokeId: Number(invokeId), station, service, task, sentAt, awaitsTurn };
+        const { service, where = { at: 'device' } } = this.latest.cacheKey === cacheKey ? this.latest : {};
+        const request = { cacheKey, routerNetworkKey, invokeId: Number(invokeId), station, service, task, sentAt, where };
         this.active.set(cacheKey, request);
         this.recent.add(request);
         this.slots.add(request);
@@ -71,7 +85,8 @@ export class CBACnetConfirmRequestCatch {
 
     /** The invoke id is in use again, also by a hosted device: what comes under it now answers nothing that has ended. */
     noteSent(networkKey: string, invokeId: NumberOrText, service?: string, awaitsTurn?: boolean): void {
-        this.latest = { cacheKey: this.cacheKeyOf(networkKey, invokeId), service, awaitsTurn };
+        const where = awaitsTurn ? ({ at: 'link', hindrance: 'noTurn' } as const) : undefined;
+        this.latest = { cacheKey: this.cacheKeyOf(networkKey, invokeId), service, where };
         this.ended.forget(this.latest.cacheKey);
     }
 
@@ -97,9 +112,7 @@ export class CBACnetConfirmRequestCatch {
     restartTimeout(connectionString: string, invokeId: NumberOrText, station?: StationAddress): number {
         const requests = this.onConnection(connectionString, invokeId, station);
         for (const request of requests) {
-            request.awaitsTurn = false;
-            request.sentAt = this.now();
-            request.task.timeStamp = new Date().toISOString();
+            RestartTime(request, this.now());
             this.recent.add(request);
         }
         return requests.length;
@@ -151,16 +164,13 @@ export class CBACnetConfirmRequestCatch {
             const isMeant =
                 networkKeyDecoder.GetConnectionString(key) === rejection.connectionString &&
                 networkKeyDecoder.GetDestinationNetwork(key) === rejection.network;
-            if (!isMeant) continue;
-            request.rejection = rejection;
-            // It ends for that, and not for want of a turn.
-            if (rejection.isFinal) request.awaitsTurn = false;
+            if (isMeant) Reject(request, rejection);
         }
     }
 
     /** The link has changed its way, or this computer has slept, while they were out. */
     noteLostAnswers(): void {
-        for (const request of this.active.values()) request.hasLostAnswer = true;
+        for (const request of this.active.values()) LoseAnswer(request);
     }
 
     /** Has the link drop those that have waited too long for our turn on the bus. */
@@ -170,8 +180,7 @@ export class CBACnetConfirmRequestCatch {
         withdraw: (request: Pick<OpenRequest, 'routerNetworkKey' | 'invokeId'>) => () => boolean,
     ): void {
         const now = this.now();
-        for (const request of this.active.values())
-            if (HasMissedTurn(request, now, getsTurns, defaultTimeoutSeconds)) request.isTakenBack = withdraw(request);
+        for (const request of this.active.values()) RecallLate(request, now, getsTurns, defaultTimeoutSeconds, withdraw);
     }
 
     /** Takes out the requests whose timeout is over, of one router key or, with an empty one, of all. */
@@ -187,8 +196,8 @@ export class CBACnetConfirmRequestCatch {
         const unanswered = [...this.active.values()].filter(isOver);
         for (const request of unanswered) {
             this.takeOut(request);
-            if (request.awaitsTurn) continue;
-            if (!request.hasLostAnswer) this.stations.noteTimeout(request.station);
+            if (IsUnsent(request.where)) continue;
+            if (IsSilence(request.where)) this.stations.noteTimeout(request.station);
             this.ended.addExpired(request, now);
         }
         const entries = [...unanswerable, ...unanswered].map(request => ExpiredEntryOf(request, now));

@@ -3,6 +3,24 @@ import { IsBackgroundOrigin, type Task } from '../../Common/Tasks';
 /** A bus that gives us turns has sent it by then. */
 export const LONGEST_WAIT_FOR_TURN_MS = 30_000;
 
+/** Where a request stands, and so why no answer has come. It is replaced and never changed: copies of the request share it. */
+export type Whereabouts =
+    /** The link holds it until our turn on the bus: no device owes an answer yet. */
+    | { at: 'link'; hindrance: Hindrance }
+    /** The link was told to drop it, and answers here whether it has. One that was leaving just then is known to have left by then. */
+    | { at: 'recalled'; hindrance: Hindrance; isDropped: () => boolean }
+    /** It has left: the device owes an answer. */
+    | { at: 'device' }
+    /** A router has not passed it on. */
+    | { at: 'router'; rejection: RouterRejection }
+    /** Its answer is lost, if there was one, by the link or in a sleep of this computer: the device isn't to blame. */
+    | { at: 'lost' };
+
+/** What keeps it here: nobody gives us a turn, or this computer has slept, and the link has dropped it. */
+export type Hindrance = 'noTurn' | 'asleep';
+
+type Unsent = Extract<Whereabouts, { hindrance: Hindrance }>;
+
 /** A confirmed request that was sent and not yet answered. */
 export interface OpenRequest {
     readonly cacheKey: string;
@@ -14,13 +32,7 @@ export interface OpenRequest {
     /** The sender's own record, its password included: a retry sends it again. */
     readonly task: Task;
     sentAt: number;
-    /** The link holds it until our turn on the bus: no device owes an answer yet. */
-    awaitsTurn?: boolean;
-    /** The link was told to drop it, and answers here whether it has. One that was leaving just then is known to have left by then. */
-    isTakenBack?: () => boolean;
-    rejection?: RouterRejection;
-    /** Its answer is lost, if there was one, by the link or in a sleep of this computer: the device isn't to blame. */
-    hasLostAnswer?: boolean;
+    where: Whereabouts;
 }
 
 export interface RouterRejection {
@@ -61,36 +73,74 @@ export function AgeSeconds({ sentAt }: OpenRequest, now: number): number {
     return (now - sentAt) / 1000;
 }
 
+/** Whether no device has seen it. */
+export const IsUnsent = (where: Whereabouts): where is Unsent => 'hindrance' in where;
+
+/** Whether the device has kept silent, or the way to it is closed. */
+export const IsSilence = ({ at }: Whereabouts) => at === 'device' || at === 'router';
+
+const isUndeliverable = (where: Whereabouts) => where.at === 'router' && where.rejection.isFinal;
+
+function onceSent(where: Whereabouts): Whereabouts {
+    if (!IsUnsent(where)) return where;
+    return { at: where.hindrance === 'asleep' ? 'lost' : 'device' };
+}
+
+/** From now on the device has its whole time to answer. */
+export function RestartTime(request: OpenRequest, now: number): void {
+    request.where = onceSent(request.where);
+    request.sentAt = now;
+    request.task.timeStamp = new Date().toISOString();
+}
+
+/** What isn't final says nothing of one that has yet to leave, or whose answer is lost anyway. */
+export function Reject(request: OpenRequest, rejection: RouterRejection): void {
+    if (rejection.isFinal || IsSilence(request.where)) request.where = { at: 'router', rejection };
+}
+
+export function LoseAnswer(request: OpenRequest): void {
+    const { where } = request;
+    if (IsUnsent(where)) request.where = { ...where, hindrance: 'asleep' };
+    else if (!isUndeliverable(where)) request.where = { at: 'lost' };
+}
+
 /** Whether no reply is to be expected any more. */
 export function IsOver(request: OpenRequest, now: number, defaultTimeoutSeconds: number): boolean {
-    if (request.rejection?.isFinal) return true;
-    if (request.awaitsTurn) return request.isTakenBack?.() ?? false;
-    return request.sentAt < now - timeoutOf(request, defaultTimeoutSeconds);
+    const { where } = request;
+    if (where.at === 'link') return false;
+    if (where.at === 'recalled') return where.isDropped();
+    return isUndeliverable(where) || request.sentAt < now - timeoutOf(request, defaultTimeoutSeconds);
 }
 
 /**
- * Whether it has waited too long for our turn on the bus. While we get turns it waits on: the device isn't late, the bus is.
- * After a sleep of this computer it waits in vain: the link has dropped it.
+ * Has the link drop one that has waited too long for our turn on the bus. While we get turns it waits on: the device isn't late,
+ * the bus is. After a sleep of this computer it waits in vain.
  */
-export function HasMissedTurn(request: OpenRequest, now: number, getsTurns: boolean, defaultTimeoutSeconds: number): boolean {
-    if (!request.awaitsTurn || request.isTakenBack) return false;
-    return (
-        request.hasLostAnswer ||
-        request.sentAt < now - (getsTurns ? LONGEST_WAIT_FOR_TURN_MS : timeoutOf(request, defaultTimeoutSeconds))
-    );
+export function RecallLate(
+    request: OpenRequest,
+    now: number,
+    getsTurns: boolean,
+    defaultTimeoutSeconds: number,
+    withdraw: (request: OpenRequest) => () => boolean,
+): void {
+    const { where, sentAt } = request;
+    if (where.at !== 'link') return;
+    const patience = getsTurns ? LONGEST_WAIT_FOR_TURN_MS : timeoutOf(request, defaultTimeoutSeconds);
+    if (where.hindrance === 'asleep' || sentAt < now - patience)
+        request.where = { at: 'recalled', hindrance: where.hindrance, isDropped: withdraw(request) };
 }
 
 export function ExpiredEntryOf(request: OpenRequest, now: number): ExpiredRequestEntry {
-    const { cacheKey, invokeId, routerNetworkKey, task, awaitsTurn, rejection, hasLostAnswer } = request;
+    const { cacheKey, invokeId, routerNetworkKey, task, where } = request;
     return {
         cacheKey,
         invokeId,
         routerNetworkKey,
         requestData: task,
         ageSeconds: AgeSeconds(request, now),
-        hasNotLeft: awaitsTurn,
-        rejection,
-        hasLostAnswer,
+        hasNotLeft: IsUnsent(where) || undefined,
+        rejection: where.at === 'router' ? where.rejection : undefined,
+        hasLostAnswer: where.at === 'lost' || (IsUnsent(where) && where.hindrance === 'asleep') || undefined,
         expiredAt: new Date().toISOString(),
     };
 }
@@ -101,9 +151,14 @@ export function HasOwner({ task }: OpenRequest): boolean {
     return Boolean(requestId || procedureReplyId) && !IsBackgroundOrigin(origin);
 }
 
+/** For a request that no report of its link can find any more: it only waits for its timeout. */
+export function WithoutLink(request: OpenRequest): OpenRequest {
+    return { ...request, where: onceSent(request.where) };
+}
+
 /** For a request whose connection is gone: a resend would go out on whatever is connected by then. */
 export function WithoutRetries(request: OpenRequest): OpenRequest {
     const { task } = request;
     const _meta = { ...task.parameters._meta, retryCount: 0 };
-    return { ...request, awaitsTurn: false, task: { ...task, parameters: { ...task.parameters, _meta } } };
+    return { ...WithoutLink(request), task: { ...task, parameters: { ...task.parameters, _meta } } };
 }
