@@ -197,6 +197,18 @@ it('ends a backup whose start took effect too late to be seen, so that the repea
     expect(self.get(STATE)).toBe(IDLE);
 });
 
+it('starts a restore once when the device may have begun it, and says nothing more', async () => {
+    const bench = await backedUp();
+    const { traits } = bench.device;
+    const fallSilent = raise(Breakdown.silence());
+    traits.before = onState(START_RESTORE, () => {
+        traits.before = fallSilent;
+        fallSilent();
+    });
+    expect(await bench.run('restore')).toMatchObject({ status: 'failed', abortSent: true });
+    expect(bench.reinitialized()).toEqual([START_RESTORE, ABORT_RESTORE]);
+});
+
 it('gives up on a device that never gets ready, and says when a backup could not be saved', async () => {
     const bench = await StartProcedureBench(Restorable(7));
     const { traits, self } = bench.device;

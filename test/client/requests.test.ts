@@ -407,22 +407,23 @@ it('tells which write of a batch has failed', async () => {
     expect([await fail(), client.notices().length]).toEqual([undefined, 2]);
 });
 
-it("ends the request that our own stack has aborted, not its neighbour's with the same invoke id", async () => {
+it("ends the request that our own stack has aborted, not another station's behind the same router, with the same invoke id", async () => {
     const client = await StartTestClient([
-        device({ network: 5, delayMs: 500 }),
-        device({ instance: 8, network: 5, silent: true }),
+        device({ instance: 6, routes: [4, 5] }),
+        device({ network: 5, mac: [1], delayMs: 500 }),
+        device({ instance: 8, network: 5, mac: [2], silent: true }),
+        device({ instance: 9, network: 4, mac: [2], delayMs: 500 }),
     ]);
     const name = (instance: number) => ({
         networkKey: client.keyOf(instance),
         properties: [element(77)],
         _meta: { requestId: `to ${instance}` },
     });
-    await client.ask(READ, name(7));
-    await client.ask(READ, name(8));
+    for (const instance of [9, 7, 8]) await client.ask(READ, name(instance));
     // a first segment that proposes a window of 0
     client.adapter.receive(Buffer.from('810a00100108000501023c0000000c00', 'hex'), client.site.device(8).station.address);
     await client.run(5000);
-    expect(client.outcomeOf('to 7')).toMatchObject({ replies: [{}], notices: [] });
+    for (const other of ['to 7', 'to 9']) expect(client.outcomeOf(other)).toMatchObject({ replies: [{}], notices: [] });
     expect(client.outcomeOf('to 8')).toMatchObject({
         results: [{ ok: true }, { ok: false, outcome: 'unreadable' }],
         notices: [{ explanation: expect.stringContaining('aborted it') }],

@@ -1,8 +1,9 @@
+import { X509Certificate } from 'node:crypto';
 import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { connect, createServer, type ConnectionOptions } from 'node:tls';
+import { connect, createServer, type ConnectionOptions, type DetailedPeerCertificate } from 'node:tls';
 import { afterAll, expect, onTestFinished, test } from 'vitest';
 import { CertificateAuthority, openssl } from '../../../../test/site/CertificateAuthority';
 import { ReadCredentials, type CredentialFiles } from './Credentials';
@@ -144,4 +145,11 @@ test.each([
         socket.once('error', () => resolve(false)).once('secureConnect', () => socket.destroy());
     });
     expect(await joined).toBe(isTrusted);
+});
+
+test("without a CA of our own, a public authority's certificate is the hub's only if it names the hub", async () => {
+    const { checkServerIdentity } = await ReadCredentials({});
+    const certificate = new X509Certificate(readFileSync(foreignHub.certificate)).toLegacyObject();
+    const check = (host: string) => checkServerIdentity(host, certificate as DetailedPeerCertificate);
+    expect([check('hub'), check('other')]).toEqual([undefined, expect.any(Error)]);
 });

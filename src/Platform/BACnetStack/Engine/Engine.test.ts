@@ -198,6 +198,14 @@ describe('confirmed requests', () => {
         expect(node.sent).toHaveLength(5);
     });
 
+    it('write another value under the same id at once', () => {
+        const wire = new Wire();
+        const [, server, , node] = stations(wire);
+        for (const value of ['aa', 'bb']) wire.inject(node, octets(`810a000b 0104 0005 01 0f ${value}`), here);
+        wire.run(0);
+        expect(server.asked.map(({ body }) => text(body))).toEqual(['aa', 'bb']);
+    });
+
     it('are carried out anew once the peer’s invoke ids have gone round', () => {
         const wire = new Wire();
         const [asker, server] = stations(wire);
