@@ -60,6 +60,7 @@ describe('the table of requests in flight', () => {
                 routerNetworkKey: sender,
                 requestData: task,
                 ageSeconds: (allowed + 1) / 1000,
+                where: { at: 'device' },
                 expiredAt: new Date().toISOString(),
             },
         ]);

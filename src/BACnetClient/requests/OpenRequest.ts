@@ -51,10 +51,7 @@ export interface ExpiredRequestEntry {
     routerNetworkKey: string;
     requestData: Task;
     ageSeconds: number;
-    /** It has waited in vain for our turn on the bus: no device has seen it. */
-    hasNotLeft?: boolean;
-    rejection?: RouterRejection;
-    hasLostAnswer?: boolean;
+    where: Whereabouts;
     /** ISO 8601. */
     expiredAt: string;
 }
@@ -79,7 +76,7 @@ export const IsUnsent = (where: Whereabouts): where is Unsent => 'hindrance' in 
 /** Whether the device has kept silent, or the way to it is closed. */
 export const IsSilence = ({ at }: Whereabouts) => at === 'device' || at === 'router';
 
-const isUndeliverable = (where: Whereabouts) => where.at === 'router' && where.rejection.isFinal;
+export const IsUndeliverable = (where: Whereabouts) => where.at === 'router' && where.rejection.isFinal;
 
 function onceSent(where: Whereabouts): Whereabouts {
     if (!IsUnsent(where)) return where;
@@ -101,7 +98,7 @@ export function Reject(request: OpenRequest, rejection: RouterRejection): void {
 export function LoseAnswer(request: OpenRequest): void {
     const { where } = request;
     if (IsUnsent(where)) request.where = { ...where, hindrance: 'asleep' };
-    else if (!isUndeliverable(where)) request.where = { at: 'lost' };
+    else if (!IsUndeliverable(where)) request.where = { at: 'lost' };
 }
 
 /** Whether no reply is to be expected any more. */
@@ -109,7 +106,7 @@ export function IsOver(request: OpenRequest, now: number, defaultTimeoutSeconds:
     const { where } = request;
     if (where.at === 'link') return false;
     if (where.at === 'recalled') return where.isDropped();
-    return isUndeliverable(where) || request.sentAt < now - timeoutOf(request, defaultTimeoutSeconds);
+    return IsUndeliverable(where) || request.sentAt < now - timeoutOf(request, defaultTimeoutSeconds);
 }
 
 /**
@@ -138,9 +135,7 @@ export function ExpiredEntryOf(request: OpenRequest, now: number): ExpiredReques
         routerNetworkKey,
         requestData: task,
         ageSeconds: AgeSeconds(request, now),
-        hasNotLeft: IsUnsent(where) || undefined,
-        rejection: where.at === 'router' ? where.rejection : undefined,
-        hasLostAnswer: where.at === 'lost' || (IsUnsent(where) && where.hindrance === 'asleep') || undefined,
+        where,
         expiredAt: new Date().toISOString(),
     };
 }

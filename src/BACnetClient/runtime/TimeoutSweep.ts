@@ -5,8 +5,8 @@ import type { TimeoutNotice } from '../../Common/Records/Replies';
 import { ASLEEP, IsBackgroundOrigin, NOT_SENT, ON_ANOTHER_NETWORK, RunsOf, type Task } from '../../Common/Tasks';
 import { BACnetConstants, TimeStampOf } from '../contracts';
 import { WithMaskedPassword } from '../requests/maskPassword';
-import type { ExpiredRequestEntry } from '../requests/OpenRequest';
-import { IsChange, IsFollowUpTask } from '../scheduling/ActionClassification';
+import { IsSilence, IsUndeliverable, IsUnsent, type ExpiredRequestEntry, type Hindrance } from '../requests/OpenRequest';
+import { IsFollowUpTask } from '../scheduling/ActionClassification';
 import { FailureOfUnsent, IsAnsweredLate, NextAttempt } from '../scheduling/Attempts';
 import type { Runtime } from './Runtime';
 
@@ -18,13 +18,14 @@ const APDU_TIMEOUT_RELOAD_INTERVAL_MS = 5000;
 const STANDSTILL_MS = 1000;
 /** The standard's default. With one alone, a device that loses every ninth frame still keeps one object in twenty to itself. */
 const SCAN_RESENDS = 3;
-const NO_TURN = 'this station gets no token.';
+/** Why one has not left. */
+const HINDRANCES: Record<Hindrance, string> = { noTurn: 'this station gets no token.', asleep: ASLEEP };
 
 const timeoutText = (ageSeconds: number) => `Timed out waiting for a reply after ${ageSeconds.toFixed(1)}s.`;
 
 type Sent = Pick<ExpiredRequestEntry, 'routerNetworkKey' | 'invokeId'>;
 /** A request that is over, though it may never have left the queue. */
-type Ended = Pick<ExpiredRequestEntry, 'requestData' | 'hasNotLeft' | 'hasLostAnswer' | 'rejection' | 'expiredAt'> &
+type Ended = Pick<ExpiredRequestEntry, 'requestData' | 'where' | 'expiredAt'> &
     Partial<Pick<ExpiredRequestEntry, 'invokeId' | 'ageSeconds'>>;
 
 interface Failure {
@@ -32,13 +33,9 @@ interface Failure {
     reason: string;
 }
 
-/** Why one has not left. A link that gives us turns loses what waits for one in a sleep alone. */
-const hindranceOf = ({ hasLostAnswer }: Ended) => (hasLostAnswer ? ASLEEP : NO_TURN);
-
-function failureOf(entry: Ended): Failure {
-    const { requestData, hasNotLeft, rejection, ageSeconds = 0 } = entry;
-    if (hasNotLeft) return FailureOfUnsent(requestData, 'noTurn', NOT_SENT + hindranceOf(entry));
-    if (rejection) return FailureOfUnsent(requestData, 'undelivered', rejection.sentence);
+function failureOf({ requestData, where, ageSeconds = 0 }: Ended): Failure {
+    if (IsUnsent(where)) return FailureOfUnsent(requestData, 'noTurn', NOT_SENT + HINDRANCES[where.hindrance]);
+    if (where.at === 'router') return FailureOfUnsent(requestData, 'undelivered', where.rejection.sentence);
     return { outcome: 'unanswered', reason: timeoutText(ageSeconds) };
 }
 
@@ -75,8 +72,9 @@ export class TimeoutSweep {
     /** Tells of the changes that were still waiting when this computer fell asleep, as of any that have waited in vain. */
     EndUnsent(tasks: readonly Task[]): void {
         const expiredAt = TimeStampOf(this.runtime.clock);
+        const where = { at: 'link', hindrance: 'asleep' } as const;
         for (const requestData of tasks) {
-            if (!IsAnsweredLate(requestData)) this.end({ requestData, hasNotLeft: true, hasLostAnswer: true, expiredAt });
+            if (!IsAnsweredLate(requestData)) this.end({ requestData, where, expiredAt });
         }
     }
 
@@ -123,36 +121,29 @@ export class TimeoutSweep {
 
     private end(entry: Ended): void {
         const { procedures, covSubscriptions, discovery } = this.runtime;
-        const { invokeId, requestData, hasNotLeft } = entry;
+        const { invokeId, requestData, where } = entry;
         const notTold = `Could not tell a waiter that confirmed request invokeId=${invokeId} timed out: `;
         const failure = failureOf(entry);
         const tellProcedure = () => procedures.DeliverTimeout(requestData, failure.outcome, explanationOf(failure));
         Attempt(tellProcedure, logger.error, notTold);
         const recordCov = () =>
-            hasNotLeft
-                ? covSubscriptions.RecordCovTaskOutcome(requestData, { ok: false, reason: hindranceOf(entry) })
+            IsUnsent(where)
+                ? covSubscriptions.RecordCovTaskOutcome(requestData, { ok: false, reason: HINDRANCES[where.hindrance] })
                 : covSubscriptions.RecordCovTimeout(requestData);
         Attempt(recordCov, logger.error, notTold);
         this.EmitConfirmedRequestTimeoutNotification(entry, failure);
         discovery.handleReadEnded(requestData, false);
     }
 
-    private resend({
-        requestData: task,
-        invokeId,
-        ageSeconds,
-        rejection,
-        hasNotLeft,
-        hasLostAnswer,
-    }: ExpiredRequestEntry): boolean {
-        if (rejection?.isFinal) return false;
+    private resend({ requestData: task, invokeId, ageSeconds, where }: ExpiredRequestEntry): boolean {
+        if (IsUndeliverable(where)) return false;
         const { messenger, discovery } = this.runtime;
         const isCancelled = RunsOf(task.parameters._meta).every(run => discovery.isCancelled(run));
         // Nobody waits for it but a scan, which goes on with our next turn or by the next hub, or a poll that the last hub took along.
-        // A sleep of this computer keeps no read from leaving.
+        const wasCutShort = IsUnsent(where) ? where.hindrance === 'asleep' : where.at === 'lost';
         const goesOn = IsFollowUpTask(task)
-            ? hasNotLeft || hasLostAnswer
-            : hasLostAnswer && (IsBackgroundOrigin(task.parameters._meta?.origin) || (hasNotLeft && !IsChange(task)));
+            ? !IsSilence(where)
+            : wasCutShort && IsBackgroundOrigin(task.parameters._meta?.origin);
         if (goesOn && !isCancelled) {
             messenger.BACnetQueuePush(task);
             return true;
@@ -167,7 +158,7 @@ export class TimeoutSweep {
         }
         const retryCount = left - 1;
         logger.info(`Retrying confirmed request after timeout: ${which}, retriesRemaining=${retryCount}`);
-        messenger.BACnetQueuePush(NextAttempt(task, retryCount, hasNotLeft ? undefined : timeoutText(ageSeconds)));
+        messenger.BACnetQueuePush(NextAttempt(task, retryCount, IsUnsent(where) ? undefined : timeoutText(ageSeconds)));
         return true;
     }
 
@@ -183,12 +174,12 @@ export class TimeoutSweep {
     }
 
     private EmitConfirmedRequestTimeoutNotification(entry: Ended, failure: Failure): void {
-        const { requestData, invokeId, ageSeconds, expiredAt, hasNotLeft } = entry;
+        const { requestData, invokeId, ageSeconds, expiredAt, where } = entry;
         const { messenger } = this.runtime;
         const { networkKey, _meta } = requestData.parameters;
         const explanation = explanationOf(failure);
         // The link tells by itself that it has no turn: a poll that waits for one is no news.
-        if (!hasNotLeft || !IsBackgroundOrigin(_meta?.origin))
+        if (!IsUnsent(where) || !IsBackgroundOrigin(_meta?.origin))
             messenger.SendBACnetError({
                 _synthetic: 'timeout',
                 outcome: failure.outcome,
