@@ -2,13 +2,13 @@ import { Attempt } from '../../Common/Attempt';
 import { loggerObj } from '../../Common/Host/Logger';
 import { networkKeyDecoder } from '../../Common/NetworkKey';
 import type { TimeoutNotice } from '../../Common/Records/Replies';
-import { ASLEEP, IsBackgroundOrigin, NOT_SENT, ON_ANOTHER_NETWORK, RunsOf, type Task } from '../../Common/Tasks';
+import { ASLEEP, IsBackgroundOrigin, NOT_SENT, type Task } from '../../Common/Tasks';
 import { BACnetConstants, TimeStampOf } from '../contracts';
 import { WithMaskedPassword } from '../requests/maskPassword';
-import { IsSilence, IsUndeliverable, IsUnsent, type ExpiredRequestEntry, type Hindrance } from '../requests/OpenRequest';
-import { IsFollowUpTask } from '../scheduling/ActionClassification';
+import { IsUnsent, type ExpiredRequestEntry, type Hindrance } from '../requests/OpenRequest';
 import { FailureOfUnsent, IsAnsweredLate, NextAttempt } from '../scheduling/Attempts';
 import type { Runtime } from './Runtime';
+import { VerdictOn } from './Verdict';
 
 const logger = loggerObj.child({ label: 'BACnetLoops' });
 
@@ -16,8 +16,6 @@ const TIMEOUT_FALLBACK_SECONDS = BACnetConstants.CONFIRMED_REQUESTS_TIMEOUT_SECO
 const APDU_TIMEOUT_RELOAD_INTERVAL_MS = 5000;
 /** Twice the time from one sweep to the next. */
 const STANDSTILL_MS = 1000;
-/** The standard's default. With one alone, a device that loses every ninth frame still keeps one object in twenty to itself. */
-const SCAN_RESENDS = 3;
 /** Why one has not left. */
 const HINDRANCES: Record<Hindrance, string> = { noTurn: 'this station gets no token.', asleep: ASLEEP };
 
@@ -135,42 +133,27 @@ export class TimeoutSweep {
         discovery.handleReadEnded(requestData, false);
     }
 
-    private resend({ requestData: task, invokeId, ageSeconds, where }: ExpiredRequestEntry): boolean {
-        if (IsUndeliverable(where)) return false;
-        const { messenger, discovery } = this.runtime;
-        const isCancelled = RunsOf(task.parameters._meta).every(run => discovery.isCancelled(run));
-        // Nobody waits for it but a scan, which goes on with our next turn or by the next hub, or a poll that the last hub took along.
-        const wasCutShort = IsUnsent(where) ? where.hindrance === 'asleep' : where.at === 'lost';
-        const goesOn = IsFollowUpTask(task)
-            ? !IsSilence(where)
-            : wasCutShort && IsBackgroundOrigin(task.parameters._meta?.origin);
-        if (goesOn && !isCancelled) {
-            messenger.BACnetQueuePush(task);
-            return true;
-        }
-        const left = this.resendsLeft(task);
-        if (!(Number.isFinite(left) && left > 0)) return false;
+    /** False when it is over. */
+    private resend(entry: ExpiredRequestEntry): boolean {
+        const { requestData: task, invokeId, ageSeconds, where } = entry;
+        const { messenger } = this.runtime;
+        const verdict = VerdictOn(entry, this.runtime);
         const which = `action=${task.action}, previousInvokeId=${invokeId}, ageSeconds=${ageSeconds.toFixed(1)}`;
-        const objection = messenger.IsOutdated(task) ? ON_ANOTHER_NETWORK : messenger.resends.objectionTo(task);
-        if (objection) {
-            logger.info(`Not retrying confirmed request after timeout, since ${objection}: ${which}`);
-            return false;
+        switch (verdict.is) {
+            case 'going on':
+                messenger.BACnetQueuePush(task);
+                return true;
+            case 'tried again': {
+                const { retryCount } = verdict;
+                logger.info(`Retrying confirmed request after timeout: ${which}, retriesRemaining=${retryCount}`);
+                messenger.BACnetQueuePush(NextAttempt(task, retryCount, IsUnsent(where) ? undefined : timeoutText(ageSeconds)));
+                return true;
+            }
+            case 'over':
+                if (verdict.objection)
+                    logger.info(`Not retrying confirmed request after timeout, since ${verdict.objection}: ${which}`);
+                return false;
         }
-        const retryCount = left - 1;
-        logger.info(`Retrying confirmed request after timeout: ${which}, retriesRemaining=${retryCount}`);
-        messenger.BACnetQueuePush(NextAttempt(task, retryCount, IsUnsent(where) ? undefined : timeoutText(ageSeconds)));
-        return true;
-    }
-
-    /** A lost frame must leave no hole in a scan, and a silent device must not make it longer. */
-    private resendsLeft({ parameters: { networkKey, _meta } }: Task): number {
-        const { inFlight, discovery } = this.runtime;
-        const runs = RunsOf(_meta).filter(Boolean);
-        if (runs.length === 0) return Number(_meta?.retryCount);
-        const left = runs.filter(run => !discovery.isCancelled(run));
-        if (left.some(run => inFlight.answersIn(networkKey, run))) return Number(_meta?.retryCount ?? SCAN_RESENDS);
-        // By these first reads a scan tells who is there: it says itself how often they are worth it.
-        return left.length > 0 && _meta?.discoveryPhase === 'objects' ? Number(_meta.retryCount ?? 0) : 0;
     }
 
     private EmitConfirmedRequestTimeoutNotification(entry: Ended, failure: Failure): void {
