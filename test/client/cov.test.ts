@@ -228,6 +228,27 @@ it('cancels one that was renewed after its end, though the device was not heard 
     expect([list(), SubscriptionsOf(device)]).toEqual([[], []]);
 });
 
+it.each([
+    ['is unanswered', 0, 1000],
+    ['waits to be sent again', 10, 4000],
+])('is rid of a subscription that is cancelled while the request for it %s', async (_, others, waitMs) => {
+    const { client, device, list, command, subscribe } = await start();
+    device.traits.silent = true;
+    await subscribe({ lifetime: 0, _meta: { retryCount: 2, requestId: 's' } });
+    const read = {
+        networkKey: client.keyOf(7),
+        properties: [{ objectType: 0, objectInstance: 1, propertyIdentifier: 85 }],
+        _meta: { timeoutMs: 20_000 },
+    };
+    for (let count = 0; count < others; count++) await client.ask(Names.EVENT_BACNET_CLIENT_SEND_READ_PROPERTY, read, 0);
+    await client.run(waitMs);
+    device.traits.silent = false;
+    command({ command: 'cancel', id: list()[0]!.id });
+    await client.run(30_000);
+    expect([SubscriptionsOf(device), list()]).toEqual([[], []]);
+    expect(client.outcomeOf('s').results.at(-1)).toMatchObject({ ok: false, outcome: 'unanswered' });
+});
+
 it('takes no subscription for active whose link was lost before another network was joined', async () => {
     const { client, list, subscribe, keepAlive } = await start();
     await subscribe({ lifetime: 0 });

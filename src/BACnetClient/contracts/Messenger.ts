@@ -34,6 +34,8 @@ export interface Messenger {
     StatsIncrement(key: StatsPath, amount?: number): void;
 
     BACnetQueuePush(task: Task): void;
+    /** For what was sent without the queue: nothing earlier that is to be sent again may undo it. */
+    NoteSentPastQueue(task: Task): void;
     BACnetQueueLength(): number;
     /** Empties the queue and the broker's mirror; whoever waits for a task is told. */
     BACnetQueueClear(): void;

@@ -14,7 +14,9 @@ export function SendNow(
 ): SendOutcome {
     try {
         task.parameters.networkKey = KeyForSending(task.parameters.networkKey, context.helpers);
-        return action?.(task, context) ?? { ok: false, reason: 'Unknown action' };
+        const outcome = action?.(task, context) ?? { ok: false, reason: 'Unknown action' };
+        if (outcome.ok) context.messenger.NoteSentPastQueue(task);
+        return outcome;
     } catch (error) {
         return { ok: false, reason: messageOf(error) || String(error) };
     }

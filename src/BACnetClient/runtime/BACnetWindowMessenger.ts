@@ -156,6 +156,10 @@ export class BACnetWindowMessenger implements Messenger {
         if (this.enqueue(task)) this.Send(BrokerNames.EVENT_BROKER_BACNET_QUEUE_MIRROR_PUSH, WithMaskedPassword(task));
     }
 
+    NoteSentPastQueue(task: Task): void {
+        this.resends.noteSentPastQueue(task);
+    }
+
     BACnetQueuePop(): Task | undefined {
         const gap = this.parts.linkGap();
         if (gap === 'short') return undefined;

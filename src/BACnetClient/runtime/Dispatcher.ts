@@ -13,6 +13,7 @@ import type { Runtime } from './Runtime';
 const logger = loggerObj.child({ label: 'DoActions' });
 
 const TASKS_PER_PASS = 10;
+const OVERTAKEN: SendOutcome = { ok: false, reason: 'Not sent: it would have undone a later request.' };
 
 function runAction(task: Task, runtime: Runtime): SendOutcome {
     const { action, parameters } = task;
@@ -47,6 +48,10 @@ export function DoActions(runtime: Runtime): boolean {
         const task = runtime.messenger.BACnetQueuePop();
         if (!task) return false;
         if (IsAnsweredLate(task)) continue;
+        if (runtime.messenger.resends.isOvertaken(task)) {
+            EmitCommandResult(task, OVERTAKEN, runtime);
+            continue;
+        }
         if (IsScanTask(task)) runtime.scanLog.noteScanTask();
         runtime.scanLog.run('tasks', IsBulkTask(task), () => {
             const outcome = runAction(task, runtime);

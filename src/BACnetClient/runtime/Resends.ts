@@ -4,6 +4,7 @@ import { isRecord } from '../../Common/Unknown';
 import { PackedWriteTargets } from '../actions/properties/PackedElements';
 import { AgedMap } from '../requests/AgedMap';
 import { GetActionClassification } from '../scheduling/ActionClassification';
+import { IsResend } from '../scheduling/Attempts';
 import { GetStationKey } from '../scheduling/Stations';
 
 /** A change that is no longer remembered is not sent again. */
@@ -42,6 +43,8 @@ const changedThings: Partial<Record<string, readonly string[]>> = {
 const ORDER = Symbol('order of the change');
 type OrderedMeta = TaskMeta & { [ORDER]?: number };
 
+const orderOf = ({ parameters }: Task): number | undefined => (parameters._meta as OrderedMeta | undefined)?.[ORDER];
+
 function elementsOf({ action, parameters }: Task): unknown[] {
     if (action === BrokerNames.EVENT_BACNET_CLIENT_SEND_WRITE_PROPERTY_ASYNC)
         return PackedWriteTargets(parameters.propertyArraysHex);
@@ -64,26 +67,45 @@ function changesOf({ action, parameters }: Task): string[] {
 
 /** Knows which unanswered requests can be sent again without harm. */
 export class Resends {
-    private readonly latest = new AgedMap<string, number>(MAX_REMEMBERED_CHANGES);
+    private readonly latest = new AgedMap<string, { order: number; wentPastQueue: boolean }>(MAX_REMEMBERED_CHANGES);
     private count = 0;
 
-    /** For every task that the queue has taken. A resend, or a part of a task, keeps the place of the whole. */
+    /** For every task that the queue has taken. */
     noteQueued(task: Task): void {
+        this.note(task, false);
+    }
+
+    noteSentPastQueue(task: Task): void {
+        this.note(task, true);
+    }
+
+    /** Whether a later request has left while this one waited to be sent again. */
+    isOvertaken(task: Task): boolean {
+        if (!IsResend(task)) return false;
+        const order = orderOf(task);
+        return changesOf(task).some(change => {
+            const latest = this.latest.get(change);
+            return latest?.wentPastQueue && latest.order !== order;
+        });
+    }
+
+    /** Why this one can't; undefined when it can. */
+    objectionTo(task: Task): string | undefined {
+        if (doneTwice[task.action]?.(task.parameters)) return 'the device would carry it out twice';
+        const order = orderOf(task);
+        const isLatest = changesOf(task).every(change => this.latest.get(change)?.order === order);
+        return isLatest ? undefined : 'it would undo a later request';
+    }
+
+    /** A resend, or a part of a task, keeps the place of the whole. */
+    private note(task: Task, wentPastQueue: boolean): void {
         const meta: OrderedMeta = task.parameters._meta ?? {};
         const changes = changesOf(task);
         if (changes.length === 0 || ORDER in meta) return;
         meta[ORDER] = ++this.count;
         for (const change of changes) {
             this.latest.delete(change);
-            this.latest.set(change, this.count);
+            this.latest.set(change, { order: this.count, wentPastQueue });
         }
-    }
-
-    /** Why this one can't; undefined when it can. */
-    objectionTo(task: Task): string | undefined {
-        if (doneTwice[task.action]?.(task.parameters)) return 'the device would carry it out twice';
-        const { [ORDER]: order }: OrderedMeta = task.parameters._meta ?? {};
-        const isLatest = changesOf(task).every(change => this.latest.get(change) === order);
-        return isLatest ? undefined : 'it would undo a later request';
     }
 }

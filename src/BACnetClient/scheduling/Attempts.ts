@@ -13,6 +13,9 @@ export function NextAttempt(task: Task, retryCount: number, timeout?: string): T
     return { ...task, parameters: { ...task.parameters, _meta: { ...meta, retryCount } } };
 }
 
+/** Whether it has been sent before. */
+export const IsResend = ({ parameters }: Task): boolean => FATE in (parameters._meta ?? {});
+
 /** An attempt was answered after its timeout: those that were to follow are needless, and their timeouts no news. */
 export function NoteLateAnswer({ parameters }: Task): void {
     const { [FATE]: fate }: MetaOfAttempt = parameters._meta ?? {};
