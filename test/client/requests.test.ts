@@ -261,6 +261,19 @@ describe('a resend', () => {
         expect(client.outcomeOf('r')).toMatchObject({ results: [{ ok: true }, { ok: true }], replies: [{}], notices: [] });
     });
 
+    it('that still waits after a late answer makes no failure of it when the same is written again', async () => {
+        const client = await StartTestClient([device({ delayMs: 3800 })]);
+        await write(client, 'first', 1);
+        Object.assign(client.adapter, { GetGap: () => 'short' });
+        await client.run(5000);
+        await write(client, 'second', 1);
+        expect(client.outcomeOf('first')).toMatchObject({
+            results: [{ ok: true }],
+            replies: [{ SimpleAckPDU: {} }],
+            notices: [],
+        });
+    });
+
     it('that finds no link tells of the try before it, which the device may have carried out', async () => {
         const client = await StartTestClient([device({ silent: true })]);
         await write(client, 'r', 1);

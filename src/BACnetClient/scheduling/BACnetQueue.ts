@@ -1,7 +1,7 @@
 import type { Outcome } from '../../Common/Outcomes';
 import type { CommandResult, Task } from '../../Common/Tasks';
 import { ConsumesConfirmedRequestSlot } from './ActionClassification';
-import { FailureOfUnsent } from './Attempts';
+import { FailureOfUnsent, IsAnsweredLate } from './Attempts';
 import { BACnetRequestScheduler, type DiscardOutcome } from './BACnetRequestScheduler';
 import type { OutstandingRequests } from './ConnectionRateLimiter';
 import { ConnectionRateLimiter, CreateDefaultConnectionRateLimiterConfig } from './ConnectionRateLimiter';
@@ -25,6 +25,7 @@ export interface DiscardListeners {
 }
 
 export function TellOwner(task: Task, what: Outcome, why: string, listeners: DiscardListeners): void {
+    if (IsAnsweredLate(task)) return;
     const { action, parameters } = task;
     const { outcome, reason } = FailureOfUnsent(task, what, why);
     const { requestId, procedureReplyId } = parameters._meta ?? {};
