@@ -1,6 +1,6 @@
 import { IsBackgroundOrigin, ON_ANOTHER_NETWORK, RunsOf, type Task } from '../../Common/Tasks';
 import { IsSilence, IsUndeliverable, IsUnsent, type ExpiredRequestEntry, type Whereabouts } from '../requests/OpenRequest';
-import { IsFollowUpTask } from '../scheduling/ActionClassification';
+import { IsChange, IsFollowUpTask } from '../scheduling/ActionClassification';
 import type { Runtime } from './Runtime';
 
 /** The standard's default. With one alone, a device that loses every ninth frame still keeps one object in twenty to itself. */
@@ -19,9 +19,13 @@ type Judges = Pick<Runtime, 'inFlight' | 'discovery' | 'messenger'>;
 /** A new hub or a sleep of this computer has come between. */
 const isCutShort = (where: Whereabouts) => (IsUnsent(where) ? where.hindrance === 'asleep' : where.at === 'lost');
 
-/** Nobody waits for it but a scan, which goes on with our next turn or by the next hub, or a poll that the last hub took along. */
+/**
+ * Nobody waits for it but a scan, which goes on with our next turn or by the next hub, or a poll that the last hub took along.
+ * A sleep of this computer keeps no read from leaving.
+ */
 function goesOn(task: Task, where: Whereabouts): boolean {
-    return IsFollowUpTask(task) ? !IsSilence(where) : isCutShort(where) && IsBackgroundOrigin(task.parameters._meta?.origin);
+    if (IsFollowUpTask(task)) return !IsSilence(where);
+    return isCutShort(where) && (IsBackgroundOrigin(task.parameters._meta?.origin) || (IsUnsent(where) && !IsChange(task)));
 }
 
 /** A lost frame must leave no hole in a scan, and a silent device must not make it longer. */
