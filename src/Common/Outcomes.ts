@@ -25,3 +25,8 @@ export type Outcome =
 
 /** Whether it has left, and whoever should answer has kept silent. */
 export const IsUnanswered = (outcome: Outcome | undefined): boolean => outcome === 'unanswered' || outcome === 'undelivered';
+
+const UNSENT: readonly (Outcome | undefined)[] = ['noTurn', 'replaced', 'cancelled', 'notTaken', 'notSent'];
+
+/** Whether no device can have seen it. */
+export const IsUnsent = (outcome: Outcome | undefined): boolean => UNSENT.includes(outcome);

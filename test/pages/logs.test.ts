@@ -473,7 +473,7 @@ test('new alarms wait while the pointer is over the list', async () => {
 });
 
 test('active events are read page by page, and a refusal keeps what was read and never says that all is well', async () => {
-    const { client, device, key, open } = await start({ eventsPerPage: 2 });
+    const { client, host, device, key, open } = await start({ eventsPerPage: 2 });
     const events = open('EventInformation', `${key}/0/1`, { deviceName: 'AHU' });
     await events.settled();
     expect(events.view.text()).toContain('No active events');
@@ -517,6 +517,15 @@ test('active events are read page by page, and a refusal keeps what was read and
     expect(events.view.text()).toMatch(/Timed out/);
     expect(events.view.text()).not.toContain("wasn't sent");
     expect(events.view.text()).not.toContain('No active events');
+
+    const reading = events.press('Read again');
+    const { action, parameters } = host.sent(EventNames.EVENT_BROKER_BACNET_QUEUE_PUSH).at(-1)!;
+    const unreadable = { ok: false, outcome: 'unreadable', reason: "Its reply couldn't be decoded." } as const;
+    const result = { requestId: parameters._meta!.requestId!, ...unreadable, action, timeStamp: '' };
+    host.deliver(EventNames.EVENT_FRONTEND_COMMAND_RESULT, result);
+    await reading;
+    expect(events.view.text()).toContain("Its reply couldn't be decoded.");
+    expect(events.view.text()).not.toContain("wasn't sent");
 });
 
 /** The values that a viewer holds, newest first, by what it copies. */

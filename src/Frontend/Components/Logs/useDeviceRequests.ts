@@ -1,5 +1,5 @@
 import { ref, shallowRef } from 'vue';
-import { IsUnanswered } from '../../../Common/Outcomes';
+import { IsUnsent } from '../../../Common/Outcomes';
 import type { BACnetJSONPacket } from '../../../Common/Packet';
 import type { Task, TaskParameters } from '../../../Common/Tasks';
 import { useChannel } from '../../../PageCommon/useChannel';
@@ -31,7 +31,7 @@ export function useDeviceRequests(reference: string) {
     });
     useChannel(MessageChannels, EventNames.EVENT_FRONTEND_COMMAND_RESULT, ({ requestId, ok, outcome, reason = '' }) => {
         if (ok || requestId !== pending?.requestId) return;
-        const saysAll = IsUnanswered(outcome) || outcome === 'noTurn';
+        const saysAll = !IsUnsent(outcome) || outcome === 'noTurn';
         pending.reject(new ReadFailure(saysAll ? reason : `The request wasn't sent. ${reason}`.trim()));
     });
 
