@@ -56,6 +56,7 @@ export const KIND_WORDS = new Map([
     ['abort', 'Abort'],
     ['no-reply', 'no reply'],
     ['not-sent', 'not sent'],
+    ['unknown', 'no outcome'],
     ['answered', 'an answer'],
 ]);
 
@@ -86,14 +87,21 @@ function classifyReply(decoded: unknown): StepOutcome {
     return { kind: 'complex-ack', detail: 'a reply the Brindor could not classify' };
 }
 
+function classifyFailure({ outcome, reason }: JudgedEntry): StepOutcome {
+    const detail = reason ?? '';
+    if (IsUnanswered(outcome)) return { kind: 'no-reply', detail };
+    if (outcome === 'unreadable') return { kind: 'answered', reason: "it couldn't be decoded", detail };
+    if (outcome === 'lost') return { kind: 'unknown', reason: 'the BACnet client has stopped', detail };
+    return { kind: 'not-sent', detail };
+}
+
 /** Null while it isn't known yet. */
 export function ClassifyOutcome(entry: JudgedEntry | null | undefined, now = Date.now()): StepOutcome | null {
     if (!entry) return null;
     const answer = entry.reply && classifyReply(entry.reply.decoded);
     // Of several requests under one id, one that failed counts for more than another's acknowledgment.
     if (answer && (entry.status !== 'failed' || TakesDetail(answer.kind))) return answer;
-    if (entry.status === 'failed')
-        return { kind: IsUnanswered(entry.outcome) ? 'no-reply' : 'not-sent', detail: entry.reason ?? '' };
+    if (entry.status === 'failed') return classifyFailure(entry);
     if (entry.replies?.length) return { kind: 'answered' };
     if (entry.status === 'pending' || entry.invokeId != null) return null;
     return now - Date.parse(entry.resolvedAt ?? entry.sentAt ?? '') >= NO_REPLY_SETTLE_MS ? { kind: 'no-reply' } : null;

@@ -54,6 +54,16 @@ it.each<[CommandExpectation, JudgedEntry, string]>([
     [{ kind: 'no-reply' }, timedOut, 'Got no reply'],
     [{ kind: 'simple-ack' }, { ...acknowledged, ...timedOut }, 'Expected Simple-ACK; got no reply'],
     [{ kind: 'no-reply' }, { status: 'failed', outcome: 'notTaken', reason: 'It failed.' }, 'Expected no reply; got not sent'],
+    [
+        { kind: 'no-reply' },
+        { status: 'failed', outcome: 'unreadable' },
+        "Expected no reply; got an answer (it couldn't be decoded)",
+    ],
+    [
+        { kind: 'no-reply' },
+        { status: 'failed', outcome: 'lost' },
+        'Expected no reply; got no outcome (the BACnet client has stopped)',
+    ],
     [{ kind: 'no-reply' }, { ...sentAt(0), replies: [{}] }, 'Expected no reply; got an answer'],
     [{ kind: 'no-reply' }, sentAt(1), 'Waiting for the outcome'],
     [{ kind: 'no-reply' }, sentAt(0), 'Got no reply'],
