@@ -110,7 +110,7 @@ it('runs a copy of the steps one by one, stops when told, and reports', async ()
     expect(report.split('\n').slice(8, 13)).toEqual([
         '| 1 | a\\|b | simple-ack | PASS | Got Simple-ACK |',
         '| 2 | a\\|b | simple-ack | FAIL | No outcome within 20 s |',
-        '| 3 | Read | none | SENT (no expectation) | Not sent: Timed out waiting for a reply after 3.0s. |',
+        '| 3 | Read | none | SENT (no expectation) | Timed out waiting for a reply after 3.0s. |',
         '| 4 | a\\|b | simple-ack | FAIL | Stopped |',
         '| 5 | Read | none | NOT RUN |  |',
     ]);

@@ -1,5 +1,6 @@
 /** The saved sequences and the one run of them. It reaches the queue and the settings only through what it is handed. */
 import { computed, reactive, ref } from 'vue';
+import { IsUnsent } from '../../../../Common/Outcomes';
 import { NOT_SENT, type TaskParameters } from '../../../../Common/Tasks';
 import { isRecord } from '../../../../Common/Unknown';
 import {
@@ -48,14 +49,18 @@ function readSaved(saved: unknown): TestSequence[] {
     return [{ id: String(saved.id ?? NewSequenceId()), name: String(saved.name ?? ''), steps }];
 }
 
+function failureText({ outcome, reason }: JudgedEntry): string {
+    if (reason && !IsUnsent(outcome)) return reason;
+    return NOT_SENT + (reason || 'the request could not be sent').replace(NOT_SENT, '');
+}
+
 function judge(step: TestStep, entry: JudgedEntry | undefined, now: number): StepResult | undefined {
     if (!entry) return undefined;
     if (step.expectation) {
         const { verdict, message } = EvaluateExpectation(entry.expectation ?? step.expectation, entry, now);
         return verdict === 'pass' || verdict === 'fail' ? { verdict, message } : undefined;
     }
-    if (entry.status === 'failed')
-        return { verdict: 'sent', message: NOT_SENT + (entry.reason || 'the request could not be sent').replace(NOT_SENT, '') };
+    if (entry.status === 'failed') return { verdict: 'sent', message: failureText(entry) };
     return entry.status === 'ok' ? { verdict: 'sent', message: 'Sent; no expectation' } : undefined;
 }
 
