@@ -148,6 +148,10 @@ describe('refusals', () => {
         const untaken = { ok: false, outcome: 'notTaken' };
         expect(bench.run('SendReadRange', log)).toEqual({ ...untaken, reason: 'SendReadRange failed.' });
         expect(bench.run('DiscoverDevices', limits(1, 2))).toEqual({ ...untaken, reason: 'SendWhoIsWithLimits failed.' });
+        const real = { objectType: 2, objectInstance: 1, propertyIdentifier: 85, dataType: 4, value: '1' };
+        for (const serviceMode of ['single', 'multiple'])
+            for (const name of ['SendReadProperty', 'SendWriteProperty'] as const)
+                expect(bench.run(name, { properties: [real, real], serviceMode })).toMatchObject(untaken);
         expect(bench.recorded).toEqual([]);
         // The link's own end is told in words, and isn't an error.
         const left = new ActionBench({ IsLinkDown: key => key === DEVICE_KEY });

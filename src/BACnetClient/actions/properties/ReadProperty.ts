@@ -9,7 +9,7 @@ import {
 import { ParseReadMode, PROPERTY_GROUP_IDENTIFIERS } from '../../discovery/DiscoveryCapabilities';
 import type { ActionRun, StackTarget } from '../frame';
 import { Addressed, Counted, DefineAction, KnownDeviceProperty, OversizedRequestReason } from '../frame';
-import { Refuse, RefuseIf, SendConfirmed, TargetOf } from '../frame';
+import { Refuse, RefuseIf, RefuseUntaken, SendConfirmed, TargetOf } from '../frame';
 import { CountSent, GivenElements, ReadElement, TaskFor } from './elements';
 import { SERVICE_TYPE_READ_PROPERTY, SERVICE_TYPE_READ_PROPERTY_MULTIPLE, ServiceModeOf } from './serviceMode';
 
@@ -50,7 +50,7 @@ function readTogether(run: ActionRun, to: StackTarget, serviceType: number, elem
     if (apduBytes) RefuseIf(OversizedRequestReason(networkKey, apduBytes, 'The ReadPropertyMultiple request', context));
     const outcome =
         SendConfirmed(task, context, invokeId => SendPackedRead(context.stack, invokeId, serviceType, to, list)) ??
-        Refuse(`BACnetStack_SendReadProperty failed. serviceType=${serviceType}, count=${list.count}`);
+        RefuseUntaken(`BACnetStack_SendReadProperty failed. serviceType=${serviceType}, count=${list.count}`);
     logger.debug(
         `BACnetStack_SendReadProperty sentInvokeId=${outcome.invokeId}, serviceType=${serviceType}, networkKey=${networkKey}`,
     );
@@ -85,7 +85,7 @@ function ReadEachProperty(
         }
         return outcome;
     }
-    return Refuse('No ReadProperty went out: the stack refused every one.');
+    return RefuseUntaken('No ReadProperty went out: the stack refused every one.');
 }
 
 export const ReadProperty = DefineAction('ReadProperty', run => {

@@ -9,8 +9,9 @@ import {
 } from '../../discovery/DiscoveryCapabilities';
 import { BACNET_DATATYPE, EncodePrimitiveValueBinary } from '../../encoding/primitiveValueBinary';
 import type { ActionRun, StackTarget } from '../frame';
-import { Addressed, Counted, DefineAction, KnownDeviceProperty, OversizedRequestReason, Refuse, RefuseIf } from '../frame';
-import { SendConfirmed, TargetOf, validatePriority, validatePropertyArrayIndex, validatePropertyIdentity } from '../frame';
+import { Addressed, Counted, DefineAction, KnownDeviceProperty, OversizedRequestReason } from '../frame';
+import { Refuse, RefuseIf, RefuseUntaken, SendConfirmed, TargetOf } from '../frame';
+import { validatePriority, validatePropertyArrayIndex, validatePropertyIdentity } from '../frame';
 import { CountSent, GivenElements, NO_ARRAY_INDEX, TaskFor } from './elements';
 import { SERVICE_TYPE_WRITE_PROPERTY, SERVICE_TYPE_WRITE_PROPERTY_MULTIPLE, ServiceModeOf } from './serviceMode';
 import { StringValueTooLongReason, WritePropertyMultipleRequestBytes, WritePropertyRequestBytes } from './writeRequestSize';
@@ -123,7 +124,7 @@ function writeTogether(run: ActionRun, to: StackTarget, writes: readonly Write[]
     RefuseIf(OversizedRequestReason(run.task.parameters.networkKey, apduBytes, 'The WritePropertyMultiple request', run.context));
     return (
         sendRequest(run, to, SERVICE_TYPE_WRITE_PROPERTY_MULTIPLE, writes) ??
-        Refuse('The WritePropertyMultiple did not go out: the stack refused it.')
+        RefuseUntaken('The WritePropertyMultiple did not go out: the stack refused it.')
     );
 }
 
@@ -145,7 +146,7 @@ function writeEach(run: ActionRun, to: StackTarget, writes: readonly Write[]): S
         const isOverwritten = writes.slice(at + 1).some(later => overlap(write, later));
         return sendRequest(run, to, SERVICE_TYPE_WRITE_PROPERTY, [write], isOverwritten ? { retryCount: 0 } : undefined);
     });
-    const first = outcomes.find(Boolean) ?? Refuse('No WriteProperty went out: the stack refused every one.');
+    const first = outcomes.find(Boolean) ?? RefuseUntaken('No WriteProperty went out: the stack refused every one.');
     const unsent = writes.filter((_write, at) => !outcomes[at]).map(write => write.label);
     return unsent.length === 0 ? first : Refuse(`${unsent.join(', ')} did not go out; the others were sent.`);
 }
