@@ -1,5 +1,6 @@
 import { mount } from '@vue/test-utils';
 import { expect, onTestFinished, test } from 'vitest';
+import { networkKeyDecoder } from '../../src/Common/NetworkKey';
 import type { ActivityLogMessage } from '../../src/Common/Records/Replies';
 import type { TaskParameters } from '../../src/Common/Tasks';
 import { EventNames } from '../../src/Frontend/bridge';
@@ -77,14 +78,29 @@ async function start(traits: Partial<DeviceDescription> = {}, instances = [7, 8]
             properties: [{ objectType: 0, objectInstance: 1, propertyIdentifier: 85 }],
             _meta: { requestId },
         });
-    /** As the commands window does, on the page that opens filled in. */
-    const acknowledge = (networkKey: string, overrides?: Record<string, unknown>) => {
+    /** As the commands window does, on the page that opens filled in. It sends to the device's address. */
+    const acknowledge = (path: string, overrides?: Record<string, unknown>) => {
+        const networkKey = networkKeyDecoder.GetRouterNetworkKey(path) || '';
         const form = BuildDefaultParametersForCommand('SendAcknowledgeAlarm', overrides);
         const { parameters } = BuildGenericCommandPayload('SendAcknowledgeAlarm', form);
         return client.ask(EventNames.EVENT_BACNET_CLIENT_SEND_ACKNOWLEDGE_ALARM, { ...parameters, networkKey });
     };
+    /** By the button of the object's latest alarm. Answers where the acknowledgement went. */
+    async function pressAcknowledge(object = 'analog input (1)'): Promise<string> {
+        const opened: { path?: string; parameterOverrides?: Record<string, unknown> }[] = [];
+        const stop = emitter.on('commands:open', request => opened.push(request));
+        const { view } = open('EventNotifications');
+        const row = view.findAll('tbody tr[aria-rowindex]').find(each => each.text().includes(object));
+        await row!.find('button').trigger('click');
+        await window.until(() => opened.length > 0);
+        stop();
+        view.unmount();
+        const [{ path = '', parameterOverrides } = {}] = opened;
+        await acknowledge(path, parameterOverrides);
+        return path;
+    }
     const search = (text: string) => FilterActivityLog(GetEntries(), { text });
-    return { ...window, device: client.site.device(7), key: client.keyOf(7), open, read, acknowledge, search };
+    return { ...window, device: client.site.device(7), key: client.keyOf(7), open, read, acknowledge, pressAcknowledge, search };
 }
 
 test('a request is found by its id with its own reply, though a neighbour has the same invoke id in use', async () => {
@@ -264,7 +280,12 @@ test('the acknowledgement of the latest alarm settles those that it has overtake
     const low = GetEventNotifications().find(({ toState }) => toState === 'Low limit')!;
     const SimpleAckPDU = { _serviceAckChoice: 'acknowledgeAlarm' };
     const parameters = { networkKey: key, ...BuildAcknowledgeAlarmOverrides(low) } as TaskParameters;
-    const ack = { direction: 'inbound', payload: { BACnetPacket: { SimpleAckPDU } }, requestData: { parameters } };
+    const ack = {
+        direction: 'inbound',
+        networkKey: key,
+        payload: { BACnetPacket: { SimpleAckPDU } },
+        requestData: { parameters },
+    };
     RecordEventNotificationFromPacket(ack as unknown as ActivityLogMessage);
     expect(GetEventNotifications().map(({ toState, acknowledgement }) => [toState, acknowledgement === 'given'])).toEqual([
         ['High limit', false],
@@ -285,7 +306,7 @@ test('equal alarms of two devices that wrongly have one instance are two, and an
     const SimpleAckPDU = { _serviceAckChoice: 'acknowledgeAlarm' };
     const networkKey = client.keyOf(8).replace(/8$/, '7');
     const parameters = { networkKey, ...BuildAcknowledgeAlarmOverrides(twin!) } as TaskParameters;
-    const ack = { direction: 'inbound', payload: { BACnetPacket: { SimpleAckPDU } }, requestData: { parameters } };
+    const ack = { direction: 'inbound', networkKey, payload: { BACnetPacket: { SimpleAckPDU } }, requestData: { parameters } };
     RecordEventNotificationFromPacket(ack as unknown as ActivityLogMessage);
     expect(GetEventNotifications().map(({ acknowledgement }) => acknowledgement === 'given')).toEqual([true, false]);
 });
@@ -316,15 +337,14 @@ test.each([
 });
 
 test('an alarm that its device has forgotten waits until the device has said so', async () => {
-    const { client, device, key, acknowledge } = await start();
+    const { client, device, pressAcknowledge } = await start();
     for (const id of ['analog-input 1', 'analog-input 2'])
         RaiseEvent(device, id, 'high-limit', { to, timestamp: { sequenceNumber: 1 }, unconfirmed: true });
     await client.run();
     // What it has held since doesn't come to us.
     for (const id of ['analog-input 1', 'analog-input 2']) RaiseEvent(device, id, 'high-limit');
-    const [, first] = GetEventNotifications();
     expect(CountAwaitingAcknowledgement()).toBe(2);
-    await acknowledge(key, BuildAcknowledgeAlarmOverrides(first!));
+    await pressAcknowledge();
     expect(GetEventNotifications().map(({ acknowledgement }) => acknowledgement === 'forgotten')).toEqual([false, true]);
     expect(CountAwaitingAcknowledgement()).toBe(1);
 });
@@ -350,22 +370,21 @@ test.each([
 const NO_CLOCK = { time: { hour: 255, minute: 255, second: 255, hundredths: 255 } };
 
 test('without a set clock an alarm that follows an acknowledged one is a new one, and one that was sent twice is not', async () => {
-    const { client, device, key, acknowledge } = await start();
+    const { client, device, pressAcknowledge } = await start();
     const raise = async (state: string) => {
         RaiseEvent(device, 'analog-input 1', state, { to, timestamp: NO_CLOCK, quietAck: true });
         await client.run();
     };
-    const acknowledgeLatest = () => acknowledge(key, BuildAcknowledgeAlarmOverrides(GetEventNotifications()[0]!));
     await raise('high-limit');
     const first = client.page.activity.findLast(({ payload }) => JSON.stringify(payload).includes('EventNotificationRequest'))!;
-    await acknowledgeLatest();
+    await pressAcknowledge();
     RecordEventNotificationFromPacket(first);
     expect(GetEventNotifications().map(({ repeats }) => repeats)).toEqual([1]);
     expect(CountAwaitingAcknowledgement()).toBe(0);
 
     await raise('high-limit');
     expect(CountAwaitingAcknowledgement()).toBe(1);
-    await acknowledgeLatest();
+    await pressAcknowledge();
     await raise('normal');
     await raise('high-limit');
     expect(GetEventNotifications()).toHaveLength(4);
@@ -373,7 +392,7 @@ test('without a set clock an alarm that follows an acknowledged one is a new one
 
     // After a restart it no longer knows the alarm, and raises it again.
     RaiseEvent(device, 'analog-input 1', 'high-limit');
-    await acknowledgeLatest();
+    await pressAcknowledge();
     expect(CountAwaitingAcknowledgement()).toBe(0);
     await raise('high-limit');
     expect(CountAwaitingAcknowledgement()).toBe(1);
@@ -402,23 +421,12 @@ test('an alarm that is sent to two processes here is listed once for each, howev
 });
 
 test('an alarm that another device has passed on waits until its own has accepted the acknowledgement', async () => {
-    const { client, device, key, deviceTree, open, acknowledge } = await start();
+    const { client, device, key, deviceTree, pressAcknowledge } = await start();
     const through = client.site.device(8);
     RaiseEvent(device, 'analog-input 1', 'high-limit', { to, through, quietAck: true });
     // One of the forwarder's own, which has no part in it.
     RaiseEvent(through, 'analog-input 2', 'high-limit', { to });
     await client.run();
-    const alarms = open('EventNotifications');
-    async function pressAcknowledge(): Promise<string> {
-        const opened: { path?: string; parameterOverrides?: Record<string, unknown> }[] = [];
-        const stop = emitter.on('commands:open', request => opened.push(request));
-        const buttons = alarms.view.findAll('button').filter(each => each.text().startsWith('Acknowledge…'));
-        await buttons.at(-1)!.trigger('click');
-        stop();
-        const [{ path = '', parameterOverrides } = {}] = opened;
-        await acknowledge(path, parameterOverrides);
-        return path;
-    }
     through.remove('analog-input 1');
     expect(await pressAcknowledge()).toBe(client.keyOf(8).replace(/\/8$/, ''));
     expect(CountAwaitingAcknowledgement()).toBe(2);
@@ -429,6 +437,55 @@ test('an alarm that another device has passed on waits until its own has accepte
     expect(GetEventNotifications().map(({ acknowledgement }) => acknowledgement === 'given')).toEqual([false, true]);
 });
 
+test.each([
+    ['that the tree lacks, beside its twin', [7, 7], 1, 1, undefined],
+    ['that has moved, and is silent at the address in the tree', [7, 7], 1, 1, 0],
+    ['whose notifications are passed on by another', [7, 8], 0, 1, undefined],
+    ['whose notifications leave from where nobody answers', [7, 8], 0, 1, 1],
+])('the alarm of a device %s is acknowledged there and nowhere else', async (_, instances, by, through, silent) => {
+    const { client, key, deviceTree, pressAcknowledge } = await start({}, instances);
+    const { devices } = client.site;
+    deviceTree.InsertDevice(key, 7);
+    RaiseEvent(devices[by]!, 'analog-input 1', 'high-limit', { to, through: devices[through]!, unconfirmed: true });
+    if (silent !== undefined) devices[silent]!.traits.silent = true;
+    await client.run();
+    await pressAcknowledge();
+    expect(client.site.asked('acknowledgeAlarm')).toHaveLength(1);
+    expect(AwaitsAcknowledgement(devices[by]!, 'analog-input 1')).toBe(false);
+    expect(CountAwaitingAcknowledgement()).toBe(0);
+    expect(client.notices()).toEqual([]);
+});
+
+test('an alarm is no repeat of the one that the known twin of its device has sent, and overtakes none', async () => {
+    const { client, key, deviceTree, pressAcknowledge } = await start({}, [7, 7]);
+    const [known, unknown] = client.site.devices;
+    deviceTree.InsertDevice(key, 7);
+    for (const sequenceNumber of [1, 2])
+        for (const device of [known!, unknown!]) {
+            RaiseEvent(device, 'analog-input 1', 'high-limit', { to, timestamp: { sequenceNumber } });
+            await client.run(1000);
+        }
+    expect(GetEventNotifications().map(({ acknowledgement }) => acknowledgement)).toEqual([
+        'awaited',
+        'awaited',
+        'overtaken',
+        'overtaken',
+    ]);
+    await pressAcknowledge();
+    expect([known!, unknown!].map(device => AwaitsAcknowledgement(device, 'analog-input 1'))).toEqual([true, false]);
+    expect(CountAwaitingAcknowledgement()).toBe(1);
+});
+
+test('an alarm that comes by a forwarder too is one, however often it comes', async () => {
+    const { client, device, key, deviceTree } = await start();
+    deviceTree.InsertDevice(key, 7);
+    for (const through of [client.site.device(8), client.site.device(8), device]) {
+        RaiseEvent(device, 'analog-input 1', 'high-limit', { to, through, timestamp: { sequenceNumber: 1 } });
+        await client.run(1000);
+    }
+    expect(GetEventNotifications().map(({ repeats }) => repeats)).toEqual([2]);
+});
+
 test('an alarm of a device that has moved is not acknowledged at whoever has its old address now', async () => {
     const { client, device, key, deviceTree } = await start();
     const formerKey = client.keyOf(8).replace(/8$/, '7');
@@ -436,7 +493,7 @@ test('an alarm of a device that has moved is not acknowledged at whoever has its
     useDeviceHealthStore().recordReplaced(formerKey);
     RaiseEvent(device, 'analog-input 1', 'high-limit', { to });
     await client.run();
-    expect(NotifierKeyOf(GetEventNotifications()[0]!)).toBe(key.replace(/\/7$/, ''));
+    expect(NotifierKeyOf(GetEventNotifications()[0]!)).toBe(key);
 });
 
 test.each([

@@ -1,4 +1,5 @@
 import { LIMITED_BROADCAST_ADDRESS } from '../../Common/Ipv4';
+import { BACNET_OBJECT_TYPE_DEVICE } from '../../Common/NetworkKey';
 import { ObjectTypeDefinesProperty } from '../../Common/ObjectTypeProperties';
 import { TASK_PRIORITY } from '../../Common/TaskPriorities';
 import {
@@ -72,6 +73,23 @@ export function SendDiscoverDevices(parameters: TaskParameters): boolean {
 
 export const SendDiscoverObjects = (parameters: TaskParameters): boolean =>
     SendBACnetAction(EventNames.EVENT_BACNET_CLIENT_DISCOVER_OBJECTS, WithDeviceReadMode(parameters), 'DiscoverObjects');
+
+/**
+ * A read that only the device of this very instance answers: another one at its address has no such Device object. As with a
+ * procedure, whoever asks tells what came of it: a failure is no news.
+ */
+export const DeviceCheckParameters = (networkKey: string, { retryCount = 0, ...meta }: TaskMeta = {}): TaskParameters => ({
+    networkKey,
+    properties: [
+        {
+            objectType: BACNET_OBJECT_TYPE_DEVICE,
+            objectInstance: Number(NetworkKeyDecoder.GetDeviceInstance(networkKey)),
+            propertyIdentifier: PROPERTY.SYSTEM_STATUS,
+        },
+    ],
+    // One lost frame must not decide.
+    _meta: { ...meta, retryCount: Math.max(1, Number(retryCount)), procedureReplyId: 'device-check' },
+});
 
 export function SendReadProperty(parameters: TaskParameters): void {
     SendBACnetAction(EventNames.EVENT_BACNET_CLIENT_SEND_READ_PROPERTY, WithDeviceReadMode(parameters), 'ReadProperty');

@@ -13,7 +13,7 @@ import {
     SameObject,
     type EventNotification,
 } from '../Common/Logs/EventNotification';
-import { HasTwins, HaveOneSource, NotifierKeyOf, SourceStationOf, StationOf } from './Notifiers';
+import { HasTwins, HaveOneSource, IsAtSender, NotifierKeyOf, SourceStationOf, StationOf } from './Notifiers';
 import { FindRepeated } from './RepeatedNotifications';
 
 export const MAX_ENTRIES = 500;
@@ -23,7 +23,7 @@ const FORGOTTEN = ['invalidTimeStamp', 'invalidEventState', 'noAlarmConfigured',
 
 export interface EventNotificationEntry extends EventNotification {
     id: number;
-    /** Equal for a notification and its repeats. */
+    /** Equal for a notification and its repeats, which have one source too. */
     key: string;
     receivedAt: string;
     /** On the window's steady clock. */
@@ -84,10 +84,11 @@ function takeAckNotification(ack: EventNotification, networkKey: string | undefi
 }
 
 /** An alarm goes on waiting until the device has accepted the acknowledgement, or says that it doesn't wait. */
-function takeAnswerToAcknowledgement({ payload: { BACnetPacket: packet }, requestData }: ActivityLogMessage): void {
+function takeAnswerToAcknowledgement({ networkKey, payload, requestData }: ActivityLogMessage): void {
+    const { BACnetPacket: packet } = payload;
     const task = requestData?.parameters;
     if (!task || ServiceOf(packet) !== 'acknowledgeAlarm') return;
-    const isOfDevice = sentBy(task.networkKey, networkKeyDecoder.GetDeviceInstance(task.networkKey));
+    const isOfDevice = sentBy(networkKey, networkKeyDecoder.GetDeviceInstance(task.networkKey));
     const named = entries.value.filter(entry => isOfDevice(entry) && IsAcknowledgedBy(entry, task));
     if (packet.SimpleAckPDU) {
         MarkAcknowledged(
@@ -95,8 +96,8 @@ function takeAnswerToAcknowledgement({ payload: { BACnetPacket: packet }, reques
         );
     } else if (FORGOTTEN.includes(TextOf(ErrorOf(packet), 'ErrorCode') ?? '')) {
         // Any other device says so too, such as the one that has passed the alarm on.
-        const answering = networkKeyDecoder.GetDeviceInstance(task.networkKey);
-        settle('forgotten', entry => named.includes(entry) && entry.deviceInstance === answering);
+        const isItself = ({ deviceInstance }: Entry) => IsAtSender({ networkKey, deviceInstance });
+        settle('forgotten', entry => named.includes(entry) && isItself(entry));
     }
 }
 
@@ -138,7 +139,7 @@ export function RecordEventNotificationFromPacket(message: ActivityLogMessage): 
     const entry: Entry = {
         ...event,
         id: lastId + 1,
-        key: [StationOf(source), deviceInstance, ...transition].join('|'),
+        key: [deviceInstance, ...transition].join('|'),
         receivedAt,
         lastArrival: performance.now(),
         networkKey,

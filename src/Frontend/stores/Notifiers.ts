@@ -4,29 +4,44 @@ import type { EventNotification } from '../Common/Logs/EventNotification';
 import { useDeviceHealthStore } from './DeviceHealth';
 import { deviceTree } from './DeviceTreeDatabase';
 
-interface Notified extends Partial<Pick<EventNotification, 'deviceInstance'>> {
+export interface Notified extends Partial<Pick<EventNotification, 'deviceInstance'>> {
     /** The address that it came from. */
     networkKey?: string;
 }
 
-const answererOf = (path: string) => useDeviceHealthStore().getRecord(path).answeredBy;
+const healthOf = (path: string) => useDeviceHealthStore().getRecord(path);
+const devicesWith = (instance: number | null = null): string[] =>
+    deviceTree.WithInstance(instance ?? NaN).map(({ _meta }) => _meta.path);
 
 /** Whether several devices wrongly have this instance. One that has moved may be in the tree twice, but answers at one address. */
 export const HasTwins = (instance: number | null): boolean =>
-    deviceTree.WithInstance(instance ?? NaN).filter(({ _meta }) => answererOf(_meta.path) === 'itself').length > 1;
+    devicesWith(instance).filter(path => healthOf(path).answeredBy === 'itself').length > 1;
 
 export const StationOf = (networkKey = ''): string | false => networkKeyDecoder.GetRouterNetworkKey(networkKey);
 
+/** The key that the notifying device has if it is at the address that the notification came from. */
+export const SenderKeyOf = ({ networkKey, deviceInstance }: Notified): string => `${StationOf(networkKey)}/${deviceInstance}`;
+
+/** Whether it is there. Without an answer from there the tree decides. */
+export function IsAtSender(notification: Notified): boolean {
+    const key = SenderKeyOf(notification);
+    const { answeredBy } = healthOf(key);
+    return answeredBy ? answeredBy === 'itself' : devicesWith(notification.deviceInstance).includes(key);
+}
+
 /**
- * The device that a notification is from, where the tree knows that, else the address that it came from: a Notification
- * Forwarder passes on those of others, and can't acknowledge them.
+ * The device that a notification is from, where that is known, else the address that it came from: a Notification Forwarder
+ * passes on those of others, and can't acknowledge them.
  */
-export function NotifierKeyOf({ networkKey = '', deviceInstance }: Notified): string {
-    const known = deviceTree.WithInstance(deviceInstance ?? NaN).map(({ _meta }) => _meta.path);
-    const sender = known.find(path => StationOf(path) === StationOf(networkKey));
-    if (sender) return sender;
+export function NotifierKeyOf(notification: Notified): string {
+    const { networkKey = '', deviceInstance } = notification;
+    const key = SenderKeyOf(notification);
+    if (IsAtSender(notification)) return key;
+    // Until it has answered, whoever has sent it may be another device than the known one.
+    const { inFlight, answeredBy } = healthOf(key);
+    if (inFlight && !answeredBy) return networkKey;
     // One that has moved sends from its new address, while another device answers at the known one.
-    const [device, twin] = known.filter(path => answererOf(path) !== 'another');
+    const [device, twin] = devicesWith(deviceInstance).filter(path => healthOf(path).answeredBy !== 'another');
     return device && !twin ? device : networkKey;
 }
 

@@ -30,7 +30,8 @@ const isWithoutClock = (fresh: Entry, list: readonly Entry[]): boolean =>
 
 /** The listed notification that this one repeats. A stamp that says nothing doesn't tell a repeat from the next alarm. */
 export function FindRepeated(fresh: Entry, list: readonly Entry[]): Entry | undefined {
-    const isEqual = ({ key, lastArrival }: Entry) => key === fresh.key && fresh.lastArrival - lastArrival <= REPEAT_WINDOW_MS;
+    const isEqual = (entry: Entry) =>
+        entry.key === fresh.key && fresh.lastArrival - entry.lastArrival <= REPEAT_WINDOW_MS && HaveOneSource(entry, fresh);
     const isOfObject = (entry: Entry) =>
         SameObject(entry, fresh) &&
         entry.processIdentifier === fresh.processIdentifier &&

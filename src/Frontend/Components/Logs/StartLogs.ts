@@ -1,4 +1,5 @@
 import { messageOf } from '../../../Common/Unknown';
+import { CheckSender } from '../../BACnetActions/SenderCheck';
 import { EventNames, logger, MessageChannels } from '../../bridge';
 import { LinkUnansweredRequest, RecordActivityLogMessage } from '../../stores/ActivityLog';
 import { DeclareDialog } from '../../stores/DialogRegistry';
@@ -16,8 +17,8 @@ export function StartLogs(): void {
     DeclareDialog('LogViewer', LogViewer, { title: 'Log Viewer', fullscreen: true });
 
     MessageChannels.on(EventNames.EVENT_FRONTEND_ACTIVITY_LOG_MESSAGE, message => {
-        // A message that one of them can't read must cost neither the other its row nor the window its reply.
-        for (const record of [RecordEventNotificationFromPacket, RecordActivityLogMessage]) {
+        // A message that one of them can't read must cost neither the others their part nor the window its reply.
+        for (const record of [CheckSender, RecordEventNotificationFromPacket, RecordActivityLogMessage]) {
             try {
                 record(message);
             } catch (error) {

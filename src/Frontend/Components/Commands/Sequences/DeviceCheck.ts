@@ -2,7 +2,7 @@
 import { BACNET_OBJECT_TYPE_DEVICE, networkKeyDecoder } from '../../../../Common/NetworkKey';
 import { DescribeBroadcastDestination, ToDeviceInstance } from '../../../../Common/RequestEnvelope';
 import type { PropertyElement, TaskParameters } from '../../../../Common/Tasks';
-import { PROPERTY } from '../../../../Enumerations/Identifiers';
+import { DeviceCheckParameters } from '../../../BACnetActions/Senders';
 import { IsStepAllowed, StepParameters, type TestStep } from '../../../Common/Commands';
 
 /** The key of the one device that the step was saved for. None for a broadcast, the wildcard or an address alone. */
@@ -25,30 +25,13 @@ export function DeviceOf(step: TestStep): string | undefined {
 
 /** Asks the device for its own Device object. It passes where another one answers, which has none of that instance. */
 export function DeviceCheck(networkKey: string, { payload }: TestStep): TestStep {
-    const { timeoutMs, retryCount = 0 } = (payload as TaskParameters)._meta ?? {};
-    const properties = [
-        {
-            objectType: BACNET_OBJECT_TYPE_DEVICE,
-            objectInstance: networkKeyDecoder.GetDeviceInstance(networkKey),
-            propertyIdentifier: PROPERTY.SYSTEM_STATUS,
-        },
-    ];
+    const { timeoutMs, retryCount } = (payload as TaskParameters)._meta ?? {};
     return {
         // No page's name, so that no page shows it among the user's own requests.
         commandName: 'DeviceCheck',
         title: '',
         action: 'bacnetClient:SendReadProperty',
-        payload: {
-            networkKey,
-            properties,
-            _meta: {
-                timeoutMs,
-                // One lost frame must not let a write pass.
-                retryCount: Math.max(1, Number(retryCount)),
-                // As with a procedure, whoever asks tells what came of it: a failure is no news.
-                procedureReplyId: 'device-check',
-            },
-        },
+        payload: { ...DeviceCheckParameters(networkKey, { timeoutMs, retryCount }) },
         expectation: { kind: 'error', errorCode: 'unknownObject' },
     };
 }
