@@ -476,6 +476,14 @@ describe('the activity log', () => {
         expect(client.adapter.sent.map(({ to }) => to)).toEqual(['192.0.2.77:47808', '192.0.2.77:47808']);
     });
 
+    it('alone has the refusals that answer no request of ours', async () => {
+        const client = await StartTestClient();
+        const error = Frames.Error('readProperty', { errorClass: 2, errorCode: 32 });
+        for (const frame of [Frames.Reject(9), Frames.Abort(4), error]) client.adapter.receive(frame, '10.47.0.9:47808');
+        await client.run();
+        expect([client.page.activity.length, client.notices()]).toEqual([3, []]);
+    });
+
     it("shows a BBMD's tables", async () => {
         const client = await StartTestClient();
         for (const hex of ['8103000ec0a8010abac0ffffff00', '8107000ec0a8010bbac0003c005a', '8107000dc0a8010bbac0003c00']) {

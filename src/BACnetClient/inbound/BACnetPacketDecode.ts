@@ -20,8 +20,8 @@ const COV_NOTIFICATIONS = ['confirmedCovNotification', 'unconfirmedCovNotificati
 /** What peers ask of us every day, and the stack answers. */
 const USUAL_REQUESTS = ['readProperty', 'readPropertyMultiple', 'reinitializeDevice'];
 
-/** In place of a request of the user's: the packet answers what a hosted device has sent by itself. */
-const TO_HOSTED_DEVICE: RequestData = { action: 'unknown' };
+/** The action in place of a request's: the packet answers what a hosted device has sent by itself, or nothing at all. */
+const NONE_OF_OURS = 'unknown';
 
 /** Matches each packet that has an NPDU to its request, publishes it, and hands it to those who learn from it. */
 export class BACnetPacketDecode {
@@ -61,7 +61,7 @@ export class BACnetPacketDecode {
         const packetType = GetPacketType(packet);
         this.publish(packet, networkKey, request, rawBytes);
         this.count(packetType, networkKey);
-        if (request === TO_HOSTED_DEVICE) return;
+        if (request.action === NONE_OF_OURS) return;
 
         const { procedures, covSubscriptions, discovery } = this.context;
         const handOffs = [
@@ -98,7 +98,7 @@ export class BACnetPacketDecode {
         const acknowledged = complexAck?._serviceChoice ?? simpleAck?._serviceAckChoice;
         const request = !isToVirtualDevice && inFlight.get(sender, originalInvokeId, acknowledged);
         if (request) return request;
-        if (isToVirtualDevice || this.notifications.isAnswered(sender, originalInvokeId)) return TO_HOSTED_DEVICE;
+        if (isToVirtualDevice || this.notifications.isAnswered(sender, originalInvokeId)) return { action: NONE_OF_OURS };
 
         const which = `networkKey=${sender}${BuildComplexAckCorrelationSummary(packet, sender, originalInvokeId)}`;
         const consumed = inFlight.getRecentlyConsumed(sender, originalInvokeId);
@@ -121,7 +121,7 @@ export class BACnetPacketDecode {
             return expired.requestData;
         }
         logger.error(`Could not find the request for the ComplexAckPDU packet. ${which}`);
-        return { action: 'unknown', parameters: { networkKey: sender, originalInvokeId } };
+        return { action: NONE_OF_OURS, parameters: { networkKey: sender, originalInvokeId } };
     }
 
     private publish(packet: BACnetJSONPacket, networkKey: string, request: RequestData, rawBytes: string): void {
