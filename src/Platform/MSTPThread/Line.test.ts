@@ -464,6 +464,16 @@ it.each<[string, (bus: Bus) => (octets: Uint8Array) => void, number[]]>([
         [9],
     ],
     [
+        'are not there, and one that is alone is garbled now and then',
+        bus => {
+            let heard = 0;
+            const isMeant = (octets: Uint8Array) => isFor9(octets) && ++heard % 4 === 0;
+            return octets =>
+                void (isMeant(octets) && bus.clock.at(bus.clock.now() + 3, () => bus.send('noise', Buffer.alloc(10))));
+        },
+        [],
+    ],
+    [
         'are not there, on a noisy bus',
         bus => {
             let heard = 0;

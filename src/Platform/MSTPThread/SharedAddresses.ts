@@ -9,6 +9,8 @@ const turns = new Set<number>([
 ]);
 /** Any bus loses an answer now and then. */
 const PROOFS = 5;
+/** Two that garble each other do so nearly every time: so many more answers were garbled than clear. */
+const LEAD = 10;
 const MOST = 0.9;
 
 /** Two stations with one address answer a question twice, or both at once: then nobody can read it, while all others are well heard. */
@@ -20,7 +22,8 @@ export class SharedAddresses {
     /** Octets that belonged to no sound frame, until the last one. */
     private noise = 0;
     private readonly doubled = new Map<number, number>();
-    private readonly garbled = new Map<number, number>();
+    /** Less the clear ones. Those after a token are counted apart, since two that share it may be clear then. */
+    private readonly garbled = { token: new Map<number, number>(), question: new Map<number, number>() };
     private readonly clear = new Set<number>();
 
     constructor(private readonly minOctets: number) {}
@@ -32,9 +35,13 @@ export class SharedAddresses {
         const isNoisy = noise - this.noise > this.minOctets;
         const isQuestion = asked !== undefined && asked.type !== frameTypes.token;
         const isAnswer = source === asked?.destination;
+        const garbled = this.garbled[isQuestion ? 'question' : 'token'];
         this.noise = noise;
-        if (asked && !hasAnswered && isNoisy && !this.isDoubtful) this.count(this.garbled, asked.destination);
-        if (isAnswer && !isNoisy && !hasAnswered) this.clear.add(source);
+        if (asked && !hasAnswered && isNoisy && !this.isDoubtful) this.count(garbled, asked.destination);
+        if (isAnswer && !isNoisy && !hasAnswered) {
+            this.clear.add(source);
+            if (garbled.has(source)) this.count(garbled, source, -1);
+        }
         if (isAnswer && !isNoisy && hasAnswered && isQuestion) this.count(this.doubled, source);
         if (turns.has(type) && destination !== BROADCAST && destination !== source) {
             this.isDoubtful = isQuestion && hasAnswered;
@@ -45,15 +52,18 @@ export class SharedAddresses {
     }
 
     get list(): number[] {
-        const often = (counts: Map<number, number>) => [...counts].filter(([, count]) => count >= PROOFS);
-        const all = [...this.garbled.values()].reduce((sum, count) => sum + count, 0);
-        const isAlone = ([station, count]: [number, number]) =>
-            count >= all * MOST && [...this.clear].some(other => other !== station);
-        const found = [...often(this.doubled), ...often(this.garbled).filter(isAlone)].map(([station]) => station);
+        const often = (counts: Map<number, number>, least: number) => [...counts].filter(([, count]) => count >= least);
+        const alone = (counts: Map<number, number>) => {
+            const all = [...counts.values()].reduce((sum, count) => sum + count, 0);
+            return often(counts, LEAD).filter(
+                ([station, count]) => count >= all * MOST && [...this.clear].some(other => other !== station),
+            );
+        };
+        const found = [...often(this.doubled, PROOFS), ...Object.values(this.garbled).flatMap(alone)].map(([station]) => station);
         return [...new Set(found)].sort((a, b) => a - b);
     }
 
-    private count(counts: Map<number, number>, station: number): void {
-        counts.set(station, (counts.get(station) ?? 0) + 1);
+    private count(counts: Map<number, number>, station: number, by = 1): void {
+        counts.set(station, Math.max(0, (counts.get(station) ?? 0) + by));
     }
 }
