@@ -106,6 +106,8 @@ export interface SendOutcome {
     reason?: string;
     /** Of a failure; any other was refused before anything could leave. */
     outcome?: Extract<Outcome, 'notTaken'>;
+    /** Of a broadcast that the link has taken: why it reaches nobody; empty once it has gone out. */
+    problem?: Promise<string>;
 }
 
 /** The outcome of a task that carried a `requestId`: sent, failed, thrown away unsent or timed out. */

@@ -396,6 +396,18 @@ describe('a resend', () => {
     });
 });
 
+it('tells of a broadcast as sent or not only once its link knows that', async () => {
+    const client = await StartTestClient();
+    const whoIs = { networkKey: '/IP/10.255.255.255:47808/0/', broadcast: true };
+    const resultsFor = async (problem: string) => {
+        const BroadcastProblem = () => new Promise(resolve => setTimeout(resolve, 20, problem));
+        Object.assign(client.adapter, { BroadcastProblem });
+        return (await client.ask(N.EVENT_BACNET_CLIENT_DISCOVER_DEVICES, whoIs)).results;
+    };
+    expect(await resultsFor('No way out.')).toMatchObject([{ ok: false, reason: 'No way out.' }]);
+    expect(await resultsFor('')).toMatchObject([{ ok: true }]);
+});
+
 it('tells which write of a batch has failed', async () => {
     const client = await StartTestClient([device()]);
     const properties = [1, 2, 3].map(propertyArrayIndex => element(123, { usePropertyArrayIndex: true, propertyArrayIndex }));

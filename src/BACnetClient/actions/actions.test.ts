@@ -176,10 +176,10 @@ it.each([
     ['SendWhoIs', {}],
     ['SendWhoHasWithObjectName', { objectName: 'Fan' }],
     ['SendWhoIsRouterToNetwork', {}],
-] as const)('says of %s when broadcasts find no way out, and only of a broadcast', (name, parameters) => {
-    const bench = new ActionBench({ ipLink: { IsConnected: () => true, BroadcastProblem: () => 'No way out.' } });
-    expect(bench.run(name, { ...everyone, ...parameters, broadcast: true })).toEqual({ ok: false, reason: 'No way out.' });
-    expect(bench.run(name, { ...parameters, broadcast: false }).ok).toBe(true);
+] as const)('says of %s when broadcasts find no way out, and only of a broadcast', async (name, parameters) => {
+    const bench = new ActionBench({ ipLink: { IsConnected: () => true, BroadcastProblem: async () => 'No way out.' } });
+    expect(await bench.run(name, { ...everyone, ...parameters, broadcast: true }).problem).toBe('No way out.');
+    expect(bench.run(name, { ...parameters, broadcast: false })).toEqual({ ok: true });
 });
 
 it('has the link report who answered a Who-Is only where the answers come from the devices themselves', () => {

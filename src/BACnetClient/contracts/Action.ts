@@ -21,8 +21,8 @@ export interface IpLink {
     IsConnected(): boolean;
     /** Whether every node of a subnet of ours hears what is sent there. */
     IsBroadcastHost?(host: string): boolean;
-    /** Why the last broadcast has reached nobody; empty when it went out. */
-    BroadcastProblem?(): string;
+    /** Why the last broadcast reaches nobody; empty once it has gone out. */
+    BroadcastProblem?(): Promise<string>;
     /** Logs, that much later, which addresses have been heard meanwhile. */
     LogReceiveReportAfter?(label: string, delayMs: number): void;
 }

@@ -42,6 +42,13 @@ function EmitCommandResult(task: Task, sent: SendOutcome, { messenger, clock, pr
     if (requestId) messenger.CommandResult({ requestId, ok, outcome, invokeId, reason, action, timeStamp: TimeStampOf(clock) });
 }
 
+/** Whether a broadcast finds a way out of this computer is known a moment after it was sent. */
+function tellOutcome(task: Task, sent: SendOutcome, runtime: Runtime): void {
+    const tell = (outcome: SendOutcome) => EmitCommandResult(task, outcome, runtime);
+    if (!sent.problem) return tell(sent);
+    void sent.problem.then(reason => tell(reason ? { ok: false, reason } : sent));
+}
+
 /** One pass over the tasks that the queue releases. True: it was full, and more may be ready. */
 export function DoActions(runtime: Runtime): boolean {
     for (let taken = 0; taken < TASKS_PER_PASS; taken++) {
@@ -55,7 +62,7 @@ export function DoActions(runtime: Runtime): boolean {
         if (IsScanTask(task)) runtime.scanLog.noteScanTask();
         runtime.scanLog.run('tasks', IsBulkTask(task), () => {
             const outcome = runAction(task, runtime);
-            EmitCommandResult(task, outcome, runtime);
+            tellOutcome(task, outcome, runtime);
             if (!outcome.ok) runtime.discovery.handleReadEnded(task, false);
             Attempt(
                 () => runtime.covSubscriptions.RecordCovTaskOutcome(task, outcome),

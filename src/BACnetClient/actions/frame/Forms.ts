@@ -138,10 +138,8 @@ export function UnconfirmedAction<const Values>(name: string, row: UnconfirmedRo
             refuseWhileDown(task, context);
             const broadcast = fields.flag('broadcast');
             if (!row.send(context.stack, values, to, broadcast)) return undefined;
-            // It was sent all the same: our virtual devices hear it.
-            if (broadcast && networkKeyDecoder.GetNetworkType(task.parameters.networkKey) === NETWORK_TYPE_IP)
-                RefuseIf(context.ipLink?.BroadcastProblem?.());
-            return { ok: true };
+            const isIpBroadcast = broadcast && networkKeyDecoder.GetNetworkType(task.parameters.networkKey) === NETWORK_TYPE_IP;
+            return { ok: true, problem: isIpBroadcast ? context.ipLink?.BroadcastProblem?.() : undefined };
         },
     );
 }

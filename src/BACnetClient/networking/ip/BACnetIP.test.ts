@@ -115,7 +115,7 @@ it('tells why broadcasts reach nobody, and not of those that a BBMD distributes'
     const { ip, adapter, connect, sockets } = setUp();
     await connect();
     vi.spyOn(sockets.get(OWN)!, 'send').mockImplementation((...[, , to, done]: unknown[]) =>
-        (done as (error?: object) => void)(to === BROADCAST ? { code: 'ENETUNREACH' } : undefined),
+        setImmediate(done as (error?: object) => void, to === BROADCAST ? { code: 'ENETUNREACH' } : undefined),
     );
     const problemAfter = (frame: Uint8Array, broadcast: boolean) => {
         ip.SendMessage(frame, frame.length, Uint8Array.of(127, 47, 0, 3, port >> 8, port & 255), 6, 0, broadcast);
@@ -124,11 +124,11 @@ it('tells why broadcasts reach nobody, and not of those that a BBMD distributes'
     const [whoIs, unicast, distributed] = ['810b000801001008', '810a000801001008', '8109000801001008'].map(hex =>
         Buffer.from(hex, 'hex'),
     ) as [Buffer, Buffer, Buffer];
-    expect(problemAfter(whoIs, true)).toContain('no way out');
-    expect(problemAfter(unicast, false)).toContain('no way out');
-    expect(problemAfter(distributed, false)).toBe('');
+    expect(await problemAfter(whoIs, true)).toContain('no way out');
+    expect(await problemAfter(unicast, false)).toContain('no way out');
+    expect(await problemAfter(distributed, false)).toBe('');
     adapter.broadcastIpAddress = OWN;
-    expect(problemAfter(whoIs, true)).toContain("alone in its adapter's subnet");
+    expect(await problemAfter(whoIs, true)).toContain("alone in its adapter's subnet");
 });
 
 it('ends a capture of 512 MB, which may have come together over several connects', async () => {

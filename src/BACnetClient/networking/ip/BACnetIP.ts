@@ -4,6 +4,7 @@ import { DEFAULT_IP_PORT, NETWORK_TYPE_IP_ENUMERATION as IP } from '../../../Com
 import type { AdapterMap } from '../../../Common/Records/Adapters';
 import type { NetworkParameters } from '../../../Common/Tasks';
 import { isRecord, messageOf } from '../../../Common/Unknown';
+import { WaitAtMost } from '../../../Common/WaitAtMost';
 import type { Messenger } from '../../contracts';
 import type { NetworkPorts } from '../../contracts/OwnDevice';
 import {
@@ -29,6 +30,8 @@ const CONNECTION_STRING_IP_LENGTH = 6;
 const DISTRIBUTE_BROADCAST_TO_NETWORK = 9;
 /** A busy site must not fill the disk. */
 const MAX_CAPTURE_FILE_BYTES = 512 * 1024 * 1024;
+/** A socket that is closed meanwhile never tells whether it has sent. */
+const SEND_LIMIT_MS = 1000;
 const NO_WAY_OUT =
     'Broadcasts find no way out of this computer. Choose a network adapter in place of "unbound" on the Connect page.';
 
@@ -53,8 +56,8 @@ export class CBACnetIP implements InterfaceBACnetNetworkLayer<AdapterMap> {
     private readonly udp: CSimpleUDP;
     private readonly ipAdapter: BacnetIpAdapter;
     private reports?: AdapterReports;
-    /** Why the last broadcast reached nobody. The first one is our I-Am at the connect. */
-    private broadcastProblem = '';
+    /** Why the last broadcast reaches nobody, which its socket tells a moment later. */
+    private broadcastProblem = Promise.resolve('');
 
     constructor(private readonly parts: BACnetIPParts) {
         const recorder = new PcapSessionRecorder(linkTypes.rawIp, {
@@ -91,9 +94,10 @@ export class CBACnetIP implements InterfaceBACnetNetworkLayer<AdapterMap> {
     }
 
     /** Bound to all adapters, a broadcast goes by the default route, which closed networks lack. */
-    BroadcastProblem(): string {
+    async BroadcastProblem(): Promise<string> {
+        const problem = await WaitAtMost(this.broadcastProblem, SEND_LIMIT_MS, '');
         const hasAdapter = GetLocalIPv4Addresses().some(address => !address.startsWith('127.'));
-        return hasAdapter ? this.broadcastProblem : '';
+        return hasAdapter ? problem : '';
     }
 
     IsBroadcastHost(host: string): boolean {
@@ -112,19 +116,20 @@ export class CBACnetIP implements InterfaceBACnetNetworkLayer<AdapterMap> {
         if (length === 0) return nothing('Sendmessage messageLength=0');
         const to = broadcast ? this.broadcastEnd() : this.endOf(connection.subarray(0, connectionLength));
         if (!to) return 0;
-        if (message[1] === DISTRIBUTE_BROADCAST_TO_NETWORK) this.broadcastProblem = '';
+        let tellProblem = (_problem: string) => {};
+        if (broadcast || message[1] === DISTRIBUTE_BROADCAST_TO_NETWORK)
+            this.broadcastProblem = new Promise(resolve => (tellProblem = resolve));
         const failed = (error: unknown) => {
-            // On a computer without a network our own devices alone hear a broadcast. The connect has said that there is no route.
-            if (broadcast && isRecord(error) && error.code === 'ENETUNREACH') {
-                this.broadcastProblem = NO_WAY_OUT;
-                return 0;
-            }
+            const hasNoRoute = broadcast && isRecord(error) && error.code === 'ENETUNREACH';
+            tellProblem(hasNoRoute ? NO_WAY_OUT : '');
+            // On a computer without a network our own devices alone hear a broadcast, which is no fault.
+            if (hasNoRoute) return 0;
             return nothing(`CallbackSendMessage. Error: ${messageOf(error)}`);
         };
         try {
             // The stack writes its next frame into the same octets.
             this.udp.send(Buffer.from(message.subarray(0, length)), to, failed, () => {
-                if (broadcast) this.broadcastProblem = to.address === this.udp.local?.address ? NOBODY_ELSE : '';
+                tellProblem(broadcast && to.address === this.udp.local?.address ? NOBODY_ELSE : '');
             });
         } catch (error) {
             return failed(error); // such as the port 0

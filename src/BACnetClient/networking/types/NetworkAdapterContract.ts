@@ -96,7 +96,7 @@ export interface NetworkAdapterContract {
     /** Bound to all adapters, a link has as many addresses. */
     IsOwnConnectionString?(octets: Uint8Array): boolean;
     IsBroadcastHost?(host: string): boolean;
-    BroadcastProblem?(): string;
+    BroadcastProblem?(): Promise<string>;
     /** MS/TP. */
     ResetObservedMacs?(): void;
     /** Answers how to ask whether all that the link was given until now has had its turn on the bus. */
