@@ -132,6 +132,7 @@ it('says which address is taken when that shows after the connect, and records h
         ['Another device on the bus has the MAC address 4. Addresses heard: 4, 9. Choose a free one.'],
     ]);
     expect([link.IsConnected(), frames]).toEqual([false, []]);
+    await link.Disconnect(); // the capture is whole then, and the next test's has the same name
 });
 
 it('ends a connect at once that waits for the token, and frees the port', async () => {
