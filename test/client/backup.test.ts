@@ -225,6 +225,14 @@ it('gives up on a device that never gets ready, and says when a backup could not
     });
 });
 
+it('ends no backup of a device that was never told to start one', async () => {
+    const REINITIALIZE_DEVICE = 20;
+    const bench = await StartProcedureBench(Restorable(7));
+    bench.loseTokenAt(REINITIALIZE_DEVICE);
+    const reason = "The device didn't accept start backup. Not sent: this station gets no token.";
+    expect(await bench.run('backup')).toMatchObject({ status: 'failed', reason, abortSent: false });
+});
+
 describe('A restore', () => {
     it('replaces longer files and other records, also after a restore that has failed', async () => {
         const bench = await backedUp();

@@ -161,7 +161,7 @@ it('gives up no request of a procedure that can still reach its device', async (
     await client.run(28_000);
     expect([ended.mock.calls, link.held.length]).toEqual([[], 1]);
     await client.run(4000);
-    expect([ended.mock.calls, link.held.length]).toEqual([[[{ kind: 'timeout', explanation: NOT_SENT }]], 0]);
+    expect([ended.mock.calls, link.held.length]).toEqual([[[{ kind: 'timeout', outcome: 'noTurn', explanation: NOT_SENT }]], 0]);
 });
 
 it('ends what still waits for its turn when the router knows no way to its network, and blames the router for it', async () => {

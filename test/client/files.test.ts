@@ -17,6 +17,8 @@ const withFile = (content: Buffer | Buffer[], traits?: Partial<DeviceDescription
     StartProcedureBench({ instance: 7, objects: [PlayedFile(1, content, more)], ...traits });
 const held = ({ device }: ProcedureBench) => ContentOf(device.object('file 1')) as Buffer;
 
+const [ATOMIC_WRITE_FILE, WRITE_PROPERTY] = [7, 15];
+
 const waiters = new ProcedureReplyWaiters();
 const procedureOn = (device: StackProcedureClient) =>
     new Procedure(device, { deviceInstance: 7, chunkBytes: 1024, requestRetries: 0, onEvent() {} });
@@ -161,6 +163,17 @@ it('an upload waits for a link that changes hubs, and ends at once where none wi
         expect((await bench.run('upload')).status).toBe(gap ? 'succeeded' : 'failed');
         expect(held(bench).equals(Scrambled(3000, 1))).toBe(gap !== undefined);
     }
+});
+
+it.each([
+    ['truncation', WRITE_PROPERTY, "wasn't changed."],
+    ['first write', ATOMIC_WRITE_FILE, 'was truncated, so it is empty now.'],
+])('an upload whose %s finds no turn on the bus knows what it has done to the file', async (_, service, state) => {
+    const bench = await withFile(Scrambled(200));
+    writeFileSync(bench.path, Scrambled(100, 1));
+    bench.loseTokenAt(service);
+    const reason = expect.stringContaining(`Not sent: this station gets no token. The file on the device ${state}`);
+    expect(await bench.run('upload')).toMatchObject({ status: 'failed', reason });
 });
 
 it('runs one transfer of a kind, and a cancel waits for no reply and leaves the earlier file', async () => {

@@ -3,7 +3,7 @@ import { TRANSFER_SETTINGS } from '../../Common/Records/Procedures';
 import { OBJECT_TYPE, PROPERTY } from '../../Enumerations/Identifiers';
 import { MaxUnsegmentedRequestBytes } from '../actions/frame';
 import type { ConfirmedReply } from './replies/ConfirmedReplies';
-import { DescribeReply, ReadNumberValue, ReadTextValue } from './replies/ConfirmedReplies';
+import { DescribeReply, MayHaveActed, ReadNumberValue, ReadTextValue } from './replies/ConfirmedReplies';
 import type { StackProcedureClient } from './replies/StackProcedureClient';
 
 export const CANCELLED = 'Cancelled.';
@@ -108,7 +108,7 @@ export class Procedure {
         for (let left = this.options.requestRetries; ; left--) {
             const reply = await send();
             if (reply.kind !== 'timeout') return reply;
-            const effect = await hasTakenEffect();
+            const effect = MayHaveActed(reply) && (await hasTakenEffect());
             if (effect) return { kind: 'simpleAck' };
             if (effect === undefined || left === 0) return reply;
         }

@@ -5,6 +5,7 @@ import { Stop } from '../Procedure';
 import type { ConfirmedReply } from '../replies/ConfirmedReplies';
 import {
     DescribeReply,
+    HasLeft,
     IsAtomicWriteFileAck,
     IsError,
     MayHaveActed,
@@ -137,7 +138,7 @@ export class FileWriter {
         const { run, instance } = this;
         const send = async () => {
             const answer = await run.client.WriteFile(instance, start, part);
-            if (answer.kind !== 'notSent') this.harm = 'written';
+            if (HasLeft(answer)) this.harm = 'written';
             return answer;
         };
         const reply = await run.Request(send);

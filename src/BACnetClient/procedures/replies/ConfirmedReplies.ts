@@ -1,11 +1,12 @@
 import type { BACnetJSONPacket, ObjectId, PacketNode } from '../../../Common/Packet';
 import { BooleanOf, ErrorOf, HexOf, ListOf, Member, NumberOf, ObjectIdOf, TextOf, ValueMember } from '../../../Common/Packet';
+import type { TimeoutNotice } from '../../../Common/Records/Replies';
 
 /** How one confirmed request has ended. */
 export type ConfirmedReply =
     | { kind: 'simpleAck' | 'cancelled' }
     /** `explanation` says why it wasn't the device's silence, where that is known. */
-    | { kind: 'timeout'; explanation?: string }
+    | { kind: 'timeout'; outcome: TimeoutNotice['outcome']; explanation?: string }
     | { kind: 'complexAck'; ack: PacketNode }
     | { kind: 'error'; errorClass: string; errorCode: string; errorClassValue: number; errorCodeValue: number }
     | { kind: 'reject' | 'abort' | 'notSent'; reason: string };
@@ -62,8 +63,13 @@ export function DescribeReply(reply: ConfirmedReply): string {
 export const IsError = (reply: ConfirmedReply, code: string): boolean =>
     reply.kind === 'error' && reply.errorCode.toLowerCase() === code.toLowerCase();
 
+/** Whether the device can have seen the request. */
+export const HasLeft = (reply: ConfirmedReply): boolean =>
+    reply.kind !== 'notSent' && !(reply.kind === 'timeout' && reply.outcome === 'noTurn');
+
 /** Though it has not answered. */
-export const MayHaveActed = ({ kind }: ConfirmedReply): boolean => kind === 'timeout' || kind === 'cancelled';
+export const MayHaveActed = (reply: ConfirmedReply): boolean =>
+    HasLeft(reply) && (reply.kind === 'timeout' || reply.kind === 'cancelled');
 
 /** The request, or the answer to it, doesn't fit one APDU. */
 export function ReplyTooLarge(reply: ConfirmedReply): boolean {

@@ -20,7 +20,7 @@ export class ProcedureReplyWaiters {
     /** The fallback ends the wait for a request that has left the in-flight table with neither reply nor timeout. */
     WaitForReply(id: string, fallbackMs: number): Promise<ConfirmedReply> {
         return new Promise(resolve => {
-            const fallback = setTimeout(() => this.settle(id, { kind: 'timeout' }), fallbackMs);
+            const fallback = setTimeout(() => this.DeliverLost(id), fallbackMs);
             this.waiters.set(id, reply => {
                 clearTimeout(fallback);
                 resolve(reply);
@@ -34,10 +34,10 @@ export class ProcedureReplyWaiters {
         return reply ? this.settle(id, reply) : false;
     };
 
-    readonly DeliverTimeout = (request: RequestData, _outcome: TimeoutNotice['outcome'], explanation?: string): boolean =>
-        this.settle(replyIdOf(request), { kind: 'timeout', explanation });
+    readonly DeliverTimeout = (request: RequestData, outcome: TimeoutNotice['outcome'], explanation?: string): boolean =>
+        this.settle(replyIdOf(request), { kind: 'timeout', outcome, explanation });
     /** Neither a reply nor the timeout sweep will end the wait. */
-    readonly DeliverLost = (id: string): boolean => this.settle(id, { kind: 'timeout' });
+    readonly DeliverLost = (id: string): boolean => this.settle(id, { kind: 'timeout', outcome: 'unanswered' });
 
     readonly DeliverCancelled = (id: string): boolean => this.settle(id, { kind: 'cancelled' });
     readonly DeliverNotSent = (id: string, reason?: string): boolean =>
