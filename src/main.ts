@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { CheckForUpdates, InitializeCloudflareAutoUpdater } from './AutoUpdate/AutoUpdate';
 import { Broker } from './Broker/Broker';
 import { BrokerNames } from './Common/BrokerNames';
+import { GuardedFile } from './Common/Host/GuardedFile';
 import { createLoggerTransports } from './Common/Host/LogFiles';
 import { CloseLogger, loggerObj, SetUpLogger, WriteForwardedLogLine } from './Common/Host/Logger';
 import { appPaths } from './Common/Host/Paths';
@@ -56,6 +57,7 @@ process.on('exit', () => documents.Release());
 const onFailure = (error: unknown) => documents.ReportWriteFailure(error);
 SetUpLogger(createLoggerTransports({ onFailure }));
 ApplicationSettings.onFailure = onFailure;
+GuardedFile.onKept = (path, aside) => documents.TellKept(path, aside);
 
 const cloudPush = new PushToCloud(() => openSecrets(dialogs, NAME, UserDataFolder()));
 const shell = new Shell({

@@ -1,10 +1,8 @@
-import { dirname } from 'node:path';
+import { GuardedFile } from '../Common/Host/GuardedFile';
 import { loggerObj } from '../Common/Host/Logger';
-import { MoveAside } from '../Common/Host/MoveAside';
-import { appPaths, CreateFolders } from '../Common/Host/Paths';
+import { appPaths } from '../Common/Host/Paths';
 import { ReadTextFile } from '../Common/Host/ReadTextFile';
 import type { Settings } from '../Common/Host/Settings';
-import { WriteFileAtomically } from '../Common/Host/WriteFileAtomically';
 import { messageOf } from '../Common/Unknown';
 import type { SavedTestSequences } from './Contracts';
 
@@ -17,10 +15,11 @@ const idOf = (sequence: unknown) => Object(sequence).id as unknown;
  * up each change of a setting.
  */
 export class TestSequenceFile {
-    /** It holds something that was never loaded, so it is not to be written over. */
-    private isUnseen = false;
+    private readonly file: GuardedFile;
 
-    constructor(private readonly path = appPaths.PATH_TEST_SEQUENCES_FILE_JSON) {}
+    constructor(private readonly path = appPaths.PATH_TEST_SEQUENCES_FILE_JSON) {
+        this.file = new GuardedFile(path, logger);
+    }
 
     readonly Load = (): SavedTestSequences => {
         const { path } = this;
@@ -28,11 +27,10 @@ export class TestSequenceFile {
             const text = ReadTextFile(path);
             const sequences: unknown = text ? JSON.parse(text) : [];
             if (!Array.isArray(sequences)) throw new Error('it holds no list');
-            this.isUnseen = false;
+            if (text) this.file.Take(text);
             return { sequences };
         } catch (error) {
-            this.isUnseen = true;
-            const problem = `${path} could not be read: ${messageOf(error)}. It is kept: once a sequence is saved, its name ends in .bak.`;
+            const problem = `${path} could not be read: ${messageOf(error)}. ${this.file.ExplainKept()}`;
             logger.error(problem);
             return { sequences: [], problem };
         }
@@ -40,16 +38,12 @@ export class TestSequenceFile {
 
     /** False: the file could not be written. */
     readonly Save = (sequences: unknown): boolean => {
-        const { path } = this;
         try {
             if (!Array.isArray(sequences)) throw new Error('this is no list of them');
-            CreateFolders([dirname(path)]);
-            if (this.isUnseen) MoveAside(path);
-            this.isUnseen = false;
-            WriteFileAtomically(path, JSON.stringify(sequences, null, 1));
+            this.file.Write(JSON.stringify(sequences, null, 1));
             return true;
         } catch (error) {
-            logger.error(`Could not write the test sequences to ${path}: ${messageOf(error)}`);
+            logger.error(`Could not write the test sequences to ${this.path}: ${messageOf(error)}`);
             return false;
         }
     };

@@ -76,6 +76,26 @@ describe('reading the file', () => {
         expect([saved().brindor.instance, fs.readFileSync(join(folder, kept!), 'utf8')]).toEqual([9, before]);
     });
 
+    it.each([
+        ['whose folder was not there yet', undefined],
+        ['as a copy from another computer', fileWith()],
+    ])('never writes over a file that came after the start, %s, even if only half of it is there', (_name, before) => {
+        const { store } = load(before);
+        store.SaveNow();
+        const arrived = JSON.stringify(fileWith([virtual(1)]));
+        for (const text of ['', arrived.slice(0, 40), arrived]) {
+            fs.writeFileSync(path, text);
+            store.SetBrindorIdentity({ instance: 9 });
+            vi.advanceTimersByTime(SAVE_RETRY_MS);
+            expect(store.Flush()).toMatchObject({ state: 'blocked', error: expect.stringContaining('Start the program again') });
+            expect(fs.readFileSync(path, 'utf8')).toBe(text);
+        }
+        expect(load().store.Current().simulation.devices).toHaveLength(1);
+        expect(store.ResetToDefaults().state).toBe('saved');
+        const [, kept] = fs.readdirSync(folder).sort();
+        expect([saved().brindor.instance, fs.readFileSync(join(folder, kept!), 'utf8')]).toEqual([9, arrived]);
+    });
+
     it("resets neither a file that is in use nor one that can't be kept", () => {
         load(fileWith([virtual(1)])).store.ResetToDefaults();
         expect([fs.readdirSync(folder), saved().simulation.devices.length]).toEqual([['brindor.json'], 1]);

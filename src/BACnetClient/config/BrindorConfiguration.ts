@@ -1,5 +1,6 @@
 import { mkdirSync } from 'node:fs';
 import { dirname } from 'node:path';
+import { GuardedFile } from '../../Common/Host/GuardedFile';
 import { loggerObj } from '../../Common/Host/Logger';
 import { MoveAside } from '../../Common/Host/MoveAside';
 import { appPaths } from '../../Common/Host/Paths';
@@ -28,6 +29,10 @@ export const SAVE_DELAY_MS = 200;
 export const SAVE_RETRY_MS = 5000;
 /** Each waits up to 80 ms for whoever holds the file. */
 const ATTEMPTS_AT_CLOSE = 10;
+
+const ARRIVED =
+    'Another configuration file has come into its place since the start, so nothing is written over it. ' +
+    'Start the program again to load it, or reset it to keep what runs now.';
 
 export type LoadStatus = 'loaded' | 'created' | 'unsupported' | 'corrupt';
 
@@ -59,13 +64,15 @@ function tell<T>(listeners: Set<Listener<T>>, value: T, failure: string): void {
 
 /**
  * Holds the configuration of the hosted devices and keeps "brindor.json" in step with it. A file that can't be used is never
- * written over, so that a typing error in it doesn't cost the user his devices: the store then runs on the defaults.
+ * written over, so that a typing error in it doesn't cost the user his devices: the store then runs on the defaults. Nor is one
+ * that came after the start, when the folder was on a drive that was mounted late, or another computer's file was copied there.
  */
 export class BrindorConfiguration {
     private data = BuildDefaults();
     private saveTimer: NodeJS.Timeout | undefined;
     private saveStatus: SaveStatus = { state: 'saved' };
     private blockedReason: string | null = null;
+    private readonly file: GuardedFile;
     private readonly statusListeners = new Set<Listener<SaveStatus>>();
     private readonly changeListeners = new Set<Listener<BrindorConfigurationData>>();
     private readonly objectListeners = new Set<Listener<string>>();
@@ -76,7 +83,9 @@ export class BrindorConfiguration {
     );
     readonly virtualObjects = new VirtualDeviceObjects(this.virtualDevices.FindVirtualDevice, id => this.changed(id));
 
-    constructor(private readonly filePath = appPaths.PATH_BRINDOR_CONFIGURATION_FILE) {}
+    constructor(private readonly filePath = appPaths.PATH_BRINDOR_CONFIGURATION_FILE) {
+        this.file = new GuardedFile(filePath, log);
+    }
 
     /** The live record, not a copy. */
     Current = () => this.data;
@@ -107,7 +116,7 @@ export class BrindorConfiguration {
     ResetToDefaults(): SaveStatus {
         if (this.blockedReason === null) return this.saveStatus;
         try {
-            const backupPath = MoveAside(this.filePath);
+            const backupPath = MoveAside(this.filePath, 'replaced');
             log.warn(`Resetting the configuration.${backupPath ? ` The old file is kept as ${backupPath}` : ''}`);
         } catch (failure) {
             log.error(`Failed to reset the configuration. File: ${this.filePath}, error: ${messageOf(failure)}`);
@@ -170,7 +179,13 @@ export class BrindorConfiguration {
         if (this.blockedReason !== null) return this.block(this.blockedReason);
         try {
             mkdirSync(dirname(this.filePath), { recursive: true });
-            WriteFileAtomically(this.filePath, JSON.stringify(ToFileData(this.data), null, 2), { orInPlace: false });
+            if (this.file.Foreign() !== undefined) {
+                log.warn(`${ARRIVED} File: ${this.filePath}`);
+                return this.block(ARRIVED);
+            }
+            const text = JSON.stringify(ToFileData(this.data), null, 2);
+            WriteFileAtomically(this.filePath, text, { orInPlace: false });
+            this.file.Take(text);
         } catch (failure) {
             const error = messageOf(failure);
             this.saveAfter(SAVE_RETRY_MS);
@@ -205,9 +220,10 @@ export class BrindorConfiguration {
 
     private read(): Omit<LoadResult, 'filePath'> {
         const path = this.filePath;
+        let text: string | undefined;
         let file: unknown;
         try {
-            const text = ReadTextFile(path);
+            text = ReadTextFile(path);
             if (text !== undefined) file = JSON.parse(text);
         } catch (failure) {
             const error = messageOf(failure);
@@ -217,7 +233,7 @@ export class BrindorConfiguration {
             this.block(`The configuration file can't be read, so it hasn't been changed. Fix or reset it. ${error}`);
             return { status: 'corrupt', error };
         }
-        if (file === undefined) {
+        if (text === undefined) {
             log.info(`No configuration file yet. Creating the defaults. File: ${path}`);
             this.SaveNow();
             return { status: 'created' };
@@ -236,6 +252,7 @@ export class BrindorConfiguration {
         }
         const { data, needsSave } = FromFileData(file as unknown as BrindorConfigurationData);
         this.adopt(data, this.BrindorObjects());
+        this.file.Take(text);
         log.info(
             `Loaded configuration. Brindor device ${data.brindor.instance}, ${data.simulation.devices.length} virtual device(s). File: ${path}`,
         );

@@ -102,7 +102,7 @@ describe('the settings file', () => {
         expect([store.save(), store.save(), store.ExplainLoss()]).toEqual([true, true, '']);
         expect(stored().pollingRate).toBe(9);
         const kept = readdirSync(join(folder, 'documents')).filter(name => name !== 'settings.json');
-        expect(kept).toEqual([expect.stringMatching(/^settings\.json\.unreadable-\d{4}-\d\d-\d\dT[\d-]+Z\.bak$/)]);
+        expect(kept).toEqual([expect.stringMatching(/^settings\.json\.replaced-\d{4}-\d\d-\d\dT[\d-]+Z\.bak$/)]);
         expect(readFileSync(join(folder, 'documents', kept[0]!), 'utf8')).toBe(text);
     });
 

@@ -1,5 +1,4 @@
-import { copyFileSync } from 'node:fs';
-import { dirname } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
 import type { Logger } from '../Logger';
 import type { SettingsRecord } from '../Settings';
 import {
@@ -12,18 +11,25 @@ import {
 } from '../Settings';
 import { loggerObj } from './Logger';
 import { messageOf } from '../Unknown';
+import { GuardedFile } from './GuardedFile';
 import { AsidePath } from './MoveAside';
-import { appPaths, CreateFolders } from './Paths';
+import { appPaths } from './Paths';
 import { ReadTextFile } from './ReadTextFile';
 import { WriteFileAtomically } from './WriteFileAtomically';
 
-function isJson(text: string): boolean {
+/** What a kept file holds: no password, and nothing at all of the defaults, which any process writes where it finds no file. */
+function ownSettingsIn(text: string): string {
+    let file: unknown;
     try {
-        JSON.parse(text);
-        return true;
+        file = JSON.parse(text);
     } catch {
-        return false;
+        return text;
     }
+    const kept = SanitizeSettingsForPersistence(file);
+    const defaults = SanitizeSettingsForPersistence(MergeSettings({}));
+    defaults.network.BACnetSC.deviceUuid = (kept as Partial<SettingsRecord> | null)?.network?.BACnetSC?.deviceUuid ?? '';
+    if (isDeepStrictEqual(kept, defaults)) return '';
+    return isDeepStrictEqual(kept, file) ? text : JSON.stringify(kept, null, 2);
 }
 
 /** A process's copy of the settings. Changes are made in `settings` and reach the file through `save` alone. */
@@ -33,17 +39,19 @@ export class Settings {
     /** Hears why a save has failed, to tell the user. */
     onFailure?: (error: unknown) => void;
     private hasLoaded = false;
-    /** The file could not be read at the first load, and perhaps can by now: it holds settings that this store never saw. */
-    private isFileUnseen = false;
+    /** At the first load. */
+    private wasFileUnreadable = false;
     /** It was empty at the first load, and holds the defaults since. */
     private wasFileEmpty = false;
-    private kept?: { text: string; path: string };
     private lastLoggedSettings = '';
+    private readonly file: GuardedFile;
 
     constructor(
         private readonly logger: Logger,
         private readonly path = appPaths.PATH_SETTINGS_FILE_JSON,
-    ) {}
+    ) {
+        this.file = new GuardedFile(path, logger, ownSettingsIn);
+    }
 
     /** True when the file, or without one the defaults, were taken. Whatever fails, what was loaded before stays. */
     load(): boolean {
@@ -57,7 +65,7 @@ export class Settings {
             this.logger.error(`Could not parse Settings file [${this.path}]. ${outcome}. Error: ${messageOf(error)}`);
             if (!this.hasLoaded) {
                 this.takeDefaults();
-                this.isFileUnseen = true;
+                this.wasFileUnreadable = true;
             }
             return false;
         }
@@ -67,25 +75,15 @@ export class Settings {
     ExplainLoss(): string {
         const consequence = 'so the program has started with its default settings.';
         if (this.wasFileEmpty) return `${this.path} was empty, ${consequence}`;
-        if (!this.isFileUnseen) return '';
-        let kept = 'The file is left as it is.';
-        try {
-            const aside = this.keepUnseenFile();
-            if (aside) kept = `The file is kept as ${aside}.`;
-        } catch (error) {
-            this.logger.warn(`Could not keep a copy of [${this.path}] yet: ${messageOf(error)}`);
-        }
-        return `${this.path} could not be read, ${consequence} ${kept}`;
+        return this.wasFileUnreadable ? `${this.path} could not be read, ${consequence} ${this.file.ExplainKept()}` : '';
     }
 
     /** Writes the record without its secret; false when it could not be written. */
     save(record: SettingsRecord = this.settings): boolean {
         try {
             if (!record || Object.keys(record).length === 0) throw new Error('There are no settings to write');
-            CreateFolders([dirname(this.path)]);
-            this.keepUnseenFile();
-            WriteFileAtomically(this.path, JSON.stringify(SanitizeSettingsForPersistence(record), null, 2));
-            this.isFileUnseen = this.wasFileEmpty = false;
+            this.file.Write(JSON.stringify(SanitizeSettingsForPersistence(record), null, 2));
+            this.wasFileUnreadable = this.wasFileEmpty = false;
             this.logger.info(`Saved Settings: ${JSON.stringify(SanitizeSettingsForLogging(record))}`);
             return true;
         } catch (error) {
@@ -129,7 +127,8 @@ export class Settings {
         const hadNoUuid = EnsureBacnetScDeviceUuid(settings);
         this.settings = settings;
         this.hasLoaded = true;
-        this.isFileUnseen = false;
+        this.wasFileUnreadable = false;
+        this.file.Take(text);
         if (hadPassword || hadNoUuid) {
             this.logger.info(
                 `Settings file [${this.path}] contained non-persistent BACnetSC secrets. Rewriting sanitized settings file.`,
@@ -165,21 +164,6 @@ export class Settings {
         if (text === this.lastLoggedSettings) return this.logger.debug('Loaded Settings (unchanged)');
         this.lastLoggedSettings = text;
         this.logger.info(`Loaded Settings: ${text}`);
-    }
-
-    /**
-     * One comma too many, or a disk that was away for a moment, must not cost the user his settings. A copy, since another
-     * process that found no file would write its own settings back. When the copy fails, so does the save.
-     */
-    private keepUnseenFile(): string | undefined {
-        const text = ReadTextFile(this.path);
-        if (!text || (!this.isFileUnseen && isJson(text))) return undefined;
-        if (text === this.kept?.text) return this.kept.path;
-        const aside = AsidePath(this.path, 'unreadable');
-        copyFileSync(this.path, aside);
-        this.kept = { text, path: aside };
-        this.logger.warn(`Settings file [${this.path}] could not be read. Kept it as ${aside}.`);
-        return aside;
     }
 }
 

@@ -24,16 +24,18 @@ function checkRetry(error: unknown, attempt: number): void {
     if (attempt >= ATTEMPTS || !BUSY.has((error as NodeJS.ErrnoException).code ?? '')) throw error;
 }
 
-export function RenamePatiently(from: string, to: string): void {
+export function Patiently<Result>(run: () => Result): Result {
     for (let attempt = 1; ; attempt++) {
         try {
-            return renameSync(from, to);
+            return run();
         } catch (error) {
             checkRetry(error, attempt);
             Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, RETRY_DELAY_MS);
         }
     }
 }
+
+export const RenamePatiently = (from: string, to: string): void => Patiently(() => renameSync(from, to));
 
 async function renameLater(from: string, to: string): Promise<void> {
     for (let attempt = 1; ; attempt++) {

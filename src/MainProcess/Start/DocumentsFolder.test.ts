@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readdirSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
@@ -7,7 +7,7 @@ import { LoadBACnetEnumerations } from '../../Common/Host/BACnetEnumerations';
 import { createLoggerTransports } from '../../Common/Host/LogFiles';
 import { MoveAside } from '../../Common/Host/MoveAside';
 import { CreateLogger } from '../../Common/Logger';
-import { DocumentsFolder } from './DocumentsFolder';
+import { DocumentsFolder, MarkOf, RENEWAL_MS } from './DocumentsFolder';
 
 const NO_PROCESS = 2 ** 22 + 1;
 let folder: string;
@@ -28,10 +28,29 @@ it('warns the second run on a folder, but not of one that has ended, was killed 
     first.documents.Release();
     run(NO_PROCESS);
     run(1);
-    utimesSync(join(folder, '.in-use-by-1'), 1000, 1000);
+    utimesSync(join(folder, MarkOf(1)), 1000, 1000);
     const last = run();
     last.documents.Release();
     expect([last.told, readdirSync(folder)]).toEqual([[], []]);
+});
+
+it("warns of another computer's run for as long as that renews its mark, and leaves alone what it is saving", () => {
+    vi.useFakeTimers();
+    onTestFinished(() => void vi.useRealTimers());
+    const [theirs, saving] = [MarkOf(NO_PROCESS, 'laptop'), `brindor.json.${NO_PROCESS}.tmp`].map(name => join(folder, name));
+    for (const path of [theirs!, saving!]) writeFileSync(path, '');
+    const first = run();
+    expect([first.told.length, existsSync(theirs!), existsSync(saving!)]).toEqual([1, true, true]);
+    first.documents.Release();
+
+    const longAgo = Date.now() / 1000 - 301;
+    utimesSync(theirs!, longAgo, longAgo);
+    const { told, documents } = run();
+    expect([told, readdirSync(folder)]).toEqual([[], [MarkOf(process.pid)]]);
+    writeFileSync(theirs!, ''); // that computer has slept, and goes on
+    vi.advanceTimersByTime(RENEWAL_MS);
+    expect(told).toHaveLength(1);
+    documents.Release();
 });
 
 it('removes what a killed run was saving, but not what a running one is', () => {

@@ -1,13 +1,19 @@
 import { readdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
-import { uptime } from 'node:os';
-import { join } from 'node:path';
+import { hostname, uptime } from 'node:os';
+import { basename, join } from 'node:path';
 import { CreateFolders } from '../../Common/Host/Paths';
 import { DescribeWriteFailure } from '../../Common/Host/WriteFailure';
 
-/** Of a run in its documents folder, followed by its process's number. */
-export const MARK = '.in-use-by-';
-/** What bears a process's number: the mark of its run, and a file that it hasn't finished saving. */
-const OWNED = /^\.in-use-by-(\d+)$|\.json\.(\d+)\.tmp$/;
+const COMPUTER = hostname().replaceAll(/[^\w.-]/g, '_');
+/** Of a run in its documents folder, which may lie on a network drive. */
+export const MarkOf = (processId: number, computer = COMPUTER) => `.in-use-by-${processId}-on-${computer}`;
+/** Earlier versions name no computer. */
+const MARK = /^\.in-use-by-(\d+)(?:-on-(.+))?$/;
+/** A file that a process hasn't finished saving. */
+const UNFINISHED = /\.json\.(\d+)\.tmp$/;
+export const RENEWAL_MS = 60_000;
+/** Whether another computer's process still runs can't be asked from here. */
+const SILENCE_LIMIT_MS = 5 * RENEWAL_MS;
 /** Files of the user's that were put aside for new ones: damaged, in part of the wrong kind, or of another version. */
 const REPLACED =
     /^((BACnetEnumerations|PropertyOrdering)\.json(?=\.unreadable)|settings\.json(?=\.mistyped)|brindor\.json(?=\.unsupported)).*\.bak$/;
@@ -35,6 +41,7 @@ export class DocumentsFolder {
     private readonly notices = new Map<string, FolderNotice>();
     private show?: (name: string, notice: FolderNotice) => void;
     private readonly mark: string;
+    private renewal?: NodeJS.Timeout;
     private failedAt = 0;
     private replacedBefore: string[] = [];
 
@@ -42,27 +49,30 @@ export class DocumentsFolder {
         private readonly folder: string,
         processId = process.pid,
     ) {
-        this.mark = join(folder, MARK + processId);
+        this.mark = join(folder, MarkOf(processId));
     }
 
     /** Leaves this run's mark in the folder, which also tries whether it can be written. */
     Claim(): void {
         try {
             CreateFolders([this.folder]);
-            writeFileSync(this.mark, new Date().toISOString());
             this.replacedBefore = this.findReplaced();
-            if (this.findOtherRuns().length === 0) return;
-            this.tell('documents-folder-shared', {
-                type: 'warning',
-                heading: 'The program is already running',
-                message: `Another run uses ${this.folder} too, and the two can overwrite each other's settings and capture. Close one of them.`,
-            });
+            this.leaveMark();
         } catch (error) {
             this.ReportWriteFailure(error);
         }
+        const renew = () => {
+            try {
+                this.leaveMark();
+            } catch {
+                // a folder that is gone is told by whoever has something to save
+            }
+        };
+        this.renewal = setInterval(renew, RENEWAL_MS).unref();
     }
 
     Release(): void {
+        clearInterval(this.renewal);
         try {
             rmSync(this.mark, { force: true });
         } catch {
@@ -94,10 +104,29 @@ export class DocumentsFolder {
         }
     }
 
+    /** A file that this run had never loaded was in the way of a save. */
+    TellKept(path: string, aside: string): void {
+        this.tell(aside, {
+            type: 'warning',
+            heading: `Another ${basename(path)} was replaced`,
+            message: `The program had not loaded it, and has saved its own. The other one is kept as ${aside}. To use that one, close the program and give it the name ${basename(path)} again.`,
+        });
+    }
+
     /** Notices wait until there is a page to show them. */
     ShowWith(show: (name: string, notice: FolderNotice) => void): void {
         this.show = show;
         this.notices.forEach((notice, name) => show(name, notice));
+    }
+
+    private leaveMark(): void {
+        writeFileSync(this.mark, new Date().toISOString());
+        if (!this.hasOtherRuns()) return;
+        this.tell('documents-folder-shared', {
+            type: 'warning',
+            heading: 'The program is already running',
+            message: `Another run uses ${this.folder} too, and the two can overwrite each other's settings and capture. Close one of them.`,
+        });
     }
 
     private findReplaced(): string[] {
@@ -115,16 +144,32 @@ export class DocumentsFolder {
     }
 
     /** What killed runs have left goes. A number from before the computer's start may be another process's by now. */
-    private findOtherRuns(): string[] {
+    private hasOtherRuns(): boolean {
+        const names = readdirSync(this.folder);
         const bootedAt = Date.now() - uptime() * 1000;
-        return readdirSync(this.folder).filter(name => {
+        const isLiveHere = (processId: string, writtenAt: number) => writtenAt > bootedAt && isRunning(Number(processId));
+        /** By the clock of the drive: those of two computers differ. */
+        const now = this.writtenAt(this.mark);
+        let isShared = false;
+        const others = names.filter(name => {
+            const [, processId, computer = COMPUTER] = MARK.exec(name) ?? [];
             const path = join(this.folder, name);
-            const owner = OWNED.exec(name);
-            if (!owner || path === this.mark) return false;
-            const writtenAt = statSync(path, { throwIfNoEntry: false })?.mtimeMs ?? 0;
-            const isLive = writtenAt > bootedAt && isRunning(Number(owner[1] ?? owner[2]));
+            if (!processId || path === this.mark) return false;
+            const writtenAt = this.writtenAt(path);
+            const isElsewhere = computer !== COMPUTER;
+            const isLive = isElsewhere ? Math.abs(now - writtenAt) < SILENCE_LIMIT_MS : isLiveHere(processId, writtenAt);
             if (!isLive) rmSync(path, { force: true });
-            return isLive && name.startsWith(MARK);
+            isShared ||= isLive && isElsewhere;
+            return isLive;
         });
+        for (const name of names) {
+            const processId = UNFINISHED.exec(name)?.[1];
+            const path = join(this.folder, name);
+            // Another computer's process may be at work on it.
+            if (processId && !isShared && !isLiveHere(processId, this.writtenAt(path))) rmSync(path, { force: true });
+        }
+        return others.length > 0;
     }
+
+    private writtenAt = (path: string) => statSync(path, { throwIfNoEntry: false })?.mtimeMs ?? 0;
 }

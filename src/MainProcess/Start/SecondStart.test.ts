@@ -4,13 +4,13 @@ import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { Needs } from '../../../test/Machine';
 import { CreateProgramState } from '../ProgramState';
-import { MARK } from './DocumentsFolder';
+import { MarkOf } from './DocumentsFolder';
 import { IsAlreadyOpen, ShowOpenWindow } from './SecondStart';
 
 function documents(isClaimed = true): string {
     const folder = mkdtempSync(join(tmpdir(), 'documents-'));
     onTestFinished(() => rmSync(folder, { recursive: true }));
-    if (isClaimed) writeFileSync(join(folder, MARK + process.pid), '');
+    if (isClaimed) writeFileSync(join(folder, MarkOf(process.pid)), '');
     return folder;
 }
 

@@ -1,3 +1,4 @@
+import { watch } from 'vue';
 import { CLIENT_STOPPED } from '../../../Common/ClientStopped';
 import { useChannel } from '../../../PageCommon/useChannel';
 import { ApplicationSettings, EventNames, logger, MessageChannels } from '../../bridge';
@@ -6,6 +7,8 @@ import { useBrindorStore } from '../../stores/Brindor';
 import { useConfirmedRequestStore } from '../../stores/ConfirmedRequests';
 import { useNetworkStateStore } from '../../stores/NetworkState';
 import { NotificationsInstance } from '../../stores/Notifications';
+
+const DEVICES_UNSAVED = 'devices-unsaved';
 
 export interface ConnectionOptions {
     /** Once, after the first connect, when the user wants a scan at launch. */
@@ -65,5 +68,15 @@ export function useConnectionState({ onLaunchScan, onLinkChanged }: ConnectionOp
 
     useChannel(MessageChannels, EventNames.EVENT_FRONTEND_CONFIRMED_REQUESTS_UPDATE, confirmedRequests.applySnapshot);
     useChannel(MessageChannels, EventNames.EVENT_BRINDOR_CONFIG_STATE, brindor.applyState);
+    // It can happen at any time, and changes are lost from then on.
+    watch(
+        () => (brindor.saveState === 'blocked' ? brindor.saveProblem : undefined),
+        message => {
+            if (!message) return NotificationsInstance.remove(DEVICES_UNSAVED);
+            const heading = "Changes to the Brindor's devices aren't saved";
+            const action = { label: 'Open Connect', type: 'dialog', href: '#network' } as const;
+            NotificationsInstance.push(DEVICES_UNSAVED, { type: 'warning', heading, message, action, isDismissable: true });
+        },
+    );
     MessageChannels.send(EventNames.EVENT_BROKER_BRINDOR_CONFIG_GET);
 }
