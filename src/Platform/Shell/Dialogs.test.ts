@@ -9,9 +9,10 @@ import { openSecrets } from './Secrets';
 const folder = mkdtempSync(join(tmpdir(), 'dialogs-'));
 afterAll(() => rmSync(folder, { recursive: true }));
 
-function answering(answer: string | number): DialogBackend & { asked: HostRequest[] } {
+/** The last answer counts for all that is asked after it. */
+function answering(...answers: (string | number)[]): DialogBackend & { asked: HostRequest[] } {
     const asked: HostRequest[] = [];
-    return { asked, ask: request => Promise.resolve((asked.push(request), answer)) };
+    return { asked, ask: request => Promise.resolve(answers[Math.min(asked.push(request), answers.length) - 1]!) };
 }
 
 describe('askFile', () => {
@@ -23,19 +24,28 @@ describe('askFile', () => {
         expect(backend.asked[1]).not.toHaveProperty('file');
     });
 
-    it("gives a typed name the filter's extension, but never another existing file's name", async () => {
+    it("gives a typed name the filter's extension, and asks before that replaces another file", async () => {
         writeFileSync(join(folder, 'taken.json'), '');
         const filters = [{ name: 'JSON', extensions: ['json'] }];
         const cases = {
             new: 'new.json',
             'Haus 3.1': 'Haus 3.1.json',
             'new.JSON': 'new.JSON',
-            taken: 'taken',
             'taken.json': 'taken.json',
         };
         for (const [typed, result] of Object.entries(cases)) {
             expect(await askFile(answering(join(folder, typed)), 'save', { filters })).toBe(join(folder, result));
         }
+        const [taken, other] = ['taken', 'other'].map(name => join(folder, name));
+        const backend = answering(taken!, 1, taken!, 0);
+        expect(await askFile(backend, 'save', { filters })).toBe(`${taken}.json`);
+        expect(backend.asked).toMatchObject([
+            { kind: 'save' },
+            { kind: 'message', text: 'taken.json already exists. Do you want to replace it?' },
+            { kind: 'save', folder, file: 'taken.json' },
+            { kind: 'message' },
+        ]);
+        expect(await askFile(answering(taken!, -1, other!), 'save', { filters })).toBe(`${other}.json`);
     });
 });
 

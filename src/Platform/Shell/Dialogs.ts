@@ -47,18 +47,14 @@ const handleOf = (parent?: AppWindow) => (parent?.visible ? parent.nativeHandle 
 
 const isFolder = (path: string) => existsSync(path) && statSync(path).isDirectory();
 
-/**
- * A name typed without one of the filters' extensions gets the first, unless that names a file nobody has agreed to overwrite.
- * What stands behind a point need not be an extension: "Floor 3.1".
- */
+/** A name typed without one of the filters' extensions gets the first. What stands behind a point need not be one: "Floor 3.1". */
 function withExtension(path: string, filters: FileFilter[] = []): string {
     const extensions = filters.flatMap(filter => filter.extensions);
     const [extension] = extensions;
     const typed = extname(path).slice(1).toLowerCase();
     const isComplete = typed !== '' && (extensions.includes('*') || extensions.includes(typed));
     if (path === '' || isComplete || !extension || extension === '*' || existsSync(path)) return path;
-    const complete = `${path}.${extension}`;
-    return existsSync(complete) ? path : complete;
+    return `${path}.${extension}`;
 }
 
 /** The chosen path; '' when cancelled. */
@@ -73,7 +69,14 @@ export async function askFile(
             ? { folder: defaultPath }
             : { folder: dirname(defaultPath), file: basename(defaultPath) };
     const path = String(await backend.ask({ kind, title, buttonLabel, ...start, filters, parent: handleOf(parent) }));
-    return kind === 'save' ? withExtension(path, filters) : path;
+    if (kind !== 'save') return path;
+    const complete = withExtension(path, filters);
+    // The dialog has asked about the file of the typed name alone.
+    if (complete === path || !existsSync(complete)) return complete;
+    const text = `${basename(complete)} already exists. Do you want to replace it?`;
+    const box = { kind: 'warning', title: title ?? '', text, buttons: ['Replace', 'Cancel'], defaultButton: 1, parent } as const;
+    if ((await askMessage(backend, box)) === 0) return complete;
+    return askFile(backend, kind, { ...options, defaultPath: complete });
 }
 
 /** The index of the chosen button; -1 when the box was closed without one. */
