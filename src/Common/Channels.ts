@@ -236,6 +236,10 @@ export const CHANNELS = {
         action: 'exit' | 'cancel';
         reason?: string;
     }>(),
+    // What the user would lose by the close: a sentence for each thing
+    EVENT_FRONTEND_GET_LOSSES: sent('frontend:GetLosses', ['main'], ['frontend'])(),
+    EVENT_MONITOR_LIST_GET_LOSSES: sent('monitorList:GetLosses', ['main'], ['monitorListWindow'])(),
+    EVENT_MAIN_LOSSES: sent('main:Losses', ['frontend', 'monitorListWindow'], ['main'])<string[]>(),
     EVENT_FRONTEND_APP_CLOSING: sent('frontend:AppClosing', ['main'], ['frontend'])(),
     EVENT_FRONTEND_APP_CLOSED: sent('frontend:AppClosed', ['frontend'], ['main'])(),
 

@@ -171,7 +171,12 @@ it('holds the changelog back until the hard error is answered and the Connect pa
 it('asks for feedback before it closes, over whatever is open, until the user leaves or stays', async () => {
     const host = start();
     const ask = async () => {
-        host.deliver(EventNames.EVENT_FRONTEND_SHOW_CLOSE_FEEDBACK, { requestedAt: '', wantsFeedback: true, running: [] });
+        host.deliver(EventNames.EVENT_FRONTEND_SHOW_CLOSE_FEEDBACK, {
+            requestedAt: '',
+            wantsFeedback: true,
+            running: [],
+            losses: [],
+        });
         await nextTick();
         await nextTick();
     };
@@ -199,7 +204,12 @@ it('names what a close would cut off, for as long as it runs', async () => {
     const restore = { procedureId: 'backup-1', mode: 'restore', deviceInstance: 7, status: 'running' } as AnyProgressMessage;
     const signing = { procedureId: 1, procedure: 'addIssuer', networkKey: DEVICE, status: 'waiting-for-signature' };
     const running = [restore, signing as ScCertificateProgressMessage];
-    host.deliver(EventNames.EVENT_FRONTEND_SHOW_CLOSE_FEEDBACK, { requestedAt: '', wantsFeedback: false, running });
+    host.deliver(EventNames.EVENT_FRONTEND_SHOW_CLOSE_FEEDBACK, {
+        requestedAt: '',
+        wantsFeedback: false,
+        running,
+        losses: ['Two writes were never sent.'],
+    });
     await nextTick();
     await nextTick();
     const dialog = page.get('.k-dialog');
@@ -208,6 +218,7 @@ it('names what a close would cut off, for as long as it runs', async () => {
     host.deliver(EventNames.EVENT_FRONTEND_PROCEDURE_PROGRESS, { ...restore, status: 'succeeded' });
     await nextTick();
     expect(dialog.text()).not.toContain('restore');
+    expect(dialog.text()).toContain('Two writes were never sent.');
     await button('Exit')?.trigger('click');
     await button('Close')?.trigger('click');
     const answers = host.sent(EventNames.EVENT_MAIN_CLOSE_FEEDBACK_RESULT).map(({ action }) => action);

@@ -102,6 +102,32 @@ it('keeps the history and the colour of an object that is reached by another key
     expect(view.colorFor(moved)).toBe(TRACE_PALETTE[0]);
 });
 
+it('names the histories of more than a minute that were never exported', async () => {
+    const { hear, press, send, invoke } = setUp();
+    const asked = async () => {
+        await hear('monitorList:GetLosses', undefined);
+        expect(send.mock.lastCall![0]).toBe('main:Losses');
+        return String(send.mock.lastCall![1]);
+    };
+    await hear('monitorList:UpdateData', { [A]: ItemOf(0, { 85: 1 }), [B]: ItemOf(0, { 85: 2 }) });
+    await press('Add to graph');
+    await press('Add to graph');
+    const told = [await asked()];
+    await pass(61_000);
+    await hear('monitorList:UpdateData', { [A]: ItemOf(0, { 85: 1 }), [B]: ItemOf(0, { 85: 2 }) });
+    told.push(await asked());
+    await press('Expand');
+    await press('Save history as CSV'); // and cancels
+    await pass(0);
+    told.push(await asked());
+    invoke.mockResolvedValue('/a/file.csv');
+    await press('Save history as CSV');
+    await pass(0);
+    told.push(await asked());
+    const of = (text: string) => expect.stringContaining(text);
+    expect(told).toEqual(['', of('histories of 2 objects'), of('histories of 2 objects'), of('history of an object')]);
+});
+
 it('moves the time axis without samples, stands while paused, and keeps the newest samples', async () => {
     const { hear, press, page, view, values } = setUp();
     const first = ItemOf(0, { 85: 1 });

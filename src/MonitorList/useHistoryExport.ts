@@ -1,7 +1,9 @@
 import { ref } from 'vue';
+import { BrokerNames } from '../Common/BrokerNames';
 import { messageOf } from '../Common/Unknown';
+import { useChannel } from '../PageCommon/useChannel';
 import { useClipboard } from '../PageCommon/useClipboard';
-import { Logger, SaveTextFile } from './global';
+import { Channels, Logger, SaveTextFile } from './global';
 import { useMonitorBufferStore } from './stores/Buffers';
 import { BuildHistoryCsv, BuildHistoryCsvFileName } from './Values/HistoryCsv';
 
@@ -19,7 +21,9 @@ export function useHistoryExport() {
 
     async function HandleCopyCSV(key: string): Promise<void> {
         const text = historyOf(key);
-        if (text && !(await copy(text, key))) problem.value = 'Could not copy the history to the clipboard.';
+        if (!text) return;
+        if (await copy(text, key)) buffers.noteExport(key);
+        else problem.value = 'Could not copy the history to the clipboard.';
     }
 
     async function HandleSaveCSV(key: string): Promise<void> {
@@ -27,12 +31,20 @@ export function useHistoryExport() {
         if (!text) return;
         try {
             const filters = [{ name: 'CSV', extensions: ['csv'] }];
-            await SaveTextFile({ title: 'Save history as CSV', defaultPath: BuildHistoryCsvFileName(key), filters }, text);
+            const question = { title: 'Save history as CSV', defaultPath: BuildHistoryCsvFileName(key), filters };
+            if (await SaveTextFile(question, text)) buffers.noteExport(key);
         } catch (error) {
             problem.value = `Could not save history CSV: ${messageOf(error)}`;
             Logger.error(problem.value);
         }
     }
+
+    useChannel(Channels(), BrokerNames.EVENT_MONITOR_LIST_GET_LOSSES, () => {
+        const count = buffers.countUnsaved();
+        const histories = count === 1 ? 'the history of an object that was' : `the histories of ${count} objects that were`;
+        const text = `The Monitor List holds ${histories} never exported. Save them there as CSV to keep them.`;
+        Channels().send(BrokerNames.EVENT_MAIN_LOSSES, count > 0 ? [text] : []);
+    });
 
     return { problem, copied, HandleCopyCSV, HandleSaveCSV };
 }

@@ -7,4 +7,6 @@ export interface CloseQuestion {
     wantsFeedback: boolean;
     /** The close would cut them off. */
     running: RunningProcedure[];
+    /** What else would be lost: a sentence for each. */
+    losses: string[];
 }

@@ -7,6 +7,13 @@ type Validator = NonNullable<DialogSetupState['validate']>;
 
 const doNothing = (): void => undefined;
 
+type Losses = Set<() => string>;
+const textsOf = (losses: Losses) => [...losses].map(tell => tell()).filter(Boolean);
+/** Those of all views. */
+const allLosses: Losses = new Set();
+/** What the user would lose if the window went now. */
+export const LossesNow = (): string[] => textsOf(allLosses);
+
 /** The one open dialog of the registry; opening another replaces it. Views follow its changes. */
 export class DialogState {
     dialogType: DialogType | null = null;
@@ -25,7 +32,7 @@ export class DialogState {
     /** Opens the page that this dialog was called from. */
     leadBack?: () => void;
     /** Each says what its user would lose if the dialog went now, or nothing. */
-    readonly losses = new Set<() => string>();
+    readonly losses: Losses = new Set();
     /** Stands open until the user answers it. */
     question?: { text: string; go: () => void };
 
@@ -118,7 +125,7 @@ export class DialogState {
 
     /** For whatever takes the dialog away: done at once, or when the user has agreed to lose what the dialog holds. */
     AskThen(go: () => void): void {
-        const text = this.IsOpen() && [...this.losses].map(tell => tell()).find(Boolean);
+        const text = this.IsOpen() && textsOf(this.losses).join(' ');
         if (!text) return go();
         this.question = { text, go };
     }
@@ -138,9 +145,10 @@ const DIALOG: InjectionKey<DialogState> = Symbol('dialog');
 
 export const provideDialog = (dialog: DialogState): void => provide(DIALOG, dialog);
 
-/** For as long as the calling view lives, its dialog doesn't go without a question while `tell` answers a text. */
+/** For as long as the calling view lives, neither its dialog nor the program closes without a question while `tell` answers a text. */
 export function useWarningOfLoss(tell: () => string): void {
-    const losses = inject(DIALOG, undefined)?.losses;
-    losses?.add(tell);
-    onScopeDispose(() => losses?.delete(tell));
+    for (const losses of [inject(DIALOG, undefined)?.losses, allLosses]) {
+        losses?.add(tell);
+        onScopeDispose(() => losses?.delete(tell));
+    }
 }

@@ -1,3 +1,4 @@
+import { AskWindow } from '../../Broker/AskWindow';
 import { BrokerNames } from '../../Common/BrokerNames';
 import { SendToWindow } from '../../Common/Link';
 import { loggerObj } from '../../Common/Host/Logger';
@@ -7,6 +8,7 @@ import { BringMainWindowForward, fieldsOf, textOf } from '../Requests/RequestHan
 
 const logger = loggerObj.child({ label: 'Main' });
 const ANSWER_LIMIT_MS = 300_000;
+const LOSSES_LIMIT_MS = 1000;
 
 /** "exit" closes the program; any other action keeps it running. */
 export interface CloseFeedbackResult {
@@ -15,8 +17,8 @@ export interface CloseFeedbackResult {
 }
 
 /**
- * Before the program closes, tells the user what that would cut off, and asks for feedback. A page that can't answer never
- * holds the close up.
+ * Before the program closes, tells the user what that would cut off or lose, and asks for feedback. A page that can't answer
+ * holds the close up only for what would leave a device unfinished.
  */
 export class CloseFeedback {
     private finish?: (result: CloseFeedbackResult) => void;
@@ -48,7 +50,9 @@ export class CloseFeedback {
     }
 
     async RequestCloseFeedbackFlow(): Promise<CloseFeedbackResult> {
+        const losses = await this.findLosses();
         const { frontend } = this.program.state.windows;
+        if (this.program.state.isApplicationClosing) return { action: 'exit', reason: 'already-closing' };
         if (!frontend || frontend.destroyed) return { action: 'exit', reason: 'no-frontend-window' };
         if (frontend.crashed) {
             logger.warn('Closing without the feedback page: the frontend renderer has crashed.');
@@ -58,8 +62,10 @@ export class CloseFeedback {
             requestedAt: new Date().toISOString(),
             wantsFeedback: this.program.services.feedback.WantsFeedback(),
             running: this.runningProcedures(),
+            losses,
         };
-        if (!question.wantsFeedback && question.running.length === 0) return { action: 'exit', reason: 'nothing-to-ask' };
+        if (!question.wantsFeedback && question.running.length === 0 && losses.length === 0)
+            return { action: 'exit', reason: 'nothing-to-ask' };
         // Without its page the user is asked by a box, which names what a close cuts off: that is left to him.
         const action = question.running.length > 0 ? 'cancel' : 'exit';
         const going = action === 'exit' ? 'Closing' : 'Not closing';
@@ -86,5 +92,19 @@ export class CloseFeedback {
             this.BringForward();
             SendToWindow(frontend, BrokerNames.EVENT_FRONTEND_SHOW_CLOSE_FEEDBACK, question);
         });
+    }
+
+    private async findLosses(): Promise<string[]> {
+        const { shell, state } = this.program;
+        const { frontend, monitorList } = state.windows;
+        const ask = (window: typeof frontend, question: Parameters<typeof AskWindow>[2]) =>
+            AskWindow(shell, window, question, BrokerNames.EVENT_MAIN_LOSSES, LOSSES_LIMIT_MS);
+        const answers = await Promise.all([
+            ask(frontend, BrokerNames.EVENT_FRONTEND_GET_LOSSES),
+            ask(monitorList, BrokerNames.EVENT_MONITOR_LIST_GET_LOSSES),
+        ]);
+        return answers.flatMap(answer =>
+            answer.kind === 'answered' && Array.isArray(answer.payload) ? answer.payload.map(String) : [],
+        );
     }
 }

@@ -1,7 +1,7 @@
 import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import type { FakeWindow } from '../../../test/fakes/Desktop';
+import { FakeWindow } from '../../../test/fakes/Desktop';
 import { FakeProgram } from '../../../test/fakes/Program';
 import { BrokerNames } from '../../Common/BrokerNames';
 import { appPaths } from '../../Common/Host/Paths';
@@ -28,7 +28,21 @@ function setUp(services?: Partial<ProgramServices>, StopMemorySampling = async (
     const shutdown = new Shutdown(parts.program, { stats, broker, StopMemorySampling });
     const { shell, exit } = parts.program;
     const answer = (result: unknown) => shell.deliver(parts.frontend, BrokerNames.EVENT_MAIN_CLOSE_FEEDBACK_RESULT, result);
-    return { ...parts, shutdown, stats, running, AppClosing, exit, answer };
+    /** By window, what its page says that would be lost. */
+    const losses = new Map<FakeWindow, string[]>([[parts.frontend, []]]);
+    const addWindow = (window: FakeWindow) => {
+        window.onMessage = ({ channel }) => {
+            if (channel.endsWith(':GetLosses') && losses.has(window))
+                shell.deliver(window, BrokerNames.EVENT_MAIN_LOSSES, losses.get(window));
+        };
+        return window;
+    };
+    addWindow(parts.frontend);
+    const questions = () =>
+        parts.frontend.sent.flatMap(({ channel, payload }) =>
+            channel === BrokerNames.EVENT_FRONTEND_SHOW_CLOSE_FEEDBACK ? [payload] : [],
+        );
+    return { ...parts, shutdown, stats, running, AppClosing, exit, answer, losses, addWindow, questions };
 }
 
 it.each([
@@ -57,20 +71,20 @@ describe('a close by the user', () => {
         ['a signal arrives', ({ shutdown }) => void shutdown.QuitFromSignal('SIGTERM'), true],
     ])('asks for feedback first, until %s', async (_, happen, closes) => {
         const parts = setUp();
-        const { shutdown, frontend, AppClosing, exit } = parts;
+        const { shutdown, frontend, AppClosing, exit, questions } = parts;
         frontend.minimized = true;
         const closing = shutdown.CloseApplication();
         await vi.waitFor(() => expect(frontend.minimized).toBe(false));
         frontend.minimized = true;
         await shutdown.CloseApplication(); // a second click only shows the question again
         await vi.waitFor(() => expect(frontend.minimized).toBe(false));
-        expect(frontend.channelsSent()).toEqual([BrokerNames.EVENT_FRONTEND_SHOW_CLOSE_FEEDBACK]);
+        expect(questions()).toHaveLength(1);
         happen(parts);
         await closing;
         expect(AppClosing).toHaveBeenCalledTimes(closes ? 1 : 0);
         if (closes) return expect(exit).toHaveBeenCalledExactlyOnceWith(0);
         void shutdown.CloseApplication();
-        expect(frontend.sent).toHaveLength(2); // asks again
+        await vi.waitFor(() => expect(questions()).toHaveLength(2)); // asks again
     });
 
     it('asks nothing in a build without a feedback service, unless something would be cut off', async () => {
@@ -78,22 +92,55 @@ describe('a close by the user', () => {
         const restore = { procedureId: 'a', mode: 'restore', deviceInstance: 7 } as RunningProcedure;
         const idle = setUp({ feedback });
         await idle.shutdown.CloseApplication();
-        expect([idle.frontend.sent, idle.exit.mock.calls]).toEqual([[], [[0]]]);
+        expect([idle.questions(), idle.exit.mock.calls]).toEqual([[], [[0]]]);
 
-        const { shutdown, running, frontend, exit, answer } = setUp({ feedback });
+        const { shutdown, running, frontend, exit, answer, questions } = setUp({ feedback });
         running.push(restore);
         expect(shutdown.DescribeCut()).toContain('The restore of device 7');
         for (const happen of [() => answer({ action: 'cancel' }), () => frontend.emit('unresponsive')]) {
             const closing = shutdown.CloseApplication();
-            expect(frontend.sent.at(-1)?.payload).toMatchObject({ wantsFeedback: false, running: [restore] });
+            await vi.advanceTimersByTimeAsync(0);
+            expect(questions().at(-1)).toMatchObject({ wantsFeedback: false, running: [restore] });
             happen();
             await closing;
             expect(exit).not.toHaveBeenCalled();
         }
     });
 
+    it.each([
+        ['is asked for', undefined, false],
+        ['is not waited for when the page hangs', 'unresponsive', true],
+    ] as const)('names what the windows would lose; the answer %s', async (_, event, closes) => {
+        const feedback = { WantsFeedback: () => false, SubmitFeedback: vi.fn() };
+        const { program, shutdown, frontend, exit, losses, addWindow, answer, questions } = setUp({ feedback });
+        const monitorList = (program.state.windows.monitorList = addWindow(new FakeWindow('monitorList')));
+        losses.set(frontend, ['A list.']).set(monitorList, ['A history.']);
+        const closing = shutdown.CloseApplication();
+        await vi.advanceTimersByTimeAsync(0);
+        expect(questions()).toMatchObject([{ running: [], losses: ['A list.', 'A history.'] }]);
+        if (event) frontend.emit(event);
+        else answer({ action: 'cancel' });
+        await closing;
+        expect(exit).toHaveBeenCalledTimes(closes ? 1 : 0);
+    });
+
+    it('waits for no page that hangs, and shows no question once a signal has come', async () => {
+        const hanging = setUp({ feedback: { WantsFeedback: () => false, SubmitFeedback: vi.fn() } });
+        hanging.losses.clear();
+        void hanging.shutdown.CloseApplication();
+        await vi.advanceTimersByTimeAsync(1000);
+        expect([hanging.questions(), hanging.exit.mock.calls]).toEqual([[], [[0]]]);
+
+        const { shutdown, losses, exit, questions } = setUp();
+        losses.clear();
+        void shutdown.CloseApplication();
+        void shutdown.QuitFromSignal('SIGTERM');
+        await vi.runAllTimersAsync();
+        expect([questions(), exit.mock.calls]).toEqual([[], [[0]]]);
+    });
+
     it('follows an "exit" that comes after the wait, without asking again', async () => {
-        const { shutdown, frontend, exit, answer } = setUp();
+        const { shutdown, exit, answer, questions } = setUp();
         const closing = shutdown.CloseApplication();
         await vi.advanceTimersByTimeAsync(300_000);
         await closing;
@@ -102,7 +149,7 @@ describe('a close by the user', () => {
         answer({ action: 'exit' });
         await vi.runAllTimersAsync();
         expect(exit).toHaveBeenCalledExactlyOnceWith(0);
-        expect(frontend.sent).toHaveLength(1);
+        expect(questions()).toHaveLength(1);
     });
 
     it.each<[string, (frontend: FakeWindow) => void]>([

@@ -15,10 +15,13 @@ export interface BufferSample {
 }
 
 export const MAX_SAMPLES = 10_000;
+/** A shorter history is soon there again. */
+const WORTH_KEEPING_MS = 60_000;
 
 /** The history of the graphed objects, oldest first. Views watch `version`: nobody follows the samples themselves. */
 export const useMonitorBufferStore = defineStore('monitorBuffer', () => {
     const buffers = new Map<string, BufferSample[]>();
+    const exported = new Map<string, true>();
     const version = ref(0);
 
     return {
@@ -35,12 +38,18 @@ export const useMonitorBufferStore = defineStore('monitorBuffer', () => {
             version.value++;
         },
         moveKeys(moved: MovedKeys): void {
-            MoveKeys(buffers, moved);
+            for (const map of [buffers, exported]) MoveKeys<unknown>(map, moved);
             version.value++;
         },
         removeKey(key: string): void {
             buffers.delete(key);
+            exported.delete(key);
             version.value++;
         },
+        noteExport: (key: string): void => void exported.set(key, true),
+        /** How many histories would be missed. */
+        countUnsaved: (): number =>
+            [...buffers].filter(([key, samples]) => !exported.has(key) && samples.at(-1)!.ts - samples[0]!.ts > WORTH_KEEPING_MS)
+                .length,
     };
 });

@@ -2,7 +2,7 @@ import { DOMWrapper, enableAutoUnmount, flushPromises, mount } from '@vue/test-u
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { defineComponent, h } from 'vue';
 import { DeclareDialog } from '../../stores/DialogRegistry';
-import { DialogState, useWarningOfLoss } from '../../stores/DialogState';
+import { DialogState, LossesNow, useWarningOfLoss } from '../../stores/DialogState';
 import DialogBase from './DialogBase.vue';
 import DialogHost from './DialogState.vue';
 import { HardErrorText } from './HardErrorText';
@@ -76,6 +76,7 @@ it('asks before a dialog goes that holds what would be lost', async () => {
     const dialogState = new DialogState(logger);
     dialogState.SetupAndOpenDialog('', 'Losing');
     mount(DialogHost, { props: { dialogState }, attachTo: document.body });
+    expect(LossesNow()).toEqual(['Two writes were never sent.']);
     const pressEscape = () => page.get('input').trigger('keydown', { key: 'Escape' });
     await pressEscape();
     expect(page.get('[aria-modal]').text()).toContain('Two writes were never sent.');
@@ -83,7 +84,7 @@ it('asks before a dialog goes that holds what would be lost', async () => {
     expect([dialogState.IsOpen(), page.find('[aria-modal]').exists()]).toEqual([true, false]);
     await pressEscape();
     await button('Close anyway').trigger('click');
-    expect(dialogState.IsOpen()).toBe(false);
+    expect([dialogState.IsOpen(), LossesNow()]).toEqual([false, []]);
 });
 
 describe('the hard error', () => {

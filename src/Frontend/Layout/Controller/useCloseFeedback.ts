@@ -2,6 +2,7 @@ import { nextTick, shallowRef } from 'vue';
 import type { CloseQuestion } from '../../../Common/Records/CloseQuestion';
 import { useChannel } from '../../../PageCommon/useChannel';
 import { EventNames, logger, MessageChannels } from '../../bridge';
+import { LossesNow } from '../../stores/DialogState';
 
 /** The page that is shown when the user closes the program, and its answers, to be bound to it as they are. */
 export function useCloseFeedback() {
@@ -9,6 +10,9 @@ export function useCloseFeedback() {
     const answer = (action: 'exit' | 'cancel', reason: string) =>
         MessageChannels.send(EventNames.EVENT_MAIN_CLOSE_FEEDBACK_RESULT, { action, reason });
 
+    useChannel(MessageChannels, EventNames.EVENT_FRONTEND_GET_LOSSES, () =>
+        MessageChannels.send(EventNames.EVENT_MAIN_LOSSES, LossesNow()),
+    );
     // In one that is still open all that was typed stays: the main process has stopped waiting, the user hasn't.
     useChannel(MessageChannels, EventNames.EVENT_FRONTEND_SHOW_CLOSE_FEEDBACK, asked => {
         question.value = asked;

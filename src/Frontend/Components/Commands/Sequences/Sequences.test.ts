@@ -1,11 +1,15 @@
+import { mount } from '@vue/test-utils';
+import { createPinia } from 'pinia';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { Decode, Frames } from '../../../../../test/Packets';
 import { FakeBridge } from '../../../bridge/testing';
 import { EvaluateExpectation, NegativeVariants, ParseSequenceFile, RunReport, SequenceToFile } from '../../../Common/Commands';
 import type { CommandExpectation, JudgedEntry, TestSequence, TestStep } from '../../../Common/Commands';
+import { LossesNow } from '../../../stores/DialogState';
 import { DeviceOf } from './DeviceCheck';
 import { StepLines } from './StepLines';
-import { useTestSequences } from './useTestSequences';
+import { useTestSequences, type TestSequences } from './useTestSequences';
+import { ProvideTestSequences } from './WindowSequences';
 
 const row = { objectType: 0, objectInstance: 1, propertyIdentifier: 87, usePropertyArrayIndex: true, propertyArrayIndex: 8 };
 const read: TestStep = {
@@ -276,4 +280,22 @@ it('reads its own file back, and moves a step only within the list', () => {
     const [original, imported] = state.saved.at(-1)!;
     expect(original?.steps.map(({ title }) => title)).toEqual(['Second', 'Read']);
     expect({ ...imported, id: original?.id }).toEqual(original);
+});
+
+it('warns while a run would be cut off by the close of its window', async () => {
+    let sequences!: TestSequences;
+    const setup = () => {
+        sequences = ProvideTestSequences({ dispatch: () => '1', findEntry: () => undefined });
+        return () => null;
+    };
+    const page = mount({ setup }, { global: { plugins: [createPinia()] } });
+    const { id } = sequences.Create('Valve');
+    sequences.AddStep(id, read);
+    expect(LossesNow()).toEqual([]);
+    const run = sequences.Run(id);
+    expect(LossesNow()).toEqual([expect.stringContaining('The test sequence Valve is still running')]);
+    page.unmount();
+    await vi.runAllTimersAsync();
+    await run;
+    expect(LossesNow()).toEqual([]);
 });

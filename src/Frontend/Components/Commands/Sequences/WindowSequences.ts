@@ -3,6 +3,7 @@ import { ON_ANOTHER_NETWORK } from '../../../../Common/Tasks';
 import { TestSequenceFile } from '../../../bridge';
 import type { TestSequence } from '../../../Common/Commands';
 import { NetworkSession } from '../../../stores/Brindor';
+import { useWarningOfLoss } from '../../../stores/DialogState';
 import { NotificationsInstance } from '../../../stores/Notifications';
 import { useTestSequences, type TestSequenceDependencies, type TestSequences } from './useTestSequences';
 
@@ -30,14 +31,19 @@ const storage = {
 export function ProvideTestSequences(sending: Pick<TestSequenceDependencies, 'dispatch' | 'findEntry'>): TestSequences {
     const sequences = useTestSequences({ storage, ...sending });
     onScopeDispose(sequences.Stop);
+    const nameOfRun = () => sequences.Find(sequences.run.sequenceId)?.name ?? '';
+    useWarningOfLoss(() =>
+        sequences.run.running
+            ? `The test sequence ${nameOfRun()} is still running. Its other steps won't be sent, and what it has written stays.`
+            : '',
+    );
     // On another network the steps that are left would reach other devices. The first number tells of no change.
     watch(NetworkSession, (_, before) => {
-        const { running, sequenceId } = sequences.run;
-        if (!running || before === undefined) return;
+        if (!sequences.run.running || before === undefined) return;
         sequences.Stop();
         NotificationsInstance.push('test-sequence-stopped', {
             type: 'warning',
-            heading: `The test sequence ${sequences.Find(sequenceId)?.name ?? ''} was stopped`,
+            heading: `The test sequence ${nameOfRun()} was stopped`,
             message: `No more of its steps are sent: ${ON_ANOTHER_NETWORK}`,
             isDismissable: true,
         });
