@@ -42,7 +42,7 @@ export function useHistoryExport() {
     useChannel(Channels(), BrokerNames.EVENT_MONITOR_LIST_GET_LOSSES, () => {
         const count = buffers.countUnsaved();
         const histories = count === 1 ? 'the history of an object that was' : `the histories of ${count} objects that were`;
-        const text = `The Monitor List holds ${histories} never exported. Save them there as CSV to keep them.`;
+        const text = `The Monitor List holds ${histories} never exported. Each card there can save its own as CSV.`;
         Channels().send(BrokerNames.EVENT_MAIN_LOSSES, count > 0 ? [text] : []);
     });
 
