@@ -14,6 +14,7 @@ import { readFrame } from '../../src/Platform/BACnetStack/Frame/Frame';
 import { networkMessages } from '../../src/Platform/BACnetStack/Frame/NetworkMessages';
 import { writeNpduHeader, type NpduHeader } from '../../src/Platform/BACnetStack/Frame/Npdu';
 import { Decode } from '../Packets';
+import { VirtualMac } from '../../src/BACnetClient/hosted/virtual/VirtualNetwork';
 import { CreateTestClient, OWN_ADDRESS, OWN_INSTANCE } from '.';
 import { PeerOf } from './VirtualDevices';
 
@@ -118,6 +119,11 @@ it.each<[string, DeviceDescription[], string[], number[], string[]]>([
         const isAnswering = (await peer.ask(instance, 'readProperty', readName(instance))) !== undefined;
         expect([isAnswering, silenced().includes(instance)]).toEqual([answering.includes(instance), !isAnswering]);
     }
+
+    const networkKey = `/IP/${OWN_ADDRESS}/${NETWORK}/${VirtualMac(1001)}/1001`;
+    const properties = [{ objectType: 8, objectInstance: 1001, propertyIdentifier: 77 }];
+    const { replies } = await client.ask(N.EVENT_BACNET_CLIENT_SEND_READ_PROPERTY, { networkKey, properties });
+    expect(JSON.stringify(replies), 'to this computer').toContain('Desk 1001');
 
     client.adapter.sent.length = 0;
     peer.tell('whoIs', {});

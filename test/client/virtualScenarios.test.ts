@@ -1,6 +1,5 @@
 import { expect, it, vi } from 'vitest';
 import { CREATABLE_OBJECT_TYPES, DEVICE_TEMPLATES } from '../../src/BACnetClient/hosted/objects/DeviceTemplates';
-import { ANSWER_TIME_MS } from '../../src/BACnetClient/hosted/virtual/OwnNumbers';
 import { BodyOf, ServiceOf, TextOf } from '../../src/Common/Packet';
 import type { DeviceDescription } from '../site';
 import { Analog } from '../site';
@@ -99,7 +98,7 @@ it('an object of every type can be added with nothing but its type, and read who
 
 it('a room that swings through its limits and a door that opens are told to our own device', async () => {
     const { transitions } = await start('alarms-and-events');
-    const told = await transitions(2 * MINUTE - ANSWER_TIME_MS);
+    const told = await transitions(2 * MINUTE);
     const room = told.filter(each => each.startsWith('eventEnrollment, 1')).map(each => each.split(': ')[1]);
     const cycle = ['normal > highLimit', 'highLimit > normal', 'normal > lowLimit', 'lowLimit > normal'];
     expect(room).toEqual([...cycle, ...cycle]);

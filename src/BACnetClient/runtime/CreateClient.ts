@@ -84,6 +84,7 @@ export function CreateClient({
         configuration: given.configuration,
         getAdapter: given.getAdapter ?? GetAdapterByName,
         ownAddress: type => ownAddress(type),
+        toOthers: loopback.ToOthers,
         registry: () => registry,
         procedures: () => runtime.procedures,
         connections: {

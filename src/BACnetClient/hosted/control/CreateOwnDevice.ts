@@ -1,4 +1,5 @@
 import { NETWORK_TYPE_IP_ENUMERATION, NETWORK_TYPE_MSTP_ENUMERATION } from '../../../Common/NetworkKey';
+import { NetworkOf } from '../../../Common/Networks';
 import { BrindorConfiguration } from '../../config/BrindorConfiguration';
 import type { Messenger, NetworkPorts, OwnDevice, Procedures } from '../../contracts';
 import type { NetworkRegistry } from '../../networking/core/NetworkRegistry';
@@ -14,21 +15,24 @@ const MSTP_BROADCAST = Uint8Array.of(255);
 
 export type OwnDeviceOptions = Pick<ServerOptions, 'stack' | 'getAdapter'> &
     Pick<ControlOptions, 'messenger' | 'clock' | 'connections'> &
-    Pick<LinkAddresses, 'ownAddress'> & {
+    Pick<LinkAddresses, 'ownAddress' | 'toOthers'> & {
         configuration?: BrindorConfiguration;
         messenger: Pick<Messenger, 'SendBACnetMessageQueue'>;
         /** These two are made after the device. */
-        registry(): Pick<NetworkRegistry, 'isOwnAddress' | 'getGap' | 'noteGiven'>;
+        registry(): Pick<NetworkRegistry, 'isOwnAddress' | 'isAlone' | 'noteSubnets' | 'hasAsked' | 'getGap' | 'noteGiven'>;
         procedures(): Pick<Procedures, 'RunTrendLogSelfTest' | 'ReadPresentValue'>;
     };
 
 /** Puts the program's own device together, with those behind it. `connections` is not asked before `Register`. */
 export function CreateOwnDevice({ configuration = new BrindorConfiguration(), ...options }: OwnDeviceOptions) {
-    const { ownAddress, connections, procedures, registry, messenger } = options;
+    const { ownAddress, toOthers, connections, procedures, registry, messenger } = options;
     const store = new DeviceStore();
     const links: LinkAddresses = {
         ownAddress,
+        toOthers,
         isOwnAddress: (networkType, address) => registry().isOwnAddress(networkType, address),
+        noteSubnets: networkType => registry().noteSubnets(networkType),
+        hasAsked: (networkType, peer) => registry().hasAsked(networkType, peer),
         broadcastAddress(networkType) {
             if (networkType === NETWORK_TYPE_MSTP_ENUMERATION) return MSTP_BROADCAST;
             // On BACnet/SC all go to the hub.
@@ -45,15 +49,7 @@ export function CreateOwnDevice({ configuration = new BrindorConfiguration(), ..
         readPresentValue: source => procedures().ReadPresentValue(source),
         recorded: () => control.PublishSoon(),
         link: {
-            isAlone() {
-                const isIp = connections.GetConnectionState().activeTransport === 'BACnetIP';
-                return (
-                    isIp &&
-                    ownAddress(NETWORK_TYPE_IP_ENUMERATION)
-                        ?.subarray(0, 4)
-                        .every(octet => octet === 0) === true
-                );
-            },
+            isAlone: () => registry().isAlone(NetworkOf(connections.GetConnectionState().activeTransport)?.typeNumber),
             hasGap: () => registry().getGap() !== undefined,
             noteGiven: () => registry().noteGiven(),
         },
@@ -85,9 +81,11 @@ export function CreateOwnDevice({ configuration = new BrindorConfiguration(), ..
             if (isDone) control.PublishState();
             return isDone;
         },
-        // One of the site's that has the same number is reached by its router.
-        VirtualNetwork: () =>
-            store.HasVirtual() && !virtual.presence.IsNetworkTaken() ? virtual.network.NetworkNumberInStack() : null,
+        // Behind a hub a network is known by its number alone: another one of the same number is the site's.
+        VirtualNetwork() {
+            const isOthers = connections.GetConnectionState().activeTransport === 'BACnetSC' && virtual.presence.IsNetworkTaken();
+            return store.HasVirtual() && !isOthers ? virtual.network.NetworkNumberInStack() : null;
+        },
         NoteReceivedPacket: virtual.NoteReceivedPacket,
         NoteSentPacket: virtual.NoteSentPacket,
         ReportIAm: virtual.presence.ReportIAm,

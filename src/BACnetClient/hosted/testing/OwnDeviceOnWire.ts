@@ -66,7 +66,15 @@ export function OwnDeviceOnWire(instance: number | null, objects: ObjectDatabase
         },
         // Without a network nobody has to be asked.
         ownAddress: () => new Uint8Array(6),
-        registry: () => ({ isOwnAddress: () => false, getGap: () => undefined, noteGiven: () => () => true }),
+        toOthers: send => send(),
+        registry: () => ({
+            isOwnAddress: () => false,
+            isAlone: () => true,
+            noteSubnets: () => [],
+            hasAsked: () => true,
+            getGap: () => undefined,
+            noteGiven: () => () => true,
+        }),
         procedures: () => {
             throw new Error('Nothing is read from the network here.');
         },

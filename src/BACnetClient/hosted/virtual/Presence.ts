@@ -1,8 +1,9 @@
+import { PortInstanceToNetworkType } from '../../networking/core/NetworkPortInstances';
 import type { InstanceProbe } from './InstanceProbe';
 import { OwnNumbers, type OwnNumber, type OwnNumbersOptions } from './OwnNumbers';
 import type { VirtualNetwork, VirtualNetworkOptions } from './VirtualNetwork';
 
-export interface PresenceOptions extends Pick<VirtualNetworkOptions, 'store' | 'activeTransport'> {
+export interface PresenceOptions extends Pick<VirtualNetworkOptions, 'store' | 'activeTransport' | 'links'> {
     link: OwnNumbersOptions['link'];
     network: VirtualNetwork;
     probe: InstanceProbe;
@@ -11,9 +12,12 @@ export interface PresenceOptions extends Pick<VirtualNetworkOptions, 'store' | '
     tellTaken(numbers: readonly OwnNumber[]): void;
 }
 
+type Place = 'here' | 'asked' | 'unasked';
+
 /** Lets our devices speak up on a network once nobody there has their numbers, and makes them give way to whoever has. */
 export class Presence {
     private readonly numbers: OwnNumbers;
+    private places = new WeakMap<Uint8Array, Place>();
 
     constructor(private readonly options: PresenceOptions) {
         const { link, network, store, tellTaken } = options;
@@ -27,8 +31,17 @@ export class Presence {
 
     IsFree = (instance: number): boolean => this.numbers.IsFree(instance);
     IsNetworkTaken = (): boolean => this.numbers.IsTaken('network');
-    /** Of a virtual device: also its answers would lead others to it. */
-    MaySpeak = (instance: number): boolean => this.numbers.IsFree('network') && this.numbers.IsFree(instance);
+
+    /**
+     * Of a virtual device: also its answers would lead others to it. Null while that isn't known yet, of this peer or at all.
+     * This computer hears all of its own devices.
+     */
+    MaySpeak = (instance: number, port?: number, peer?: Uint8Array): boolean | null => {
+        const place = port === undefined || !peer ? 'asked' : this.placeOf(port, peer);
+        if (place === 'here') return true;
+        if (this.IsNetworkTaken() || this.numbers.IsTaken(instance)) return false;
+        return place === 'asked' && this.isAnnounced(instance) ? true : null;
+    };
 
     /** A virtual device that runs, while others have its number. */
     IsSilenced = (instance: number): boolean =>
@@ -36,7 +49,8 @@ export class Presence {
 
     /** We are on another network, or on none. */
     ChangeNetwork(): void {
-        this.numbers.Leave();
+        this.Stop();
+        this.options.network.NoteSubnets();
         this.Claim(this.options.store.Instances());
     }
 
@@ -64,12 +78,27 @@ export class Presence {
 
     Stop(): void {
         this.numbers.Leave();
+        this.places = new WeakMap();
+    }
+
+    private isAnnounced = (instance: number) => this.numbers.IsFree('network') && this.numbers.IsFree(instance);
+
+    /** All of our devices are asked for, one after the other, by the same peer. */
+    private placeOf(port: number, peer: Uint8Array): Place {
+        const known = this.places.get(peer);
+        if (known) return known;
+        const { links } = this.options;
+        const type = PortInstanceToNetworkType(port);
+        const place =
+            type === undefined || links.isOwnAddress(type, peer) ? 'here' : links.hasAsked(type, peer) ? 'asked' : 'unasked';
+        this.places.set(peer, place);
+        return place;
     }
 
     private announce(free: readonly OwnNumber[]): void {
         const { network, store, announceBrindor } = this.options;
         const isNews = ({ instance }: { instance: number }) => free.includes(instance);
-        const devices = store.All().filter(({ role, instance }) => role === 'virtual' && this.MaySpeak(instance));
+        const devices = store.All().filter(({ role, instance }) => role === 'virtual' && this.isAnnounced(instance));
         const instancesOf = (some: typeof devices) => some.map(({ instance }) => instance);
         if (free.includes('network')) network.Announce(instancesOf(devices));
         else network.AnnounceDevices(instancesOf(devices.filter(isNews)));

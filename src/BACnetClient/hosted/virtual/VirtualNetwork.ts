@@ -28,6 +28,12 @@ const NOBODY = new Uint8Array();
 export interface LinkAddresses {
     ownAddress(networkType: NetworkTypeNumber): Uint8Array | null;
     broadcastAddress(networkType: NetworkTypeNumber): Uint8Array | null;
+    /** Bound to all adapters, we are heard in subnets that a plain broadcast doesn't reach: theirs, as they are now. */
+    noteSubnets(networkType: NetworkTypeNumber): Uint8Array[];
+    /** Whether our questions have reached the peer's subnet. */
+    hasAsked(networkType: NetworkTypeNumber, peer: Uint8Array): boolean;
+    /** What is sent meanwhile is not for our own devices. */
+    toOthers<T>(send: () => T): T;
     /** Bound to all adapters, we have several. */
     isOwnAddress(networkType: NetworkTypeNumber, address: Uint8Array): boolean;
 }
@@ -49,6 +55,8 @@ export function VirtualMac(instance: number): string {
 /** The one network behind the Brindor device. It comes with the first device on it and stays until the program ends. */
 export class VirtualNetwork {
     private networkInStack: number | null = null;
+    /** The broadcast addresses of the further subnets in which we ask. */
+    private subnets: Uint8Array[] = [];
     private waiting: number[] = [];
     private announcing: NodeJS.Timeout | undefined;
 
@@ -100,6 +108,12 @@ export class VirtualNetwork {
         if (!this.announcing) this.announceNext();
     }
 
+    /** Whom we ask from now on is whoever is there now. */
+    NoteSubnets(): void {
+        const network = this.activeNetwork();
+        this.subnets = network ? this.options.links.noteSubnets(network.typeNumber) : [];
+    }
+
     /** Answers why the global Who-Is was not sent. */
     SendWhoIsForInstance = (instance: number): string | undefined => this.SendWhoIs({ low: instance, high: instance });
 
@@ -109,8 +123,20 @@ export class VirtualNetwork {
         const broadcast = this.options.links.broadcastAddress(network.typeNumber);
         if (!broadcast) return `No broadcast address on ${network.name} yet.`;
         const port = NetworkTypeToPortInstance(network.typeNumber);
-        const everybody = [broadcast, broadcast.length, port, true, GLOBAL_BROADCAST_NETWORK, NOBODY, 0] as const;
-        return this.options.stack.SendWhoIsWithLimits(low, high, ...everybody) ? undefined : 'The stack did not send the Who-Is.';
+        const isSent = this.askAll(broadcast, (to, isBroadcast) =>
+            this.options.stack.SendWhoIsWithLimits(
+                low,
+                high,
+                to,
+                to.length,
+                port,
+                isBroadcast,
+                GLOBAL_BROADCAST_NETWORK,
+                NOBODY,
+                0,
+            ),
+        );
+        return isSent ? undefined : 'The stack did not send the Who-Is.';
     }
 
     /** Whoever leads to a network of our number is to say so. */
@@ -118,17 +144,11 @@ export class VirtualNetwork {
         const network = this.activeNetwork();
         const broadcast = network && this.options.links.broadcastAddress(network.typeNumber);
         if (!broadcast || this.networkInStack === null) return;
-        const everybodyHere = [
-            broadcast,
-            broadcast.length,
-            NetworkTypeToPortInstance(network.typeNumber),
-            true,
-            0,
-            NOBODY,
-            0,
-        ] as const;
-        if (!this.options.stack.SendWhoIsRouterToNetwork(this.networkInStack, true, ...everybodyHere))
-            log.warn(`Who-Is-Router-To-Network for virtual network ${this.networkInStack} was not sent.`);
+        const [number, port] = [this.networkInStack, NetworkTypeToPortInstance(network.typeNumber)];
+        const isSent = this.askAll(broadcast, (to, isBroadcast) =>
+            this.options.stack.SendWhoIsRouterToNetwork(number, true, to, to.length, port, isBroadcast, 0, NOBODY, 0),
+        );
+        if (!isSent) log.warn(`Who-Is-Router-To-Network for virtual network ${number} was not sent.`);
     }
 
     /** Our own devices hear each question too, and a router may bring their answers back. */
@@ -176,6 +196,15 @@ export class VirtualNetwork {
     Stop(): void {
         clearTimeout(this.announcing);
         this.waiting = [];
+    }
+
+    /** False when nothing has left. */
+    private askAll(broadcast: Uint8Array, send: (to: Uint8Array, isBroadcast: boolean) => boolean): boolean {
+        const isSent = this.options.links.toOthers(() => [
+            send(broadcast, true),
+            ...this.subnets.map(subnet => send(subnet, false)),
+        ]);
+        return isSent.includes(true);
     }
 
     private activeNetwork(): Readonly<Network> | undefined {

@@ -56,6 +56,17 @@ export class LocalLoopback {
     private queue: LoopedFrame[] = [];
     /** Looped broadcasts that have not come back yet. */
     private echoes: string[] = [];
+    private isForOthers = false;
+
+    /** What is sent meanwhile is not for our own devices: neither the loop nor an echo brings it to them. */
+    ToOthers = <T>(send: () => T): T => {
+        this.isForOthers = true;
+        try {
+            return send();
+        } finally {
+            this.isForOthers = false;
+        }
+    };
 
     Configure(providers: Partial<LoopbackProviders>): void {
         this.providers = { ...this.providers, ...providers };
@@ -70,6 +81,10 @@ export class LocalLoopback {
     ): LoopbackDecision {
         const virtualNetwork = this.providers.virtualNetwork();
         const isIp = networkType === BACnetConstants.NETWORK_TYPE_BACNET_IP;
+        if (this.isForOthers) {
+            if (isIp) this.expectEcho(frame);
+            return 'send';
+        }
         // Our broadcasts come back off an IP network, and so our own device is found. Elsewhere only the loop brings them.
         if (!virtualNetwork && isIp) return 'send';
         const isSc = networkType === BACnetConstants.NETWORK_TYPE_BACNET_SC;
@@ -89,7 +104,7 @@ export class LocalLoopback {
         if (!isToAll) return 'send';
         // What we pass on as a BBMD is a repetition, one for each peer.
         if (isIp && frame[1] === BVLC_FORWARDED_NPDU) return 'send';
-        if (own?.length && loop(own) && isIp) this.echoes = [...this.echoes, BufferToHexString(frame)].slice(-MAX_QUEUED_FRAMES);
+        if (own?.length && loop(own) && isIp) this.expectEcho(frame);
         return 'loopback-and-send';
     }
 
@@ -116,6 +131,10 @@ export class LocalLoopback {
     Reset(): void {
         this.queue = [];
         this.echoes = [];
+    }
+
+    private expectEcho(frame: Uint8Array): void {
+        this.echoes = [...this.echoes, BufferToHexString(frame)].slice(-MAX_QUEUED_FRAMES);
     }
 
     private isForOwnVmac(decoded?: BACnetJSONPacket): boolean {

@@ -108,6 +108,20 @@ export class NetworkRegistry {
         return Buffer.compare(own, address) === 0 || adapter?.IsOwnConnectionString?.(address) === true;
     }
 
+    /** Without a network there is nobody to ask. */
+    isAlone(networkType: number = NaN): boolean {
+        return this.getNetworkAdapterByType(networkType)?.IsAlone?.() ?? false;
+    }
+
+    /** Where a plain broadcast doesn't lead, though we are heard there. */
+    noteSubnets(networkType: number): Uint8Array[] {
+        return this.getNetworkAdapterByType(networkType)?.NoteSubnets?.() ?? [];
+    }
+
+    hasAsked(networkType: number, peer: Uint8Array): boolean {
+        return this.getNetworkAdapterByType(networkType)?.HasAsked?.(peer) ?? true;
+    }
+
     getNetworkPortName(networkName: string): string | undefined {
         return networkDefinitions.get(networkName)?.portName;
     }

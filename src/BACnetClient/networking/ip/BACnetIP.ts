@@ -21,6 +21,7 @@ import { BacnetIpAdapter, type hostAdapters } from './BacnetIpAdapter';
 import { ANY_ADDRESS, GetLocalBroadcastAddresses, GetLocalIPv4Addresses } from './LocalAddresses';
 import { CSimpleUDP } from './SimpleUDP';
 import type { BindSocket } from './Sockets';
+import { Subnets } from './Subnets';
 import type { UdpEnd } from './UdpPacket';
 
 const logger = loggerObj.child({ label: 'BACnetIP' });
@@ -58,6 +59,7 @@ export class CBACnetIP implements InterfaceBACnetNetworkLayer<AdapterMap> {
     private reports?: AdapterReports;
     /** Why the last broadcast reaches nobody, which its socket tells a moment later. */
     private broadcastProblem = Promise.resolve('');
+    private readonly subnets: Subnets;
 
     constructor(private readonly parts: BACnetIPParts) {
         const recorder = new PcapSessionRecorder(linkTypes.rawIp, {
@@ -69,6 +71,7 @@ export class CBACnetIP implements InterfaceBACnetNetworkLayer<AdapterMap> {
             linkLost: (reason: string) => this.reports?.linkLost(reason),
         };
         this.udp = new CSimpleUDP(recorder, reports, parts.bind);
+        this.subnets = new Subnets(parts.host?.subnets);
         this.ipAdapter = new BacnetIpAdapter(this.udp, () => this.reports?.linkMoved(), parts.host);
     }
 
@@ -100,6 +103,19 @@ export class CBACnetIP implements InterfaceBACnetNetworkLayer<AdapterMap> {
         return hasAdapter ? problem : '';
     }
 
+    IsAlone = (): boolean => this.isBoundToAll() && !this.subnets.HasAny();
+
+    NoteSubnets(): Uint8Array[] {
+        if (!this.isBoundToAll()) return [];
+        const { udpPort } = this.parts.ports.IpPort();
+        return this.subnets.Note(this.ipAdapter.ownAddress).flatMap(host => GetConnectionBuffer(IP, `${host}:${udpPort}`) || []);
+    }
+
+    HasAsked(peer: Uint8Array): boolean {
+        const [host = ''] = String(this.DescribeConnectionString(peer)).split(':');
+        return !this.isBoundToAll() || this.subnets.HasAsked(host, this.ipAdapter.ownAddress);
+    }
+
     IsBroadcastHost(host: string): boolean {
         return GetLocalBroadcastAddresses().has(host);
     }
@@ -120,6 +136,7 @@ export class CBACnetIP implements InterfaceBACnetNetworkLayer<AdapterMap> {
         if (broadcast || message[1] === DISTRIBUTE_BROADCAST_TO_NETWORK)
             this.broadcastProblem = new Promise(resolve => (tellProblem = resolve));
         const failed = (error: unknown) => {
+            this.subnets.NoteFailure(broadcast ? this.ipAdapter.ownAddress : to.address);
             const hasNoRoute = broadcast && isRecord(error) && error.code === 'ENETUNREACH';
             tellProblem(hasNoRoute ? NO_WAY_OUT : '');
             // On a computer without a network our own devices alone hear a broadcast, which is no fault.
@@ -172,6 +189,8 @@ export class CBACnetIP implements InterfaceBACnetNetworkLayer<AdapterMap> {
         }
         return 0;
     }
+
+    private isBoundToAll = () => this.udp.local?.address === ANY_ADDRESS;
 
     private endOf(connection: Uint8Array): UdpEnd | 0 {
         const text = this.DescribeConnectionString(connection);

@@ -97,6 +97,15 @@ export interface NetworkAdapterContract {
     IsOwnConnectionString?(octets: Uint8Array): boolean;
     IsBroadcastHost?(host: string): boolean;
     BroadcastProblem?(): Promise<string>;
+    /** No adapter has an address: there is nobody else. */
+    IsAlone?(): boolean;
+    /**
+     * Bound to all adapters, the link is heard in every subnet, while a broadcast leaves by the default route alone. Notes the
+     * subnets that there are now, and answers by which addresses the others of them are reached.
+     */
+    NoteSubnets?(): Uint8Array[];
+    /** Whether a question to the noted subnets has gone to the peer's too. */
+    HasAsked?(peer: Uint8Array): boolean;
     /** MS/TP. */
     ResetObservedMacs?(): void;
     /** Answers how to ask whether all that the link was given until now has had its turn on the bus. */

@@ -57,8 +57,11 @@ export type Answer =
 
 /** The hosted devices, as the engine sees them. */
 export interface RequestServer<Node extends HostedNode = HostedNode> {
-    /** The device at the destination of a frame; undefined names the links' own addresses. */
-    nodeAt(destination: NetworkAddress | undefined): Node | undefined;
+    /**
+     * The device at the destination of a frame; undefined names the links' own addresses. Undefined also for one that is silent
+     * to this peer, or, when none is named, to the network.
+     */
+    nodeAt(destination: NetworkAddress | undefined, peer?: Address): Node | undefined;
     /**
      * Undefined: stay silent. Rejects and Aborts are the server's own too: for a service it does not have, a request it can't
      * read, an answer longer than `maxApdu`, a fault of its own.
@@ -151,8 +154,8 @@ export interface HostedValues {
     ipBroadcast(): Uint8Array | undefined;
     /** Our own address and subnet mask there; undefined while the port is bound to no one adapter. */
     ipNode?(): IpNode | undefined;
-    /** The networks behind us. */
-    routedNetworks?(): readonly number[];
+    /** The networks behind us that this peer may know of, or everybody. */
+    routedNetworks?(peer?: Address): readonly number[];
 }
 
 /** What `createServer` gives back. `functions` become functions of the stack. */

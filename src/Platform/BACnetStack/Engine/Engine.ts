@@ -49,7 +49,7 @@ export class Engine implements Outbox, Transport {
         register: (bbmd, timeToLive) => this.links.send(56, writeBvll('registerForeignDevice', { timeToLive }), bbmd, false),
         lapsed: (bbmd, why) => this.links.registrationLapsed(bbmd, why),
     });
-    private readonly routed = () => this.hosted.routedNetworks?.() ?? [];
+    private readonly routed = (peer?: Address) => this.hosted.routedNetworks?.(peer) ?? [];
     private readonly outgoing = new Outgoing(
         this.links,
         this.routes,
@@ -57,7 +57,7 @@ export class Engine implements Outbox, Transport {
         this.registration,
         this.bbmd,
         network => this.routed().includes(network),
-        node => this.requests.nodeAt(node) !== undefined,
+        (node, to) => this.requests.nodeAt(node, to) !== undefined,
     );
     readonly hubConnector = new HubConnector({
         elapsed: () => this.links.elapsed(),
@@ -221,7 +221,7 @@ export class Engine implements Outbox, Transport {
         const isBroadcast = isForAll || isLinkBroadcast(delivered, frame);
         // A router takes one hop off, and what has none left goes no further (clause 6.2.3).
         const goesOn = hopCount > 1;
-        if (destination && !isForAll && !(goesOn && this.router.leadsTo(destination.network))) {
+        if (destination && !isForAll && !(goesOn && this.router.leadsTo(destination.network, from))) {
             if (goesOn && frame.apdu && !isBroadcast) this.router.refuse(from, destination.network);
             return true;
         }
@@ -250,7 +250,7 @@ export class Engine implements Outbox, Transport {
             if (!taking.next().done) this.share(taking, [peerKey(from), apdu.service, body, destination?.network].join());
             return;
         }
-        const node = this.requests.nodeAt(destination);
+        const node = this.requests.nodeAt(destination, from);
         if (destination && !node) return;
         switch (apdu.kind) {
             case 'confirmedRequest':

@@ -36,7 +36,7 @@ export class Outgoing {
         private readonly registration: ForeignRegistration,
         private readonly bbmd: Bbmd,
         private readonly isBehindUs: (network: number) => boolean,
-        private readonly isHosted: (node: NetworkAddress) => boolean,
+        private readonly isHosted: (node: NetworkAddress, to: Address) => boolean,
     ) {}
 
     /** False when the message doesn't fit the link, or when the link doesn't take it. */
@@ -50,7 +50,7 @@ export class Outgoing {
     sendNpdu(to: Address, header: Header, content: Uint8Array): boolean {
         const { port, network } = to;
         // Nothing leaves in the name of a device that has gone or was silenced.
-        if (header.source && !this.isHosted(header.source)) return false;
+        if (header.source && !this.isHosted(header.source, to)) return false;
         const writer = new Writer();
         writeNpduHeader(writer, {
             expectingReply: false,
@@ -92,7 +92,11 @@ export class Outgoing {
     }
 
     private sendToNode(port: LinkPort, node: Uint8Array, npdu: Uint8Array): boolean {
-        return this.links.send(port, port === 58 ? npdu : writeBvll('originalUnicastNPDU', {}, npdu), node, false);
+        if (port === 58) return this.links.send(port, npdu, node, false);
+        // Bound to all adapters we are on several subnets, and their broadcast addresses are not the port's own.
+        const isForSubnet = node[3]! % 4 === 3 && this.links.isBroadcastAddress(node);
+        const name = isForSubnet ? 'originalBroadcastNPDU' : 'originalUnicastNPDU';
+        return this.links.send(port, writeBvll(name, {}, npdu), node, false);
     }
 
     private isBroadcast(port: LinkPort, connection: Uint8Array): boolean {

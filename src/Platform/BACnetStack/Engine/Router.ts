@@ -16,11 +16,11 @@ export class Router {
     constructor(
         private readonly outgoing: Outgoing,
         private readonly routes: Routes,
-        private readonly networks: () => readonly number[],
+        private readonly networks: (peer?: Address) => readonly number[],
     ) {}
 
-    leadsTo(network: number): boolean {
-        return this.networks().includes(network);
+    leadsTo(network: number, peer?: Address): boolean {
+        return this.networks(peer).includes(network);
     }
 
     /** A site may have a network with the number of our virtual one: that is no way to ours. */
@@ -51,7 +51,7 @@ export class Router {
     }
 
     private showTable(to: Address): void {
-        const portMappings = this.networks().map(connectedNetwork => ({
+        const portMappings = this.networks(to).map(connectedNetwork => ({
             connectedNetwork,
             portId: 1,
             portInfo: new Uint8Array(),

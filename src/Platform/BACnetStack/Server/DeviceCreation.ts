@@ -1,3 +1,4 @@
+import type { Address } from '../Engine/Contracts';
 import type { NetworkAddress } from '../Frame/Npdu';
 import type { Hosting } from './Hosting';
 import { createObject } from './Model/Creation';
@@ -9,8 +10,13 @@ import { always } from './Properties/Held';
 import { alwaysSupported } from './Services/All';
 import { activeSubscriptions } from './Subscriptions/ActiveSubscriptions';
 
+const SECURE_CONNECT = 57;
 const DEFAULT_MAX_SUBSCRIPTIONS = 1000;
 export const DEFAULT_MAX_LIFETIME = 28800;
+
+/** The peer itself, or the router in front of it, by its address on the link; undefined for many. */
+const stationOf = ({ port, connection, network, address, broadcast }: Address) =>
+    broadcast ? undefined : port === SECURE_CONNECT && network === 0 ? address : connection;
 
 /** A device with its Device object. */
 export function hostDevice(
@@ -23,8 +29,11 @@ export function hostDevice(
     const device: HostedDevice = {
         instance,
         behind,
-        get isSilent() {
-            return behind !== undefined && hosting.callbacks.call('MaySpeak', device.instance) === false;
+        voice(peer) {
+            if (behind === undefined) return 'speaks';
+            const answer = hosting.callbacks.call('MaySpeak', device.instance, peer?.port, peer && stationOf(peer));
+            if (answer === null) return 'waits';
+            return answer === false ? 'silent' : 'speaks';
         },
         objects: new Map(),
         services: new Set(alwaysSupported),

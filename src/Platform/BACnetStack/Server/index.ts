@@ -1,5 +1,6 @@
 import { DecodeError } from '../Codec/DecodeError';
 import type {
+    Address,
     Answer,
     HostedValues,
     IncomingConfirmedRequest,
@@ -115,7 +116,7 @@ function hostedValues(reader: PropertyReader, devices: HostedDevices): HostedVal
             const node = port && ipNodeOf(port, reader);
             return node && isBound(node) ? node : undefined;
         },
-        routedNetworks: () => devices.routedNetworks(),
+        routedNetworks: peer => devices.routedNetworks(peer),
     };
 }
 
@@ -125,8 +126,8 @@ class HostedRequests implements RequestServer<HostedDevice> {
         private readonly devices: HostedDevices,
     ) {}
 
-    nodeAt(destination: NetworkAddress | undefined): HostedDevice | undefined {
-        return this.devices.at(destination);
+    nodeAt(destination: NetworkAddress | undefined, peer?: Address): HostedDevice | undefined {
+        return this.devices.at(destination, peer);
     }
 
     answer(device: HostedDevice, request: IncomingConfirmedRequest): Answer | undefined {
@@ -153,7 +154,7 @@ class HostedRequests implements RequestServer<HostedDevice> {
     *take(request: IncomingRequest, destination: NetworkAddress | undefined): Generator<void> {
         const service = unconfirmedByChoice.get(request.service);
         if (!service) return;
-        const devices = this.devices.reached(destination);
+        const devices = this.devices.reached(destination, request.from);
         for (const device of devices) {
             const isThere = this.devices.get(device.instance) === device;
             if (!isThere || device.communication === 'disabled' || !device.services.has(service.supported)) continue;

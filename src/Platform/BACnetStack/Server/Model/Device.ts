@@ -1,6 +1,6 @@
 import { HIGHEST_INSTANCE, HIGHEST_OBJECT_TYPE, objectIdentifier, type ObjectIdentifier } from '../../Codec/Primitives';
 import { encode } from '../../Codec/Type';
-import type { HostedNode, LinkPort, Segmentation } from '../../Engine/Contracts';
+import type { Address, HostedNode, LinkPort, Segmentation } from '../../Engine/Contracts';
 import type { NetworkAddress } from '../../Frame/Npdu';
 import type { Reporting } from '../Alarms/Reporting';
 import type { Items } from '../Logs/Ranges';
@@ -71,11 +71,14 @@ export interface HostedFile {
 /** What DeviceCommunicationControl leaves a device: everything, all but requests of its own, or nothing. */
 export type Communication = 'enabled' | 'initiationDisabled' | 'disabled';
 
+/** Whether a device is there for others: not while they may have its instance or its network's number, and not if they do. */
+export type Voice = 'speaks' | 'waits' | 'silent';
+
 export interface HostedDevice extends HostedNode {
     instance: number;
     behind: NetworkAddress | undefined;
-    /** For the system another device has its instance, or its network's number: to the network it isn't there. */
-    readonly isSilent: boolean;
+    /** Towards this peer, or towards the network. */
+    voice(peer?: Address): Voice;
     readonly objects: Map<number, HostedObject>;
     /** Numbers of BACnetServicesSupported. */
     readonly services: Set<number>;

@@ -1,4 +1,5 @@
 import { isSame } from '../../Codec/Octets';
+import type { Address } from '../../Engine/Contracts';
 import { GLOBAL_BROADCAST, type NetworkAddress } from '../../Frame/Npdu';
 import type { HostedDevice } from './Device';
 
@@ -21,29 +22,31 @@ export class HostedDevices extends Map<number, HostedDevice> {
     atLink: HostedDevice | undefined;
     virtualNetwork: number | undefined;
 
-    at(destination: NetworkAddress | undefined): HostedDevice | undefined {
+    at(destination: NetworkAddress | undefined, peer?: Address): HostedDevice | undefined {
         if (!destination) return this.atLink;
         const { network, address } = destination;
         if (address.length === 0 || address.length > LONGEST_MAC) return undefined;
         const device = this.get(Buffer.from(address).readUIntBE(0, address.length));
         const isThere = device?.behind?.network === network && isSame(device.behind.address, address);
-        return isThere && !device.isSilent ? device : undefined;
+        return isThere && device.voice(peer) === 'speaks' ? device : undefined;
     }
 
     /** Nobody is led to a network on which all are silent. */
-    routedNetworks(): number[] {
-        return this.virtualNetwork !== undefined && this.speaking().some(({ behind }) => behind) ? [this.virtualNetwork] : [];
+    routedNetworks(peer?: Address): number[] {
+        if (this.virtualNetwork === undefined) return [];
+        for (const device of this.values()) if (device.behind && device.voice(peer) === 'speaks') return [this.virtualNetwork];
+        return [];
     }
 
     /** Everybody whom a message to this destination reaches. */
-    reached(destination: NetworkAddress | undefined): HostedDevice[] {
-        if (destination?.network === GLOBAL_BROADCAST) return this.speaking();
-        if (destination?.address.length === 0) return this.speaking().filter(({ behind }) => behind !== undefined);
-        const device = this.at(destination);
+    reached(destination: NetworkAddress | undefined, peer: Address): HostedDevice[] {
+        if (destination?.network === GLOBAL_BROADCAST) return this.speaking(peer);
+        if (destination?.address.length === 0) return this.speaking(peer).filter(({ behind }) => behind !== undefined);
+        const device = this.at(destination, peer);
         return device ? [device] : [];
     }
 
-    private speaking(): HostedDevice[] {
-        return [...this.values()].filter(({ isSilent }) => !isSilent);
+    private speaking(peer: Address): HostedDevice[] {
+        return [...this.values()].filter(device => device.voice(peer) === 'speaks');
     }
 }

@@ -1,0 +1,61 @@
+import { BroadcastAddressOf, HasBroadcastAddress } from '../../../Common/Ipv4';
+import { SubnetsByAdapter } from './LocalAddresses';
+
+/** The system takes its time to tell, and a busy site asks for each of its frames. */
+const LIST_KEPT_MS = 200;
+
+interface Subnet {
+    address: string;
+    netmask: string;
+}
+
+const isLoopback = ({ address }: Subnet) => address.startsWith('127.');
+
+const holds = ({ address, netmask }: Subnet, host: string) =>
+    BroadcastAddressOf(host, netmask) === BroadcastAddressOf(address, netmask);
+
+/** Where a socket that is bound to all adapters is heard, and which of that our questions have gone to. */
+export class Subnets {
+    private asked: Subnet[] = [];
+    private list: { subnets: Subnet[]; readAt: number } = { subnets: [], readAt: -Infinity };
+
+    constructor(private readonly look = SubnetsByAdapter) {}
+
+    /** Besides the computer's own. */
+    HasAny = (): boolean => this.present().some(subnet => !isLoopback(subnet));
+
+    /** All that there are now will be asked. Answers their broadcast addresses, but for the one that broadcasts leave from. */
+    Note(ownAddress: string | undefined): string[] {
+        this.list.readAt = -Infinity;
+        this.asked = this.present().filter(subnet => !isLoopback(subnet) && HasBroadcastAddress(subnet.netmask));
+        const others = this.asked.filter(subnet => ownAddress === undefined || !holds(subnet, ownAddress));
+        return [...new Set(others.map(({ address, netmask }) => BroadcastAddressOf(address, netmask)))];
+    }
+
+    /** Nothing leaves for this broadcast address, or from this address of ours for everybody. */
+    NoteFailure(host: string | undefined): void {
+        this.asked = this.asked.filter(
+            ({ address, netmask }) => host !== address && host !== BroadcastAddressOf(address, netmask),
+        );
+    }
+
+    /** A host in none of our subnets is behind the default route. */
+    HasAsked(host: string, ownAddress: string | undefined): boolean {
+        const isAsked = (address: string) => this.asked.some(subnet => holds(subnet, address));
+        if (isAsked(host)) return true;
+        const here = this.present().find(subnet => holds(subnet, host));
+        if (here) return isLoopback(here);
+        return ownAddress === undefined ? this.asked.length > 0 : isAsked(ownAddress);
+    }
+
+    private present(): Subnet[] {
+        if (performance.now() - this.list.readAt >= LIST_KEPT_MS) {
+            const subnets = [...(this.look()?.values() ?? [])].flat().map(subnet => {
+                const [address = '', netmask = ''] = subnet.split('/');
+                return { address, netmask };
+            });
+            this.list = { subnets, readAt: performance.now() };
+        }
+        return this.list.subnets;
+    }
+}
