@@ -367,3 +367,38 @@ it.each(['a plain node', 'a foreign device', 'a BBMD'] as const)(
         expect(notified(peer.link)).toEqual(['05 > ours']);
     },
 );
+
+it.each([
+    ['has lost its number to another', false, []],
+    ["doesn't know yet whether its number is free", null, ['05 by address', '05 by instance']],
+] as const)("a device that %s holds up nobody else's alarms", (_why, voice, later) => {
+    const { ours, peer, wire } = site();
+    const { stack } = ours;
+    stack.SetServiceEnabled(256, 26, true);
+    let isDecided = false;
+    // The peer hasn't been heard yet: whoever is in alarm first looks for it.
+    stack.RegisterCallbackMaySpeak((device: number) => (device === 5 && !isDecided ? voice : device !== 5 || voice !== false));
+    const always = [127, 0, 0, 0, 0, 23, 59, 59, 99] as const;
+    for (const device of [5, 256]) {
+        stack.AddNotificationClassObject(device, 1, 10, 20, 30, false, false, false);
+        const add = (processId: number, ...recipient: [boolean, number, boolean, number, Buffer, number]) =>
+            stack.AddRecipientToNotificationClass(device, 1, ...always, processId, false, true, true, true, ...recipient);
+        expect([add(1, false, 0, true, 0, at('10.1.0.7'), 6), add(2, true, PEER, false, 0, NONE, 0)]).toEqual([true, true]);
+        stack.SetAlarmsAndEventsForObjectEnabled(device, ANALOG_VALUE, 1, 1, 0, true, true, true, true, true);
+        stack.SetIntrinsicOutOfRangeAlgorithm(device, ANALOG_VALUE, 1, 10, 20, 0, true, true, 0, false, 0, true);
+    }
+    const told = (seconds: number) => {
+        peer.link.received.length = 0;
+        wire.run(seconds);
+        return peer.link.received.flatMap(({ octets }) => {
+            const { npdu, apdu, body } = readFrame(0, octets)!;
+            if (apdu?.kind !== 'unconfirmedRequest' || apdu.service !== 3) return [];
+            const { processIdentifier } = decode(unconfirmedServices.unconfirmedEventNotification.request, body!.rest());
+            const by = processIdentifier === 1 ? 'address' : 'instance';
+            return [`${Buffer.from(npdu!.source!.address).toString('hex')} by ${by}`];
+        });
+    };
+    expect(told(3)).toEqual(['0100 by address', '0100 by instance']);
+    isDecided = true;
+    expect(told(15)).toEqual(later);
+});

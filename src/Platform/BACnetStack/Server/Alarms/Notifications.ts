@@ -5,7 +5,7 @@ import { GLOBAL_BROADCAST } from '../../Frame/Npdu';
 import { confirmedServices, unconfirmedServices } from '../../Messages/Services';
 import type { eventNotification } from '../../Types/Notifications';
 import type { Hosting } from '../Hosting';
-import type { HostedDevice, HostedObject } from '../Model/Device';
+import type { HostedDevice, HostedObject, Voice } from '../Model/Device';
 import type { Cancel } from '../Model/Due';
 import { localTime, type DateTime } from '../Properties/LocalTime';
 import type { Destination } from './NotificationClass';
@@ -49,6 +49,8 @@ const SEARCH_TIME = 30;
 /** A peer that takes them slowly gets them late, one that takes none isn't bothered for ever. */
 const LIFETIME = 300;
 const RETRY_INTERVAL = 10;
+/** To ask again whether a device may speak by now. */
+const VOICE_INTERVAL = 1;
 
 const { confirmedEventNotification } = confirmedServices;
 const { unconfirmedEventNotification, whoIs } = unconfirmedServices;
@@ -126,11 +128,17 @@ export class Notifications {
         const now = this.hosting.transport.elapsed();
         for (const [peer, queue] of this.queues) {
             const { to, waiting } = queue;
-            const next = waiting[0]!;
-            if (queue.resumes > now || (next.isConfirmed && !this.hosting.open.hasRoom(peer, to.port, next))) continue;
-            // Nobody is told what happens while the device is silenced (clause 16.1).
-            const isOver = next.sender.communication !== 'enabled' || next.until <= now || this.send(peer, to, next);
-            if (isOver) waiting.shift();
+            if (queue.resumes > now) continue;
+            // Whoever has to wait holds up none of the others.
+            const at = waiting.findIndex(({ sender, until }) => until <= now || voiceOf(sender, to) !== 'waits');
+            const next = waiting[at];
+            if (!next) {
+                queue.resumes = now + VOICE_INTERVAL;
+                continue;
+            }
+            if (next.isConfirmed && !this.hosting.open.hasRoom(peer, to.port, next)) continue;
+            const isOver = voiceOf(next.sender, to) === 'silent' || next.until <= now || this.send(peer, to, next);
+            if (isOver) waiting.splice(at, 1);
             else queue.resumes = now + RETRY_INTERVAL;
             // The other peers come first now.
             this.queues.delete(peer);
@@ -188,20 +196,23 @@ export class Notifications {
     private sendTo(instance: number, waiting: Waiting): void {
         const to = this.hosting.addresses.find(instance, waiting.sender.link);
         if (to) return this.add(to, waiting);
+        if (voiceOf(waiting.sender) === 'silent') return;
         const isSought = this.unaddressed.some(each => each.instance === instance);
         this.unaddressed.push({ instance, waiting, until: this.hosting.transport.elapsed() + SEARCH_TIME });
         if (this.unaddressed.length > MOST_UNADDRESSED) this.unaddressed.shift();
-        if (!isSought) this.search(instance, waiting.sender);
+        if (!isSought) this.search(instance);
     }
 
-    /** Asks until the device has answered or nothing waits for it any longer. */
-    private search(instance: number, sender: HostedDevice): void {
+    /** Asks until the device has answered or nothing waits for it any longer, in the name of one that may speak. */
+    private search(instance: number): void {
         const { due, transport } = this.hosting;
         const now = transport.elapsed();
         const isSought = (each: Unaddressed) => each.instance === instance;
+        retain(this.unaddressed, each => !isSought(each) || voiceOf(each.waiting.sender) !== 'silent');
         const before = this.unaddressed.filter(isSought).length;
         retain(this.unaddressed, each => !isSought(each) || each.until > now);
-        const left = this.unaddressed.filter(isSought).length;
+        const seekers = this.unaddressed.filter(isSought).map(({ waiting }) => waiting.sender);
+        const left = seekers.length;
         if (left < before) {
             transport.log(
                 `Device ${instance} hasn't said where it is: ${before - left} event notifications were not sent.`,
@@ -211,15 +222,17 @@ export class Notifications {
         this.searches.get(instance)?.();
         this.searches.delete(instance);
         if (left === 0) return;
+        const sender = seekers.find(seeker => voiceOf(seeker) === 'speaks');
+        const until = now + (sender ? RETRY_INTERVAL : VOICE_INTERVAL);
+        this.searches.set(
+            instance,
+            due.at(until, () => this.search(instance)),
+        );
+        if (!sender) return;
         const recipient = { address: { networkNumber: GLOBAL_BROADCAST, macAddress: nothing } };
         const body = () =>
             encode(whoIs.request, { deviceInstanceRangeLowLimit: instance, deviceInstanceRangeHighLimit: instance });
-        const until = now + RETRY_INTERVAL;
         this.route({ object: undefined, sender, recipient, isConfirmed: false, service: whoIs.choice, body, until });
-        this.searches.set(
-            instance,
-            due.at(until, () => this.search(instance, sender)),
-        );
     }
 
     private add(to: Address, waiting: Waiting): void {
@@ -230,6 +243,9 @@ export class Notifications {
         if (queue.waiting.length > MOST_WAITING) queue.waiting.shift();
     }
 }
+
+/** Nobody is told what happens while communication is disabled (clause 16.1), or while others have the device's number. */
+const voiceOf = (sender: HostedDevice, to?: Address): Voice => (sender.communication === 'enabled' ? sender.voice(to) : 'silent');
 
 function retain<T>(list: T[], isKept: (element: T) => boolean): void {
     const kept = list.filter(isKept);
