@@ -43,21 +43,25 @@ function PlugInRouter(wire: MemoryWire): void {
 }
 
 /** Connected to such a site with the virtual devices 1001 to 1003 and 1500 of last week. */
-async function arriveAt(devices: DeviceDescription[], { isLooped = false } = {}) {
+async function arriveAt(devices: DeviceDescription[], { isLooped = false, hasAnnounced = false, ms = 5000 } = {}) {
     const saved = [1001, 1002, 1003, 1500].map(instance => ({
         ...{ id: `id-${instance}`, instance, name: `Desk ${instance}`, enabled: true },
         objects: { device: { [instance]: { 'object-name': `Desk ${instance}` } } },
     }));
     const path = join(mkdtempSync(join(process.env.QRV_BACNET_BRINDOR_DOCUMENTS_DIR!, 'desk-')), 'brindor.json');
     const brindor = { instance: OWN_INSTANCE, name: '', objects: {} };
-    const data = { ...BuildDefaults(), brindor, simulation: { networkNumber: NETWORK, devices: saved } };
+    const data = {
+        ...BuildDefaults(),
+        brindor,
+        simulation: { networkNumber: NETWORK, ...(hasAnnounced && { announcedNetworkNumber: NETWORK }), devices: saved },
+    };
     writeFileSync(path, JSON.stringify(data));
     const client = await CreateTestClient(devices, { configuration: new BrindorConfiguration(path) });
     const peer = PeerOf(client, () => NETWORK);
     if (isLooped) PlugInRouter(client.wire);
     await client.StartClient();
     await client.connect();
-    await client.run(5000);
+    await client.run(ms);
 
     /** "iAm 1001", "router 2001", "whoIs 1001-1003" */
     const sent = () =>
@@ -133,6 +137,19 @@ it.each<[string, DeviceDescription[], string[], number[], string[]]>([
     expect(client.logged()).toEqual([]);
 });
 
+it.each<[string, DeviceDescription[], boolean]>([
+    ['only remembers us', [], true],
+    // By its address there, as a trunk may number them.
+    ['leads to a real trunk', [{ instance: 5, network: NETWORK, mac: [5] }], false],
+])('across a router that %s, with a number that we have announced before', async (_, behind, isFree) => {
+    const devices = [{ instance: 7, routes: [NETWORK] }, ...behind];
+    const { peer, sent, notices } = await arriveAt(devices, { hasAnnounced: true, ms: 10_000 });
+    const announced = [...new Set(sent().filter(each => !each.startsWith('whoIs')))];
+    expect(announced.sort()).toEqual(isFree ? everything : [`iAm ${OWN_INSTANCE}`]);
+    expect(notices()).toEqual(isFree ? [] : [expect.stringContaining(`leads to network ${NETWORK}`)]);
+    expect((await peer.ask(1001, 'readProperty', readName(1001))) !== undefined).toBe(isFree);
+});
+
 it('takes no answer of its own for that of another, though a router brings it back', async () => {
     const { client, sent, notices } = await arriveAt([], { isLooped: true });
     await client.run(10_000);
@@ -154,6 +171,7 @@ it('gives way to a device and a router that speak up later, until the next conne
     ]).toEqual([undefined, 'object']);
 
     const router = await client.site.add({ instance: 7, routes: [NETWORK] });
+    await client.site.add({ instance: 8, network: NETWORK });
     router.station.sendNetworkMessage('iAmRouterToNetwork', { networkNumbers: [NETWORK] });
     await client.run(5000);
     expect(notices().at(-1)).toContain(`leads to network ${NETWORK}`);

@@ -45,7 +45,12 @@ export interface VirtualDeviceConfiguration {
 export interface BrindorConfigurationData {
     version: typeof CONFIGURATION_VERSION;
     brindor: { instance: number | null; name: string; objects: ObjectDatabase };
-    simulation: { networkNumber: number | null; devices: VirtualDeviceConfiguration[] };
+    simulation: {
+        networkNumber: number | null;
+        /** The last one that other routers have learned from us. */
+        announcedNetworkNumber?: number;
+        devices: VirtualDeviceConfiguration[];
+    };
     /** Carried along unread. */
     network?: Record<string, unknown>;
 }
@@ -197,7 +202,7 @@ function separateCopy(device: VirtualDeviceConfiguration, earlierIds: ReadonlySe
 
 /** The record in memory for a file that passed `Validate`, and whether the file has to be written again. */
 export function FromFileData(file: BrindorConfigurationData): { data: BrindorConfigurationData; needsSave: boolean } {
-    const { networkNumber, devices } = file.simulation;
+    const { networkNumber, announcedNetworkNumber, devices } = file.simulation;
     const objects = KeepBrindorObjectsOnly(file.brindor.objects);
     const changes = [RenameLegacyPropertyNames(objects, 'Brindor device') > 0];
     const ids = new Set<string>();
@@ -215,7 +220,7 @@ export function FromFileData(file: BrindorConfigurationData): { data: BrindorCon
         version: CONFIGURATION_VERSION,
         // A file taken to another computer takes that computer's name.
         brindor: { instance: file.brindor.instance, name: DefaultBrindorDeviceName(), objects },
-        simulation: { networkNumber, devices },
+        simulation: { networkNumber, ...(announcedNetworkNumber !== undefined && { announcedNetworkNumber }), devices },
         ...(file.network && { network: file.network }),
     };
     return { data, needsSave: changes.includes(true) };
@@ -250,7 +255,7 @@ export function ToFileData({ brindor, simulation, network }: BrindorConfiguratio
         version: CONFIGURATION_VERSION,
         brindor: { ...brindor, objects: PersistableObjects(brindor.objects) },
         simulation: {
-            networkNumber: simulation.networkNumber,
+            ...simulation,
             devices: simulation.devices.map(device => ({ ...device, objects: PersistableObjects(device.objects) })),
         },
         ...(network && { network }),

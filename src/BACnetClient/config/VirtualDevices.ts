@@ -74,6 +74,16 @@ export class VirtualDevices {
         return simulation.networkNumber;
     }
 
+    /** Whether routers may know this number from us. */
+    HasAnnounced = (number: number | null): boolean =>
+        number !== null && this.current().simulation.announcedNetworkNumber === number;
+
+    NoteAnnounced(number: number | null): void {
+        if (number === null || this.HasAnnounced(number)) return;
+        this.current().simulation.announcedNetworkNumber = number;
+        this.changed();
+    }
+
     SetVirtualNetworkNumber(number: number | undefined): ChangeResult<number> {
         if (number === undefined || !Number.isInteger(number) || number < 1 || number > HIGHEST_NETWORK)
             return Fail(`The network number must be between 1 and ${HIGHEST_NETWORK}.`);

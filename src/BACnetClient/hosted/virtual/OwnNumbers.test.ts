@@ -7,7 +7,7 @@ afterEach(() => void vi.useRealTimers());
 function claim(state = { isAlone: false, hasGap: false, hasLeft: true }) {
     const [ask, found, tell] = [vi.fn(), vi.fn(), vi.fn()];
     const link = { isAlone: () => state.isAlone, hasGap: () => state.hasGap, noteGiven: () => () => state.hasLeft };
-    const numbers = new OwnNumbers({ link, ask, found, tell });
+    const numbers = new OwnNumbers({ link, ask, hasAnnouncedNetwork: () => true, found, tell });
     numbers.Claim(['network', 7]);
     return { numbers, state, ask, found, tell };
 }
@@ -31,6 +31,25 @@ it('waits for answers only once the questions have left, and asks again after a 
 it('asks nobody and waits for nothing where there is no network', () => {
     const { ask, found } = claim({ isAlone: true, hasGap: false, hasLeft: true });
     expect([ask.mock.calls.length, found.mock.calls.length]).toEqual([0, 1]);
+});
+
+it('asks twice who is behind a router that may only remember our number, and anew after a gap', () => {
+    const { numbers, state, ask, found } = claim();
+    const behind = () => ask.mock.calls.flat().filter(question => typeof question === 'object' && 'behind' in question).length;
+    vi.advanceTimersByTime(1000);
+    numbers.HearRouter('r');
+    numbers.HearRouter('r');
+    vi.advanceTimersByTime(ANSWER_TIME_MS);
+    expect(behind()).toBe(1);
+    state.hasGap = true;
+    vi.advanceTimersByTime(1000);
+    state.hasGap = false;
+    vi.advanceTimersByTime(1000);
+    numbers.HearRouter('r');
+    vi.advanceTimersByTime(2 * ANSWER_TIME_MS);
+    expect([behind(), found.mock.calls.length]).toEqual([3, 0]);
+    vi.advanceTimersByTime(1000);
+    expect([behind(), found.mock.calls]).toEqual([3, [[['network', 7]]]]);
 });
 
 it('asks for neighbours at once, for many a few at a time, and tells of all that are taken in one notice', () => {

@@ -13,7 +13,8 @@ const NOTICE_DELAY_MS = 500;
 
 /** A device instance, or that of our virtual network. */
 export type OwnNumber = number | 'network';
-type Question = 'network' | { low: number; high: number };
+/** `behind` is a router: who is there on the network of our number to which it leads. */
+type Question = 'network' | { low: number; high: number } | { behind: string };
 
 export interface OwnNumbersOptions {
     link: {
@@ -25,6 +26,8 @@ export interface OwnNumbersOptions {
         noteGiven(): () => boolean;
     };
     ask(question: Question): void;
+    /** Whether we have announced our network's number before, here or elsewhere: routers remember it. */
+    hasAnnouncedNetwork(): boolean;
     /** Nobody else has them: they may be announced. */
     found(free: readonly OwnNumber[]): void;
     /** Others have all of these by now. */
@@ -49,6 +52,8 @@ export class OwnNumbers {
     private readonly checkedRouters = new Set<string>();
     /** Still to be sent; undefined before we ask, or when it has to be done again. */
     private questions: Question[] | undefined;
+    /** Routers that may only remember our own announcement, and whether they have been asked for others there twice. */
+    private readonly doubtful = new Map<string, 'once' | 'twice'>();
     private haveLeft = () => true;
     private looksLeft = 0;
     private looking: NodeJS.Timeout | undefined;
@@ -68,7 +73,7 @@ export class OwnNumbers {
     /** Asks for them; until nobody has answered they are not ours. */
     Claim(numbers: readonly OwnNumber[]): void {
         for (const number of numbers) this.standings.set(number, 'asked');
-        this.questions = undefined;
+        this.beginAnew();
         this.look();
     }
 
@@ -88,17 +93,29 @@ export class OwnNumbers {
 
     /**
      * Somebody else says that he leads to a network of our number. Once we have announced ours, that may be a router which
-     * leads to us from elsewhere: on the side where we ask it stays silent, while one with a network of its own answers.
+     * leads to us from elsewhere, or to where we were before: then nobody answers there.
      */
     HearRouter(router: string): void {
-        if (!this.IsFree('network')) return this.Lose('network');
-        if (this.checkedRouters.has(router)) return;
-        this.checkedRouters.add(router);
-        this.Claim(['network']);
+        if (this.IsFree('network')) {
+            if (this.checkedRouters.has(router)) return;
+            this.checkedRouters.add(router);
+            this.Claim(['network']);
+        } else if (!this.options.hasAnnouncedNetwork()) {
+            this.Lose('network');
+        } else if (!this.IsTaken('network') && !this.doubtful.has(router)) {
+            this.checkedRouters.add(router);
+            this.doubtful.set(router, 'once');
+            this.questions?.push({ behind: router });
+        }
     }
 
     private all(standing: 'asked' | 'taken'): OwnNumber[] {
         return [...this.standings].flatMap(([number, its]) => (its === standing ? number : []));
+    }
+
+    private beginAnew(): void {
+        this.questions = undefined;
+        this.doubtful.clear();
     }
 
     private look(): void {
@@ -116,7 +133,7 @@ export class OwnNumbers {
     private hasWaited(asked: readonly OwnNumber[]): boolean {
         const { link, ask } = this.options;
         if (link.hasGap()) {
-            this.questions = undefined;
+            this.beginAnew();
             return false;
         }
         this.questions ??= questionsFor(asked);
@@ -124,6 +141,13 @@ export class OwnNumbers {
         for (const question of next) ask(question);
         if (next.length > 0) this.haveLeft = link.noteGiven();
         if (next.length > 0 || !this.haveLeft()) this.looksLeft = ANSWER_LOOKS;
-        return this.looksLeft-- <= 0;
+        if (this.looksLeft-- > 0) return false;
+        // A slow trunk may have lost the first question.
+        const again = [...this.doubtful].flatMap(([router, asked]) => (asked === 'once' ? router : []));
+        for (const router of again) {
+            this.doubtful.set(router, 'twice');
+            this.questions.push({ behind: router });
+        }
+        return again.length === 0;
     }
 }

@@ -3,7 +3,7 @@ import type { InstanceProbe } from './InstanceProbe';
 import { OwnNumbers, type OwnNumber, type OwnNumbersOptions } from './OwnNumbers';
 import type { VirtualNetwork, VirtualNetworkOptions } from './VirtualNetwork';
 
-export interface PresenceOptions extends Pick<VirtualNetworkOptions, 'store' | 'activeTransport' | 'links'> {
+export interface PresenceOptions extends Pick<VirtualNetworkOptions, 'store' | 'activeTransport' | 'links' | 'configuration'> {
     link: OwnNumbersOptions['link'];
     network: VirtualNetwork;
     probe: InstanceProbe;
@@ -20,10 +20,15 @@ export class Presence {
     private places = new WeakMap<Uint8Array, Place>();
 
     constructor(private readonly options: PresenceOptions) {
-        const { link, network, store, tellTaken } = options;
+        const { configuration, link, network, store, tellTaken } = options;
         this.numbers = new OwnNumbers({
             link,
-            ask: question => (question === 'network' ? network.SendWhoIsRouter() : network.SendWhoIs(question)),
+            ask(question) {
+                if (question === 'network') network.SendWhoIsRouter();
+                else if ('behind' in question) network.SendWhoIsBehind(question.behind);
+                else network.SendWhoIs(question);
+            },
+            hasAnnouncedNetwork: () => configuration.virtualDevices.HasAnnounced(network.NetworkNumberInStack()),
             found: free => this.announce(free),
             tell: taken => tellTaken(taken.filter(number => number === 'network' || store.Get(number))),
         });
@@ -65,6 +70,7 @@ export class Presence {
     /** Of every I-Am that is heard, at any time. */
     ReportIAm = (instance: number, networkKey: string): void => {
         const { network, probe, store } = this.options;
+        if (network.IsStranger(instance, networkKey)) this.numbers.Lose('network');
         if (network.IsOwnAnswer(instance, networkKey)) return;
         probe.ReportIAm(instance, networkKey);
         if (store.Get(instance)) this.numbers.Lose(instance);
@@ -96,12 +102,14 @@ export class Presence {
     }
 
     private announce(free: readonly OwnNumber[]): void {
-        const { network, store, announceBrindor } = this.options;
+        const { configuration, link, network, store, announceBrindor } = this.options;
         const isNews = ({ instance }: { instance: number }) => free.includes(instance);
         const devices = store.All().filter(({ role, instance }) => role === 'virtual' && this.isAnnounced(instance));
         const instancesOf = (some: typeof devices) => some.map(({ instance }) => instance);
-        if (free.includes('network')) network.Announce(instancesOf(devices));
-        else network.AnnounceDevices(instancesOf(devices.filter(isNews)));
+        if (free.includes('network')) {
+            if (devices.length > 0 && !link.isAlone()) configuration.virtualDevices.NoteAnnounced(network.NetworkNumberInStack());
+            network.Announce(instancesOf(devices));
+        } else network.AnnounceDevices(instancesOf(devices.filter(isNews)));
         const brindor = store.Brindor();
         if (!brindor || !this.IsFree(brindor.instance)) return;
         if (isNews(brindor)) announceBrindor();

@@ -151,6 +151,27 @@ export class VirtualNetwork {
         if (!isSent) log.warn(`Who-Is-Router-To-Network for virtual network ${number} was not sent.`);
     }
 
+    /** To the network of our number to which that router leads. */
+    SendWhoIsBehind(router: string): void {
+        const type = networkKeyDecoder.GetNetworkTypeEnumeration(router);
+        const to = type !== false && GetConnectionBuffer(type, networkKeyDecoder.GetConnectionString(router) || '');
+        if (!to || this.networkInStack === null) return;
+        const there = [to, to.length, NetworkTypeToPortInstance(type), false, this.networkInStack, NOBODY, 0] as const;
+        if (!this.options.links.toOthers(() => this.options.stack.SendWhoIs(...there)))
+            log.warn(`The Who-Is for the network ${this.networkInStack} behind ${router} was not sent.`);
+    }
+
+    /** Whether a device that isn't ours has spoken from a network of our number. */
+    IsStranger(instance: number, networkKey: string): boolean {
+        if (this.networkInStack === null || networkKeyDecoder.GetDestinationNetwork(networkKey) !== this.networkInStack)
+            return false;
+        const type = networkKeyDecoder.GetNetworkTypeEnumeration(networkKey);
+        const via = type !== false && GetConnectionBuffer(type, networkKeyDecoder.GetConnectionString(networkKey) || '');
+        // A trunk may number its devices by their addresses, as we do.
+        const isOurs = this.options.store.Get(instance) && this.IsOwnAnswer(instance, networkKey);
+        return !isOurs && via !== false && !this.options.links.isOwnAddress(type as NetworkTypeNumber, via);
+    }
+
     /** Our own devices hear each question too, and a router may bring their answers back. */
     IsOwnAnswer(instance: number, networkKey: string): boolean {
         if (networkKeyDecoder.GetDestinationNetwork(networkKey) === this.networkInStack)

@@ -118,7 +118,8 @@ export class Engine implements Outbox, Transport {
         const place = { port, connection: hub ?? none, network, address: isForMany ? none : mac, broadcast: isForMany };
         if (isForMany || hub) return place;
         if (network === 0) return { ...place, connection: mac, address: none };
-        const router = this.routes.find(port, network);
+        // It may have been learned before our own network was announced.
+        const router = this.routed().includes(network) ? undefined : this.routes.find(port, network);
         return router ? { ...place, connection: router.connection } : { ...place, broadcast: true };
     }
 

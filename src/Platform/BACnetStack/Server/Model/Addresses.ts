@@ -31,9 +31,13 @@ export class Addresses {
 
     find(instance: number, link: LinkPort): Address | undefined {
         const hosted = this.devices.get(instance);
-        if (hosted?.behind) return this.transport.locate(link, hosted.behind.network, hosted.behind.address);
         // Behind a hub our own virtual address shows in our frames alone.
         const own = hosted && link !== SECURE_CONNECT ? this.transport.ownAddress(link) : undefined;
+        if (hosted?.behind) {
+            const place = this.transport.locate(link, hosted.behind.network, hosted.behind.address);
+            // A router may lead to another network of the same number.
+            return own ? { ...place, connection: own, broadcast: false } : place;
+        }
         return own ? this.transport.locate(link, 0, own) : this.heard.get(instance);
     }
 }
