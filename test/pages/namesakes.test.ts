@@ -1,6 +1,6 @@
 import { createPinia, setActivePinia } from 'pinia';
-import { beforeEach, expect, onTestFinished, test } from 'vitest';
-import { effectScope } from 'vue';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { effectScope, nextTick } from 'vue';
 import type { AdapterInfo } from '../../src/Common/Records/Adapters';
 import type { BrindorState } from '../../src/Common/Records/BrindorState';
 import { DEFAULTS } from '../../src/Common/Settings';
@@ -13,11 +13,12 @@ import { EntryOfMessage } from '../../src/Frontend/Common/Logs/ActivityLogEntry'
 import { OwnTrafficTest } from '../../src/Frontend/Common/Logs/ActivityLogFilter';
 import { useScanForm } from '../../src/Frontend/Components/Scan/useScanForm';
 import { useDeviceHealthPolling } from '../../src/Frontend/Layout/Controller/useBackgroundReads';
+import { useTreeUpkeep } from '../../src/Frontend/Layout/Controller/useTreeUpkeep';
 import { useBrindorStore } from '../../src/Frontend/stores/Brindor';
-import { DeviceTreeDatabase } from '../../src/Frontend/stores/DeviceTreeDatabase';
+import { deviceTree, DeviceTreeDatabase } from '../../src/Frontend/stores/DeviceTreeDatabase';
 import { NotificationsInstance } from '../../src/Frontend/stores/Notifications';
 import { useOwnDevicesStore } from '../../src/Frontend/stores/OwnDevices';
-import { PropertyMap } from '../../src/Frontend/stores/PropertyMap';
+import { PropertyMap, propertyMap } from '../../src/Frontend/stores/PropertyMap';
 import { Decode, Frames } from '../Packets';
 
 /** Controllers on the site that have the instance of one of our own devices: 400, or the stopped virtual one 500. */
@@ -39,12 +40,14 @@ beforeEach(async () => {
     NotificationsInstance.clear();
 });
 
-const iAm = Frames.Request('iAm', {
-    iAmDeviceIdentifier: { type: 8, instance: 400 },
-    maxApduLengthAccepted: 480,
-    segmentationSupported: 3,
-    vendorId: 9,
-});
+const iAmOf = (instance: number) =>
+    Frames.Request('iAm', {
+        iAmDeviceIdentifier: { type: 8, instance },
+        maxApduLengthAccepted: 480,
+        segmentationSupported: 3,
+        vendorId: 9,
+    });
+const iAm = iAmOf(400);
 
 test('the scan form is preset from theirs, not from ours', () => {
     const lowest = [OURS, ROUTED, THEIRS].map(
@@ -70,6 +73,33 @@ test('ours is no duplicate of itself, theirs is one', () => {
         return NotificationsInstance.length();
     });
     expect(reported).toEqual([0, 0, 1]);
+});
+
+test('at a new address ours are no duplicates of themselves, and nothing stands at the old one', async () => {
+    const scope = effectScope();
+    onTestFinished(() => scope.stop());
+    onTestFinished(() => deviceTree.Clear());
+    scope.run(() => useTreeUpkeep({ selectedKey: () => '', ClearBreadcrumbs: vi.fn(), ClearData: vi.fn() }));
+    const devices = [
+        { instance: 400, role: 'brindor', behind: '0//400' },
+        { instance: 500, role: 'virtual', id: 'a', behind: '900/01F4/500' },
+    ];
+    // The cable is plugged in after the first steps.
+    for (const host of ['0.0.0.0', '10.0.0.77']) {
+        const hostedDevices = devices.map(each => ({ ...each, networkKey: `/IP/${host}:47808/${each.behind}` }));
+        const state = { ...useBrindorStore().state!, ownHosts: [host], hostedDevices } as unknown as BrindorState;
+        useBrindorStore().applyState(state);
+        await nextTick();
+        for (const { instance, networkKey } of hostedDevices) {
+            const payload = { BACnetPacket: Decode(iAmOf(instance)) };
+            MapPacketDataToPropertiesList({ networkKey, payload, requestData: {}, timeStamp: '' }, propertyMap, deviceTree);
+        }
+    }
+    expect(deviceTree.Devices().map(({ _meta }) => _meta.path)).toEqual([
+        '/IP/10.0.0.77:47808/0//400',
+        '/IP/10.0.0.77:47808/900/01F4/500',
+    ]);
+    expect(NotificationsInstance.length()).toBe(0);
 });
 
 test('the activity log hides what ours says and is asked, and shows what theirs does', () => {

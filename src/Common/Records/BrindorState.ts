@@ -180,6 +180,8 @@ export interface BrindorState extends ConnectionState {
     saveStatus: SaveStatus;
     /** The Brindor device first, then by instance. */
     hostedDevices: HostedDeviceSummary[];
+    /** Those by which others may know this computer on the connected BACnet/IP network. */
+    ownHosts: string[];
     simulation: SimulationSummary;
     templates: { key: string; label: string; description: string }[];
     creatableObjectTypes: { objectType: string; label: string; kind: CreatableValueKind; group: CreatableGroup }[];

@@ -1,5 +1,5 @@
 import { defineStore } from 'pinia';
-import { shallowReactive, watchEffect } from 'vue';
+import { shallowReactive, watch, watchEffect } from 'vue';
 import type { NetworkConnectParameters } from '../../Common/Records/Network';
 import { globalSettings, NetworkKeyDecoder } from '../bridge';
 import { OctetsToIpAddress } from '../Common/Values/IpAddressOctets';
@@ -14,6 +14,12 @@ export const useOwnDevicesStore = defineStore('ownDevices', () => {
     /** All that this computer has had since the start: an adapter that loses its cable leaves the list. */
     const addresses = shallowReactive(new Set<string>());
     watchEffect(() => Object.values(globalSettings.networks.interfaces).forEach(({ address }) => addresses.add(address)));
+    // At once, since the next I-Am of our own device comes from there.
+    watch(
+        () => brindor.state?.ownHosts,
+        hosts => hosts?.forEach(host => addresses.add(host)),
+        { immediate: true, flush: 'sync' },
+    );
     /** On MS/TP it has the address that it has joined with. */
     const macs = shallowReactive(new Set<string>());
 

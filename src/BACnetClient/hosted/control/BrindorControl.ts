@@ -124,6 +124,7 @@ export class BrindorControl {
                 const found = virtual.network.NetworkKeyForDevice(device.instance);
                 return found.ok ? { ...device, networkKey: found.networkKey } : device;
             }),
+            ownHosts: virtual.network.OwnHosts(),
             simulation: virtual.Summary(news),
             templates: DEVICE_TEMPLATES.map(({ key, label, description }) => ({ key, label, description })),
             creatableObjectTypes: Object.entries(CREATABLE_OBJECT_TYPES).map(([objectType, { label, kind, group }]) => ({
@@ -195,6 +196,8 @@ export class BrindorControl {
         const { presence } = this.options.virtual;
         presence.Stop();
         clearTimeout(this.settling);
+        // Our own address may be another one already.
+        this.PublishState();
         this.settling = setTimeout(() => {
             log.info('The link may lead to another network by now: asking it anew before our devices speak up.');
             presence.ChangeNetwork();

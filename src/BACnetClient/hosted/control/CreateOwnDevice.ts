@@ -19,7 +19,10 @@ export type OwnDeviceOptions = Pick<ServerOptions, 'stack' | 'getAdapter'> &
         configuration?: BrindorConfiguration;
         messenger: Pick<Messenger, 'SendBACnetMessageQueue'>;
         /** These two are made after the device. */
-        registry(): Pick<NetworkRegistry, 'isOwnAddress' | 'isAlone' | 'noteSubnets' | 'hasAsked' | 'getGap' | 'noteGiven'>;
+        registry(): Pick<
+            NetworkRegistry,
+            'isOwnAddress' | 'isAlone' | 'ownHosts' | 'noteSubnets' | 'hasAsked' | 'getGap' | 'noteGiven'
+        >;
         procedures(): Pick<Procedures, 'RunTrendLogSelfTest' | 'ReadPresentValue'>;
     };
 
@@ -31,6 +34,7 @@ export function CreateOwnDevice({ configuration = new BrindorConfiguration(), ..
         ownAddress,
         toOthers,
         isOwnAddress: (networkType, address) => registry().isOwnAddress(networkType, address),
+        ownHosts: () => registry().ownHosts(NETWORK_TYPE_IP_ENUMERATION),
         noteSubnets: networkType => registry().noteSubnets(networkType),
         hasAsked: (networkType, peer) => registry().hasAsked(networkType, peer),
         broadcastAddress(networkType) {

@@ -70,6 +70,7 @@ export function OwnDeviceOnWire(instance: number | null, objects: ObjectDatabase
         registry: () => ({
             isOwnAddress: () => false,
             isAlone: () => true,
+            ownHosts: () => [],
             noteSubnets: () => [],
             hasAsked: () => true,
             getGap: () => undefined,

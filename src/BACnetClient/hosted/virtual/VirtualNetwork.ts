@@ -34,6 +34,8 @@ export interface LinkAddresses {
     hasAsked(networkType: NetworkTypeNumber, peer: Uint8Array): boolean;
     /** What is sent meanwhile is not for our own devices. */
     toOthers<T>(send: () => T): T;
+    /** Of BACnet/IP. */
+    ownHosts(): string[];
     /** Bound to all adapters, we have several. */
     isOwnAddress(networkType: NetworkTypeNumber, address: Uint8Array): boolean;
 }
@@ -63,6 +65,7 @@ export class VirtualNetwork {
     constructor(private readonly options: VirtualNetworkOptions) {}
 
     NetworkNumberInStack = () => this.networkInStack;
+    OwnHosts = () => this.options.links.ownHosts();
 
     /** The network's number, or why there is none. */
     EnsureNetwork(): number | string {

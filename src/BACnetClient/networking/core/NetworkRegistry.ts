@@ -113,6 +113,10 @@ export class NetworkRegistry {
         return this.getNetworkAdapterByType(networkType)?.IsAlone?.() ?? false;
     }
 
+    ownHosts(networkType: number): string[] {
+        return this.getNetworkAdapterByType(networkType)?.GetOwnHosts?.() ?? [];
+    }
+
     /** Where a plain broadcast doesn't lead, though we are heard there. */
     noteSubnets(networkType: number): Uint8Array[] {
         return this.getNetworkAdapterByType(networkType)?.NoteSubnets?.() ?? [];

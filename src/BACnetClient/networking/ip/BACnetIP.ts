@@ -96,6 +96,11 @@ export class CBACnetIP implements InterfaceBACnetNetworkLayer<AdapterMap> {
         return hosts.some(host => `${host}:${local?.port}` === this.DescribeConnectionString(octets));
     }
 
+    GetOwnHosts(): string[] {
+        const { local } = this.udp;
+        return this.isBoundToAll() ? [ANY_ADDRESS, ...GetLocalIPv4Addresses()] : local ? [local.address] : [];
+    }
+
     /** Bound to all adapters, a broadcast goes by the default route, which closed networks lack. */
     async BroadcastProblem(): Promise<string> {
         const problem = await WaitAtMost(this.broadcastProblem, SEND_LIMIT_MS, '');

@@ -97,6 +97,8 @@ export interface NetworkAdapterContract {
     IsOwnConnectionString?(octets: Uint8Array): boolean;
     IsBroadcastHost?(host: string): boolean;
     BroadcastProblem?(): Promise<string>;
+    /** This computer's IP addresses, as far as others can see them. */
+    GetOwnHosts?(): string[];
     /** No adapter has an address: there is nobody else. */
     IsAlone?(): boolean;
     /**

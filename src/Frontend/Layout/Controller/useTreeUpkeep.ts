@@ -98,6 +98,11 @@ export function useTreeUpkeep({ selectedKey, ClearBreadcrumbs, ClearData }: Tree
         devices => {
             const moved = monitorList.FollowHostedDevices(devices);
             if (moved.size > 0) MoveEventNotifications(moved);
+            // Where they were nobody answers any longer, and their new rows would pass for duplicates.
+            for (const [before, now] of moved) {
+                const { deviceInstance } = networkKeyDecoder.GetNetworkObject(before);
+                if (before !== now) deviceTree.RemoveDevice(Number(deviceInstance), null, before).forEach(forget);
+            }
         },
         { immediate: true },
     );
