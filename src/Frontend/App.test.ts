@@ -365,6 +365,10 @@ it.each<[string, string, unknown, string, object]>([
         { elementShape: 'destination', objectInstance: 4, propertyIdentifier: 102 },
     ],
     ['multi-state-value', 'state-text', ['Off', 'On'], 'SendWriteProperty', {}],
+    // One value, written as the whole list, would replace all of it.
+    ['multi-state-value', 'alarm-values', [3, 5], 'SendAddListElement', { elementShape: 'unsigned', propertyIdentifier: 7 }],
+    ['multi-state-value', 'alarm-values', [3], 'SendAddListElement', { elementShape: 'unsigned', objectInstance: 4 }],
+    ['life-safety-point', 'alarm-values', [1], 'SendWriteProperty', {}],
 ])('leads a write of %s %s to the page that can write it', (type, name, held, commandName, parameterOverrides) => {
     FakeBridge();
     const [objectType, key] = [numberOf('BACnetObjectType', type), propertyNumber(name)];

@@ -5,6 +5,7 @@ export * from './Conditions';
 export * from './Definitions';
 export * from './DestinationPicker';
 export { GetFieldHelpText } from './FieldHelpText';
+export * from './FilledFrom';
 export * from './hexBytes';
 export { EventTimeStampFields, type ReportedStamp } from './Payload/DateTimes';
 export { GetNetworkKey } from './Payload/Direct';

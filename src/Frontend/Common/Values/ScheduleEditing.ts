@@ -12,6 +12,7 @@ import {
 } from '../../../Common/Packet';
 import { twoDigitsOrAny, UNSPECIFIED, WILDCARD } from '../../../Common/BACnetDateFormat';
 import { wireDate } from '../../../Common/WireDateTime';
+import { OBJECT_TYPE } from '../../../Enumerations/Identifiers';
 import { Value, type MaybeNode } from '../Wording/BasicLabels';
 
 const ANY = String(UNSPECIFIED);
@@ -100,6 +101,11 @@ export function CalendarEntryParameters(entry: MaybeNode) {
 }
 
 export const SpecialEvents = (value: MaybeNode): PacketNode[] => ListOf(value, 'SpecialEvent');
+
+export const IsEditableSpecialEvent = (event: MaybeNode): boolean =>
+    HasOnlyPrimitiveValues(event) &&
+    IsEditableCalendarEntry(Member(event, 'CalendarEntry')) &&
+    (ObjectIdOf(event, 'CalendarReference')?.type ?? OBJECT_TYPE.CALENDAR) === OBJECT_TYPE.CALENDAR;
 
 export function SpecialEventParameters(event: MaybeNode) {
     const calendar = ObjectIdOf(event, 'CalendarReference');

@@ -5,7 +5,7 @@
 import { ListOf, NumberOf, ObjectIdOf } from '../../../Common/Packet';
 import { PROPERTY } from '../../../Enumerations/Identifiers';
 import { logger, NetworkKeyDecoder } from '../../bridge';
-import { GetBACnetCommandDefinition, IsCommandAvailableInBuild, LIST_ELEMENT_KEYS } from '../../Common/Commands';
+import { AsRead, GetBACnetCommandDefinition, IsCommandAvailableInBuild, LIST_ELEMENT_KEYS } from '../../Common/Commands';
 import { emitter } from '../../Common/EventBus';
 import { CalendarEntryParameters } from '../../Common/Values/ScheduleEditing';
 import type { MaybeNode } from '../../Common/Wording/BasicLabels';
@@ -99,7 +99,7 @@ export function ListButtons({ objectPath, objectType, propertyNumber }: SheetSou
     };
 }
 
-/** Opens the page that writes one property of the object at `path`. */
+/** Opens the page that writes one property of the object at `path`, filled from what the object's page shows of it. */
 export function OpenWritePage(
     path: string,
     commandName: string,
@@ -107,5 +107,5 @@ export function OpenWritePage(
     logged: string,
 ): void {
     logger.info(`${logged} of ${path}`);
-    emitter.emit('commands:open', { path, commandName, parameterOverrides });
+    emitter.emit('commands:open', { path, commandName, parameterOverrides: AsRead(parameterOverrides) });
 }

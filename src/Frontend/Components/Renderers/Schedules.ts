@@ -8,6 +8,7 @@ import {
     EffectivePeriodParameters,
     HasOnlyPrimitiveValues,
     IsEditableCalendarEntry,
+    IsEditableSpecialEvent,
     ScheduledValueOf,
     SpecialEventParameters,
     SpecialEvents,
@@ -76,11 +77,6 @@ function FormatPeriod(event: PacketNode): string {
     return `The dates of ${calendar.type === OBJECT_TYPE_CALENDAR ? `Calendar ${calendar.instance}` : Text(event, 'CalendarReference')}`;
 }
 
-const fitsWritePage = (event: MaybeNode) =>
-    HasOnlyPrimitiveValues(event) &&
-    IsEditableCalendarEntry(Member(event, 'CalendarEntry')) &&
-    (ObjectIdOf(event, 'CalendarReference')?.type ?? OBJECT_TYPE_CALENDAR) === OBJECT_TYPE_CALENDAR;
-
 const ExceptionSchedule = SheetRenderer({ layout: 'wide', reads: ['SpecialEvent'] }, source => {
     const { value, objectPath = '' } = source;
     const events = SpecialEvents(value);
@@ -95,7 +91,7 @@ const ExceptionSchedule = SheetRenderer({ layout: 'wide', reads: ['SpecialEvent'
         kind: 'edit',
         label: 'Edit',
         name: `Edit exception ${index + 1}`,
-        refusal: fitsWritePage(events[index]) ? undefined : WOULD_BE_CHANGED,
+        refusal: IsEditableSpecialEvent(events[index]) ? undefined : WOULD_BE_CHANGED,
         run: () => write(index + 1, SpecialEventParameters(events[index])),
     });
     return [

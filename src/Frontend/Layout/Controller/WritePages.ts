@@ -1,36 +1,22 @@
-import { ListOf, Member, ValueMember, type PacketNode } from '../../../Common/Packet';
+import { ValueMember, type PacketNode } from '../../../Common/Packet';
 import { OBJECT_TYPE, PROPERTY } from '../../../Enumerations/Identifiers';
+import { propertyRecord } from '../../../Enumerations/Lookup';
 import {
+    AsRead,
     BACNET_COMMAND_DEFINITIONS,
-    GetFieldDefinitionsForCommand,
+    GetBACnetCommandDefinition,
     IsCommandAvailableInBuild,
     type CommandForm,
 } from '../../Common/Commands';
-import { AlgorithmParameters, IsEditableAlgorithm } from '../../Common/Values/EventEnrollmentEditing';
-import { OctetsToIpAddress } from '../../Common/Values/IpAddressOctets';
-import {
-    DaysOf,
-    EffectivePeriodParameters,
-    HasOnlyPrimitiveValues,
-    IsEditableCalendarEntry,
-    SpecialEvents,
-    WeeklyScheduleParameters,
-} from '../../Common/Values/ScheduleEditing';
-import { Text, UNDECODED_MEMBER, Value } from '../../Common/Wording/BasicLabels';
-import { CalendarEntryRow } from '../../Components/Renderers/ListElementEditing';
+import { SpecialEvents } from '../../Common/Values/ScheduleEditing';
+import { Value } from '../../Common/Wording/BasicLabels';
+import { HELD_FIELDS, IsShownWhole } from '../../Components/Commands/Sending/HeldValue';
 import { programInfo } from '../../stores/ProgramInfo';
 import type { BuildWritePrefill } from './CommandContext';
 
 export interface WritePage {
     commandName: string;
     parameterOverrides: CommandForm;
-}
-
-function hostNPortParameters(value: PacketNode | undefined): CommandForm {
-    const [address, host] = [Member(value, 'HostNPort'), Member(value, 'HostNPort', 'Host')];
-    const hostKind = Member(host, 'None') ? 'none' : Member(host, 'Name') ? 'name' : 'ipAddress';
-    const fields = { hostName: Text(host, 'Name'), ipAddress: OctetsToIpAddress(Text(host, 'IpAddress')) };
-    return { hostKind, ...fields, port: Value(address, 'Port') };
 }
 
 function xyColorParameters(value: PacketNode | undefined): CommandForm {
@@ -40,36 +26,13 @@ function xyColorParameters(value: PacketNode | undefined): CommandForm {
 
 /** What the device holds, for the pages that replace all of it. An exception is written one at a time: as a further one. */
 const HELD: Partial<Record<string, (value: PacketNode | undefined) => CommandForm>> = {
-    SendWriteWeeklySchedule: WeeklyScheduleParameters,
-    SendWriteEffectivePeriod: EffectivePeriodParameters,
-    SendWriteDateList: value => ({ entries: ListOf(value, 'CalendarEntry').map(CalendarEntryRow) }),
+    ...HELD_FIELDS,
     SendWriteExceptionSchedule: value => ({
         enlargeArray: true,
         usePropertyArrayIndex: true,
         propertyArrayIndex: SpecialEvents(value).length + 1,
     }),
-    SendWriteEventParameters: AlgorithmParameters,
-    SendWriteFaultParameters: AlgorithmParameters,
-    SendWriteHostNPort: hostNPortParameters,
     SendWriteXyColor: xyColorParameters,
-};
-
-/** What couldn't be decoded would look as if the device held nothing. */
-const isDecoded = (value: PacketNode | undefined) => !JSON.stringify(value).includes(UNDECODED_MEMBER);
-
-const hasAlgorithmOf = (commandName: string) => (value: PacketNode | undefined) => {
-    const field = GetFieldDefinitionsForCommand(commandName).find(({ key }) => key === 'algorithm');
-    const algorithms = field?.options.map(option => (typeof option === 'object' ? option.value : option)) ?? [];
-    return isDecoded(value) && IsEditableAlgorithm(value, algorithms);
-};
-
-/** What these pages can't show, sending them would change. */
-const IS_SHOWN_WHOLE: Partial<Record<string, (value: PacketNode | undefined) => boolean>> = {
-    SendWriteWeeklySchedule: value => isDecoded(value) && DaysOf(value).every(HasOnlyPrimitiveValues),
-    SendWriteEffectivePeriod: isDecoded,
-    SendWriteDateList: value => isDecoded(value) && ListOf(value, 'CalendarEntry').every(IsEditableCalendarEntry),
-    SendWriteEventParameters: hasAlgorithmOf('SendWriteEventParameters'),
-    SendWriteFaultParameters: hasAlgorithmOf('SendWriteFaultParameters'),
 };
 
 /** The lists that are changed an element at a time, with the kind of their elements. */
@@ -82,27 +45,42 @@ const LISTS = [
     },
 ];
 
+/** One value, written as the whole list, would replace all that it holds. */
+function listFor(objectType: number | false, propertyIdentifier: number) {
+    const list = LISTS.find(each => each.objectType === objectType && each.propertyIdentifier === propertyIdentifier);
+    if (list || objectType === false) return list;
+    const record = propertyRecord(objectType, propertyIdentifier);
+    const canAdd = IsCommandAvailableInBuild(GetBACnetCommandDefinition('SendAddListElement'), programInfo.IsTestToolBuild);
+    if (!canAdd || !record?.IsList || record.PrimitiveDatatype !== 'Unsigned') return undefined;
+    return { objectType, propertyIdentifier, elementShape: 'unsigned' };
+}
+
 /** The title of a page that would open empty: sending it would wipe out what the device holds. */
 export interface Unread {
     unread: string;
 }
 
-/** The page for a value that Write Property has no datatype for; none where that page will do, or no other can. */
+/** The page for a value that Write Property has no datatype for, or would do harm to; none where that page will do, or no other can. */
 export function WritePageFor(
     { objectType, objectInstance, propertyIdentifier, dataType }: ReturnType<typeof BuildWritePrefill>,
     value: PacketNode | undefined,
 ): WritePage | Unread | undefined {
-    if (dataType !== undefined) return undefined;
-    const isMeant = (target: { objectType?: unknown; propertyIdentifier?: unknown }) =>
-        target.objectType === objectType && target.propertyIdentifier === propertyIdentifier;
-    const list = LISTS.find(isMeant);
+    const list = listFor(objectType, propertyIdentifier);
     if (list) return { commandName: 'SendAddListElement', parameterOverrides: { ...list, objectInstance } };
+    if (dataType !== undefined) return undefined;
     const page = BACNET_COMMAND_DEFINITIONS.find(
-        ({ constructedValueType, defaultParameters }) => constructedValueType && isMeant(defaultParameters),
+        ({ constructedValueType, defaultParameters }) =>
+            constructedValueType &&
+            defaultParameters.objectType === objectType &&
+            defaultParameters.propertyIdentifier === propertyIdentifier,
     );
     if (!page || !IsCommandAvailableInBuild(page, programInfo.IsTestToolBuild)) return undefined;
     const held = HELD[page.name];
     if (held && !value) return { unread: page.title };
-    if (IS_SHOWN_WHOLE[page.name]?.(value) === false) return undefined;
-    return { commandName: page.name, parameterOverrides: { propertyIdentifier, ...held?.(value) } };
+    const fields = held?.(value) ?? {};
+    // What the page can't show, sending it would change. A further exception changes none.
+    if (!fields.enlargeArray && !IsShownWhole(page.name, value)) return undefined;
+    // A colour changes by itself, as any present value does.
+    const brought = page.name in HELD_FIELDS ? AsRead(fields) : fields;
+    return { commandName: page.name, parameterOverrides: { propertyIdentifier, ...brought } };
 }

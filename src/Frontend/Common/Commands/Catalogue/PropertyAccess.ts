@@ -1,5 +1,6 @@
 import { BOUNDS, MAX_UINT32 } from '../../../../Common/taskParameters';
 import { PROPERTY } from '../../../../Enumerations/Identifiers';
+import { objectProperties } from '../../../../Enumerations/Lookup';
 import { IsChecked, IsValueIn, type CommandForm } from '../Conditions';
 import { COMMAND_CATEGORIES, Frozen, type FieldDefinition } from '../Definitions';
 import { LIST_ELEMENT_KEYS } from '../Payload/Lists';
@@ -179,6 +180,15 @@ function checkTransitions({ elementShape, destinationElements }: Readonly<Comman
     return deaf < 0 ? '' : `Row ${deaf + 1}: tick at least one transition, or the recipient is told nothing.`;
 }
 
+/** One reference, sent as the whole property, would be all that stays of several. */
+function checkHoldsOne({ objectType, propertyIdentifier, usePropertyArrayIndex }: Readonly<CommandForm>): string {
+    const record = objectProperties(Number(objectType))?.get(Number(propertyIdentifier));
+    if (record?.IsList) return 'This property is a list: one reference would replace all that it holds.';
+    return record?.IsArray && !IsChecked(usePropertyArrayIndex)
+        ? 'This property is an array: one reference would replace all that it holds. Turn on "One array element" and enter its index.'
+        : '';
+}
+
 const clearsLog = (form: Readonly<CommandForm>) => IsValueIn(form.objectType, B.TREND_LOG_OBJECT_TYPES);
 const ofProperty = [SHARED.OBJECT_IDENTIFIER, SHARED.PROPERTY_REFERENCE];
 const listPage: More = { payloadAdapter: 'listElement', crossFieldCheck: checkTransitions };
@@ -251,6 +261,7 @@ export const pages = Category(COMMAND_CATEGORIES.PROPERTY, [
         sections.OBJECT_PROPERTY_REFERENCE,
         {
             fieldOverrides: B.NO_PRIORITY,
+            crossFieldCheck: checkHoldsOne,
             sendWarning: form => (clearsLog(form) ? 'Changing what a Trend Log records clears the records it holds.' : ''),
             isDestructive: clearsLog,
         },

@@ -2,6 +2,7 @@ import { ref, shallowRef, watch } from 'vue';
 import { DescribeBroadcastDestination } from '../../../../Common/RequestEnvelope';
 import { logger } from '../../../bridge';
 import {
+    FILLED_FROM,
     GetBACnetCommandDefinition,
     GetFieldDefinitionsForCommand,
     PlainCopy,
@@ -90,8 +91,11 @@ export function useCommandForm(opening: () => OpeningOptions) {
     function beginAsOpened(page: CommandDefinition): PageForm {
         const { commandName, parameterOverrides, context } = opening();
         const home = Destination.OpensOnBroadcast(page) ? undefined : destinationFor(page, BuildContextOverrides(context));
-        if (page.name === commandName)
-            return { form: begin(page, { context, parameterOverrides }), start: begin(page, {}), home };
+        if (page.name === commandName) {
+            const form = begin(page, { context, parameterOverrides });
+            if (form[FILLED_FROM]) form[FILLED_FROM] = PlainCopy(form);
+            return { form, start: begin(page, {}), home };
+        }
         const form = begin(page, { context });
         return { form, start: PlainCopy(form), home };
     }

@@ -38,6 +38,8 @@ export interface CommandResultEntry {
     /** Absent until its result has come, and again once a procedure that it has started tells of itself. */
     outcome?: Outcome;
     reason?: string;
+    /** Of a write that was held back: what has changed on the device since its page was filled in. Empty where that isn't known. */
+    changes?: string[];
     resolvedAt?: string;
     /** It had timed out when its reply came. */
     isLate?: boolean;

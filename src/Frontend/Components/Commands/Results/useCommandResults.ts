@@ -74,7 +74,9 @@ export function useCommandResults() {
             ...(CollectsReplies(action) && { replies: [] }),
             ...((CollectsReplies(action) || AwaitsBbmdReply(action)) && { listeningUntil: Date.now() + REPLY_WINDOW_MS }),
         });
-        entriesByCommand.set(commandName, [entry, ...GetEntriesForCommand(commandName)].slice(0, MAX_ENTRIES_PER_COMMAND));
+        // A write that others go before has its entry from the click on.
+        const others = GetEntriesForCommand(commandName).filter(other => other.requestId !== requestId);
+        entriesByCommand.set(commandName, [entry, ...others].slice(0, MAX_ENTRIES_PER_COMMAND));
     }
 
     function scheduleReadBack(entry: CommandResultEntry): void {

@@ -1,13 +1,25 @@
 import { watchEffect } from 'vue';
+import { PropertyResultsOf } from '../../../../Common/Packet';
 import { TASK_ACTIONS, type TaskAction } from '../../../../Common/TaskActions';
 import type { Task, TaskParameters } from '../../../../Common/Tasks';
-import { messageOf } from '../../../../Common/Unknown';
+import { isRecord, messageOf } from '../../../../Common/Unknown';
 import { ForThisNetwork, NOT_TAKEN, SendBACnetAction, WithDefaultMeta } from '../../../BACnetActions/Senders';
 import { logger } from '../../../bridge';
-import { BuildGenericCommandPayload, PlainCopy, type CommandExpectation, type CommandForm } from '../../../Common/Commands';
+import {
+    BuildGenericCommandPayload,
+    FILLED_FROM,
+    PlainCopy,
+    type CommandExpectation,
+    type CommandForm,
+} from '../../../Common/Commands';
+import { emitter } from '../../../Common/EventBus';
+import { Join } from '../../../Common/Wording/Words';
 import { RecordOutboundRequest } from '../../../stores/ActivityLog';
-import { LocalDeviceInstances } from '../../../stores/Brindor';
+import { LocalDeviceInstances, NetworkSession } from '../../../stores/Brindor';
+import { NotificationsInstance } from '../../../stores/Notifications';
+import { IsRequestOnShow } from '../../../stores/RequestsOnShow';
 import type { CommandResultEntry, ReplyDetail } from '../Results/CommandResultEntry';
+import { ObjectText } from '../Results/RequestText';
 import type { CommandResultsTracker } from '../Results/useCommandResults';
 import {
     EnlargingFor,
@@ -19,6 +31,8 @@ import {
     SIZE_UNKNOWN,
     STAYS_EMPTY,
 } from './EnlargeArray';
+import { DescribeChanges, HeldLines, ValueLines } from './HeldValue';
+import { HELD_CHANGED, HELD_UNKNOWN, HELD_UNSHOWN, HeldReadFor, IsSameTarget, NETWORK_LEFT } from './ReplaceHeld';
 
 /** A request that went out before: the entry of a card, or the step of a test sequence. */
 export interface SendableStep {
@@ -116,16 +130,27 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
         if (!PushTask(commandName, { ...task, parameters }, checkId).isTaken) fail(checkId, task.action, NOT_TAKEN);
     }
 
+    /** What its user sent by a click must not fail unseen where the window has been left since. */
+    function giveUp(commandName: string, task: Task, { requestId, form, expectation }: Sent, reason: string): void {
+        tracker.RegisterSentRequest(commandName, requestId, task.action, task.parameters, form, expectation);
+        fail(requestId, task.action, reason);
+        if (IsRequestOnShow({ _meta: { requestId } })) return;
+        const entry = tracker.FindEntry(requestId);
+        NotificationsInstance.push(requestId, {
+            type: 'warning',
+            heading: `Not written: ${entry ? ObjectText(entry) : commandName}`,
+            message: reason,
+            isDismissable: true,
+        });
+        emitter.emit('notifications:openDrawer', { filterType: 'all', highlightName: requestId });
+    }
+
     async function addElement(commandName: string, task: Task, sent: Sent): Promise<void> {
-        const giveUp = (reason: string) => {
-            tracker.RegisterSentRequest(commandName, sent.requestId, task.action, task.parameters, sent.form, sent.expectation);
-            fail(sent.requestId, task.action, reason);
-        };
         const readSize = async () => (await ask(commandName, SizeReadFor(task.parameters))).reply;
 
         const size = await readSize();
         const indexBehind = size && IndexBehind(size);
-        if (indexBehind === undefined) return giveUp(size ? SIZE_UNKNOWN : SIZE_UNANSWERED);
+        if (indexBehind === undefined) return giveUp(commandName, task, sent, size ? SIZE_UNKNOWN : SIZE_UNANSWERED);
         const { networkKey, objectType, objectInstance } = task.parameters;
         const array = [networkKey, objectType, objectInstance].join('|');
         const propertyArrayIndex = Math.max(indexBehind, (growing.get(array) ?? 0) + 1);
@@ -135,13 +160,39 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
         if (growing.get(array) === propertyArrayIndex) growing.delete(array);
         if (!reply) {
             const sizeNow = await readSize();
-            if (!sizeNow || IndexBehind(sizeNow) !== propertyArrayIndex + 1) return giveUp(MAY_BE_ENLARGED);
+            if (!sizeNow || IndexBehind(sizeNow) !== propertyArrayIndex + 1)
+                return giveUp(commandName, task, sent, MAY_BE_ENLARGED);
         }
         if (reply?.explanation && entry) tracker.DropEntry(entry);
         const written = await ask(commandName, write, { ...sent, form: { ...sent.form, propertyArrayIndex } });
         if (!written.entry || reply?.explanation) return;
         if (written.reply?.explanation) written.entry.reason = STAYS_EMPTY;
         else if (!written.reply) written.entry.reason = `${written.entry.reason ?? ''} ${MAY_STAY_EMPTY}`.trim();
+    }
+
+    /** Another client may have changed the value since the page was filled in, and would lose that. */
+    async function replace(commandName: string, task: Task, sent: Sent, filledFrom: CommandForm): Promise<void> {
+        const { action, parameters } = task;
+        const holdBack = (reason: string, changes: string[] = []) => {
+            giveUp(commandName, task, sent, reason);
+            Object.assign(tracker.FindEntry(sent.requestId) ?? {}, { changes });
+        };
+        tracker.RegisterSentRequest(commandName, sent.requestId, action, parameters, sent.form);
+        const { reply, entry } = await ask(commandName, HeldReadFor(parameters));
+        if (parameters._meta?.sessionId !== NetworkSession.value) return giveUp(commandName, task, sent, NETWORK_LEFT);
+        const value = reply && PropertyResultsOf(reply.decoded.BACnetPacket)[0]?.value;
+        if (!value) return holdBack(Join([HELD_UNKNOWN, reply?.explanation || entry?.reason], ' '));
+        if (entry) tracker.DropEntry(entry);
+        const held = HeldLines(commandName, value);
+        if (!held) return holdBack(HELD_UNSHOWN);
+
+        const mayHaveArrived = ({ requestId, changes, reply: answer, payload }: CommandResultEntry) =>
+            requestId !== sent.requestId && !changes && !answer?.explanation && IsSameTarget(payload, parameters);
+        const own = tracker.GetEntriesForCommand(commandName).filter(mayHaveArrived);
+        const known = [...own.map(({ formParameters = {} }) => formParameters), filledFrom];
+        const changes = known.map(form => DescribeChanges(ValueLines(commandName, form), held));
+        if (changes.some(({ length }) => length === 0)) DispatchTaskToBroker(commandName, task, sent);
+        else holdBack(HELD_CHANGED, changes[0]);
     }
 
     function send(commandName: string, task: Task, sent: Sent): void {
@@ -151,9 +202,17 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
     }
 
     function SendForm(commandName: string, form: CommandForm): void {
-        const copy = PlainCopy(form);
+        const { [FILLED_FROM]: filledFrom, ...copy } = PlainCopy(form);
         const task = taskOf(commandName, copy);
-        if (task) send(commandName, task, { requestId: tracker.GenerateRequestId(), form: copy });
+        if (!task) return;
+        const sent = { requestId: tracker.GenerateRequestId(), form: copy };
+        // On another object, or as a further element, it replaces nothing that the page was filled from.
+        const isReplacement =
+            isRecord(filledFrom) &&
+            !copy.enlargeArray &&
+            IsSameTarget(BuildPayload(commandName, filledFrom).parameters as TaskParameters, task.parameters);
+        if (!isReplacement) return send(commandName, task, sent);
+        void replace(commandName, { ...task, parameters: ForThisNetwork(task.parameters) }, sent, filledFrom);
     }
 
     function SendTestStep({ commandName, action, payload, formParameters: form, expectation }: SendableStep): string {

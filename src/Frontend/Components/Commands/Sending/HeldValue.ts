@@ -1,0 +1,160 @@
+/** What a device holds, in the fields of the pages that replace it. */
+import { DateOctets, TimeOctets } from '../../../../Common/DateTimeText';
+import { Datatype, ListOf, Member, ValueMember, type PacketNode } from '../../../../Common/Packet';
+import { IsFiniteNumber } from '../../../../Common/taskParameters';
+import { isRecord } from '../../../../Common/Unknown';
+import {
+    BuildDefaultParametersForCommand,
+    GetFieldDefinitionsForCommand,
+    GetParameterSectionsForCommand,
+    IsChecked,
+    MatchesVisibleWhen,
+    type CommandForm,
+    type FieldDefinition,
+} from '../../../Common/Commands';
+import { AlgorithmParameters, IsEditableAlgorithm } from '../../../Common/Values/EventEnrollmentEditing';
+import { OctetsToIpAddress } from '../../../Common/Values/IpAddressOctets';
+import { ReferenceParameters } from '../../../Common/Values/ReferenceParameters';
+import {
+    CalendarDateParameter,
+    DaysOf,
+    EffectivePeriodParameters,
+    HasOnlyPrimitiveValues,
+    IsEditableCalendarEntry,
+    IsEditableSpecialEvent,
+    SpecialEventParameters,
+    SpecialEvents,
+    TimeParameter,
+    WeeklyScheduleParameters,
+} from '../../../Common/Values/ScheduleEditing';
+import { Text, UNDECODED_MEMBER, Value } from '../../../Common/Wording/BasicLabels';
+import { textOf } from '../../../Common/Wording/Words';
+import { CalendarEntryRow } from '../../Renderers/ListElementEditing';
+import { GetFieldOptions } from '../Form/FieldPresentation';
+
+type Held = PacketNode | undefined;
+
+function hostNPortParameters(value: Held): CommandForm {
+    const [address, host] = [Member(value, 'HostNPort'), Member(value, 'HostNPort', 'Host')];
+    const hostKind = Member(host, 'None') ? 'none' : Member(host, 'Name') ? 'name' : 'ipAddress';
+    const fields = { hostName: Text(host, 'Name'), ipAddress: OctetsToIpAddress(Text(host, 'IpAddress')) };
+    return { hostKind, ...fields, port: Value(address, 'Port') };
+}
+
+/** By the page that replaces it. Of an Exception_Schedule that is one element. */
+export const HELD_FIELDS = {
+    SendWriteWeeklySchedule: WeeklyScheduleParameters,
+    SendWriteExceptionSchedule: value => SpecialEventParameters(SpecialEvents(value)[0]),
+    SendWriteEffectivePeriod: EffectivePeriodParameters,
+    SendWriteDateList: value => ({ entries: ListOf(value, 'CalendarEntry').map(CalendarEntryRow) }),
+    SendWriteEventParameters: AlgorithmParameters,
+    SendWriteFaultParameters: AlgorithmParameters,
+    SendWriteHostNPort: hostNPortParameters,
+    SendWriteObjectPropertyReference: value => ReferenceParameters(ValueMember(value)?.node),
+} satisfies Record<string, (value: Held) => CommandForm>;
+
+const readers: Partial<Record<string, (value: Held) => CommandForm>> = HELD_FIELDS;
+
+/** What couldn't be decoded would look as if the device held nothing. */
+const isDecoded = (value: Held) => !JSON.stringify(value).includes(UNDECODED_MEMBER);
+
+const hasAlgorithmOf = (commandName: string) => (value: Held) => {
+    const field = GetFieldDefinitionsForCommand(commandName).find(({ key }) => key === 'algorithm');
+    const algorithms = field?.options.map(option => (typeof option === 'object' ? option.value : option)) ?? [];
+    return IsEditableAlgorithm(value, algorithms);
+};
+
+const wholeChecks: Partial<Record<string, (value: Held) => boolean>> = {
+    SendWriteWeeklySchedule: value => DaysOf(value).every(HasOnlyPrimitiveValues),
+    SendWriteExceptionSchedule: value => SpecialEvents(value).every(IsEditableSpecialEvent),
+    SendWriteDateList: value => ListOf(value, 'CalendarEntry').every(IsEditableCalendarEntry),
+    SendWriteEventParameters: hasAlgorithmOf('SendWriteEventParameters'),
+    SendWriteFaultParameters: hasAlgorithmOf('SendWriteFaultParameters'),
+};
+
+/** What these pages can't show, sending them would change. */
+export const IsShownWhole = (commandName: string, value: Held): boolean =>
+    !(commandName in readers) || (isDecoded(value) && (wholeChecks[commandName]?.(value) ?? true));
+
+const fieldsNamed = (octets: Uint8Array, ...names: string[]): PacketNode =>
+    Object.fromEntries(names.map((name, at) => [name, String(octets[at])]));
+
+/** Equal values get equal texts, whether they were typed or read. */
+const WORDINGS = {
+    date(text: string) {
+        const octets = DateOctets(text);
+        return typeof octets === 'string'
+            ? text
+            : CalendarDateParameter(fieldsNamed(octets, '_year', '_month', '_day', '_weekday'));
+    },
+    time(text: string) {
+        const octets = TimeOctets(text);
+        return typeof octets === 'string'
+            ? text
+            : TimeParameter(fieldsNamed(octets, '_hour', '_minute', '_second', '_hundredthSeconds'));
+    },
+    number: (text: string) => (IsFiniteNumber(text) ? String(Number(text)) : text),
+};
+const NUMBERS: readonly number[] = [
+    Datatype.UnsignedInteger,
+    Datatype.SignedInteger,
+    Datatype.Real,
+    Datatype.Double,
+    Datatype.Enumerated,
+];
+
+function wordingOf({ key, pattern, inputType }: FieldDefinition, { dataType }: CommandForm): keyof typeof WORDINGS | undefined {
+    if (pattern) return pattern;
+    if (inputType === 'number' || (key === 'value' && NUMBERS.includes(Number(dataType)))) return 'number';
+    if (key !== 'value') return undefined;
+    return Number(dataType) === Datatype.Date ? 'date' : Number(dataType) === Datatype.Time ? 'time' : undefined;
+}
+
+function wordsOf(field: FieldDefinition, form: CommandForm): string {
+    const value = form[field.key];
+    if (field.inputType === 'checkbox') return IsChecked(value) ? 'Yes' : 'No';
+    const text = textOf(value).trim();
+    const wording = wordingOf(field, form);
+    if (wording) return WORDINGS[wording](text);
+    return GetFieldOptions(field, form).find(option => String(option.value) === text)?.label ?? text;
+}
+
+const isVisible = (form: CommandForm) => (field: FieldDefinition) => MatchesVisibleWhen(field.visibleWhen, form);
+
+function linesOf(field: FieldDefinition, form: CommandForm): string[] {
+    const { key, label, itemFields } = field;
+    if (!itemFields) return [`${label}: ${wordsOf(field, form)}`];
+    const rows: unknown = form[key];
+    return (Array.isArray(rows) ? rows.filter(isRecord) : []).map(row =>
+        itemFields
+            .filter(isVisible(row))
+            .map(column => wordsOf(column, row))
+            .join(', '),
+    );
+}
+
+/** The value that the form stands for: a line for each field and for each row of a list. Their order doesn't count. */
+export function ValueLines(commandName: string, form: CommandForm): string[] {
+    const fields = GetParameterSectionsForCommand(commandName).at(-1)?.fields ?? [];
+    return fields.filter(isVisible(form)).flatMap(field => linesOf(field, form));
+}
+
+/** Undefined for a value that the page has no fields for. */
+export function HeldLines(commandName: string, value: Held): string[] | undefined {
+    const fields = value && IsShownWhole(commandName, value) && readers[commandName]?.(value);
+    return fields ? ValueLines(commandName, { ...BuildDefaultParametersForCommand(commandName), ...fields }) : undefined;
+}
+
+function without(lines: readonly string[], others: readonly string[]): string[] {
+    const left = [...others];
+    return lines.filter(line => {
+        const at = left.indexOf(line);
+        if (at >= 0) left.splice(at, 1);
+        return at < 0;
+    });
+}
+
+export const DescribeChanges = (before: readonly string[], now: readonly string[]): string[] => [
+    ...without(before, now).map(line => `No longer there: ${line}`),
+    ...without(now, before).map(line => `There now: ${line}`),
+];

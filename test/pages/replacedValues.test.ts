@@ -1,0 +1,236 @@
+/** What a page was filled from may have changed on the device by the time of Send. Judged by what the device holds afterwards. */
+import { expect, it, onTestFinished } from 'vitest';
+import { effectScope, nextTick } from 'vue';
+import type { PacketNode } from '../../src/Common/Packet';
+import {
+    AsRead,
+    BuildDefaultParametersForCommand,
+    BuildGenericCommandPayload,
+    type CommandForm,
+} from '../../src/Frontend/Common/Commands';
+import { SpecialEventParameters, SpecialEvents } from '../../src/Frontend/Common/Values/ScheduleEditing';
+import { useCommandForm } from '../../src/Frontend/Components/Commands/Form/useCommandForm';
+import { useCommandResults } from '../../src/Frontend/Components/Commands/Results/useCommandResults';
+import { CreateCommandSending } from '../../src/Frontend/Components/Commands/Sending/CommandSending';
+import { BuildCommandCatalogContext, BuildWritePrefill } from '../../src/Frontend/Layout/Controller/CommandContext';
+import { WritePageFor, type WritePage } from '../../src/Frontend/Layout/Controller/WritePages';
+import { CleanupReadParametersFromContext, SendReadProperty } from '../../src/Frontend/BACnetActions/Senders';
+import { NetworkSession } from '../../src/Frontend/stores/Brindor';
+import { NotificationsInstance } from '../../src/Frontend/stores/Notifications';
+import { Breakdown, objectId, propertyNumber, Refusal, Tagged } from '../site';
+import type { Given } from '../site/Values';
+import { StartMainData } from './MainData';
+
+const at = (hour: number, value: number) => ({
+    time: { hour, minute: 0, second: 0, hundredths: 0 },
+    value: Tagged.Real(value),
+});
+const week = (...values: ReturnType<typeof at>[]) =>
+    Array.from({ length: 7 }, (_, day) => ({ daySchedule: day === 0 ? values : [] }));
+const dayOf = (month: number, day: number) => ({ date: { year: 126, month, day, weekday: 255 } });
+const exception = (month: number, day: number) => ({
+    period: { calendarEntry: dayOf(month, day) },
+    listOfTimeValues: [at(0, 16)],
+    eventPriority: 5,
+});
+const outOfRange = (highLimit: number) => ({ outOfRange: { timeDelay: 30, lowLimit: 10, highLimit, deadband: 1 } });
+const faultRange = (highest: number) => ({
+    faultOutOfRange: { minNormalValue: Tagged.Real(5), maxNormalValue: Tagged.Real(highest) },
+});
+const hostAt = (last: number) => ({ host: { ipAddress: Uint8Array.of(10, 0, 0, last) }, port: 47808 });
+const period = (month: number) => ({ startDate: dayOf(month, 1).date, endDate: dayOf(12, 31).date });
+const reference = (instance: number) => ({ objectIdentifier: objectId(`analog-input ${instance}`), propertyIdentifier: 85 });
+
+/** Opens the page on what was read, as "Write" or "Edit" does. */
+async function open(object: string, property: string, held: Given, edit?: (value: PacketNode) => WritePage) {
+    const window = await StartMainData([{ instance: 7, objects: [{ id: object, properties: { [property]: held } }] }]);
+    const { site } = window.client;
+    const played = site.device(7).object(object);
+    const { type, instance } = objectId(object);
+    const path = `/IP/${site.device(7).address}/0//7/${type}/${instance}`;
+    const key = propertyNumber(property);
+    SendReadProperty(CleanupReadParametersFromContext({ path, index: key }));
+    await window.client.run(1000);
+    const node = window.properties.get(path)![key]!;
+    const page =
+        edit?.(node.PropertyValue!) ?? WritePageFor(BuildWritePrefill(path, { property: node, key }), node.PropertyValue);
+    if (!page || 'unread' in page) throw new Error('No page writes it');
+
+    const scope = effectScope();
+    onTestFinished(() => scope.stop());
+    const tracker = scope.run(useCommandResults)!;
+    const { parameterState, SetField } = scope.run(() =>
+        useCommandForm(() => ({ context: BuildCommandCatalogContext(path), ...page })),
+    )!;
+    const sending = CreateCommandSending(tracker);
+    const cards = () => tracker.GetEntriesForCommand(page.commandName);
+    return {
+        site,
+        played,
+        cards,
+        run: window.client.run,
+        set: (fields: CommandForm) => Object.entries(fields).forEach(([field, value]) => SetField(field, value)),
+        click: () => sending.SendForm(page.commandName, parameterState.value),
+        async send(ms = 2000) {
+            sending.SendForm(page.commandName, parameterState.value);
+            await window.client.run(ms);
+            return cards()[0]!;
+        },
+        async sendAgain() {
+            sending.SendAgainEntry(cards()[0]!);
+            await window.client.run(2000);
+        },
+        holds: () => played.elements(property).map(octets => Buffer.from(octets).toString('hex')),
+    };
+}
+
+const row = (time: string, value: string) => ({ day: 1, time, dataType: 4, value });
+const editOf = (number: number) => (value: PacketNode) => ({
+    commandName: 'SendWriteExceptionSchedule',
+    parameterOverrides: AsRead({
+        ...SpecialEventParameters(SpecialEvents(value)[number - 1]),
+        ...{ usePropertyArrayIndex: true, propertyArrayIndex: number },
+    }),
+});
+
+it.each<[string, string, Given, Given, CommandForm, string, ((value: PacketNode) => WritePage)?]>([
+    [
+        'schedule 1',
+        'weekly-schedule',
+        week(at(8, 21)),
+        week(at(6, 21)),
+        { timeValues: [row('9:00', '21')] },
+        'Monday, 06:00:00.00',
+    ],
+    // The first was removed elsewhere, and the second has its place.
+    [
+        'schedule 1',
+        'exception-schedule',
+        [exception(1, 5), exception(12, 31)],
+        [exception(12, 31)],
+        { eventPriority: 3 },
+        '2026-12-31',
+        editOf(1),
+    ],
+    ['schedule 1', 'effective-period', period(1), period(3), { endDate: '2026-11-30' }, '2026-03-01'],
+    ['calendar 1', 'date-list', [dayOf(12, 25)], [dayOf(12, 25), dayOf(5, 1)], { entries: [] }, '2026-05-01'],
+    ['event-enrollment 1', 'event-parameters', outOfRange(70), outOfRange(60), { timeDelay: 5 }, 'High limit: 60'],
+    ['event-enrollment 1', 'fault-parameters', faultRange(30), faultRange(40), { minNormalValue: '6' }, 'value: 40'],
+    ['network-port 1', 'fd-bbmd-address', hostAt(9), hostAt(8), { port: 47809 }, '10.0.0.8'],
+    [
+        'trend-log 1',
+        'log-device-object-property',
+        reference(1),
+        { ...reference(1), propertyArrayIndex: 2 },
+        { refObjectInstance: 3 },
+        'index: 2',
+        () => ({
+            commandName: 'SendWriteObjectPropertyReference',
+            parameterOverrides: AsRead({
+                ...{ objectType: 20, objectInstance: 1, propertyIdentifier: 132 },
+                ...{ refObjectType: 0, refObjectInstance: 1, refPropertyIdentifier: 85 },
+            }),
+        }),
+    ],
+])(
+    "another client's change to the %s's %s stays until the user has seen it",
+    async (object, property, held, other, edit, tells, page) => {
+        const { site, played, set, send, sendAgain, holds } = await open(object, property, held, page);
+        played.set(property, other);
+        const changed = holds();
+        set(edit);
+        const card = await send();
+        expect(card).toMatchObject({ status: 'failed', reason: expect.stringContaining('Nothing was sent') });
+        expect(card.changes?.join()).toMatch(new RegExp(`There now: [^;]*${tells}`));
+        expect([site.asked('writeProperty'), holds()]).toEqual([[], changed]);
+        await sendAgain();
+        expect(site.asked('writeProperty')).toHaveLength(1);
+        expect(holds()).not.toEqual(changed);
+    },
+);
+
+it('what the page has sent itself counts as known, however it was typed', async () => {
+    const { played, set, send, holds, cards } = await open('schedule 1', 'weekly-schedule', week(at(8, 21)));
+    for (const [time, value] of [
+        ['9:00', '21.30'],
+        ['07:30:00', '1e1'],
+        ['10:00', '19'],
+    ] as const) {
+        set({ timeValues: [row('18:00', '16.0'), row(time, value)] });
+        expect(await send()).toMatchObject({ status: 'ok', reply: { explanation: '' } });
+    }
+    expect(cards()).toHaveLength(3);
+    played.set('weekly-schedule', week(at(5, 5)));
+    const changed = holds();
+    expect((await send()).changes).toContain('No longer there: Monday, 10:00:00.00, Real (4), 19');
+    expect(holds()).toEqual(changed);
+});
+
+it('holds the write back when the device does not say what it holds', async () => {
+    const { site, set, send, holds } = await open('schedule 1', 'weekly-schedule', week(at(8, 21)));
+    const before = holds();
+    set({ timeValues: [] });
+    const { traits } = site.device(7);
+    traits.before = () => {
+        throw Breakdown.silence();
+    };
+    expect(await send(30_000)).toMatchObject({ changes: [], reason: expect.stringMatching(/didn't say.*Timed out/) });
+    traits.before = () => {
+        throw new Refusal('property', 'read-access-denied');
+    };
+    expect(await send()).toMatchObject({ changes: [], reason: expect.stringContaining("didn't say") });
+    expect([site.asked('writeProperty'), holds()]).toEqual([[], before]);
+});
+
+it('sends what the page held at the click, and nothing on the next network', async () => {
+    const { site, set, click, holds, cards, run } = await open('calendar 1', 'date-list', [dayOf(12, 25)]);
+    set({ entries: [{ kind: 'date', date: '2026-12-24' }] });
+    click();
+    set({ entries: [] });
+    await run(2000);
+    const sent = holds();
+    expect(sent).toEqual([expect.stringContaining('7e0c18')]);
+
+    const session = NetworkSession.value;
+    onTestFinished(() => void (NetworkSession.value = session));
+    site.forget();
+    click();
+    NetworkSession.value = (session ?? 0) + 1;
+    await run(2000);
+    expect([site.asked('writeProperty'), holds()]).toEqual([[], sent]);
+    expect(cards()[0]).toMatchObject({ status: 'failed', reason: expect.stringContaining('network was left') });
+});
+
+it('tells its user of a write that was held back, though the window has been left since', async () => {
+    const { played, set, send } = await open('schedule 1', 'weekly-schedule', week(at(8, 21)));
+    played.set('weekly-schedule', week(at(5, 5)));
+    set({ timeValues: [] });
+    const { requestId } = await send();
+    await nextTick();
+    expect(NotificationsInstance.list.get(requestId)).toMatchObject({ heading: 'Not written: Schedule 1' });
+});
+
+it('a value is added to a list of numbers, and leaves what others have put there', async () => {
+    const { played, set, send, holds } = await open('multi-state-value 1', 'alarm-values', [3, 5]);
+    played.set('alarm-values', [3, 5, 6]);
+    const before = holds();
+    set({ unsignedElements: [{ value: '4' }] });
+    expect(await send()).toMatchObject({ status: 'ok', reply: { explanation: '' } });
+    expect(holds()).toEqual([...before, '2104']);
+});
+
+it('one reference is not sent as a whole list of them, nor as an array without an index', () => {
+    const reasonFor = (target: CommandForm) =>
+        BuildGenericCommandPayload('SendWriteObjectPropertyReference', {
+            ...BuildDefaultParametersForCommand('SendWriteObjectPropertyReference', { connectionString: '10.0.0.7' }),
+            ...{ objectInstance: 1, refObjectType: 0, refObjectInstance: 1, ...target },
+        }).reason;
+    const [schedule, trendLogs] = [
+        { objectType: 17, propertyIdentifier: 54 },
+        { objectType: 27, propertyIdentifier: 132 },
+    ];
+    expect(reasonFor(schedule)).toContain('is a list');
+    expect(reasonFor({ ...schedule, usePropertyArrayIndex: true, propertyArrayIndex: 1 })).toContain('is a list');
+    expect(reasonFor(trendLogs)).toContain('Turn on "One array element"');
+    expect(reasonFor({ ...trendLogs, usePropertyArrayIndex: true, propertyArrayIndex: 1 })).toBe('');
+});
