@@ -116,6 +116,8 @@ export interface CommandResult {
     /** Whether the outcome is "sent". */
     ok: boolean;
     outcome: Outcome;
+    /** The task was to be checked, and nothing has gone out. */
+    isCheck?: true;
     invokeId?: number;
     reason?: string;
     action: string;

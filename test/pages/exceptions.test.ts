@@ -5,6 +5,7 @@ import { BuildDefaultParametersForCommand, type CommandForm } from '../../src/Fr
 import { useCommandResults } from '../../src/Frontend/Components/Commands/Results/useCommandResults';
 import type { CommandResultEntry } from '../../src/Frontend/Components/Commands/Results/CommandResultEntry';
 import { CreateCommandSending } from '../../src/Frontend/Components/Commands/Sending/CommandSending';
+import { BuildWriteResultToast } from '../../src/Frontend/Common/Wording/WriteResultToast';
 import { useRequestOutcomes } from '../../src/Frontend/composables/useRequestOutcomes';
 import { NotificationsInstance } from '../../src/Frontend/stores/Notifications';
 import { Breakdown, objectId, Refusal, Tagged } from '../site';
@@ -32,7 +33,8 @@ async function start() {
     const played = site.device(7).object('schedule 1');
     const sending = CreateCommandSending(tracker);
     const failures: CommandResult[] = [];
-    scope.run(() => useRequestOutcomes(result => result.ok || failures.push(result)));
+    const successes: CommandResult[] = [];
+    scope.run(() => useRequestOutcomes(result => (result.ok ? successes : failures).push(result)));
     async function cardsAfter(ms: number) {
         await window.client.run(ms);
         return tracker.GetEntriesForCommand(PAGE);
@@ -41,6 +43,8 @@ async function start() {
         site,
         played,
         failures,
+        /** What its user is told of writes that have gone out. */
+        toasts: () => successes.flatMap(result => BuildWriteResultToast(result)?.message ?? []),
         add(fields: CommandForm = {}, ms = 2000) {
             sending.SendForm(PAGE, { ...form, ...fields });
             return cardsAfter(ms);
@@ -87,6 +91,19 @@ test('a device that keeps the size to itself and grows by the write is no failur
     expect(exceptions()).toHaveLength(2);
     expect(cards.filter(({ reply }) => reply?.explanation)).toEqual([]);
     expect([NotificationsInstance.length(), failures]).toEqual([0, []]);
+});
+
+test('a silent device is not said to have been sent anything but the question for its size', async () => {
+    const { site, add, toasts } = await start();
+    site.device(7).traits.before = () => {
+        throw Breakdown.silence();
+    };
+    const [card] = await add({}, 20_000);
+    expect(card).toMatchObject({ status: 'failed', reason: expect.stringContaining('Nothing was written') });
+    expect([site.asked('writeProperty'), toasts()]).toEqual([[], []]);
+    site.device(7).traits.before = undefined;
+    await add();
+    expect(toasts()).toEqual([expect.stringMatching(/^Write sent/), expect.stringMatching(/^Write sent/)]);
 });
 
 test('a refused exception that is sent again is a new one again, and overwrites none', async () => {

@@ -39,7 +39,9 @@ function EmitCommandResult(task: Task, sent: SendOutcome, { messenger, clock, pr
     const { requestId, procedureReplyId, isContinuation } = parameters._meta ?? {};
     if (procedureReplyId && !ok) procedures.DeliverNotSent(procedureReplyId, reason);
     if (ok && isContinuation) return;
-    if (requestId) messenger.CommandResult({ requestId, ok, outcome, invokeId, reason, action, timeStamp: TimeStampOf(clock) });
+    if (!requestId) return;
+    const isCheck = parameters.checkOnly ? { isCheck: true as const } : {};
+    messenger.CommandResult({ requestId, ok, outcome, ...isCheck, invokeId, reason, action, timeStamp: TimeStampOf(clock) });
 }
 
 /** Whether a broadcast finds a way out of this computer is known a moment after it was sent. */

@@ -22,7 +22,9 @@ const refusalText = (notice: FailedReplyNotice): string =>
  * handed on as one more, failed result: "sent" must not be the last word on it.
  */
 export function useRequestOutcomes(listener: (result: CommandResult) => void): void {
-    useChannel(MessageChannels, EventNames.EVENT_FRONTEND_COMMAND_RESULT, listener);
+    useChannel(MessageChannels, EventNames.EVENT_FRONTEND_COMMAND_RESULT, result => {
+        if (!result.ok || !result.isCheck) listener(result);
+    });
     useChannel(MessageChannels, EventNames.EVENT_FRONTEND_SEND_BACNET_ERROR, ({ error }) => {
         // A timeout comes as a result too.
         if (typeof error === 'string' || error._synthetic || IsRefusedEnlarging(error)) return;

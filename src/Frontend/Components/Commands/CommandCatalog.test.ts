@@ -3,15 +3,18 @@ import { createPinia, setActivePinia } from 'pinia';
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import type { ProcedureProgressMessage } from '../../../Common/Records/Procedures';
 import { KitSideNav, type KitMenu } from '../../../PageCommon/Kit';
-import { EventNames, MessageChannels } from '../../bridge';
+import { EventNames, logger, MessageChannels } from '../../bridge';
 import { FakeBridge } from '../../bridge/testing';
-import { GetBACnetCommandDefinitions, StepParameters, type CommandForm, type TestSequence } from '../../Common/Commands';
+import { AsRead, GetBACnetCommandDefinitions, StepParameters, type CommandForm, type TestSequence } from '../../Common/Commands';
 import { BuildCommandCatalogContext } from '../../Layout/Controller/CommandContext';
 import { SubscribeActivityLog } from '../../stores/ActivityLog';
 import { LocalDeviceInstances, NetworkSession } from '../../stores/Brindor';
 import { useDeviceSettingsStore } from '../../stores/DeviceSettings';
 import { deviceTree } from '../../stores/DeviceTreeDatabase';
+import { DialogState } from '../../stores/DialogState';
 import { IsRequestOnShow } from '../../stores/RequestsOnShow';
+import DialogHost from '../Dialogs/DialogState.vue';
+import { DeclareCommandsDialog } from '.';
 import CommandCatalog from './CommandCatalog.vue';
 import CommandPage from './CommandPage.vue';
 import { BestMatch, FilterCommands } from './CommandSearch';
@@ -158,6 +161,48 @@ it('goes on with a new exception that takes several requests when it is left aft
         [action, 1],
         ['bacnetClient:SendReadProperty', 1],
     ]);
+});
+
+it('tells of changed rows of a schedule that would go with the window, until they are written', async () => {
+    const host = FakeBridge();
+    DeclareCommandsDialog();
+    const dialogState = new DialogState(logger);
+    const read = { objectInstance: 1, timeValues: [{ day: 1, time: '08:00:00.00', dataType: 4, value: '21.0' }] };
+    const options = { context: BuildCommandCatalogContext(DEVICE), parameterOverrides: AsRead(read) };
+    dialogState.SetupAndOpenDialog('', 'BACnetCommandCatalog', { commandName: 'SendWriteWeeklySchedule', ...options });
+    const window = mount(DialogHost, { props: { dialogState } });
+    onTestFinished(() => window.unmount());
+    const press = (text: string) =>
+        window
+            .findAll('button')
+            .find(one => one.text().startsWith(text))!
+            .trigger('click');
+    const tasks = () => host.sent(EventNames.EVENT_BROKER_BACNET_QUEUE_PUSH);
+    const question = () => {
+        dialogState.AskThen(() => undefined);
+        const text = dialogState.question?.text;
+        dialogState.Answer(false);
+        return text;
+    };
+    expect(question()).toBeUndefined();
+    await window.get('[data-cell=value] input').setValue('19');
+    expect(question()).toBe('Write Weekly Schedule holds changed rows that were not written.');
+    const nav = window.getComponent(KitSideNav as never as typeof CommandCatalog).vm;
+    await nav.$emit('update:modelValue', 'SendWhoIs');
+    expect(question()).toContain('Write Weekly Schedule');
+    await nav.$emit('update:modelValue', 'SendWriteWeeklySchedule');
+    expect(window.get<HTMLInputElement>('[data-cell=value] input').element.value).toBe('19');
+
+    await press('Send request');
+    expect(question()).toBeUndefined();
+    const [{ action, parameters } = expect.fail()] = tasks();
+    const result = { requestId: parameters._meta!.requestId!, action, ok: false, timeStamp: new Date().toISOString() };
+    host.deliver(EventNames.EVENT_FRONTEND_COMMAND_RESULT, result);
+    await flushPromises();
+    expect(window.get('[role=article]').text()).toMatch(/Not sent.*Send all the same/);
+    expect(question()).toContain('Write Weekly Schedule');
+    await press('Send all the same');
+    expect([tasks()[1]?.action, question()]).toEqual(['bacnetClient:SendWritePropertyConstructed', undefined]);
 });
 
 it("lets a send stand when the activity log can't take it", async () => {

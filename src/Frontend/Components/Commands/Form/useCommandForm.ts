@@ -206,5 +206,11 @@ export function useCommandForm(opening: () => OpeningOptions) {
     });
     watch(ActiveNetworkType, StartOnNetwork);
 
-    return { selectedCommand, parameterState, SelectCommand, SetField, StartOnNetwork };
+    /** That on show, and those that come back with what they hold. */
+    const PagesInUse = (): [CommandDefinition, PageForm][] => [
+        [selectedCommand.value, { form: parameterState.value, start }],
+        ...kept,
+    ];
+
+    return { selectedCommand, parameterState, SelectCommand, SetField, StartOnNetwork, PagesInUse };
 }

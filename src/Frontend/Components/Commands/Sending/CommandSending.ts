@@ -198,6 +198,7 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
     function send(commandName: string, task: Task, sent: Sent): void {
         if (!sent.form?.enlargeArray) return DispatchTaskToBroker(commandName, task, sent);
         const marked = { ...task, parameters: ForThisNetwork(task.parameters) };
+        tracker.RegisterSentRequest(commandName, sent.requestId, task.action, task.parameters, sent.form, sent.expectation);
         check(commandName, marked, sent, () => void addElement(commandName, marked, sent));
     }
 
