@@ -227,6 +227,17 @@ it('shows a request that nobody has taken as failed', async () => {
     expect(window.get('[role=article]').text()).toContain("The Brindor's backend isn't available.");
 });
 
+it('warns where one value takes the place of several', async () => {
+    const warning = 'one value replaces them all';
+    const prefillWriteProperty = { objectType: 19, objectInstance: 1, propertyIdentifier: 110 };
+    const { window } = Open('SendWriteProperty', {}, { prefillWriteProperty });
+    await vi.dynamicImportSettled();
+    await flushPromises();
+    expect(window.text()).toContain(warning);
+    await window.get('[role=switch][aria-label="Use an array index"]').trigger('click');
+    expect(window.text()).not.toContain(warning);
+});
+
 it('keeps a list of writes through a filter that matches nothing', async () => {
     const prefillWriteProperty = { objectType: 1, objectInstance: 1, propertyIdentifier: 85, dataType: 4, value: '21.5' };
     const { window, press, tasks } = Open('SendWriteProperty', {}, { prefillWriteProperty });
