@@ -7,6 +7,7 @@ import { Needs } from '../../test/Machine';
 import { PropertyValue } from '../../test/Packets';
 import { Services, type PlayedAnswer } from '../../test/program/Services';
 import { CreateLogger } from '../Common/Logger';
+import { ANSWERED_BY_ANOTHER } from '../Common/Records/MonitorList';
 import { Secrets } from '../Platform/Shell';
 import { PushToCloud } from './PushToCloud';
 
@@ -72,6 +73,18 @@ it('keeps a token through a start at which the key store stays closed, and what 
     expect(services.requests.at(-1)?.headers.authorization).toBe('Bearer token of a/b');
     Needs('rights of files by mode');
     expect(statSync(path).mode & 0o777).toBe(0o600);
+});
+
+it('pushes no value any more for a device whose address another one has', async () => {
+    const { services, start } = await setUp();
+    services.answer('/api/sites/register', issue('a'));
+    const push = start();
+    await push.RegisterAnonymous('Plant');
+    push.ToggleKey(KEYS[0], true);
+    push.RecordValue(KEYS[0], { 85: { PropertyValue: PropertyValue(0, 85, 21.5) } });
+    push.RecordValue(KEYS[0], { 85: ANSWERED_BY_ANOTHER });
+    await vi.waitFor(() => expect(services.requestsTo('/api/telemetry')[0]).toBeDefined());
+    expect(String(services.requestsTo('/api/telemetry')[0]?.body)).toContain('"value":null');
 });
 
 it('opens no key store without a token, and makes nobody wait for it', async () => {

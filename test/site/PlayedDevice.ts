@@ -106,7 +106,7 @@ export class PlayedDevice extends EventEmitter<{ change: [object: PlayedObject, 
 
     constructor(
         readonly site: Site,
-        readonly station: Station,
+        public station: Station,
         readonly description: DeviceDescription,
         /** Where it stands behind its station, when that is a router. */
         readonly behind?: Peer['behind'],

@@ -65,6 +65,13 @@ export class Site {
         return found;
     }
 
+    /** Two devices get each other's address. */
+    exchange(...instances: [number, number]): void {
+        const [one, other] = instances.map(instance => this.device(instance)) as [PlayedDevice, PlayedDevice];
+        [one.station, other.station] = [other.station, one.station];
+        for (const device of [one, other]) device.station.device = device;
+    }
+
     /** The requests that devices have taken, oldest first: all, those of one service, or of one service and device. */
     asked<Name extends ServiceName>(service?: Name, instance?: number): Asked<Name>[] {
         const fits = (asked: Asked) =>

@@ -28,6 +28,12 @@ export interface LoadedMonitorList {
     problem?: string;
 }
 
+/** In place of the value while another device has the address. It has no time: nobody has given it. */
+export const ANSWERED_BY_ANOTHER: PropertyNode = {
+    PropertyIdentifier: PROPERTY.PRESENT_VALUE,
+    PropertyAccessError: { _text: 'Another device answers at this address' },
+};
+
 /** One watched object by property identifier; null for a property that has not been read. */
 export type MonitorItem = Record<string, PropertyNode | null>;
 /** By object key, in the order of the list. */

@@ -9,13 +9,14 @@ import { messageOf } from '../../Common/Unknown';
 import { PROPERTY } from '../../Enumerations/Identifiers';
 import { BACnetEnumerations, logger, NetworkKeyDecoder } from '../bridge';
 import { LocalTimeText, type DeviceHealthStore } from '../stores/DeviceHealth';
-import type { DeviceEntry, ObjectEntry } from '../stores/DeviceTreeDatabase';
+import { deviceTree, type DeviceEntry, type ObjectEntry } from '../stores/DeviceTreeDatabase';
 import { propertyMap } from '../stores/PropertyMap';
 import { SettingSeconds } from '../stores/SettingSeconds';
 import { SendReadProperty } from './Senders';
 
 export const POLL_ORIGIN = 'deviceHealthPoller';
 export const UNKNOWN_OBJECT = 31;
+const UNKNOWN_PROPERTY = 32;
 /** The devices that one scan finds are not all polled in the same instant. */
 const INITIAL_STAGGER_MAX_MS = 3000;
 /** So many references fit the 480 octets of MS/TP. */
@@ -154,13 +155,41 @@ function RegisterDevice(deviceKey: string): void {
     device.intervalHandle = setTimeout(poll, delay);
 }
 
-function UnregisterDevice(deviceKey: string): void {
+function endPolling(deviceKey: string): void {
     const device = devices.get(deviceKey);
-    if (!device) return;
-    clearTimeout(device.intervalHandle);
-    openPolls.delete(device.requestId);
+    clearTimeout(device?.intervalHandle);
+    openPolls.delete(device?.requestId);
     devices.delete(deviceKey);
+}
+
+function UnregisterDevice(deviceKey: string): void {
+    endPolling(deviceKey);
     store?.forget(deviceKey);
+}
+
+/** A device that isn't registered yet is registered instead. */
+function PollNow(deviceKey: string): void {
+    const device = devices.get(deviceKey);
+    if (device) PollDevice(device);
+    else RegisterDevice(deviceKey);
+}
+
+/** Another device has the address. What has come from there since this one last answered as itself may be the other's. */
+function NoteReplaced(deviceKey: string): void {
+    store?.recordReplaced(deviceKey);
+    for (const { type, instance, properties } of propertyMap.unproven.Of(deviceKey)) {
+        propertyMap.Drop(`${deviceKey}/${type}/${instance}`, properties);
+        if (properties.includes(PROPERTY.OBJECT_NAME)) deviceTree.UpdateName(deviceKey, type, instance, '');
+    }
+    propertyMap.unproven.Forget(deviceKey);
+}
+
+/** It has announced itself from its address, or given a value of its own Device object. */
+function NoteItself(deviceKey: string): void {
+    propertyMap.unproven.Forget(deviceKey);
+    if (!store?.isReplaced(deviceKey)) return;
+    store.recordReturn(deviceKey);
+    PollNow(deviceKey);
 }
 
 /** Another station on the same connection may have the same instance: its health is its own. */
@@ -187,8 +216,10 @@ function HandleRefusal({ requestData: { parameters }, payload }: FailedReplyNoti
     const device = parameters?._meta?.origin === POLL_ORIGIN && devices.get(parameters.networkKey);
     if (!device) return;
     openPolls.delete(parameters._meta?.requestId);
-    if (NumberOf(ErrorOf(payload.BACnetPacket), 'ErrorCode') === UNKNOWN_OBJECT) store?.recordReplaced(device.deviceKey);
-    else store?.recordNoStatus(device.deviceKey, `Refused to give its System_Status at ${LocalTimeText()}`);
+    const code = NumberOf(ErrorOf(payload.BACnetPacket), 'ErrorCode');
+    if (code === UNKNOWN_OBJECT) return NoteReplaced(device.deviceKey);
+    if (code === UNKNOWN_PROPERTY) NoteItself(device.deviceKey);
+    store?.recordNoStatus(device.deviceKey, `Refused to give its System_Status at ${LocalTimeText()}`);
 }
 
 /** Status flags that are on show are read with the value: old ones would vouch for a sensor that has failed since. */
@@ -240,12 +271,7 @@ export const DeviceHealthPoller = {
     SetAlwaysCheck: (check: typeof pollsAlways) => void (pollsAlways = check),
     RegisterDevice,
     UnregisterDevice,
-    /** A device that isn't registered yet is registered instead. */
-    PollNow(deviceKey: string): void {
-        const device = devices.get(deviceKey);
-        if (device) PollDevice(device);
-        else RegisterDevice(deviceKey);
-    },
+    PollNow,
     /** Polls that fall due meanwhile are left out, not put off. */
     Pause(): void {
         paused = true;
@@ -255,10 +281,19 @@ export const DeviceHealthPoller = {
         paused = false;
         logger.info('Device health polling resumed');
     },
-    ClearAll: () => [...devices.keys()].forEach(UnregisterDevice),
+    /** Until they are registered anew. */
+    ClearAll(): void {
+        for (const deviceKey of [...devices.keys()]) {
+            endPolling(deviceKey);
+            store?.forgetResult(deviceKey);
+        }
+    },
     HandleCommandResult,
     HandleRefusal,
     HandleSystemStatusResponse,
+    IsReplaced: (deviceKey: string): boolean => store?.isReplaced(deviceKey) ?? false,
+    NoteItself,
+    NoteReplaced,
     NoteSign,
     RefreshDeviceObjects,
 };

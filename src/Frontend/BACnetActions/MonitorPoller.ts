@@ -93,7 +93,7 @@ export class MonitorPoller {
 
     private read(key: string): void {
         // The values of the device that has its address now would show under its name.
-        if (useDeviceHealthStore().getRecord(DeviceNetworkKey(key)).answeredBy === 'another') return;
+        if (useDeviceHealthStore().isReplaced(key)) return;
         const entry = this.properties.get(key);
         const wanted = this.headings().filter(heading => !this.refused.get(key)?.includes(heading));
         // Many state texts fit no reply of a small device, and would take the value down with them.

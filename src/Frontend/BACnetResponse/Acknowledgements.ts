@@ -7,7 +7,7 @@ import { DeviceHealthPoller } from '../BACnetActions/DeviceHealthPoller';
 import { logger } from '../bridge';
 import type { DeviceTreeDatabase } from '../stores/DeviceTreeDatabase';
 import type { PropertyMap } from '../stores/PropertyMap';
-import { CheckOwnObject, DeviceKeyOf, FileObject, IsUnknownObject, type FiledObject } from './Filing';
+import { CheckOwnObject, DeviceKeyOf, FileObject, IsOwnObject, IsUnknownObject, type FiledObject } from './Filing';
 import { ProcessObjectList } from './ObjectList';
 import { CreatePropertyNode } from './PropertyNode';
 
@@ -55,7 +55,10 @@ function ProcessProperty(object: FiledObject, result: PacketNode, { properties, 
     }
 }
 
-/** Files the results under the object that the reply itself names, whatever object the request's key names. */
+/**
+ * Files the results under the object that the reply itself names, whatever object the request's key names. Those of a device that
+ * merely has the address of the one in the tree are nobody's there.
+ */
 function ProcessReadAccessResult(
     replyKey: string,
     holder: PacketNode,
@@ -70,8 +73,18 @@ function ProcessReadAccessResult(
         CheckOwnObject(deviceKey, id, into.tree);
         if (!into.tree.GetDeviceObjects(deviceKey)?.[`${id.type}/${id.instance}`]) return undefined;
     }
+    const isDevice = id?.type === BACNET_OBJECT_TYPE_DEVICE;
+    if (id && deviceKey && isDevice) {
+        if (IsOwnObject(deviceKey, id) && results.some(result => Member(result, 'PropertyValue')))
+            DeviceHealthPoller.NoteItself(deviceKey);
+    } else if (deviceKey && DeviceHealthPoller.IsReplaced(deviceKey)) return undefined;
     const object = id && FileObject(replyKey, deviceKey, id, into.properties, into.tree);
-    if (object) for (const result of results) ProcessProperty(object, result, into);
+    if (!object) return undefined;
+    for (const result of results) ProcessProperty(object, result, into);
+    if (!isDevice) {
+        const given = results.flatMap(result => NumberOf(result, 'PropertyIdentifier') ?? []);
+        into.properties.unproven.Note(object.deviceKey, object, given);
+    }
     return object;
 }
 

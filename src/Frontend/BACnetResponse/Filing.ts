@@ -21,13 +21,17 @@ export function DeviceKeyOf(replyKey: string, tree: DeviceTreeDatabase, instance
 /** Of the node with an Error's class and code. */
 export const IsUnknownObject = (error: PacketNode | undefined): boolean => NumberOf(error, 'ErrorCode') === UNKNOWN_OBJECT;
 
+export const IsOwnObject = (deviceKey: string, { type, instance }: ObjectId): boolean =>
+    type === BACNET_OBJECT_TYPE_DEVICE && instance === NetworkKeyDecoder.GetDeviceInstance(deviceKey);
+
 /**
- * A device that lacks its own Device object is another one. The poll finds that out and tells the user. One that the tree doesn't
- * show is nobody's concern, and would be polled for ever.
+ * A device that lacks its own Device object is another one. The poll tells the user. One that the tree doesn't show is nobody's
+ * concern, and would be polled for ever.
  */
-export function CheckOwnObject(deviceKey: string, { type, instance }: ObjectId, tree: DeviceTreeDatabase): void {
-    const isItself = type === BACNET_OBJECT_TYPE_DEVICE && instance === NetworkKeyDecoder.GetDeviceInstance(deviceKey);
-    if (isItself && tree.GetDevice(deviceKey)) DeviceHealthPoller.PollNow(deviceKey);
+export function CheckOwnObject(deviceKey: string, id: ObjectId, tree: DeviceTreeDatabase): void {
+    if (!IsOwnObject(deviceKey, id) || !tree.GetDevice(deviceKey)) return;
+    DeviceHealthPoller.NoteReplaced(deviceKey);
+    DeviceHealthPoller.PollNow(deviceKey);
 }
 
 export interface FiledObject extends ObjectId {

@@ -1,6 +1,7 @@
 import { Member, MembersOf, ObjectIdOf, type BACnetJSONPacket, type PacketNode } from '../../Common/Packet';
 import { WILDCARD_INSTANCE } from '../../Common/taskParameters';
 import type { NumberOrText } from '../../Common/Tasks';
+import { DeviceHealthPoller } from '../BACnetActions/DeviceHealthPoller';
 import { BACnetEnumerations, NetworkKeyDecoder } from '../bridge';
 import { EscapeHtml } from '../../Common/EscapeHtml';
 import { emitter } from '../Common/EventBus';
@@ -89,6 +90,7 @@ export function IAmACK(networkKey: string, packet: BACnetJSONPacket, properties:
     const instance = ObjectIdOf(identifier)?.instance;
     const device = instance !== undefined && tree.InsertDevice(networkKey, instance);
     if (!device) return;
+    DeviceHealthPoller.NoteItself(device._meta.path);
     if (instance === WILDCARD_INSTANCE) TellOfMissingInstances(tree.WithInstance(instance));
     else {
         CheckForDuplicateDeviceId(instance, [...tree.RegisterDeviceSource(instance, SourceOf(device._meta.path))]);

@@ -8,7 +8,7 @@ import { BACnetEnumerations, EventNames } from '../bridge';
 import { TOO_LONG } from '../Common/Values/TooLong';
 import type { DeviceTreeDatabase } from '../stores/DeviceTreeDatabase';
 import type { PropertyMap } from '../stores/PropertyMap';
-import { POLL_ORIGIN } from '../BACnetActions/DeviceHealthPoller';
+import { DeviceHealthPoller, POLL_ORIGIN } from '../BACnetActions/DeviceHealthPoller';
 import { CheckOwnObject, DeviceKeyOf, FileObject, IsUnknownObject } from './Filing';
 import { EndObjectList } from './ObjectList';
 import { CreatePropertyNode } from './PropertyNode';
@@ -49,6 +49,7 @@ export function RefusedRead(
     const deviceKey = DeviceKeyOf(networkKey, tree);
     const unsent = tooLong(request, packet);
     if (unsent && deviceKey) {
+        if (DeviceHealthPoller.IsReplaced(deviceKey)) return;
         const id = { type: Number(unsent.objectType), instance: Number(unsent.objectInstance) };
         const object = FileObject(networkKey, deviceKey, id, properties, tree);
         if (!object) return;
@@ -58,6 +59,7 @@ export function RefusedRead(
             ErrorCode: enumerated(TOO_LONG.get(packet.BACnetPacket.AbortPDU?._abortReason ?? '')!, 'BACnetErrorCode'),
         };
         properties.Ensure(object.key)[property] = CreatePropertyNode(property, undefined, undefined, undefined, error);
+        if (id.type !== BACNET_OBJECT_TYPE_DEVICE) properties.unproven.Note(object.deviceKey, id, [property]);
         return;
     }
     const element = elementOf(request);

@@ -1,6 +1,7 @@
 import { defineStore } from 'pinia';
 import { shallowReactive } from 'vue';
 import { ClockText } from '../../Common/BACnetDateFormat';
+import { DeviceNetworkKey } from '../Common/Values/KeyParts';
 
 export type DeviceHealthState = 'good' | 'bad' | 'unknown';
 
@@ -13,7 +14,10 @@ export interface DeviceHealthRecord {
     systemStatusValue: number | null;
     /** A poll has gone out and has no result yet. */
     inFlight: boolean;
-    /** Who has answered the last poll, if anybody has. Another device is one that has no Device object of this instance. */
+    /**
+     * Who has answered the last poll, if anybody has. Another device is one that has no Device object of this instance: it has
+     * the address until this one answers there again, whatever else becomes of a poll.
+     */
     answeredBy?: 'itself' | 'another';
 }
 
@@ -36,11 +40,12 @@ export const useDeviceHealthStore = defineStore('deviceHealth', () => {
 
     const getRecord = (deviceKey: string): DeviceHealthRecord => records.get(deviceKey) ?? { ...DEFAULT_RECORD };
     const set = (deviceKey: string, record: DeviceHealthRecord) => void (deviceKey && records.set(deviceKey, record));
+    const isReplaced = (networkKey: string): boolean => getRecord(DeviceNetworkKey(networkKey)).answeredBy === 'another';
     const setResult = (
         deviceKey: string,
         lastResultText: string,
         systemStatusValue: number | null,
-        answeredBy?: DeviceHealthRecord['answeredBy'],
+        answeredBy: DeviceHealthRecord['answeredBy'],
     ) =>
         set(deviceKey, {
             state: systemStatusValue === OPERATIONAL ? 'good' : 'bad',
@@ -54,6 +59,8 @@ export const useDeviceHealthStore = defineStore('deviceHealth', () => {
     return {
         records,
         getRecord,
+        /** Takes the key of a device or of an object. */
+        isReplaced,
         ensureRecord: (deviceKey: string) => set(deviceKey, getRecord(deviceKey)),
         markInFlight: (deviceKey: string, inFlight: boolean) => set(deviceKey, { ...getRecord(deviceKey), inFlight }),
         recordSuccess(deviceKey: string, systemStatusValue: number, statusName = ''): void {
@@ -62,12 +69,25 @@ export const useDeviceHealthStore = defineStore('deviceHealth', () => {
             setResult(deviceKey, `${status} · last polled ${LocalTimeText()}`, systemStatusValue, 'itself');
         },
         /** It has answered, but hasn't told its status. */
-        recordNoStatus: (deviceKey: string, reason: string) => setResult(deviceKey, reason, null, 'itself'),
+        recordNoStatus: (deviceKey: string, reason: string) =>
+            setResult(deviceKey, reason, null, isReplaced(deviceKey) ? 'another' : 'itself'),
         recordFailure: (deviceKey: string, reason = '') =>
-            setResult(deviceKey, reason || `Timed out at ${LocalTimeText()}`, null),
+            setResult(
+                deviceKey,
+                reason || `Timed out at ${LocalTimeText()}`,
+                null,
+                isReplaced(deviceKey) ? 'another' : undefined,
+            ),
         recordReplaced: (deviceKey: string) =>
             setResult(deviceKey, `Another device answered at this address at ${LocalTimeText()}`, null, 'another'),
+        /** It answers at its address again. How it is, the next poll tells. */
+        recordReturn: (deviceKey: string) => set(deviceKey, { ...DEFAULT_RECORD, answeredBy: 'itself' }),
         forget: (deviceKey: string) => void records.delete(deviceKey),
+        /** Our link is gone. Who has the address is still true when it is back. */
+        forgetResult(deviceKey: string): void {
+            if (isReplaced(deviceKey)) set(deviceKey, { ...DEFAULT_RECORD, answeredBy: 'another' });
+            else records.delete(deviceKey);
+        },
         clear: () => records.clear(),
     };
 });

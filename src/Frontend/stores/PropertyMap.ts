@@ -1,6 +1,7 @@
 import { isReactive, shallowReactive, toRaw } from 'vue';
 import type { PropertyEntry } from '../../Common/Records/Properties';
 import { PROPERTY } from '../../Enumerations/Identifiers';
+import { GivenProperties } from './GivenProperties';
 import { PackedEntry } from './PackedEntry';
 
 /** The tree's path of a device's own Device object. */
@@ -17,6 +18,8 @@ export const EntryOf = (held: HeldEntry): PropertyEntry => (held instanceof Pack
  * has asked for is kept packed.
  */
 export class PropertyMap {
+    /** What came from each device's address since the device last answered as itself: it may be another's. */
+    readonly unproven = new GivenProperties();
     private readonly byKey = shallowReactive(new Map<string, HeldEntry>());
     /** The entry that was last handed out for writing. */
     private openKey = '';
@@ -66,13 +69,21 @@ export class PropertyMap {
         return entry;
     }
 
+    /** Takes properties out of an entry, which stays. */
+    Drop(networkKey: string, properties: Iterable<number | string>): void {
+        const entry = this.Ensure(networkKey);
+        for (const property of properties) delete entry[property];
+    }
+
     /** Forgets a device with all its objects. */
     RemoveDevice(deviceKey: string): void {
+        this.unproven.Forget(deviceKey);
         const below = `${deviceKey}/`;
         for (const key of toRaw(this.byKey).keys()) if (key === deviceKey || key.startsWith(below)) this.byKey.delete(key);
     }
 
     Clear(): void {
+        this.unproven.Clear();
         this.byKey.clear();
     }
 

@@ -7,6 +7,7 @@ import { TransportLabel } from '../../Common/NetworkSelection';
 import type { ScanOutcome, SendFailure } from '../../Common/Wording/ScanNotifications';
 import type { PropertyMap } from '../../stores/PropertyMap';
 import { useBrindorStore } from '../../stores/Brindor';
+import { useDeviceHealthStore } from '../../stores/DeviceHealth';
 import { useNetworkStateStore } from '../../stores/NetworkState';
 import type { Queue } from '../../stores/Queue';
 import { SettingSeconds } from '../../stores/SettingSeconds';
@@ -196,10 +197,11 @@ export class ScanRun {
 
         this.step = 3;
         this.message = 'Step 3 of 3: reading the properties of each object ...';
+        const { isReplaced } = useDeviceHealthStore();
         await this.SendDiscoverObjectsByConnection(
             Tasks.GetObjectPropertiesFromPropertiesList(
                 this.parts.properties,
-                devices.filter(key => !this.sightings.IsGone(key)),
+                devices.filter(key => !this.sightings.IsGone(key) && !isReplaced(key)),
             ),
             'properties',
         );

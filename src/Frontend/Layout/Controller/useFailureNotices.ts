@@ -96,8 +96,7 @@ export function NoteDeviceAnswered({ networkKey, properties = [] }: TaskParamete
         Number(objectType) === BACNET_OBJECT_TYPE_DEVICE &&
         Number(objectInstance) === NetworkKeyDecoder.GetDeviceInstance(deviceKey);
     const isReplaced =
-        (lacksObject && properties.length > 0 && properties.every(isOwnObject)) ||
-        useDeviceHealthStore().getRecord(deviceKey).answeredBy === 'another';
+        (lacksObject && properties.length > 0 && properties.every(isOwnObject)) || useDeviceHealthStore().isReplaced(deviceKey);
     if (lacksObject && !isReplaced) return;
 
     const label = FormatNetworkKeyDisplay(deviceKey);

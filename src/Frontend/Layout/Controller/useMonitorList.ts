@@ -1,11 +1,14 @@
-import { onScopeDispose, watch } from 'vue';
-import type { MonitorListData } from '../../../Common/Records/MonitorList';
+import { computed, onScopeDispose, watch } from 'vue';
+import { ANSWERED_BY_ANOTHER, type MonitorListData } from '../../../Common/Records/MonitorList';
 import type { BACnetErrorNotice } from '../../../Common/Records/Replies';
+import { PROPERTY } from '../../../Enumerations/Identifiers';
 import { useChannel } from '../../../PageCommon/useChannel';
 import { MonitorPoller } from '../../BACnetActions/MonitorPoller';
 import { ExtractNetworkKeysFromPacket } from '../../BACnetResponse/PacketMapping';
 import { EventNames, logger, MessageChannels } from '../../bridge';
 import { emitter } from '../../Common/EventBus';
+import { DeviceNetworkKey } from '../../Common/Values/KeyParts';
+import { useDeviceHealthStore } from '../../stores/DeviceHealth';
 import { useMonitorListWatchersStore } from '../../stores/monitorStore';
 import type { PropertyMap } from '../../stores/PropertyMap';
 import type { ReplyQueueItem } from '../../stores/Queue';
@@ -22,9 +25,12 @@ export function ProcessPropertiesForMonitorList(
     properties: PropertyMap,
 ): MonitorListData {
     const data: MonitorListData = {};
+    const { isReplaced } = useDeviceHealthStore();
     for (const key of keys) {
         const entry = properties.get(key);
-        data[key] = Object.fromEntries(headings.map(heading => [heading, entry?.[heading] ?? null]));
+        const item = Object.fromEntries(headings.map(heading => [heading, entry?.[heading] ?? null]));
+        const other = { [PROPERTY.PRESENT_VALUE]: ANSWERED_BY_ANOTHER, [PROPERTY.STATUS_FLAGS]: null };
+        data[key] = isReplaced(key) ? { ...item, ...other } : item;
     }
     return data;
 }
@@ -32,6 +38,8 @@ export function ProcessPropertiesForMonitorList(
 /** Polls the watched objects and feeds the monitor list window for as long as that is shown, and does what it asks. */
 export function useMonitorList(properties: PropertyMap) {
     const store = useMonitorListWatchersStore();
+    const health = useDeviceHealthStore();
+    const replaced = computed(() => [...new Set(store.activePaths.map(DeviceNetworkKey))].filter(health.isReplaced).join());
     const poller = new MonitorPoller(properties, () => store.getPolledHeadings);
     const answered = new Set<string>();
     let pollTimer: ReturnType<typeof setInterval> | undefined;
@@ -82,7 +90,7 @@ export function useMonitorList(properties: PropertyMap) {
     }
 
     watch([() => store.getMonitoredHeadings, () => store.getPollingRate], sendSettings);
-    watch([() => store.activePaths, () => store.getPolledHeadings], SendMonitoredPropertiesToMonitorList);
+    watch([() => store.activePaths, () => store.getPolledHeadings, replaced], SendMonitoredPropertiesToMonitorList);
     watch([canPoll, () => store.activePaths, () => store.getPolledHeadings, () => store.getPollingRate], restartPolling);
 
     useChannel(MessageChannels, EventNames.EVENT_MONITOR_LIST_OPEN_WINDOW, () => {

@@ -1,0 +1,130 @@
+/** Another device answers at the address of one that the window shows. */
+import { expect, test } from 'vitest';
+import { NumberOf, TextOf } from '../../src/Common/Packet';
+import { DeviceHealthPoller } from '../../src/Frontend/BACnetActions/DeviceHealthPoller';
+import { SendDiscoverObjects } from '../../src/Frontend/BACnetActions/Senders';
+import { EventNames } from '../../src/Frontend/bridge';
+import { useBrindorStore } from '../../src/Frontend/stores/Brindor';
+import { useDeviceHealthStore } from '../../src/Frontend/stores/DeviceHealth';
+import { useMonitorListWatchersStore } from '../../src/Frontend/stores/monitorStore';
+import { EntryOf } from '../../src/Frontend/stores/PropertyMap';
+import { Analog, Refusal } from '../site';
+import { StartMainData } from './MainData';
+
+const OUR_POINT = Analog('analog-input 1', 'Hall setpoint', 21, 'degrees-celsius');
+const THEIR_POINT = Analog('analog-input 1', 'Boiler', 80, 'degrees-celsius');
+
+async function start() {
+    const window = await StartMainData(
+        [
+            { instance: 1005, objects: [OUR_POINT] },
+            { instance: 1006, objects: [THEIR_POINT] },
+        ],
+        { network: { BACnetIP: { enabled: true } } },
+    );
+    const { client, properties, deviceTree, host } = window;
+    await window.scan();
+    const ours = client.keyOf(1005);
+    const point = `${ours}/0/1`;
+    return {
+        ...window,
+        ours,
+        point,
+        isReplaced: () => useDeviceHealthStore().isReplaced(ours),
+        valueOf: (key: string) => NumberOf(properties.Peek(key)?.[85]?.PropertyValue, 'Real'),
+        nameInTree: () => deviceTree.GetDeviceObjects(ours)?.['0/1']?._meta.name,
+        card: () => host.sent(EventNames.EVENT_BROKER_MONITOR_LIST_UPDATE_DATA).at(-1)?.[point],
+        /** Of each object the properties that the window would export or report with a value. */
+        held: () =>
+            Object.fromEntries(
+                properties
+                    .Snapshot()
+                    .map(([key, held]) => [
+                        key,
+                        Object.entries(EntryOf(held)).flatMap(([id, node]) => (node.PropertyValue ? id : [])),
+                    ]),
+            ),
+        async watch() {
+            await window.until(
+                () => useBrindorStore().activeTransport ?? host.onSend?.(EventNames.EVENT_BROKER_BRINDOR_CONFIG_GET, undefined),
+            );
+            const list = useMonitorListWatchersStore();
+            list.SetPollingRate(1000);
+            host.deliver(EventNames.EVENT_MONITOR_LIST_OPEN_WINDOW);
+            list.addPath(point);
+            // Until its health has been polled too.
+            await client.run(70_000);
+        },
+    };
+}
+
+test("what came from a device's address since it last answered there as itself goes, and comes back with it", async () => {
+    const window = await start();
+    const { client, point, valueOf, card, isReplaced, until } = window;
+    await window.watch();
+    expect(valueOf(point)).toBe(21);
+    client.site.exchange(1005, 1006);
+    await until(() => valueOf(point) === 80);
+    await until(isReplaced);
+    await client.run(100);
+    expect([valueOf(point), window.nameInTree()]).toEqual([undefined, '1']);
+    expect(card()).toMatchObject({
+        77: null,
+        85: { PropertyAccessError: { _text: 'Another device answers at this address' } },
+        111: null,
+    });
+    // The scan has read it, and no poll since.
+    expect(window.held()[point]).toContain('81');
+
+    // Neither silence, nor a link that comes back, nor a read of the object makes it the old one.
+    for (const silent of [true, false]) {
+        client.site.device(1006).traits.silent = silent;
+        await client.run(70_000);
+        expect(isReplaced()).toBe(true);
+    }
+    await client.connect();
+    SendDiscoverObjects({ networkKey: point });
+    await client.run(1000);
+    expect([isReplaced(), valueOf(point)]).toEqual([true, undefined]);
+
+    client.site.exchange(1005, 1006);
+    client.site.device(1005).announce();
+    await until(() => valueOf(point) === 21, 3000);
+    await client.run(100);
+    expect(TextOf(card()?.[77]?.PropertyValue, 'CharacterString')).toBe('Hall setpoint');
+});
+
+test('a scan reads nothing under the name of a device that has changed places with another', async () => {
+    const { client, scan, valueOf, isReplaced, point } = await start();
+    client.site.exchange(1005, 1006);
+    client.site.forget();
+    await scan();
+    expect(isReplaced()).toBe(true);
+    expect([valueOf(`${client.keyOf(1005)}/0/1`), valueOf(`${client.keyOf(1006)}/0/1`)]).toEqual([21, 80]);
+    expect(valueOf(point)).toBeUndefined();
+    for (const instance of [1005, 1006]) {
+        const reads = client.site.asked('readPropertyMultiple', instance);
+        expect(reads.filter(({ request }) => JSON.stringify(request).includes('"type":0')).length).toBe(1);
+    }
+});
+
+test('a device that has moved, is silent, or refuses otherwise loses nothing, and neither does one on a link that flickers', async () => {
+    const window = await start();
+    const { client, held } = window;
+    await window.watch();
+    DeviceHealthPoller.Resume();
+    const before = held();
+    client.tell(EventNames.EVENT_BACNET_CLIENT_NETWORK_DISCONNECT, 'BACnetIP');
+    await client.run(10_000);
+    await client.connect();
+    await client.run(70_000);
+    expect(held()).toEqual(before);
+    const { traits } = client.site.device(1005);
+    traits.before = () => {
+        throw new Refusal('device', 'device-busy');
+    };
+    await client.run(70_000);
+    traits.silent = true;
+    await client.run(70_000);
+    expect([held(), window.isReplaced()]).toEqual([before, false]);
+});
