@@ -196,7 +196,13 @@ it('tells of changed rows of a schedule that would go with the window, until the
     await press('Send request');
     expect(question()).toBeUndefined();
     const [{ action, parameters } = expect.fail()] = tasks();
-    const result = { requestId: parameters._meta!.requestId!, action, ok: false, timeStamp: new Date().toISOString() };
+    const result = {
+        requestId: parameters._meta!.requestId!,
+        action,
+        ok: false,
+        outcome: 'notSent' as const,
+        timeStamp: new Date().toISOString(),
+    };
     host.deliver(EventNames.EVENT_FRONTEND_COMMAND_RESULT, result);
     await flushPromises();
     expect(window.get('[role=article]').text()).toMatch(/Not sent.*Send all the same/);
