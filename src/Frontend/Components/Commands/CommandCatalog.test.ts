@@ -84,6 +84,26 @@ it('sends once for a double click, again on request, and shows the password nowh
     expect(window.text()).not.toMatch(/sesame|changed since/);
 });
 
+it("takes neither the second half of a double click nor a held key for a send, and one click for one card's", async () => {
+    const { window, press, button, tasks } = Open('SendReinitializeDevice', { reinitializedStateOfDevice: 1 });
+    const send = button('Send request').element;
+    send.dispatchEvent(new MouseEvent('click', { detail: 2, bubbles: true }));
+    const passes = (element: Element) =>
+        element.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', repeat: true, cancelable: true, bubbles: true }));
+    expect([passes(send), tasks().length]).toEqual([false, 0]);
+
+    await press('Send request');
+    await press('Send again');
+    const [newest, older] = window.findAll('[role=article]');
+    expect(passes(older!.get('button').element)).toBe(false);
+    await newest!.get('button').trigger('click');
+    expect(tasks()).toHaveLength(2);
+    vi.advanceTimersByTime(1000);
+    await flushPromises();
+    await newest!.get('button').trigger('click');
+    expect(tasks()).toHaveLength(3);
+});
+
 it('keeps the result of a request on another network, but sends it no more', async () => {
     const { window, press, button } = Open('SendReinitializeDevice', { reinitializedStateOfDevice: 1, password: 'sesame' });
     await press('Send request');
