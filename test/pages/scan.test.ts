@@ -118,6 +118,48 @@ test('a scan of a site with 30 silent devices ends and names them, and then open
     expect(opened).toEqual(['all']);
 });
 
+test('hundreds of devices that are announced at one silent address hold up no scan', async () => {
+    const window = await StartMainData([...Campus({ devices: 2, objects: 10 }), { instance: 9 }]);
+    const { site, keyOf } = window.client;
+    const forger = site.device(9);
+    forger.traits.before = ({ service }) => {
+        if (service !== 'whoIs') throw Breakdown.silence();
+        for (let instance = 1000; instance < 1300; instance++) {
+            const iAmDeviceIdentifier = { type: 8, instance };
+            forger.tell('iAm', { iAmDeviceIdentifier, maxApduLengthAccepted: 1476, segmentationSupported: 3, vendorId: 999 });
+        }
+    };
+    expect(await window.scan()).toMatchObject({ heading: "Scan finished: 301 devices didn't answer" });
+    expect(site.asked('readProperty', 9).length + site.asked('readPropertyMultiple', 9).length).toBeLessThan(100);
+    expect(unread(window).filter(key => !key.startsWith(keyOf(9).replace(/9$/, '')))).toEqual([]);
+});
+
+test.each<[string, () => Partial<DeviceTraits>]>([
+    ['answers everything after its timeout', () => ({ delayMs: 4000 })],
+    [
+        'answers nothing for a while',
+        () => {
+            const end = performance.now() + 12_000;
+            return {
+                before({ service }) {
+                    if (service !== 'whoIs' && performance.now() < end) throw Breakdown.silence();
+                },
+            };
+        },
+    ],
+])('by a new connection a scan reads to its end a known device that %s', async (_how, traits) => {
+    const window = await StartMainData(Campus({ devices: 1, objects: 70 }));
+    const { site, keyOf } = window.client;
+    await window.scan();
+    await window.client.connect();
+    const device = site.device(100_000);
+    device.object('analog-input 70').set('present-value', 7);
+    Object.assign(device.traits, traits());
+    await window.scan();
+    await window.client.run(5000);
+    expect(NumberOf(window.properties.get(`${keyOf(100_000)}/0/70`)?.[85]?.PropertyValue, 'Real')).toBe(7);
+});
+
 test.each([
     [{ lowLimit: 1002, highLimit: '1003' }, [1002, 1003]],
     [{ lowLimit: 0, highLimit: 0 }, []],

@@ -39,6 +39,8 @@ export interface Messenger {
     BACnetQueueLength(): number;
     /** Empties the queue and the broker's mirror; whoever waits for a task is told. */
     BACnetQueueClear(): void;
+    /** Takes out of the queue what scans and announcements want of the station of this key, for whoever calls to end it. */
+    TakeFollowUps(networkKey: string): Task[];
     /** Queues one read of those properties that this discovery run has not asked for yet. False: nothing was queued. */
     SendReadProperty(networkKey: string, properties: readonly ReadTarget[], meta?: TaskMeta): boolean;
 

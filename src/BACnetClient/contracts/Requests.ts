@@ -7,6 +7,10 @@ export interface InFlightTable {
     set(networkKey: string, invokeId: NumberOrText, task: Task): boolean;
     /** How many requests are out that share the limit of this key. */
     count(networkKey: string): number;
+    /** Whether nobody seems to be at the station of this key: it has never answered, however long it had. */
+    isVacant(networkKey: string): boolean;
+    /** A scan begins: who was switched off may be there by now. */
+    noteScan(): void;
     clear(): void;
 }
 

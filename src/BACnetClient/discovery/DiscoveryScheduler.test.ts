@@ -17,9 +17,12 @@ function setUp() {
     const scheduler = new DiscoveryScheduler({
         clock: { now: () => state.now, elapsed: () => state.now },
         networkCatch,
+        inFlight: { isVacant: () => false, noteScan: () => {} },
         messenger: {
             BACnetQueueLength: () => state.waiting,
             BACnetQueuePush: () => {},
+            SendBACnetError: () => {},
+            TakeFollowUps: () => [],
             SendReadProperty(key, [target], meta) {
                 const index = target?.usePropertyArrayIndex ? `[${target.propertyArrayIndex}]` : '';
                 return !state.isDuplicate && reads.push({ key, read: `${target?.propertyIdentifier}${index}`, meta }) > 0;

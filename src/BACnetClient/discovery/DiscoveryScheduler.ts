@@ -1,9 +1,11 @@
 import { loggerObj } from '../../Common/Host/Logger';
+import { networkKeyDecoder } from '../../Common/NetworkKey';
 import type { PacketNode } from '../../Common/Packet';
 import type { DiscoverySchedulerDiagnostics } from '../../Common/Records/Discovery';
 import type { RequestData } from '../../Common/Records/Replies';
-import type { TaskMeta } from '../../Common/Tasks';
-import type { Clock, DiscoveryScheduler as Contract, Messenger } from '../contracts';
+import { RunsOf, type TaskMeta } from '../../Common/Tasks';
+import { TimeStampOf } from '../contracts';
+import type { Clock, DiscoveryScheduler as Contract, InFlightTable, Messenger } from '../contracts';
 import { Announcements } from './Announcements';
 import { AnswersToAll } from './AnswersToAll';
 import { DISCOVERY_RUN_MAX_DURATION_MS, DiscoveryRuns } from './DiscoveryRuns';
@@ -13,6 +15,15 @@ import type { Reader } from './PropertyReads';
 import { RefusedReads } from './RefusedReads';
 
 const logger = loggerObj.child({ label: 'DiscoveryScheduler' });
+
+interface Core extends Reader {
+    clock: Clock;
+    inFlight: Pick<InFlightTable, 'isVacant' | 'noteScan'>;
+    messenger: Pick<
+        Messenger,
+        'BACnetQueueLength' | 'BACnetQueuePush' | 'SendBACnetError' | 'SendReadProperty' | 'TakeFollowUps'
+    >;
+}
 
 /**
  * Owns the discovery run, and queues the reads that follow from what the network has answered. It keeps no list of them: within
@@ -25,7 +36,7 @@ export class DiscoveryScheduler implements Contract {
     private readonly answersToAll: AnswersToAll;
     private readonly refusedReads: RefusedReads;
 
-    constructor(core: Reader & { clock: Clock; messenger: Pick<Messenger, 'BACnetQueueLength' | 'BACnetQueuePush'> }) {
+    constructor(private readonly core: Core) {
         this.runs = new DiscoveryRuns(core.clock, logger);
         const followUps = new FollowUps(this.runs);
         this.announcements = new Announcements(core);
@@ -42,6 +53,7 @@ export class DiscoveryScheduler implements Contract {
         this.runs.start(meta?.discoveryRunId);
         this.forget();
         this.announcements.endPause();
+        this.core.inFlight.noteScan();
         logger.debug(`Discovery scheduler reset. discoveryRunId=${this.runs.activeId ?? ''}`);
     }
 
@@ -82,8 +94,9 @@ export class DiscoveryScheduler implements Contract {
     }
 
     handleReadEnded(request: RequestData, isAnswered: boolean): void {
-        this.listedReads.noteEnded(request, isAnswered);
-        this.announcements.noteEnded(request);
+        this.noteEnded(request, isAnswered);
+        const { networkKey } = request.parameters ?? {};
+        if (!isAnswered && networkKey && this.core.inFlight.isVacant(networkKey)) this.endReadsOf(networkKey);
     }
 
     handleEndOfObjectList(request: RequestData): string | undefined {
@@ -120,6 +133,28 @@ export class DiscoveryScheduler implements Contract {
             ...this.refusedReads.diagnostics(),
             ...this.listedReads.diagnostics(),
         };
+    }
+
+    private noteEnded(request: RequestData, isAnswered: boolean): void {
+        this.listedReads.noteEnded(request, isAnswered);
+        this.announcements.noteEnded(request);
+    }
+
+    /**
+     * Anybody can announce thousands of devices that aren't there, at one address: the reads of each would take their turn to time
+     * out. They end as if they had, but each scan hears once of a device.
+     */
+    private endReadsOf(vacant: string): void {
+        const { clock, messenger } = this.core;
+        const timeStamp = TimeStampOf(clock);
+        const told = new Set<string>();
+        for (const task of messenger.TakeFollowUps(vacant)) {
+            const { networkKey, _meta } = task.parameters;
+            const news = [networkKeyDecoder.GetDeviceNetworkKey(networkKey), ...RunsOf(_meta)].join(' ');
+            if (!told.has(news)) messenger.SendBACnetError({ _synthetic: 'timeout', networkKey, requestData: task, timeStamp });
+            told.add(news);
+            this.noteEnded(task, false);
+        }
     }
 
     private expireStaleRun(): void {

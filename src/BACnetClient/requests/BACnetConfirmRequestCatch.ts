@@ -120,7 +120,9 @@ export class CBACnetConfirmRequestCatch {
 
     /** Hands out each record once: a late reply is matched, its copies are not. */
     getRecentlyExpired(networkKey: string, invokeId: NumberOrText, acknowledged?: string): RetainedRequestRecord | false {
-        return this.ended.takeExpired(this.cacheKeyOf(networkKey, invokeId), acknowledged);
+        const record = this.ended.takeExpired(this.cacheKeyOf(networkKey, invokeId), acknowledged);
+        if (record) this.stations.noteLateAnswer(GetStationKey(networkKey));
+        return record;
     }
 
     getRecentlyConsumed(networkKey: string, invokeId: NumberOrText): RetainedRequestRecord | false {
@@ -150,6 +152,16 @@ export class CBACnetConfirmRequestCatch {
     /** Whether the station of this key let the last request that ended time out. */
     isSilent(networkKey: string): boolean {
         return this.stations.isSilent(GetStationKey(networkKey));
+    }
+
+    /** Whether nobody seems to be at the station of this key: it has never answered, however long it had. */
+    isVacant(networkKey: string): boolean {
+        return this.stations.isVacant(GetStationKey(networkKey));
+    }
+
+    /** Who was switched off may be there by now. */
+    noteScan(): void {
+        this.stations.noteScan();
     }
 
     /** Whether the station of this key has answered in that run, and has not fallen silent for good since. */

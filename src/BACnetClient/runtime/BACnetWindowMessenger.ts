@@ -27,6 +27,7 @@ import { IsChange, IsScanTask } from '../scheduling/ActionClassification';
 import type { DiscardListeners } from '../scheduling/BACnetQueue';
 import { CreateBACnetQueue, TellOwner } from '../scheduling/BACnetQueue';
 import type { BACnetRequestScheduler } from '../scheduling/BACnetRequestScheduler';
+import { GetStationKey } from '../scheduling/Stations';
 import { GatheredStats } from './GatheredStats';
 import { ReadRequests } from './ReadRequests';
 import { Resends } from './Resends';
@@ -178,6 +179,12 @@ export class BACnetWindowMessenger implements Messenger {
     /** Takes the changes that wait out of the queue, for whoever calls to tell their owners. */
     TakeChanges(): Task[] {
         const taken = this.BACnetQueue.take(IsChange);
+        for (const task of taken) this.Send(BrokerNames.EVENT_BROKER_BACNET_QUEUE_MIRROR_REMOVE, WithMaskedPassword(task));
+        return taken;
+    }
+
+    TakeFollowUps(networkKey: string): Task[] {
+        const taken = this.BACnetQueue.takeFollowUps(GetStationKey(networkKey));
         for (const task of taken) this.Send(BrokerNames.EVENT_BROKER_BACNET_QUEUE_MIRROR_REMOVE, WithMaskedPassword(task));
         return taken;
     }

@@ -97,6 +97,30 @@ describe('BACnetRequestScheduler', () => {
         expect(queue.size()).toBe(0);
     });
 
+    it('takes out what only scans and announcements want of a station', () => {
+        const { queue } = setUp();
+        const scan = { discoveryRunId: 'run' };
+        const read = (objectInstance: number, _meta: TaskParameters['_meta']) =>
+            task('SendReadProperty', { properties: [{ ...presentValue, objectInstance }], _meta });
+        for (const pushed of [
+            read(1, scan),
+            read(2, { origin: 'decode-follow-up' }),
+            read(3, { origin: 'user' }),
+            read(3, scan),
+            read(4, scan),
+            read(4, { origin: 'monitor', requestId: 'poll' }),
+            task('DiscoverObjects', { _meta: scan }),
+        ])
+            queue.push(pushed);
+        const elsewhere = read(1, scan);
+        elsewhere.parameters.networkKey = '/IP/10.0.0.1:47808/5/0A/2';
+        queue.push(elsewhere);
+
+        const taken = queue.takeFollowUps('/IP/10.0.0.1:47808/0/');
+        expect(taken.map(({ parameters }) => parameters.properties?.[0]?.objectInstance)).toEqual([1, 2]);
+        expect(queue.diagnostics()).toMatchObject({ totalPendingCount: 4, totalPendingByDiscoveryRunId: { run: 2 } });
+    });
+
     it('names the tasks of unknown origin, each once and the last ten', () => {
         const { queue, logger } = setUp();
         for (let index = 0; index < 12; index++) {

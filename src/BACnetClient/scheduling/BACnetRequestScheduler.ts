@@ -171,6 +171,23 @@ export class BACnetRequestScheduler {
         return dropped.length;
     }
 
+    /**
+     * Takes out what scans and announcements want of a station, and nobody else: others may wait for an answer, and keep theirs.
+     * Their owners hear nothing of it.
+     */
+    takeFollowUps(station: string): Task[] {
+        const taken: WaitingTask[] = [];
+        for (const waiting of this.waiting.all()) {
+            const { list, task } = waiting;
+            if (list.station !== station) continue;
+            const { _meta } = task.parameters;
+            if (list.canWait && !_meta?.requestId) taken.push(waiting);
+            else if (RunsOf(_meta).some(Boolean)) this.waiting.reassign(waiting, ['']);
+        }
+        for (const waiting of taken.toReversed()) this.waiting.remove(waiting);
+        return taken.map(({ task }) => task);
+    }
+
     /** Takes out all that are meant. Their owners hear nothing of it. */
     take(isMeant: (task: Task) => boolean): Task[] {
         const taken = this.waiting.all().filter(({ task }) => isMeant(task));
