@@ -259,19 +259,29 @@ describe('a peer', () => {
         expect(JSON.stringify(await peer.ask(1201, 'readProperty', itself))).toContain('"900"');
     });
 
-    it('writes an input only for a test, while it is out of service', async () => {
+    it.each([
+        ['analog-input', ANALOG_INPUT, any(4, 19.5), '"19.5"'],
+        ['schedule', SCHEDULE, any(4, 19.5), '"19.5"'],
+        ['life-safety-point', LIFE_SAFETY_POINT, any(9, 2), '"2"'],
+    ])('writes the value of one %s only for a test, while it is out of service', async (objectType, type, value, text) => {
         const { virtual, peer, client } = await start();
         const id = await virtual.add(1200);
-        const input = { id, objectType: 'analog-input', objectInstance: 0 };
+        const input = { id, objectType, objectInstance: 0 };
         await virtual.request({ action: 'addObject', ...input });
-        const testValue = { ...property(ANALOG_INPUT, 0, PRESENT_VALUE), propertyValue: any(4, 19.5) };
-        expect(await peer.ask(1200, 'writeProperty', testValue)).toBe('writeAccessDenied');
+        const present = property(type, 0, PRESENT_VALUE);
+        const read = async () => JSON.stringify(await peer.ask(1200, 'readProperty', present));
+        const write = (propertyValue: Uint8Array) => peer.ask(1200, 'writeProperty', { ...present, propertyValue });
+        expect(await write(value)).toBe('writeAccessDenied');
         await virtual.request({ action: 'updateObject', ...input, properties: { 'out-of-service': true } });
-        expect(await peer.ask(1200, 'writeProperty', testValue)).toBe('simpleAck');
+        expect(await write(value)).toBe('simpleAck');
         await client.run(SAVED);
-        expect(virtual.device(1200).objects).toMatchObject([{ effectiveValue: 19.5 }]);
+        expect(await read()).toContain(text);
+        expect(await write(any(7, utf8('no such value')))).toMatch(/invalid/);
         await virtual.request({ action: 'updateObject', ...input, properties: { 'out-of-service': false } });
-        expect(await peer.ask(1200, 'writeProperty', testValue)).toBe('writeAccessDenied');
+        await client.run(SAVED);
+        expect(await write(value)).toBe('writeAccessDenied');
+        if (type !== ANALOG_INPUT) expect(await read()).not.toContain(text);
+        expect(client.logged()).toEqual([]);
     });
 
     it('releases an output after a test, but no command of others', async () => {
@@ -282,16 +292,23 @@ describe('a peer', () => {
         const isOut = (outOfService: boolean) =>
             virtual.request({ action: 'updateObject', ...output, properties: { 'out-of-service': outOfService } });
         const command = (propertyValue: Uint8Array, priority: number) =>
-            peer.ask(1200, 'writeProperty', { ...property(ANALOG_OUTPUT, 1, PRESENT_VALUE), propertyValue, priority });
+            peer.ask(virtual.state().simulation.devices[0]!.instance, 'writeProperty', {
+                ...property(ANALOG_OUTPUT, 1, PRESENT_VALUE),
+                ...{ propertyValue, priority },
+            });
         await isOut(true);
         expect(await command(any(4, 50), 8)).toBe('simpleAck');
         await isOut(false);
+        // From what is saved, as at the next start.
+        await virtual.request({ action: 'stop', id });
+        await virtual.request({ action: 'update', id, instance: 1201 });
+        await virtual.request({ action: 'start', id }, CLAIMED);
         expect([await command(any(4, 60), 8), await command(any(0, null), 9)]).toEqual([
             'writeAccessDenied',
             'writeAccessDenied',
         ]);
         expect(await command(any(0, null), 8)).toBe('simpleAck');
-        expect(JSON.stringify(await peer.ask(1200, 'readProperty', property(ANALOG_OUTPUT, 1, PRESENT_VALUE)))).toContain(
+        expect(JSON.stringify(await peer.ask(1201, 'readProperty', property(ANALOG_OUTPUT, 1, PRESENT_VALUE)))).toContain(
             '"0.0"',
         );
     });

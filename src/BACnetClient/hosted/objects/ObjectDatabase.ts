@@ -10,6 +10,8 @@ export interface BrindorOptions {
     Structure?: unknown;
     Intrinsic?: unknown;
     TrendLogMultiple?: unknown;
+    /** At which peers have commanded it for a test, and may still release it. */
+    TriedPriorities?: number[];
     /** The service of the program that owns the object. */
     Owner?: string;
 }

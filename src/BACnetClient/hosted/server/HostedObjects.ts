@@ -88,6 +88,9 @@ function addObject(stack: BACnetStack, at: ObjectInStack, entry: ObjectEntry): b
         if (!mark(stack.SetPropertyWritable, name))
             log.error(`Failed to enable property as writable. property: ${name}, ${text}`);
     }
+    const tried = entry.BrindorOptions?.TriedPriorities;
+    if (Array.isArray(tried) && !stack.SetTriedPriorities(device, type, instance, tried))
+        log.error(`Failed to set the priorities that peers have tried. ${text}`);
     for (const name of 'present-value' in entry || IsCommandable(entry) ? ['present-value', 'status-flags'] : []) {
         if (!mark(stack.SetPropertySubscribable, name)) log.debug(`Could not make ${name} subscribable. ${text}`);
     }

@@ -3,7 +3,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { PROPERTY } from '../../../Enumerations/Identifiers';
 import type { ScheduleStructure, StackObjectType, Structures } from '../../../Common/Records/ObjectStructures';
 import { WithValueType } from '../../../Common/Records/ScheduleValues';
-import type { ObjectEntry } from '../objects/ObjectDatabase';
+import { SetBrindorOption, type ObjectEntry } from '../objects/ObjectDatabase';
 import { ValueTypeOfDatatype } from '../objects/structures/Build';
 
 const asList = (elements: unknown[]): unknown => elements;
@@ -30,6 +30,10 @@ export const BACKUP_FAILURE_TIMEOUT = 'backup-failure-timeout';
 /** Takes over the whole list as it now stands. Answers whether it is another one; undefined for an object without a place for it. */
 export function SaveHeldList(entry: ObjectEntry | undefined, property: number, elements: unknown[]): boolean | undefined {
     if (entry && property === PROPERTY.BACKUP_FAILURE_TIMEOUT) return put(entry, { [BACKUP_FAILURE_TIMEOUT]: asOne(elements) });
+    if (entry && property === PROPERTY.PRIORITY_ARRAY) {
+        SetBrindorOption(entry, 'TriedPriorities', elements.length > 0 ? (elements as number[]) : undefined);
+        return true;
+    }
     const structure = entry?.BrindorOptions?.Structure as Record<string, unknown> | undefined;
     if (structure && property === PROPERTY.SCHEDULE_DEFAULT) {
         const valueType = ValueTypeOfDatatype(asOne(elements));

@@ -20,7 +20,7 @@ import {
 import type { HostedDevices } from './Model/HostedDevices';
 import { properties } from './Model/PropertyNumbers';
 import { heldByPort, portProperties } from './Objects/PortProperties';
-import { hasProperty } from './Properties/Reading';
+import { hasProperty, PRIORITIES } from './Properties/Reading';
 import { canBeWritable } from './Properties/Writing';
 import { alwaysSupported, isImplemented } from './Services/All';
 
@@ -152,6 +152,14 @@ export function deviceFunctions(hosting: Hosting, devices: HostedDevices) {
             withObject(device, type, instance, object => {
                 if (!isWhole(property, HIGHEST_U32) || (isWritable && !canBeWritable(object, property))) return false;
                 return mark(object.writable, property, isWritable);
+            }),
+
+        /** Of an object that peers may not command: at which priorities they have done so while it was out of service. */
+        SetTriedPriorities: (device: number, type: number, instance: number, priorities: readonly number[]): boolean =>
+            withObject(device, type, instance, object => {
+                if (!priorities.every(priority => isWhole(priority, PRIORITIES) && priority > 0)) return false;
+                hosting.writer.setTried(object, priorities);
+                return true;
             }),
 
         SetPropertySubscribable: (

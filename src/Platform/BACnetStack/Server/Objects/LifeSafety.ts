@@ -1,12 +1,15 @@
+import { enumerationName } from '../../../../Enumerations/Lookup';
 import { enumerated, type ObjectIdentifier } from '../../Codec/Primitives';
 import { deviceObjectReference } from '../../Types/Common';
 import type { Hosting } from '../Hosting';
 import { findObject, isObjectIdentifier, isWhole, requireObject, type HostedDevice, type HostedObject } from '../Model/Device';
 import { properties } from '../Model/PropertyNumbers';
 import { errorClasses, errorCodes, Refusal } from '../Model/Refusal';
-import { heldType, value, values, type Building, type HeldType } from '../Properties/HeldType';
+import { heldType, isOutOfService, requireTrial, value, values, type Building, type HeldType } from '../Properties/HeldType';
 
 interface LifeSafety {
+    /** Quiet, but for a test value. */
+    present: number;
     acceptedModes: readonly number[];
     mode: number;
     /** BACnetSilencedState, whose bits are the audible and the visible signal. */
@@ -18,17 +21,40 @@ interface LifeSafety {
 const POINT = 21;
 const ZONE = 22;
 const QUIET = 0;
+const FIRST_VENDOR_STATE = 256;
 const NO_OPERATION = 0;
 const HIGHEST_MODE = 14;
 const MOST_MEMBERS = 1000;
 
-/** Clauses 12.15 and 12.16. Nothing trips them, so they read quiet. */
+/** Of BACnetLifeSafetyState, or a vendor's own. */
+const isState = (value: number) =>
+    enumerationName('BACnetLifeSafetyState', value) !== undefined || (value >= FIRST_VENDOR_STATE && value <= 0xffff);
+
+/** Clauses 12.15 and 12.16. Nothing but a test trips them, so they read quiet. */
 const declare = (type: number): HeldType<LifeSafety> =>
     heldType<LifeSafety>({
         type,
-        begin: () => ({ acceptedModes: [], mode: 0, silenced: 0, members: [] }),
+        begin(object, hosting) {
+            const state: LifeSafety = { present: QUIET, acceptedModes: [], mode: 0, silenced: 0, members: [] };
+            const back = () => {
+                if (state.present === QUIET || isOutOfService({ object, state, hosting })) return;
+                state.present = QUIET;
+                hosting.changes.changed(object, properties.presentValue);
+            };
+            const place = { ...object.identifier, property: properties.outOfService };
+            object.endings.push(hosting.changes.watch(object.device, place, back));
+            return state;
+        },
         rows: {
-            [properties.presentValue]: value(enumerated, () => QUIET),
+            [properties.presentValue]: value(
+                enumerated,
+                ({ state }) => state.present,
+                (at, present) => {
+                    requireTrial(at);
+                    if (!isState(present)) throw new Refusal(errorCodes.valueOutOfRange);
+                    at.state.present = present;
+                },
+            ),
             [properties.trackingValue]: value(enumerated, () => QUIET),
             [properties.operationExpected]: value(enumerated, () => NO_OPERATION),
             [properties.silenced]: value(enumerated, ({ state }) => state.silenced),

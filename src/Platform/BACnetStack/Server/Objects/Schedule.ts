@@ -11,7 +11,7 @@ import { properties } from '../Model/PropertyNumbers';
 import { errorCodes, Refusal } from '../Model/Refusal';
 import { dateRangeOf, isDateRange, requireEntry, savedDate, savedEntry } from '../Properties/CalendarEntries';
 import { elements } from '../Properties/ElementLists';
-import { heldType, value, values, type At } from '../Properties/HeldType';
+import { heldType, isOutOfService, requireTrial, value, values, type At } from '../Properties/HeldType';
 import { localTime, type DateTime } from '../Properties/LocalTime';
 import { PRIORITIES } from '../Properties/Reading';
 import { writeReference, type Reference } from '../Properties/References';
@@ -79,9 +79,7 @@ function valueAt(at: At<Schedule>, { date, time }: DateTime): Uint8Array {
     return special ?? latest(weekly[date.weekday - 1]!.daySchedule, now) ?? scheduleDefault;
 }
 
-function isActive({ object, state, hosting }: At<Schedule>, date: BACnetDate): boolean {
-    return isInRange(state.effectivePeriod, date) && !hosting.callbacks.get('Bool', object, properties.outOfService);
-}
+const isActive = (at: At<Schedule>, date: BACnetDate) => isInRange(at.state.effectivePeriod, date) && !isOutOfService(at);
 
 const now = ({ object, hosting }: At<Schedule>) => localTime(hosting.callbacks, object.device, hosting.transport.now());
 
@@ -103,6 +101,11 @@ function secondsToNext({ weekly, exceptions }: Schedule, { date, time }: DateTim
     return (next - since) / 100;
 }
 
+function writeReferences({ object, state, hosting }: At<Schedule>, value: Uint8Array): void {
+    state.written = value;
+    for (const reference of state.references) writeReference(object.device, reference, value, state.priority, hosting);
+}
+
 /** Works the value out, and hands it to the references when it is another one. */
 function follow(at: At<Schedule>): void {
     const { object, state, hosting } = at;
@@ -117,9 +120,15 @@ function follow(at: At<Schedule>): void {
         state.present = value;
         hosting.changes.changed(object, properties.presentValue);
     }
-    if (isSame(value, state.written)) return;
-    state.written = value;
-    for (const reference of state.references) writeReference(object.device, reference, value, state.priority, hosting);
+    if (!isSame(value, state.written)) writeReferences(at, value);
+}
+
+/** What the references are given follows a test value as it would any other (clause 12.24.14). */
+function tryValue(at: At<Schedule>, value: Uint8Array): void {
+    requireTrial(at);
+    checkTimeValues([{ time: { hour: 0, minute: 0, second: 0, hundredths: 0 }, value }], at.state.scheduleDefault);
+    at.state.present = value;
+    writeReferences(at, value);
 }
 
 /** With the next tick: by then the system has made all its calls that build the object. */
@@ -205,7 +214,7 @@ export const schedule = heldType<Schedule>({
         return state;
     },
     rows: {
-        [properties.presentValue]: value(oneValue(), presentValue),
+        [properties.presentValue]: value(oneValue(), presentValue, tryValue),
         [properties.scheduleDefault]: value(oneValue(), ({ state }) => state.scheduleDefault),
         [properties.priorityForWriting]: value(unsigned, ({ state }) => state.priority),
         [properties.listOfObjectPropertyReferences]: values(deviceObjectPropertyReference, ({ state }) => state.references),

@@ -4,6 +4,7 @@ import type { Hosting } from '../Hosting';
 import { createObject } from '../Model/Creation';
 import { findObject, isObjectIdentifier, type HeldProperty, type HostedDevice, type HostedObject } from '../Model/Device';
 import { properties } from '../Model/PropertyNumbers';
+import { errorCodes, Refusal } from '../Model/Refusal';
 import { readAs } from './GivenValues';
 import { fixed, otherwise, type Held } from './Held';
 
@@ -68,6 +69,14 @@ export function heldType<State>({ type, begin, rows, more = [], writable = [] }:
             for (const property of writable) object.writable.add(property);
         },
     };
+}
+
+export const isOutOfService = ({ object, hosting }: At<unknown>): boolean =>
+    hosting.callbacks.get('Bool', object, properties.outOfService) === true;
+
+/** What the object works out by itself takes a value only while that is cut off, so that what depends on it can be tried. */
+export function requireTrial(at: At<unknown>): void {
+    if (!isOutOfService(at)) throw new Refusal(errorCodes.writeAccessDenied);
 }
 
 /** A property of one value. `write` throws its refusal before it changes anything. */

@@ -30,7 +30,7 @@ const isNull = (value: Uint8Array) => value.length === 1 && value[0] === 0;
 
 /** Carries out what peers write. Nothing reaches a setter before the whole value has passed the layer's checks. */
 export class PropertyWriter {
-    /** The priorities at which peers have tried objects that are otherwise not theirs to command. */
+    /** The priorities at which peers have tried objects that are otherwise not theirs to command. The system saves them. */
     private readonly tried = new WeakMap<HostedObject, Set<number>>();
 
     constructor(
@@ -38,6 +38,11 @@ export class PropertyWriter {
         private readonly reader: PropertyReader,
         private readonly log: Transport['log'],
     ) {}
+
+    /** As they were saved. */
+    setTried(object: HostedObject, priorities: readonly number[]): void {
+        this.tried.set(object, new Set(priorities));
+    }
 
     write(object: HostedObject, write: PropertyWrite): void {
         const property = write.propertyIdentifier;
@@ -54,9 +59,17 @@ export class PropertyWriter {
         if (propertyIdentifier !== properties.presentValue) return false;
         const priorities = this.tried.get(object) ?? new Set();
         const isOut = this.callbacks.get('Bool', object, properties.outOfService) === true;
-        if (isNull(value)) return priorities.delete(priority) || isOut;
-        if (isOut) this.tried.set(object, priorities.add(priority));
-        return isOut;
+        if (priority < 1 || priority > PRIORITIES) return isOut;
+        const isRelease = isNull(value);
+        const wasTried = priorities.has(priority);
+        if (isRelease) priorities.delete(priority);
+        else if (isOut) this.tried.set(object, priorities.add(priority));
+        if (priorities.has(priority) !== wasTried && hasProperty(object, properties.priorityArray)) {
+            const { device, identifier } = object;
+            const place = [device.instance, identifier.type, identifier.instance, properties.priorityArray];
+            this.callbacks.call('ListChanged', ...place, [...priorities]);
+        }
+        return isOut || (isRelease && wasTried);
     }
 
     /** As `write`, without asking what peers may write: for the device's own objects, and for what a new object begins with. */
