@@ -74,7 +74,8 @@ export async function askFile(
     // The dialog has asked about the file of the typed name alone.
     if (complete === path || !existsSync(complete)) return complete;
     const text = `${basename(complete)} already exists. Do you want to replace it?`;
-    const box = { kind: 'warning', title: title ?? '', text, buttons: ['Replace', 'Cancel'], defaultButton: 1, parent } as const;
+    const buttons = ['Replace', 'Cancel']; // "OK" and "Cancel" on Windows
+    const box = { kind: 'warning', title: title ?? '', text, buttons, defaultButton: 1, parent } as const;
     if ((await askMessage(backend, box)) === 0) return complete;
     return askFile(backend, kind, { ...options, defaultPath: complete });
 }
