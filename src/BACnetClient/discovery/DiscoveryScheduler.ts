@@ -151,7 +151,8 @@ export class DiscoveryScheduler implements Contract {
         for (const task of messenger.TakeFollowUps(vacant)) {
             const { networkKey, _meta } = task.parameters;
             const news = [networkKeyDecoder.GetDeviceNetworkKey(networkKey), ...RunsOf(_meta)].join(' ');
-            if (!told.has(news)) messenger.SendBACnetError({ _synthetic: 'timeout', networkKey, requestData: task, timeStamp });
+            const notice = { _synthetic: 'timeout', outcome: 'unanswered', networkKey, requestData: task, timeStamp } as const;
+            if (!told.has(news)) messenger.SendBACnetError(notice);
             told.add(news);
             this.noteEnded(task, false);
         }

@@ -1,5 +1,6 @@
 import uPlot from 'uplot';
 import 'uplot/dist/uPlot.min.css';
+import { USE_GROUPING } from '../../PageCommon/Values/NumberGrouping';
 import { Thinned, TimeOfDay, ValueRange, type Frame, type Trace } from './Traces';
 
 const MAX_TIME_LABELS = 8;
@@ -15,7 +16,7 @@ const LINE_WIDTH = 2;
 const POINT_RADIUS = 3;
 const SILENCE_DASHES = [2, 4];
 const POINT_OPACITY = '22';
-const VALUE_FORMAT = new Intl.NumberFormat(undefined, { maximumFractionDigits: 6 });
+const VALUE_FORMAT = new Intl.NumberFormat(undefined, { maximumFractionDigits: 6, useGrouping: USE_GROUPING });
 
 /** A value that lies off the scale stands at its edge. */
 const heightOf = (plot: uPlot, value: number, isOnCanvas = false): number =>

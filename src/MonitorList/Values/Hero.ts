@@ -1,6 +1,7 @@
 import { ListOf, TextOf } from '../../Common/Packet';
 import { type MonitorItem } from '../../Common/Records/MonitorList';
 import { PROPERTY } from '../../Enumerations/Identifiers';
+import { USE_GROUPING } from '../../PageCommon/Values/NumberGrouping';
 import { FormatPropertyValueText } from '../../PageCommon/Values/PropertyValueFormatter';
 import { GetUnitsText, ObjectTypeName } from './Labels';
 import { ExtractNumeric, ValueOf } from './Readings';
@@ -26,7 +27,11 @@ const NUMERIC_OBJECT_TYPES = [
     'accumulator',
 ];
 
-const NUMBER_FORMAT = new Intl.NumberFormat(undefined, { maximumFractionDigits: 2, signDisplay: 'negative' });
+const NUMBER_FORMAT = new Intl.NumberFormat(undefined, {
+    maximumFractionDigits: 2,
+    signDisplay: 'negative',
+    useGrouping: USE_GROUPING,
+});
 const SMALL_FORMAT = new Intl.NumberFormat(undefined, { maximumSignificantDigits: 2 });
 const LARGE_FORMAT = new Intl.NumberFormat(undefined, { notation: 'scientific', maximumFractionDigits: 2 });
 /** From here on the digits would not fit a card: no sensor measures so much, but broken ones report it. */

@@ -5,6 +5,7 @@ import type { Enumerations } from '../../Common/BACnetEnumerations';
 import { EntriesOf, TextOfLeaf } from '../../Common/Packet';
 import { isRecord } from '../../Common/Unknown';
 import { enumerationName } from '../../Enumerations/Lookup';
+import { USE_GROUPING } from './NumberGrouping';
 
 export interface FormatOptions {
     /** What is returned when nothing can be said. */
@@ -30,7 +31,10 @@ const numberText: Form = (member, maximumFractionDigits) => {
     // Rounded, it would read as zero.
     if (number !== 0 && Math.abs(number) < 0.5 * 10 ** -maximumFractionDigits) return String(number);
     let format = numberFormats.get(maximumFractionDigits);
-    if (!format) numberFormats.set(maximumFractionDigits, (format = new Intl.NumberFormat(undefined, { maximumFractionDigits })));
+    if (!format) {
+        format = new Intl.NumberFormat(undefined, { maximumFractionDigits, useGrouping: USE_GROUPING });
+        numberFormats.set(maximumFractionDigits, format);
+    }
     // A 64-bit counter has more digits than a number holds.
     return format.format(/^-?\d+$/.test(text) ? BigInt(text) : number);
 };

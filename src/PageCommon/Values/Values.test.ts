@@ -1,4 +1,4 @@
-import { describe, expect, it } from 'vitest';
+import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import {
     FormatBACnetDate,
     FormatBACnetDateTime,
@@ -6,10 +6,12 @@ import {
     FormatJsTimestamp,
     FormatWeekNDay,
 } from '../../Common/BACnetDateFormat';
+import { USE_GROUPING } from './NumberGrouping';
 import { BacnetBooleanIsTrue, FormatPropertyText, FormatPropertyValueText } from './PropertyValueFormatter';
 
 describe('a value as one line', () => {
-    const local = (value: number | bigint) => value.toLocaleString(undefined, { maximumFractionDigits: 6 });
+    const local = (value: number | bigint) =>
+        value.toLocaleString(undefined, { maximumFractionDigits: 6, useGrouping: USE_GROUPING });
 
     it.each([
         [undefined, '—'],
@@ -32,6 +34,20 @@ describe('a value as one line', () => {
         [{ CharacterString: [{ _text: 'Off' }] }, '—'],
         [{ Real: { _value: '1' }, Boolean: { _value: true } }, '—'],
     ])('%j reads %j', (value, text) => expect(FormatPropertyValueText(value)).toBe(text));
+
+    it.each([
+        ['de', '1500', '1500,5'],
+        ['en', '1,500', '1,500.5'],
+    ])('on a computer that speaks %s 1500 reads %s, and 1500.5 %s', async (language, ...texts) => {
+        const { NumberFormat } = Intl;
+        vi.spyOn(Intl, 'NumberFormat').mockImplementation(function (_, options) {
+            return new NumberFormat(language, options);
+        } as typeof NumberFormat);
+        onTestFinished(() => void vi.restoreAllMocks());
+        vi.resetModules();
+        const there = await import('./PropertyValueFormatter');
+        expect([1500, 1500.5].map(_value => there.FormatPropertyValueText({ Real: { _value } }))).toEqual(texts);
+    });
 
     it('gives the fallback asked for, also an empty one', () => expect(FormatPropertyText({}, { fallback: '' })).toBe(''));
 

@@ -284,6 +284,17 @@ describe('its MS/TP settings', () => {
         expect(saved().port).toBe(port);
     });
 
+    it('take no part of what was typed for a number', async () => {
+        await showBus({ MSTPAddress: 5 });
+        for (const typed of ['1A', '1,5']) {
+            await field('MS/TP MAC address').setValue(typed);
+            expect([saved().MSTPAddress, document.body.textContent]).toEqual([
+                '',
+                expect.stringContaining('MS/TP MAC address: '),
+            ]);
+        }
+    });
+
     it('find an adapter that has just been plugged in', async () => {
         await showBus({ port: 'COM11' });
         host.serve('ListSerialPorts', async () => [{ path: 'COM11', manufacturer: 'Wire Ltd' }]);

@@ -62,7 +62,7 @@ export const sections = F.DefineSections({
                 '4194303 makes the device unconfigured again.',
             ),
             F.flag('useDeviceMACAddress', 'Assign a MAC address', 'For MS/TP devices.'),
-            F.hex('deviceMACAddress', 'New MAC address', 7, F.withFlag('useDeviceMACAddress'), F.example('e.g. 0A')),
+            F.hex('deviceMACAddress', 'New MAC address (hex)', 7, F.withFlag('useDeviceMACAddress'), F.example('e.g. 0A')),
         ],
     ],
 });

@@ -38,7 +38,7 @@ const recipient = [
         F.when(F.isNot('recipientForm', 'address')),
     ),
     F.number('recipientNetworkNumber', 'Network', BOUNDS.uint16, toAddress),
-    F.hex('recipientMacAddress', 'MAC address', 7, F.optional, toAddress, 'Empty for a broadcast on that network.'),
+    F.hex('recipientMacAddress', 'MAC address (hex)', 7, F.optional, toAddress, 'Empty for a broadcast on that network.'),
     B.ProcessIdentifier('processIdentifier'),
     F.flag('issueConfirmedNotifications', 'Confirmed notifications'),
 ];
