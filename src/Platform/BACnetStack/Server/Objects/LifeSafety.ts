@@ -5,7 +5,7 @@ import type { Hosting } from '../Hosting';
 import { findObject, isObjectIdentifier, isWhole, requireObject, type HostedDevice, type HostedObject } from '../Model/Device';
 import { properties } from '../Model/PropertyNumbers';
 import { errorClasses, errorCodes, Refusal } from '../Model/Refusal';
-import { heldType, isOutOfService, requireTrial, value, values, type Building, type HeldType } from '../Properties/HeldType';
+import { heldType, isOutOfService, triedValue, value, values, type Building, type HeldType } from '../Properties/HeldType';
 
 interface LifeSafety {
     /** Quiet, but for a test value. */
@@ -46,11 +46,10 @@ const declare = (type: number): HeldType<LifeSafety> =>
             return state;
         },
         rows: {
-            [properties.presentValue]: value(
+            [properties.presentValue]: triedValue(
                 enumerated,
                 ({ state }) => state.present,
                 (at, present) => {
-                    requireTrial(at);
                     if (!isState(present)) throw new Refusal(errorCodes.valueOutOfRange);
                     at.state.present = present;
                 },

@@ -11,7 +11,7 @@ import { properties } from '../Model/PropertyNumbers';
 import { errorCodes, Refusal } from '../Model/Refusal';
 import { dateRangeOf, isDateRange, requireEntry, savedDate, savedEntry } from '../Properties/CalendarEntries';
 import { elements } from '../Properties/ElementLists';
-import { heldType, isOutOfService, requireTrial, value, values, type At } from '../Properties/HeldType';
+import { heldType, isOutOfService, triedValue, value, values, type At } from '../Properties/HeldType';
 import { localTime, type DateTime } from '../Properties/LocalTime';
 import { PRIORITIES } from '../Properties/Reading';
 import { writeReference, type Reference } from '../Properties/References';
@@ -125,7 +125,6 @@ function follow(at: At<Schedule>): void {
 
 /** What the references are given follows a test value as it would any other (clause 12.24.14). */
 function tryValue(at: At<Schedule>, value: Uint8Array): void {
-    requireTrial(at);
     checkTimeValues([{ time: { hour: 0, minute: 0, second: 0, hundredths: 0 }, value }], at.state.scheduleDefault);
     at.state.present = value;
     writeReferences(at, value);
@@ -214,7 +213,7 @@ export const schedule = heldType<Schedule>({
         return state;
     },
     rows: {
-        [properties.presentValue]: value(oneValue(), presentValue, tryValue),
+        [properties.presentValue]: triedValue(oneValue(), presentValue, tryValue),
         [properties.scheduleDefault]: value(oneValue(), ({ state }) => state.scheduleDefault),
         [properties.priorityForWriting]: value(unsigned, ({ state }) => state.priority),
         [properties.listOfObjectPropertyReferences]: values(deviceObjectPropertyReference, ({ state }) => state.references),

@@ -74,11 +74,6 @@ export function heldType<State>({ type, begin, rows, more = [], writable = [] }:
 export const isOutOfService = ({ object, hosting }: At<unknown>): boolean =>
     hosting.callbacks.get('Bool', object, properties.outOfService) === true;
 
-/** What the object works out by itself takes a value only while that is cut off, so that what depends on it can be tried. */
-export function requireTrial(at: At<unknown>): void {
-    if (!isOutOfService(at)) throw new Refusal(errorCodes.writeAccessDenied);
-}
-
 /** A property of one value. `write` throws its refusal before it changes anything. */
 export function value<State, T>(
     type: Type<T>,
@@ -99,6 +94,24 @@ export function value<State, T>(
             },
         }),
     });
+}
+
+/** What the object works out by itself takes a value only while that is cut off, so that peers can try what depends on it. */
+export function triedValue<State, T>(
+    type: Type<T>,
+    read: (at: At<State>) => T | undefined,
+    write: (at: At<State>, value: T) => void,
+): Row<State> {
+    return find => {
+        const held = value(type, read, write)(find);
+        return {
+            ...held,
+            write(object, ...given) {
+                if (!isOutOfService(find(object))) throw new Refusal(errorCodes.writeAccessDenied);
+                held.write?.(object, ...given);
+            },
+        };
+    };
 }
 
 /** An array or a list that nobody writes. */
