@@ -85,12 +85,12 @@ async function start(traits: Partial<DeviceDescription> = {}, instances = [7, 8]
         const { parameters } = BuildGenericCommandPayload('SendAcknowledgeAlarm', form);
         return client.ask(EventNames.EVENT_BACNET_CLIENT_SEND_ACKNOWLEDGE_ALARM, { ...parameters, networkKey });
     };
-    /** By the button of the object's latest alarm. Answers where the acknowledgement went. */
-    async function pressAcknowledge(object = 'analog input (1)'): Promise<string> {
+    /** By the button of the first sensor's latest alarm. Answers where the acknowledgement went. */
+    async function pressAcknowledge(): Promise<string> {
         const opened: { path?: string; parameterOverrides?: Record<string, unknown> }[] = [];
         const stop = emitter.on('commands:open', request => opened.push(request));
         const { view } = open('EventNotifications');
-        const row = view.findAll('tbody tr[aria-rowindex]').find(each => each.text().includes(object));
+        const row = view.findAll('tbody tr[aria-rowindex]').find(each => each.text().includes('analog input (1)'));
         await row!.find('button').trigger('click');
         await window.until(() => opened.length > 0);
         stop();
@@ -280,12 +280,7 @@ test('the acknowledgement of the latest alarm settles those that it has overtake
     const low = GetEventNotifications().find(({ toState }) => toState === 'Low limit')!;
     const SimpleAckPDU = { _serviceAckChoice: 'acknowledgeAlarm' };
     const parameters = { networkKey: key, ...BuildAcknowledgeAlarmOverrides(low) } as TaskParameters;
-    const ack = {
-        direction: 'inbound',
-        networkKey: key,
-        payload: { BACnetPacket: { SimpleAckPDU } },
-        requestData: { parameters },
-    };
+    const ack = { direction: 'inbound', payload: { BACnetPacket: { SimpleAckPDU } }, requestData: { parameters } };
     RecordEventNotificationFromPacket(ack as unknown as ActivityLogMessage);
     expect(GetEventNotifications().map(({ toState, acknowledgement }) => [toState, acknowledgement === 'given'])).toEqual([
         ['High limit', false],
@@ -306,18 +301,18 @@ test('equal alarms of two devices that wrongly have one instance are two, and an
     const SimpleAckPDU = { _serviceAckChoice: 'acknowledgeAlarm' };
     const networkKey = client.keyOf(8).replace(/8$/, '7');
     const parameters = { networkKey, ...BuildAcknowledgeAlarmOverrides(twin!) } as TaskParameters;
-    const ack = { direction: 'inbound', networkKey, payload: { BACnetPacket: { SimpleAckPDU } }, requestData: { parameters } };
+    const ack = { direction: 'inbound', payload: { BACnetPacket: { SimpleAckPDU } }, requestData: { parameters } };
     RecordEventNotificationFromPacket(ack as unknown as ActivityLogMessage);
     expect(GetEventNotifications().map(({ acknowledgement }) => acknowledgement === 'given')).toEqual([true, false]);
 });
 
-const refusesPolls = ({ service }: Asked) => {
+const refusePolls = ({ service }: Asked) => {
     if (service === 'readProperty') throw new Refusal('device', 'device-busy');
 };
 
 test.each([
     ['settles no alarm of the first while both answer their polls', {}, 1],
-    ['settles none while the first refuses its polls', { before: refusesPolls }, 1],
+    ['settles none while the first refuses its polls', { before: refusePolls }, 1],
     ['settles that of the first once this is silent: the device has moved', { silent: true }, 0],
 ])('an ack notification from the second address of an instance %s', async (_, traits, waiting) => {
     const { client, key, deviceTree } = await start({}, [7, 7]);

@@ -84,11 +84,11 @@ function takeAckNotification(ack: EventNotification, networkKey: string | undefi
 }
 
 /** An alarm goes on waiting until the device has accepted the acknowledgement, or says that it doesn't wait. */
-function takeAnswerToAcknowledgement({ networkKey, payload, requestData }: ActivityLogMessage): void {
-    const { BACnetPacket: packet } = payload;
+function takeAnswerToAcknowledgement({ payload: { BACnetPacket: packet }, requestData }: ActivityLogMessage): void {
     const task = requestData?.parameters;
     if (!task || ServiceOf(packet) !== 'acknowledgeAlarm') return;
-    const isOfDevice = sentBy(networkKey, networkKeyDecoder.GetDeviceInstance(task.networkKey));
+    const { networkKey } = task;
+    const isOfDevice = sentBy(networkKey, networkKeyDecoder.GetDeviceInstance(networkKey));
     const named = entries.value.filter(entry => isOfDevice(entry) && IsAcknowledgedBy(entry, task));
     if (packet.SimpleAckPDU) {
         MarkAcknowledged(
