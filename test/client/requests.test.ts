@@ -595,7 +595,7 @@ describe('a fault', () => {
         const client = await StartTestClient([device()]);
         const { stack, inFlight, messenger } = client.runtime;
         vi.spyOn(client.adapter, 'SendMessage').mockImplementationOnce(broken);
-        expect((await read(client)).results).toMatchObject([{ ok: false, outcome: 'notSent' }]);
+        expect((await read(client)).results).toMatchObject([{ ok: false, outcome: 'notTaken' }]);
         vi.spyOn(client.adapter, 'RecvMessage').mockImplementationOnce(broken);
         vi.spyOn(stack, 'Tick').mockImplementationOnce(broken);
         vi.spyOn(inFlight, 'removeOldEntries').mockImplementationOnce(broken);
