@@ -1,5 +1,6 @@
 /** The commands window as its user has it: filled in by its controls, judged by what it shows and by the tasks that leave it. */
 import { flushPromises } from '@vue/test-utils';
+import { createPinia, setActivePinia } from 'pinia';
 import { vi } from 'vitest';
 import { createApp, h, shallowRef, type Component, type ComponentInternalInstance } from 'vue';
 import type { NetworkTypeName } from '../../src/Common/NetworkKey';
@@ -57,6 +58,7 @@ function controlOf(element: Element | null | undefined, kind: unknown): Componen
 
 export function OpenCommands(node: string, more: object = {}) {
     const host = FakeBridge();
+    setActivePinia(createPinia());
     host.answer(EventNames.EVENT_MAIN_SELECT_FILE, () => '/chosen.pem');
     host.answer(EventNames.EVENT_MAIN_SAVE_FILE, () => '/saved.json');
     host.answer(EventNames.EVENT_BROKER_GET_PROCEDURE_PROGRESS, () => []);

@@ -1,9 +1,12 @@
 /** Another device answers at the address of one that the window shows. */
-import { expect, test } from 'vitest';
+import { flushPromises, mount } from '@vue/test-utils';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { NumberOf, TextOf } from '../../src/Common/Packet';
 import { DeviceHealthPoller } from '../../src/Frontend/BACnetActions/DeviceHealthPoller';
 import { SendDiscoverObjects } from '../../src/Frontend/BACnetActions/Senders';
 import { EventNames } from '../../src/Frontend/bridge';
+import CommandCatalog from '../../src/Frontend/Components/Commands/CommandCatalog.vue';
+import { BuildCommandCatalogContext } from '../../src/Frontend/Layout/Controller/CommandContext';
 import { useBrindorStore } from '../../src/Frontend/stores/Brindor';
 import { useDeviceHealthStore } from '../../src/Frontend/stores/DeviceHealth';
 import { useMonitorListWatchersStore } from '../../src/Frontend/stores/monitorStore';
@@ -128,3 +131,40 @@ test('a device that has moved, is silent, or refuses otherwise loses nothing, an
     await client.run(70_000);
     expect([held(), window.isReplaced()]).toEqual([before, false]);
 });
+
+test.each(['SendWriteProperty', 'SendWritePropertyMultiple'])(
+    '%s says before it is sent that another device would get it',
+    async name => {
+        const { client, point, isReplaced, scan } = await start();
+        client.site.exchange(1005, 1006);
+        // Both are in the tree at that address afterwards.
+        await scan();
+        expect(isReplaced()).toBe(true);
+        const written = () => client.site.asked('writeProperty').map(({ device }) => device);
+        async function open(node: string, commandName = 'SendWriteProperty') {
+            const options = {
+                commandName,
+                context: BuildCommandCatalogContext(node),
+                parameterOverrides: { propertyIdentifier: 85, dataType: 4, value: '21.5' },
+                prefillWriteProperty: { objectType: 0, objectInstance: 1, propertyIdentifier: 85, dataType: 4, value: '21.5' },
+            };
+            const page = mount(CommandCatalog, { props: { context: { options }, actions: {} } as never });
+            onTestFinished(() => page.unmount());
+            await vi.dynamicImportSettled();
+            await flushPromises();
+            return page;
+        }
+        expect((await open(point, 'SendReinitializeDevice')).get('.send-bar').text()).toContain('Another device answers');
+        const page = await open(point);
+        expect(page.get('.send-bar').text()).toContain('Another device answers at this address.');
+        await page
+            .findAll('.send-bar button')
+            .find(button => button.text().startsWith('Send request'))!
+            .trigger('click');
+        await client.run(1000);
+        expect(written()).toEqual([1006]);
+
+        expect((await open(`${client.keyOf(1006)}/0/1`)).get('.send-bar').text()).not.toContain('Another device');
+        expect((await open(`${client.keyOf(1005)}/0/1`)).get('.send-bar').text()).not.toContain('Another device');
+    },
+);

@@ -22,7 +22,10 @@ import { PrefilledEntry } from './Pages/WriteEntry';
 
 const DEVICE = '/IP/10.0.0.11:47808/0//1200';
 
-beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date', 'performance'] }));
+beforeEach(() => {
+    setActivePinia(createPinia());
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date', 'performance'] });
+});
 afterEach(() => void vi.useRealTimers());
 
 function Open(commandName: string, parameterOverrides: CommandForm = {}, more = {}, testSequences: readonly unknown[] = []) {
