@@ -1,6 +1,7 @@
 /** The records that requests travel in, from a window through the queue to the client window's actions and back. */
 
 import type { Outcome } from './Outcomes';
+import type { WriteResult } from './Records/Replies';
 import type { TaskAction } from './TaskActions';
 
 /** A number, or its decimal text: form fields arrive as typed. */
@@ -69,7 +70,7 @@ export interface TaskMeta {
      */
     objectRead?: 'all' | 'object-list' | 'property-list' | 'standard-property';
     writePropertyMultiple?: unknown;
-    writeResults?: unknown;
+    writeResults?: WriteResult[];
 }
 
 /** All the scans that want a task; '' stands for somebody outside any. */

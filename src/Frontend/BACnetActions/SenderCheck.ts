@@ -42,7 +42,8 @@ async function ask(deviceKey: string): Promise<void> {
     const packet = await replyOf(deviceKey);
     health.markInFlight(deviceKey, false);
     if (NumberOf(ErrorOf(packet), 'ErrorCode') === UNKNOWN_OBJECT) health.recordReplaced(deviceKey);
-    else if (packet?.ComplexAckPDU || packet?.ErrorPDU) health.recordNoStatus(deviceKey, `Answered at ${LocalTimeText()}`);
+    else if (packet?.ComplexAckPDU) health.recordReturn(deviceKey);
+    else if (packet?.ErrorPDU) health.recordNoStatus(deviceKey, `Answered at ${LocalTimeText()}`);
 }
 
 /** Resolves when it is known who is at the address that the notification came from, or nobody answers there. */

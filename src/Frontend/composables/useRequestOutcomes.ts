@@ -1,12 +1,14 @@
 import { ErrorOf } from '../../Common/Packet';
 import type { FailedReplyNotice } from '../../Common/Records/Replies';
-import type { CommandResult } from '../../Common/Tasks';
+import type { CommandResult, PropertyElement } from '../../Common/Tasks';
 import { StartCase } from '../../Common/TextTransforms';
 import { useChannel } from '../../PageCommon/useChannel';
 import { EventNames, MessageChannels } from '../bridge';
 import { IsRefusedEnlarging } from '../Common/Commands/Enlarging';
 import { ExplainFailure } from '../Common/Wording/BACnetFailureDetails';
 import { ErrorCodeText } from '../Common/Wording/ErrorText';
+import { GetFormattedPropertyName, ObjectTypeTitle } from '../Common/Wording/PropertyNames';
+import { Preview } from '../Common/Wording/Words';
 
 function refusalName({ payload: { BACnetPacket: packet } }: FailedReplyNotice): string {
     if (packet.RejectPDU) return `The device rejected it: ${StartCase(packet.RejectPDU._rejectReason ?? '')}.`;
@@ -14,8 +16,22 @@ function refusalName({ payload: { BACnetPacket: packet } }: FailedReplyNotice): 
     return `The device refused it: ${ErrorCodeText(ErrorOf(packet))}.`;
 }
 
+const placeOf = ({ objectType, objectInstance, propertyIdentifier }: PropertyElement) =>
+    `${ObjectTypeTitle(Number(objectType))} ${objectInstance} ${GetFormattedPropertyName(propertyIdentifier) || propertyIdentifier}`;
+
+/** Of several writes in one request those before the refused one are done, and may override something. */
+function partsText({ requestData }: FailedReplyNotice): string {
+    const results = requestData.parameters?._meta?.writeResults ?? [];
+    const named = (status: string) =>
+        Preview(results.flatMap(result => (result.status === status ? placeOf(result.property) : [])));
+    const done = named('success');
+    return results.length > 1
+        ? ` Refused: ${named('failed')}. ${done ? `Written before it: ${done}.` : 'Nothing was written.'}`
+        : '';
+}
+
 const refusalText = (notice: FailedReplyNotice): string =>
-    notice.explanation || `${refusalName(notice)} ${ExplainFailure(notice)}`;
+    (notice.explanation || `${refusalName(notice)} ${ExplainFailure(notice)}`) + partsText(notice);
 
 /**
  * Follows the requests that carry a request id. A result says only that one went out or didn't, so a device's refusal is

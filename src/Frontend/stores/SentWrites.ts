@@ -11,8 +11,9 @@ function targetOf({ networkKey, properties = [], objectType, objectInstance }: T
     const [first = { objectType, objectInstance }, ...others] = properties;
     const device = NetworkKeyDecoder.GetDeviceInstance(networkKey);
     const place = device === false ? NetworkKeyDecoder.GetConnectionString(networkKey) || networkKey : `Device: ${device}`;
-    const object = FormatObjectId(first.objectType as number, first.objectInstance as number);
-    return `${place}, ${object}${others.length > 0 ? ` and ${Plural(others.length, 'more value')}` : ''}`;
+    // Of several, one may have been refused: its failure names that.
+    if (others.length > 0) return `${place}, ${Plural(others.length + 1, 'value')}`;
+    return `${place}, ${FormatObjectId(first.objectType as number, first.objectInstance as number)}`;
 }
 
 export function NoteSentWrite(parameters: TaskParameters): void {

@@ -4,6 +4,7 @@ import { nextTick } from 'vue';
 import { any, Decode, Frames } from '../../../../test/Packets';
 import { KitSelect } from '../../../PageCommon/Kit';
 import { EventNames } from '../../bridge';
+import { NoteSentWrite } from '../../stores/SentWrites';
 import ToastHost from '../Notifications/ToastHost.vue';
 import { TranslateError } from '../../Common/Wording/GetErrorTranslation';
 import { DEVICE, OpenPane } from './testing';
@@ -183,6 +184,34 @@ it('never leaves "sent" standing for a write that the device refused', async () 
     const refusal =
         'Write failed: The device refused it: Write Access Denied (40). ' + TranslateError('property', 'write-access-denied');
     expect([...texts(), pane.words('.hero [role=status]')]).toEqual([`Device: 1200, binary value (1) - ${refusal}`, refusal]);
+});
+
+it('names the refused one of several writes, and those before it, which are done', async () => {
+    const pane = OpenPane();
+    const { texts } = OpenToasts();
+    const write = (objectInstance: number) => ({ objectType: 1, objectInstance, propertyIdentifier: 85, value: '7' });
+    const properties = [write(1), write(2), write(3)];
+    const fates = ['success', 'failed', 'not-attempted'] as const;
+    const _meta = {
+        requestId: 'r',
+        writeResults: properties.map((property, index) => ({ index, property, status: fates[index]! })),
+    };
+    const requestData = {
+        action: 'bacnetClient:SendWriteProperty',
+        parameters: { networkKey: DEVICE, properties, _meta },
+    } as const;
+    NoteSentWrite(requestData.parameters);
+    const payload = { BACnetPacket: Decode(Frames.Error('writeProperty', { errorClass: 2, errorCode: 40 })) };
+    pane.host.deliver(EventNames.EVENT_FRONTEND_SEND_BACNET_ERROR, {
+        id: '1',
+        error: { payload, requestData, networkKey: DEVICE, timeStamp: '' },
+    });
+    await nextTick();
+    expect(texts()).toEqual([
+        expect.stringMatching(
+            /^Device: 1200, 3 values - Write failed.* Refused: Analog Output 2 Present Value\. Written before it: Analog Output 1 Present Value\.$/,
+        ),
+    ]);
 });
 
 it('shows the last five toasts of writes, failures longer, and holds one under the pointer', async () => {
