@@ -11,7 +11,7 @@ import { useBrindorStore } from '../../src/Frontend/stores/Brindor';
 import { useDeviceHealthStore } from '../../src/Frontend/stores/DeviceHealth';
 import { useMonitorListWatchersStore } from '../../src/Frontend/stores/monitorStore';
 import { EntryOf } from '../../src/Frontend/stores/PropertyMap';
-import { Analog, Refusal } from '../site';
+import { Analog, Refusal, type DeviceTraits } from '../site';
 import { StartMainData } from './MainData';
 
 const OUR_POINT = Analog('analog-input 1', 'Hall setpoint', 21, 'degrees-celsius');
@@ -132,39 +132,67 @@ test('a device that has moved, is silent, or refuses otherwise loses nothing, an
     expect([held(), window.isReplaced()]).toEqual([before, false]);
 });
 
-test.each(['SendWriteProperty', 'SendWritePropertyMultiple'])(
-    '%s says before it is sent that another device would get it',
-    async name => {
-        const { client, point, isReplaced, scan } = await start();
-        client.site.exchange(1005, 1006);
-        // Both are in the tree at that address afterwards.
-        await scan();
-        expect(isReplaced()).toBe(true);
-        const written = () => client.site.asked('writeProperty').map(({ device }) => device);
-        async function open(node: string, commandName = 'SendWriteProperty') {
-            const options = {
-                commandName,
-                context: BuildCommandCatalogContext(node),
-                parameterOverrides: { propertyIdentifier: 85, dataType: 4, value: '21.5' },
-                prefillWriteProperty: { objectType: 0, objectInstance: 1, propertyIdentifier: 85, dataType: 4, value: '21.5' },
-            };
-            const page = mount(CommandCatalog, { props: { context: { options }, actions: {} } as never });
-            onTestFinished(() => page.unmount());
-            await vi.dynamicImportSettled();
-            await flushPromises();
-            return page;
-        }
-        expect((await open(point, 'SendReinitializeDevice')).get('.send-bar').text()).toContain('Another device answers');
-        const page = await open(point);
-        expect(page.get('.send-bar').text()).toContain('Another device answers at this address.');
-        await page
-            .findAll('.send-bar button')
-            .find(button => button.text().startsWith('Send request'))!
-            .trigger('click');
-        await client.run(1000);
-        expect(written()).toEqual([1006]);
+test('the commands window says before a request is sent that another device would get it', async () => {
+    const { client, point, isReplaced, scan } = await start();
+    client.site.exchange(1005, 1006);
+    // Both are in the tree at that address afterwards.
+    await scan();
+    expect(isReplaced()).toBe(true);
+    const written = () => client.site.asked('writeProperty').map(({ device }) => device);
+    async function open(node: string, commandName = 'SendWriteProperty') {
+        const options = {
+            commandName,
+            context: BuildCommandCatalogContext(node),
+            parameterOverrides: { propertyIdentifier: 85, dataType: 4, value: '21.5' },
+            prefillWriteProperty: { objectType: 0, objectInstance: 1, propertyIdentifier: 85, dataType: 4, value: '21.5' },
+        };
+        const page = mount(CommandCatalog, { props: { context: { options }, actions: {} } as never });
+        onTestFinished(() => page.unmount());
+        await vi.dynamicImportSettled();
+        await flushPromises();
+        return page;
+    }
+    expect((await open(point, 'SendReinitializeDevice')).get('.send-bar').text()).toContain('Another device answers');
+    const page = await open(point);
+    expect(page.get('.send-bar').text()).toContain('Another device answers at this address.');
+    await page
+        .findAll('.send-bar button')
+        .find(button => button.text().startsWith('Send request'))!
+        .trigger('click');
+    await client.run(1000);
+    expect(written()).toEqual([1006]);
 
-        expect((await open(`${client.keyOf(1006)}/0/1`)).get('.send-bar').text()).not.toContain('Another device');
-        expect((await open(`${client.keyOf(1005)}/0/1`)).get('.send-bar').text()).not.toContain('Another device');
-    },
-);
+    expect((await open(`${client.keyOf(1006)}/0/1`)).get('.send-bar').text()).not.toContain('Another device');
+    expect((await open(`${client.keyOf(1005)}/0/1`)).get('.send-bar').text()).not.toContain('Another device');
+});
+
+test.each<[string, Partial<DeviceTraits>, boolean]>([
+    ['answers every read', {}, true],
+    ['says inside its answers what it lacks', { refusesAll: 'as a property' }, true],
+    ['reads one property at a time', { without: ['readPropertyMultiple'] }, true],
+    ['is busy for a moment', {}, false],
+])('a full scan of a new controller in the same place, which %s, leaves the old values there: %s', async (_, traits, isClean) => {
+    const { client, scan, held, deviceTree, ours, point, properties } = await start();
+    const device = client.site.device(1005);
+    Object.assign(device.traits, traits);
+    device.add(Analog('analog-input 1', 'Hall setpoint', 21, 'degrees-celsius', { 'high-limit': 30 }));
+    device.add(Analog('analog-input 2', 'Gone', 5, 'percent'));
+    await scan();
+    const before = held();
+    await scan();
+    expect(held()).toEqual(before);
+    expect(before[point]).toContain('45');
+
+    device.remove('analog-input 2');
+    device.add(OUR_POINT);
+    let faults = isClean ? 0 : 1;
+    device.traits.before = ({ request }) => {
+        if (JSON.stringify(request).includes('"type":0') && faults-- > 0) throw new Refusal('device', 'device-busy');
+    };
+    const told = await scan();
+    expect(told?.heading).toContain('1 device without an object that the tree still shows');
+    const now = held();
+    expect([now[point]?.includes('45'), now[`${ours}/0/2`]?.includes('85')]).toEqual([!isClean, !isClean]);
+    expect(now[client.keyOf(1006)]).toEqual(before[client.keyOf(1006)]);
+    expect([deviceTree.GetDevice(ours)?.objectCount, properties.size]).toEqual([3, 5]);
+});

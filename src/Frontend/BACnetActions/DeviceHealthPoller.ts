@@ -16,7 +16,7 @@ import { SendReadProperty } from './Senders';
 
 export const POLL_ORIGIN = 'deviceHealthPoller';
 export const UNKNOWN_OBJECT = 31;
-const UNKNOWN_PROPERTY = 32;
+export const UNKNOWN_PROPERTY = 32;
 /** The devices that one scan finds are not all polled in the same instant. */
 const INITIAL_STAGGER_MAX_MS = 3000;
 /** So many references fit the 480 octets of MS/TP. */

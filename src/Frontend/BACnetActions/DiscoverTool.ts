@@ -1,6 +1,7 @@
 import type { DiscoveryProgress } from '../../Common/Records/Discovery';
+import type { BACnetJSONPacket } from '../../Common/Packet';
 import type { RequestData } from '../../Common/Records/Replies';
-import { RunsOf, type CommandResult } from '../../Common/Tasks';
+import { RunsOf, type CommandResult, type TaskParameters } from '../../Common/Tasks';
 import { EventNames, MessageChannels, NetworkKeyDecoder } from '../bridge';
 import { DeviceNetworkKey } from '../Common/Values/KeyParts';
 import type { PropertyMap } from '../stores/PropertyMap';
@@ -61,6 +62,11 @@ export class DiscoverTool {
     TakeIAm(sender: string, instance: number): void {
         const deviceKey = `${NetworkKeyDecoder.GetRouterNetworkKey(sender)}/${instance}`;
         for (const run of this.runs.values()) run.sightings.Note(deviceKey, 'announced');
+    }
+
+    TakeAnswer(request: TaskParameters, packet: BACnetJSONPacket): void {
+        for (const run of this.runs.values())
+            if (run.answers.Take(request, packet)) run.sightings.Note(DeviceNetworkKey(request.networkKey), 'outdated');
     }
 
     /** What became of a request, so that its run can say which devices were silent. */

@@ -75,6 +75,16 @@ export class PropertyMap {
         for (const property of properties) delete entry[property];
     }
 
+    /** Takes out all properties but these. Most objects lose nothing, and stay packed. */
+    KeepOnly(networkKey: string, properties: readonly number[]): void {
+        const held = toRaw(this.byKey).get(networkKey);
+        if (!held || (held instanceof PackedEntry && held.propertyCount === properties.length)) return;
+        // The members of an I-Am that are no property have a name.
+        const gone = Object.keys(EntryOf(held)).filter(key => /^\d+$/.test(key) && !properties.includes(Number(key)));
+        // No read of ALL brings the list: it is as old as the rest.
+        if (gone.some(key => Number(key) !== PROPERTY.PROPERTY_LIST)) this.Drop(networkKey, gone);
+    }
+
     /** Forgets a device with all its objects. */
     RemoveDevice(deviceKey: string): void {
         this.unproven.Forget(deviceKey);

@@ -12,6 +12,7 @@ import { useNetworkStateStore } from '../../stores/NetworkState';
 import type { Queue } from '../../stores/Queue';
 import { SettingSeconds } from '../../stores/SettingSeconds';
 import { ClearDiscoveryCache, ClearQueue, SendDiscoverDevices, SendDiscoverObjects } from '../Senders';
+import { Answers } from './Answers';
 import * as Tasks from './ScanTasks';
 import { Sightings } from './Sightings';
 
@@ -28,6 +29,8 @@ const MAX_STALLED_TICKS = 120;
 /** The client forgets a read that follows an I-Am after 15 s; devices that keep announcing themselves hold up no longer. */
 const MAX_BOOTSTRAP_TICKS = 32;
 const QUEUE_TICK_MS = 250;
+/** Whose old values go at once: then the window takes clicks. */
+const DEVICES_PER_SLICE = 50;
 const MAX_QUEUE_TICKS = 20;
 /** Devices whose I-Am comes late are read in a further round. */
 const MAX_DEVICE_ROUNDS = 3;
@@ -49,6 +52,7 @@ export class ScanRun {
     tasksCount = -1;
     readonly sendFailures: SendFailure[] = [];
     readonly sightings = new Sightings();
+    readonly answers = new Answers();
     /** Never rejects. */
     readonly ended: Promise<ScanOutcome>;
 
@@ -124,6 +128,10 @@ export class ScanRun {
                 // For the I-Am replies of a scan for devices alone, and for stragglers.
                 await this.pause(SettingSeconds('discoveryTimeout') * 1000);
             } while (isThorough && ++rounds < MAX_DEVICE_ROUNDS && this.unreadDevices().length > 0);
+            for (const [index, key] of this.sightings.Complete().entries()) {
+                this.answers.DropTheRest(key, this.parts.properties);
+                if (index % DEVICES_PER_SLICE === DEVICES_PER_SLICE - 1) await this.pause(0);
+            }
         } catch (error) {
             this.Cancel(messageOf(error));
         }

@@ -50,6 +50,11 @@ export class Sightings {
         return seen !== undefined && seen.has('timedOut') && !seen.has('announced') && !hasReplied(seen);
     }
 
+    /** Those that were read, and answered all of it. */
+    Complete(): string[] {
+        return this.keysOf(seen => seen.has('read') && seen.has('answered') && !seen.has('timedOut') && !seen.has('leftOut'));
+    }
+
     Summary(properties: PropertyMap) {
         const isCutShort = (seen: Seen, key: string) =>
             seen.has('read') && hasReplied(seen) && hasGaps(properties.Peek(key)?.[PROPERTY.OBJECT_LIST]);

@@ -84,6 +84,7 @@ export function useMainData({ selectedKey }: MainDataOptions) {
                 tool.TakeOutcome(requestData, payload.BACnetPacket.ComplexAckPDU ? 'answered' : 'refused');
                 if (IsTooLongToRead(requestData, payload)) tool.TakeOutcome(requestData, 'leftOut');
                 if (requestData?.parameters) {
+                    tool.TakeAnswer(requestData.parameters, payload);
                     DeviceHealthPoller.NoteSign(DeviceNetworkKey(requestData.parameters.networkKey));
                     NoteDeviceAnswered(requestData.parameters, payload);
                 }

@@ -125,8 +125,8 @@ export function useScan({ properties, deviceTree, queue }: ScanParts) {
         if (typeof error !== 'object' || !error) return;
         if (error._synthetic === 'timeout') return tool.TakeOutcome(error.requestData, 'timedOut');
         const { objectRead: step = 'standard-property' } = error.requestData?.parameters?._meta ?? {};
-        if (IsUnknownObject(ErrorOf(error.payload.BACnetPacket))) tool.TakeOutcome(error.requestData, 'outdated');
-        else if (step !== 'standard-property' || wasTooBusy(error.payload)) tool.TakeOutcome(error.requestData, 'leftOut');
+        if (IsUnknownObject(ErrorOf(error.payload.BACnetPacket))) return;
+        if (step !== 'standard-property' || wasTooBusy(error.payload)) tool.TakeOutcome(error.requestData, 'leftOut');
     });
     useTopic('tree:discoverDevice', ({ path }) => path && HandleDiscoverDevice(path));
     onScopeDispose(() => {
