@@ -107,6 +107,18 @@ it("takes neither the second half of a double click nor a held key for a send, a
     expect(tasks()).toHaveLength(3);
 });
 
+it('sets clocks to the present time also when it sends again', async () => {
+    vi.setSystemTime(new Date(2027, 0, 4, 8, 15));
+    const { press, tasks } = Open('SendTimeSynchronization', { useSystemTime: true });
+    await press('Send request');
+    vi.setSystemTime(new Date(2027, 0, 4, 9, 40));
+    await press('Send again');
+    expect(tasks().map(({ parameters }) => parameters)).toMatchObject([
+        { hour: 8, minute: 15 },
+        { hour: 9, minute: 40 },
+    ]);
+});
+
 it('keeps the result of a request on another network, but sends it no more', async () => {
     const { window, press, button } = Open('SendReinitializeDevice', { reinitializedStateOfDevice: 1, password: 'sesame' });
     await press('Send request');
