@@ -182,6 +182,8 @@ test.each<[string, Partial<DeviceTraits>, boolean]>([
     await scan();
     expect(held()).toEqual(before);
     expect(before[point]).toContain('45');
+    // The I-Am has told it: not every device is asked.
+    expect(before[ours]).toEqual(expect.arrayContaining(['62', '107', '120']));
 
     device.remove('analog-input 2');
     device.add(OUR_POINT);

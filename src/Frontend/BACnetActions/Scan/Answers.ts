@@ -1,11 +1,15 @@
 import { BACNET_OBJECT_TYPE_DEVICE } from '../../../Common/NetworkKey';
 import { ErrorOf, NumberOf, PropertyResultsOf, type BACnetJSONPacket, type PacketNode } from '../../../Common/Packet';
 import type { TaskParameters } from '../../../Common/Tasks';
+import { PROPERTY } from '../../../Enumerations/Identifiers';
 import { NetworkKeyDecoder } from '../../bridge';
 import { DeviceNetworkKey } from '../../Common/Values/KeyParts';
 import { GivenProperties } from '../../stores/GivenProperties';
 import type { PropertyMap } from '../../stores/PropertyMap';
 import { UNKNOWN_OBJECT, UNKNOWN_PROPERTY } from '../DeviceHealthPoller';
+
+/** Who has announced these isn't asked for them again. */
+const IN_I_AM = [PROPERTY.MAX_APDU_LENGTH_ACCEPTED, PROPERTY.SEGMENTATION_SUPPORTED, PROPERTY.VENDOR_IDENTIFIER];
 
 const denies = (error: PacketNode): boolean => [UNKNOWN_OBJECT, UNKNOWN_PROPERTY].includes(NumberOf(error, 'ErrorCode') ?? 0);
 
@@ -46,7 +50,7 @@ export class Answers {
         const own = NetworkKeyDecoder.GetDeviceInstance(deviceKey);
         for (const { type, instance, properties } of this.given.Of(deviceKey)) {
             if (type !== BACNET_OBJECT_TYPE_DEVICE) map.KeepOnly(`${deviceKey}/${type}/${instance}`, properties);
-            else if (instance === own) map.KeepOnly(deviceKey, properties);
+            else if (instance === own) map.KeepOnly(deviceKey, [...properties, ...IN_I_AM]);
         }
     }
 }
