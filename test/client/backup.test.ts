@@ -309,6 +309,11 @@ describe('A restore', () => {
     });
 
     const refused = expect.stringContaining("didn't accept end restore");
+    const giveUpUnheard = ({ device, client }: ProcedureBench) =>
+        (device.traits.before = onState(END_RESTORE, () => {
+            client.site.after(2000, () => device.self.set(STATE, 'idle'));
+            throw Breakdown.silence();
+        }));
     it.each<[string, (bench: ProcedureBench) => unknown, object, number[]]>([
         [
             'restarts before it answers',
@@ -335,6 +340,21 @@ describe('A restore', () => {
                 })),
             { status: 'succeeded' },
             [END_RESTORE],
+        ],
+        [
+            'never hears the end and gives the restore up',
+            giveUpUnheard,
+            { status: 'failed', reason: expect.stringContaining('not confirmed by the device'), abortSent: false },
+            [],
+        ],
+        [
+            'is idle after a lost end and has no Last_Restore_Time',
+            bench => {
+                bench.device.self.set('last-restore-time', undefined);
+                giveUpUnheard(bench);
+            },
+            { status: 'succeeded', warnings: [expect.stringContaining("didn't acknowledge")] },
+            [],
         ],
         [
             'never hears the end',

@@ -17,6 +17,8 @@ const STATE = 'backup-and-restore-state';
 const CHANGE_MS = 1500;
 const REQUESTS = { endBackup: 3, startBackup: 2, startRestore: 4, endRestore: 5, abortRestore: 6 };
 
+let restores = 0;
+
 /** Cancels the change of state that is under way. */
 const pending = perDevice((): { cancel?: () => void } => ({}));
 
@@ -51,6 +53,7 @@ export function Restorable(instance: number, more?: Partial<DeviceDescription>):
     } = more ?? {};
     const properties = {
         [STATE]: 'idle',
+        'last-restore-time': { sequenceNumber: 0 },
         'configuration-files': objects.map(({ id }) => id),
         'backup-preparation-time': 2,
         'restore-preparation-time': 2,
@@ -71,7 +74,9 @@ export default {
             const mode = asked === REQUESTS.startBackup || asked === REQUESTS.endBackup ? 'backup' : 'restore';
             if (asked === REQUESTS.startBackup || asked === REQUESTS.startRestore) return start(device, mode);
             end(device, mode);
-            if (asked !== REQUESTS.endRestore || !traits.restartsAtOnce) return;
+            if (asked !== REQUESTS.endRestore) return;
+            if (device.self.has('last-restore-time')) device.self.set('last-restore-time', { sequenceNumber: ++restores });
+            if (!traits.restartsAtOnce) return;
             traits.silent = true;
             device.site.after(10_000, () => {
                 traits.silent = false;

@@ -63,9 +63,14 @@ export interface BackupRestoreFailure extends ProcedureFailure {
     abortReply?: string;
 }
 
-/** How a wait has ended. `isStillBusy`: to the last the device gave a state of this mode. */
+/**
+ * How a wait has ended. Unconfirmed: to the last the device gave the state that was waited for, but it never counted.
+ * `isStillBusy`: to the last it gave a state of this mode.
+ */
 export type Waited =
-    { end: 'reached' } | { end: 'failure'; problem: string } | { end: 'late'; problem: string; isStillBusy: boolean };
+    | { end: 'reached' }
+    | { end: 'failure' | 'unconfirmed'; problem: string }
+    | { end: 'late'; problem: string; isStillBusy: boolean };
 
 /** The device's backup or restore mode (clause 19.1). Once it may have entered it, every failure takes it out again. */
 export class DeviceMode {
@@ -134,8 +139,16 @@ export class DeviceMode {
         if (waited.end !== 'reached') Stop(waited.problem);
     }
 
-    /** A device may ignore requests meanwhile, so a poll without an answer is no failure. Stops only on a cancel. */
-    async WaitForState(target: StateName, advertisedSeconds: number, step: ProcedureStep): Promise<Waited> {
+    /**
+     * A device may ignore requests meanwhile, so a poll without an answer is no failure. Stops only on a cancel. The target
+     * counts once `isConfirmed` says so.
+     */
+    async WaitForState(
+        target: StateName,
+        advertisedSeconds: number,
+        step: ProcedureStep,
+        isConfirmed: () => boolean | Promise<boolean> = () => true,
+    ): Promise<Waited> {
         const { run } = this;
         const { clock } = run.client;
         const seconds = advertisedSeconds + GRACE_SECONDS;
@@ -150,10 +163,11 @@ export class DeviceMode {
             const state = stateOf(reply);
             silentPolls = state ? 0 : silentPolls + 1;
             if (state || silentPolls === POLLS_UNTIL_GONE) lastState = state;
-            if (state === target) return { end: 'reached' };
+            if (state === target && (await isConfirmed())) return { end: 'reached' };
             if (state === this.states.failure) return { end: 'failure', problem: `The device reported ${state}.` };
             if (clock.elapsed() < deadline) continue;
             const problem = `The device wasn't ${target} after ${seconds} seconds. ${state ? `The device is ${state}.` : DescribeReply(reply)}`;
+            if (lastState === target) return { end: 'unconfirmed', problem };
             return { end: 'late', problem, isStillBusy: this.isBusy(lastState) };
         }
     }

@@ -1,7 +1,8 @@
-import { PROPERTY } from '../../../Enumerations/Identifiers';
+import { OBJECT_TYPE, PROPERTY } from '../../../Enumerations/Identifiers';
 import { EncodedLength, FileWriter } from '../files/FileWriter';
 import type { Procedure } from '../Procedure';
 import { ProcedureStop, Stop } from '../Procedure';
+import { ReadFingerprint } from '../replies/ConfirmedReplies';
 import type { BackupFile, BackupImage, DeviceIdentity } from './BackupImage';
 import type { BackupRestoreFailure } from './DeviceMode';
 import { DeviceMode } from './DeviceMode';
@@ -69,7 +70,25 @@ function AnnounceRestoredDevice(run: Procedure): void {
     } else run.Warn('complete', `Couldn't send Who-Is for device ${deviceInstance}. Run a Scan to find it after it restarts.`);
 }
 
-async function finish(run: Procedure, mode: DeviceMode, completionSeconds: number, resendsLeft: number): Promise<void> {
+/** Gives the question whether the device has taken a restore since. One without Last_Restore_Time can't tell, and counts as if. */
+async function WatchRestoreTime(run: Procedure): Promise<() => Promise<boolean>> {
+    const { client, options } = run;
+    const reply = await run.ReadDeviceProperty(PROPERTY.LAST_RESTORE_TIME);
+    const before = ReadFingerprint(reply);
+    return async () => {
+        if (before === null) return reply.kind !== 'timeout';
+        const now = await client.ReadProperty(OBJECT_TYPE.DEVICE, options.deviceInstance, PROPERTY.LAST_RESTORE_TIME);
+        return ![null, before].includes(ReadFingerprint(now));
+    };
+}
+
+async function finish(
+    run: Procedure,
+    mode: DeviceMode,
+    completionSeconds: number,
+    hasRestored: () => Promise<boolean>,
+    resendsLeft: number,
+): Promise<void> {
     run.CheckCancelled();
     run.Info('end', 'Sending Reinitialize Device end restore.');
     const reply = await mode.Reinitialize('end restore');
@@ -79,7 +98,9 @@ async function finish(run: Procedure, mode: DeviceMode, completionSeconds: numbe
         run.Warn('end', "The device didn't acknowledge end restore. It may have restarted before it could answer.");
     else Stop("The device didn't accept end restore.", reply);
 
-    const waited = await mode.WaitForState('idle', completionSeconds, 'complete').catch((stop: unknown) => {
+    // A device that never heard us gives the restore up after a while, and is idle then too.
+    const isConfirmed = () => isAcknowledged || hasRestored();
+    const waited = await mode.WaitForState('idle', completionSeconds, 'complete', isConfirmed).catch((stop: unknown) => {
         if (!(isAcknowledged && stop instanceof ProcedureStop)) throw stop;
     });
     if (!waited) {
@@ -90,12 +111,17 @@ async function finish(run: Procedure, mode: DeviceMode, completionSeconds: numbe
     }
     if (waited.end === 'late' && waited.isStillBusy && !isAcknowledged) {
         // Only now is it plain that the device hasn't heard us. An abort would throw away all that was written.
-        if (resendsLeft > 0) return finish(run, mode, completionSeconds, resendsLeft - 1);
+        if (resendsLeft > 0) return finish(run, mode, completionSeconds, hasRestored, resendsLeft - 1);
         Stop("The device didn't accept end restore.", reply);
     }
     mode.mayBeEntered = false;
     if (waited.end === 'failure')
         Stop("The device reported restore-failure after end restore. It didn't accept the configuration.");
+    if (waited.end === 'unconfirmed') {
+        Stop(
+            "The restore was not confirmed by the device. It is idle, but it didn't acknowledge end restore, and its Last_Restore_Time shows no new restore.",
+        );
+    }
     if (waited.end === 'reached') run.Info('complete', 'The device finished the restore and is idle.');
     else
         run.Warn(
@@ -118,13 +144,14 @@ export async function RunRestore(
         CheckRecordsFit(run, files);
         const preparationSeconds = (await run.ReadOptionalNumber(PROPERTY.RESTORE_PREPARATION_TIME)) ?? 0;
         const completionSeconds = (await run.ReadOptionalNumber(PROPERTY.RESTORE_COMPLETION_TIME)) ?? 0;
+        const hasRestored = await WatchRestoreTime(run);
         await mode.Start(preparationSeconds);
         for (const [fileIndex, { fileInstance, objectName, content }] of files.entries()) {
             const writer = new FileWriter(run, { fileIndex, fileCount: files.length, fileInstance }, content);
             writers.push(writer);
             await writer.RestoreFile(objectName);
         }
-        await finish(run, mode, completionSeconds, run.options.requestRetries);
+        await finish(run, mode, completionSeconds, hasRestored, run.options.requestRetries);
         return { status: 'succeeded' };
     } catch (stop) {
         const failure = await mode.Fail(stop);

@@ -91,6 +91,12 @@ export function ReadNumberValue(reply: ConfirmedReply): number | null {
 
 export const ReadTextValue = (reply: ConfirmedReply): string | null => TextOf(singleValueOf(reply)) ?? null;
 
+/** A value of any kind, only to tell it from another. */
+export function ReadFingerprint(reply: ConfirmedReply): string | null {
+    const ack = ackOf(reply, 'ReadPropertyAck');
+    return ack ? JSON.stringify(Member(ack, 'PropertyValue')) : null;
+}
+
 export function ReadObjectIdentifierList(reply: ConfirmedReply): ObjectId[] | null {
     const ack = ackOf(reply, 'ReadPropertyAck');
     if (!ack) return null;
