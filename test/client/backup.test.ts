@@ -225,6 +225,27 @@ it('gives up on a device that never gets ready, and says when a backup could not
     });
 });
 
+it.each([
+    ['backup', 'idle', START_BACKUP],
+    ['backup', 'backup-failure', START_BACKUP],
+    ['restore', 'idle', START_RESTORE],
+] as const)('a %s fails when the device has left it meanwhile and is %s', async (mode, state, start) => {
+    const bench = await backedUp();
+    const { device, client } = bench;
+    const earlier = readFileSync(bench.path, 'utf8');
+    let transfers = 0;
+    device.traits.before = ({ service }) => {
+        if (service.startsWith('atomic') && ++transfers === 5) device.self.set(STATE, state);
+    };
+    expect(await bench.run(mode)).toMatchObject({
+        status: 'failed',
+        reason: expect.stringContaining(`The device left ${mode} mode`),
+        abortSent: false,
+    });
+    expect([bench.reinitialized(), readFileSync(bench.path, 'utf8')]).toEqual([[start], earlier]);
+    expect(client.notices()).toEqual([]);
+});
+
 it('ends no backup of a device that was never told to start one', async () => {
     const REINITIALIZE_DEVICE = 20;
     const bench = await StartProcedureBench(Restorable(7));

@@ -50,7 +50,7 @@ export async function RunBackup(
         const device = await mode.CheckDevice();
         await mode.Start((await run.ReadOptionalNumber(PROPERTY.BACKUP_PREPARATION_TIME)) ?? 0);
         const files = await ReadBackupFiles(run);
-        run.CheckCancelled();
+        await mode.CheckNotLeft();
 
         const reply = await mode.Leave('end');
         if (reply.kind !== 'simpleAck') {

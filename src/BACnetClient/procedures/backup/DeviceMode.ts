@@ -172,6 +172,17 @@ export class DeviceMode {
         }
     }
 
+    /** Before the end: a device that has restarted or given up meanwhile was no longer in its mode for all of the files. */
+    async CheckNotLeft(): Promise<void> {
+        const state = stateOf(await this.run.ReadDeviceProperty(PROPERTY.BACKUP_AND_RESTORE_STATE));
+        if (!state || !RESTING.includes(state)) return;
+        this.mayBeEntered = false;
+        const { mode } = this;
+        Stop(
+            `The device left ${mode} mode before all files were through, so the ${mode} isn't whole. It may have restarted: it is ${state}.`,
+        );
+    }
+
     Reinitialize(name: ReinitializeName): Promise<ConfirmedReply> {
         return this.run.client.ReinitializeDevice(name, this.password);
     }

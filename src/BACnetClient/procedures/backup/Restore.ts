@@ -151,6 +151,7 @@ export async function RunRestore(
             writers.push(writer);
             await writer.RestoreFile(objectName);
         }
+        await mode.CheckNotLeft();
         await finish(run, mode, completionSeconds, hasRestored, run.options.requestRetries);
         return { status: 'succeeded' };
     } catch (stop) {
