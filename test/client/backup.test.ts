@@ -270,6 +270,22 @@ describe('A restore', () => {
         expect(bench.client.site.asked('whoIs')).toHaveLength(1);
     });
 
+    it.each([
+        ['goes on while the device still shows the failure of the last one', 'performing-a-restore', 'succeeded'],
+        ['fails when the device shows a failure of its own after that of the last one', 'restore-failure', 'failed'],
+    ])('%s', async (_, becomes, status) => {
+        const bench = await backedUp();
+        const { traits, self } = bench.device;
+        const polled = ['restore-failure', 'preparing-for-restore', becomes];
+        self.set(STATE, 'restore-failure');
+        traits.before = ({ service }) => {
+            if (service === 'readProperty' && bench.reinitialized().length === 1 && polled.length > 0)
+                self.set(STATE, polled.shift());
+        };
+        expect((await bench.run('restore')).status).toBe(status);
+        expect(bench.reinitialized()[1]).toBe(status === 'failed' ? ABORT_RESTORE : END_RESTORE);
+    });
+
     it.each<[string, Record<string, string | number>, boolean]>([
         ["can't move between vendors", { 'vendor-identifier': 5 }, true],
         ['model "PC-100" in the backup, "PC-2" on the device. Allow', { 'model-name': 'PC-2' }, false],

@@ -76,7 +76,7 @@ export type Waited =
 export class DeviceMode {
     mayBeEntered = false;
     private readonly states: (typeof modes)[keyof typeof modes];
-    /** Before the start. */
+    /** From before the start, until the device gives another. It may still show an old failure for a while. */
     private restingState?: StateName;
 
     constructor(
@@ -122,7 +122,7 @@ export class DeviceMode {
             () => this.Reinitialize(name),
             async () => {
                 wasUnanswered = true;
-                const state = stateOf(await run.ReadDeviceProperty(PROPERTY.BACKUP_AND_RESTORE_STATE));
+                const state = this.noteState(await run.ReadDeviceProperty(PROPERTY.BACKUP_AND_RESTORE_STATE));
                 return state === this.restingState ? false : this.isBusy(state) || undefined;
             },
         );
@@ -160,11 +160,12 @@ export class DeviceMode {
             await run.client.Sleep(POLL_INTERVAL_MS);
             run.CheckCancelled();
             const reply = await this.readState();
-            const state = stateOf(reply);
+            const state = this.noteState(reply);
             silentPolls = state ? 0 : silentPolls + 1;
             if (state || silentPolls === POLLS_UNTIL_GONE) lastState = state;
             if (state === target && (await isConfirmed())) return { end: 'reached' };
-            if (state === this.states.failure) return { end: 'failure', problem: `The device reported ${state}.` };
+            if (state === this.states.failure && state !== this.restingState)
+                return { end: 'failure', problem: `The device reported ${state}.` };
             if (clock.elapsed() < deadline) continue;
             const problem = `The device wasn't ${target} after ${seconds} seconds. ${state ? `The device is ${state}.` : DescribeReply(reply)}`;
             if (lastState === target) return { end: 'unconfirmed', problem };
@@ -215,6 +216,12 @@ export class DeviceMode {
         const abortReply = isAcknowledged ? `The device acknowledged ${this.states.leave}.` : DescribeReply(reply);
         this.run[isAcknowledged ? 'Info' : 'Warn']('abort', abortReply);
         return { ...failure, abortSent: true, abortReply };
+    }
+
+    private noteState(reply: ConfirmedReply): StateName | undefined {
+        const state = stateOf(reply);
+        if (state && state !== this.restingState) this.restingState = undefined;
+        return state;
     }
 
     private isBusy(state: StateName | undefined): boolean {
