@@ -161,7 +161,27 @@ it.each([
     expect(await MoveOn(client, device, by)).toEqual([]);
     const warnings = expect.arrayContaining([expect.stringContaining(told)]);
     expect(run.messages.at(-1)).toMatchObject({ status: 'cancelled', abortSent: by === 'connect', warnings });
-    expect(await bench.run('backup')).toMatchObject({ status: 'failed', reason: expect.stringContaining('not idle') });
+    // The refusal names our own run, until the device has been seen idle.
+    const ours = `probably the ${mode} that this Brindor started last`;
+    const reasonOfNext = async () => (await bench.run('backup')).reason;
+    expect(await reasonOfNext()).toContain(ours);
+    device.self.set(STATE, 'idle');
+    expect((await bench.run('backup')).status).toBe('succeeded');
+    device.self.set(STATE, `performing-a-${mode}`);
+    expect(await reasonOfNext()).toContain('Wait for the other backup or restore');
+});
+
+it('says that an abort was not sent where the bus gave no turn for it', async () => {
+    const ATOMIC_WRITE_FILE = 7;
+    const bench = await backedUp();
+    bench.loseTokenAt(ATOMIC_WRITE_FILE);
+    expect(await bench.run('restore')).toMatchObject({
+        status: 'failed',
+        abortSent: false,
+        warnings: expect.arrayContaining([
+            expect.stringMatching(/abort restore wasn't sent.*by itself after its Backup_Failure_Timeout/),
+        ]),
+    });
 });
 
 it.each<[string, Partial<DeviceDescription>, number[]]>([

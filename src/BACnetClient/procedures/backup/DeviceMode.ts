@@ -6,7 +6,7 @@ import type { ReinitializeName } from '../Identifiers';
 import type { Procedure, ProcedureFailure } from '../Procedure';
 import { ProcedureStop, Stop } from '../Procedure';
 import type { ConfirmedReply } from '../replies/ConfirmedReplies';
-import { DescribeReply, IsError, MayHaveActed, ReadNumberValue } from '../replies/ConfirmedReplies';
+import { DescribeReply, HasLeft, IsError, MayHaveActed, ReadNumberValue } from '../replies/ConfirmedReplies';
 import type { DeviceIdentity } from './BackupImage';
 
 const logger = loggerObj.child({ label: 'DeviceMode' });
@@ -46,6 +46,12 @@ const modes = {
         leave: 'abort restore',
     },
 } as const;
+
+const isIn = (mode: keyof typeof modes, state: StateName | undefined): boolean =>
+    state === modes[mode].preparing || state === modes[mode].performing;
+
+/** By network key: the mode that our last run may have left a device in, since it didn't acknowledge the end. */
+const unended = new Map<string, keyof typeof modes>();
 
 function stateOf(reply: ConfirmedReply): StateName | undefined {
     const value = ReadNumberValue(reply);
@@ -97,7 +103,8 @@ export class DeviceMode {
         }
         this.restingState = stateOf(reply) ?? Stop("Couldn't read Backup_And_Restore_State.", reply);
         if (!RESTING.includes(this.restingState))
-            Stop(`The device is ${this.restingState}, not idle. Wait for the other backup or restore to finish.`);
+            Stop(`The device is ${this.restingState}, not idle. ${this.whoseMode(this.restingState)}`);
+        unended.delete(run.client.networkKey);
         const identity = {
             deviceInstance,
             vendorIdentifier: await run.ReadOptionalNumber(PROPERTY.VENDOR_IDENTIFIER),
@@ -189,26 +196,28 @@ export class DeviceMode {
     }
 
     /** Ends the backup or aborts the restore, cancelled or not. */
-    Leave(step: ProcedureStep): Promise<ConfirmedReply> {
+    async Leave(step: ProcedureStep): Promise<ConfirmedReply> {
         const { run, states } = this;
         this.mayBeEntered = false;
         run.Info(step, `Sending Reinitialize Device ${states.leave}.`);
-        return run.RequestOnce(
+        const reply = await run.RequestOnce(
             () => this.Reinitialize(states.leave),
             // Only a device that is still in the mode has plainly not heard us. One that isn't may never have been.
             async () => (this.isBusy(stateOf(await run.Repeat(() => this.readState()))) ? false : undefined),
         );
+        if (reply.kind !== 'simpleAck') unended.set(run.client.networkKey, this.mode);
+        return reply;
     }
 
     async Fail(stop: unknown): Promise<BackupRestoreFailure> {
         const failure = this.run.Fail(stop instanceof ProcedureStop ? stop : faultOfOurs(stop));
         if (!this.mayBeEntered) return { ...failure, abortSent: false };
         const reply = await this.Leave('abort');
-        if (reply.kind === 'notSent') {
+        if (!HasLeft(reply)) {
             const { mode, states } = this;
             this.run.Warn(
                 'abort',
-                `The device may still be in ${mode} mode, since ${states.leave} couldn't be sent: ${reply.reason}`,
+                `The device may still be in ${mode} mode, since ${states.leave} wasn't sent. It leaves that mode by itself after its Backup_Failure_Timeout. ${DescribeReply(reply)}`,
             );
             return { ...failure, abortSent: false };
         }
@@ -218,6 +227,13 @@ export class DeviceMode {
         return { ...failure, abortSent: true, abortReply };
     }
 
+    /** Tells what to wait for. */
+    private whoseMode(state: StateName): string {
+        const mode = unended.get(this.run.client.networkKey);
+        if (!mode || !isIn(mode, state)) return 'Wait for the other backup or restore to finish.';
+        return `This is probably the ${mode} that this Brindor started last: the device didn't acknowledge ${modes[mode].leave}. It leaves ${mode} mode by itself after its Backup_Failure_Timeout. Try again then.`;
+    }
+
     private noteState(reply: ConfirmedReply): StateName | undefined {
         const state = stateOf(reply);
         if (state && state !== this.restingState) this.restingState = undefined;
@@ -225,7 +241,7 @@ export class DeviceMode {
     }
 
     private isBusy(state: StateName | undefined): boolean {
-        return state === this.states.preparing || state === this.states.performing;
+        return isIn(this.mode, state);
     }
 
     private readState(): Promise<ConfirmedReply> {
