@@ -3,7 +3,7 @@ import { BrokerNames } from '../Common/BrokerNames';
 import { loggerObj, SetUpLogger } from '../Common/Host/Logger';
 import { IpcLogTransport } from '../Common/Logger';
 import { messageOf, traceOf } from '../Common/Unknown';
-import { channels } from '../Platform/Shell/NodeWindowSide';
+import { BeforeLonelyEnd, channels } from '../Platform/Shell/NodeWindowSide';
 import type { ClientLink } from './contracts';
 
 SetUpLogger(IpcLogTransport((channel, line) => channels.send(channel, line)));
@@ -20,6 +20,8 @@ async function start() {
         import('./runtime/CreateClient'),
     ]);
     const client = CreateClient({ stack: QRVBACnetStack, link });
+    // A device must not be left in a restore by a program that was killed.
+    BeforeLonelyEnd(limitMs => client.runtime.procedures.CancelBackupRestoreForShutdown(limitMs));
     await client.StartClient();
     return client;
 }

@@ -11,7 +11,10 @@ async function boot(loadClient: () => object) {
     const send = vi.fn();
     vi.resetModules();
     vi.spyOn(process, 'on').mockReturnThis();
-    vi.doMock('../../src/Platform/Shell/NodeWindowSide', () => ({ channels: { send, on: listeners.set.bind(listeners) } }));
+    vi.doMock('../../src/Platform/Shell/NodeWindowSide', () => ({
+        channels: { send, on: listeners.set.bind(listeners) },
+        BeforeLonelyEnd: vi.fn(),
+    }));
     vi.doMock('../../src/Platform/BACnetStack', () => ({ QRVBACnetStack: {} }));
     vi.doMock('../../src/BACnetClient/runtime/CreateClient', loadClient);
     await import('../../src/BACnetClient/main');

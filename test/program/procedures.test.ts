@@ -3,6 +3,7 @@ import { expect, it } from 'vitest';
 import { canIsolate, StartProgram, until } from '.';
 import { BrokerNames as Names } from '../../src/Common/BrokerNames';
 import type { Task } from '../../src/Common/Tasks';
+import { isRunning } from '../shell/Processes';
 import { Analog, ContentOf, Restorable, SubscriptionsOf } from '../site';
 
 const [IDLE, PERFORMING_A_RESTORE] = [0, 4];
@@ -80,4 +81,33 @@ it.runIf(canIsolate)('backs up, restores through a crash of its page, and leaves
 
     expect(await program.quit()).toBe(0);
     expect([state(), SubscriptionsOf(device)]).toEqual([IDLE, []]);
+});
+
+it.runIf(canIsolate)('takes the device out of its restore when the main process is killed', async () => {
+    const program = await StartProgram({ devices: [Restorable(7)] });
+    const device = program.site.device(7);
+    const state = () => device.self.get('backup-and-restore-state');
+    const progress = await program.listen(Names.EVENT_FRONTEND_PROCEDURE_PROGRESS);
+    const filePath = program.file('device-7.json');
+    const start = (mode: string) =>
+        program.send(Names.EVENT_BROKER_BACNET_QUEUE_PUSH, {
+            action: Names.EVENT_BACNET_CLIENT_START_BACKUP_RESTORE_PROCEDURE,
+            parameters: { networkKey: `/IP/${device.address}/0//7`, mode, deviceInstance: 7, filePath },
+        });
+    await until('the program is on the wire', () => program.site.heard.length > 0, 60_000);
+    program.dialogs.answer(filePath);
+    await program.main.evaluate(`MessageChannels.invoke('${Names.EVENT_MAIN_SAVE_FILE}', {})`);
+    await start('backup');
+    await until('the backup is there', () => progress.some(({ status }) => status === 'succeeded'), 60_000);
+
+    device.traits.before = ({ service }) => {
+        if (service === 'atomicWriteFile') device.traits.delayMs = 1000;
+    };
+    await start('restore');
+    await until('files are being written', () => device.traits.delayMs, 60_000);
+    expect(state()).toBe(PERFORMING_A_RESTORE);
+    const { processes } = program.process;
+    process.kill(program.process.id, 'SIGKILL');
+    await until('the others have ended with the main process', () => !processes.some(isRunning));
+    expect(state()).toBe(IDLE);
 });

@@ -102,7 +102,8 @@ export interface Procedures {
     StartBackupRestore(task: Task): SendOutcome;
     IsBackupRestoreRunning(): boolean;
     CancelBackupRestore(): SendOutcome;
-    CancelBackupRestoreForShutdown(): Promise<unknown>;
+    /** Ends once the device has been taken out of its mode, or after that time. */
+    CancelBackupRestoreForShutdown(waitMs?: number): Promise<unknown>;
     RegisterScCertificateCallbacks(): void;
     StartScCertificateProcedure(task: Task): SendOutcome;
     ProvideScCertificateSignature(task: Task): SendOutcome;

@@ -70,12 +70,12 @@ export class Runner {
     };
 
     /** Before the link goes: cancels a run on those networks, or on any, and gives it a moment to take leave of its device. */
-    readonly End = async (networkNames?: string[]): Promise<void> => {
+    readonly End = async (networkNames?: string[], waitMs = SHUTDOWN_WAIT_MS): Promise<void> => {
         const { running } = this;
         if (!running || !IsOnNetworks(running.procedure.client.networkKey, networkNames)) return;
         running.procedure.client.Hurry();
         running.procedure.Cancel();
-        await WaitAtMost(running.done, SHUTDOWN_WAIT_MS, undefined);
+        await WaitAtMost(running.done, waitMs, undefined);
     };
 
     /** Cancels a run at once. Its device hears nothing of that: another may have its address by now. */

@@ -30,7 +30,7 @@ export function CreateProcedures(context: GetContext): Procedures {
         StartBackupRestore: backup.Start,
         IsBackupRestoreRunning: backup.IsRunning,
         CancelBackupRestore: backup.Cancel,
-        CancelBackupRestoreForShutdown: backup.End,
+        CancelBackupRestoreForShutdown: waitMs => backup.End(undefined, waitMs),
         StartFileDownload: download.Start,
         IsFileDownloadRunning: download.IsRunning,
         CancelFileDownload: download.Cancel,
