@@ -118,6 +118,9 @@ describe('the Connect page', () => {
         expect(page.get('pre').text()).toContain('CONNECTION_FAILED');
         await apply();
         expect(page.find('[data-error-banner]').exists()).toBe(false);
+        // Left waiting, it would time out in the middle of a later test, and take that one's stores away.
+        await answerIdentity({ ok: true });
+        expect(host.sent('broker:NetworkConnect')).toHaveLength(2);
     });
 
     it.each([
