@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import {
+    DISMISSED_AGAIN,
     classifyBacnetScFailure,
     describeBacnetScFailure,
     type BacnetScFailureContext,
@@ -48,6 +49,7 @@ test.each<[string, BacnetScFailureContext, BacnetScStepKey, string]>([
     ['closed, status 1000', reached('connectRequest'), 'connectAccept', 'instead of accepting it'],
     ['ConnectRequest was rejected', { refusalCode: 151 }, 'connectAccept', 'the same ID as this Brindor'],
     ['ConnectRequest was rejected', { refusalCode: 0 }, 'connectAccept', 'refused to let the Brindor join'],
+    [`${DISMISSED_AGAIN}: closed`, reached('connectAccept'), 'connectAccept', 'probably using the same ID'],
     ['timed out', reached('connectAccept'), 'connectAccept', 'has ended since'],
     ['anything else', reached('resolve'), 'tcp', 'failed before the BACnet/SC session'],
     ['', { closeCode: 1002 }, 'tcp', 'failed before the BACnet/SC session'],

@@ -108,6 +108,8 @@ const sameId: Answer = {
     summary: 'Another device on this hub is using the same ID as this Brindor.',
     remedy: 'This happens when settings are copied between PCs. Press New ID beside BACnet/SC ID (UUID), then connect again.',
 };
+/** How the text begins with which the link gives up a hub that lets us in and soon dismisses us, time after time. */
+export const DISMISSED_AGAIN = 'dismissed again and again soon after joining';
 const refusedSubprotocol: Answer = {
     step: 'upgrade',
     summary: 'The hub refused the WebSocket subprotocol we requested.',
@@ -157,6 +159,12 @@ const isPastTls = ({ reachedStep }: BacnetScFailureContext) => stepAfterTls(reac
 const rules: readonly Rule[] = [
     { when: ({ refusalCode }) => refusalCode === NODE_DUPLICATE_VMAC, ...sameId },
     { texts: ['duplicate vmac'], ...sameId },
+    {
+        texts: [DISMISSED_AGAIN],
+        ...sameId,
+        summary:
+            'The hub keeps dismissing the Brindor soon after letting it in: another device on it is probably using the same ID.',
+    },
     {
         when: ({ refusalCode }) => refusalCode !== undefined,
         step: 'connectAccept',

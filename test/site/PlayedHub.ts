@@ -143,6 +143,16 @@ export class PlayedHub {
         for (const { socket } of this.nodes.values()) this.send(socket, 'DisconnectRequest', {});
     }
 
+    /** Ends every node's WebSocket, as one does that is no longer wanted. */
+    close(): void {
+        for (const { socket } of this.nodes.values()) socket.close();
+    }
+
+    /** Ends them without a word. */
+    cut(): void {
+        for (const { socket } of this.nodes.values()) socket.terminate();
+    }
+
     /** Any octets as a message, to every node when there is no address. */
     sendRaw(message: Uint8Array | string, address?: Uint8Array): void {
         for (const node of this.nodes.values()) {

@@ -228,6 +228,16 @@ it('keeps what waits for a link that comes back by itself, and tells of its abse
     expect(manager.GetConnectionState()).toEqual({ activeTransport: null, sessionId: 2 });
 });
 
+it('tells of a link that was to come back by itself, and has given up', async () => {
+    const { manager, connect, sc, states } = setUp();
+    await connect(SC);
+    sc.isUp = false;
+    sc.reports.linkInterrupted('Dismissed.');
+    sc.reports.linkLost('Dismissed again.');
+    await manager.NetworkDisconnect('');
+    expect(states().at(-1)).toMatchObject({ state: 'failed', error: { code: 'CONNECTION_LOST', message: 'Dismissed again.' } });
+});
+
 describe('a connect that waits for its hub', () => {
     function waitForHub() {
         const parts = setUp();

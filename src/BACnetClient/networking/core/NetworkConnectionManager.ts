@@ -333,7 +333,7 @@ export class NetworkConnectionManager implements ConnectionManager, ConnectionRe
 
     private queueLoss(name: string, error: NetworkErrorInfo, stillHolds: () => boolean): void {
         void this.queue(() => {
-            if (name !== this.activeTransport || !stillHolds()) return;
+            if (name !== (this.activeTransport ?? this.interrupted) || !stillHolds()) return;
             const result = this.orchestrator.fail(name, true, error);
             this.leave(name);
             this.sendState(result, this.activeRequestId);

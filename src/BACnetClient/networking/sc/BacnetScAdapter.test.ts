@@ -205,6 +205,38 @@ test('turns to the failover hub and back, under one name; tells only when no hub
     expect(reports.linkInterrupted).toHaveBeenCalledOnce();
 });
 
+test.each(['alone', 'with a failover hub'])(
+    'a hub %s that keeps letting us in and dismissing us is left to the user; a broken connection is no dismissal',
+    async place => {
+        const [hub, failover] = [await playHub(), await playHub()];
+        const { adapter, reports } = client;
+        const parameters = settings(hub.uri, place === 'alone' ? {} : { secondaryHub: failover.uri });
+        const joined = () => vi.waitFor(() => expect([hub.nodes.size, failover.nodes.size]).toEqual([1, 0]), 4000);
+        await adapter.Connect(parameters);
+        for (const end of [hub.takeLeave, hub.close, hub.cut, hub.takeLeave, hub.close]) {
+            await joined();
+            await settled();
+            end.call(hub);
+            await vi.waitFor(() => expect(hub.nodes.size).toBe(0));
+            await vi.advanceTimersByTimeAsync(900);
+        }
+        await joined();
+        await settled();
+        expect(reports.linkLost).not.toHaveBeenCalled();
+        hub.takeLeave();
+        await vi.waitFor(() => expect(reports.linkLost).toHaveBeenCalledOnce());
+        expect(reports.linkLost.mock.lastCall![0]).toContain('Press New ID');
+        expect(client.diagnostics().steps[6]).toMatchObject({ status: 'failed', remedy: expect.stringContaining('New ID') });
+        const { dials } = hub;
+        await vi.advanceTimersByTimeAsync(5000);
+        await settled();
+        expect([hub.dials, hub.nodes.size, failover.nodes.size, adapter.IsConnected()]).toEqual([dials, 0, 0, false]);
+        // The user's decision.
+        await adapter.Connect(parameters);
+        expect(hub.nodes.size).toBe(1);
+    },
+);
+
 test('a hub that comes back with the certificate of another CA is shown with that one', async () => {
     const hub = await playHub();
     await client.adapter.Connect(settings(hub.uri));

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { DISMISSED_AGAIN } from '../../../Common/BacnetScConnectionSteps';
 import { loggerObj } from '../../../Common/Host/Logger';
 import { NETWORK_TYPE_SC_ENUMERATION as SC } from '../../../Common/NetworkKey';
 import type { NetworkParameters } from '../../../Common/Tasks';
@@ -33,6 +34,12 @@ const RESULT_NAK = 1;
 /** The error code of a refusal that names none. */
 const OTHER = 0;
 
+/** Of a WebSocket that the hub has ended in good order: with no more to say, on leaving, or without a code. */
+const REGULAR_CLOSES: readonly (number | undefined)[] = [1000, 1001, 1005];
+/** Two devices with one ID push each other off the hub for ever. So often in a row, each time so soon, is no chance. */
+const MAX_DISMISSALS = 3;
+const SOON_MS = 60_000;
+
 export type HubConnectorStack = Pick<
     BACnetStack,
     | 'RegisterCallbackInitiateWebsocket'
@@ -54,6 +61,8 @@ interface Hub {
     /** Of the latest Connect-Request: its Connect-Accept repeats it. */
     requestId?: number;
     isAccepted: boolean;
+    /** When it has accepted. */
+    joinedAt: number;
     /** What the hub itself has given as its reason. */
     refusal?: string;
 }
@@ -75,6 +84,8 @@ const carriesNodes = ([bvlcFunction, flags = 0]: Uint8Array) =>
 export class BacnetScAdapter implements NetworkAdapterContract {
     private config?: BacnetScRuntimeConfig;
     private readonly hubs = new Map<string, Hub>();
+    /** By hub, how often in a row it has let us in at the first dial and soon dismissed us. */
+    private readonly dismissals = new Map<string, number>();
     private readonly inbound = new InboundQueue();
     private readonly report: LinkReport;
     private pending?: PendingConnect;
@@ -254,6 +265,7 @@ export class BacnetScAdapter implements NetworkAdapterContract {
         // It answers false. Its callbacks come from inside the call, and its last frame too.
         this.parts.stack.SetBACnetSCHubConnector(nothing, 0, nothing, 0, nothing, 0);
         this.hubs.clear();
+        this.dismissals.clear();
         this.inbound.clear();
         this.report.end();
         await Promise.all(hubs.map(({ socket }) => socket.close()));
@@ -307,7 +319,7 @@ export class BacnetScAdapter implements NetworkAdapterContract {
                 this.lose(hub, reason);
             },
         });
-        const hub: Hub = { socket, isAccepted: false };
+        const hub: Hub = { socket, isAccepted: false, joinedAt: -Infinity };
         void this.hubs.get(uri)?.socket.close();
         this.hubs.set(uri, hub);
         if (!this.hubInUse) report.ladder.startDial(uri);
@@ -331,7 +343,8 @@ export class BacnetScAdapter implements NetworkAdapterContract {
         if (hub.isAccepted) this.reports?.answersLost();
         const isInUse = this.hubInUse !== undefined;
         // The failover hub is left once the primary has accepted.
-        if (isInUse && hub.isAccepted) return;
+        if (isInUse && hub.isAccepted && hub.socket.uri !== config.primaryHub) return;
+        if (this.countDismissals(hub) === MAX_DISMISSALS) return this.giveWay(hub, reason);
         report.noteFailure(hub.socket, reason, isInUse);
         // After the primary the stack turns to the failover hub.
         if (isInUse || hub.socket.uri !== (config.secondaryHub || config.primaryHub)) return;
@@ -340,6 +353,23 @@ export class BacnetScAdapter implements NetworkAdapterContract {
         if (!this.isUp) return;
         this.isUp = false;
         this.reports?.linkInterrupted(report.reasons);
+    }
+
+    private countDismissals({ socket: { uri, progress }, joinedAt, refusal }: Hub): number {
+        const isDismissed = refusal !== undefined || REGULAR_CLOSES.includes(progress.closeCode);
+        const isSoon = performance.now() - joinedAt < SOON_MS;
+        const times = isDismissed && isSoon ? (this.dismissals.get(uri) ?? 0) + 1 : 0;
+        this.dismissals.set(uri, times);
+        return times;
+    }
+
+    /** Only the user can end the quarrel: until then the other device has the hub. */
+    private giveWay(hub: Hub, reason: string): void {
+        const { report } = this;
+        report.noteFailure(hub.socket, `${DISMISSED_AGAIN}: ${reason}`, false);
+        const { reasons } = report;
+        void this.release();
+        this.reports?.linkLost(reasons);
     }
 
     private noteConnectRequest(hub: Hub, frame: Uint8Array): void {
@@ -380,6 +410,7 @@ export class BacnetScAdapter implements NetworkAdapterContract {
     private accept(hub: Hub): void {
         const isFirst = !this.hubInUse;
         hub.isAccepted = true;
+        hub.joinedAt = performance.now();
         hub.socket.progress.reachedStep = 'connectAccept';
         this.report.noteAccepted(hub.socket.uri);
         if (!isFirst) return;
