@@ -63,7 +63,7 @@ const state = (more = {}) => ({ brindor: { instance: 1, name: '' }, hostedDevice
 const info = (adapters: string[], brindorState: BrindorState) =>
     ({
         QRVBACnetStackVersion: '1.2',
-        networkInterface: Object.fromEntries(adapters.map(name => [name, {}])),
+        networkInterface: Object.fromEntries(adapters.map(name => [name, { address: '10.0.0.5' }])),
         brindorState,
     }) as BACnetInfo;
 
@@ -75,7 +75,9 @@ describe('the start', () => {
         ['no hub', { BACnetIP: off, BACnetSC: { enabled: true } }, ['eth0'], false, 'no-network'],
         ['no adapter', {}, ['unbound'], false, 'failed'],
         ['no adapter, on MS/TP', { BACnetIP: off, BACnetMSTP: { enabled: true } }, ['unbound'], false, false],
-        ['a saved network', {}, ['eth0'], false, false],
+        ['an adapter where there was none before', {}, ['eth0'], false, 'no-network'],
+        ['a saved network', { BACnetIP: { adapter: 'eth0' } }, ['eth0'], false, false],
+        ['"unbound" as the user chose it', { BACnetIP: { adapter: 'unbound' } }, ['eth0'], false, false],
     ])('with %s connects or says why not', async (_name, network, adapters, firstRun, reason) => {
         const host = start({ network });
         for (let times = 0; times < 2; times++)

@@ -236,11 +236,26 @@ describe('the Connect page', () => {
 
     it('goes without an adapter until there is one', async () => {
         await show({}, {}, { unbound: adapter('0.0.0.0') });
-        expect(host.savedSettings.network.BACnetIP.adapter).toBe('unbound');
+        expect(selectedRows()).toEqual([expect.stringContaining('unbound')]);
+        await apply();
+        expect(host.sent('broker:NetworkConnect')).toMatchObject([{ parameters: { BACnetIP: { adapter: 'unbound' } } }]);
+        await report('connected');
+
+        host.serve('ListAdapters', async () => ADAPTERS);
+        useBrindorStore().openConnect();
+        await flushPromises();
+        expect(selectedRows()).toEqual([expect.stringContaining('eth0')]);
+        expect(host.savedSettings.network.BACnetIP.adapter).toBe('eth0');
+    });
+
+    it('keeps "unbound" when the user has chosen it', async () => {
+        await show({}, {}, { unbound: adapter('0.0.0.0') });
+        await button('Selected').trigger('click');
         host.serve('ListAdapters', async () => ADAPTERS);
         await button('Refresh').trigger('click');
         await flushPromises();
-        expect(host.savedSettings.network.BACnetIP.adapter).toBe('eth0');
+        expect(selectedRows()).toEqual([expect.stringContaining('unbound')]);
+        expect(host.savedSettings.network.BACnetIP.adapter).toBe('unbound');
     });
 
     it('says that a capture is recorded while the connection records one, whatever the setting is', async () => {

@@ -157,6 +157,8 @@ export function useConnectPage() {
         if (hooks.value && !(await isPrepared(hooks.value, isCalledOff))) return;
         const payload = CreateSerializableNetworkConnectPayload(network.value);
         SelectOnlyTransport(payload, transport);
+        // Else the client would choose one by itself, and not what the page shows.
+        if (payload.BACnetIP) payload.BACnetIP.adapter ||= NETWORK_ADAPTER_UNBOUND;
 
         const refusal = instance.identityChanged || brindor.isFirstRun ? await SaveIdentity(instanceText) : '';
         if (isCalledOff()) return;
@@ -224,17 +226,11 @@ export function useConnectPage() {
         );
     }
     if (!committedTransport.value) commit(selectedTransport.value);
-    // Without an adapter the client would choose one by itself, and not the one that the page shows.
-    let choseUnbound = false;
+    // On a computer without any adapter none is saved: the first that is plugged in, now or some day, is recommended then.
     watchEffect(() => {
-        const { adapter } = network.value.BACnetIP;
-        if (selectedTransport.value !== 'BACnetIP' || (adapter && !(choseUnbound && adapter === NETWORK_ADAPTER_UNBOUND))) return;
-        const { interfaces } = globalSettings.networks;
-        const recommended = RecommendAdapter(interfaces, networkState.getObservedIpTargets);
-        // On a computer without any, virtual devices can still be reached. An adapter that is plugged in meanwhile goes before.
-        choseUnbound = !recommended && NETWORK_ADAPTER_UNBOUND in interfaces;
-        const chosen = recommended?.name ?? (choseUnbound ? NETWORK_ADAPTER_UNBOUND : '');
-        if (chosen && chosen !== adapter) Update(chosen, 'adapter', 'BACnetIP');
+        if (selectedTransport.value !== 'BACnetIP' || network.value.BACnetIP.adapter) return;
+        const recommended = RecommendAdapter(globalSettings.networks.interfaces, networkState.getObservedIpTargets);
+        if (recommended) Update(recommended.name, 'adapter', 'BACnetIP');
     });
     onScopeDispose(DiscardUnappliedNetwork);
 

@@ -21,7 +21,11 @@ it.each<[string, string, NetworkConnectParameters | undefined, connects: boolean
     ['it is loaded anew during a scan', '', { BACnetIP: { enabled: true } }, false, false, 'run-1'],
 ])('when %s, it connects by itself only if it should', (_, problem, requestInUse, connects, opensPage, scan) => {
     const host = FakeBridge();
-    host.serve('LoadSettings', () => ({ ok: !problem, settings: MergeSettings({}), problem }));
+    host.serve('LoadSettings', () => ({
+        ok: !problem,
+        settings: MergeSettings({ network: { BACnetIP: { adapter: 'eth0' } } }),
+        problem,
+    }));
     NoteRuns(scan ? [scan] : []);
     SetUpBridge();
     setActivePinia(createPinia());

@@ -5,7 +5,7 @@ import { useChannel } from '../../../PageCommon/useChannel';
 import { ConnectToNetwork, CreateNetworkConnectPayload } from '../../BACnetActions/ConnectNetwork';
 import { EndFormerScan } from '../../BACnetActions/Scan/FormerScan';
 import { ApplicationSettings, EventNames, logger, MessageChannels } from '../../bridge';
-import { NormalizeToOneTransport } from '../../Common/NetworkSelection';
+import { NormalizeToOneTransport, UsableAdapters } from '../../Common/NetworkSelection';
 import { useBrindorStore } from '../../stores/Brindor';
 import { useCaptureStore } from '../../stores/Capture';
 import { NotificationsInstance } from '../../stores/Notifications';
@@ -49,6 +49,10 @@ function ConnectNetwork({ brindorState, networkInterface, requestInUse }: BACnet
             'failed',
             "No network adapters were found on this computer. Check the computer's network connection.",
         );
+    } else if (selected === 'BACnetIP' && !network.BACnetIP.adapter && UsableAdapters(networkInterface).length > 0) {
+        // There was none when the program was used last. On all at once, broadcasts may leave through the Wi-Fi alone.
+        logger.warn('No adapter has been chosen yet. Opening the Connect page, which recommends one.');
+        brindor.openConnect('no-network');
     } else {
         logger.info(`Startup: connecting through the saved network, ${selected}.`);
         ConnectToNetwork(CreateNetworkConnectPayload(network));
