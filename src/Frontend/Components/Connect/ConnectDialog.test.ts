@@ -102,6 +102,35 @@ describe('the Connect page', () => {
         expect(isShown()).toBe(false);
     });
 
+    it('saves the typed instance before it requests a certificate for it, also on a first run', async () => {
+        await show({ firstRun: true, brindor: { instance: null, name: '' } });
+        const madeFor: number[] = [];
+        host.serve('ListBacnetScCertificateRequests', async () => []);
+        host.serve('CreateBacnetScCertificateRequest', async ({ instance }) => {
+            madeFor.push(instance);
+            throw new Error('The disk is full.');
+        });
+        await page.get('input[value=BACnetSC]').setValue();
+        await flushPromises();
+        const request = async () => (await button('Request a certificate').trigger('click'), flushPromises());
+        await request();
+        expect(page.text()).toContain('The certificate request could not be made. Enter a device instance.');
+
+        await field('Device instance').setValue('1234');
+        await request();
+        await answerIdentity({ ok: false, error: 'A virtual device uses it.' });
+        expect(page.text()).toContain('The certificate request could not be made. A virtual device uses it.');
+        expect(host.savedSettings.network.BACnetSC.enabled).toBe(false);
+
+        await request();
+        await answerIdentity({ ok: true });
+        expect(host.sent('broker:BrindorConfigSetIdentity')).toMatchObject([{ instance: '1234' }, { instance: '1234' }]);
+        expect(madeFor).toEqual([1234]);
+        expect(page.text()).toContain('The disk is full.');
+        // The next start mustn't join through BACnet/IP, which nobody has chosen.
+        expect(host.savedSettings.network).toMatchObject({ BACnetIP: { enabled: false }, BACnetSC: { enabled: true } });
+    });
+
     it('connects what was shown at the press, and takes no earlier state for the outcome', async () => {
         await show();
         await field('Device instance').setValue('8');

@@ -114,6 +114,20 @@ export function useConnectPage() {
         return result.ok ? '' : result.error || 'The device instance was not accepted.';
     }
 
+    /** The instance in the box, for what is made for this device; it is saved first. Fails with a sentence for the user. */
+    async function TakeInstance(): Promise<number> {
+        instance.instanceTouched = true;
+        if (instance.instanceProblem) throw new Error(instance.instanceProblem);
+        const typed = instance.instanceText.trim();
+        const transport = selectedTransport.value;
+        const { isFirstRun } = brindor;
+        const refusal = instance.identityChanged ? await SaveIdentity(typed) : '';
+        if (refusal) throw new Error(refusal);
+        // With an instance, the next start joins the saved network by itself: that mustn't be one that nobody has chosen.
+        if (isFirstRun) commit(transport);
+        return Number(typed);
+    }
+
     async function isPrepared({ prepare }: ConnectHooks, isCalledOff: () => boolean): Promise<boolean> {
         try {
             const isReady = await prepare();
@@ -248,6 +262,7 @@ export function useConnectPage() {
         Update,
         OnNetworkProblem,
         SetHooks: (given?: ConnectHooks) => void (hooks.value = given),
+        TakeInstance,
         Apply,
         Disconnect,
     });
