@@ -205,6 +205,20 @@ it.each<[string, Partial<DeviceDescription>, number[]]>([
     expect([bench.reinitialized(), bench.onDisk()]).toEqual([sent, []]);
 });
 
+it('reads no file whose size alone passes what is left of the room for a backup', async () => {
+    const sized = (instance: number, size: number) =>
+        PlayedFile(instance, Buffer.from('abc'), { properties: { 'file-size': size } });
+    const room = 64 * 1024 * 1024;
+    const bench = await StartProcedureBench(Restorable(7, { objects: [sized(1, room), sized(2, room - 2)] }));
+    expect(await bench.run('backup')).toMatchObject({
+        status: 'failed',
+        reason: expect.stringContaining(`larger than ${room} bytes`),
+        abortSent: true,
+    });
+    expect(bench.client.site.asked('atomicReadFile').map(({ request }) => request.fileIdentifier.instance)).toEqual([1]);
+    expect([bench.reinitialized(), bench.onDisk()]).toEqual([[START_BACKUP, END_BACKUP], []]);
+});
+
 it('ends a backup whose start took effect too late to be seen, so that the repeated start was refused', async () => {
     const bench = await StartProcedureBench(Restorable(7));
     const { traits, self } = bench.device;

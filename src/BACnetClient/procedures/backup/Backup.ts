@@ -32,6 +32,7 @@ async function ReadBackupFiles(run: Procedure): Promise<BackupFile[]> {
         const access = await ReadFileAccess(run, fileInstance);
         const objectName = await ReadFileName(run, fileInstance);
         const place = { fileIndex, fileCount: instances.length, fileInstance, bytesTotal: await ReadFileSize(run, fileInstance) };
+        if (place.bytesTotal !== null && place.bytesTotal > limit.room) Stop(limit.tooLarge);
         run.Info('files', `Reading ${FileLabel(fileInstance, objectName)}, ${access} access.`, { ...place, bytesDone: 0 });
         const content = await ReadFileContent(run, place, access, limit);
         limit.room -= SizeOf(content);
