@@ -259,11 +259,12 @@ it('gives up on a device that never gets ready, and says when a backup could not
     });
 });
 
-it.each([
-    ['backup', 'idle', START_BACKUP],
-    ['backup', 'backup-failure', START_BACKUP],
-    ['restore', 'idle', START_RESTORE],
-] as const)('a %s fails when the device has left it meanwhile and is %s', async (mode, state, start) => {
+it.each<['backup' | 'restore', string, number[]]>([
+    ['backup', 'idle', [START_BACKUP]],
+    ['backup', 'backup-failure', [START_BACKUP, END_BACKUP]],
+    ['restore', 'idle', [START_RESTORE]],
+    ['restore', 'restore-failure', [START_RESTORE, ABORT_RESTORE]],
+])('a %s fails when the device has left it meanwhile and is %s', async (mode, state, sent) => {
     const bench = await backedUp();
     const { device, client } = bench;
     const earlier = readFileSync(bench.path, 'utf8');
@@ -274,9 +275,9 @@ it.each([
     expect(await bench.run(mode)).toMatchObject({
         status: 'failed',
         reason: expect.stringContaining(`The device left ${mode} mode`),
-        abortSent: false,
+        abortSent: sent.length > 1,
     });
-    expect([bench.reinitialized(), readFileSync(bench.path, 'utf8')]).toEqual([[start], earlier]);
+    expect([bench.reinitialized(), readFileSync(bench.path, 'utf8')]).toEqual([sent, earlier]);
     expect(client.notices()).toEqual([]);
 });
 

@@ -184,7 +184,8 @@ export class DeviceMode {
     async CheckNotLeft(): Promise<void> {
         const state = stateOf(await this.run.ReadDeviceProperty(PROPERTY.BACKUP_AND_RESTORE_STATE));
         if (!state || !RESTING.includes(state)) return;
-        this.mayBeEntered = false;
+        // One that reports a failure may still wait to be taken out, as it may after the start.
+        this.mayBeEntered = state === this.states.failure;
         const { mode } = this;
         Stop(
             `The device left ${mode} mode before all files were through, so the ${mode} isn't whole. It may have restarted: it is ${state}.`,
