@@ -114,8 +114,9 @@ it('tells why broadcasts reach nobody, and not of those that a BBMD distributes'
     });
     const { ip, adapter, connect, sockets } = setUp();
     await connect();
+    let code = 'ENETUNREACH';
     vi.spyOn(sockets.get(OWN)!, 'send').mockImplementation((...[, , to, done]: unknown[]) =>
-        setImmediate(done as (error?: object) => void, to === BROADCAST ? { code: 'ENETUNREACH' } : undefined),
+        setImmediate(done as (error?: object) => void, to === BROADCAST ? Object.assign(new Error(code), { code }) : undefined),
     );
     const problemAfter = (frame: Uint8Array, broadcast: boolean) => {
         ip.SendMessage(frame, frame.length, Uint8Array.of(127, 47, 0, 3, port >> 8, port & 255), 6, 0, broadcast);
@@ -127,6 +128,8 @@ it('tells why broadcasts reach nobody, and not of those that a BBMD distributes'
     expect(await problemAfter(whoIs, true)).toContain('no way out');
     expect(await problemAfter(unicast, false)).toContain('no way out');
     expect(await problemAfter(distributed, false)).toBe('');
+    code = 'EPERM';
+    expect(await problemAfter(whoIs, true)).toContain("couldn't send the broadcast: EPERM");
     adapter.broadcastIpAddress = OWN;
     expect(await problemAfter(whoIs, true)).toContain("alone in its adapter's subnet");
 });

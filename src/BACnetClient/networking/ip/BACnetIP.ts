@@ -143,7 +143,7 @@ export class CBACnetIP implements InterfaceBACnetNetworkLayer<AdapterMap> {
         const failed = (error: unknown) => {
             this.subnets.NoteFailure(broadcast ? this.ipAdapter.ownAddress : to.address);
             const hasNoRoute = broadcast && isRecord(error) && error.code === 'ENETUNREACH';
-            tellProblem(hasNoRoute ? NO_WAY_OUT : '');
+            tellProblem(hasNoRoute ? NO_WAY_OUT : `This computer couldn't send the broadcast: ${messageOf(error)}.`);
             // On a computer without a network our own devices alone hear a broadcast, which is no fault.
             if (hasNoRoute) return 0;
             return nothing(`CallbackSendMessage. Error: ${messageOf(error)}`);
