@@ -11,7 +11,7 @@ import { useBrindorStore } from '../../src/Frontend/stores/Brindor';
 import { useDeviceHealthStore } from '../../src/Frontend/stores/DeviceHealth';
 import { useMonitorListWatchersStore } from '../../src/Frontend/stores/monitorStore';
 import { EntryOf } from '../../src/Frontend/stores/PropertyMap';
-import { Analog, Refusal, type DeviceTraits } from '../site';
+import { Analog, Breakdown, Refusal, type DeviceTraits } from '../site';
 import { StartMainData } from './MainData';
 
 const OUR_POINT = Analog('analog-input 1', 'Hall setpoint', 21, 'degrees-celsius');
@@ -197,4 +197,17 @@ test.each<[string, Partial<DeviceTraits>, boolean]>([
     expect([now[point]?.includes('45'), now[`${ours}/0/2`]?.includes('85')]).toEqual([!isClean, !isClean]);
     expect(now[client.keyOf(1006)]).toEqual(before[client.keyOf(1006)]);
     expect([deviceTree.GetDevice(ours)?.objectCount, properties.size]).toEqual([3, 5]);
+});
+
+test('a value whose read is rejected for a moment stays through a scan', async () => {
+    const { client, scan, point, valueOf } = await start();
+    const { traits } = client.site.device(1005);
+    traits.without = ['readPropertyMultiple'];
+    await scan();
+    expect(valueOf(point)).toBe(21);
+    traits.before = ({ request }) => {
+        if (/"type":0.*"propertyIdentifier":85/.test(JSON.stringify(request))) throw Breakdown.reject('other');
+    };
+    await scan();
+    expect(valueOf(point)).toBe(21);
 });

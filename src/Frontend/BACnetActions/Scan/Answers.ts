@@ -23,19 +23,20 @@ export class Answers {
     /** Answers whether the device has said that it doesn't know an object, in an Error or inside an answer. */
     Take({ networkKey, properties = [] }: TaskParameters, { BACnetPacket }: BACnetJSONPacket): boolean {
         const deviceKey = DeviceNetworkKey(networkKey);
-        const refusal = ErrorOf(BACnetPacket);
-        const results = refusal
-            ? properties.map(({ objectType, objectInstance, propertyIdentifier }) => ({
+        const results = BACnetPacket.ComplexAckPDU
+            ? PropertyResultsOf(BACnetPacket)
+            : properties.map(({ objectType, objectInstance, propertyIdentifier }) => ({
                   object: { type: Number(objectType), instance: Number(objectInstance) },
                   property: Number(propertyIdentifier),
-                  error: refusal,
-              }))
-            : PropertyResultsOf(BACnetPacket);
+                  error: ErrorOf(BACnetPacket),
+              }));
         for (let start = 0, end = 0; start < results.length; start = end) {
             const { object } = results[start]!;
             while (results[end]?.object.type === object.type && results[end]?.object.instance === object.instance) end++;
-            // Any other refusal says nothing of the value that is there.
-            const known = results.slice(start, end).filter(({ error }) => !error || !denies(error));
+            // Any other refusal, such as a Reject, says nothing of the value that is there.
+            const known = results
+                .slice(start, end)
+                .filter(({ property, error }) => property !== PROPERTY.ALL && (!error || !denies(error)));
             this.given.Note(
                 deviceKey,
                 object,
