@@ -151,12 +151,19 @@ it.each<[string, string, Given, Given, CommandForm, string, ((value: PacketNode)
 
 it('what the page has sent itself counts as known, however it was typed', async () => {
     const { played, set, send, holds, cards } = await open('schedule 1', 'weekly-schedule', week(at(8, 21)));
+    const typed = [
+        [1, 'TRUE'],
+        [4, '22.2222222'],
+        [6, '0a ff'],
+        [8, '101'],
+        [12, '2:1'],
+    ].map(([dataType, value]) => ({ day: 2, time: '8:00', dataType, value }));
     for (const [time, value] of [
         ['9:00', '21.30'],
         ['07:30:00', '1e1'],
         ['10:00', '19'],
     ] as const) {
-        set({ timeValues: [row('18:00', '16.0'), row(time, value)] });
+        set({ timeValues: [row('18:00', '16.0'), row(time, value), ...typed] });
         expect(await send()).toMatchObject({ status: 'ok', reply: { explanation: '' } });
     }
     expect(cards()).toHaveLength(3);
@@ -164,6 +171,15 @@ it('what the page has sent itself counts as known, however it was typed', async 
     const changed = holds();
     expect((await send()).changes).toContain('No longer there: Monday, 10:00:00.00, Real (4), 19');
     expect(holds()).toEqual(changed);
+});
+
+it('bits that the page has sent count as known without their "b"', async () => {
+    const { set, send } = await open('event-enrollment 1', 'event-parameters', outOfRange(70));
+    set({ algorithm: 'change-of-bitstring', bitmask: '11', alarmValues: '10, 01' });
+    for (const timeDelay of [5, 6]) {
+        set({ timeDelay });
+        expect(await send()).toMatchObject({ status: 'ok', reply: { explanation: '' } });
+    }
 });
 
 it('holds the write back when the device does not say what it holds', async () => {

@@ -94,20 +94,37 @@ const WORDINGS = {
             : TimeParameter(fieldsNamed(octets, '_hour', '_minute', '_second', '_hundredthSeconds'));
     },
     number: (text: string) => (IsFiniteNumber(text) ? String(Number(text)) : text),
+    /** The device holds it in single precision, which is good for seven digits. */
+    real(text: string) {
+        const single = IsFiniteNumber(text) ? Math.fround(Number(text)) : NaN;
+        return Number.isNaN(single) ? text : String(Number.isInteger(single) ? single : Number(single.toPrecision(7)));
+    },
+    boolean: (text: string) => text.toLowerCase().replace(/^1$/, 'true').replace(/^0$/, 'false'),
+    octets: (text: string) => `0x${text.replace(/^0?x|[\s:-]/gi, '').toUpperCase()}`,
+    bits: (text: string) => text.replace(/[\s,]+/g, ' ').replace(/\bb?(?=[01])/gi, 'b'),
+    object: (text: string) => text.replace(/\s*[:,]\s*/, ','),
 };
-const NUMBERS: readonly number[] = [
-    Datatype.UnsignedInteger,
-    Datatype.SignedInteger,
-    Datatype.Real,
-    Datatype.Double,
-    Datatype.Enumerated,
-];
+type Wording = keyof typeof WORDINGS;
 
-function wordingOf({ key, pattern, inputType }: FieldDefinition, { dataType }: CommandForm): keyof typeof WORDINGS | undefined {
+const OF_DATATYPE: Partial<Record<number, Wording>> = {
+    [Datatype.Boolean]: 'boolean',
+    [Datatype.UnsignedInteger]: 'number',
+    [Datatype.SignedInteger]: 'number',
+    [Datatype.Real]: 'real',
+    [Datatype.Double]: 'number',
+    [Datatype.OctetString]: 'octets',
+    [Datatype.BitString]: 'bits',
+    [Datatype.Enumerated]: 'number',
+    [Datatype.Date]: 'date',
+    [Datatype.Time]: 'time',
+    [Datatype.ObjectIdentifier]: 'object',
+};
+
+function wordingOf({ key, pattern, inputType }: FieldDefinition, { dataType, algorithm }: CommandForm): Wording | undefined {
     if (pattern) return pattern;
-    if (inputType === 'number' || (key === 'value' && NUMBERS.includes(Number(dataType)))) return 'number';
-    if (key !== 'value') return undefined;
-    return Number(dataType) === Datatype.Date ? 'date' : Number(dataType) === Datatype.Time ? 'time' : undefined;
+    if (key === 'value') return OF_DATATYPE[Number(dataType)];
+    if (key === 'bitmask' || (key === 'alarmValues' && algorithm === 'change-of-bitstring')) return 'bits';
+    return inputType === 'number' ? 'number' : undefined;
 }
 
 function wordsOf(field: FieldDefinition, form: CommandForm): string {
