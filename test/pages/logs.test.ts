@@ -451,6 +451,22 @@ test.each([
     expect(client.notices()).toEqual([]);
 });
 
+test('an alarm that a busy device has passed on waits until its own device has the acknowledgement', async () => {
+    const { client, key, deviceTree, pressAcknowledge } = await start({}, [7, 8]);
+    const [own, forwarder] = client.site.devices;
+    deviceTree.InsertDevice(key, 7);
+    forwarder!.traits.before = ({ request }) => {
+        if (JSON.stringify(request).includes('"propertyIdentifier":112')) throw new Refusal('device', 'device-busy');
+    };
+    RaiseEvent(own!, 'analog-input 1', 'high-limit', { to, through: forwarder!, unconfirmed: true });
+    await client.run();
+    await pressAcknowledge();
+    expect(CountAwaitingAcknowledgement()).toBe(1);
+    forwarder!.traits.before = undefined;
+    await pressAcknowledge();
+    expect([CountAwaitingAcknowledgement(), AwaitsAcknowledgement(own!, 'analog-input 1')]).toEqual([0, false]);
+});
+
 test('an alarm is no repeat of the one that the known twin of its device has sent, and overtakes none', async () => {
     const { client, key, deviceTree, pressAcknowledge } = await start({}, [7, 7]);
     const [known, unknown] = client.site.devices;

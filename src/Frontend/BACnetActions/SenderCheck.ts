@@ -2,7 +2,7 @@
  * A notification may come from another address than where the tree shows its device: a forwarder has passed it on, the device has
  * moved, or another one wrongly has the same instance. So whoever is at that address is asked for the Device object.
  */
-import { ErrorOf, NumberOf, type BACnetPacket } from '../../Common/Packet';
+import { ErrorOf, NumberOf, TextOf, type BACnetPacket } from '../../Common/Packet';
 import type { ActivityLogMessage } from '../../Common/Records/Replies';
 import { EventNames, MessageChannels } from '../bridge';
 import { ParseEventNotification } from '../Common/Logs/EventNotification';
@@ -40,10 +40,14 @@ async function ask(deviceKey: string): Promise<void> {
     const health = useDeviceHealthStore();
     health.markInFlight(deviceKey, true);
     const packet = await replyOf(deviceKey);
-    health.markInFlight(deviceKey, false);
-    if (NumberOf(ErrorOf(packet), 'ErrorCode') === UNKNOWN_OBJECT) health.recordReplaced(deviceKey);
+    const error = ErrorOf(packet);
+    const isAnother = NumberOf(error, 'ErrorCode') === UNKNOWN_OBJECT;
+    // Only who has the object can refuse its property. Any other Error, such as that of a busy device, leaves the question open.
+    const isOpen = error !== undefined && !isAnother && TextOf(error, 'ErrorClass') !== 'property';
+    health.markInFlight(deviceKey, isOpen && !health.isReplaced(deviceKey));
+    if (isAnother) health.recordReplaced(deviceKey);
     else if (packet?.ComplexAckPDU) health.recordReturn(deviceKey);
-    else if (packet?.ErrorPDU) health.recordNoStatus(deviceKey, `Answered at ${LocalTimeText()}`);
+    else if (error && !isOpen) health.recordNoStatus(deviceKey, `Answered at ${LocalTimeText()}`);
 }
 
 /** Resolves when it is known who is at the address that the notification came from, or nobody answers there. */
