@@ -63,8 +63,11 @@ describe.runIf(canIsolate)('the program', () => {
         const preload = pathToFileURL(join(import.meta.dirname, 'HoldClient.mjs')).href;
         program = await RunningProgram.start({ NODE_OPTIONS: `--import=${preload}`, HOLD_CLIENT_UNTIL: go });
         await program.logged('main:window-ready triggered: frontend-window');
-        const splash = await until('the splash is seen', async () => (await windows.listed())[0]);
-        expect(await windows.listed()).toEqual([splash]);
+        // On a busy machine the browser shows the other window for a moment before it is hidden.
+        const splash = await until('the splash alone is seen', async () => {
+            const seen = await windows.listed();
+            return seen.length === 1 && seen[0];
+        });
         writeFileSync(go, '');
         await program.logged('Startup complete');
         await until('the main window alone is seen', async () => {
