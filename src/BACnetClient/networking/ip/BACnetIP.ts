@@ -140,8 +140,9 @@ export class CBACnetIP implements InterfaceBACnetNetworkLayer<AdapterMap> {
         let tellProblem = (_problem: string) => {};
         if (broadcast || message[1] === DISTRIBUTE_BROADCAST_TO_NETWORK)
             this.broadcastProblem = new Promise(resolve => (tellProblem = resolve));
+        const subnetHost = broadcast ? this.ipAdapter.ownAddress : to.address;
         const failed = (error: unknown) => {
-            this.subnets.NoteFailure(broadcast ? this.ipAdapter.ownAddress : to.address);
+            this.subnets.NoteFailure(subnetHost);
             const hasNoRoute = broadcast && isRecord(error) && error.code === 'ENETUNREACH';
             tellProblem(hasNoRoute ? NO_WAY_OUT : `This computer couldn't send the broadcast: ${messageOf(error)}.`);
             // On a computer without a network our own devices alone hear a broadcast, which is no fault.
@@ -151,6 +152,7 @@ export class CBACnetIP implements InterfaceBACnetNetworkLayer<AdapterMap> {
         try {
             // The stack writes its next frame into the same octets.
             this.udp.send(Buffer.from(message.subarray(0, length)), to, failed, () => {
+                this.subnets.NoteSent(subnetHost);
                 tellProblem(broadcast && to.address === this.udp.local?.address ? NOBODY_ELSE : '');
             });
         } catch (error) {

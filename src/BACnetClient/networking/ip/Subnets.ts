@@ -14,9 +14,14 @@ const isLoopback = ({ address }: Subnet) => address.startsWith('127.');
 const holds = ({ address, netmask }: Subnet, host: string) =>
     BroadcastAddressOf(host, netmask) === BroadcastAddressOf(address, netmask);
 
+const isMeant = ({ address, netmask }: Subnet, host: string | undefined) =>
+    host === address || host === BroadcastAddressOf(address, netmask);
+
 /** Where a socket that is bound to all adapters is heard, and which of that our questions have gone to. */
 export class Subnets {
     private asked: Subnet[] = [];
+    /** Those for which something has left since they were noted. */
+    private reached = new Set<Subnet>();
     private list: { subnets: Subnet[]; readAt: number } = { subnets: [], readAt: -Infinity };
 
     constructor(private readonly look = SubnetsByAdapter) {}
@@ -27,16 +32,20 @@ export class Subnets {
     /** All that there are now will be asked. Answers their broadcast addresses, but for the one that broadcasts leave from. */
     Note(ownAddress: string | undefined): string[] {
         this.list.readAt = -Infinity;
+        this.reached.clear();
         this.asked = this.present().filter(subnet => !isLoopback(subnet) && HasBroadcastAddress(subnet.netmask));
         const others = this.asked.filter(subnet => ownAddress === undefined || !holds(subnet, ownAddress));
         return [...new Set(others.map(({ address, netmask }) => BroadcastAddressOf(address, netmask)))];
     }
 
-    /** Nothing leaves for this broadcast address, or from this address of ours for everybody. */
+    /** Something has left for this broadcast address, or from this address of ours for everybody. */
+    NoteSent(host: string | undefined): void {
+        for (const subnet of this.asked) if (isMeant(subnet, host)) this.reached.add(subnet);
+    }
+
+    /** Nothing leaves there. Our questions go first: a later failure, as of a route that is away for a moment, takes none back. */
     NoteFailure(host: string | undefined): void {
-        this.asked = this.asked.filter(
-            ({ address, netmask }) => host !== address && host !== BroadcastAddressOf(address, netmask),
-        );
+        this.asked = this.asked.filter(subnet => this.reached.has(subnet) || !isMeant(subnet, host));
     }
 
     /** A host in none of our subnets is behind the default route. */
