@@ -65,11 +65,17 @@ it.each([
     expect(kept().map(name => readFileSync(join(folder, name), 'utf8'))).toEqual([arrived]);
 });
 
-it("keeps neither another process's defaults nor a password", () => {
+it("keeps neither another process's defaults, nor what it writes back, nor a password", () => {
+    const uuid = { deviceUuid: '7f7f7f7f-1111-4111-8111-111111111111' };
+    for (const before of [undefined, { pollingRate: 7, network: { BACnetSC: uuid } }]) {
+        if (before) writeFileSync(path, JSON.stringify(before));
+        const [save, other] = [settings(), newStore()];
+        if (before) other.load();
+        rmSync(path);
+        other.load();
+        expect([save(), kept()]).toEqual([true, []]);
+    }
     const save = settings();
-    rmSync(path);
-    newStore().load();
-    expect([save(), kept()]).toEqual([true, []]);
     writeFileSync(path, '{"pollingRate":7,"network":{"BACnetSC":{"clientPrivateKeyPassword":"hunter2"}}}');
     save();
     expect(kept().map(name => JSON.parse(readFileSync(join(folder, name), 'utf8')) as unknown)).toEqual([

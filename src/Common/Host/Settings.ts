@@ -129,6 +129,8 @@ export class Settings {
         this.hasLoaded = true;
         this.wasFileUnreadable = false;
         this.file.Take(text);
+        // Where the file goes missing, another process writes back the same in this form.
+        this.file.Take(JSON.stringify(SanitizeSettingsForPersistence(settings), null, 2));
         if (hadPassword || hadNoUuid) {
             this.logger.info(
                 `Settings file [${this.path}] contained non-persistent BACnetSC secrets. Rewriting sanitized settings file.`,
