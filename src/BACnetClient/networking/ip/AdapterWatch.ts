@@ -43,9 +43,9 @@ export function WatchAdapter(name: string, address: string, { lost, moved }: Lis
     return () => clearInterval(timer);
 }
 
-/** A socket that is bound to all adapters goes on with whatever they lead to. */
+/** A socket that is bound to all adapters goes on with whatever they lead to. One without an IPv4 address leads nowhere. */
 export function WatchAllAdapters(moved: () => void, look = SubnetsByAdapter): () => void {
-    const subnets = () => JSON.stringify([...(look()?.values() ?? [])]);
+    const subnets = () => JSON.stringify([...(look()?.values() ?? [])].filter(({ length }) => length > 0));
     let last = subnets();
     const timer = setInterval(() => {
         const before = last;

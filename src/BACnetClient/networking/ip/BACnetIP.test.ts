@@ -244,6 +244,8 @@ it('tells of each change of address when it is bound to all adapters', () => {
     const end = WatchAllAdapters(moved, () => subnets);
     subnets.set('eth0', ['10.0.0.9/255.0.0.0']);
     vi.advanceTimersByTime(60_000);
+    subnets.set('veth7', []); // a container's, with an IPv6 address alone
+    vi.advanceTimersByTime(60_000);
     expect(moved).toHaveBeenCalledOnce();
     end();
 });
