@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import { BrokerNames } from '../../src/Common/BrokerNames';
-import { Analog } from '../site';
+import { Analog, Breakdown } from '../site';
 import { canIsolate, StartProgram, until } from '.';
 import { OpenCommands } from './CommandsWindow';
 
@@ -49,16 +49,18 @@ it.runIf(canIsolate)(
         await program.send(BrokerNames.EVENT_BROKER_COV_SUBSCRIPTIONS_CONTROL, { command: 'autoRenew', id, autoRenew: true });
 
         await open('Test Sequences');
-        site.device(BOILER.instance).traits.silent = true;
+        const boiler = site.device(BOILER.instance).traits;
+        boiler.before = ({ service }) => {
+            if (service === 'writeProperty') throw Breakdown.silence();
+        };
         await press('Run');
-        await page.getByText('Got Simple-ACK').waitFor();
-        await pause(500);
+        await until('the boiler has been written to', () => site.asked('writeProperty').length === 2);
 
         // To a process a stop is what a sleep is on Windows: the time goes on.
         const { processes } = program.process;
         for (const each of processes) process.kill(each.id, 'SIGSTOP');
         await pause(SLEEP_MS);
-        site.device(BOILER.instance).traits.silent = false;
+        boiler.before = undefined;
         site.forget();
         for (const each of processes) process.kill(each.id, 'SIGCONT');
         await pause(MORNING_MS);
@@ -67,11 +69,12 @@ it.runIf(canIsolate)(
         expect([...asked].filter(service => !['readProperty', 'readPropertyMultiple', 'whoIs', 'iAm'].includes(service))).toEqual(
             [],
         );
-        await page.getByText('1 passed, 2 failed').waitFor();
+        // The last step is refused when it is sent before the window has heard of the sleep.
+        await page.getByText(/1 passed, [12] failed/).waitFor();
         expect(subscriptions.at(-1)).toMatchObject([
             { autoRenew: false, detail: expect.stringContaining('this computer was asleep') },
         ]);
-        await main.getByRole('button', { name: /^All/ }).click();
+        await main.getByRole('button', { name: /^Open notifications/ }).click();
         await main.getByText('The test sequence Start-up was stopped').waitFor();
         await main.getByText('COV subscriptions are no longer renewed').waitFor();
     },
