@@ -44,6 +44,7 @@ export const BroughtFor = (page: CommandDefinition, instance: number) =>
 
 export function StandOn(network: NetworkTypeName, devices: readonly string[]): void {
     LocalDeviceInstances.value = [4001];
+    NetworkSession.value ??= 0;
     ActiveNetworkType.value = network;
     deviceTree.Clear();
     for (const key of devices) deviceTree.InsertDevice(key, key.split('/')[5]!);
