@@ -12,6 +12,9 @@ import { IsAtSender, SenderKeyOf, StationOf, type Notified } from '../stores/Not
 import { UNKNOWN_OBJECT } from './DeviceHealthPoller';
 import { DeviceCheckParameters, SendBACnetAction } from './Senders';
 
+/** At once, by notifications alone: anybody can send them from thousands of addresses. "Acknowledge…" asks all the same. */
+const MAX_QUESTIONS = 20;
+
 /** By the key that the device has if it is there. */
 const questions = new Map<string, Promise<void>>();
 
@@ -63,7 +66,7 @@ export async function FindSender(notification: Notified): Promise<void> {
 /** Takes every message, and asks where the tree shows the notifying device elsewhere only. An answer holds for all that follow. */
 export function CheckSender({ direction, networkKey, payload }: ActivityLogMessage): void {
     const event = direction === 'inbound' && ParseEventNotification(payload);
-    if (!event || !deviceTree.HasDevice(event.deviceInstance ?? NaN)) return;
+    if (!event || questions.size >= MAX_QUESTIONS || !deviceTree.HasDevice(event.deviceInstance ?? NaN)) return;
     const notification = { networkKey, deviceInstance: event.deviceInstance };
     if (!useDeviceHealthStore().getRecord(SenderKeyOf(notification)).answeredBy) void FindSender(notification);
 }

@@ -76,11 +76,9 @@ function nameOf(notice: FailureNotice, isPoll: boolean, isOneOfMany: boolean): s
     return isOneOfMany && `refused:${DeviceNetworkKey(networkKey)}:${code ?? RejectPDU?._rejectReason}`;
 }
 
-/** What a device is asked because it has announced itself, and an Error that answers no request of ours. */
+/** What a device is asked because it has announced itself. */
 const isUnasked = (notice: FailureNotice): boolean =>
-    notice.requestData?.action === 'unknown' ||
-    notice.requestData?.parameters?._meta?.discoveryPhase === 'i-am-bootstrap' ||
-    RequestOrigin(notice) === 'decode-follow-up';
+    notice.requestData?.parameters?._meta?.discoveryPhase === 'i-am-bootstrap' || RequestOrigin(notice) === 'decode-follow-up';
 
 /** A device that has replied is no longer said to be silent. Its count stays: it tells of a link that loses frames. */
 export function NoteDeviceAnswered({ networkKey, properties = [] }: TaskParameters, { BACnetPacket }: BACnetJSONPacket): void {
