@@ -151,7 +151,7 @@ test('Enter on a list never sends the form around it, and acts once however long
         await list.press('Control+Enter');
         expect(await lists.count()).toBe(0);
         await hold(list, page.locator('[role=option]:focus, input[aria-expanded=true]'));
-        expect(await lists.count()).toBe(1);
+        await eventually(() => lists.count()).toBe(1);
         await press('Enter');
         await lists.waitFor({ state: 'detached' });
     }
