@@ -7,8 +7,11 @@ const BBMD = '10.99.0.1:47808';
 it('reaches the devices around it when an unbound link has moved, until the BBMD answers there too', async () => {
     const client = await StartTestClient();
     await client.ask(N.EVENT_BACNET_CLIENT_SEND_REGISTER_FOREIGN_DEVICE, { networkKey: `/IP/${BBMD}/0`, timeToLive: 600 });
-    client.adapter.receive(Buffer.from('810000060000', 'hex'), BBMD);
-    await client.run(20_000);
+    for (const ms of [20_000, 1000]) {
+        // Our own devices' questions, which go both ways, lead to a renewal.
+        client.adapter.receive(Buffer.from('810000060000', 'hex'), BBMD);
+        await client.run(ms);
+    }
     const whoIs = async () => {
         client.adapter.sent.length = 0;
         await client.ask(N.EVENT_BACNET_CLIENT_SEND_WHO_IS, {

@@ -184,14 +184,14 @@ it('gives way to a device and a router that speak up later, until the next conne
     expect(sent().slice(3).sort()).toEqual(everything);
 });
 
-it('asks anew when a BBMD takes us in, from behind which nobody could answer before', async () => {
-    const { client, sent } = await arriveAt([]);
+it('asks anew when a BBMD takes us in, those behind it and those around us', async () => {
+    const { client, sent } = await arriveAt([{ instance: 1002 }]);
     const bbmd = '10.99.0.1:47808';
     client.adapter.sent.length = 0;
     await client.ask(N.EVENT_BACNET_CLIENT_SEND_REGISTER_FOREIGN_DEVICE, { networkKey: `/IP/${bbmd}/0`, timeToLive: 600 });
     client.adapter.receive(Buffer.from('810000060000', 'hex'), bbmd);
     await client.run(10_000);
-    expect([...new Set(sent())].sort()).toEqual([...questions, ...everything].sort());
+    expect([...new Set(sent())].sort()).toEqual([...questions, ...everything.filter(each => each !== 'iAm 1002')].sort());
 });
 
 it('asks anew after a sleep of the computer, which the link may have outlived at another site', async () => {

@@ -224,6 +224,8 @@ export class VirtualNetwork {
 
     /** False when nothing has left. */
     private askAll(broadcast: Uint8Array, send: (to: Uint8Array, isBroadcast: boolean) => boolean): boolean {
+        // Where a BBMD distributes our broadcasts, those around us get them only while the stack is in doubt about it.
+        this.options.stack.NoteMove();
         const isSent = this.options.links.toOthers(() => [
             send(broadcast, true),
             ...this.subnets.map(subnet => send(subnet, false)),
