@@ -64,7 +64,8 @@ async function rejoin(rounds: number) {
         globalThis.gc?.();
         return { heap: process.memoryUsage().heapUsed, open: process.getActiveResourcesInfo().length };
     }
-    const before = await repeat(rounds / 4);
+    // The first rounds load and compile what all later ones use.
+    const before = await repeat(50);
     const after = await repeat(rounds);
     await end();
     hub.die();
@@ -74,7 +75,7 @@ async function rejoin(rounds: number) {
 
 /** The same site on BACnet/IP and behind a hub of BACnet/SC. */
 const benchmark: Benchmark = async load => {
-    const rounds = load === 'small' ? 8 : 200;
+    const rounds = load === 'small' ? 50 : 200;
     const joining = await rejoin(rounds);
     if (joining.open > 0) throw new Error(`${rounds} reconnects leave ${joining.open} sockets or timers.`);
     const results = [
