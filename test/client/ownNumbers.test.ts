@@ -141,6 +141,7 @@ it.each<[string, DeviceDescription[], boolean]>([
     ['only remembers us', [], true],
     // By its address there, as a trunk may number them.
     ['leads to a real trunk', [{ instance: 5, network: NETWORK, mac: [5] }], false],
+    ['is another computer with a copy of our settings', [{ instance: 1001, network: NETWORK, mac: [0x03, 0xe9] }], false],
 ])('across a router that %s, with a number that we have announced before', async (_, behind, isFree) => {
     const devices = [{ instance: 7, routes: [NETWORK] }, ...behind];
     const { peer, sent, notices } = await arriveAt(devices, { hasAnnounced: true, ms: 10_000 });

@@ -18,6 +18,8 @@ type Place = 'here' | 'asked' | 'unasked';
 export class Presence {
     private readonly numbers: OwnNumbers;
     private places = new WeakMap<Uint8Array, Place>();
+    /** On the present connection. */
+    private hasAnnounced = false;
 
     constructor(private readonly options: PresenceOptions) {
         const { configuration, link, network, store, tellTaken } = options;
@@ -70,7 +72,7 @@ export class Presence {
     /** Of every I-Am that is heard, at any time. */
     ReportIAm = (instance: number, networkKey: string): void => {
         const { network, probe, store } = this.options;
-        if (network.IsStranger(instance, networkKey)) this.numbers.Lose('network');
+        if (network.IsStranger(instance, networkKey, this.hasAnnounced)) this.numbers.Lose('network');
         if (network.IsOwnAnswer(instance, networkKey)) return;
         probe.ReportIAm(instance, networkKey);
         if (store.Get(instance)) this.numbers.Lose(instance);
@@ -85,6 +87,7 @@ export class Presence {
     Stop(): void {
         this.numbers.Leave();
         this.places = new WeakMap();
+        this.hasAnnounced = false;
     }
 
     private isAnnounced = (instance: number) => this.numbers.IsFree('network') && this.numbers.IsFree(instance);
@@ -106,6 +109,7 @@ export class Presence {
         const isNews = ({ instance }: { instance: number }) => free.includes(instance);
         const devices = store.All().filter(({ role, instance }) => role === 'virtual' && this.isAnnounced(instance));
         const instancesOf = (some: typeof devices) => some.map(({ instance }) => instance);
+        this.hasAnnounced ||= devices.length > 0;
         if (free.includes('network')) {
             if (devices.length > 0 && !link.isAlone()) configuration.virtualDevices.NoteAnnounced(network.NetworkNumberInStack());
             network.Announce(instancesOf(devices));

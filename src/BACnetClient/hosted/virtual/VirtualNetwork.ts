@@ -2,6 +2,7 @@ import { loggerObj } from '../../../Common/Host/Logger';
 import {
     DESTINATION_ADDRESS_BROADCAST as GLOBAL_BROADCAST_NETWORK,
     NETWORK_TYPE_SC,
+    NETWORK_TYPE_SC_ENUMERATION,
     networkKeyDecoder,
     type NetworkTypeNumber,
 } from '../../../Common/NetworkKey';
@@ -164,14 +165,16 @@ export class VirtualNetwork {
             log.warn(`The Who-Is for the network ${this.networkInStack} behind ${router} was not sent.`);
     }
 
-    /** Whether a device that isn't ours has spoken from a network of our number. */
-    IsStranger(instance: number, networkKey: string): boolean {
+    /** Whether a device that isn't ours has spoken from a network of our number. What ours have said, a router may bring back. */
+    IsStranger(instance: number, networkKey: string, haveOursSpoken: boolean): boolean {
         if (this.networkInStack === null || networkKeyDecoder.GetDestinationNetwork(networkKey) !== this.networkInStack)
             return false;
         const type = networkKeyDecoder.GetNetworkTypeEnumeration(networkKey);
         const via = type !== false && GetConnectionBuffer(type, networkKeyDecoder.GetConnectionString(networkKey) || '');
-        // A trunk may number its devices by their addresses, as we do.
-        const isOurs = this.options.store.Get(instance) && this.IsOwnAnswer(instance, networkKey);
+        // A trunk may number its devices by their addresses, as we do, and another computer may have a copy of our settings.
+        // On BACnet/SC the key is the same for all who lead there.
+        const mayBeOurs = haveOursSpoken || type === NETWORK_TYPE_SC_ENUMERATION;
+        const isOurs = mayBeOurs && this.options.store.Get(instance) && this.IsOwnAnswer(instance, networkKey);
         return !isOurs && via !== false && !this.options.links.isOwnAddress(type as NetworkTypeNumber, via);
     }
 
