@@ -199,15 +199,25 @@ test.each<[string, Partial<DeviceTraits>, boolean]>([
     expect([deviceTree.GetDevice(ours)?.objectCount, properties.size]).toEqual([3, 5]);
 });
 
-test('a value whose read is rejected for a moment stays through a scan', async () => {
-    const { client, scan, point, valueOf } = await start();
-    const { traits } = client.site.device(1005);
-    traits.without = ['readPropertyMultiple'];
+test.each<[string, Partial<DeviceTraits>, RegExp, () => unknown]>([
+    [
+        'rejects its read',
+        { without: ['readPropertyMultiple'] },
+        /"type":0.*"propertyIdentifier":85/,
+        () => Breakdown.reject('other'),
+    ],
+    ['calls its object unknown and yet lists it', {}, /"type":0/, () => new Refusal('object', 'unknown-object')],
+    ['refuses to give the object whole', {}, /"propertyIdentifier":8}/, () => new Refusal('property', 'read-access-denied')],
+])('a scan keeps the values of an object whose device, as after a start, %s', async (_, traits, request, refusal) => {
+    const { client, scan, point, held } = await start();
+    const device = client.site.device(1005);
+    Object.assign(device.traits, traits);
     await scan();
-    expect(valueOf(point)).toBe(21);
-    traits.before = ({ request }) => {
-        if (/"type":0.*"propertyIdentifier":85/.test(JSON.stringify(request))) throw Breakdown.reject('other');
+    const before = held()[point];
+    expect(before).toContain('85');
+    device.traits.before = asked => {
+        if (request.test(JSON.stringify(asked.request))) throw refusal();
     };
     await scan();
-    expect(valueOf(point)).toBe(21);
+    expect(held()[point]).toEqual(expect.arrayContaining(before!));
 });

@@ -7,6 +7,9 @@ import { PackedEntry } from './PackedEntry';
 /** The tree's path of a device's own Device object. */
 const DEVICE_OBJECT_KEY = /^(.*\/(\d+))\/8\/\2$/;
 
+/** These can't be old: the object's key says the same. Read one by one, no property brings them. */
+const IDENTITY: readonly number[] = [PROPERTY.OBJECT_IDENTIFIER, PROPERTY.OBJECT_TYPE];
+
 /** An entry as the map holds it. */
 export type HeldEntry = PropertyEntry | PackedEntry;
 
@@ -79,8 +82,9 @@ export class PropertyMap {
     KeepOnly(networkKey: string, properties: readonly number[]): void {
         const held = toRaw(this.byKey).get(networkKey);
         if (!held || (held instanceof PackedEntry && held.propertyCount === properties.length)) return;
+        const kept = properties.length > 0 ? [...properties, ...IDENTITY] : properties;
         // The members of an I-Am that are no property have a name.
-        const gone = Object.keys(EntryOf(held)).filter(key => /^\d+$/.test(key) && !properties.includes(Number(key)));
+        const gone = Object.keys(EntryOf(held)).filter(key => /^\d+$/.test(key) && !kept.includes(Number(key)));
         // No read of ALL brings the list: it is as old as the rest.
         if (gone.some(key => Number(key) !== PROPERTY.PROPERTY_LIST)) this.Drop(networkKey, gone);
     }

@@ -1,5 +1,6 @@
 import { BACNET_OBJECT_TYPE_DEVICE } from '../../../Common/NetworkKey';
-import { ErrorOf, NumberOf, PropertyResultsOf, type BACnetJSONPacket, type PacketNode } from '../../../Common/Packet';
+import { ErrorOf, ListOf, NumberOf, ObjectIdOf, PropertyResultsOf } from '../../../Common/Packet';
+import type { BACnetJSONPacket, ObjectId, PacketNode } from '../../../Common/Packet';
 import type { TaskParameters } from '../../../Common/Tasks';
 import { PROPERTY } from '../../../Enumerations/Identifiers';
 import { NetworkKeyDecoder } from '../../bridge';
@@ -11,7 +12,10 @@ import { UNKNOWN_OBJECT, UNKNOWN_PROPERTY } from '../DeviceHealthPoller';
 /** Who has announced these isn't asked for them again. */
 const IN_I_AM = [PROPERTY.MAX_APDU_LENGTH_ACCEPTED, PROPERTY.SEGMENTATION_SUPPORTED, PROPERTY.VENDOR_IDENTIFIER];
 
+const isUnknownObject = (error: PacketNode | undefined): boolean => NumberOf(error, 'ErrorCode') === UNKNOWN_OBJECT;
 const denies = (error: PacketNode): boolean => [UNKNOWN_OBJECT, UNKNOWN_PROPERTY].includes(NumberOf(error, 'ErrorCode') ?? 0);
+
+const keyOf = (deviceKey: string, id?: ObjectId): string => `${deviceKey}/${id?.type}/${id?.instance}`;
 
 /**
  * What the devices have answered since a scan began, whoever asked: the client reads nothing twice. What they have left out, or
@@ -19,6 +23,8 @@ const denies = (error: PacketNode): boolean => [UNKNOWN_OBJECT, UNKNOWN_PROPERTY
  */
 export class Answers {
     private readonly given = new GivenProperties();
+    /** The keys of the objects that devices have called unknown. */
+    private readonly unknown = new Set<string>();
 
     /** Answers whether the device has said that it doesn't know an object, in an Error or inside an answer. */
     Take({ networkKey, properties = [] }: TaskParameters, { BACnetPacket }: BACnetJSONPacket): boolean {
@@ -33,6 +39,7 @@ export class Answers {
         for (let start = 0, end = 0; start < results.length; start = end) {
             const { object } = results[start]!;
             while (results[end]?.object.type === object.type && results[end]?.object.instance === object.instance) end++;
+            if (results.slice(start, end).some(({ error }) => isUnknownObject(error))) this.unknown.add(keyOf(deviceKey, object));
             // Any other refusal, such as a Reject, says nothing of the value that is there.
             const known = results
                 .slice(start, end)
@@ -43,14 +50,21 @@ export class Answers {
                 known.map(({ property }) => property),
             );
         }
-        return results.some(({ error }) => NumberOf(error, 'ErrorCode') === UNKNOWN_OBJECT);
+        return results.some(({ error }) => isUnknownObject(error));
     }
 
-    /** Of a device that has answered every read. */
+    /**
+     * Of a device that has answered every read. An object that it calls unknown and yet has in its Object_List is still there: the
+     * device has just started, or what it speaks for is off.
+     */
     DropTheRest(deviceKey: string, map: PropertyMap): void {
         const own = NetworkKeyDecoder.GetDeviceInstance(deviceKey);
+        const list = this.unknown.size > 0 ? map.Peek(deviceKey)?.[PROPERTY.OBJECT_LIST]?.PropertyValue : undefined;
+        const listed = new Set(ListOf(list, 'ObjectIdentifier').map(element => keyOf(deviceKey, ObjectIdOf(element))));
         for (const { type, instance, properties } of this.given.Of(deviceKey)) {
-            if (type !== BACNET_OBJECT_TYPE_DEVICE) map.KeepOnly(`${deviceKey}/${type}/${instance}`, properties);
+            const key = keyOf(deviceKey, { type, instance });
+            if (this.unknown.has(key) && listed.has(key)) continue;
+            if (type !== BACNET_OBJECT_TYPE_DEVICE) map.KeepOnly(key, properties);
             else if (instance === own) map.KeepOnly(deviceKey, [...properties, ...IN_I_AM]);
         }
     }
