@@ -423,7 +423,8 @@ test('an alarm that another device has passed on waits until its own has accepte
     RaiseEvent(through, 'analog-input 2', 'high-limit', { to });
     await client.run();
     through.remove('analog-input 1');
-    expect(await pressAcknowledge()).toBe(client.keyOf(8).replace(/\/8$/, ''));
+    // Which has the commands window say that another device answers there.
+    expect(await pressAcknowledge()).toBe(client.keyOf(8).replace(/8$/, '7'));
     expect(CountAwaitingAcknowledgement()).toBe(2);
 
     for (const instance of [7, 8]) deviceTree.InsertDevice(client.keyOf(instance), instance);
@@ -505,6 +506,17 @@ test('an alarm of a device that has moved is not acknowledged at whoever has its
     RaiseEvent(device, 'analog-input 1', 'high-limit', { to });
     await client.run();
     expect(NotifierKeyOf(GetEventNotifications()[0]!)).toBe(key);
+});
+
+test('an alarm whose device has left its address to another since the last poll is acknowledged where the device is now', async () => {
+    const { client, device, key, deviceTree, pressAcknowledge } = await start();
+    const formerKey = client.keyOf(8).replace(/8$/, '7');
+    useDeviceHealthStore().recordReturn(formerKey);
+    RaiseEvent(device, 'analog-input 1', 'high-limit', { to, through: client.site.device(8) });
+    await client.run();
+    for (const path of [formerKey, key]) deviceTree.InsertDevice(path, 7);
+    expect(await pressAcknowledge()).toBe(key);
+    expect(AwaitsAcknowledgement(device, 'analog-input 1')).toBe(false);
 });
 
 test.each([

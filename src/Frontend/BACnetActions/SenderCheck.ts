@@ -53,10 +53,13 @@ async function ask(deviceKey: string): Promise<void> {
     else if (error && !isOpen) health.recordNoStatus(deviceKey, `Answered at ${LocalTimeText()}`);
 }
 
-/** Resolves when it is known who is at the address that the notification came from, or nobody answers there. */
+/**
+ * Resolves when it is known who is at the address that the notification came from, or nobody answers there. A device that was
+ * there at its last poll may have changed places with another since.
+ */
 export async function FindSender(notification: Notified): Promise<void> {
     const { networkKey, deviceInstance = null } = notification;
-    if (!StationOf(networkKey) || deviceInstance === null || IsAtSender(notification)) return;
+    if (!StationOf(networkKey) || deviceInstance === null) return;
     const key = SenderKeyOf(notification);
     const question = questions.get(key) ?? ask(key).finally(() => questions.delete(key));
     questions.set(key, question);
@@ -68,5 +71,6 @@ export function CheckSender({ direction, networkKey, payload }: ActivityLogMessa
     const event = direction === 'inbound' && ParseEventNotification(payload);
     if (!event || questions.size >= MAX_QUESTIONS || !deviceTree.HasDevice(event.deviceInstance ?? NaN)) return;
     const notification = { networkKey, deviceInstance: event.deviceInstance };
-    if (!useDeviceHealthStore().getRecord(SenderKeyOf(notification)).answeredBy) void FindSender(notification);
+    const isKnown = IsAtSender(notification) || useDeviceHealthStore().getRecord(SenderKeyOf(notification)).answeredBy;
+    if (!isKnown) void FindSender(notification);
 }
