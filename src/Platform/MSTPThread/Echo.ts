@@ -1,31 +1,40 @@
 /** Two of the longest frames: more can't be on its way through an adapter. */
 const MAX_EXPECTED = 1100;
+/** From the preamble to our address: no other station begins so. */
+const OURS_FROM = 5;
 
 /**
  * Some adapters hand back what we send. Those octets are no sign of life of our successor, so they are taken out: what begins
  * like our last frames is held back until it differs.
  */
 export class Echo {
-    private expected = Buffer.alloc(0);
+    private expected: Uint8Array[] = [];
+    /** Octets of the first one that have come back. */
     private matched = 0;
 
     expect(frame: Uint8Array): void {
-        const all = Buffer.concat([this.expected, frame]);
-        this.expected = this.matched === 0 && all.length > MAX_EXPECTED ? Buffer.from(frame) : all;
+        const length = this.expected.reduce((sum, { length }) => sum + length, frame.length);
+        this.expected = this.matched === 0 && length > MAX_EXPECTED ? [frame] : [...this.expected, frame];
     }
 
     /** What others have sent. */
     remove(octets: Uint8Array): Uint8Array {
-        let at = 0;
-        while (at < octets.length && this.matched < this.expected.length && octets[at] === this.expected[this.matched]) {
-            at++;
-            this.matched++;
+        for (let at = 0; at < octets.length;) {
+            const [frame] = this.expected;
+            if (!frame) return octets.subarray(at);
+            const isSame = octets[at] === frame[this.matched];
+            if (isSame) {
+                at++;
+                this.matched++;
+            }
+            if (isSame && this.matched < frame.length) continue;
+            // An echo may lack its end: with its beginning handed on, the reply behind it would be lost.
+            const isEcho = isSame || this.matched >= OURS_FROM;
+            const held = frame.subarray(0, this.matched);
+            this.expected = isEcho ? this.expected.slice(1) : [];
+            this.matched = 0;
+            if (!isEcho) return Buffer.concat([held, octets.subarray(at)]);
         }
-        const isEcho = this.matched === this.expected.length;
-        if (!isEcho && at === octets.length) return new Uint8Array();
-        const held = isEcho ? [] : [this.expected.subarray(0, this.matched)];
-        this.expected = Buffer.alloc(0);
-        this.matched = 0;
-        return Buffer.concat([...held, octets.subarray(at)]);
+        return new Uint8Array();
     }
 }

@@ -383,6 +383,7 @@ it.each<[string, () => ReturnType<typeof plugInLate>]>([
 it.each<[string, AdapterTraits]>([
     ['as it should be', {}],
     ['that echoes late', harshAdapter],
+    ['whose echoes lack their end', { echoes: true, garble: echo => echo.subarray(0, -1) }],
 ])('joins a trunk that is plugged in late when its address is free, through an adapter %s', (_, adapter) => {
     const played = plugInLate([2, 9], adapter);
     const { bus, clock, ours, ring } = played;
