@@ -330,10 +330,10 @@ it.each<[string, Trouble]>([
 });
 
 /** As many do it: the trunk's cable is plugged in after the connect. */
-function plugInLate(managers: number[], adapter?: AdapterTraits, baudRate = BAUD_RATE) {
+function plugInLate(managers: number[], adapter?: AdapterTraits, baudRate = BAUD_RATE, traits?: ManagerTraits) {
     const { clock, ours } = play({ adapter, baudRate });
     const bus = new Bus(clock, baudRate);
-    const ring = managers.map(address => new PlayedManager(bus, address));
+    const ring = managers.map(address => new PlayedManager(bus, address, traits));
     clock.pass(12_000);
     expect(ours.outcome).toBe('joined');
     ours.plugInto(bus);
@@ -347,6 +347,7 @@ it.each<[string, () => ReturnType<typeof plugInLate>]>([
     ['in a ring', () => plugInLate([2, OURS, 9])],
     ['in a ring, heard through an adapter that echoes late', () => plugInLate([2, OURS, 9], harshAdapter)],
     ['alone on its trunk', () => plugInLate([OURS])],
+    ['alone on its trunk, whose polls meet ours', () => plugInLate([OURS], {}, 9600)],
     [
         'that is switched on later',
         () => {
@@ -396,6 +397,25 @@ it.each<[string, AdapterTraits]>([
         expect([ours.outcome, running(played).hasToken]).toEqual(['joined', 1]);
     }
     expect(faults(played)).toEqual([]);
+});
+
+it('knows that it is no longer alone when the controller of a trunk that is plugged in late lets nobody in', () => {
+    const played = plugInLate([2], {}, BAUD_RATE, { maxMaster: 3 });
+    played.clock.pass(20_000);
+    expect(running(played)).toMatchObject({ hasToken: 0, SoleMaster: 0 });
+});
+
+it('keeps no trunk silent after a power cut, though it hears too late who makes a new token', () => {
+    for (let cutMs = 0; cutMs < 500; cutMs += 10) {
+        const { clock, ring } = play({ baudRate: 9600, managers: [3, 9], adapter: { holdsMs: 16 } });
+        clock.pass(15_000 + cutMs);
+        ring.forEach(station => station.pullOut());
+        clock.pass(cutMs);
+        ring.forEach(station => station.plugIn());
+        const tokens = ring.map(station => station.tokens);
+        clock.pass(15_000);
+        ring.forEach((station, index) => expect(station.tokens).toBeGreaterThan(tokens[index]! + 5));
+    }
 });
 
 it('leaves no token unused that may be the last for us: it has missed the first one behind a broken echo', () => {

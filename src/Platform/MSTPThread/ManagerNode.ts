@@ -9,6 +9,14 @@ import type { Twin } from './Twin';
 const LATEST_REPLY_MS = 250;
 /** Ten requests to slow devices would keep the token from all others for three seconds. With less time, they pile up at 9600 baud. */
 const MAX_TURN_MS = 1000;
+/**
+ * Behind the slots of all others: an adapter may hand over so late that another has already begun, and two that make tokens at
+ * the same distance would silence the bus for good.
+ */
+const FIRST_SLOT = 131;
+/** Two that are alone, and meet when the cable is plugged in, would garble each other's polls for good without a varying pause. */
+const MAX_PAUSE_MS = 14;
+const PAUSES = 8;
 const NOTHING = new Uint8Array();
 
 /** NO_TOKEN of the standard is the end of "idle" here, and DONE_WITH_TOKEN that of "useToken". */
@@ -63,13 +71,14 @@ export class ManagerNode {
     /** When `run` has something to do, if the bus stays silent until then. */
     get dueAt(): number {
         const { Tturnaround, Treply_delay, Treply_timeout, Tusage_timeout, Tno_token, Tslot } = this.parts.parameters;
+        const pause = this.isSoleManager ? ((this.pollStation % PAUSES) * MAX_PAUSE_MS) / (PAUSES - 1) : 0;
         const waits: Record<State, number> = {
-            idle: Tno_token + Tslot * this.parts.address,
+            idle: Tno_token + Tslot * (FIRST_SLOT + this.parts.address),
             answer: Treply_delay,
             useToken: Tturnaround,
             waitForReply: Treply_timeout,
             passToken: Tusage_timeout,
-            pollForMaster: Tusage_timeout,
+            pollForMaster: Tusage_timeout + pause,
         };
         return this.silentSince + (this.isDone ? Tturnaround : waits[this.state]);
     }
@@ -81,8 +90,9 @@ export class ManagerNode {
 
     /** It was on the bus at some time after `since`. */
     octet(now: number, since: number): void {
-        this.silentSince = now;
-        this.silentFrom = since;
+        // It may have met our own frame, which isn't through yet.
+        this.silentSince = Math.max(this.silentSince, now);
+        this.silentFrom = Math.max(this.silentFrom, since);
         this.eventCount++;
         if (this.hasMovedOn && this.state === 'passToken') this.enter('idle');
     }
@@ -107,7 +117,8 @@ export class ManagerNode {
         }
         // Whatever we were about to do: another station has the token.
         this.enter('idle');
-        if (type === frameTypes.token) this.isSoleManager = false;
+        // Whoever looks for managers is one, though he may not let us in.
+        if (type === frameTypes.token || type === frameTypes.pollForMaster) this.isSoleManager = false;
         if (isForUs) this.take(frame);
         else if (destination === BROADCAST && type === frameTypes.dataNotExpectingReply) this.parts.deliver(frame);
     }
@@ -271,10 +282,10 @@ export class ManagerNode {
         return this.useToken(now);
     }
 
-    /** The token is lost: the station with the lowest address makes a new one, since its slot comes first. */
+    /** The token is lost, and no other station has made a new one. */
     private makeToken(now: number, age: number): Frame | undefined {
         const { address, parameters } = this.parts;
-        const slotEnd = parameters.Tno_token + parameters.Tslot * (address + 1);
+        const slotEnd = parameters.Tno_token + parameters.Tslot * (FIRST_SLOT + address + 1);
         if (age >= slotEnd) {
             // Another station may be speaking already, and be heard too late.
             this.silentSince = this.silentFrom = now;
