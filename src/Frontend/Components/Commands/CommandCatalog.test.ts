@@ -180,6 +180,10 @@ it('a backup leaves its page ready for the device that was chosen meanwhile', as
         return row.get<HTMLInputElement>('input').element.value;
     };
     expect([valueOf('Device instance'), valueOf('Save to')]).toEqual(['1201', '']);
+    expect(window.text()).toMatch(/Progress ?Device 1200 ?Backup complete/);
+    await window.getComponent(CommandPage).vm.$emit('set', 'destinationDevice', '/IP/10.0.0.13:47808/0//1301');
+    await flushPromises();
+    expect(window.text()).not.toContain('Backup complete');
 });
 
 it('goes on with a new exception that takes several requests when it is left after Send, but on no other network', async () => {

@@ -88,9 +88,11 @@ export function useBackupRestore(props: CommandPageProps) {
     TellWhileInUse(props, () => [{ ...form, deviceInstance: '' }, form.deviceInstance !== prefilled]);
 
     // A consent and a password are for one device, and another device's backup must not land on the one just saved.
-    watch([destination, () => form.deviceInstance], () => {
+    watch([destination, () => form.deviceInstance], ([key], [before]) => {
         Object.assign(form, { confirmRestore: false, password: '' });
         if (!restoring.value && run.status.value === 'succeeded') form.filePath = '';
+        // At the end of a run the page itself goes on to the device that was chosen meanwhile.
+        if (key !== before || form.deviceInstance !== prefilled) run.PutAway();
     });
 
     watch(run.isBusy, isBusy => {

@@ -27,6 +27,7 @@ export function useProcedureRun({ onAdopt }: { onAdopt: (message: ProcedureProgr
     const status = ref<'idle' | 'starting' | ProcedureStatus>('idle');
     /** Of the run that is shown, whatever the form has been switched to since. */
     const mode = ref<ProcedureProgressMessage['mode']>('backup');
+    const deviceInstance = ref<number>();
     const log = shallowRef<{ id: number; level: ProcedureEvent['level']; message: string }[]>([]);
     const progress = shallowRef<FileProgress>();
     const outcome = shallowRef<Outcome>();
@@ -49,18 +50,27 @@ export function useProcedureRun({ onAdopt }: { onAdopt: (message: ProcedureProgr
         currentStep.value = '';
     }
 
-    function Started(run: { requestId: string; networkKey: string }, started: typeof mode.value, deviceInstance: number): void {
+    function Started(run: { requestId: string; networkKey: string }, started: typeof mode.value, device: number): void {
         follow(run);
         mode.value = started;
+        deviceInstance.value = device;
         status.value = 'starting';
-        AddLog('info', `Starting a ${started} of device ${deviceInstance}.`);
+        AddLog('info', `Starting a ${started} of device ${device}.`);
     }
 
     function Adopt(message: ProcedureProgressMessage): void {
         follow({ procedureId: message.procedureId, requestId: message.requestId });
         mode.value = message.mode;
+        deviceInstance.value = message.deviceInstance;
         status.value = 'running';
         onAdopt(message);
+    }
+
+    /** A finished run would pass for that of the device that is chosen next. */
+    function PutAway(): void {
+        if (isBusy.value) return;
+        follow({});
+        status.value = 'idle';
     }
 
     function SendCancel(): void {
@@ -143,5 +153,5 @@ export function useProcedureRun({ onAdopt }: { onAdopt: (message: ProcedureProgr
     useRequestsOnShow(({ _meta }) => _meta?.requestId === followed.requestId);
     void ReplayLatestProcedure();
 
-    return { status, mode, log, progress, outcome, currentStep, isBusy, Started, Cancel };
+    return { status, mode, deviceInstance, log, progress, outcome, currentStep, isBusy, Started, PutAway, Cancel };
 }
