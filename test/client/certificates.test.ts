@@ -134,14 +134,14 @@ it('repeats what is lost, and words whatever goes wrong at any step', async () =
     expect([last().status, contentOf(1)]).toEqual(['succeeded', readFileSync(at('renewal.pem'), 'utf8')]);
     device.traits.loseEvery = undefined;
 
-    const faults: [thrown: unknown, reason: string][] = [
-        [new Refusal('services', 'service-request-denied'), 'The device answered with an error: class 5, code 29.'],
-        [Breakdown.reject('other'), 'The device rejected a request (reason 0).'],
-        [Breakdown.abort('out-of-resources'), 'A request was aborted (reason 9).'],
-        [Breakdown.silence(), "The device didn't answer in time (or its Command never went back to idle)."],
+    const faults: [thrown: unknown, reason: string, mayHaveActed: boolean][] = [
+        [new Refusal('services', 'service-request-denied'), 'The device answered with an error: class 5, code 29.', false],
+        [Breakdown.reject('other'), 'The device rejected a request (reason 0).', false],
+        [Breakdown.abort('out-of-resources'), 'A request was aborted (reason 9).', true],
+        [Breakdown.silence(), "The device didn't answer in time (or its Command never went back to idle).", true],
     ];
     for (const expected of STEPS) {
-        for (const [thrown, reason] of faults) {
+        for (const [thrown, reason, mayHaveActed] of faults) {
             device.traits.before = asked => {
                 if (isFor(asked, expected)) throw thrown;
             };
@@ -149,6 +149,7 @@ it('repeats what is lost, and words whatever goes wrong at any step', async () =
             expect(last()).toMatchObject({ status: 'failed', step: expected[0] });
             expect(last().reason).toContain(reason);
             expect(last().reason?.includes('is incomplete')).toBe(expected[0] === 7);
+            expect(last().reason?.includes('may have restarted')).toBe(expected[0] === 8 && mayHaveActed);
         }
     }
 });

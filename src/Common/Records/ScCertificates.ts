@@ -19,16 +19,20 @@ const STEP_NAMES = [
 export const SIGN_STEP = 5;
 export const CLEAR_STEP = 6;
 export const WRITE_STEP = 7;
+const REINITIALIZE_STEP = 8;
 export const ScCertificateStepName = (step: number): string => STEP_NAMES[step - 1] ?? `Step ${step}`;
 
 /** Of the protocol layer's classes of failure those after which the device may have done what it was asked for. */
 const WITHOUT_ANSWER = [65537, 65538];
 
-/** What a failure leaves on the device that has to be put right, or ''. */
+/** What a failure leaves on the device that has to be put right or looked at, or ''. */
 export function DescribeCertificateFileLeft(procedure: unknown, step: unknown, errorClass: unknown): string {
     const remedy = 'write it again before the device restarts.';
     if (step === WRITE_STEP) return `The certificate file on the device is incomplete: ${remedy}`;
-    const mayBeEmpty = step === CLEAR_STEP && procedure !== 'removeIssuer' && WITHOUT_ANSWER.includes(Number(errorClass));
+    if (!WITHOUT_ANSWER.includes(Number(errorClass))) return '';
+    if (step === REINITIALIZE_STEP)
+        return 'It may have restarted before it could answer: see whether the change has taken effect before you start again.';
+    const mayBeEmpty = step === CLEAR_STEP && procedure !== 'removeIssuer';
     return mayBeEmpty ? `The certificate file on the device may be empty now: ${remedy}` : '';
 }
 
