@@ -205,6 +205,13 @@ it.each<[string, Partial<DeviceDescription>, number[]]>([
     expect([bench.reinitialized(), bench.onDisk()]).toEqual([sent, []]);
 });
 
+it('reads to its end a file of a device that gives no real size for it', async () => {
+    const objects = [PlayedFile(1, Buffer.from('abc'), { properties: { 'file-size': 0xffffffff } })];
+    const bench = await StartProcedureBench(Restorable(7, { objects }));
+    for (const mode of ['backup', 'download'] as const)
+        expect(await bench.run(mode)).toMatchObject({ status: 'succeeded', warnings: [] });
+});
+
 it('reads no file whose size alone passes what is left of the room for a backup', async () => {
     const sized = (instance: number, size: number) =>
         PlayedFile(instance, Buffer.from('abc'), { properties: { 'file-size': size } });

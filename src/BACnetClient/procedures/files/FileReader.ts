@@ -1,4 +1,5 @@
 import type { FileProgress } from '../../../Common/Records/Procedures';
+import { MAX_UINT32 } from '../../../Common/taskParameters';
 import { ASLEEP } from '../../../Common/Tasks';
 import { PROPERTY } from '../../../Enumerations/Identifiers';
 import { FILE_ACCESS_METHOD } from '../Identifiers';
@@ -36,8 +37,11 @@ export async function ReadFileAccess(run: Procedure, fileInstance: number): Prom
 export const ReadFileName = async (run: Procedure, fileInstance: number): Promise<string | null> =>
     ReadTextValue(await run.ReadFileProperty(fileInstance, PROPERTY.OBJECT_NAME));
 
-export const ReadFileSize = async (run: Procedure, fileInstance: number): Promise<number | null> =>
-    ReadNumberValue(await run.ReadFileProperty(fileInstance, PROPERTY.FILE_SIZE));
+/** Null also for the highest number, which devices give that don't know the size before they make the file. */
+export async function ReadFileSize(run: Procedure, fileInstance: number): Promise<number | null> {
+    const size = ReadNumberValue(await run.ReadFileProperty(fileInstance, PROPERTY.FILE_SIZE));
+    return size === MAX_UINT32 ? null : size;
+}
 
 /** How the two kinds of access count, and what they are called. */
 const ways = {
