@@ -388,6 +388,8 @@ describe('A restore', () => {
     });
 
     const refused = expect.stringContaining("didn't accept end restore");
+    /** All files were written: it is no use to call them partly so. */
+    const unconfirmed = (why: string) => expect.stringMatching(`not confirmed by the device.*${why}.*If it hasn't, restore again.$`);
     const giveUpUnheard = ({ device, client }: ProcedureBench) =>
         (device.traits.before = onState(END_RESTORE, () => {
             client.site.after(2000, () => device.self.set(STATE, 'idle'));
@@ -407,7 +409,24 @@ describe('A restore', () => {
                     client.site.after(5000, () => (traits.silent = true));
                     throw Breakdown.silence();
                 })),
-            { status: 'succeeded', warnings: [expect.any(String), expect.stringContaining('It may be restarting')] },
+            { status: 'failed', reason: unconfirmed('It may still be restarting.'), abortSent: false },
+            [],
+        ],
+        [
+            'is cut off before the end reaches it',
+            ({ device: { traits } }) =>
+                (traits.before = onState(END_RESTORE, () => {
+                    traits.silent = true;
+                    throw Breakdown.silence();
+                })),
+            { status: 'failed', reason: unconfirmed('It may still be restarting.'), abortSent: false },
+            [],
+        ],
+        [
+            'acknowledges the end and restarts for long',
+            ({ device: { traits }, client }) =>
+                (traits.before = onState(END_RESTORE, () => client.site.after(1, () => (traits.silent = true)))),
+            { status: 'succeeded', warnings: [expect.stringContaining('It may be restarting')] },
             [],
         ],
         [
@@ -423,7 +442,7 @@ describe('A restore', () => {
         [
             'never hears the end and gives the restore up',
             giveUpUnheard,
-            { status: 'failed', reason: expect.stringContaining('not confirmed by the device'), abortSent: false },
+            { status: 'failed', reason: unconfirmed('Last_Restore_Time shows no new restore.'), abortSent: false },
             [],
         ],
         [
@@ -467,6 +486,18 @@ describe('A restore', () => {
         arrange(bench);
         expect(await bench.run('restore')).toMatchObject(ending);
         expect(bench.reinitialized()).toEqual([START_RESTORE, END_RESTORE, ...sentAfter]);
+    });
+
+    it('whose end never reached its device is named when it stands in the way of the next', async () => {
+        const bench = await backedUp();
+        const { traits } = bench.device;
+        traits.before = onState(END_RESTORE, () => {
+            traits.silent = true;
+            throw Breakdown.silence();
+        });
+        await bench.run('restore');
+        traits.silent = false;
+        expect((await bench.run('restore')).reason).toContain('probably the restore that this Brindor started last');
     });
 
     it('refuses a damaged file before anything is sent', async () => {

@@ -206,8 +206,12 @@ export class DeviceMode {
             // Only a device that is still in the mode has plainly not heard us. One that isn't may never have been.
             async () => (this.isBusy(stateOf(await run.Repeat(() => this.readState()))) ? false : undefined),
         );
-        if (reply.kind !== 'simpleAck') unended.set(run.client.networkKey, this.mode);
+        if (reply.kind !== 'simpleAck') this.NoteUnended();
         return reply;
+    }
+
+    NoteUnended(): void {
+        unended.set(this.run.client.networkKey, this.mode);
     }
 
     async Fail(stop: unknown): Promise<BackupRestoreFailure> {
@@ -232,7 +236,7 @@ export class DeviceMode {
     private whoseMode(state: StateName): string {
         const mode = unended.get(this.run.client.networkKey);
         if (!mode || !isIn(mode, state)) return 'Wait for the other backup or restore to finish.';
-        return `This is probably the ${mode} that this Brindor started last: the device didn't acknowledge ${modes[mode].leave}. It leaves ${mode} mode by itself after its Backup_Failure_Timeout. Try again then.`;
+        return `This is probably the ${mode} that this Brindor started last: the device didn't acknowledge its end. It leaves ${mode} mode by itself after its Backup_Failure_Timeout. Try again then.`;
     }
 
     private noteState(reply: ConfirmedReply): StateName | undefined {

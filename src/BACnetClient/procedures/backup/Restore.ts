@@ -12,6 +12,15 @@ const RECORD_WRITE_OVERHEAD_BYTES = 18;
 
 const PARTLY_WRITTEN = "The device's configuration files may be partly written: restore again before you rely on it.";
 
+/** All files were written, and nothing tells what the device has made of them. */
+class Unconfirmed extends ProcedureStop {
+    constructor(why: string) {
+        super(
+            `The restore was not confirmed by the device. All files were written, but it didn't acknowledge end restore. ${why} Check that it has the restored configuration before you rely on it. If it hasn't, restore again.`,
+        );
+    }
+}
+
 const COMPARED = { model: 'modelName', firmware: 'firmwareRevision' } as const;
 
 function CompareIdentity(run: Procedure, saved: DeviceIdentity, device: DeviceIdentity, allowMismatch: boolean): void {
@@ -117,10 +126,11 @@ async function finish(
     mode.mayBeEntered = false;
     if (waited.end === 'failure')
         Stop("The device reported restore-failure after end restore. It didn't accept the configuration.");
-    if (waited.end === 'unconfirmed') {
-        Stop(
-            "The restore was not confirmed by the device. It is idle, but it didn't acknowledge end restore, and its Last_Restore_Time shows no new restore.",
-        );
+    if (waited.end === 'unconfirmed') throw new Unconfirmed('It is idle, but its Last_Restore_Time shows no new restore.');
+    // One that was cut off before it could hear us is as silent as one that takes long to restart.
+    if (waited.end === 'late' && !isAcknowledged) {
+        mode.NoteUnended();
+        throw new Unconfirmed(`${waited.problem} It may still be restarting.`);
     }
     if (waited.end === 'reached') run.Info('complete', 'The device finished the restore and is idle.');
     else
@@ -156,7 +166,7 @@ export async function RunRestore(
         return { status: 'succeeded' };
     } catch (stop) {
         const failure = await mode.Fail(stop);
-        if (writers.every(({ harm }) => harm === 'none')) return failure;
+        if (stop instanceof Unconfirmed || writers.every(({ harm }) => harm === 'none')) return failure;
         if (failure.status === 'cancelled') run.Warn('abort', PARTLY_WRITTEN);
         else failure.reason += ` ${PARTLY_WRITTEN}`;
         return failure;
