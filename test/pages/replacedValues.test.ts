@@ -71,6 +71,7 @@ async function open(object: string, property: string, held: Given, edit?: (value
         run: window.client.run,
         set: (fields: CommandForm) => Object.entries(fields).forEach(([field, value]) => SetField(field, value)),
         click: () => sending.SendForm(page.commandName, parameterState.value),
+        leaveNetwork: tracker.LeaveNetwork,
         async send(ms = 2000) {
             sending.SendForm(page.commandName, parameterState.value);
             await window.client.run(ms);
@@ -199,11 +200,14 @@ it('holds the write back when the device does not say what it holds', async () =
 });
 
 it('sends what the page held at the click, and nothing on the next network', async () => {
-    const { site, set, click, holds, cards, run } = await open('calendar 1', 'date-list', [dayOf(12, 25)]);
+    const { site, set, click, leaveNetwork, holds, cards, run } = await open('calendar 1', 'date-list', [dayOf(12, 25)]);
     set({ entries: [{ kind: 'date', date: '2026-12-24' }] });
     click();
     set({ entries: [] });
+    // Until the device has said what it holds, a second send would go out without asking.
+    expect(cards().at(-1)?.isPrepared).toBe(true);
     await run(2000);
+    expect(cards()[0]?.isPrepared).toBeUndefined();
     const sent = holds();
     expect(sent).toEqual([expect.stringContaining('7e0c18')]);
 
@@ -212,9 +216,11 @@ it('sends what the page held at the click, and nothing on the next network', asy
     site.forget();
     click();
     NetworkSession.value = (session ?? 0) + 1;
+    leaveNetwork();
     await run(2000);
     expect([site.asked('writeProperty'), holds()]).toEqual([[], sent]);
-    expect(cards()[0]).toMatchObject({ status: 'failed', reason: expect.stringContaining('network was left') });
+    const reason = expect.stringContaining('network was left') as string;
+    expect(cards()[0]).toMatchObject({ status: 'failed', reason, isOfFormerNetwork: true });
 });
 
 it('tells its user of a write that was held back, though the window has been left since', async () => {

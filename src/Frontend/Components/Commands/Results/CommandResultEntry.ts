@@ -33,6 +33,8 @@ export interface CommandResultEntry {
     sentAt: string;
     /** On another network its address may be that of another device: it isn't sent again. */
     isOfFormerNetwork?: boolean;
+    /** A write that others go before: sent again now, it would go out without them. */
+    isPrepared?: boolean;
     status: CommandResultStatus;
     invokeId?: number;
     /** Absent until its result has come, and again once a procedure that it has started tells of itself. */

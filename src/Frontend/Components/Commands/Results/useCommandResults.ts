@@ -61,6 +61,7 @@ export function useCommandResults() {
         expectation?: CommandExpectation,
     ): void {
         const elements = payload.properties ?? [];
+        const before = FindEntry(requestId);
         const entry = shallowReactive<CommandResultEntry>({
             requestId,
             commandName,
@@ -68,6 +69,7 @@ export function useCommandResults() {
             payload,
             sentAt: new Date().toISOString(),
             status: 'pending',
+            ...(before?.isOfFormerNetwork && { isOfFormerNetwork: true }),
             ...(formParameters && { formParameters }),
             ...(expectation?.kind && { expectation: { ...expectation } }),
             ...(elements.length > 1 && { elementReplies: elements.map(() => undefined) }),

@@ -88,6 +88,12 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
         else fail(requestId, action, NOT_TAKEN);
     }
 
+    /** Its card shows from the click on, though requests that prepare it go first. */
+    function announce(commandName: string, { action, parameters }: Task, { requestId, form, expectation }: Sent): void {
+        tracker.RegisterSentRequest(commandName, requestId, action, parameters, form, expectation);
+        Object.assign(tracker.FindEntry(requestId) ?? {}, { isPrepared: true });
+    }
+
     const fail = (requestId: string, action: TaskAction, reason: string) =>
         tracker.HandleCommandResult({
             requestId,
@@ -172,12 +178,12 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
 
     /** Another client may have changed the value since the page was filled in, and would lose that. */
     async function replace(commandName: string, task: Task, sent: Sent, filledFrom: CommandForm): Promise<void> {
-        const { action, parameters } = task;
+        const { parameters } = task;
         const holdBack = (reason: string, changes: string[] = []) => {
             giveUp(commandName, task, sent, reason);
             Object.assign(tracker.FindEntry(sent.requestId) ?? {}, { changes });
         };
-        tracker.RegisterSentRequest(commandName, sent.requestId, action, parameters, sent.form);
+        announce(commandName, task, sent);
         const { reply, entry } = await ask(commandName, HeldReadFor(parameters));
         if (parameters._meta?.sessionId !== NetworkSession.value) return giveUp(commandName, task, sent, NETWORK_LEFT);
         const value = reply && PropertyResultsOf(reply.decoded.BACnetPacket)[0]?.value;
@@ -198,7 +204,7 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
     function send(commandName: string, task: Task, sent: Sent): void {
         if (!sent.form?.enlargeArray) return DispatchTaskToBroker(commandName, task, sent);
         const marked = { ...task, parameters: ForThisNetwork(task.parameters) };
-        tracker.RegisterSentRequest(commandName, sent.requestId, task.action, task.parameters, sent.form, sent.expectation);
+        announce(commandName, task, sent);
         check(commandName, marked, sent, () => void addElement(commandName, marked, sent));
     }
 
