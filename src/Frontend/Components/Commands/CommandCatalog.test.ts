@@ -68,6 +68,17 @@ it('names at the top the device that it sends to, also where two have the same n
     expect(named()).toEqual(['NetworkBACnet/IP', 'Connection10.0.0.12:47808', 'Device1200']);
 });
 
+it.each([
+    ['SendTimeSynchronization', ['NetworkBACnet/IP', 'Connection255.255.255.255:47808', 'Routed to65535']],
+    ['SendDeleteObject', ['NetworkBACnet/IP', 'Connection10.0.0.11:47808', 'Device1200', 'ObjectAnalog Output (1)']],
+    // Its own fields may name another object, and its steps other devices.
+    ['SendWriteProperty', ['NetworkBACnet/IP', 'Connection10.0.0.11:47808', 'Device1200']],
+    ['TestSequences', []],
+])('opened on an object, %s names at the top only what it sends to', (page, chips) => {
+    const { window } = Open(page, {}, { context: BuildCommandCatalogContext(`${DEVICE}/1/1`) });
+    expect(window.findAll('.k-bar .k-chip').map(chip => chip.text())).toEqual(chips);
+});
+
 it('sends once for a double click, again on request, and shows the password nowhere', async () => {
     const { window, press, tasks } = Open('SendReinitializeDevice', { reinitializedStateOfDevice: 1, password: 'sesame' });
     await press('View raw');

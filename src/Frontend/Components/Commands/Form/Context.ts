@@ -4,7 +4,8 @@ import { OBJECT_TYPE } from '../../../../Enumerations/Identifiers';
 import type { CommandForm } from '../../../Common/Commands';
 import { ObjectTypeTitle } from '../../../Common/Wording/PropertyNames';
 import { textOf } from '../../../Common/Wording/Words';
-import { IsBroadcastConnection, IsSameDevice } from './Destination';
+import { IsSameDevice } from './Destination';
+import type { PageState } from './FieldRules';
 
 /** What the window was opened with. */
 export interface OpeningOptions {
@@ -44,13 +45,13 @@ export const FormatObjectContext = (type: unknown, instance: unknown): string =>
 
 const OBJECT = ['objectType', 'objectInstance', 'monitoredObjectType', 'monitoredObjectInstance'] as const;
 
-/** A target that is given on the page takes the place of the node that the window was opened on. */
+/** Where the page sends to, be it a broadcast, takes the place of the node that the window was opened on. */
 export function ShownContext(context: CommandForm | undefined, form: CommandForm): CommandForm | undefined {
     const { physicalLayer, ...device } = networkKeyDecoder.GetNetworkObject(textOf(form.destinationDevice));
     const isForNode = IsSameDevice(form, context ?? {});
     if (physicalLayer && !isForNode) return { ...device, networkType: physicalLayer, objectType: null };
     if (!context?.connectionString) return context;
-    if (!isForNode && !form.broadcast && !IsBroadcastConnection(form)) {
+    if (!isForNode) {
         const { networkType, connectionString, destinationNetwork, destinationAddress } = form;
         return { networkType, connectionString, destinationNetwork, destinationAddress };
     }
@@ -58,11 +59,16 @@ export function ShownContext(context: CommandForm | undefined, form: CommandForm
     return OBJECT.every(key => textOf(form[key]) === textOf(node[key])) ? context : { ...context, objectType: null };
 }
 
-export const ContextChips = (context: CommandForm = {}): Chip[] =>
-    WithoutEmptyChips({
+/** Nothing that contradicts what the page sends: its own view names further objects, or other devices than its form. */
+export function ContextChips({ page, form }: PageState, node: CommandForm | undefined): Chip[] {
+    if (!page.sections.includes('networkTarget')) return [];
+    const context = ShownContext(node, form) ?? {};
+    const namesObject = !page.customPageComponent && context.objectType !== OBJECT_TYPE.DEVICE;
+    return WithoutEmptyChips({
         Network: NetworkOf(context.networkType)?.label,
         Connection: context.connectionString,
         'Routed to': FormatDestination(context.destinationNetwork, context.destinationAddress),
         Device: context.deviceInstance,
-        Object: context.objectType === OBJECT_TYPE.DEVICE ? '' : FormatObjectContext(context.objectType, context.objectInstance),
+        Object: namesObject ? FormatObjectContext(context.objectType, context.objectInstance) : '',
     });
+}
