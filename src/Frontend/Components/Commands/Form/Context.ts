@@ -48,7 +48,8 @@ const OBJECT = ['objectType', 'objectInstance', 'monitoredObjectType', 'monitore
 /** Where the page sends to, be it a broadcast, takes the place of the node that the window was opened on. */
 export function ShownContext(context: CommandForm | undefined, form: CommandForm): CommandForm | undefined {
     const { physicalLayer, ...device } = networkKeyDecoder.GetNetworkObject(textOf(form.destinationDevice));
-    const isForNode = IsSameDevice(form, context ?? {});
+    // On BACnet/SC a broadcast leaves the device's address in the form.
+    const isForNode = !form.broadcast && IsSameDevice(form, context ?? {});
     if (physicalLayer && !isForNode) return { ...device, networkType: physicalLayer, objectType: null };
     if (!context?.connectionString) return context;
     if (!isForNode) {

@@ -10,7 +10,7 @@ import { deviceTree } from '../../../stores/DeviceTreeDatabase';
 import { propertyMap } from '../../../stores/PropertyMap';
 import { BuildNetworkKey } from '../Pages/PageDestination';
 import { BuildPayload } from '../Sending/CommandSending';
-import type { OpeningOptions } from './Context';
+import { ContextChips, type OpeningOptions } from './Context';
 import { DescribeFieldProblems, GetFieldValidationError } from './FieldRules';
 import { GetCommandFacts, GetSectionSummaryChips } from './Summaries';
 import { useCommandForm } from './useCommandForm';
@@ -335,4 +335,13 @@ it('takes no date that BACnet has no year for', () => {
     for (const [key, value] of Object.entries({ useSystemTime: false, date: '2200-01-01', time: '10:00' }))
         window.SetField(key, value);
     expect(window.problem()).toBe('Fix invalid fields: Date');
+});
+
+it('names no device at the top once its broadcast is switched on, on BACnet/SC too', () => {
+    ActiveNetworkType.value = 'SC';
+    const { state, opening, SetField } = Open(ON_HUB, 'SendUnconfirmedTextMessage');
+    const named = () => ContextChips(state(), opening.value.context).map(({ label }) => label);
+    expect(named()).toContain('Device');
+    SetField('broadcast', true);
+    expect(named()).not.toContain('Device');
 });

@@ -10,13 +10,16 @@ import type { CommandResultEntry } from './CommandResultEntry';
 
 /** What a card says of its request: the form above it may have changed since. */
 
-export function DestinationText({ networkKey }: TaskParameters): string {
+export function DestinationText({ networkKey, broadcast }: TaskParameters): string {
     const { connectionString, destinationNetwork, destinationAddress, deviceInstance } =
         networkKeyDecoder.GetNetworkObject(networkKey);
     if (!connectionString) return '';
     const route = FormatDestination(destinationNetwork, destinationAddress || '');
     const network = destinationNetwork === GLOBAL_BROADCAST_NETWORK ? 'all networks' : route && `network ${route}`;
-    return Join([`to ${deviceInstance === false ? '' : `device ${deviceInstance} at `}${connectionString}`, network]);
+    // By a hub the connection is the same for all of them.
+    const address = !broadcast && !route && destinationAddress;
+    const device = deviceInstance === false ? address : `device ${deviceInstance}`;
+    return Join([`to ${device ? `${device} at ` : ''}${connectionString}`, network]);
 }
 
 const OBJECT_STEMS = ['object', 'monitoredObject', 'eventObject'];

@@ -224,6 +224,7 @@ it.each<[string, TestStep['payload'], string[]]>([
         { ...read.payload, properties: [{ ...row, value: '21.5', usePriority: true, priority: 8 }] },
         ['Write Property to device 12 at 10.0.0.5:47808', expect.stringMatching(/ = 21.5 at priority 8$/) as string],
     ],
+    ['SendGetAlarmSummary', { networkKey: '/SC/hub/0/0A2F14010001/' }, ['Get Alarm Summary to 0A2F14010001 at hub']],
 ])('says who gets %s with %j, whatever its title', (commandName, payload, lines) => {
     FakeBridge();
     expect(StepLines({ ...read, commandName, payload })).toEqual(lines);
