@@ -127,6 +127,11 @@ describe('the payload', () => {
         ['SendGetAlarmSummary', { connectionString: 'boiler' }, "don't make a destination"],
         ['SendGetAlarmSummary', { destinationNetwork: 65535 }, "can't go to destination network 65535"],
         ['SendDisconnectConnectionToNetwork', { networkType: 'SC', connectionString: 'hub', dnet: 5 }, 'is for one device'],
+        [
+            'SendDisconnectConnectionToNetwork',
+            { networkType: 'SC', connectionString: 'hub', destinationAddress: '0A2F14010001', broadcast: true, dnet: 5 },
+            'is for one device',
+        ],
         ['SendReadForeignDeviceTable', { connectionString: '255.255.255.255' }, 'is for one device'],
         ['SendIAm', { deviceInstance: 12 }, "I-Am for 12. Choose one of this Brindor's own devices: 4001, 1001."],
         ['SendWhoIs', { deviceInstanceRangeLowLimit: '' }, 'or neither'],

@@ -47,9 +47,11 @@ export const ShowsObject = (page: CommandDefinition, form: Form, stem: string) =
         ({ key, visibleWhen }) => key === `${stem}Instance` && MatchesVisibleWhen(visibleWhen, form),
     );
 
-function describeTooWide({ isConfirmedRequest, unicastOnly }: CommandDefinition, networkKey: string | undefined): string {
-    const reason = isConfirmedRequest || unicastOnly ? DescribeBroadcastDestination(networkKey) : '';
-    return reason && !isConfirmedRequest ? 'This message is for one device. Pick it, or enter its address.' : reason;
+function describeTooWide({ isConfirmedRequest, unicastOnly }: CommandDefinition, form: Form, networkKey?: string): string {
+    if (isConfirmedRequest) return DescribeBroadcastDestination(networkKey);
+    // On BACnet/SC the key of a broadcast still holds the address of the device.
+    const isTooWide = unicastOnly && (form.broadcast === true || DescribeBroadcastDestination(networkKey));
+    return isTooWide ? 'This message is for one device. Pick it, or enter its address.' : '';
 }
 
 /** Turns a filled-in page into the task that carries it, or into the reason why it can't go yet. Clocks are read now. */
@@ -79,7 +81,7 @@ export function BuildGenericCommandPayload(
         page.sendDisabledReason ||
         (hasConnection && !networkKey ? DescribeMissingNetworkKey(form, page.isConfirmedRequest) : '') ||
         page.crossFieldCheck?.(form, surroundings) ||
-        describeTooWide(page, networkKey);
+        describeTooWide(page, form, networkKey);
     if (reason) return { canSend: false, reason, eventNameConstant, parameters };
     const complete = AttachNpduFieldsTheStackTakes(AttachConfirmedApduMeta(parameters, page, form), page, form);
     return { canSend: true, reason: '', eventNameConstant, parameters: complete };
