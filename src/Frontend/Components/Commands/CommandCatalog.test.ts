@@ -50,13 +50,20 @@ it('opens every page by its title', () => {
     expect(pages.map(({ title }) => found(title.toLowerCase()))).toEqual(pages.map(({ name }) => name));
 });
 
-it('names the known device whose address it was opened with', () => {
+it('names the known device whose address it was opened with', async () => {
     const placeholder = () =>
         Open('SendReadProperty').window.get('[data-field=destinationDevice] input').attributes('placeholder');
     expect(placeholder()).toBe('No devices discovered yet');
     deviceTree.InsertDevice(DEVICE, 1200);
     onTestFinished(() => deviceTree.Clear());
     expect(placeholder()).toBe('1200 (by its address)');
+
+    // Two presses of Enter on the way to the other fields.
+    deviceTree.InsertDevice('/IP/10.0.0.10:47808/0//1100', 1100);
+    const { window } = Open('SendReadProperty');
+    const field = window.get<HTMLInputElement>('[data-field=destinationDevice] input');
+    for (let presses = 0; presses < 2; presses++) await field.trigger('keydown', { key: 'Enter' });
+    expect(field.element.value).toBe('1200');
 });
 
 it('names at the top the device that it sends to, also where two have the same number', async () => {
