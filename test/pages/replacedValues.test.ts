@@ -81,6 +81,7 @@ async function open(object: string, property: string, held: Given, edit?: (value
             sending.SendAgainEntry(cards()[0]!);
             await window.client.run(2000);
         },
+        shown: () => window.properties.get(path)![key]!.PropertyValue,
         holds: () => played.elements(property).map(octets => Buffer.from(octets).toString('hex')),
     };
 }
@@ -136,7 +137,8 @@ it.each<[string, string, Given, Given, CommandForm, string, ((value: PacketNode)
 ])(
     "another client's change to the %s's %s stays until the user has seen it",
     async (object, property, held, other, edit, tells, page) => {
-        const { site, played, set, send, sendAgain, holds } = await open(object, property, held, page);
+        const { site, played, set, send, sendAgain, shown, holds } = await open(object, property, held, page);
+        const before = shown();
         played.set(property, other);
         const changed = holds();
         set(edit);
@@ -144,6 +146,7 @@ it.each<[string, string, Given, Given, CommandForm, string, ((value: PacketNode)
         expect(card).toMatchObject({ status: 'failed', reason: expect.stringContaining('Nothing was sent') });
         expect(card.changes?.join()).toMatch(new RegExp(`There now: [^;]*${tells}`));
         expect([site.asked('writeProperty'), holds()]).toEqual([[], changed]);
+        expect(shown()).not.toEqual(before);
         await sendAgain();
         expect(site.asked('writeProperty')).toHaveLength(1);
         expect(holds()).not.toEqual(changed);
@@ -172,6 +175,28 @@ it('what the page has sent itself counts as known, however it was typed', async 
     const changed = holds();
     expect((await send()).changes).toContain('No longer there: Monday, 10:00:00.00, Real (4), 19');
     expect(holds()).toEqual(changed);
+});
+
+it("what a device has made of the page's value is no change of somebody else's", async () => {
+    const { site, played, set, send, sendAgain, holds } = await open('calendar 1', 'date-list', [dayOf(12, 25)]);
+    // It keeps no weekday.
+    const write = played.write.bind(played);
+    played.write = (property, octets, place) => write(property, octets.with(-1, 255), place);
+    const add = (day: number) => set({ entries: [{ kind: 'date', date: `2026-05-0${day}` }] });
+    for (const day of [1, 2]) {
+        add(day);
+        expect(await send()).toMatchObject({ status: 'ok', reply: { explanation: '' } });
+    }
+
+    played.set('date-list', [dayOf(12, 31)]);
+    const changed = holds();
+    add(3);
+    expect((await send()).changes).toEqual(['No longer there: Date, 2026-05-02 (*)', 'There now: Date, 2026-12-31 (*)']);
+    expect(holds()).toEqual(changed);
+    await sendAgain();
+    add(4);
+    expect(await send()).toMatchObject({ status: 'ok', reply: { explanation: '' } });
+    expect(site.asked('writeProperty')).toHaveLength(4);
 });
 
 it('bits that the page has sent count as known without their "b"', async () => {

@@ -14,7 +14,11 @@ const EDITS: readonly TaskAction[] = [
  * After an acknowledged change of a property that an object's page holds. The next "Edit" or "Add exception" starts from what
  * that page shows: from the old value it would undo this change.
  */
-export function RefreshShownValue({ action, payload, formParameters }: CommandResultEntry): void {
+export function RefreshShownValue({
+    action,
+    payload,
+    formParameters,
+}: Pick<CommandResultEntry, 'action' | 'payload' | 'formParameters'>): void {
     if (!EDITS.includes(action)) return;
     const path = BuildNetworkKey(formParameters ?? payload, Number(payload.objectType), Number(payload.objectInstance));
     const index = Number(payload.propertyIdentifier);

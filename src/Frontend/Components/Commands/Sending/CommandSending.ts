@@ -19,6 +19,7 @@ import { LocalDeviceInstances, NetworkSession } from '../../../stores/Brindor';
 import { NotificationsInstance } from '../../../stores/Notifications';
 import { IsRequestOnShow } from '../../../stores/RequestsOnShow';
 import type { CommandResultEntry, ReplyDetail } from '../Results/CommandResultEntry';
+import { RefreshShownValue } from '../Results/RefreshShownValue';
 import { ObjectText } from '../Results/RequestText';
 import type { CommandResultsTracker } from '../Results/useCommandResults';
 import {
@@ -76,6 +77,13 @@ interface Sent {
     expectation?: CommandExpectation;
 }
 
+interface Answer {
+    reply?: ReplyDetail;
+    entry?: CommandResultEntry;
+}
+
+const valueIn = (reply: ReplyDetail | undefined) => reply && PropertyResultsOf(reply.decoded.BACnetPacket)[0]?.value;
+
 /** The last place that is being added to each array: its size may not tell of it yet. */
 const growing = new Map<string, number>();
 
@@ -109,9 +117,12 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
         commandName: string,
         task: Task,
         sent: Sent = { requestId: tracker.GenerateRequestId() },
-    ): Promise<{ reply?: ReplyDetail; entry?: CommandResultEntry }> {
+    ): Promise<Answer> {
         DispatchTaskToBroker(commandName, task, sent);
-        const entry = tracker.FindEntry(sent.requestId);
+        return answerTo(tracker.FindEntry(sent.requestId));
+    }
+
+    function answerTo(entry: CommandResultEntry | undefined): Promise<Answer> {
         return new Promise(resolve => {
             const stop = watchEffect(
                 () => {
@@ -186,19 +197,38 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
         announce(commandName, task, sent);
         const { reply, entry } = await ask(commandName, HeldReadFor(parameters));
         if (parameters._meta?.sessionId !== NetworkSession.value) return giveUp(commandName, task, sent, NETWORK_LEFT);
-        const value = reply && PropertyResultsOf(reply.decoded.BACnetPacket)[0]?.value;
+        const value = valueIn(reply);
         if (!value) return holdBack(Join([HELD_UNKNOWN, reply?.explanation || entry?.reason], ' '));
         if (entry) tracker.DropEntry(entry);
+        const holdBackChanged = (reason: string, changes?: string[]) => {
+            holdBack(reason, changes);
+            // The next "Edit" starts from what the object's page shows.
+            RefreshShownValue({ action, payload: parameters, formParameters: sent.form });
+        };
         const held = HeldLines(commandName, value);
-        if (!held) return holdBack(HELD_UNSHOWN);
+        if (!held) return holdBackChanged(HELD_UNSHOWN);
 
         const mayHaveArrived = ({ requestId, changes, reply: answer, payload }: CommandResultEntry) =>
             requestId !== sent.requestId && !changes && !answer?.explanation && IsSameTarget(payload, parameters);
         const own = tracker.GetEntriesForCommand(commandName).filter(mayHaveArrived);
-        const known = [...own.map(({ formParameters = {} }) => formParameters), filledFrom];
-        const changes = known.map(form => DescribeChanges(ValueLines(commandName, form), held));
-        if (changes.some(({ length }) => length === 0)) DispatchTaskToBroker(commandName, task, sent);
-        else holdBack(HELD_CHANGED, changes[0]);
+        const linesOf = ({ taken, formParameters = {} }: Partial<CommandResultEntry>) => [
+            ...(taken ? [taken] : []),
+            ValueLines(commandName, formParameters),
+        ];
+        const known = [...own, { formParameters: filledFrom }].flatMap(linesOf);
+        const changes = known.map(lines => DescribeChanges(lines, held));
+        if (changes.every(({ length }) => length > 0)) return holdBackChanged(HELD_CHANGED, changes[0]);
+        DispatchTaskToBroker(commandName, task, sent);
+        void noteTaken(sent.requestId);
+    }
+
+    /** A device may round or complete what it takes. Read at once, that is no change of somebody else's. */
+    async function noteTaken(requestId: string): Promise<void> {
+        const { reply, entry } = await answerTo(tracker.FindEntry(requestId));
+        if (!entry || !reply || reply.explanation) return;
+        const read = await ask(entry.commandName, HeldReadFor(entry.payload));
+        if (read.entry) tracker.DropEntry(read.entry);
+        entry.taken = HeldLines(entry.commandName, valueIn(read.reply));
     }
 
     function send(commandName: string, task: Task, sent: Sent): void {
@@ -229,7 +259,10 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
         return requestId;
     }
 
-    const SendAgainEntry = (entry: SendableStep): void => void SendTestStep({ ...entry, expectation: undefined });
+    function SendAgainEntry(entry: SendableStep & Pick<CommandResultEntry, 'changes'>): void {
+        const requestId = SendTestStep({ ...entry, expectation: undefined });
+        if (entry.changes) void noteTaken(requestId);
+    }
 
     return { SendForm, SendAgainEntry, SendTestStep };
 }
