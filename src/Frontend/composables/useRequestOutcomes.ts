@@ -9,6 +9,7 @@ import { ExplainFailure } from '../Common/Wording/BACnetFailureDetails';
 import { ErrorCodeText } from '../Common/Wording/ErrorText';
 import { GetFormattedPropertyName, ObjectTypeTitle } from '../Common/Wording/PropertyNames';
 import { Preview } from '../Common/Wording/Words';
+import { SizeOfWrite } from '../stores/SentWrites';
 
 function refusalName({ payload: { BACnetPacket: packet } }: FailedReplyNotice): string {
     if (packet.RejectPDU) return `The device rejected it: ${StartCase(packet.RejectPDU._rejectReason ?? '')}.`;
@@ -19,15 +20,20 @@ function refusalName({ payload: { BACnetPacket: packet } }: FailedReplyNotice): 
 const placeOf = ({ objectType, objectInstance, propertyIdentifier }: PropertyElement) =>
     `${ObjectTypeTitle(Number(objectType))} ${objectInstance} ${GetFormattedPropertyName(propertyIdentifier) || propertyIdentifier}`;
 
-/** Of several writes in one request those before the refused one are done, and may override something. */
-function partsText({ requestData }: FailedReplyNotice): string {
-    const results = requestData.parameters?._meta?.writeResults ?? [];
+/** Of several writes that were sent together others may be done, and override something. */
+function partsText({ requestData, payload }: FailedReplyNotice): string {
+    const { properties = [], _meta } = requestData.parameters ?? {};
+    const results = _meta?.writeResults ?? [];
     const named = (status: string) =>
         Preview(results.flatMap(result => (result.status === status ? placeOf(result.property) : [])));
-    const done = named('success');
-    return results.length > 1
-        ? ` Refused: ${named('failed')}. ${done ? `Written before it: ${done}.` : 'Nothing was written.'}`
-        : '';
+    if (results.length > 1) {
+        const done = named('success');
+        return ` Refused: ${named('failed')}. ${done ? `Written before it: ${done}.` : 'Nothing was written.'}`;
+    }
+    if (SizeOfWrite(_meta?.requestId) < 2) return '';
+    const [refused, ...others] = properties;
+    if (refused && others.length === 0) return ` Refused: ${placeOf(refused)}. The other values were sent on their own.`;
+    return payload.BACnetPacket.RejectPDU ? '' : ' Some of the values may have been written: read them again.';
 }
 
 const refusalText = (notice: FailedReplyNotice): string =>

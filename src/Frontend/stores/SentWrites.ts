@@ -5,7 +5,7 @@ import { FormatObjectId } from '../Common/Wording/BasicLabels';
 import { Plural } from '../Common/Wording/Words';
 
 const MAX_WRITES = 200;
-const targets = new Map<string, string>();
+const writes = new Map<string, { target: string; size: number }>();
 
 function targetOf({ networkKey, properties = [], objectType, objectInstance }: TaskParameters): string {
     const [first = { objectType, objectInstance }, ...others] = properties;
@@ -19,10 +19,13 @@ function targetOf({ networkKey, properties = [], objectType, objectInstance }: T
 export function NoteSentWrite(parameters: TaskParameters): void {
     const requestId = parameters._meta?.requestId;
     if (!requestId) return;
-    targets.set(requestId, targetOf(parameters));
-    const [oldest = ''] = targets.keys();
-    if (targets.size > MAX_WRITES) targets.delete(oldest);
+    writes.set(requestId, { target: targetOf(parameters), size: parameters.properties?.length ?? 1 });
+    const [oldest = ''] = writes.keys();
+    if (writes.size > MAX_WRITES) writes.delete(oldest);
 }
 
 /** Such as "Device: 1001, analog output (1)". */
-export const TargetOfWrite = (requestId: string): string | undefined => targets.get(requestId);
+export const TargetOfWrite = (requestId: string): string | undefined => writes.get(requestId)?.target;
+
+/** How many values it sets, which may travel one by one. */
+export const SizeOfWrite = (requestId = ''): number => writes.get(requestId)?.size ?? 1;

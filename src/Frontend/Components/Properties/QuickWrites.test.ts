@@ -1,5 +1,5 @@
 import { mount } from '@vue/test-utils';
-import { afterEach, expect, it, onTestFinished, vi } from 'vitest';
+import { afterEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { nextTick } from 'vue';
 import { any, Decode, Frames } from '../../../../test/Packets';
 import { KitSelect } from '../../../PageCommon/Kit';
@@ -186,32 +186,44 @@ it('never leaves "sent" standing for a write that the device refused', async () 
     expect([...texts(), pane.words('.hero [role=status]')]).toEqual([`Device: 1200, binary value (1) - ${refusal}`, refusal]);
 });
 
-it('names the refused one of several writes, and those before it, which are done', async () => {
-    const pane = OpenPane();
-    const { texts } = OpenToasts();
+describe('of several writes that were sent together', () => {
     const write = (objectInstance: number) => ({ objectType: 1, objectInstance, propertyIdentifier: 85, value: '7' });
     const properties = [write(1), write(2), write(3)];
     const fates = ['success', 'failed', 'not-attempted'] as const;
-    const _meta = {
-        requestId: 'r',
-        writeResults: properties.map((property, index) => ({ index, property, status: fates[index]! })),
-    };
-    const requestData = {
-        action: 'bacnetClient:SendWriteProperty',
-        parameters: { networkKey: DEVICE, properties, _meta },
-    } as const;
-    NoteSentWrite(requestData.parameters);
-    const payload = { BACnetPacket: Decode(Frames.Error('writeProperty', { errorClass: 2, errorCode: 40 })) };
-    pane.host.deliver(EventNames.EVENT_FRONTEND_SEND_BACNET_ERROR, {
-        id: '1',
-        error: { payload, requestData, networkKey: DEVICE, timeStamp: '' },
+    const writeResults = properties.map((property, index) => ({ index, property, status: fates[index]! }));
+
+    it.each([
+        [
+            'the refused one, and those before it, which are done',
+            { properties, writeResults },
+            'Refused: Analog Output 2 Present Value. Written before it: Analog Output 1 Present Value.',
+        ],
+        [
+            'the refused one, where each went on its own',
+            { properties: [write(2)] },
+            'Refused: Analog Output 2 Present Value. The other values were sent on their own.',
+        ],
+        [
+            'that some may be done, where the device names none',
+            { properties },
+            'Some of the values may have been written: read them again.',
+        ],
+    ])('a refusal tells %s', async (_, { properties: refused, ...results }, told) => {
+        const { host } = OpenPane();
+        const { texts } = OpenToasts();
+        const _meta = { requestId: 'r' };
+        NoteSentWrite({ networkKey: DEVICE, properties, _meta });
+        const parameters = { networkKey: DEVICE, properties: refused, _meta: { ..._meta, ...results } };
+        const requestData = { action: 'bacnetClient:SendWriteProperty', parameters } as const;
+        const payload = { BACnetPacket: Decode(Frames.Error('writeProperty', { errorClass: 2, errorCode: 40 })) };
+        host.deliver(EventNames.EVENT_FRONTEND_SEND_BACNET_ERROR, {
+            id: '1',
+            error: { payload, requestData, networkKey: DEVICE, timeStamp: '' },
+        });
+        await nextTick();
+        expect(texts()).toEqual([expect.stringMatching(/^Device: 1200, 3 values - Write failed/)]);
+        expect(texts()[0]!.endsWith(` ${told}`)).toBe(true);
     });
-    await nextTick();
-    expect(texts()).toEqual([
-        expect.stringMatching(
-            /^Device: 1200, 3 values - Write failed.* Refused: Analog Output 2 Present Value\. Written before it: Analog Output 1 Present Value\.$/,
-        ),
-    ]);
 });
 
 it('shows the last five toasts of writes, failures longer, and holds one under the pointer', async () => {
