@@ -249,6 +249,26 @@ it.each([
     expect(client.outcomeOf('s').results.at(-1)).toMatchObject({ ok: false, outcome: 'unanswered' });
 });
 
+it('is rid of a subscription that is cancelled while it waits to be asked for anew', async () => {
+    const { client, device, list, command, subscribe } = await start();
+    await subscribe();
+    device.traits.silent = true;
+    const read = {
+        networkKey: client.keyOf(7),
+        properties: [{ objectType: 0, objectInstance: 1, propertyIdentifier: 85 }],
+        _meta: { timeoutMs: 4000 },
+    };
+    for (let count = 0; count < 10; count++) await client.ask(Names.EVENT_BACNET_CLIENT_SEND_READ_PROPERTY, read, 0);
+    await subscribe({ lifetime: 0, _meta: { requestId: 's' } });
+    device.traits.silent = false;
+    command({ command: 'cancel', id: list()[0]!.id });
+    await client.run(30_000);
+    expect([SubscriptionsOf(device), list()]).toEqual([[], []]);
+    expect(client.outcomeOf('s').results).toMatchObject([{ ok: false, outcome: 'notSent' }]);
+    await subscribe();
+    expect(SubscriptionsOf(device)).toHaveLength(1);
+});
+
 it('takes no subscription for active whose link was lost before another network was joined', async () => {
     const { client, list, subscribe, keepAlive } = await start();
     await subscribe({ lifetime: 0 });

@@ -39,6 +39,11 @@ const changedThings: Partial<Record<string, readonly string[]>> = {
     [BrokerNames.EVENT_BACNET_CLIENT_SEND_ATOMIC_WRITE_FILE]: ['file', 'fileInstance', 'fileStart', 'fileStartRecord'],
 };
 
+const CANCELS: readonly string[] = [
+    BrokerNames.EVENT_BACNET_CLIENT_SEND_CANCEL_SUBSCRIBE_COV,
+    BrokerNames.EVENT_BACNET_CLIENT_SEND_CANCEL_SUBSCRIBE_COV_PROPERTY,
+];
+
 /** A symbol stays with every copy of a task's meta, and never leaves the process. */
 const ORDER = Symbol('order of the change');
 type OrderedMeta = TaskMeta & { [ORDER]?: number };
@@ -67,7 +72,7 @@ function changesOf({ action, parameters }: Task): string[] {
 
 /** Knows which unanswered requests can be sent again without harm. */
 export class Resends {
-    private readonly latest = new AgedMap<string, { order: number; wentPastQueue: boolean }>(MAX_REMEMBERED_CHANGES);
+    private readonly latest = new AgedMap<string, { order: number; wentPastQueue: boolean; isCancel: boolean }>(MAX_REMEMBERED_CHANGES);
     private count = 0;
 
     /** For every task that the queue has taken. */
@@ -79,13 +84,13 @@ export class Resends {
         this.note(task, true);
     }
 
-    /** Whether a later request has left while this one waited to be sent again. */
+    /** Whether a later request has left while this one waited to be sent again, or a cancellation while it waited at all. */
     isOvertaken(task: Task): boolean {
-        if (!IsResend(task)) return false;
         const order = orderOf(task);
+        if (order === undefined) return false;
         return changesOf(task).some(change => {
             const latest = this.latest.get(change);
-            return latest?.wentPastQueue && latest.order !== order;
+            return latest?.wentPastQueue && latest.order !== order && (latest.isCancel || IsResend(task));
         });
     }
 
@@ -105,7 +110,7 @@ export class Resends {
         meta[ORDER] = ++this.count;
         for (const change of changes) {
             this.latest.delete(change);
-            this.latest.set(change, { order: this.count, wentPastQueue });
+            this.latest.set(change, { order: this.count, wentPastQueue, isCancel: CANCELS.includes(task.action) });
         }
     }
 }
