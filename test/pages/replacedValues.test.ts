@@ -230,9 +230,9 @@ it('sends what the page held at the click, and nothing on the next network', asy
     click();
     set({ entries: [] });
     // Until the device has said what it holds, a second send would go out without asking.
-    expect(cards().at(-1)?.isPrepared).toBe(true);
+    expect(cards().at(-1)?.isPreparing).toBe(true);
     await run(2000);
-    expect(cards()[0]?.isPrepared).toBeUndefined();
+    expect(cards()[0]?.isPreparing).toBeUndefined();
     const sent = holds();
     expect(sent).toEqual([expect.stringContaining('7e0c18')]);
 

@@ -12,6 +12,7 @@ import { LocalDeviceInstances, NetworkSession } from '../../stores/Brindor';
 import { useDeviceSettingsStore } from '../../stores/DeviceSettings';
 import { deviceTree } from '../../stores/DeviceTreeDatabase';
 import { DialogState } from '../../stores/DialogState';
+import { NotificationsInstance } from '../../stores/Notifications';
 import { IsRequestOnShow } from '../../stores/RequestsOnShow';
 import DialogHost from '../Dialogs/DialogState.vue';
 import { DeclareCommandsDialog } from '.';
@@ -438,6 +439,21 @@ it('keeps a step for the device that its page was opened on, not for whoever has
     (menu.props('items').at(-1) as { run(): void }).run();
     const [{ steps: [step] } = expect.fail()] = host.savedTestSequences as TestSequence[];
     expect(StepParameters(step!).networkKey).toBe(DEVICE);
+});
+
+it('a write that waits for its device is sent once, and told of though the window was left long before', async () => {
+    const { host, window, press, button, tasks } = Open('SendWriteWeeklySchedule', AsRead({ objectInstance: 1, timeValues: [] }));
+    await press('Send request');
+    await press('Send again');
+    expect([tasks().length, button('Send again').attributes('aria-disabled')]).toEqual([1, 'true']);
+    window.unmount();
+    await vi.advanceTimersByTimeAsync(150_000);
+    const { action, parameters } = tasks()[0]!;
+    const requestId = parameters._meta!.requestId!;
+    const result = { requestId, action, ok: false, outcome: 'unanswered', reason: 'Timed out.', timeStamp: '' } as const;
+    host.deliver(EventNames.EVENT_FRONTEND_COMMAND_RESULT, result);
+    await flushPromises();
+    expect([...NotificationsInstance.list.values()].at(-1)?.heading).toBe('Not written: Schedule 1');
 });
 
 it('edits the rows of a list, and adds our own device once', async () => {

@@ -33,9 +33,9 @@ export interface CommandResultEntry {
     sentAt: string;
     /** On another network its address may be that of another device: it isn't sent again. */
     isOfFormerNetwork?: boolean;
-    /** A write that others go before: sent again now, it would go out without them. */
-    isPrepared?: boolean;
     status: CommandResultStatus;
+    /** Other requests go first: it hasn't been sent yet, and sent again now it would go out without them. */
+    isPreparing?: boolean;
     invokeId?: number;
     /** Absent until its result has come, and again once a procedure that it has started tells of itself. */
     outcome?: Outcome;

@@ -189,6 +189,8 @@ export function useCommandResults() {
         }
     }
 
+    const HasPending = () => allEntries().some(({ status }) => status === 'pending');
+
     const LeaveNetwork = () => allEntries().forEach(entry => (entry.isOfFormerNetwork = true));
 
     const AwaitCheck = (requestId: string, next: (result: CommandResult) => void) => void checks.set(requestId, next);
@@ -211,6 +213,7 @@ export function useCommandResults() {
         GetEntriesForCommand,
         FindEntry,
         EntryTelling,
+        HasPending,
         LeaveNetwork,
         AwaitCheck,
         DropEntry,

@@ -99,7 +99,7 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
     /** Its card shows from the click on, though requests that prepare it go first. */
     function announce(commandName: string, { action, parameters }: Task, { requestId, form, expectation }: Sent): void {
         tracker.RegisterSentRequest(commandName, requestId, action, parameters, form, expectation);
-        Object.assign(tracker.FindEntry(requestId) ?? {}, { isPrepared: true });
+        Object.assign(tracker.FindEntry(requestId) ?? {}, { isPreparing: true });
     }
 
     const fail = (requestId: string, action: TaskAction, reason: string) =>
@@ -113,11 +113,7 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
         });
 
     /** No reply when the request has failed: one that comes later leads to nothing, since the device may have changed. */
-    function ask(
-        commandName: string,
-        task: Task,
-        sent: Sent = { requestId: tracker.GenerateRequestId() },
-    ): Promise<Answer> {
+    function ask(commandName: string, task: Task, sent: Sent = { requestId: tracker.GenerateRequestId() }): Promise<Answer> {
         DispatchTaskToBroker(commandName, task, sent);
         return answerTo(tracker.FindEntry(sent.requestId));
     }
@@ -189,7 +185,7 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
 
     /** Another client may have changed the value since the page was filled in, and would lose that. */
     async function replace(commandName: string, task: Task, sent: Sent, filledFrom: CommandForm): Promise<void> {
-        const { parameters } = task;
+        const { action, parameters } = task;
         const holdBack = (reason: string, changes: string[] = []) => {
             giveUp(commandName, task, sent, reason);
             Object.assign(tracker.FindEntry(sent.requestId) ?? {}, { changes });
