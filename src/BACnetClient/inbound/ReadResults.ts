@@ -47,7 +47,8 @@ export class ReadResults {
         const { networkCatch, discovery, ownDevice } = this.context;
         const iAm = IAmOf(packet);
         const device = ObjectIdOf(iAm, 'IAmDeviceIdentifier');
-        if (device) ownDevice.ReportIAm(device.instance, networkKey);
+        const hubNode = packet.BACnetPacket.BACnetSCEncapsulatedNPDU?.OriginatingVirtualAddress;
+        if (device) ownDevice.ReportIAm(device.instance, networkKey, hubNode);
         const _value = Member(iAm, 'MaxApduLengthAccepted')?._value;
         if (_value) networkCatch.set(networkKey, PROPERTY.MAX_APDU_LENGTH_ACCEPTED, { UnsignedInteger: { _value } });
         discovery.handleIAm(networkKey);

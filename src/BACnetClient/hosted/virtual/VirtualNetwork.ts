@@ -2,7 +2,6 @@ import { loggerObj } from '../../../Common/Host/Logger';
 import {
     DESTINATION_ADDRESS_BROADCAST as GLOBAL_BROADCAST_NETWORK,
     NETWORK_TYPE_SC,
-    NETWORK_TYPE_SC_ENUMERATION,
     networkKeyDecoder,
     type NetworkTypeNumber,
 } from '../../../Common/NetworkKey';
@@ -39,6 +38,12 @@ export interface LinkAddresses {
     ownHosts(): string[];
     /** Bound to all adapters, we have several. */
     isOwnAddress(networkType: NetworkTypeNumber, address: Uint8Array): boolean;
+}
+
+interface Hearing {
+    /** Behind a hub the key is the same for all who lead to a network. */
+    hubNode: string | undefined;
+    haveOursSpoken: boolean;
 }
 
 export interface VirtualNetworkOptions {
@@ -166,15 +171,14 @@ export class VirtualNetwork {
     }
 
     /** Whether a device that isn't ours has spoken from a network of our number. What ours have said, a router may bring back. */
-    IsStranger(instance: number, networkKey: string, haveOursSpoken: boolean): boolean {
+    IsStranger(instance: number, networkKey: string, { hubNode, haveOursSpoken }: Hearing): boolean {
         if (this.networkInStack === null || networkKeyDecoder.GetDestinationNetwork(networkKey) !== this.networkInStack)
             return false;
         const type = networkKeyDecoder.GetNetworkTypeEnumeration(networkKey);
-        const via = type !== false && GetConnectionBuffer(type, networkKeyDecoder.GetConnectionString(networkKey) || '');
+        const connection = networkKeyDecoder.GetConnectionString(networkKey) || '';
+        const via = hubNode ? Buffer.from(hubNode, 'hex') : type !== false && GetConnectionBuffer(type, connection);
         // A trunk may number its devices by their addresses, as we do, and another computer may have a copy of our settings.
-        // On BACnet/SC the key is the same for all who lead there.
-        const mayBeOurs = haveOursSpoken || type === NETWORK_TYPE_SC_ENUMERATION;
-        const isOurs = mayBeOurs && this.options.store.Get(instance) && this.IsOwnAnswer(instance, networkKey);
+        const isOurs = haveOursSpoken && this.options.store.Get(instance) && this.IsOwnAnswer(instance, networkKey);
         return !isOurs && via !== false && !this.options.links.isOwnAddress(type as NetworkTypeNumber, via);
     }
 
