@@ -72,7 +72,8 @@ export class Presence {
     /** Of every I-Am that is heard, at any time; behind a hub with the virtual address of the node that it came from. */
     ReportIAm = (instance: number, networkKey: string, hubNode?: string): void => {
         const { network, probe, store } = this.options;
-        if (network.IsStranger(instance, networkKey, { hubNode, haveOursSpoken: this.hasAnnounced })) this.numbers.Lose('network');
+        if (network.IsStranger(instance, networkKey, { hubNode, haveOursSpoken: this.hasAnnounced }))
+            this.numbers.Lose('network');
         if (network.IsOwnAnswer(instance, networkKey)) return;
         probe.ReportIAm(instance, networkKey);
         if (store.Get(instance)) this.numbers.Lose(instance);
