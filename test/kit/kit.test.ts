@@ -128,6 +128,10 @@ test('lists of options are chosen from by keys and by typing', async () => {
         await press(key);
         expect([(await state()).property, await property.inputValue()]).toEqual([value, shown]);
     }
+    // That click may as well be on a button that sends what is chosen.
+    await property.fill('28');
+    await page.getByLabel('Filter').focus();
+    expect((await state()).property).toBe(28);
     await property.fill('nonsense');
     await press('Escape', '8', '5', 'Enter');
     expect(await property.inputValue()).toBe('Present Value');
