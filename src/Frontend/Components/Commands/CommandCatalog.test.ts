@@ -67,6 +67,22 @@ it('names the known device whose address it was opened with', async () => {
     expect(field.element.value).toBe('1200');
 });
 
+it('moves no device in its open list when a scan finds another', async () => {
+    vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+    for (const instance of [20, 30]) deviceTree.InsertDevice(`/IP/10.0.0.${instance}:47808/0//${instance}`, instance);
+    onTestFinished(() => deviceTree.Clear());
+    const { window } = Open('SendWhoIs');
+    const field = window.get<HTMLInputElement>('[data-field=destinationDevice] input');
+    document.body.append(field.element.getRootNode());
+    await flushPromises();
+    field.element.focus();
+    for (const key of ['Enter', 'ArrowDown']) await field.trigger('keydown', { key });
+    deviceTree.InsertDevice('/IP/10.0.0.10:47808/0//10', 10);
+    await vi.advanceTimersByTimeAsync(1500);
+    await field.trigger('keydown', { key: 'Enter' });
+    expect(field.element.value).toBe('30');
+});
+
 it('names at the top the device that it sends to, also where two have the same number', async () => {
     const { window } = Open('SendGetAlarmSummary');
     const named = () => window.findAll('.k-bar .k-chip').map(chip => chip.text());
