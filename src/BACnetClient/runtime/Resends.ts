@@ -72,7 +72,9 @@ function changesOf({ action, parameters }: Task): string[] {
 
 /** Knows which unanswered requests can be sent again without harm. */
 export class Resends {
-    private readonly latest = new AgedMap<string, { order: number; wentPastQueue: boolean; isCancel: boolean }>(MAX_REMEMBERED_CHANGES);
+    private readonly latest = new AgedMap<string, { order: number; wentPastQueue: boolean; isCancel: boolean }>(
+        MAX_REMEMBERED_CHANGES,
+    );
     private count = 0;
 
     /** For every task that the queue has taken. */
