@@ -268,7 +268,7 @@ it('tells of changed rows of a schedule that would go with the window, until the
     expect(window.get<HTMLInputElement>('[data-cell=value] input').element.value).toBe('19');
 
     await press('Send request');
-    expect(question()).toBeUndefined();
+    expect(question()).toContain('Write Weekly Schedule');
     const [{ action, parameters } = expect.fail()] = tasks();
     const result = {
         requestId: parameters._meta!.requestId!,

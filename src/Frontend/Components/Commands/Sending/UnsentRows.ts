@@ -19,8 +19,9 @@ export function DescribeUnsentRows(
     const brought = form[FILLED_FROM];
     if (rows === rowsOf(page, isRecord(brought) ? brought : start)) return '';
     const isWritten = GetEntriesForCommand(page.name).some(
-        ({ status, reply, formParameters = {} }) =>
-            status !== 'failed' && !reply?.explanation && rowsOf(page, formParameters) === rows,
+        ({ status, isPreparing, reply, formParameters = {} }) =>
+            // What is still to be asked of the device may hold it back.
+            status !== 'failed' && !isPreparing && !reply?.explanation && rowsOf(page, formParameters) === rows,
     );
     return isWritten ? '' : `${page.title} holds changed rows that were not written.`;
 }
