@@ -63,7 +63,7 @@ describe.runIf(canIsolate)('the program', () => {
         const preload = pathToFileURL(join(import.meta.dirname, 'HoldClient.mjs')).href;
         program = await RunningProgram.start({ NODE_OPTIONS: `--import=${preload}`, HOLD_CLIENT_UNTIL: go });
         await program.logged('main:window-ready triggered: frontend-window');
-        // On a busy machine the browser shows the other window for a moment before it is hidden.
+        // On a busy machine the other window may show for a moment before it is hidden.
         const splash = await until('the splash alone is seen', async () => {
             const seen = await windows.listed();
             return seen.length === 1 && seen[0];

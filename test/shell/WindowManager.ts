@@ -1,5 +1,11 @@
 import x11, { type X11Client, type X11Display } from 'x11';
 
+declare module 'x11' {
+    interface X11Client {
+        QueryTree(window: number, answer: (error: Error | null, tree: { parent: number }) => void): void;
+    }
+}
+
 /** What a user sees and does through the window manager. */
 export class WindowManager {
     /** Windows that have come onto the screen. */
@@ -32,6 +38,17 @@ export class WindowManager {
 
     async pressCloseButton(window: number): Promise<void> {
         this.client.SendClientMessage(this.root, window, await this.atom('_NET_CLOSE_WINDOW'), 32, [0, 2, 0, 0, 0]);
+    }
+
+    /** Puts the window into a frame, as a window manager does, and answers whether it is still there. */
+    async takeIn(window: number): Promise<() => Promise<boolean>> {
+        const frame = this.client.AllocID();
+        this.client.CreateWindow(frame, this.root, 0, 0, 100, 100, 0, 0, 0, 0, { overrideRedirect: true });
+        this.client.ReparentWindow(window, frame, 0, 0);
+        return () =>
+            new Promise((resolve, reject) =>
+                this.client.QueryTree(window, (error, { parent }) => (error ? reject(error) : resolve(parent === frame))),
+            );
     }
 
     close(): void {

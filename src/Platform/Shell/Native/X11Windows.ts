@@ -45,17 +45,21 @@ export async function openX11Windows(): Promise<NativeWindows> {
     let waiting: ((event: X11Event) => void) | undefined;
     client.on('event', event => {
         if (event.name === 'CreateNotify') waiting?.(event);
+        if (event.name === 'DestroyNotify') sheltered.delete(event.wid);
+        // On a busy computer the window manager may have been told of the window before, and take it in only now.
+        const isTakenOut = event.name === 'ReparentNotify' && event.parent !== shelter && sheltered.has(event.wid);
+        if (isTakenOut) client.ReparentWindow(event.wid, shelter, 0, 0);
     });
-    client.ChangeWindowAttributes(root, { eventMask: x11.eventMask.SubstructureNotify });
+    for (const parent of [root, shelter]) client.ChangeWindowAttributes(parent, { eventMask: x11.eventMask.SubstructureNotify });
 
     /** The display's client that the browser is, by the browser's process. */
     let browser: { processId: number; client: number } | undefined;
     const clientOf = (window: NativeHandle) => window & ~display.resource_mask;
 
-    async function isOfBrowser(window: NativeHandle, browserProcess: number): Promise<boolean> {
+    async function isOfBrowser(window: NativeHandle, browserProcess: number, isAwaited: () => boolean): Promise<boolean> {
         if (browser?.processId === browserProcess) return clientOf(window) === browser.client;
-        // the browser writes its process id right after it has made its first window
-        for (let tries = 0; tries < 10; tries++) {
+        // The browser writes its process id after it has made its first window: on a busy computer, long after.
+        while (isAwaited()) {
             const data = await readProperty(client, window, processId);
             if (data?.length !== 4) {
                 await delay(1);
@@ -73,7 +77,8 @@ export async function openX11Windows(): Promise<NativeWindows> {
         const handle = new Promise<NativeHandle | undefined>(resolve => {
             const take = async ({ wid, x, width, overrideRedirect }: X11Event) => {
                 if (overrideRedirect || x <= -10_000 || (browser?.processId !== browserProcess && width <= 10)) return; // the browser's helper windows
-                if (!(await isOfBrowser(wid, browserProcess)) || waiting !== listener) return;
+                const isAwaited = () => waiting === listener;
+                if (!(await isOfBrowser(wid, browserProcess, isAwaited)) || !isAwaited()) return;
                 client.ReparentWindow(wid, shelter, 0, 0); // before its first map: it is never seen
                 sheltered.add(wid);
                 waiting = undefined;

@@ -6,6 +6,7 @@ declare module 'x11' {
     export interface X11Event {
         name: string;
         wid: ResourceId;
+        parent: ResourceId;
         x: number;
         y: number;
         width: number;
