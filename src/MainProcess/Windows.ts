@@ -102,8 +102,8 @@ export class Windows {
             logger.debug('Frontend window on close');
             void shutdown.CloseApplication();
         });
-        // a window whose page has crashed closes without asking
-        window.on('closed', () => window.crashed && void shutdown.CloseApplication());
+        // A window whose page has crashed, or was never touched, closes without asking. When the browser has ended, a box says so.
+        window.on('closed', () => setImmediate(() => state.hasFailed || void shutdown.CloseApplication()));
         OfferToCloseHungWindow(this.program, window, shutdown);
         window.on('navigationRefused', address => {
             logger.debug(`frontend.will-navigate target=${address} current=${window.address}`);

@@ -1,5 +1,7 @@
-import { existsSync, readdirSync, readlinkSync } from 'node:fs';
+import { execFileSync } from 'node:child_process';
+import { existsSync, readdirSync, readlinkSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import { afterAll, beforeAll, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { Shell, type AppWindow, type WindowEvents, type WindowOptions } from '../../src/Platform/Shell';
 import { Needs } from '../Machine';
@@ -58,6 +60,9 @@ describe('a window', () => {
         const second = await open({ name: 'second', page: 'second.html', show: false, x: 900, y: 300, width: 500, height: 400 });
         expect(manager.appeared).toBe(0);
         expect([first.visible, second.visible]).toEqual([false, false]);
+        // A window manager that was slow to hear of a window takes it in when it is hidden already.
+        const isTaken = await manager.takeIn(first.nativeHandle!);
+        await until('the first window is hidden again', async () => !(await isTaken()));
 
         await first.show();
         await until('the first window has the focus', () => hasFocus(first));
@@ -128,6 +133,27 @@ describe('a window', () => {
         await manager.pressCloseButton(window.nativeHandle!);
         await closed;
         expect(window.send('anything')).toBe(false);
+    });
+
+    it('asks before it closes also while its page is loading', async () => {
+        const picture = join(parts.pageRoot, 'unfinished.png');
+        execFileSync('mkfifo', [picture]); // whoever reads it waits for what is written there
+        onTestFinished(() => rmSync(picture));
+        const window = await shell.createWindow({ name: 'slow', page: 'slow.html' });
+        await until('the window is there', () => isListed(window));
+        await window.evaluate('0'); // it takes its user's touch before that
+        let isAsked = false;
+        window.on('closeRequested', event => (event.refuse(), (isAsked = true)));
+        await until('it asks', async () => {
+            await manager.pressCloseButton(window.nativeHandle!); // one that has just been shown can miss it
+            await delay(500);
+            return isAsked;
+        });
+        expect([window.loading, window.destroyed]).toEqual([true, false]);
+        const loaded = next(window, 'loaded');
+        writeFileSync(picture, '');
+        await loaded;
+        await window.destroy();
     });
 
     it('stays on its page, opens no other and gets no more than is granted', async () => {

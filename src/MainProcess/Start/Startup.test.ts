@@ -102,13 +102,19 @@ describe('the start', () => {
     });
 });
 
-it('never lets the main window close by itself, unless its page has crashed', async () => {
-    const { startup, shell, CloseApplication } = setUp();
+it.each([
+    ['whose page has crashed', 'crash', 2],
+    ['that the browser has closed without asking', 'closed', 2],
+    ['that has ended with the browser, of which a box tells', 'browser gone', 1],
+])('never lets the main window close by itself, and closes the program after one %s', async (_, end, calls) => {
+    const { startup, state, shell, CloseApplication } = setUp();
     await startup.Start();
     const frontend = shell.window('frontend');
     await frontend.close();
     expect([frontend.destroyed, CloseApplication.mock.calls.length]).toEqual([false, 1]);
-    frontend.crash();
+    if (end === 'crash') frontend.crash();
     await frontend.destroy();
-    expect(CloseApplication).toHaveBeenCalledTimes(2);
+    state.hasFailed = end === 'browser gone';
+    await vi.advanceTimersByTimeAsync(0);
+    expect(CloseApplication).toHaveBeenCalledTimes(calls);
 });

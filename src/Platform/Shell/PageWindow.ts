@@ -46,8 +46,9 @@ export class PageWindow extends EventEmitter<WindowEvents> implements AppWindow 
     private readonly port: PagePort;
     private readonly endpoint: Endpoint;
     private readonly heartbeat: Heartbeat;
-    /** The program itself leaves the page or closes the window: that is no close request. */
+    /** The program itself leaves the page, or closes the window: that is no close request. */
     private leaving = false;
+    private closing = false;
     private hasLogged = false;
     private loadHasFailed = false;
     private processId?: number;
@@ -227,7 +228,7 @@ export class PageWindow extends EventEmitter<WindowEvents> implements AppWindow 
 
     async destroy(): Promise<void> {
         if (this.destroyed) return;
-        this.leaving = true;
+        this.closing = true;
         const closed = once(this, 'closed');
         await this.opened.browser.send('Target.closeTarget', { targetId: this.target }).catch(() => undefined);
         await closed;
@@ -269,8 +270,13 @@ export class PageWindow extends EventEmitter<WindowEvents> implements AppWindow 
         });
         session.on('Page.lifecycleEvent', ({ loaderId, name }) => {
             if (loaderId !== this.document) return;
-            if (name === 'DOMContentLoaded') this.port.resume();
-            else if (name === 'load') this.finishLoading();
+            if (name === 'DOMContentLoaded') {
+                // A window may be shown from now on, and closed by its user, though not all of its page is loaded. The browser asks
+                // before closing only a page that its user has touched: this counts as a touch.
+                this.leaving = false;
+                this.session.send('Runtime.evaluate', { expression: '0', userGesture: true }).catch(() => undefined);
+                this.port.resume();
+            } else if (name === 'load') this.finishLoading();
             else if (name === 'firstPaint') this.emit('readyToShow');
         });
         session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
@@ -291,9 +297,7 @@ export class PageWindow extends EventEmitter<WindowEvents> implements AppWindow 
     }
 
     private finishLoading(): void {
-        this.loading = this.leaving = false;
-        // The browser asks before closing only a page that its user has touched: this counts as a touch.
-        this.session.send('Runtime.evaluate', { expression: '0', userGesture: true }).catch(() => undefined);
+        this.loading = false;
         // with the first blank page in the history, Back would count as leaving, and so as a close request
         this.session.send('Page.resetNavigationHistory').catch(() => undefined);
         this.emit('loaded');
@@ -307,7 +311,7 @@ export class PageWindow extends EventEmitter<WindowEvents> implements AppWindow 
     private answerDialog(type: string): void {
         let accept = type === 'alert';
         try {
-            if (type === 'beforeunload') accept = this.leaving || !this.isCloseRefused();
+            if (type === 'beforeunload') accept = this.leaving || this.closing || !this.isCloseRefused();
         } finally {
             this.session.send('Page.handleJavaScriptDialog', { accept }).catch(() => undefined);
         }
