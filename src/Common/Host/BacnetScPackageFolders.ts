@@ -1,4 +1,4 @@
-import { existsSync, lstatSync, readdirSync, realpathSync, rmSync } from 'node:fs';
+import { existsSync, lstatSync, readdirSync, realpathSync, rmSync, utimesSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join, resolve, sep } from 'node:path';
 import { ReadTextFile } from './ReadTextFile';
@@ -30,11 +30,11 @@ export const UsersOfPackages = (baseDirectory = defaultPackageBaseDirectory()): 
     ...new Set(packageFolders(baseDirectory).flatMap(ReadPackageUsers)),
 ];
 
-/** Its user's documents folder may lie on a drive that isn't there just now: that long its settings count. */
+/** Its user's documents folder may lie on a drive that isn't there just now: so long after its last use, a package is kept for it. */
 const ABSENCE_MS = 90 * 24 * 3600 * 1000;
 
-function awaitsItsUser(folder: string): boolean {
-    const isAbsent = ReadPackageUsers(folder).some(documents => !existsSync(documents));
+function awaitsItsUser(folder: string, isThere: (documents: string) => boolean): boolean {
+    const isAbsent = ReadPackageUsers(folder).some(documents => !isThere(documents));
     return isAbsent && Date.now() - lstatSync(PackageUsersFile(folder)).mtimeMs < ABSENCE_MS;
 }
 
@@ -46,16 +46,31 @@ function withoutLinks(path: string): string {
     }
 }
 
+function noteUse(folder: string): void {
+    try {
+        utimesSync(PackageUsersFile(folder), new Date(), new Date());
+    } catch {
+        // those of earlier versions name no user
+    }
+}
+
 /** Removes the unpacked packages that hold none of the given files, and answers their folders. Never fails. */
-export function pruneExtractedPackages(keepPaths: readonly string[], baseDirectory = defaultPackageBaseDirectory()): string[] {
+export function pruneExtractedPackages(
+    keepPaths: readonly string[],
+    baseDirectory = defaultPackageBaseDirectory(),
+    isThere: (documents: string) => boolean = existsSync,
+): string[] {
     // A file may be named through a link to the home folder, or without it.
     const spellings = (path: string) => [resolve(path), withoutLinks(path)].map(spelling => spelling.toLowerCase());
     const kept = keepPaths.filter(Boolean).flatMap(spellings);
     const isKept = (folder: string) => spellings(folder).some(spelling => kept.some(path => path.startsWith(spelling + sep)));
     return packageFolders(baseDirectory).filter(folder => {
-        if (isKept(folder)) return false;
+        if (isKept(folder)) {
+            noteUse(folder);
+            return false;
+        }
         try {
-            if (awaitsItsUser(folder)) return false;
+            if (awaitsItsUser(folder, isThere)) return false;
             rmSync(folder, { recursive: true });
             return true;
         } catch {

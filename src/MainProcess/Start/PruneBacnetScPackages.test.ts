@@ -37,8 +37,12 @@ it('removes the unpacked packages that no settings name, and nothing else', () =
     // The same folder, reached through a link, by a run that has a documents folder of its own.
     settingsWith('others', { caCertificateFile: join(`${home}-link`, 'sc-packages', folder('2'), 'private-key.pem') });
     writeFileSync(PackageUsersFile(join(base, folder('2'))), [join(home, 'gone'), join(home, 'others')].join('\n'));
-    // The user of one has his documents on a drive that isn't there today; that of the other hasn't come back for a year.
-    const [away, gone] = [folder('b'), folder('c')];
+    // The user of one has his documents on a drive that isn't there today; that of the other hasn't come back for a year. Where the
+    // third one's drive belongs, the program has made a folder at its start.
+    const [away, gone, late] = [folder('b'), folder('c'), folder('d')];
+    settingsWith('late', { clientPrivateKeyFile: '' });
+    mkdirSync(join(base, late));
+    writeFileSync(PackageUsersFile(join(base, late)), join(home, 'late'));
     for (const name of [away, gone]) {
         mkdirSync(join(base, name));
         writeFileSync(PackageUsersFile(join(base, name)), join(home, 'drive'));
@@ -46,7 +50,7 @@ it('removes the unpacked packages that no settings name, and nothing else', () =
     utimesSync(PackageUsersFile(join(base, gone)), 0, Date.now() / 1000 - 365 * 24 * 3600);
     PruneUnusedBacnetScPackages(own, base);
     rmSync(`${home}-link`);
-    expect(readdirSync(base).sort()).toEqual([folder('1'), folder('2'), away, ...others].sort());
+    expect(readdirSync(base).sort()).toEqual([folder('1'), folder('2'), away, late, ...others].sort());
     expect(readdirSync(join(base, 'mine'))).toEqual(['private-key.pem']);
 });
 
