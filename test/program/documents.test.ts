@@ -1,7 +1,7 @@
 import { chmodSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
-import { ADAPTER, canIsolate, StartProgram, until } from '.';
+import { ADAPTER, canIsolate, StartProgram } from '.';
 
 it.runIf(canIsolate)('loses nothing of a documents folder that is mounted after the start', async () => {
     const program = await StartProgram({ devices: [], firstRun: true });
@@ -30,13 +30,12 @@ it.runIf(canIsolate)('loses nothing of a documents folder that is mounted after 
     await main.getByRole('button', { name: 'Connect', exact: true }).last().click();
     const read = (name: string) => JSON.parse(readFileSync(join(documents, name), 'utf8')) as unknown;
     const kept = () => readdirSync(documents).filter(name => name.endsWith('.bak'));
-    await until('the other settings are kept', () => kept().length > 0);
-    expect(kept().map(read)).toEqual([files['settings.json']]);
     await main
         .getByRole('button', { name: /notification/i })
         .first()
         .click();
     await main.getByText('Another settings.json was replaced').first().waitFor();
+    expect(kept().map(read)).toEqual([files['settings.json']]);
     await main.getByText("Changes to the Brindor's devices aren't saved").first().waitFor();
     expect(read('brindor.json')).toEqual(files['brindor.json']);
 
