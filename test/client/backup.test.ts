@@ -409,7 +409,7 @@ describe('A restore', () => {
                     client.site.after(5000, () => (traits.silent = true));
                     throw Breakdown.silence();
                 })),
-            { status: 'failed', reason: unconfirmed('It may still be restarting.'), abortSent: false },
+            { status: 'failed', reason: unconfirmed('It may still be restarting,'), abortSent: false },
             [],
         ],
         [
@@ -419,7 +419,7 @@ describe('A restore', () => {
                     traits.silent = true;
                     throw Breakdown.silence();
                 })),
-            { status: 'failed', reason: unconfirmed('It may still be restarting.'), abortSent: false },
+            { status: 'failed', reason: unconfirmed('It may still be restarting,'), abortSent: false },
             [],
         ],
         [
