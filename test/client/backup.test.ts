@@ -88,6 +88,39 @@ async function loseEverySeventh({ device, client }: ProcedureBench, phase: numbe
     }
 }
 
+describe('A device that is busy', () => {
+    const faults = [Breakdown.abort('out-of-resources'), new Refusal('device', 'device-busy')];
+
+    it('for a moment, with any request, is backed up and restored all the same', async () => {
+        const bench = await StartProcedureBench(Restorable(7));
+        const before = filesOf(bench);
+        let asked = 0;
+        bench.device.traits.before = () => {
+            if (++asked % 2) throw faults[(asked >> 1) % 2];
+        };
+        expect(await bench.run('backup')).toMatchObject({ status: 'succeeded', warnings: [] });
+        for (const instance of [1, 2, 3]) bench.device.remove(`file ${instance}`);
+        expect(await bench.run('restore')).toMatchObject({ status: 'succeeded', warnings: [] });
+        expect([filesOf(bench), bench.device.self.get(STATE)]).toEqual([before, IDLE]);
+    });
+
+    it('for good ends the restore, and a cancel does so at once', async () => {
+        const bench = await backedUp();
+        const { device, client } = bench;
+        device.traits.before = ({ service }) => {
+            if (service === 'atomicWriteFile') throw faults[0];
+        };
+        expect(await bench.run('restore')).toMatchObject({ status: 'failed', reason: expect.stringContaining('outOfResources') });
+        client.site.forget();
+        const run = bench.start('restore');
+        while (client.site.asked('atomicWriteFile').length === 0) await client.run(10);
+        await client.run(100);
+        bench.cancel('restore');
+        expect(await run.end()).toMatchObject({ status: 'cancelled', abortReply: 'The device acknowledged abort restore.' });
+        expect([client.site.asked('atomicWriteFile').length, device.self.get(STATE)]).toEqual([1, IDLE]);
+    });
+});
+
 describe('With every seventh datagram lost', () => {
     it.each(phases)('a backup restored into the emptied device gives the same files (%i)', async phase => {
         const bench = await StartProcedureBench(Restorable(7));

@@ -71,6 +71,10 @@ export const HasLeft = (reply: ConfirmedReply): boolean =>
 export const MayHaveActed = (reply: ConfirmedReply): boolean =>
     HasLeft(reply) && (reply.kind === 'timeout' || reply.kind === 'cancelled');
 
+/** It has done nothing of what it was asked for, and may have time soon. */
+export const IsBusy = (reply: ConfirmedReply): boolean =>
+    IsError(reply, 'deviceBusy') || (reply.kind === 'abort' && /^(outOfResources|preempted)/i.test(reply.reason));
+
 /** The request, or the answer to it, doesn't fit one APDU. */
 export function ReplyTooLarge(reply: ConfirmedReply): boolean {
     if (reply.kind === 'abort') return /segmentation|apduTooLong|bufferOverflow/i.test(reply.reason);

@@ -17,12 +17,15 @@ import { FILE_ACCESS_METHOD, REINITIALIZE } from '../Identifiers';
 import type { GetContext } from '../SendNow';
 import { SendNow } from '../SendNow';
 import type { ConfirmedReply, FileAccess } from './ConfirmedReplies';
+import { IsBusy } from './ConfirmedReplies';
 import type { ProcedureReplyWaiters } from './ProcedureReplyWaiters';
 
 const FALLBACK_MARGIN_MS = 5000;
 const SHUTDOWN_REPLY_TIMEOUT_MS = 1500;
 const SHUTDOWN_REPEAT_MS = 500;
 const GAP_REPEAT_MS = 500;
+/** A busy device is asked again, so often: a restore that gave up would leave it with half its files. */
+const BUSY = { repeats: 3, pauseMs: 2000 };
 const LEFT = 'The connection to its network has ended.';
 const RECORD_WRITE_WHAT = 'Restoring a record-access file';
 
@@ -148,15 +151,17 @@ export class StackProcedureClient {
         return this.context().clock;
     }
 
-    Sleep(ms: number): Promise<void> {
+    /** Answers whether it has lasted that long. */
+    Sleep(ms: number): Promise<boolean> {
         return new Promise(resolve => {
-            const wake = () => {
+            const end = (isOver: boolean) => {
                 clearTimeout(timer);
-                this.interruptions.delete(wake);
-                resolve();
+                this.interruptions.delete(interrupt);
+                resolve(isOver);
             };
-            const timer = setTimeout(wake, ms);
-            this.interruptions.add(wake);
+            const interrupt = () => end(false);
+            const timer = setTimeout(end, ms, true);
+            this.interruptions.add(interrupt);
         });
     }
 
@@ -193,6 +198,14 @@ export class StackProcedureClient {
     }
 
     private async send(action: Task['action'], fields: object, how: Sending = {}): Promise<ConfirmedReply> {
+        for (let left = BUSY.repeats; ; left--) {
+            const reply = await this.sendOnce(action, fields, how);
+            if (left === 0 || !IsBusy(reply)) return reply;
+            if (!(await this.Sleep(BUSY.pauseMs)) && !how.isUninterruptible) return reply;
+        }
+    }
+
+    private async sendOnce(action: Task['action'], fields: object, how: Sending): Promise<ConfirmedReply> {
         const ending = this.endedBy();
         if (ending) return { kind: 'notSent', reason: ending };
         const { waiters, networkKey, timeoutMs, origin } = this;
