@@ -422,7 +422,8 @@ describe('A restore', () => {
 
     const refused = expect.stringContaining("didn't accept end restore");
     /** All files were written: it is no use to call them partly so. */
-    const unconfirmed = (why: string) => expect.stringMatching(`not confirmed by the device.*${why}.*If it hasn't, restore again.$`);
+    const unconfirmed = (why: string) =>
+        expect.stringMatching(`not confirmed by the device.*${why}.*If it hasn't, restore again.$`);
     const giveUpUnheard = ({ device, client }: ProcedureBench) =>
         (device.traits.before = onState(END_RESTORE, () => {
             client.site.after(2000, () => device.self.set(STATE, 'idle'));

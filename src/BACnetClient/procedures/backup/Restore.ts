@@ -130,7 +130,9 @@ async function finish(
     // One that was cut off before it could hear us is as silent as one that takes long to restart.
     if (waited.end === 'late' && !isAcknowledged) {
         mode.NoteUnended();
-        throw new Unconfirmed(`${waited.problem} It may still be restarting, or it has never heard the end and will give the restore up.`);
+        throw new Unconfirmed(
+            `${waited.problem} It may still be restarting, or it has never heard the end and will give the restore up.`,
+        );
     }
     if (waited.end === 'reached') run.Info('complete', 'The device finished the restore and is idle.');
     else
