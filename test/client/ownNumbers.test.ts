@@ -132,8 +132,12 @@ it.each<[string, DeviceDescription[], string[], number[], string[]]>([
     client.adapter.sent.length = 0;
     peer.tell('whoIs', {});
     await client.run(1000);
-    const isAnswered = [...new Set([...announced.filter(each => each.startsWith('iAm')), `iAm ${OWN_INSTANCE}`])].sort();
-    expect(sent().sort()).toEqual(isAnswered);
+    expect(sent().sort()).toEqual(announced.filter(each => each.startsWith('iAm')));
+    client.page.replies.length = 0;
+    await client.ask(N.EVENT_BACNET_CLIENT_SEND_WHO_IS, { networkKey: '/IP/255.255.255.255:47808/65535', broadcast: true });
+    await client.run(1000);
+    const heard = client.page.replies.flatMap(reply => Object.keys(reply));
+    expect(heard, 'by this computer').toContain(`/IP/${OWN_ADDRESS}/0//${OWN_INSTANCE}`);
     expect(client.logged()).toEqual([]);
 });
 

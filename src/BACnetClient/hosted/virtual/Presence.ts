@@ -40,13 +40,14 @@ export class Presence {
     IsNetworkTaken = (): boolean => this.numbers.IsTaken('network');
 
     /**
-     * Of a virtual device: also its answers would lead others to it. Null while that isn't known yet, of this peer or at all.
+     * Also its answers would lead others to it. Null while that isn't known yet, of this peer or at all.
      * This computer hears all of its own devices.
      */
     MaySpeak = (instance: number, port?: number, peer?: Uint8Array): boolean | null => {
         const place = port === undefined || !peer ? 'asked' : this.placeOf(port, peer);
         if (place === 'here') return true;
-        if (this.IsNetworkTaken() || this.numbers.IsTaken(instance)) return false;
+        const isBehind = this.options.store.Brindor()?.instance !== instance;
+        if ((isBehind && this.IsNetworkTaken()) || this.numbers.IsTaken(instance)) return false;
         return place === 'asked' && this.isAnnounced(instance) ? true : null;
     };
 

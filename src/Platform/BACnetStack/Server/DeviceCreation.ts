@@ -26,15 +26,18 @@ export function hostDevice(
     behind: NetworkAddress | undefined,
 ): HostedDevice {
     const { transport, subscriptions } = hosting;
+    const maySpeak = (peer?: Address) =>
+        hosting.callbacks.call('MaySpeak', device.instance, peer?.port, peer && stationOf(peer));
     const device: HostedDevice = {
         instance,
         behind,
         voice(peer) {
             if (behind === undefined) return 'speaks';
-            const answer = hosting.callbacks.call('MaySpeak', device.instance, peer?.port, peer && stationOf(peer));
+            const answer = maySpeak(peer);
             if (answer === null) return 'waits';
             return answer === false ? 'silent' : 'speaks';
         },
+        isOutdone: peer => behind === undefined && maySpeak(peer) === false,
         objects: new Map(),
         services: new Set(alwaysSupported),
         creatable: new Set(),

@@ -79,6 +79,8 @@ export interface HostedDevice extends HostedNode {
     behind: NetworkAddress | undefined;
     /** Towards this peer, or towards the network. */
     voice(peer?: Address): Voice;
+    /** Another device has the instance of the one at the links' addresses: peers that look for it must find the other. */
+    isOutdone(peer: Address): boolean;
     readonly objects: Map<number, HostedObject>;
     /** Numbers of BACnetServicesSupported. */
     readonly services: Set<number>;

@@ -53,12 +53,12 @@ export const discoveryServices: UnconfirmedService[] = [
     },
 
     unconfirmed(whoIs, 34, (request, { device, from }, { reader, transport }) => {
-        if (isAsked(device, request))
+        if (isAsked(device, request) && !device.isOutdone(from))
             transport.sendUnconfirmed(from, iAm.choice, iAmParameters(reader, device), { sender: device });
     }),
 
     unconfirmed(whoHas, 33, (request, { device, from }, { reader, transport }) => {
-        if (device.communication !== 'enabled' || !isAsked(device, request)) return;
+        if (device.communication !== 'enabled' || !isAsked(device, request) || device.isOutdone(from)) return;
         const { object: wanted } = request;
         const name = 'objectName' in wanted ? textOf(wanted.objectName) : undefined;
         const object =
