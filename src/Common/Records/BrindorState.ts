@@ -180,7 +180,7 @@ export interface BrindorState extends ConnectionState {
     saveStatus: SaveStatus;
     /** The Brindor device first, then by instance. */
     hostedDevices: HostedDeviceSummary[];
-    /** Those by which others may know this computer on the connected BACnet/IP network. */
+    /** Those by which others may know this computer on the connected BACnet/IP network; behind a hub its virtual address. */
     ownHosts: string[];
     simulation: SimulationSummary;
     templates: { key: string; label: string; description: string }[];

@@ -88,4 +88,19 @@ test('a namesake of the own device is not taken for it, not even behind a router
     expect(keys.map(key => HostedKindOf(`/IP/${key}/1`))).toEqual(['own', undefined, 'routed', undefined]);
     NoteConnect({ BACnetMSTP: { enabled: true, MSTPAddress: 4 } });
     expect(['4/0/', '5/0/'].map(key => HostedKindOf(`/MSTP/${key}/1`))).toEqual(['own', undefined]);
+
+    const hostedDevices = [
+        { instance: 1, role: 'brindor' },
+        { instance: 2, role: 'virtual' },
+    ] as BrindorState['hostedDevices'];
+    const simulation = { devices: [], networkInStack: 7 } as unknown as BrindorState['simulation'];
+    useBrindorStore().applyState(state({ hostedDevices, simulation, ownHosts: ['0A00000000FF'] }));
+    const behindHub = ['0/0A00000000FF/1', '0/0A0000000003/1', '5/0A00000000FF/1', '7/02/2', '0/0A0000000003/2'];
+    expect(behindHub.map(key => HostedKindOf(`/SC/wss%3A%2F%2Fhub%2F/${key}`))).toEqual([
+        'own',
+        undefined,
+        'routed',
+        'virtual',
+        undefined,
+    ]);
 });

@@ -1,5 +1,5 @@
 import { defineStore } from 'pinia';
-import { shallowReactive, watch, watchEffect } from 'vue';
+import { shallowReactive, shallowRef, watch, watchEffect } from 'vue';
 import type { NetworkConnectParameters } from '../../Common/Records/Network';
 import { globalSettings, NetworkKeyDecoder } from '../bridge';
 import { OctetsToIpAddress } from '../Common/Values/IpAddressOctets';
@@ -18,6 +18,13 @@ export const useOwnDevicesStore = defineStore('ownDevices', () => {
     watch(
         () => brindor.state?.ownHosts,
         hosts => hosts?.forEach(host => addresses.add(host)),
+        { immediate: true, flush: 'sync' },
+    );
+    /** Behind a hub devices differ by their virtual addresses alone. After a new ID the last one may be another computer's. */
+    const hubNode = shallowRef('');
+    watch(
+        () => brindor.state?.ownHosts?.find(host => /^[\dA-F]{12}$/.test(host)),
+        node => (hubNode.value = node ?? hubNode.value),
         { immediate: true, flush: 'sync' },
     );
     /** On MS/TP it has the address that it has joined with. */
@@ -40,6 +47,10 @@ export const useOwnDevicesStore = defineStore('ownDevices', () => {
         const role = brindor.hostedDevices.find(({ instance }) => instance === deviceInstance)?.role;
         if (!role) return undefined;
         const isRouted = role !== 'virtual' && destinationNetwork > 0;
+        if (physicalLayer === 'SC' && hubNode.value) {
+            if (role === 'virtual') return destinationNetwork === brindor.virtualNetworkNumber ? role : undefined;
+            if (destinationAddress && destinationAddress !== hubNode.value) return undefined;
+        }
         const isHere = isRouted ? isOurStation(destinationAddress || '') : IsAtThisComputer(networkKey);
         const hasAddresses = (physicalLayer === 'IP' && addresses.size > 0) || (physicalLayer === 'MSTP' && macs.size > 0);
         if (hasAddresses && !isHere) return undefined;

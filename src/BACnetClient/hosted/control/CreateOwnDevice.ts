@@ -1,4 +1,8 @@
-import { NETWORK_TYPE_IP_ENUMERATION, NETWORK_TYPE_MSTP_ENUMERATION } from '../../../Common/NetworkKey';
+import {
+    NETWORK_TYPE_IP_ENUMERATION,
+    NETWORK_TYPE_MSTP_ENUMERATION,
+    NETWORK_TYPE_SC_ENUMERATION,
+} from '../../../Common/NetworkKey';
 import { NetworkOf } from '../../../Common/Networks';
 import { BrindorConfiguration } from '../../config/BrindorConfiguration';
 import type { Messenger, NetworkPorts, OwnDevice, Procedures } from '../../contracts';
@@ -34,7 +38,7 @@ export function CreateOwnDevice({ configuration = new BrindorConfiguration(), ..
         ownAddress,
         toOthers,
         isOwnAddress: (networkType, address) => registry().isOwnAddress(networkType, address),
-        ownHosts: () => registry().ownHosts(NETWORK_TYPE_IP_ENUMERATION),
+        ownHosts: () => [NETWORK_TYPE_IP_ENUMERATION, NETWORK_TYPE_SC_ENUMERATION].flatMap(type => registry().ownHosts(type)),
         noteSubnets: networkType => registry().noteSubnets(networkType),
         hasAsked: (networkType, peer) => registry().hasAsked(networkType, peer),
         broadcastAddress(networkType) {

@@ -34,7 +34,7 @@ export interface LinkAddresses {
     hasAsked(networkType: NetworkTypeNumber, peer: Uint8Array): boolean;
     /** What is sent meanwhile is not for our own devices. */
     toOthers<T>(send: () => T): T;
-    /** Of BACnet/IP. */
+    /** Of BACnet/IP and of BACnet/SC. */
     ownHosts(): string[];
     /** Bound to all adapters, we have several. */
     isOwnAddress(networkType: NetworkTypeNumber, address: Uint8Array): boolean;

@@ -7,7 +7,7 @@ import { messageOf } from '../../../Common/Unknown';
 import { enumerationName } from '../../../Enumerations/Lookup';
 import { readFrame } from '../../../Platform/BACnetStack';
 import type { BACnetStack, Messenger } from '../../contracts';
-import { BufferToString } from '../../requests/Octets';
+import { BufferToHexString, BufferToString } from '../../requests/Octets';
 import { HEARTBEAT_SECONDS, MAX_BVLC_OCTETS, MAX_NPDU_OCTETS } from '../core/SecureConnectLimits';
 import type { AdapterReports, NetworkAdapterContract, ScTestResult } from '../types/NetworkAdapterContract';
 import { bvlcFunctionName, summarizeBacnetScFrame } from './FrameSummary';
@@ -103,6 +103,7 @@ export class BacnetScAdapter implements NetworkAdapterContract {
 
     IsConnected = () => this.hubInUse !== undefined;
     GetLocalVmac = () => this.localVmac;
+    GetOwnHosts = () => (this.config && this.localVmac ? [BufferToHexString(this.localVmac).toUpperCase()] : []);
     GetHubConnectionString = () => (this.hubInUse && this.config ? octetsOf(this.config.primaryHub) : null);
     /** Nodes have no address of their own in a connection string: all go to the hub. */
     GetOwnConnectionString = () => this.GetHubConnectionString();

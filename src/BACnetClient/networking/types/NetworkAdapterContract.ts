@@ -97,7 +97,7 @@ export interface NetworkAdapterContract {
     IsOwnConnectionString?(octets: Uint8Array): boolean;
     IsBroadcastHost?(host: string): boolean;
     BroadcastProblem?(): Promise<string>;
-    /** This computer's IP addresses, as far as others can see them. */
+    /** This computer's IP addresses, as far as others can see them; behind a hub its virtual one, in hex. */
     GetOwnHosts?(): string[];
     /** No adapter has an address: there is nobody else. */
     IsAlone?(): boolean;
