@@ -26,8 +26,7 @@ export function hostDevice(
     behind: NetworkAddress | undefined,
 ): HostedDevice {
     const { transport, subscriptions } = hosting;
-    const maySpeak = (peer?: Address) =>
-        hosting.callbacks.call('MaySpeak', device.instance, peer?.port, peer && stationOf(peer));
+    const maySpeak = (peer?: Address) => hosting.callbacks.call('MaySpeak', device.instance, peer?.port, peer && stationOf(peer));
     const device: HostedDevice = {
         instance,
         behind,
