@@ -40,8 +40,8 @@ export class Presence {
     IsNetworkTaken = (): boolean => this.numbers.IsTaken('network');
 
     /**
-     * Also its answers would lead others to it. Null while that isn't known yet, of this peer or at all.
-     * This computer hears all of its own devices.
+     * Whether others may learn of one of our devices: also its answers would lead them to it. Null while that isn't known yet, of
+     * this peer or at all. This computer hears all of its own devices.
      */
     MaySpeak = (instance: number, port?: number, peer?: Uint8Array): boolean | null => {
         const place = port === undefined || !peer ? 'asked' : this.placeOf(port, peer);
