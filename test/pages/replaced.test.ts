@@ -11,7 +11,7 @@ import { useBrindorStore } from '../../src/Frontend/stores/Brindor';
 import { useDeviceHealthStore } from '../../src/Frontend/stores/DeviceHealth';
 import { useMonitorListWatchersStore } from '../../src/Frontend/stores/monitorStore';
 import { EntryOf } from '../../src/Frontend/stores/PropertyMap';
-import { Analog, Breakdown, Refusal, type DeviceTraits } from '../site';
+import { Analog, Breakdown, Refusal, Tagged, type DeviceTraits } from '../site';
 import { StartMainData } from './MainData';
 
 const OUR_POINT = Analog('analog-input 1', 'Hall setpoint', 21, 'degrees-celsius');
@@ -206,15 +206,22 @@ test.each<[string, Partial<DeviceTraits>, RegExp, () => unknown]>([
         /"type":0.*"propertyIdentifier":85/,
         () => Breakdown.reject('other'),
     ],
+    [
+        'rejects its Property_List',
+        { without: ['readPropertyMultiple'] },
+        /"type":0.*"propertyIdentifier":371/,
+        () => Breakdown.reject('other'),
+    ],
     ['calls its object unknown and yet lists it', {}, /"type":0/, () => new Refusal('object', 'unknown-object')],
     ['refuses to give the object whole', {}, /"propertyIdentifier":8}/, () => new Refusal('property', 'read-access-denied')],
 ])('a scan keeps the values of an object whose device, as after a start, %s', async (_, traits, request, refusal) => {
     const { client, scan, point, held } = await start();
     const device = client.site.device(1005);
     Object.assign(device.traits, traits);
+    device.add({ ...OUR_POINT, properties: { ...OUR_POINT.properties, 512: Tagged.Real(1.5) } });
     await scan();
     const before = held()[point];
-    expect(before).toContain('85');
+    expect(before).toEqual(expect.arrayContaining(['85', '512']));
     device.traits.before = asked => {
         if (request.test(JSON.stringify(asked.request))) throw refusal();
     };

@@ -1,8 +1,10 @@
 import { BACNET_OBJECT_TYPE_DEVICE } from '../../../Common/NetworkKey';
 import { ErrorOf, ListOf, NumberOf, ObjectIdOf, PropertyResultsOf } from '../../../Common/Packet';
 import type { BACnetJSONPacket, ObjectId, PacketNode } from '../../../Common/Packet';
+import type { PropertyEntry } from '../../../Common/Records/Properties';
 import type { TaskParameters } from '../../../Common/Tasks';
 import { PROPERTY } from '../../../Enumerations/Identifiers';
+import { objectProperties } from '../../../Enumerations/Lookup';
 import { NetworkKeyDecoder } from '../../bridge';
 import { DeviceNetworkKey } from '../../Common/Values/KeyParts';
 import { GivenProperties } from '../../stores/GivenProperties';
@@ -17,6 +19,11 @@ const denies = (error: PacketNode): boolean => [UNKNOWN_OBJECT, UNKNOWN_PROPERTY
 
 const keyOf = (deviceKey: string, id?: ObjectId): string => `${deviceKey}/${id?.type}/${id?.instance}`;
 
+const beyondStandard = (type: number, entry: Readonly<PropertyEntry> = {}): number[] =>
+    Object.keys(entry)
+        .map(Number)
+        .filter(property => !objectProperties(type)?.has(property));
+
 /**
  * What the devices have answered since a scan began, whoever asked: the client reads nothing twice. What they have left out, or
  * don't know, is of a controller that has been exchanged or programmed anew.
@@ -25,6 +32,8 @@ export class Answers {
     private readonly given = new GivenProperties();
     /** The keys of the objects that devices have called unknown. */
     private readonly unknown = new Set<string>();
+    /** And of those whose Property_List they have refused: what the standard doesn't name was never asked for. */
+    private readonly unlisted = new Set<string>();
 
     /** Answers whether the device has said that it doesn't know an object, in an Error or inside an answer. */
     Take({ networkKey, properties = [] }: TaskParameters, { BACnetPacket }: BACnetJSONPacket): boolean {
@@ -36,6 +45,9 @@ export class Answers {
                   property: Number(propertyIdentifier),
                   error: ErrorOf(BACnetPacket),
               }));
+        const [first] = results;
+        if (first?.property === PROPERTY.PROPERTY_LIST && !BACnetPacket.ComplexAckPDU)
+            this.unlisted.add(keyOf(deviceKey, first.object));
         for (let start = 0, end = 0; start < results.length; start = end) {
             const { object } = results[start]!;
             while (results[end]?.object.type === object.type && results[end]?.object.instance === object.instance) end++;
@@ -62,10 +74,13 @@ export class Answers {
         const list = this.unknown.size > 0 ? map.Peek(deviceKey)?.[PROPERTY.OBJECT_LIST]?.PropertyValue : undefined;
         const listed = new Set(ListOf(list, 'ObjectIdentifier').map(element => keyOf(deviceKey, ObjectIdOf(element))));
         for (const { type, instance, properties } of this.given.Of(deviceKey)) {
-            const key = keyOf(deviceKey, { type, instance });
-            if (this.unknown.has(key) && listed.has(key)) continue;
-            if (type !== BACNET_OBJECT_TYPE_DEVICE) map.KeepOnly(key, properties);
-            else if (instance === own) map.KeepOnly(deviceKey, [...properties, ...IN_I_AM]);
+            const object = keyOf(deviceKey, { type, instance });
+            const isDevice = type === BACNET_OBJECT_TYPE_DEVICE;
+            if ((isDevice && instance !== own) || (this.unknown.has(object) && listed.has(object))) continue;
+            const key = isDevice ? deviceKey : object;
+            const announced = isDevice ? IN_I_AM : [];
+            const unasked = this.unlisted.has(object) ? beyondStandard(type, map.Peek(key)) : [];
+            map.KeepOnly(key, [...properties, ...announced, ...unasked]);
         }
     }
 }
