@@ -73,6 +73,15 @@ test('two exceptions that are added in quick succession are both there', async (
     expect(exceptions()).toEqual([...before, expect.stringContaining('7e0c18'), expect.stringContaining('7e0c19')]);
 });
 
+test('a second press of Send while a slow device is still being asked adds nothing more', async () => {
+    const { site, add, exceptions } = await start();
+    const before = exceptions();
+    site.device(7).traits.delayMs = 1000;
+    await add({}, 1500);
+    await add({}, 10_000);
+    expect(exceptions()).toEqual([...before, expect.stringContaining('7e0c19')]);
+});
+
 test('an exception that cannot be written changes nothing on the device', async () => {
     const { site, add } = await start();
     const [card] = await add({ date: '2026-02-30' });

@@ -237,7 +237,11 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
     function SendForm(commandName: string, form: CommandForm): void {
         const { [FILLED_FROM]: filledFrom, ...copy } = PlainCopy(form);
         const task = taskOf(commandName, copy);
-        if (!task) return;
+        // On a slow device it waits longer than the button is locked: another press would add the same exception again.
+        const isWaiting = tracker
+            .GetEntriesForCommand(commandName)
+            .some(({ isPreparing, formParameters }) => isPreparing && JSON.stringify(formParameters) === JSON.stringify(copy));
+        if (!task || isWaiting) return;
         const sent = { requestId: tracker.GenerateRequestId(), form: copy };
         // On another object, or as a further element, it replaces nothing that the page was filled from.
         const isReplacement =
