@@ -31,7 +31,7 @@ export function DescribeCertificateFileLeft(procedure: unknown, step: unknown, e
     if (step === WRITE_STEP) return `The certificate file on the device is incomplete: ${remedy}`;
     if (!WITHOUT_ANSWER.includes(Number(errorClass))) return '';
     if (step === REINITIALIZE_STEP)
-        return 'It may have restarted before it could answer: see whether the change has taken effect before you start again.';
+        return 'The device may have restarted before it could answer: see whether it has taken the change up before you start again.';
     const mayBeEmpty = step === CLEAR_STEP && procedure !== 'removeIssuer';
     return mayBeEmpty ? `The certificate file on the device may be empty now: ${remedy}` : '';
 }

@@ -201,7 +201,8 @@ export class StackProcedureClient {
         for (let left = BUSY.repeats; ; left--) {
             const reply = await this.sendOnce(action, fields, how);
             if (left === 0 || !IsBusy(reply)) return reply;
-            if (!(await this.Sleep(BUSY.pauseMs)) && !how.isUninterruptible) return reply;
+            const hasPaused = await this.Sleep(this.isLinkEnding ? SHUTDOWN_REPEAT_MS : BUSY.pauseMs);
+            if (!hasPaused && !how.isUninterruptible) return reply;
         }
     }
 
