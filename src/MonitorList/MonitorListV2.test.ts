@@ -3,7 +3,7 @@ import { createPinia } from 'pinia';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { Tagged } from '../../test/site';
 import type { Hears } from '../Common/Link';
-import { ANSWERED_BY_ANOTHER } from '../Common/Records/MonitorList';
+import { AnsweredByAnother } from '../Common/Records/MonitorList';
 import type { CloudPushState } from '../Common/Records/MainProcess';
 import MonitorListV2 from './MonitorListV2.vue';
 import { MAX_SAMPLES, useMonitorBufferStore } from './stores/Buffers';
@@ -78,11 +78,15 @@ it('lets the card of a silent device age, without new samples, while the other g
     expect(cards()[0]!.text()).toContain('Poll 2s');
 });
 
-it('says on the card that another device has the address, with no value, state or age', async () => {
+it('says on the card that another device has the address, with no value, state or age, and drops what may be its samples', async () => {
     const { hear, cards, press, values } = setUp();
     await hear('monitorList:UpdateData', { [A]: ItemOf(0, { 85: 7, 111: [false, false, false, false] }) });
     await press('Add to graph');
-    await hear('monitorList:UpdateData', { [A]: { 77: null, 85: ANSWERED_BY_ANOTHER, 111: null } });
+    const provenAt = Date.now();
+    await pass(1000);
+    await hear('monitorList:UpdateData', { [A]: ItemOf(0, { 85: 80 }) });
+    expect(values(A)).toEqual([7, 80]);
+    await hear('monitorList:UpdateData', { [A]: { 77: null, 85: AnsweredByAnother(provenAt), 111: null } });
     const text = cards()[0]!.text();
     expect(text).toContain('Another device answers at this address');
     expect(text).not.toMatch(/All clear|Refused|ago/);

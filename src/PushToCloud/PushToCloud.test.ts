@@ -7,7 +7,7 @@ import { Needs } from '../../test/Machine';
 import { PropertyValue } from '../../test/Packets';
 import { Services, type PlayedAnswer } from '../../test/program/Services';
 import { CreateLogger } from '../Common/Logger';
-import { ANSWERED_BY_ANOTHER } from '../Common/Records/MonitorList';
+import { AnsweredByAnother } from '../Common/Records/MonitorList';
 import { Secrets } from '../Platform/Shell';
 import { PushToCloud } from './PushToCloud';
 
@@ -82,7 +82,7 @@ it('pushes no value any more for a device whose address another one has', async 
     await push.RegisterAnonymous('Plant');
     push.ToggleKey(KEYS[0], true);
     push.RecordValue(KEYS[0], { 85: { PropertyValue: PropertyValue(0, 85, 21.5) } });
-    push.RecordValue(KEYS[0], { 85: ANSWERED_BY_ANOTHER });
+    push.RecordValue(KEYS[0], { 85: AnsweredByAnother() });
     await vi.waitFor(() => expect(services.requestsTo('/api/telemetry')[0]).toBeDefined());
     expect(String(services.requestsTo('/api/telemetry')[0]?.body)).toContain('"value":null');
 });

@@ -73,7 +73,7 @@ test("what came from a device's address since it last answered there as itself g
     expect([valueOf(point), window.nameInTree()]).toEqual([undefined, '1']);
     expect(card()).toMatchObject({
         77: null,
-        85: { PropertyAccessError: { _text: 'Another device answers at this address' } },
+        85: { PropertyAccessError: { _text: 'Another device answers at this address', _provenAt: expect.any(Number) } },
         111: null,
     });
     // The scan has read it, and no poll since.

@@ -28,11 +28,14 @@ export interface LoadedMonitorList {
     problem?: string;
 }
 
-/** In place of the value while another device has the address. It has no time: nobody has given it. */
-export const ANSWERED_BY_ANOTHER: PropertyNode = {
+/**
+ * In place of the value while another device has the address. It has no time: nobody has given it. What was read after `_provenAt`,
+ * in milliseconds since 1970, may have been the other's already.
+ */
+export const AnsweredByAnother = (_provenAt?: number): PropertyNode => ({
     PropertyIdentifier: PROPERTY.PRESENT_VALUE,
-    PropertyAccessError: { _text: 'Another device answers at this address' },
-};
+    PropertyAccessError: { _text: 'Another device answers at this address', _provenAt },
+});
 
 /** One watched object by property identifier; null for a property that has not been read. */
 export type MonitorItem = Record<string, PropertyNode | null>;

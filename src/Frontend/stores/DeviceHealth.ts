@@ -19,6 +19,8 @@ export interface DeviceHealthRecord {
      * the address until this one answers there again, whatever else becomes of a poll.
      */
     answeredBy?: 'itself' | 'another';
+    /** When it last gave its status, in milliseconds since 1970: what its address gave before came from itself. */
+    provenAt?: number;
 }
 
 const DEFAULT_RECORD: Readonly<DeviceHealthRecord> = {
@@ -54,6 +56,7 @@ export const useDeviceHealthStore = defineStore('deviceHealth', () => {
             systemStatusValue,
             inFlight: false,
             answeredBy,
+            provenAt: systemStatusValue === null ? getRecord(deviceKey).provenAt : Date.now(),
         });
 
     return {

@@ -24,11 +24,23 @@ export const useMonitorBufferStore = defineStore('monitorBuffer', () => {
     const exported = new Map<string, true>();
     const version = ref(0);
 
+    /** Those that the device itself has given, once another one has its address. */
+    function keepProven(key: string, provenAt: number): void {
+        const samples = buffers.get(key) ?? [];
+        const proven = samples.filter(({ ts }) => ts <= provenAt);
+        if (proven.length === samples.length) return;
+        if (proven.length > 0) buffers.set(key, proven);
+        else buffers.delete(key);
+        version.value++;
+    }
+
     return {
         version,
         getBuffer: (key: string): readonly BufferSample[] => buffers.get(key) ?? [],
         /** One sample for each read: a value that merely comes by again is none. */
         pushSample(key: string, item: MonitorItem, pollingRateMs = Infinity): void {
+            const provenAt = item[PROPERTY.PRESENT_VALUE]?.PropertyAccessError?._provenAt;
+            if (typeof provenAt === 'number') return keepProven(key, provenAt);
             const samples = buffers.get(key) ?? [];
             const ts = ReadAt(item, PROPERTY.PRESENT_VALUE);
             if (ts === null || ts === samples.at(-1)?.ts) return;

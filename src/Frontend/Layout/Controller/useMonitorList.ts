@@ -1,5 +1,5 @@
 import { computed, onScopeDispose, watch } from 'vue';
-import { ANSWERED_BY_ANOTHER, type MonitorListData } from '../../../Common/Records/MonitorList';
+import { AnsweredByAnother, type MonitorListData } from '../../../Common/Records/MonitorList';
 import type { BACnetErrorNotice } from '../../../Common/Records/Replies';
 import { PROPERTY } from '../../../Enumerations/Identifiers';
 import { useChannel } from '../../../PageCommon/useChannel';
@@ -25,12 +25,14 @@ export function ProcessPropertiesForMonitorList(
     properties: PropertyMap,
 ): MonitorListData {
     const data: MonitorListData = {};
-    const { isReplaced } = useDeviceHealthStore();
+    const { isReplaced, getRecord } = useDeviceHealthStore();
     for (const key of keys) {
         const entry = properties.get(key);
         const item = Object.fromEntries(headings.map(heading => [heading, entry?.[heading] ?? null]));
-        const other = { [PROPERTY.PRESENT_VALUE]: ANSWERED_BY_ANOTHER, [PROPERTY.STATUS_FLAGS]: null };
-        data[key] = isReplaced(key) ? { ...item, ...other } : item;
+        data[key] = item;
+        if (!isReplaced(key)) continue;
+        const notice = AnsweredByAnother(getRecord(DeviceNetworkKey(key)).provenAt);
+        Object.assign(item, { [PROPERTY.PRESENT_VALUE]: notice, [PROPERTY.STATUS_FLAGS]: null });
     }
     return data;
 }
