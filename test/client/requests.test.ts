@@ -491,9 +491,12 @@ describe('the activity log', () => {
     it('alone has the refusals that answer no request of ours', async () => {
         const client = await StartTestClient();
         const error = Frames.Error('readProperty', { errorClass: 2, errorCode: 32 });
-        for (const frame of [Frames.Reject(9), Frames.Abort(4), error]) client.adapter.receive(frame, '10.47.0.9:47808');
+        // By which a peer ends a request of its own to us.
+        const clientAbort = Buffer.from('810a00090100700704', 'hex');
+        for (const frame of [Frames.Reject(9), Frames.Abort(4), clientAbort, error])
+            client.adapter.receive(frame, '10.47.0.9:47808');
         await client.run();
-        expect([client.page.activity.length, client.notices()]).toEqual([3, []]);
+        expect([client.page.activity.length, client.notices()]).toEqual([4, []]);
     });
 
     it("shows a BBMD's tables", async () => {

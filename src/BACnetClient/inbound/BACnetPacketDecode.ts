@@ -91,7 +91,8 @@ export class BACnetPacketDecode {
     private requestOf(packet: BACnetJSONPacket, sender: string): RequestData | undefined {
         const { inFlight, ownDevice } = this.context;
         const originalInvokeId = GetOriginalInvokeId(packet);
-        if (originalInvokeId === null) return {};
+        // Without one, an Abort ends a peer's own request to a hosted device.
+        if (originalInvokeId === null) return packet.BACnetPacket.AbortPDU ? { action: NONE_OF_OURS } : {};
         // A virtual device numbers its requests by itself: a request of ours may be out under the same number.
         const isToVirtualDevice = Number(packet.BACnetPacket.NPDU?.DestinationNetwork) === ownDevice.VirtualNetwork();
         const { ComplexAckPDU: complexAck, SimpleAckPDU: simpleAck } = packet.BACnetPacket;
