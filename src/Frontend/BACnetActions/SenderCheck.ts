@@ -47,7 +47,7 @@ async function ask(deviceKey: string): Promise<void> {
     const isAnother = NumberOf(error, 'ErrorCode') === UNKNOWN_OBJECT;
     // Only who has the object can refuse its property. Any other Error, such as that of a busy device, leaves the question open.
     const isOpen = error !== undefined && !isAnother && TextOf(error, 'ErrorClass') !== 'property';
-    health.markInFlight(deviceKey, isOpen && !health.isReplaced(deviceKey));
+    health.markInFlight(deviceKey, isOpen && !health.getRecord(deviceKey).answeredBy);
     if (isAnother) health.recordReplaced(deviceKey);
     else if (packet?.ComplexAckPDU) health.recordReturn(deviceKey);
     else if (error && !isOpen) health.recordNoStatus(deviceKey, `Answered at ${LocalTimeText()}`);
