@@ -405,6 +405,21 @@ it('knows that it is no longer alone when the controller of a trunk that is plug
     expect(running(played)).toMatchObject({ hasToken: 0, SoleMaster: 0 });
 });
 
+it('leaves a trunk in peace that is plugged in late and has another baud rate, though its slow devices make pauses', () => {
+    const played = play();
+    const { bus, clock } = played;
+    clock.pass(12_000);
+    for (let ms = 0; ms < 10_000; ms += 110)
+        clock.at(clock.now() + ms, () => bus.send('noise', Buffer.from('00f8e080fc', 'hex')));
+    clock.pass(1000);
+    bus.log.length = 0;
+    clock.pass(8900);
+    expect(bus.log.filter(({ from }) => from === 'ours')).toEqual([]);
+    expect(running(played).hasToken).toBe(0);
+    clock.pass(1000);
+    expect(running(played).hasToken).toBe(1);
+});
+
 it('keeps no trunk silent after a power cut, though it hears too late who makes a new token', () => {
     for (let cutMs = 0; cutMs < 500; cutMs += 10) {
         const { clock, ring } = play({ baudRate: 9600, managers: [3, 9], adapter: { holdsMs: 16 } });

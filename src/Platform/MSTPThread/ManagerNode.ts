@@ -3,7 +3,7 @@ import { factsOf, mayBeAnsweredAtOnce } from './Npdu';
 import type { Parameters } from './Parameters';
 import type { Ring } from './Ring';
 import type { SendQueue } from './SendQueue';
-import type { Twin } from './Twin';
+import { ECHO_LIMIT_MS, type Twin } from './Twin';
 
 /** The standard's limit for a reply: the station that asked may speak again soon after. */
 const LATEST_REPLY_MS = 250;
@@ -48,6 +48,9 @@ export class ManagerNode {
     private retryCount = 0;
     /** Octets since the last frame. */
     private eventCount = 0;
+    /** Since our last frame, or the last sound one, and too late for an echo. */
+    private unreadable = 0;
+    private spokeUntil = -Infinity;
     /** What "answer" replies to. */
     private asked: Frame = { type: frameTypes.pollForMaster, destination: 0, source: 0, data: NOTHING };
     /** The wait of the present state is over, whatever the time. */
@@ -90,17 +93,17 @@ export class ManagerNode {
 
     /** It was on the bus at some time after `since`. */
     octet(now: number, since: number): void {
-        // It may have met our own frame, which isn't through yet.
-        this.silentSince = Math.max(this.silentSince, now);
-        this.silentFrom = Math.max(this.silentFrom, since);
+        this.silentSince = now;
+        this.silentFrom = since;
         this.eventCount++;
+        if (since - this.spokeUntil > ECHO_LIMIT_MS) this.unreadable++;
         if (this.hasMovedOn && this.state === 'passToken') this.enter('idle');
     }
 
     hear(frame: Frame): void {
         const { type, destination, source } = frame;
         const isForUs = destination === this.parts.address;
-        this.eventCount = 0;
+        this.eventCount = this.unreadable = 0;
         if (this.state === 'waitForReply' && isForUs && type === frameTypes.replyPostponed) return this.enter('useToken');
         if (this.state === 'waitForReply' && isForUs && type === frameTypes.dataNotExpectingReply) {
             this.enter('useToken');
@@ -157,14 +160,17 @@ export class ManagerNode {
                 this.tokenCount = 0;
                 return this.endPoll(now);
             case 'pollForMaster':
-                return this.endPoll(now);
+                if (!this.isSoleManager || this.unreadable <= this.parts.parameters.Nmin_octets) return this.endPoll(now);
+                // We aren't alone, as on a trunk of another baud rate that was plugged in late: leave it in peace until it is silent.
+                this.enter('idle');
+                return undefined;
         }
     }
 
     /** All timers run from the end of what we send. */
     sent(endsAt: number): void {
-        this.silentSince = this.silentFrom = endsAt;
-        this.eventCount = 0;
+        this.silentSince = this.silentFrom = this.spokeUntil = endsAt;
+        this.eventCount = this.unreadable = 0;
     }
 
     private enter(state: State, isDone = false): void {

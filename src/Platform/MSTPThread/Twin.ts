@@ -5,7 +5,7 @@ const MINUTE_MS = 60_000;
 /** Of our frames: an adapter may still hand them back. */
 const REMEMBERED = 20;
 /** Longer than an adapter holds octets back, and shorter than a station waits before it speaks again. */
-const ECHO_LIMIT_MS = 20;
+export const ECHO_LIMIT_MS = 20;
 
 /** What the next frame from our address can be, unless a second station sends it. */
 type Expected =
