@@ -77,7 +77,9 @@ test('a second press of Send while a slow device is still being asked adds nothi
     const { site, add, exceptions } = await start();
     const before = exceptions();
     site.device(7).traits.delayMs = 1000;
+    // Its size is read, it is enlarged, and then written.
     await add({}, 1500);
+    await add({}, 1000);
     await add({}, 10_000);
     expect(exceptions()).toEqual([...before, expect.stringContaining('7e0c19')]);
 });

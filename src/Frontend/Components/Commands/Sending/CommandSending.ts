@@ -240,7 +240,13 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
         // On a slow device it waits longer than the button is locked: another press would add the same exception again.
         const isWaiting = tracker
             .GetEntriesForCommand(commandName)
-            .some(({ isPreparing, formParameters }) => isPreparing && JSON.stringify(formParameters) === JSON.stringify(copy));
+            .some(
+                ({ isOfFormerNetwork, isPreparing, status, reply, formParameters }) =>
+                    !isOfFormerNetwork &&
+                    (isPreparing || (copy.enlargeArray && status !== 'failed' && !reply)) &&
+                    // Its place in the array is known only once the device has told its size.
+                    JSON.stringify({ ...formParameters, propertyArrayIndex: copy.propertyArrayIndex }) === JSON.stringify(copy),
+            );
         if (!task || isWaiting) return;
         const sent = { requestId: tracker.GenerateRequestId(), form: copy };
         // On another object, or as a further element, it replaces nothing that the page was filled from.
