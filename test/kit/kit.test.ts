@@ -132,6 +132,14 @@ test('lists of options are chosen from by keys and by typing', async () => {
     await property.fill('28');
     await page.getByLabel('Filter').focus();
     expect((await state()).property).toBe(28);
+    // On its way there the pointer crosses the list; and what was only searched for is not meant yet.
+    await property.fill('property 3');
+    await page.getByRole('option', { name: 'Property 31' }).hover();
+    await page.getByLabel('Filter').focus();
+    expect((await state()).property).toBe(3);
+    await property.fill('pres');
+    await page.getByLabel('Filter').focus();
+    expect([(await state()).property, await property.inputValue()]).toEqual([3, 'Property 3']);
     await property.fill('nonsense');
     await press('Escape', '8', '5', 'Enter');
     expect(await property.inputValue()).toBe('Present Value');

@@ -83,6 +83,28 @@ it('moves no device in its open list when a scan finds another', async () => {
     expect(field.element.value).toBe('30');
 });
 
+it('sends nothing by the click that ends the typing of a device which the list lacks', async () => {
+    deviceTree.InsertDevice(DEVICE, 1200);
+    deviceTree.InsertDevice('/IP/10.0.0.12:47808/0//11201', 11201);
+    onTestFinished(() => deviceTree.Clear());
+    const { window, button, tasks } = Open('SendReinitializeDevice', { reinitializedStateOfDevice: 1 });
+    const field = window.get<HTMLInputElement>('[data-field=destinationDevice] input');
+    document.body.append(field.element.getRootNode());
+    const click = async () => {
+        await button('Send request').trigger('mousedown');
+        field.element.blur();
+        button('Send request').element.dispatchEvent(new MouseEvent('click', { detail: 1, bubbles: true }));
+        await flushPromises();
+        return [tasks().length, window.text().includes('Nothing was sent')];
+    };
+    await flushPromises();
+    field.element.focus();
+    await field.setValue('1201');
+    expect(await click()).toEqual([0, true]);
+    expect(await click()).toEqual([1, false]);
+    expect(tasks()[0]?.parameters.networkKey).toContain('10.0.0.11:');
+});
+
 it('names at the top the device that it sends to, also where two have the same number', async () => {
     const { window } = Open('SendGetAlarmSummary');
     const named = () => window.findAll('.k-bar .k-chip').map(chip => chip.text());
