@@ -9,11 +9,8 @@ import { ECHO_LIMIT_MS, type Twin } from './Twin';
 const LATEST_REPLY_MS = 250;
 /** Ten requests to slow devices would keep the token from all others for three seconds. With less time, they pile up at 9600 baud. */
 const MAX_TURN_MS = 1000;
-/**
- * Behind the slots of all others: an adapter may hand over so late that another has already begun, and two that make tokens at
- * the same distance would silence the bus for good.
- */
-const FIRST_SLOT = 131;
+/** An adapter may hand over so late that another has begun to make a token when our slot comes: ours lies behind all others. */
+const LATE_SLOTS = 3;
 /** Two that are alone, and meet when the cable is plugged in, would garble each other's polls for good without a varying pause. */
 const MAX_PAUSE_MS = 14;
 const PAUSES = 8;
@@ -76,7 +73,7 @@ export class ManagerNode {
         const { Tturnaround, Treply_delay, Treply_timeout, Tusage_timeout, Tno_token, Tslot } = this.parts.parameters;
         const pause = this.isSoleManager ? ((this.pollStation % PAUSES) * MAX_PAUSE_MS) / (PAUSES - 1) : 0;
         const waits: Record<State, number> = {
-            idle: Tno_token + Tslot * (FIRST_SLOT + this.parts.address),
+            idle: Tno_token + Tslot * this.slot,
             answer: Treply_delay,
             useToken: Tturnaround,
             waitForReply: Treply_timeout,
@@ -84,6 +81,10 @@ export class ManagerNode {
             pollForMaster: Tusage_timeout + pause,
         };
         return this.silentSince + (this.isDone ? Tturnaround : waits[this.state]);
+    }
+
+    private get slot(): number {
+        return this.parts.ring.highest + LATE_SLOTS + this.parts.address;
     }
 
     /** For a decision that is void unless it is carried out at once. */
@@ -291,7 +292,7 @@ export class ManagerNode {
     /** The token is lost, and no other station has made a new one. */
     private makeToken(now: number, age: number): Frame | undefined {
         const { address, parameters } = this.parts;
-        const slotEnd = parameters.Tno_token + parameters.Tslot * (FIRST_SLOT + address + 1);
+        const slotEnd = parameters.Tno_token + parameters.Tslot * (this.slot + 1);
         if (age >= slotEnd) {
             // Another station may be speaking already, and be heard too late.
             this.silentSince = this.silentFrom = now;
