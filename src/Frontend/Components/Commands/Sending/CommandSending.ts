@@ -238,15 +238,13 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
         const { [FILLED_FROM]: filledFrom, ...copy } = PlainCopy(form);
         const task = taskOf(commandName, copy);
         // On a slow device it waits longer than the button is locked: another press would add the same exception again.
-        const isWaiting = tracker
-            .GetEntriesForCommand(commandName)
-            .some(
-                ({ isOfFormerNetwork, isPreparing, status, reply, formParameters }) =>
-                    !isOfFormerNetwork &&
-                    (isPreparing || (copy.enlargeArray && status !== 'failed' && !reply)) &&
-                    // Its place in the array is known only once the device has told its size.
-                    JSON.stringify({ ...formParameters, propertyArrayIndex: copy.propertyArrayIndex }) === JSON.stringify(copy),
-            );
+        const isWaiting = tracker.GetEntriesForCommand(commandName).some(
+            ({ isOfFormerNetwork, isPreparing, status, reply, formParameters }) =>
+                !isOfFormerNetwork &&
+                (isPreparing || (copy.enlargeArray && status !== 'failed' && !reply)) &&
+                // Its place in the array is known only once the device has told its size.
+                JSON.stringify({ ...formParameters, propertyArrayIndex: copy.propertyArrayIndex }) === JSON.stringify(copy),
+        );
         if (!task || isWaiting) return;
         const sent = { requestId: tracker.GenerateRequestId(), form: copy };
         // On another object, or as a further element, it replaces nothing that the page was filled from.
