@@ -67,6 +67,14 @@ describe('a close by the user', () => {
         ['an empty answer comes', ({ answer }) => answer(null), false],
         ['no answer comes for five minutes', () => vi.advanceTimersByTime(300_000), false],
         ['the page crashes', ({ frontend }) => frontend.crash(), true],
+        [
+            'the browser has closed the window all the same',
+            ({ frontend, shutdown }) => {
+                void frontend.destroy();
+                void shutdown.CloseApplication(); // whoever hears of it asks for this
+            },
+            true,
+        ],
         ['the page hangs', ({ frontend }) => frontend.emit('unresponsive'), true],
         ['a signal arrives', ({ shutdown }) => void shutdown.QuitFromSignal('SIGTERM'), true],
     ])('asks for feedback first, until %s', async (_, happen, closes) => {

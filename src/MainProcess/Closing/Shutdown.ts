@@ -52,7 +52,10 @@ export class Shutdown {
         const { state } = this.program;
         if (state.isApplicationClosing) return logger.debug('CloseApplication ignored: shutdown already in progress');
         if (this.isCloseFlowPending) {
-            this.feedback.BringForward();
+            // A window that is gone gives no answer any more.
+            if (state.windows.frontend?.destroyed)
+                this.feedback.ResolvePendingCloseFeedback({ action: 'exit', reason: 'no-frontend-window' });
+            else this.feedback.BringForward();
             return logger.debug('CloseApplication ignored: close feedback flow already open');
         }
         this.isCloseFlowPending = true;
