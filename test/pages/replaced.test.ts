@@ -228,3 +228,18 @@ test.each<[string, Partial<DeviceTraits>, RegExp, () => unknown]>([
     await scan();
     expect(held()[point]).toEqual(expect.arrayContaining(before!));
 });
+
+test('a scan leaves no value of a maker to a new controller that has no Property_List', async () => {
+    const { client, scan, point, held } = await start();
+    const device = client.site.device(1005);
+    device.traits.without = ['readPropertyMultiple'];
+    device.add({ ...OUR_POINT, properties: { ...OUR_POINT.properties, 512: Tagged.Real(1.5) } });
+    await scan();
+    expect(held()[point]).toContain('512');
+    device.add(OUR_POINT);
+    device.traits.before = ({ request }) => {
+        if (JSON.stringify(request).includes('"propertyIdentifier":371')) throw new Refusal('property', 'unknown-property');
+    };
+    await scan();
+    expect(held()[point]).not.toContain('512');
+});

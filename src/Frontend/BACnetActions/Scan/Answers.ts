@@ -32,7 +32,7 @@ export class Answers {
     private readonly given = new GivenProperties();
     /** The keys of the objects that devices have called unknown. */
     private readonly unknown = new Set<string>();
-    /** And of those whose Property_List they have refused: what the standard doesn't name was never asked for. */
+    /** And of those that have a Property_List but refused it: what the standard doesn't name was never asked for. */
     private readonly unlisted = new Set<string>();
 
     /** Answers whether the device has said that it doesn't know an object, in an Error or inside an answer. */
@@ -46,8 +46,8 @@ export class Answers {
                   error: ErrorOf(BACnetPacket),
               }));
         const [first] = results;
-        if (first?.property === PROPERTY.PROPERTY_LIST && !BACnetPacket.ComplexAckPDU)
-            this.unlisted.add(keyOf(deviceKey, first.object));
+        const isRefused = !BACnetPacket.ComplexAckPDU && !(first?.error && denies(first.error));
+        if (first?.property === PROPERTY.PROPERTY_LIST && isRefused) this.unlisted.add(keyOf(deviceKey, first.object));
         for (let start = 0, end = 0; start < results.length; start = end) {
             const { object } = results[start]!;
             while (results[end]?.object.type === object.type && results[end]?.object.instance === object.instance) end++;
