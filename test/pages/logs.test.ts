@@ -1,5 +1,6 @@
 import { mount } from '@vue/test-utils';
 import { expect, onTestFinished, test } from 'vitest';
+import { watch } from 'vue';
 import { networkKeyDecoder } from '../../src/Common/NetworkKey';
 import type { ActivityLogMessage } from '../../src/Common/Records/Replies';
 import type { TaskParameters } from '../../src/Common/Tasks';
@@ -517,6 +518,25 @@ test('an alarm whose device has left its address to another since the last poll 
     for (const path of [formerKey, key]) deviceTree.InsertDevice(path, 7);
     expect(await pressAcknowledge()).toBe(key);
     expect(AwaitsAcknowledgement(device, 'analog-input 1')).toBe(false);
+});
+
+test('a device keeps its good mark while it is asked before an acknowledgement', async () => {
+    const { client, device, key, deviceTree, pressAcknowledge } = await start();
+    const health = useDeviceHealthStore();
+    deviceTree.InsertDevice(key, 7);
+    health.recordSuccess(key, 0);
+    RaiseEvent(device, 'analog-input 1', 'high-limit', { to });
+    await client.run();
+    const states = new Set<string>();
+    onTestFinished(
+        watch(
+            () => health.getRecord(key),
+            ({ state }) => states.add(state),
+            { flush: 'sync' },
+        ),
+    );
+    await pressAcknowledge();
+    expect([...states]).toEqual(['good']);
 });
 
 test.each([

@@ -243,3 +243,17 @@ test('a scan leaves no value of a maker to a new controller that has no Property
     await scan();
     expect(held()[point]).not.toContain('512');
 });
+
+test('where another device has taken the place while our link was gone, the graph knows from when on', async () => {
+    const window = await start();
+    const { client, card } = window;
+    await window.watch();
+    client.tell(EventNames.EVENT_BACNET_CLIENT_NETWORK_DISCONNECT, 'BACnetIP');
+    await client.run(10_000);
+    const connectedAt = Date.now();
+    client.site.exchange(1005, 1006);
+    await client.connect();
+    await window.until(window.isReplaced);
+    await client.run(100);
+    expect(card()?.[85]?.PropertyAccessError?._provenAt).toBeLessThan(connectedAt);
+});

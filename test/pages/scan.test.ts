@@ -90,7 +90,8 @@ test('when the client stops, a scan ends, nothing seems connected, and no reques
         type: 'warning',
         message: expect.stringContaining('BACnet communication has stopped'),
     });
-    expect([brindor.activeTransport, useDeviceHealthStore().records.size]).toEqual([null, 0]);
+    const isAnyKnown = [...useDeviceHealthStore().records.values()].some(({ state }) => state !== 'unknown');
+    expect([brindor.activeTransport, isAnyKnown]).toEqual([null, false]);
     expect(window.deviceTree.Devices().length).toBeGreaterThan(0);
 
     const sent = window.host.messages.length;

@@ -49,7 +49,7 @@ async function ask(deviceKey: string): Promise<void> {
     const isOpen = error !== undefined && !isAnother && TextOf(error, 'ErrorClass') !== 'property';
     health.markInFlight(deviceKey, isOpen && !health.getRecord(deviceKey).answeredBy);
     if (isAnother) health.recordReplaced(deviceKey);
-    else if (packet?.ComplexAckPDU) health.recordReturn(deviceKey);
+    else if (packet?.ComplexAckPDU && health.getRecord(deviceKey).answeredBy !== 'itself') health.recordReturn(deviceKey);
     else if (error && !isOpen) health.recordNoStatus(deviceKey, `Answered at ${LocalTimeText()}`);
 }
 

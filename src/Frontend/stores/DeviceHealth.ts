@@ -19,7 +19,7 @@ export interface DeviceHealthRecord {
      * the address until this one answers there again, whatever else becomes of a poll.
      */
     answeredBy?: 'itself' | 'another';
-    /** When it last gave its status, in milliseconds since 1970: what its address gave before came from itself. */
+    /** When it last was there for certain, in milliseconds since 1970: what its address gave before came from itself. */
     provenAt?: number;
 }
 
@@ -84,11 +84,13 @@ export const useDeviceHealthStore = defineStore('deviceHealth', () => {
         recordReplaced: (deviceKey: string) =>
             setResult(deviceKey, `Another device answered at this address at ${LocalTimeText()}`, null, 'another'),
         /** It answers at its address again. How it is, the next poll tells. */
-        recordReturn: (deviceKey: string) => set(deviceKey, { ...DEFAULT_RECORD, answeredBy: 'itself' }),
+        recordReturn: (deviceKey: string) => set(deviceKey, { ...DEFAULT_RECORD, answeredBy: 'itself', provenAt: Date.now() }),
         forget: (deviceKey: string) => void records.delete(deviceKey),
-        /** Our link is gone. Who has the address is still true when it is back. */
+        /** Our link is gone. Who has the address is still true when it is back, and so is when the device was there. */
         forgetResult(deviceKey: string): void {
-            if (isReplaced(deviceKey)) set(deviceKey, { ...DEFAULT_RECORD, answeredBy: 'another' });
+            const { provenAt } = getRecord(deviceKey);
+            const answeredBy = isReplaced(deviceKey) ? 'another' : undefined;
+            if (answeredBy || provenAt) set(deviceKey, { ...DEFAULT_RECORD, answeredBy, provenAt });
             else records.delete(deviceKey);
         },
         clear: () => records.clear(),
