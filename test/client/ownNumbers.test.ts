@@ -164,6 +164,19 @@ it('takes no answer of its own for that of another, though a router brings it ba
     expect(notices()).toEqual([]);
 });
 
+it('can still be found when its own I-Am comes back from a BBMD that knows it by the address of a NAT router', async () => {
+    const { client, peer, sent } = await arriveAt([]);
+    const originatingAddress = Uint8Array.of(203, 0, 113, 9, 0xba, 0xc0);
+    for (const { frame } of [...client.adapter.sent])
+        client.adapter.receive(writeBvll('forwardedNPDU', { originatingAddress }, frame.subarray(4)), '10.99.0.1:47808');
+    // What leads to our virtual network there is checked first.
+    await client.run(10_000);
+    client.adapter.sent.length = 0;
+    peer.tell('whoIs', {});
+    await client.run(1000);
+    expect(sent().sort()).toEqual(everything.filter(each => each.startsWith('iAm')));
+});
+
 it('gives way to a device and a router that speak up later, until the next connect', async () => {
     const { client, peer, sent, notices } = await arriveAt([]);
     const boiler = await client.site.add({ instance: 1002 });

@@ -34,7 +34,7 @@ export interface OwnDevice {
     /** Each frame that has arrived, before the stack gets it, and each that the stack sends. */
     NoteReceivedPacket(packet: BACnetJSONPacket): void;
     NoteSentPacket(packet: BACnetJSONPacket | undefined): void;
-    ReportIAm(instance: number, networkKey: string, hubNode?: string): void;
+    ReportIAm(instance: number, networkKey: string, vendor?: number, hubNode?: string): void;
     /** Somebody says that he leads to these networks. */
     ReportRouter(networks: readonly number[], networkKey: string): void;
     /** The link may lead to another network by now. */

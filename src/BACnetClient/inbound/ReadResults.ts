@@ -48,7 +48,7 @@ export class ReadResults {
         const iAm = IAmOf(packet);
         const device = ObjectIdOf(iAm, 'IAmDeviceIdentifier');
         const hubNode = packet.BACnetPacket.BACnetSCEncapsulatedNPDU?.OriginatingVirtualAddress;
-        if (device) ownDevice.ReportIAm(device.instance, networkKey, hubNode);
+        if (device) ownDevice.ReportIAm(device.instance, networkKey, NumberOf(iAm, 'VendorId'), hubNode);
         const _value = Member(iAm, 'MaxApduLengthAccepted')?._value;
         if (_value) networkCatch.set(networkKey, PROPERTY.MAX_APDU_LENGTH_ACCEPTED, { UnsignedInteger: { _value } });
         discovery.handleIAm(networkKey);

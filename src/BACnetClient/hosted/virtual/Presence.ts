@@ -1,3 +1,4 @@
+import { VENDOR_IDENTIFIER } from '../../../Common/BuildSettings';
 import { PortInstanceToNetworkType } from '../../networking/core/NetworkPortInstances';
 import type { InstanceProbe } from './InstanceProbe';
 import { OwnNumbers, type OwnNumber, type OwnNumbersOptions } from './OwnNumbers';
@@ -20,6 +21,8 @@ export class Presence {
     private places = new WeakMap<Uint8Array, Place>();
     /** On the present connection. */
     private hasAnnounced = false;
+    /** Our instances that devices of other makers have said are theirs. */
+    private readonly ofOtherMakers = new Set<number>();
 
     constructor(private readonly options: PresenceOptions) {
         const { configuration, link, network, store, tellTaken } = options;
@@ -46,8 +49,10 @@ export class Presence {
     MaySpeak = (instance: number, port?: number, peer?: Uint8Array): boolean | null => {
         const place = port === undefined || !peer ? 'asked' : this.placeOf(port, peer);
         if (place === 'here') return true;
-        const isBehind = this.options.store.Brindor()?.instance !== instance;
-        if ((isBehind && this.IsNetworkTaken()) || this.numbers.IsTaken(instance)) return false;
+        const isBrindor = this.options.store.Brindor()?.instance === instance;
+        const isTaken = this.numbers.IsTaken(instance);
+        // A BBMD beyond a NAT router knows us by an address that we don't know: our own I-Am comes back as another's.
+        if (isBrindor ? isTaken && this.ofOtherMakers.has(instance) : isTaken || this.IsNetworkTaken()) return false;
         return place === 'asked' && this.isAnnounced(instance) ? true : null;
     };
 
@@ -71,13 +76,15 @@ export class Presence {
     };
 
     /** Of every I-Am that is heard, at any time; behind a hub with the virtual address of the node that it came from. */
-    ReportIAm = (instance: number, networkKey: string, hubNode?: string): void => {
+    ReportIAm = (instance: number, networkKey: string, vendor?: number, hubNode?: string): void => {
         const { network, probe, store } = this.options;
         if (network.IsStranger(instance, networkKey, { hubNode, haveOursSpoken: this.hasAnnounced }))
             this.numbers.Lose('network');
         if (network.IsOwnAnswer(instance, networkKey)) return;
         probe.ReportIAm(instance, networkKey);
-        if (store.Get(instance)) this.numbers.Lose(instance);
+        if (!store.Get(instance)) return;
+        if (vendor !== VENDOR_IDENTIFIER) this.ofOtherMakers.add(instance);
+        this.numbers.Lose(instance);
     };
 
     ReportRouter = (networks: readonly number[], networkKey: string): void => {
@@ -90,6 +97,7 @@ export class Presence {
         this.numbers.Leave();
         this.places = new WeakMap();
         this.hasAnnounced = false;
+        this.ofOtherMakers.clear();
     }
 
     private isAnnounced = (instance: number) => this.numbers.IsFree('network') && this.numbers.IsFree(instance);
