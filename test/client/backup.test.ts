@@ -104,6 +104,18 @@ describe('A device that is busy', () => {
         expect([filesOf(bench), bench.device.self.get(STATE)]).toEqual([before, IDLE]);
     });
 
+    it('with storing the files when the restore is to end, keeps them', async () => {
+        const bench = await backedUp();
+        let isStoring: boolean | undefined;
+        bench.device.traits.before = onState(END_RESTORE, () => {
+            if (isStoring === undefined) bench.client.site.after(15_000, () => (isStoring = false));
+            isStoring ??= true;
+            if (isStoring) throw faults[1];
+        });
+        expect(await bench.run('restore')).toMatchObject({ status: 'succeeded', warnings: [] });
+        expect(bench.reinitialized()).not.toContain(ABORT_RESTORE);
+    });
+
     it('for good ends the restore, and a cancel does so at once', async () => {
         const bench = await backedUp();
         const { device, client } = bench;

@@ -2,7 +2,7 @@ import { OBJECT_TYPE, PROPERTY } from '../../../Enumerations/Identifiers';
 import { EncodedLength, FileWriter } from '../files/FileWriter';
 import type { Procedure } from '../Procedure';
 import { ProcedureStop, Stop } from '../Procedure';
-import { ReadFingerprint } from '../replies/ConfirmedReplies';
+import { IsBusy, ReadFingerprint } from '../replies/ConfirmedReplies';
 import type { BackupFile, BackupImage, DeviceIdentity } from './BackupImage';
 import type { BackupRestoreFailure } from './DeviceMode';
 import { DeviceMode } from './DeviceMode';
@@ -101,6 +101,8 @@ async function finish(
     run.CheckCancelled();
     run.Info('end', 'Sending Reinitialize Device end restore.');
     const reply = await mode.Reinitialize('end restore');
+    // One that still stores the files: an abort would throw them away.
+    if (IsBusy(reply) && resendsLeft > 0) return finish(run, mode, completionSeconds, hasRestored, resendsLeft - 1);
     const isAcknowledged = reply.kind === 'simpleAck';
     if (isAcknowledged) mode.mayBeEntered = false;
     else if (reply.kind === 'timeout')
