@@ -243,6 +243,22 @@ it('a backup leaves its page ready for the device that was chosen meanwhile', as
     expect(window.text()).not.toContain('Backup complete');
 });
 
+it('what has become of a restore stays on its page when the network is left', async () => {
+    NetworkSession.value = 1;
+    const { host, window } = Open('RunBackupRestore');
+    await vi.dynamicImportSettled();
+    await flushPromises();
+    const run = { procedureId: 'one', requestId: 'r', mode: 'restore', deviceInstance: 1200, filePath: '/saved.json' };
+    for (const [at, status] of (['running', 'failed'] as const).entries()) {
+        const message = { ...run, sequence: at + 1, status, reason: 'Partly written.' };
+        host.deliver(EventNames.EVENT_FRONTEND_PROCEDURE_PROGRESS, message as ProcedureProgressMessage);
+        await flushPromises();
+    }
+    NetworkSession.value = 2;
+    await flushPromises();
+    expect(window.text()).toContain('Partly written.');
+});
+
 it('goes on with a new exception that takes several requests when it is left after Send, but on no other network', async () => {
     NetworkSession.value = 1;
     const period = { objectInstance: 1, periodKind: 'date', date: '2027-03-04' };

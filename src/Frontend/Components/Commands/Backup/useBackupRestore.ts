@@ -88,11 +88,13 @@ export function useBackupRestore(props: CommandPageProps) {
     TellWhileInUse(props, () => [{ ...form, deviceInstance: '' }, form.deviceInstance !== prefilled]);
 
     // A consent and a password are for one device, and another device's backup must not land on the one just saved.
-    watch([destination, () => form.deviceInstance], ([key], [before]) => {
+    const addressOf = (key = '') => networkKeyDecoder.GetRouterNetworkKey(key);
+    watch([destination, () => form.deviceInstance], ([key, instance], [keyBefore, instanceBefore]) => {
         Object.assign(form, { confirmRestore: false, password: '' });
         if (!restoring.value && run.status.value === 'succeeded') form.filePath = '';
-        // At the end of a run the page itself goes on to the device that was chosen meanwhile.
-        if (key !== before || form.deviceInstance !== prefilled) run.PutAway();
+        // The page itself goes on to the device that was chosen during a run, and names none once the network has been left.
+        const isElsewhere = addressOf(key) && addressOf(key) !== addressOf(keyBefore);
+        if (isElsewhere || (instance !== instanceBefore && instance !== prefilled)) run.PutAway();
     });
 
     watch(run.isBusy, isBusy => {
