@@ -420,6 +420,24 @@ it('leaves a trunk in peace that is plugged in late and has another baud rate, t
     expect(running(played).hasToken).toBe(1);
 });
 
+it.each([
+    ['single octets', 1],
+    ['bursts', 8],
+])('reads the devices of a noisy trunk that has no other manager: %s', (_, octets) => {
+    const { bus, clock, ours } = play();
+    const device: PlayedStation = new PlayedStation(bus, 60, {
+        receive: (npdu, to) => device.queue({ npdu: answer(npdu[4]!), to, expectsReply: false }),
+    });
+    for (let ms = 600; ms < 60_000; ms += 1010) clock.at(ms, () => bus.send('noise', Buffer.alloc(octets, 0xf8)));
+    clock.pass(10_000);
+    expect(ours.outcome).toBe('joined');
+    for (let id = 0; id < 40; id++) {
+        ours.send(readProperty(id), 60);
+        clock.pass(1000);
+    }
+    expect(ours.received.length).toBeGreaterThan(30);
+});
+
 it('keeps no trunk silent after a power cut, though it hears too late who makes a new token', () => {
     for (let cutMs = 0; cutMs < 500; cutMs += 10) {
         const { clock, ring } = play({ baudRate: 9600, managers: [3, 9], adapter: { holdsMs: 16 } });

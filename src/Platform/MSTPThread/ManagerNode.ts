@@ -38,6 +38,8 @@ export class ManagerNode {
     tokenAt = -Infinity;
     pollStation: number;
     nextStation: number;
+    /** Another manager was heard, and we haven't found ourselves alone since. */
+    private hasCompany = false;
     private state: State = 'idle';
     private tokenCount: number;
     private frameCount = 0;
@@ -83,10 +85,6 @@ export class ManagerNode {
         return this.silentSince + (this.isDone ? Tturnaround : waits[this.state]);
     }
 
-    private get slot(): number {
-        return this.parts.ring.highest + LATE_SLOTS + this.parts.address;
-    }
-
     /** For a decision that is void unless it is carried out at once. */
     copy(): ManagerNode {
         return Object.assign(new ManagerNode(this.parts, this.silentSince), this);
@@ -114,6 +112,7 @@ export class ManagerNode {
             // After a search, look at once for those in between: a lost successor may only have missed a moment.
             this.tokenCount = this.nextStation === this.parts.address ? this.parts.parameters.Npoll : 0;
             this.isSoleManager = false;
+            this.hasCompany = true;
             this.nextStation = source;
             this.pollStation = this.parts.address;
             // A second station with our address is no successor: we look for one anew, and ask it again.
@@ -122,7 +121,10 @@ export class ManagerNode {
         // Whatever we were about to do: another station has the token.
         this.enter('idle');
         // Whoever looks for managers is one, though he may not let us in.
-        if (type === frameTypes.token || type === frameTypes.pollForMaster) this.isSoleManager = false;
+        if (type === frameTypes.token || type === frameTypes.pollForMaster) {
+            this.isSoleManager = false;
+            this.hasCompany = true;
+        }
         if (isForUs) this.take(frame);
         else if (destination === BROADCAST && type === frameTypes.dataNotExpectingReply) this.parts.deliver(frame);
     }
@@ -177,6 +179,11 @@ export class ManagerNode {
     private enter(state: State, isDone = false): void {
         this.state = state;
         this.isDone = isDone;
+    }
+
+    /** While there is nobody to wait for, we don't: a noisy bus may never be silent for so long. */
+    private get slot(): number {
+        return this.parts.address + (this.hasCompany ? this.parts.ring.highest + LATE_SLOTS : 0);
     }
 
     private get hasMovedOn(): boolean {
@@ -285,6 +292,7 @@ export class ManagerNode {
         if (!this.isSoleManager && this.nextStation !== address) return this.passToken();
         if (!this.isSoleManager && this.pollStation !== address) return this.poll(this.after(this.pollStation));
         this.isSoleManager = true;
+        this.hasCompany = false;
         this.frameCount = 0;
         return this.useToken(now);
     }
