@@ -118,7 +118,7 @@ it('keeps the history and the colour of an object that is reached by another key
     expect(view.colorFor(moved)).toBe(TRACE_PALETTE[0]);
 });
 
-it('names the histories of more than a minute that were never exported', async () => {
+it('names the histories of which more than a minute was not exported', async () => {
     const { hear, press, send, invoke } = setUp();
     const asked = async () => {
         await hear('monitorList:GetLosses', undefined);
@@ -140,8 +140,13 @@ it('names the histories of more than a minute that were never exported', async (
     await press('Save history as CSV');
     await pass(0);
     told.push(await asked());
-    const of = (text: string) => expect.stringContaining(text);
-    expect(told).toEqual(['', of('histories of 2 objects'), of('histories of 2 objects'), of('history of an object')]);
+    for (let minute = 0; minute < 2; minute++) {
+        await pass(61_000);
+        await hear('monitorList:UpdateData', { [A]: ItemOf(0, { 85: 1 }), [B]: ItemOf(0, { 85: 2 }) });
+    }
+    told.push(await asked());
+    const [one, both] = ['history of an object', 'history of 2 objects'].map(text => expect.stringContaining(text));
+    expect(told).toEqual(['', both, both, one, both]);
 });
 
 it('moves the time axis without samples, stands while paused, and keeps the newest samples', async () => {

@@ -13,26 +13,29 @@ export function useHistoryExport() {
     const { copy, copied } = useClipboard();
     const problem = ref('');
 
-    function historyOf(key: string): string {
-        const text = BuildHistoryCsv(buffers.getBuffer(key));
+    /** `noteExport` is for when the text has been taken; samples that came meanwhile aren't in it. */
+    function historyOf(key: string) {
+        const samples = buffers.getBuffer(key);
+        const text = BuildHistoryCsv(samples);
         problem.value = text ? '' : 'There is no history yet: no value of this object has been read.';
-        return text;
+        const lastTs = samples.at(-1)?.ts ?? 0;
+        return { text, noteExport: () => buffers.noteExport(key, lastTs) };
     }
 
     async function HandleCopyCSV(key: string): Promise<void> {
-        const text = historyOf(key);
+        const { text, noteExport } = historyOf(key);
         if (!text) return;
-        if (await copy(text, key)) buffers.noteExport(key);
+        if (await copy(text, key)) noteExport();
         else problem.value = 'Could not copy the history to the clipboard.';
     }
 
     async function HandleSaveCSV(key: string): Promise<void> {
-        const text = historyOf(key);
+        const { text, noteExport } = historyOf(key);
         if (!text) return;
         try {
             const filters = [{ name: 'CSV', extensions: ['csv'] }];
             const question = { title: 'Save history as CSV', defaultPath: BuildHistoryCsvFileName(key), filters };
-            if (await SaveTextFile(question, text)) buffers.noteExport(key);
+            if (await SaveTextFile(question, text)) noteExport();
         } catch (error) {
             problem.value = `Could not save history CSV: ${messageOf(error)}`;
             Logger.error(problem.value);
@@ -41,8 +44,8 @@ export function useHistoryExport() {
 
     useChannel(Channels(), BrokerNames.EVENT_MONITOR_LIST_GET_LOSSES, () => {
         const count = buffers.countUnsaved();
-        const histories = count === 1 ? 'the history of an object that was' : `the histories of ${count} objects that were`;
-        const text = `The Monitor List holds ${histories} never exported. Each card there can save its own as CSV.`;
+        const objects = count === 1 ? 'an object' : `${count} objects`;
+        const text = `The Monitor List holds history of ${objects} that was never exported. Each card there can save its own as CSV.`;
         Channels().send(BrokerNames.EVENT_MAIN_LOSSES, count > 0 ? [text] : []);
     });
 

@@ -36,6 +36,15 @@ function isRunning(processId: number): boolean {
     }
 }
 
+/** Whatever computer the mark names: the name of one may have changed since. */
+export function HasMarkOf(processId: string, folder: string): boolean {
+    try {
+        return readdirSync(folder).some(name => MARK.exec(name)?.[1] === processId);
+    } catch {
+        return false;
+    }
+}
+
 /** Tells the user, once for each occasion, when the documents folder can't be written, another run uses it, or a file in it was replaced. */
 export class DocumentsFolder {
     private readonly notices = new Map<string, FolderNotice>();

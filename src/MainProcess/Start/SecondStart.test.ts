@@ -7,10 +7,10 @@ import { CreateProgramState } from '../ProgramState';
 import { MarkOf } from './DocumentsFolder';
 import { IsAlreadyOpen, ShowOpenWindow } from './SecondStart';
 
-function documents(isClaimed = true): string {
+function documents(mark = MarkOf(process.pid)): string {
     const folder = mkdtempSync(join(tmpdir(), 'documents-'));
     onTestFinished(() => rmSync(folder, { recursive: true }));
-    if (isClaimed) writeFileSync(join(folder, MarkOf(process.pid)), '');
+    if (mark) writeFileSync(join(folder, mark), '');
     return folder;
 }
 
@@ -22,6 +22,15 @@ it.skipIf(process.platform === 'darwin')('lets one of several starts on a folder
     const outcomes = await Promise.all([folder, folder, folder].map(path => start(path)));
     expect(outcomes.sort()).toEqual([false, true, true]);
     expect(await start(documents())).toBe(false);
+});
+
+it.skipIf(process.platform === 'darwin').each([
+    ['before the computer had its present name', MarkOf(process.pid, 'laptop.at-the-site')],
+    ['by a version that names no computer', `.in-use-by-${process.pid}`],
+])('knows a run that was started %s', async (_, mark) => {
+    Needs('pipes that only one process can serve');
+    const folder = documents(mark);
+    expect([await start(folder), await start(folder)]).toEqual([false, true]);
 });
 
 it.skipIf(process.platform === 'darwin')('knows a folder by whatever path it is named', async () => {
@@ -36,7 +45,7 @@ it.skipIf(process.platform === 'darwin')('knows a folder by whatever path it is 
 
 it("keeps no start back for a run that is closing, or for a process that has only taken the folder's name", async () => {
     const closing = documents();
-    const foreign = documents(false);
+    const foreign = documents('');
     const outcomes = [await start(closing, false), await start(closing), await start(foreign), await start(foreign)];
     expect(outcomes).toEqual([false, false, false, false]);
 });

@@ -1,12 +1,11 @@
 import { createHash } from 'node:crypto';
 import { once } from 'node:events';
-import { existsSync, mkdirSync, realpathSync } from 'node:fs';
+import { mkdirSync, realpathSync } from 'node:fs';
 import { connect, createServer } from 'node:net';
 import { homedir } from 'node:os';
-import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { ProgramState } from '../ProgramState';
-import { MarkOf } from './DocumentsFolder';
+import { HasMarkOf } from './DocumentsFolder';
 import { STARTUP_WINDOW_READY_TIMEOUT_MS } from './Startup';
 
 /** For an earlier run that is closing. */
@@ -63,7 +62,7 @@ export async function IsAlreadyOpen(folder: string, showWindow: () => boolean, l
     const startedAt = performance.now();
     while (!(await take(name, () => (showWindow() ? String(process.pid) : 'closing')))) {
         // Any program can take a name, but only a run on these documents has left its mark there.
-        if (existsSync(join(folder, MarkOf(Number(await ask(name)))))) return true;
+        if (HasMarkOf(await ask(name), folder)) return true;
         if (performance.now() - startedAt > limitMs) return false;
         await pause(ASK_AGAIN_MS);
     }

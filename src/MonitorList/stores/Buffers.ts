@@ -21,7 +21,8 @@ const WORTH_KEEPING_MS = 60_000;
 /** The history of the graphed objects, oldest first. Views watch `version`: nobody follows the samples themselves. */
 export const useMonitorBufferStore = defineStore('monitorBuffer', () => {
     const buffers = new Map<string, BufferSample[]>();
-    const exported = new Map<string, true>();
+    /** When the last exported sample was read. */
+    const exported = new Map<string, number>();
     const version = ref(0);
 
     /** Those that the device itself has given, once another one has its address. */
@@ -58,10 +59,12 @@ export const useMonitorBufferStore = defineStore('monitorBuffer', () => {
             exported.delete(key);
             version.value++;
         },
-        noteExport: (key: string): void => void exported.set(key, true),
-        /** How many histories would be missed. */
+        noteExport: (key: string, lastTs: number): void => void exported.set(key, lastTs),
+        /** Of how many histories something would be missed. */
         countUnsaved: (): number =>
-            [...buffers].filter(([key, samples]) => !exported.has(key) && samples.at(-1)!.ts - samples[0]!.ts > WORTH_KEEPING_MS)
-                .length,
+            [...buffers].filter(([key, samples]) => {
+                const unsaved = samples.find(({ ts }) => ts > (exported.get(key) ?? -Infinity));
+                return unsaved && samples.at(-1)!.ts - unsaved.ts > WORTH_KEEPING_MS;
+            }).length,
     };
 });

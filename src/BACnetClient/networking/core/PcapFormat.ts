@@ -1,6 +1,6 @@
 /** A classic pcap file. Its framing is little-endian. */
 
-const PCAP_GLOBAL_HEADER_LENGTH = 24;
+export const PCAP_GLOBAL_HEADER_LENGTH = 24;
 const PCAP_RECORD_HEADER_LENGTH = 16;
 const SNAP_LENGTH = 65535;
 

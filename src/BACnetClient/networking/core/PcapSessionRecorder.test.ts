@@ -1,7 +1,7 @@
-import { statSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { open } from 'node:fs/promises';
 import { join } from 'node:path';
-import { expect, it, vi } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import { RunTool } from '../../../../test/Machine';
 import { appPaths } from '../../../Common/Host/Paths';
 import { buildUdpPacket } from '../ip/UdpPacket';
@@ -38,6 +38,32 @@ it('empties the file of an earlier run, and appends within a run', async () => {
     recorder.recordPacket(udp(all, us, whoIs));
     await recorder.close();
     expect(judged()).toEqual(['192.168.1.10\t192.168.1.255\t8', '192.168.1.255\t192.168.1.10\t8']);
+});
+
+const earlier = ['.previous', '.previous-2', '.previous-3', '.previous-4'].map(end => filePath.replace(/(?=\.pcap$)/, end));
+
+/** One run of the program; its capture holds so many packets. */
+async function runOnce(packets: number): Promise<void> {
+    const recorder = new PcapSessionRecorder(linkTypes.rawIp);
+    recorder.configure(on);
+    for (let count = 0; count < packets; count++) recorder.recordPacket(udp(us, all, whoIs));
+    await recorder.close();
+}
+
+it('keeps the captures of the latest three runs that hold a packet beside that of this run', async () => {
+    for (const packets of [1, 2, 0, 3, 4, 5]) await runOnce(packets);
+    const packetsIn = (path: string) => existsSync(path) && (readFileSync(path).length - HEADER) / RECORD;
+    expect([filePath, ...earlier].map(packetsIn)).toEqual([5, 4, 3, 2, false]);
+});
+
+it("appends to an earlier run's capture that can't be renamed", async () => {
+    const clear = () => [filePath, ...earlier].forEach(path => rmSync(path, { recursive: true, force: true }));
+    clear();
+    onTestFinished(clear);
+    for (const path of earlier.slice(0, 3)) mkdirSync(join(path, 'of somebody else'), { recursive: true });
+    await runOnce(1);
+    await runOnce(2);
+    expect(judged()).toHaveLength(3);
 });
 
 it('ends once on a full disk, and goes on behind the last whole record at the next connect', async () => {

@@ -1,12 +1,15 @@
-import { mkdir, open, truncate, type FileHandle } from 'node:fs/promises';
-import { dirname } from 'node:path';
+import { existsSync } from 'node:fs';
+import { mkdir, open, rename, stat, truncate, type FileHandle } from 'node:fs/promises';
+import { dirname, join, parse } from 'node:path';
 import { loggerObj } from '../../../Common/Host/Logger';
 import { messageOf } from '../../../Common/Unknown';
-import { buildPcapGlobalHeader, buildPcapRecord, type LinkType } from './PcapFormat';
+import { buildPcapGlobalHeader, buildPcapRecord, PCAP_GLOBAL_HEADER_LENGTH, type LinkType } from './PcapFormat';
 
 const logger = loggerObj.child({ label: 'PcapSessionRecorder' });
 
 const MAX_STREAM_BACKPRESSURE_BYTES = 8 * 1024 * 1024;
+/** What the names of earlier runs' captures end with, newest first. */
+const EARLIER = ['.previous', '.previous-2', '.previous-3'];
 
 export class CaptureIsFull extends Error {}
 
@@ -36,10 +39,29 @@ interface Capture {
     hasFailed: boolean;
 }
 
+/** Moves an earlier run's capture aside, if it holds a packet. False: it stands where it was. */
+async function keepEarlier(path: string): Promise<boolean> {
+    const size = await stat(path).then(
+        file => file.size,
+        () => 0,
+    );
+    if (size <= PCAP_GLOBAL_HEADER_LENGTH) return true;
+    const { dir, name, ext } = parse(path);
+    const names = [path, ...EARLIER.map(end => join(dir, name + end + ext))];
+    const free = names.findIndex(one => !existsSync(one));
+    try {
+        for (let to = free < 0 ? EARLIER.length : free; to > 0; to--) await rename(names[to - 1]!, names[to]!);
+        return true;
+    } catch (error) {
+        logger.warn(`keepEarlier: the capture of an earlier run can't be renamed: ${messageOf(error)}`);
+        return false;
+    }
+}
+
 /** Writes the packets of a session into a capture file. The network never waits for it, and never learns of its failures. */
 export class PcapSessionRecorder {
     private capture?: Capture;
-    /** The first open of a run empties the file, the later ones append. */
+    /** The first open of a run begins a new file, the later ones append. */
     private hasInitializedCaptureInThisRun = false;
     /** All work on the file, in order: an open sees the size that the close before it has left. */
     private work: Promise<void> = Promise.resolve();
@@ -109,7 +131,8 @@ export class PcapSessionRecorder {
 
     private async openStream(capture: Capture): Promise<void> {
         await mkdir(dirname(capture.path), { recursive: true });
-        capture.file = await (this.parts.open ?? open)(capture.path, this.hasInitializedCaptureInThisRun ? 'a' : 'w');
+        const appends = this.hasInitializedCaptureInThisRun || !(await keepEarlier(capture.path));
+        capture.file = await (this.parts.open ?? open)(capture.path, appends ? 'a' : 'w');
         this.hasInitializedCaptureInThisRun = true;
         capture.bytesWritten = (await capture.file.stat()).size;
         if (capture.bytesWritten === 0) await this.writeBuffer(capture, buildPcapGlobalHeader(this.linkType));
