@@ -6,7 +6,7 @@ import { any, PropertyValue } from '../../test/Packets';
 import { numberOf, propertyNumber } from '../../test/site/Values';
 import { FULL_VERSION } from '../Common/BuildSettings';
 import type { BACnetInfo } from '../Common/Records/BACnetInfo';
-import type { BrindorState } from '../Common/Records/BrindorState';
+import type { BrindorState, SaveStatus } from '../Common/Records/BrindorState';
 import type { FeedbackOutcome } from '../Common/Records/MainProcess';
 import type { AnyProgressMessage } from '../Common/Records/Procedures';
 import type { PropertyNode } from '../Common/Records/Properties';
@@ -215,14 +215,14 @@ it('names what a close would cut off, for as long as it runs', async () => {
     await nextTick();
     await nextTick();
     const dialog = page.get('.k-dialog');
-    expect([dialog.find('form').exists(), document.activeElement?.textContent]).toEqual([false, 'Close']);
+    expect([dialog.find('form').exists(), document.activeElement?.textContent]).toEqual([false, 'Keep open']);
     expect(dialog.text()).toMatch(/The restore of device 7 is still running.*issuer certificate on device 12 is still running/s);
     host.deliver(EventNames.EVENT_FRONTEND_PROCEDURE_PROGRESS, { ...restore, status: 'succeeded' });
     await nextTick();
     expect(dialog.text()).not.toContain('restore');
     expect(dialog.text()).toContain('Two writes were never sent.');
     await button('Exit')?.trigger('click');
-    await button('Close')?.trigger('click');
+    await button('Keep open')?.trigger('click');
     const answers = host.sent(EventNames.EVENT_MAIN_CLOSE_FEEDBACK_RESULT).map(({ action }) => action);
     expect([answers, page.find('.k-dialog').exists()]).toEqual([['exit', 'cancel'], false]);
 });
@@ -271,6 +271,22 @@ it('takes a deleted virtual device out of the tree, but not a real one of the sa
     }
     expect(deviceTree.Devices().map(({ _meta }) => _meta.path)).toEqual([DEVICE]);
     expect(removeAlarms).not.toHaveBeenCalled();
+});
+
+it("tells that the program's devices aren't saved while that is so, and at the close only what has changed", async () => {
+    const host = start();
+    const after = async (saveStatus: SaveStatus) => {
+        host.deliver(EventNames.EVENT_BRINDOR_CONFIG_STATE, state({ saveStatus }));
+        await nextTick();
+        host.deliver(EventNames.EVENT_FRONTEND_GET_LOSSES, undefined);
+        const isTold = [...NotificationsInstance.list.values()].some(({ heading }) => heading?.includes("aren't saved"));
+        return [isTold, ...host.sent(EventNames.EVENT_MAIN_LOSSES).at(-1)!];
+    };
+    const error = 'EACCES: permission denied';
+    expect(await after({ state: 'failed', error })).toEqual([true]);
+    expect(await after({ state: 'failed', error, hasChanges: true })).toEqual([true, expect.stringContaining(error)]);
+    expect(await after({ state: 'blocked', error, hasChanges: true })).toEqual([true, expect.stringContaining(error)]);
+    expect(await after({ state: 'pending', hasChanges: true })).toEqual([false]);
 });
 
 it('reports a view that fails, at once', async () => {

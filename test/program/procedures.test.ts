@@ -67,7 +67,7 @@ it.runIf(canIsolate)('backs up, restores through a crash of its page, and leaves
     await main.keyboard.press('Control+q');
     const question = main.getByRole('dialog', { name: 'Exit now?' });
     await question.getByText('The restore of device 7 is still running.').waitFor();
-    await question.getByText('Close', { exact: true }).click();
+    await question.getByRole('button', { name: 'Keep open' }).click();
     for (const { id, command } of program.process.processes) if (command.includes('--type=renderer')) process.kill(id, 'SIGKILL');
     const boxes = () => program.dialogs.asked.filter(({ kind }) => kind === 'message');
     await until('both pages are reported', () => boxes().length === 2);

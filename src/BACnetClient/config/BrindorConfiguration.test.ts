@@ -67,9 +67,11 @@ describe('reading the file', () => {
         const { store, result } = load(file);
         const before = fs.readFileSync(path, 'utf8');
         expect(result.status).toBe('corrupt');
+        const blocked = { state: 'blocked', error: expect.stringContaining(reason), filePath: path };
+        expect(store.SaveStatusNow()).toEqual(blocked);
         expect(store.SetBrindorIdentity({ instance: 9 }).ok).toBe(true);
         vi.advanceTimersByTime(60_000);
-        expect(store.Flush()).toEqual({ state: 'blocked', error: expect.stringContaining(reason), filePath: path });
+        expect(store.Flush()).toEqual({ ...blocked, hasChanges: true });
         expect(fs.readFileSync(path, 'utf8')).toBe(before);
         expect(store.ResetToDefaults().state).toBe('saved');
         const [, kept] = fs.readdirSync(folder).sort();
@@ -207,10 +209,11 @@ describe('saving', () => {
         // Peers go on writing: each write must not report the same full disk anew.
         store.MarkObjectsChanged();
         vi.advanceTimersByTime(SAVE_DELAY_MS);
-        expect(saved().brindor.instance).toBe(7);
+        expect([saved().brindor.instance, store.SaveStatusNow().hasChanges]).toEqual([7, true]);
         fs.rmdirSync(`${path}.${process.pid}.tmp`);
         retry(store);
         expect([saved().brindor.instance, states, vi.getTimerCount()]).toEqual([8, ['pending', 'failed', 'saved'], 0]);
+        expect(store.SaveStatusNow().hasChanges).toBeUndefined();
     });
 
     it('starts with the last complete configuration from what a kill in the middle of a save leaves on the disk', () => {

@@ -71,6 +71,7 @@ export class BrindorConfiguration {
     private data = BuildDefaults();
     private saveTimer: NodeJS.Timeout | undefined;
     private saveStatus: SaveStatus = { state: 'saved' };
+    private hasChanges = false;
     private blockedReason: string | null = null;
     private readonly file: GuardedFile;
     private readonly statusListeners = new Set<Listener<SaveStatus>>();
@@ -103,6 +104,7 @@ export class BrindorConfiguration {
     Load({ brindorObjects = {} }: { brindorObjects?: ObjectDatabase } = {}): LoadResult {
         this.CancelScheduledSave();
         this.blockedReason = null;
+        this.hasChanges = false;
         this.adopt(BuildDefaults(), brindorObjects);
         const result = this.read();
         this.NotifyChanged();
@@ -154,9 +156,12 @@ export class BrindorConfiguration {
     }
 
     ScheduleSave(): void {
+        const isFirst = !this.hasChanges;
+        this.hasChanges = true;
         if (this.blockedReason !== null) return void this.block(this.blockedReason);
         // A failed save is tried again at its own pace, and then takes this change along.
-        if (this.saveTimer && ['pending', 'failed'].includes(this.saveStatus.state)) return;
+        if (this.saveTimer && ['pending', 'failed'].includes(this.saveStatus.state))
+            return void (isFirst && this.SetSaveStatus(this.saveStatus));
         this.saveAfter(SAVE_DELAY_MS);
         this.SetSaveStatus({ ...this.saveStatus, state: 'pending' });
     }
@@ -186,6 +191,7 @@ export class BrindorConfiguration {
             const text = JSON.stringify(ToFileData(this.data), null, 2);
             WriteFileAtomically(this.filePath, text, { orInPlace: false });
             this.file.Take(text);
+            this.hasChanges = false;
         } catch (failure) {
             const error = messageOf(failure);
             this.saveAfter(SAVE_RETRY_MS);
@@ -257,7 +263,7 @@ export class BrindorConfiguration {
             `Loaded configuration. Brindor device ${data.brindor.instance}, ${data.simulation.devices.length} virtual device(s). File: ${path}`,
         );
         this.SetSaveStatus({ state: 'saved' });
-        if (needsSave) this.ScheduleSave();
+        if (needsSave) this.saveAfter(SAVE_DELAY_MS);
         return { status: 'loaded' };
     }
 
@@ -283,9 +289,9 @@ export class BrindorConfiguration {
     }
 
     private SetSaveStatus(status: SaveStatus): SaveStatus {
-        this.saveStatus = status;
-        tell(this.statusListeners, status, 'Save status listener failed: ');
-        return status;
+        this.saveStatus = this.hasChanges ? { ...status, hasChanges: true } : status;
+        tell(this.statusListeners, this.saveStatus, 'Save status listener failed: ');
+        return this.saveStatus;
     }
 
     private NotifyChanged(): void {

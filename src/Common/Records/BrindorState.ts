@@ -24,6 +24,8 @@ export interface SaveStatus {
     error?: string;
     /** While blocked: the file that the user has to fix or reset. */
     filePath?: string;
+    /** Since the last save or the start. */
+    hasChanges?: boolean;
 }
 
 export type DeviceRole = 'brindor' | 'virtual';

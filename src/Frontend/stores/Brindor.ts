@@ -52,6 +52,7 @@ export const useBrindorStore = defineStore('brindor', () => {
     /** The client is gone for good: its latest word no longer holds. */
     const clientStopped = ref(false);
     const activeTransport = computed(() => (clientStopped.value ? null : (state.value?.activeTransport ?? null)));
+    const saveProblem = computed(() => SaveProblem(state.value?.saveStatus));
     const openRequests = new Map<string | undefined, (result: BrindorRequestResult) => void>();
 
     function applyState(next: BrindorState | null | undefined): void {
@@ -118,7 +119,9 @@ export const useBrindorStore = defineStore('brindor', () => {
         brindorName: computed(() => state.value?.brindor.name ?? ''),
         isFirstRun: computed(() => Boolean(state.value?.firstRun)),
         saveState: computed(() => state.value?.saveStatus?.state ?? 'saved'),
-        saveProblem: computed(() => SaveProblem(state.value?.saveStatus)),
+        saveProblem,
+        /** While there are any that a close would lose. */
+        unsavedChanges: computed(() => (state.value?.saveStatus?.hasChanges ? saveProblem.value : undefined)),
         hostedDevices: computed(() => state.value?.hostedDevices ?? []),
         virtualDevices: computed(() =>
             (state.value?.simulation?.devices ?? []).map(device => ({

@@ -5,6 +5,7 @@ import { ApplicationSettings, EventNames, logger, MessageChannels } from '../../
 import { BuildHubConnectedNotification } from '../../Common/Wording/ScanNotifications';
 import { useBrindorStore } from '../../stores/Brindor';
 import { useConfirmedRequestStore } from '../../stores/ConfirmedRequests';
+import { useWarningOfLoss } from '../../stores/DialogState';
 import { useNetworkStateStore } from '../../stores/NetworkState';
 import { NotificationsInstance } from '../../stores/Notifications';
 
@@ -69,11 +70,12 @@ export function useConnectionState({ onLaunchScan, onLinkChanged }: ConnectionOp
     useChannel(MessageChannels, EventNames.EVENT_FRONTEND_CONFIRMED_REQUESTS_UPDATE, confirmedRequests.applySnapshot);
     useChannel(MessageChannels, EventNames.EVENT_BRINDOR_CONFIG_STATE, brindor.applyState);
     // It can happen at any time, and changes are lost from then on.
+    const heading = "Changes to the Brindor's devices aren't saved";
+    useWarningOfLoss(() => (brindor.unsavedChanges ? `${heading}. ${brindor.unsavedChanges}` : ''));
     watch(
-        () => (brindor.saveState === 'blocked' ? brindor.saveProblem : undefined),
+        () => brindor.saveProblem,
         message => {
             if (!message) return NotificationsInstance.remove(DEVICES_UNSAVED);
-            const heading = "Changes to the Brindor's devices aren't saved";
             const action = { label: 'Open Connect', type: 'dialog', href: '#network' } as const;
             NotificationsInstance.push(DEVICES_UNSAVED, { type: 'warning', heading, message, action, isDismissable: true });
         },
