@@ -558,6 +558,37 @@ test.each([
     ).toEqual([1, 2, 3]);
 });
 
+test('a flood of alarms that all wait pushes out the oldest of the least urgent', async () => {
+    const many = Array.from({ length: 503 }, (_, index) => Analog(`analog-input ${index + 1}`, `Sensor ${index}`, 35, 'percent'));
+    const { client, device } = await start({ objects: many });
+    const priorityOf = [0, 10, 200, 10];
+    for (const [index, { id }] of many.entries())
+        RaiseEvent(device, id, 'high-limit', { to, unconfirmed: true, priority: priorityOf[index] ?? 10 });
+    await client.run(2000);
+    const listed = GetEventNotifications().map(({ objectInstance }) => objectInstance);
+    expect([listed.length, listed.slice(-2)]).toEqual([500, [5, 1]]);
+});
+
+test('rows keep their places while the pointer is over the list, whatever becomes of their alarms', async () => {
+    const { client, device, open } = await start();
+    const { view, rows, press } = open('EventNotifications');
+    const raise = async (id: string, options: EventOptions = {}) => {
+        RaiseEvent(device, id, 'high-limit', { to, unconfirmed: true, ...options });
+        await client.run(10);
+    };
+    const objects = () => rows().map(row => /input \((\d)\)/.exec(row)?.[1]);
+    for (const { id } of sensors) await raise(id);
+    await press('Showing all');
+    await view.find('table').trigger('pointerenter');
+    await raise('analog-input 2'); // overtakes the one that is shown
+    expect([objects(), rows()[1]]).toEqual([['3', '2', '1'], expect.stringContaining('No longer waiting')]);
+    for (let flood = 0; flood < 600; flood++)
+        await raise('analog-input 3', { ackRequired: false, timestamp: { sequenceNumber: flood } });
+    expect(objects()).toEqual(['3', '2', '1']);
+    await view.find('table').trigger('pointerleave');
+    expect(objects()).toEqual(['2', '3', '1']);
+});
+
 test('new alarms wait while the pointer is over the list', async () => {
     const { client, device, open } = await start();
     const { view, rows, button } = open('EventNotifications');

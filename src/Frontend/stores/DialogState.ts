@@ -1,4 +1,4 @@
-import { inject, onScopeDispose, provide, shallowReactive, type InjectionKey } from 'vue';
+import { hasInjectionContext, inject, onScopeDispose, provide, shallowReactive, type InjectionKey } from 'vue';
 import { DIALOG_REGISTRY, GetDialogSetupState } from './DialogRegistry';
 import type { DialogContext, DialogErrors, DialogPresentation, DialogSetupState, DialogType } from './DialogRegistry';
 
@@ -147,7 +147,7 @@ export const provideDialog = (dialog: DialogState): void => provide(DIALOG, dial
 
 /** For as long as the calling view lives, neither its dialog nor the program closes without a question while `tell` answers a text. */
 export function useWarningOfLoss(tell: () => string): void {
-    for (const losses of [inject(DIALOG, undefined)?.losses, allLosses]) {
+    for (const losses of [hasInjectionContext() ? inject(DIALOG, undefined)?.losses : undefined, allLosses]) {
         losses?.add(tell);
         onScopeDispose(() => losses?.delete(tell));
     }

@@ -101,15 +101,20 @@ function takeAnswerToAcknowledgement({ payload: { BACnetPacket: packet }, reques
     }
 }
 
-/** A flood of events must not push out an alarm that still waits. */
+/** Priority 0 is the most urgent. */
+const urgencyOf = ({ priority }: Entry) => -(priority ?? Infinity);
+
+/** A flood of events must not push out an alarm that still waits, nor one of alarms an urgent one. */
 function withinLimit(list: Entry[]): Entry[] {
     if (list.length <= MAX_ENTRIES) return list;
+    const lowest = Math.min(...list.map(urgencyOf));
     const isSpare = [
         ({ acknowledgement }: Entry) => acknowledgement === 'overtaken',
         (entry: Entry) => !IsAwaitingAcknowledgement(entry),
+        (entry: Entry) => urgencyOf(entry) === lowest,
     ];
-    const spare = isSpare.map(test => list.findLastIndex(test)).find(index => index >= 0);
-    return list.toSpliced(spare ?? MAX_ENTRIES, 1);
+    const spare = isSpare.map(test => list.findLastIndex(test)).find(index => index >= 0)!;
+    return list.toSpliced(spare, 1);
 }
 
 /** Of an object's alarms of one transition the device waits for the latest only. That may arrive before an older one. */

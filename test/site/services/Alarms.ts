@@ -41,6 +41,7 @@ export interface EventOptions {
     /** The recipient; without one nobody is told. */
     to?: Peer;
     processIdentifier?: number;
+    priority?: number;
     unconfirmed?: boolean;
     /** The device that passes its notifications on, as a Notification Forwarder does. */
     through?: PlayedDevice;
@@ -62,6 +63,7 @@ export function RaiseEvent(device: PlayedDevice, id: string, state: string, opti
         to,
         message,
         processIdentifier = 1,
+        priority = PRIORITY,
         ackRequired = toState !== NORMAL,
         timestamp = { dateTime: { date: dateOf(now), time: timeOf(now) } },
     } = options;
@@ -72,7 +74,7 @@ export function RaiseEvent(device: PlayedDevice, id: string, state: string, opti
         eventObjectIdentifier: object.id,
         timestamp,
         notificationClass: 1,
-        priority: PRIORITY,
+        priority,
         eventType: OUT_OF_RANGE,
         messageText: message === undefined ? undefined : utf8(message),
         notifyType: ALARM,
