@@ -2,13 +2,14 @@ import MarkdownIt from 'markdown-it';
 import { describe, expect, it } from 'vitest';
 import { ReadCsv } from '../../test/ReadCsv';
 import type { PropertyMapRecord } from '../Common/Records/Properties';
+import { GetHumanReadableTimeFromIso } from '../Common/time';
 import { EdeReportGenerator } from './EdeReport';
 import { VelquorConfigReportGenerator } from './Gateway/ConfigReport';
 import { VelquorPointsMapGenerator } from './Gateway/PointsMap';
 import { JsonReportGenerator } from './JsonReport';
 import { MarkdownReportGenerator } from './MarkdownReport';
 import { CsvReportGenerator } from './ObjectListReport';
-import { Entry, KeptLog, Named, ReportText } from './testing';
+import { Entry, KeptLog, Named, READ_AT, ReportText } from './testing';
 
 const DEVICE = '/IP/192.168.1.20:47808/0//1234';
 const refused = { PropertyIdentifier: 22, PropertyAccessError: { ErrorCode: { _text: 'unknownProperty' } } };
@@ -44,6 +45,9 @@ Physical Layer,Connection String,Destination Network,Destination Address,Device 
 
 it('writes Markdown in order, with a Device object once and two devices of one instance apart', async () => {
     const map = { ...site, '/MSTP/5/1000/0C/9': Named('Twin') };
+    const later = '2025-12-21T15:00:00.000Z';
+    map[`${DEVICE}/4/1`]![77]!.PropertyValue!.lastUpdated = later;
+    const [read, readLater] = [READ_AT, later].map(time => GetHumanReadableTimeFromIso(time, KeptLog().logger));
     expect(await ReportText(MarkdownReportGenerator, map)).toBe(`# Quorvane BACnet Brindor Reports
 
 Report generated on 2025-12-21 18:12:05 +01:00 by Quorvane BACnet Brindor v1.2.3
@@ -53,6 +57,7 @@ Report generated on 2025-12-21 18:12:05 +01:00 by Quorvane BACnet Brindor v1.2.3
 ### Network: 0
 
 #### Device: 1234 Main Plant (Acme)
+- **Values read:** from ${read} to ${readLater}
 - **Description (28):** new
 - **Object Name (77):** Main Plant
 - **Vendor Name (121):** Acme
@@ -85,6 +90,7 @@ Report generated on 2025-12-21 18:12:05 +01:00 by Quorvane BACnet Brindor v1.2.3
 
 #### Device: 9 Twin
 - **SADR:** 0C
+- **Values read:** ${read}
 - **Object Name (77):** Twin
 
 End of Report`);

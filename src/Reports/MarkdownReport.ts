@@ -1,6 +1,7 @@
 import { BACnetEnumerations } from '../Common/Host/BACnetEnumerations';
 import type { PropertyEntry } from '../Common/Records/Properties';
 import { StartCase } from '../Common/TextTransforms';
+import { GetHumanReadableTimeFromIso } from '../Common/time';
 import { JoinLines, PRODUCT_NAME, type ReportContext, type ReportGenerator } from './ReportContext';
 import { IsDeviceObject, type ReportData, type ReportDevice } from './ReportData';
 import { extractStringValue, PROPERTY_IDS } from './ValueText';
@@ -40,10 +41,26 @@ function buildPropertyLines(properties: PropertyEntry, labels: Map<string, strin
     return lines.join('\n') || '- No readable property values were found.';
 }
 
-function* deviceLines(device: ReportDevice, { deviceInfo }: ReportContext, labels: Map<string, string>): Generator<string> {
-    const { deviceName, vendorName } = deviceInfo ?? device;
+/** Some may be from hours ago, of a device that no longer answers. */
+function* readingTimes(device: ReportDevice, { logger }: ReportContext): Generator<string> {
+    let [oldest, newest] = ['', ''];
+    for (const { properties } of device.objects)
+        for (const { PropertyValue: value } of Object.values(properties)) {
+            const time = value?.lastUpdated; // all in UTC: their texts are in order
+            if (!time) continue;
+            if (!oldest || time < oldest) oldest = time;
+            if (time > newest) newest = time;
+        }
+    if (!oldest) return;
+    const [from, to] = [oldest, newest].map(time => GetHumanReadableTimeFromIso(time, logger));
+    yield `- **Values read:** ${from === to ? from : `from ${from} to ${to}`}`;
+}
+
+function* deviceLines(device: ReportDevice, context: ReportContext, labels: Map<string, string>): Generator<string> {
+    const { deviceName, vendorName } = context.deviceInfo ?? device;
     yield `\n#### Device: ${device.deviceInstance}${plain(deviceName && ` ${deviceName}`)}${plain(vendorName && ` (${vendorName})`)}`;
     if (device.destinationAddress) yield `- **SADR:** ${device.destinationAddress.toUpperCase()}`;
+    yield* readingTimes(device, context);
     const deviceObject = device.objects.find(IsDeviceObject);
     if (deviceObject) yield buildPropertyLines(deviceObject.properties, labels);
     for (const object of device.objects) {

@@ -5,15 +5,15 @@ import { BACnetEnumerations } from '../Common/Host/BACnetEnumerations';
 import type { ReportContext, ReportGenerator } from './ReportContext';
 import { BuildDeviceCollections } from './ReportData';
 
+export const READ_AT = '2025-12-21T09:30:00.000Z';
+
 /** An object's entry with the values as the decoder gives them. */
 export const Entry = (objectType: string, values: Record<string, unknown>): PropertyEntry =>
     Object.fromEntries(
         Object.entries(values).map(([name, value]) => {
             const id = Number(BACnetEnumerations.GetValueByName(name, 'BACnetPropertyIdentifier'));
-            return [
-                id,
-                { PropertyIdentifier: id, PropertyValue: { ...PropertyValue(objectType, name, value), lastUpdated: 'now' } },
-            ];
+            const read = { ...PropertyValue(objectType, name, value), lastUpdated: READ_AT };
+            return [id, { PropertyIdentifier: id, PropertyValue: read }];
         }),
     );
 
