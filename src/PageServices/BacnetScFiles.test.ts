@@ -207,6 +207,13 @@ test('a certificate that the authority in use has renewed keeps both hubs, unles
     expect(await hubsOf('ReadBacnetScImportFiles', { paths: ['', join(alone, 'own.pem')] })).toEqual(none);
 });
 
+const keyAsDer = (path: string, passphrase?: string) =>
+    createPrivateKey(contentOf(path)).export({
+        format: 'der',
+        type: 'pkcs8',
+        ...(passphrase && { cipher: 'aes-256-cbc', passphrase }),
+    });
+
 test('identities are found in whatever the user was given', async () => {
     const foreign = stranger.issue('foreign');
     const p12 = at('own.p12');
@@ -224,7 +231,7 @@ test('identities are found in whatever the user was given', async () => {
             fill('folder', {
                 'ca.cer': der(authority.certificate),
                 'cert_7.der': der(own.certificate),
-                'deep/er/k.pem': contentOf(own.key),
+                'deep/er/k.der': keyAsDer(own.key),
             }),
             'folder',
             [{ label: 'Device 7', problems: [], checks: { keyMatches: true, chainsToIssuer: true } }],
@@ -294,6 +301,7 @@ test('what speaks against an identity is said', async () => {
         [one, [/^No private key/], { keyMatches: null }],
         [{ ...one, 'd/key-1.pem': contentOf(other.key) }, [/key-1.pem does not belong/], { keyMatches: false }],
         [{ ...one, 'd/key-1.pem': contentOf(encrypted) }, [], { keyMatches: null, keyEncrypted: true }],
+        [{ ...one, 'd/key-1.der': keyAsDer(own.key, 'x') }, [], { keyMatches: null, keyEncrypted: true }],
         [
             { ...one, 'd/key.pem': contentOf(own.key), 'd/csr-1.pem': contentOf(at('authority', 'other.csr')) },
             [/signing request \(d\/csr-1.pem\) is for a different key/],

@@ -39,7 +39,8 @@ it('leaves them in the settings while they can not be written elsewhere', () => 
 it.each(['[{"id": 1', '{}'])('writes over no file that it could not read: %s', text => {
     const { folder, path, file } = setUp({});
     writeFileSync(path, text);
-    expect(file.Load()).toEqual({ sequences: [], problem: expect.stringContaining('could not be read') });
+    for (const run of [file, new TestSequenceFile(path), new TestSequenceFile(path)])
+        expect(run.Load()).toEqual({ sequences: [], problem: expect.stringContaining('could not be read') });
     expect([file.Save('no list'), file.Save([A]), file.Save([A, B])]).toEqual([false, true, true]);
     expect(file.Load()).toEqual({ sequences: [A, B] });
     const aside = readdirSync(folder).filter(name => name.endsWith('.bak'));

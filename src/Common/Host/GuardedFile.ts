@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
-import { copyFileSync, existsSync } from 'node:fs';
-import { dirname } from 'node:path';
+import { copyFileSync, existsSync, readdirSync } from 'node:fs';
+import { basename, dirname, join } from 'node:path';
 import type { Logger } from '../Logger';
 import { messageOf } from '../Unknown';
 import { AsidePath } from './MoveAside';
@@ -10,6 +10,9 @@ import { Patiently, WriteFileAtomically } from './WriteFileAtomically';
 
 /** A virtual device that its peers write to is saved every moment, for weeks. */
 const MAX_KNOWN = 1000;
+
+/** In the names of the copies. */
+const REASON = 'replaced';
 
 const digestOf = (text: string) => createHash('sha256').update(text).digest('base64');
 
@@ -74,11 +77,28 @@ export class GuardedFile {
         const before = this.known.get(digestOf(text));
         // Its user may have put the copy back in the file's place.
         if (before && existsSync(before)) return { aside: before, isNew: false };
-        const aside = AsidePath(this.path, 'replaced');
-        if (value === text) copyFileSync(this.path, aside);
-        else WriteFileAtomically(aside, value);
+        const aside = this.findCopy(value) ?? AsidePath(this.path, REASON);
+        if (!existsSync(aside)) {
+            if (value === text) copyFileSync(this.path, aside);
+            else WriteFileAtomically(aside, value);
+        }
         this.Take(text, aside);
-        this.logger.warn(`[${this.path}] holds what was never loaded. Kept it as ${aside}.`);
+        this.logger.warn(`[${this.path}] holds what was never loaded. It is kept as ${aside}.`);
         return { aside, isNew: true };
+    }
+
+    /** An earlier run may have met the same text. */
+    private findCopy(value: string): string | undefined {
+        const folder = dirname(this.path);
+        return readdirSync(folder)
+            .filter(name => name.startsWith(`${basename(this.path)}.${REASON}-`))
+            .map(name => join(folder, name))
+            .find(path => {
+                try {
+                    return ReadTextFile(path) === value;
+                } catch {
+                    return false; // the copy that is made then is one too many at worst
+                }
+            });
     }
 }

@@ -1,6 +1,7 @@
-import { createPrivateKey, createPublicKey, X509Certificate, type KeyObject } from 'node:crypto';
+import { createPublicKey, X509Certificate, type KeyObject } from 'node:crypto';
 import { setImmediate as letOthersIn } from 'node:timers/promises';
 import { BACNET_SC_CONFIGURATION_ROOT_TAG } from '../../Common/BacnetScConfiguration';
+import { ReadPrivateKey } from '../../Common/Host/ReadPrivateKey';
 import { CsrPublicKey, PemBlocks, PemOctets } from '../../Common/Host/SigningRequestKey';
 import { MAX_FILE_BYTES } from './Zip';
 
@@ -54,12 +55,25 @@ const attempt = <T>(work: () => T): T | undefined => {
 export const IsConfigText = (bytes: Buffer): boolean =>
     bytes.length < MAX_FILE_BYTES && bytes.includes(BACNET_SC_CONFIGURATION_ROOT_TAG);
 
-function addCertificate(found: Classified, { name, isIssuer }: SourceFile, octets: Buffer): void {
+/** Answers whether it is one. */
+function addCertificate(found: Classified, { name, isIssuer }: SourceFile, octets: Buffer): boolean {
     const read = attempt(() => {
         const certificate = new X509Certificate(octets);
         return { name, certificate, spki: PublicKeyOf(certificate) };
     });
     if (read) (isIssuer || read.certificate.ca ? found.issuers : found.leaves).push(read);
+    return !!read;
+}
+
+const publicKeyOfPrivate = (bytes: Buffer) => exportSpki(createPublicKey(ReadPrivateKey(bytes)));
+
+/** Nothing but being read shows that DER holds a key. */
+function addDerKey(found: Classified, { name, bytes }: SourceFile): void {
+    try {
+        found.keys.push({ name, bytes, encrypted: false, spki: publicKeyOfPrivate(bytes) });
+    } catch (error) {
+        if ((error as NodeJS.ErrnoException).code === 'ERR_MISSING_PASSPHRASE') found.keys.push({ name, bytes, encrypted: true });
+    }
 }
 
 function addPem(found: Classified, file: SourceFile, text: string): void {
@@ -69,7 +83,7 @@ function addPem(found: Classified, file: SourceFile, text: string): void {
         else if (label.endsWith('CERTIFICATE REQUEST')) found.csrs.push({ name, spki: CsrPublicKey(PemOctets(body)) });
         else if (label.endsWith('PRIVATE KEY')) {
             const encrypted = label.includes('ENCRYPTED') || /Proc-Type:\s*4,\s*ENCRYPTED/.test(body);
-            const spki = encrypted ? undefined : attempt(() => exportSpki(createPublicKey(createPrivateKey(bytes))));
+            const spki = encrypted ? undefined : attempt(() => publicKeyOfPrivate(bytes));
             found.keys.push({ name, bytes, encrypted, spki });
         }
     }
@@ -85,7 +99,7 @@ export async function Classify(files: readonly SourceFile[]): Promise<Classified
         else if (bytes.includes('-----BEGIN')) addPem(found, file, bytes.toString('latin1'));
         else if (IsConfigText(bytes)) found.configs.push({ name, text: bytes.toString('utf8') });
         else if (/\.(p12|pfx)$/i.test(name)) found.p12s.push(file);
-        else addCertificate(found, file, bytes);
+        else if (!addCertificate(found, file, bytes)) addDerKey(found, file);
     }
     return found;
 }

@@ -1,4 +1,4 @@
-import { createHash, createPrivateKey, X509Certificate, type KeyObject } from 'node:crypto';
+import { createHash, X509Certificate, type KeyObject } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import {
     checkServerIdentity,
@@ -8,11 +8,11 @@ import {
     type SecureContext,
 } from 'node:tls';
 import { isPkcs12FilePath } from '../../../Common/BacnetScConfiguration';
-import { CertificateToPem, EndsAtTrustedCa, IsPem, ReadCertificates } from '../../../Common/Host/BacnetScCertificates';
+import { CertificateToPem, EndsAtTrustedCa, ReadCertificates } from '../../../Common/Host/BacnetScCertificates';
 import { TakesTooManyRounds } from '../../../Common/Host/PasswordRounds';
+import { ReadPrivateKey } from '../../../Common/Host/ReadPrivateKey';
 import type { BACnetSCSettings } from '../../../Common/Settings';
 import { messageOf } from '../../../Common/Unknown';
-import { FirstToSucceed } from './FirstToSucceed';
 import { OpenPkcs12 } from './OpenPkcs12';
 
 export type CredentialFiles = Partial<
@@ -78,9 +78,7 @@ function readKey(octets: Uint8Array, passphrase: string, paths: Paths): KeyObjec
     const key = Buffer.from(octets);
     const text = key.toString('latin1');
     try {
-        if (IsPem(key)) return createPrivateKey({ key, passphrase });
-        const asDer = (type: 'pkcs8' | 'pkcs1' | 'sec1') => createPrivateKey({ key, format: 'der', type, passphrase });
-        return FirstToSucceed([() => asDer('pkcs8'), () => asDer('pkcs1'), () => asDer('sec1')]);
+        return ReadPrivateKey(key, passphrase);
     } catch (error) {
         // With a wrong password OpenSSL reports whatever the garbage looks like.
         const isEncrypted = /ENCRYPTED/.test(text) || (error as NodeJS.ErrnoException).code === 'ERR_OSSL_BAD_DECRYPT';

@@ -1,6 +1,6 @@
 import { createPrivateKey, pbkdf2Sync, X509Certificate } from 'node:crypto';
 import type { asn1, pkcs12 } from 'node-forge';
-import { FirstToSucceed } from './FirstToSucceed';
+import { FirstToSucceed } from '../../../Common/FirstToSucceed';
 
 /** The library's own takes thirty times as long, and the client stands still meanwhile. */
 function keyFrom(secret: string, salt: string, rounds: number, length: number, { algorithm }: { algorithm: string }): string {
