@@ -28,14 +28,20 @@ export interface LoadedMonitorList {
     problem?: string;
 }
 
+const ANOTHER_ANSWERS = 'Another device answers at this address';
+
 /**
  * In place of the value while another device has the address. It has no time: nobody has given it. What was read after `_provenAt`,
  * in milliseconds since 1970, may have been the other's already.
  */
 export const AnsweredByAnother = (_provenAt?: number): PropertyNode => ({
     PropertyIdentifier: PROPERTY.PRESENT_VALUE,
-    PropertyAccessError: { _text: 'Another device answers at this address', _provenAt },
+    PropertyAccessError: { _text: ANOTHER_ANSWERS, _provenAt },
 });
+
+/** Nothing more is read until the device itself is back. */
+export const IsAnsweredByAnother = (item: MonitorItem): boolean =>
+    item[PROPERTY.PRESENT_VALUE]?.PropertyAccessError?._text === ANOTHER_ANSWERS;
 
 /** One watched object by property identifier; null for a property that has not been read. */
 export type MonitorItem = Record<string, PropertyNode | null>;

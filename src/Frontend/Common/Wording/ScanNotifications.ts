@@ -88,7 +88,7 @@ function BuildUnansweredNotification(
         ),
         advice: `What they hold may be missing or old. Look their requests up in the Activity Log, then ${outdated.length > 0 ? 'clear the tree and ' : ''}scan again.${patience}`,
         htmlDescription: true,
-        fullDescription: `<p>${Plural(found + foundVirtual, 'device')} answered.</p>${groups.map(({ title, keys }) => `<p>${title}:</p><ul>${keys.map(item).join('')}</ul>`).join('')}`,
+        fullDescription: `<p>${Plural(found + foundVirtual, 'device')} found.</p>${groups.map(({ title, keys }) => `<p>${title}:</p><ul>${keys.map(item).join('')}</ul>`).join('')}`,
     };
 }
 
