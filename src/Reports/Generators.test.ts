@@ -44,7 +44,7 @@ Physical Layer,Connection String,Destination Network,Destination Address,Device 
 });
 
 it('writes Markdown in order, with a Device object once and two devices of one instance apart', async () => {
-    const map = { ...site, '/MSTP/5/1000/0C/9': Named('Twin') };
+    const map: PropertyMapRecord = { ...site, '/MSTP/5/1000/0C/9': Named('Twin') };
     const later = '2025-12-21T15:00:00.000Z';
     map[`${DEVICE}/4/1`]![77]!.PropertyValue!.lastUpdated = later;
     const [read, readLater] = [READ_AT, later].map(time => GetHumanReadableTimeFromIso(time, KeptLog().logger));
