@@ -496,7 +496,9 @@ describe('the activity log', () => {
         for (const frame of [Frames.Reject(9), Frames.Abort(4), clientAbort, error])
             client.adapter.receive(frame, '10.47.0.9:47808');
         await client.run();
-        expect([client.page.activity.length, client.notices()]).toEqual([4, []]);
+        expect(client.notices()).toEqual([]);
+        const actions = client.page.activity.map(({ requestData }) => requestData?.action);
+        expect(actions).toEqual(['unknown', 'unknown', undefined, 'unknown']);
     });
 
     it("shows a BBMD's tables", async () => {

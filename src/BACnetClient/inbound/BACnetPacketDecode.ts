@@ -91,8 +91,7 @@ export class BACnetPacketDecode {
     private requestOf(packet: BACnetJSONPacket, sender: string): RequestData | undefined {
         const { inFlight, ownDevice } = this.context;
         const originalInvokeId = GetOriginalInvokeId(packet);
-        // Without one, an Abort ends a peer's own request to a hosted device.
-        if (originalInvokeId === null) return packet.BACnetPacket.AbortPDU ? { action: NONE_OF_OURS } : {};
+        if (originalInvokeId === null) return {};
         // A virtual device numbers its requests by itself: a request of ours may be out under the same number.
         const isToVirtualDevice = Number(packet.BACnetPacket.NPDU?.DestinationNetwork) === ownDevice.VirtualNetwork();
         const { ComplexAckPDU: complexAck, SimpleAckPDU: simpleAck } = packet.BACnetPacket;
@@ -186,6 +185,8 @@ export class BACnetPacketDecode {
             case 'errorPDU':
                 return failedReplies.ProcessErrorPDU(packet, networkKey, request);
             case 'abortPDU':
+                // A peer has ended its own request to a hosted device.
+                if (!request.action) return;
                 return failedReplies.ProcessAbortPDU(packet, networkKey, request);
             case 'rejectPDU':
                 return failedReplies.ProcessRejectPDU(packet, networkKey, request);
