@@ -4,6 +4,7 @@ import { PropertyNumber } from '../../src/BACnetClient/hosted/objects/Names';
 import type { PacketNode } from '../../src/Common/Packet';
 import { isRecord } from '../../src/Common/Unknown';
 import {
+    EmptySimulation,
     FormOfNewObject,
     FormOfObject,
     ObjectRequest,
@@ -138,6 +139,31 @@ it('makes a value commandable by the Priority_Array that the form was given, and
     const request = ObjectRequest(id, { ...before, values: plain.values }, offer, { before, latest: before });
     expect(await virtual.result(request)).toMatchObject({ ok: true });
     expect(deviceAt(7).objects[0]).toMatchObject({ commandable: false, effectiveValue: 0 });
+});
+
+it.each([
+    ['ended', 'analog-input', { simulation: EmptySimulation() }, {}],
+    ['ended', 'analog-output', { simulation: EmptySimulation() }, {}],
+    ['paused', 'analog-input', {}, { 'out-of-service': true }],
+])('leaves an object whose simulation is %s at the value that the form shows: %s', async (_, objectType, change, values) => {
+    const { virtual, peer, offerOf, deviceAt } = await editor();
+    const id = await virtual.add(7);
+    const offer = offerOf(objectType);
+    const ramp = { algorithm: 'ramp', parameters: { min: 40, max: 50, periodSeconds: 20 } };
+    const form = FormOfNewObject(deviceAt(7), offer, () => true);
+    await virtual.result(ObjectRequest(id, { ...form, simulation: { ...form.simulation, ...ramp } }, offer));
+    const before = FormOfObject(deviceAt(7).objects[0]!, offer);
+    await virtual.result({ action: 'describeObjectTypes' }, 7000);
+    const edited = { ...before, ...change, values: { ...before.values, ...values } };
+    const shownValue = before.values[objectType === 'analog-input' ? 'present-value' : 'relinquish-default'];
+    const objectIdentifier = { type: offer.objectTypeValue!, instance: 0 };
+    const read = async () => {
+        const answer = await peer.ask(7, 'readProperty', { objectIdentifier, propertyIdentifier: 85 });
+        return served((answer as PacketNode).PropertyValue);
+    };
+    expect(await read()).not.toEqual(shown(shownValue));
+    expect(await virtual.result(ObjectRequest(id, edited, offer, { before, latest: before }))).toMatchObject({ ok: true });
+    expect(await read()).toEqual(shown(shownValue));
 });
 
 it('adds a new object without a property that was taken off the form', async () => {

@@ -25,7 +25,7 @@ export const Join = (pieces: readonly unknown[], separator = ', '): string => pi
 export const Plural = (count: number, singular: string, plural = `${singular}s`): string =>
     `${count} ${count === 1 ? singular : plural}`;
 
-export function Preview(labels: readonly string[]): string {
-    const shown = labels.slice(0, LIST_PREVIEW_LIMIT).join(', ');
-    return labels.length > LIST_PREVIEW_LIMIT ? `${shown} and ${labels.length - LIST_PREVIEW_LIMIT} more` : shown;
+export function Preview(labels: readonly string[], limit = LIST_PREVIEW_LIMIT): string {
+    const shown = labels.slice(0, limit).join(', ');
+    return labels.length > limit ? `${shown} and ${labels.length - limit} more` : shown;
 }

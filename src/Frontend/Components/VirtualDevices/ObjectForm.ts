@@ -147,6 +147,21 @@ function WritableProperties(form: ObjectForm, description: ObjectTypeOffer): str
     return form.writableProperties.filter(name => name === 'present-value' || rows.some(row => row.name === name));
 }
 
+/** Whether the object's value changes by itself. */
+function isMoving({ simulation, values }: ObjectForm): boolean {
+    const { algorithm, pauseWhenCommanded, pauseWhenOutOfService } = simulation;
+    const slots = (values['priority-array'] ?? []) as Slot[];
+    const isPaused =
+        (pauseWhenCommanded && slots.some(({ empty }) => !empty)) || (pauseWhenOutOfService && values['out-of-service'] === true);
+    return algorithm !== '' && !isPaused;
+}
+
+/** The property that a simulation moves. Once it stands, the value that the form shows must be the object's. */
+function broughtToRest(form: ObjectForm, before: ObjectForm): string | undefined {
+    if (!isMoving(before) || isMoving(form)) return undefined;
+    return IsCommandable(form) ? 'relinquish-default' : 'present-value';
+}
+
 /** Without an earlier form the object is new, and the request carries everything. Else it carries what the user has changed. */
 export function ObjectRequest(
     id: string,
@@ -160,10 +175,12 @@ export function ObjectRequest(
     const rows = ObjectRows(form, description);
     const had = before?.values ?? description.start;
 
+    const resting = before && broughtToRest(form, before);
     const properties = rows
-        .filter(({ name }) => !before || !IsEqual(form.values[name], before.values[name]))
+        .filter(({ name }) => !before || name === resting || !IsEqual(form.values[name], before.values[name]))
         .map(spec => {
             const { name, kind } = spec;
+            if (name === resting) return [name, FromEditable(spec, form.values[name], context)];
             const values = [before?.values[name], form.values[name], latest?.values[name]] as const;
             const isByPlace = kind === 'priority-array' && values.every(Array.isArray);
             const value = isByPlace ? MergedByPlace(...(values as [Slot[], Slot[], Slot[]])) : Merged(...values);

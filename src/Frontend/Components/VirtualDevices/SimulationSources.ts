@@ -1,6 +1,7 @@
 /** The objects that a simulation can follow. */
 import type { ObjectTypeDescriptions } from '../../../Common/Records/BrindorState';
 import type { FollowSource } from '../../../Common/Records/Simulations';
+import { isRecord } from '../../../Common/Unknown';
 import { NetworkKeyDecoder } from '../../bridge';
 import { SortDeviceObjects } from '../../Common/Values/DeviceObjects';
 import { NumberedName } from '../../Common/Wording/TreeNames';
@@ -8,6 +9,7 @@ import { useBrindorStore } from '../../stores/Brindor';
 import { deviceTree } from '../../stores/DeviceTreeDatabase';
 import { GetDiscoveredDevices } from '../../stores/Discovered';
 import { RemoteDeviceText, TypeLabel } from './DeviceTexts';
+import type { HostedDevice, HostedObject } from './useVirtualDevices';
 
 /** Also an option of a list, so that a hundred thousand needn't be made into some whenever the client tells something new. */
 export interface SourceEntry extends FollowSource {
@@ -48,6 +50,28 @@ export function SavedSourceLabel({ networkKey = '', objectType, objectInstance }
         NetworkKeyDecoder.GetDestinationNetwork(networkKey),
     );
     return `${TypeLabel(objectType)} ${objectInstance} ${device}`;
+}
+
+/** The objects that a deletion leaves, and whose simulation reads what it takes: one object of a device, or all of them. */
+export function FollowersOf(
+    devices: readonly HostedDevice[],
+    id: string,
+    deleted?: Pick<HostedObject, 'objectType' | 'objectInstance'>,
+) {
+    const isDeleted = (deviceId: string, one: Record<string, unknown> | HostedObject) =>
+        deviceId === id && (!deleted || (one.objectType === deleted.objectType && one.objectInstance === deleted.objectInstance));
+    const reads = (device: HostedDevice) => (source: unknown) =>
+        isRecord(source) &&
+        'objectInstance' in source &&
+        !source.networkKey &&
+        isDeleted(String(source.deviceId ?? device.id), source);
+    return devices.flatMap(device =>
+        device.objects
+            .filter(
+                object => !isDeleted(device.id, object) && Object.values(object.simulation?.parameters ?? {}).some(reads(device)),
+            )
+            .map(object => ({ device, object })),
+    );
 }
 
 /** Objects on discovered devices, our own left out. A large site has a hundred thousand: it is asked for once, when a list opens. */

@@ -4,6 +4,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { BrindorRequestResult, BrindorState, VirtualDeviceRequest } from '../../../Common/Records/BrindorState';
 import type { Structure } from '../../../Common/Records/ObjectStructures';
 import type { ObjectTypeDescription } from '../../../Common/Records/ObjectTypes';
+import { KitSelect } from '../../../PageCommon/Kit';
 import { EventNames } from '../../bridge';
 import { FakeBridge } from '../../bridge/testing';
 import { useBrindorStore } from '../../stores/Brindor';
@@ -165,6 +166,42 @@ it('offers no switch that would do nothing: peers never write a Priority_Array',
     const props = { description: description as unknown as ObjectTypeDescription, tables, values, optional, writable: [] };
     const switches = mount(VirtualObjectProperties, { props }).findAll('[role=switch]');
     expect(switches.map(each => each.attributes('aria-label'))).toEqual(['units writable', 'relinquish-default writable']);
+});
+
+it.each([
+    ['analog-value', ['cov-increment']],
+    ['accumulator', ['cov-increment', 'high-limit']],
+])('offers no property that the section on alarms decides: %s', (objectType, offered) => {
+    const optional = ['cov-increment', 'high-limit'].map(name => ({ name, label: name, kind: 'real' as const, array: false }));
+    const description = { objectType, required: [], optional, brindor: [] } as unknown as ObjectTypeDescription;
+    const props = { description, tables: { enumerations: {}, bitStrings: {} }, values: {}, optional: [], writable: [] };
+    const options = mount(VirtualObjectProperties, { props }).getComponent(KitSelect).props('options') as { value: string }[];
+    expect(options.map(({ value }) => value)).toEqual(offered);
+});
+
+it('names the objects that a deletion leaves without the one that they follow', async () => {
+    const plain = { properties: {}, writableProperties: [], followSources: [], simulation: null, effectiveValue: 1 };
+    const follower = (objectInstance: number, parameters: object) => ({
+        ...{ ...plain, objectType: 'analog-value', objectInstance, name: `V${objectInstance}` },
+        simulation: { algorithm: 'control', parameters: { gain: 2, ...parameters } },
+    });
+    const sensor = { objectType: 'analog-input', objectInstance: 1 };
+    const own = [{ ...plain, ...sensor, name: 'Sensor' }, follower(1, { input: sensor }), follower(2, { input: null })];
+    const others = [3, 4, 5].map(instance => follower(instance, { setpoint: { ...sensor, deviceId: 'a' } }));
+    const devices = [
+        { ...device, objects: own },
+        { ...device, id: 'b', instance: 8, name: 'Plant', objects: [...others, follower(6, { input: sensor })] },
+    ];
+    useBrindorStore().applyState(state({ simulation: { networkNumber: 5, networkInStack: 5, devices } }));
+    const page = show();
+    await page.press('Delete Room');
+    const left =
+        'Analog Value 3 (V3) of Plant, Analog Value 4 (V4) of Plant, Analog Value 5 (V5) of Plant follow it and stand still';
+    expect(page.dialog()?.textContent).toContain(left);
+    await page.press('Cancel');
+    await page.press('Show the objects of Room');
+    await page.press('Remove Sensor');
+    expect(page.dialog()?.textContent).toMatch(/Room\? Analog Value 1 \(V1\), .* and 1 more follow it/);
 });
 
 it('names what a deletion takes along, and leaves the focus on the page', async () => {

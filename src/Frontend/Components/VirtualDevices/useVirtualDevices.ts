@@ -9,10 +9,11 @@ import type {
 import { StartCase } from '../../../Common/TextTransforms';
 import { EventNames, logger } from '../../bridge';
 import { SuggestDeviceInstance } from '../../Common/NetworkSelection';
-import { Plural } from '../../Common/Wording/Words';
+import { Plural, Preview } from '../../Common/Wording/Words';
 import { LocalDeviceInstances, useBrindorStore } from '../../stores/Brindor';
 import { GetDiscoveredDevices } from '../../stores/Discovered';
 import { DescribeAnswer, TypeLabel } from './DeviceTexts';
+import { FollowersOf } from './SimulationSources';
 
 export type HostedObject = VirtualObjectSummary;
 export type HostedDevice = VirtualDeviceSummary & Required<Pick<VirtualDeviceSummary, 'objects' | 'serviceEvents'>>;
@@ -59,6 +60,7 @@ interface Message {
 }
 
 const MAX_PASSWORD = 20;
+const FOLLOWERS_NAMED = 3;
 
 /** The state of the page and every change that it asks of the client. */
 export function useVirtualDevices() {
@@ -190,22 +192,34 @@ export function useVirtualDevices() {
         if (!(await AskIfInstanceInUse(instance, request, 'Start anyway'))) await Send(request);
     }
 
+    /** A sentence on those that a deletion brings to a standstill, or nothing. */
+    function DescribeFollowers(id: string, deleted?: HostedObject): string {
+        const names = FollowersOf(brindor.virtualDevices, id, deleted).map(
+            ({ device, object: { objectType, objectInstance, name } }) =>
+                `${ObjectTypeLabel(objectType)} ${objectInstance} (${name})${device.id === id ? '' : ` of ${device.name}`}`,
+        );
+        const verbs = names.length === 1 ? 'follows it and stands' : 'follow it and stand';
+        return names.length > 0 ? ` ${Preview(names, FOLLOWERS_NAMED)} ${verbs} still from then on.` : '';
+    }
+
     function ConfirmDeleteDevice({ id, name, instance, objects }: HostedDevice): void {
         Open({
             name: 'confirm',
             title: 'Delete virtual device?',
-            body: `${name} (${instance}) and its ${Plural(objects.length, 'object')} will be removed from network ${brindor.virtualNetworkNumber}. This can't be undone.`,
+            body: `${name} (${instance}) and its ${Plural(objects.length, 'object')} will be removed from network ${brindor.virtualNetworkNumber}.${DescribeFollowers(id)} This can't be undone.`,
             button: 'Delete device',
             destructive: true,
             request: { action: 'remove', id },
         });
     }
 
-    function ConfirmRemoveObject(device: HostedDevice, { objectType, objectInstance, name }: HostedObject): void {
+    function ConfirmRemoveObject(device: HostedDevice, object: HostedObject): void {
+        const { objectType, objectInstance, name } = object;
+        const followers = DescribeFollowers(device.id, object);
         Open({
             name: 'confirm',
             title: 'Remove object?',
-            body: `Remove ${ObjectTypeLabel(objectType)} ${objectInstance} (${name}) from ${device.name}? This can't be undone.`,
+            body: `Remove ${ObjectTypeLabel(objectType)} ${objectInstance} (${name}) from ${device.name}?${followers} This can't be undone.`,
             button: 'Remove object',
             destructive: true,
             request: { action: 'removeObject', id: device.id, objectType, objectInstance },
