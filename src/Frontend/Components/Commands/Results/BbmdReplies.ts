@@ -26,11 +26,23 @@ export const ExplainBbmdReply = (packet: BACnetPacket): string =>
         ? 'The device refused. Check that it is a BBMD, and that its settings allow this request.'
         : '';
 
-export function IsBbmdReply({ action, payload: request }: CommandResultEntry, message: ActivityLogMessage): boolean {
+function isAnswerTo({ action, payload: request }: CommandResultEntry, message: ActivityLogMessage): boolean {
     const answers = ANSWERS[action];
     if (!answers || message.connectionString !== networkKeyDecoder.GetNetworkObject(request.networkKey).connectionString)
         return false;
     const packet = message.payload.BACnetPacket;
     const code = resultCodeOf(packet);
     return code === answers.nak || (answers.table ? packet.BVLL?._function === answers.table : code === SUCCESS);
+}
+
+/**
+ * Of those that still wait, the one that is answered. A success names no request: it counts for the newest, and nobody can say
+ * any more that an older one was heard.
+ */
+export function AnsweredByBbmd(waiting: readonly CommandResultEntry[], message: ActivityLogMessage) {
+    const [answered, ...others] = waiting
+        .filter(entry => isAnswerTo(entry, message))
+        .sort((a, b) => b.sentAt.localeCompare(a.sentAt));
+    const unheard = resultCodeOf(message.payload.BACnetPacket) === SUCCESS ? others : [];
+    return { answered, unheard };
 }

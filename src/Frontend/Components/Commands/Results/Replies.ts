@@ -1,6 +1,7 @@
 import { networkKeyDecoder } from '../../../../Common/NetworkKey';
 import { ErrorOf, ListOf, Member, NetworkMessageOf, NumberOf, TextOf, type BACnetJSONPacket } from '../../../../Common/Packet';
 import type { ActivityLogMessage } from '../../../../Common/Records/Replies';
+import { DescribeBroadcastDestination } from '../../../../Common/RequestEnvelope';
 import type { TaskAction } from '../../../../Common/TaskActions';
 import type { PropertyElement } from '../../../../Common/Tasks';
 import { BuildActivityLogInfo } from '../../../Common/Logs/PacketInfo';
@@ -8,7 +9,7 @@ import { Labelled } from '../../../Common/Wording/BasicLabels';
 import { TranslateAbortReason, TranslateError, TranslateRejectReason } from '../../../Common/Wording/GetErrorTranslation';
 import { Join } from '../../../Common/Wording/Words';
 import { FormatDestination } from '../Form/Context';
-import { ElementIdentity } from './AutoRead';
+import { ElementIdentity, IsSameStation } from './AutoRead';
 import { ExplainBbmdReply } from './BbmdReplies';
 import type { CommandResultEntry, ReplyDetail, ReplyRow } from './CommandResultEntry';
 
@@ -30,10 +31,23 @@ const EXPECTED_REPLIES: Partial<Record<TaskAction, string>> = {
 
 export const CollectsReplies = (action: TaskAction): boolean => action in EXPECTED_REPLIES;
 
-export function IsExpectedReply(action: TaskAction, { payload }: ActivityLogMessage): boolean {
-    const packet = payload.BACnetPacket;
+/** The log's line only counts them, and they are what was asked for. */
+const routesOf = ({ BACnetPacket: packet }: BACnetJSONPacket) =>
+    ListOf(NetworkMessageOf(packet)?.node, 'PortMappings', 'PortMapping').map(
+        mapping => `network ${NumberOf(Member(mapping, 'ConnectedNetwork'))} on port ${NumberOf(Member(mapping, 'PortId'))}`,
+    );
+
+export function IsExpectedReply({ action, payload: request }: CommandResultEntry, message: ActivityLogMessage): boolean {
+    const packet = message.payload.BACnetPacket;
     const kind = packet.UnconfirmedRequestPDU?._serviceChoice ?? NetworkMessageOf(packet)?.name;
-    return kind !== undefined && kind === EXPECTED_REPLIES[action];
+    if (kind === undefined || kind !== EXPECTED_REPLIES[action]) return false;
+    if (action !== 'bacnetClient:SendInitializeRoutingTable') return true;
+    // One with a table answers whoever has asked for it.
+    const isFromAsked =
+        request.broadcast ||
+        DescribeBroadcastDestination(request.networkKey) !== '' ||
+        IsSameStation(message.networkKey, request.networkKey);
+    return isFromAsked && routesOf(message.payload).length === 0;
 }
 
 export function ExplainReply({ BACnetPacket: packet }: BACnetJSONPacket): string {
@@ -41,12 +55,6 @@ export function ExplainReply({ BACnetPacket: packet }: BACnetJSONPacket): string
     if (packet.RejectPDU) return TranslateRejectReason(packet.RejectPDU._rejectReason);
     return packet.AbortPDU ? TranslateAbortReason(packet.AbortPDU._abortReason) : ExplainBbmdReply(packet);
 }
-
-/** The log's line only counts them, and they are what was asked for. */
-const routesOf = ({ BACnetPacket: packet }: BACnetJSONPacket) =>
-    ListOf(NetworkMessageOf(packet)?.node, 'PortMappings', 'PortMapping').map(
-        mapping => `network ${NumberOf(Member(mapping, 'ConnectedNetwork'))} on port ${NumberOf(Member(mapping, 'PortId'))}`,
-    );
 
 export function ToReplyRow({ connectionString, networkKey, payload, timeStamp }: ActivityLogMessage): ReplyRow {
     // Behind a router, or at a hub, many devices answer from one address.

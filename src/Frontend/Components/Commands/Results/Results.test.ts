@@ -55,8 +55,10 @@ function Sent(action: TaskAction, properties?: PropertyElement[]) {
                 action,
                 timeStamp,
             }),
-        reply: (frame: Uint8Array, asked?: PropertyElement[]) =>
+        tracker,
+        reply: (frame: Uint8Array, asked?: PropertyElement[], sender = networkKey) =>
             host.deliver(EventNames.EVENT_FRONTEND_ACTIVITY_LOG_MESSAGE, {
+                networkKey: sender,
                 ...{ direction: 'inbound', connectionString: '10.0.0.11:47808', networkType: 'IP', rawBytes: '', timeStamp },
                 payload: { BACnetPacket: Decode(frame) },
                 ...(asked && { requestId: 'one', requestData: { parameters: { networkKey, properties: asked } } }),
@@ -181,6 +183,33 @@ describe("a BBMD's answer", () => {
         expect(Boolean(entry.reply?.explanation)).toBe(kind === 'reject');
         expect(ClassifyOutcome(entry)?.kind).toBe(kind);
     });
+});
+
+it.each([
+    ['a plain success', '00', [undefined, undefined, /Successful/i], [true, false, false]],
+    ['a refusal of the registration', '30', [undefined, /NAK/, undefined], [true, true, true]],
+    ['a refusal of the table', '10', [/NAK/, undefined, undefined], [true, true, true]],
+])('%s of a BBMD is told of one request alone', (_, code, summaries, listening) => {
+    const { tracker, entry, reply } = Sent('bacnetClient:SendReadBroadcastDistributionTable');
+    const actions = ['WriteBroadcastDistributionTable', 'RegisterForeignDevice', 'DeleteForeignDeviceTableEntry'] as const;
+    const sent = actions.map(name => {
+        vi.advanceTimersByTime(1000);
+        tracker.RegisterSentRequest(name, name, `bacnetClient:Send${name}`, { networkKey });
+        return tracker.FindEntry(name)!;
+    });
+    reply(Buffer.from(`8100000600${code}`, 'hex'));
+    expect(sent.map(one => one.reply?.summary)).toEqual(summaries.map(text => text && expect.stringMatching(text)));
+    expect([entry, ...sent.slice(0, 2)].map(({ listeningUntil = 0 }) => listeningUntil >= Date.now())).toEqual(listening);
+});
+
+it('an Initialize-Routing-Table is answered by the router asked, and by no table that another request has asked for', () => {
+    const [ack, table] = ['810a000801800700', '810a000c0180070107d10200'].map(hex => Buffer.from(hex, 'hex'));
+    const { entry, reply } = Sent('bacnetClient:SendInitializeRoutingTable');
+    reply(table!);
+    reply(ack!, undefined, '/IP/10.0.0.12:47808/0//');
+    expect(entry.replies).toEqual([]);
+    reply(ack!);
+    expect(entry.replies).toHaveLength(1);
 });
 
 it.each([

@@ -15,7 +15,7 @@ import { IsWriteAction } from '../../../Common/Commands/WriteActions';
 import { DescribeScCertificateFailure } from '../../../Common/Wording/SCCertificateFailure';
 import { useBrindorStore } from '../../../stores/Brindor';
 import { BuildAutoReadParameters, ElementIdentity, ElementOf, IsSameStation } from './AutoRead';
-import { AwaitsBbmdReply, IsBbmdReply } from './BbmdReplies';
+import { AnsweredByBbmd, AwaitsBbmdReply } from './BbmdReplies';
 import type { CommandResultEntry } from './CommandResultEntry';
 import { PropertyResultText } from './Extractors';
 import { AttachReply, CollectsReplies, IsExpectedReply, MAX_REPLIES, REPLY_WINDOW_MS, ToReplyRow } from './Replies';
@@ -178,13 +178,20 @@ export function useCommandResults() {
             return;
         }
 
-        for (const entry of allEntries()) {
-            takeReadBack(entry, message);
-            const { replies, listeningUntil = 0 } = entry;
-            if (Date.now() > listeningUntil) continue;
-            if (!entry.reply && IsBbmdReply(entry, message)) return AttachReply(entry, message);
+        const entries = allEntries();
+        const listening = entries.filter(({ listeningUntil = 0 }) => Date.now() <= listeningUntil);
+        const { answered, unheard } = AnsweredByBbmd(
+            listening.filter(({ reply }) => !reply),
+            message,
+        );
+        for (const entry of unheard) entry.listeningUntil = Date.now() - 1;
+        if (answered) return AttachReply(answered, message);
+
+        for (const entry of entries) takeReadBack(entry, message);
+        for (const entry of listening) {
+            const { replies } = entry;
             if (!replies || replies.length >= MAX_REPLIES) continue;
-            const row = IsExpectedReply(entry.action, message) && ToReplyRow(message);
+            const row = IsExpectedReply(entry, message) && ToReplyRow(message);
             if (row && !replies.some(({ key }) => key === row.key)) entry.replies = [...replies, row];
         }
     }
