@@ -1,4 +1,4 @@
-import { ConsumesConfirmedRequestSlot } from '../BACnetClient/scheduling/ActionClassification';
+import { ConsumesConfirmedRequestSlot } from '../Common/ActionClassification';
 import { CreateBACnetQueue } from '../BACnetClient/scheduling/BACnetQueue';
 import { GetStationKey } from '../BACnetClient/scheduling/Stations';
 import type { QueueDiagnostics, Task } from '../Common/Tasks';

@@ -71,6 +71,10 @@ export const CHANNELS = {
     EVENT_BROKER_BACNET_QUEUE_CLEAR: sent('broker:BACnetQueueClear', ['frontend'], ['bacnetClient'], {
         EVENT_BACNET_CLIENT_BACNET_QUEUE_CLEAR: 'bacnetClient:BACnetQueueClear',
     })<QueueClear>(),
+    /** A request by its id: out of the queue, and not sent again. */
+    EVENT_BROKER_BACNET_REQUEST_DROP: sent('broker:BACnetRequestDrop', ['frontend'], ['bacnetClient'], {
+        EVENT_BACNET_CLIENT_BACNET_REQUEST_DROP: 'bacnetClient:BACnetRequestDrop',
+    })<string>(),
     EVENT_BROKER_GET_BACNET_INFO: sent('broker:GetBACnetInfo', ['frontend'], ['bacnetClient'], {
         EVENT_BACNET_CLIENT_GET_BACNET_INFO: 'bacnetClient:GetBACnetInfo',
     })(),

@@ -285,6 +285,21 @@ describe('a resend', () => {
         });
     });
 
+    it('is left out, as a first try that still waits, once its user has stopped waiting', async () => {
+        const client = await StartTestClient([device({ silent: true })]);
+        const drop = (requestId: string) => client.tell(N.EVENT_BACNET_CLIENT_BACNET_REQUEST_DROP, requestId);
+        await write(client, 'sent', 1);
+        drop('sent');
+        await client.run(8000);
+        Object.assign(client.adapter, { GetGap: () => 'short' });
+        await write(client, 'waiting', 2);
+        drop('waiting');
+        Object.assign(client.adapter, { GetGap: () => undefined });
+        await client.run(8000);
+        expect(client.outcomeOf('sent').results).toMatchObject([{ ok: true }, { outcome: 'unanswered' }]);
+        expect(client.outcomeOf('waiting').results).toMatchObject([{ outcome: 'cancelled' }]);
+    });
+
     it('never undoes a later write to the same property', async () => {
         const client = await StartTestClient([device({ silent: true })]);
         await write(client, 'earlier', 1);

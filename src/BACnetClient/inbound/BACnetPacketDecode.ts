@@ -4,7 +4,7 @@ import type { RequestData } from '../../Common/Records/Replies';
 import { TimeStampOf } from '../contracts';
 import { WithMaskedPassword } from '../requests/maskPassword';
 import { dumpError } from '../requests/Refusals';
-import { IsBulkTask } from '../scheduling/ActionClassification';
+import { IsBulkTask } from '../../Common/ActionClassification';
 import { BuildComplexAckCorrelationSummary, BuildComplexAckPayloadHash, logger, summarizePacketForLog } from './DecodeLog';
 import { FailedReplies } from './FailedReplies';
 import type { InboundContext } from './InboundContext';

@@ -2,7 +2,7 @@ import { loggerObj } from '../../Common/Host/Logger';
 import type { Logger } from '../../Common/Logger';
 import { networkKeyDecoder } from '../../Common/NetworkKey';
 import type { ConfirmedRequestDiagnostics, ConfirmedRequestsUpdate, NumberOrText, Task } from '../../Common/Tasks';
-import { IsPoll } from '../scheduling/ActionClassification';
+import { IsPoll } from '../../Common/ActionClassification';
 import { GetStationKey } from '../scheduling/Stations';
 import { EndedRequests } from './EndedRequests';
 import type { ExpiredRequestEntry, OpenRequest, RouterRejection, Whereabouts } from './OpenRequest';
@@ -235,6 +235,14 @@ export class CBACnetConfirmRequestCatch {
 
     pruneRetainedHistoryNow(): void {
         this.ended.prune();
+    }
+
+    /** Those of one request of the user's are not sent again. */
+    endRetries(requestId: string): void {
+        for (const { task } of this.active.values()) {
+            const { _meta } = task.parameters;
+            if (_meta?.requestId === requestId) _meta.retryCount = 0;
+        }
     }
 
     /** The connection that the replies would come by is gone. Who waits for one still hears of the timeout. */

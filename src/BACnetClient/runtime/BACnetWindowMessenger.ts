@@ -23,7 +23,7 @@ import type { CBACnetDiagnostics } from '../diagnostics/BACnetDiagnostics';
 import { VERBOSE_PACKET_LOGGING } from '../diagnostics/BACnetDiagnostics';
 import type { CBACnetConfirmRequestCatch } from '../requests/BACnetConfirmRequestCatch';
 import { MASKED_PASSWORD, WithMaskedPassword } from '../requests/maskPassword';
-import { IsChange, IsScanTask } from '../scheduling/ActionClassification';
+import { IsChange, IsScanTask } from '../../Common/ActionClassification';
 import type { DiscardListeners } from '../scheduling/BACnetQueue';
 import { CreateBACnetQueue, TellOwner } from '../scheduling/BACnetQueue';
 import type { BACnetRequestScheduler } from '../scheduling/BACnetRequestScheduler';
@@ -75,6 +75,7 @@ export class BACnetWindowMessenger implements Messenger {
         this.On(BrokerNames.EVENT_BACNET_CLIENT_BACNET_QUEUE_CLEAR, clear =>
             clear?.discoveryRunId ? this.cancelRun(clear.discoveryRunId) : this.BACnetQueueClear(),
         );
+        this.On(BrokerNames.EVENT_BACNET_CLIENT_BACNET_REQUEST_DROP, requestId => this.dropRequest(requestId));
         this.On(BrokerNames.EVENT_BACNET_CLIENT_REPLIES_APPLIED, applied => {
             this.brake.noteApplied(applied);
             parts.wake();
@@ -178,9 +179,7 @@ export class BACnetWindowMessenger implements Messenger {
 
     /** Takes the changes that wait out of the queue, for whoever calls to tell their owners. */
     TakeChanges(): Task[] {
-        const taken = this.BACnetQueue.take(IsChange);
-        for (const task of taken) this.Send(BrokerNames.EVENT_BROKER_BACNET_QUEUE_MIRROR_REMOVE, WithMaskedPassword(task));
-        return taken;
+        return this.take(IsChange);
     }
 
     TakeFollowUps(networkKey: string): Task[] {
@@ -260,6 +259,19 @@ export class BACnetWindowMessenger implements Messenger {
         this.resends.noteQueued(task);
         this.parts.wake();
         return true;
+    }
+
+    private take(isMeant: (task: Task) => boolean): Task[] {
+        const taken = this.BACnetQueue.take(isMeant);
+        for (const task of taken) this.Send(BrokerNames.EVENT_BROKER_BACNET_QUEUE_MIRROR_REMOVE, WithMaskedPassword(task));
+        return taken;
+    }
+
+    /** Its user has stopped waiting for it: nothing of it leaves from now on. What has left may still be answered. */
+    private dropRequest(requestId: string): void {
+        this.parts.inFlight.endRetries(requestId);
+        for (const task of this.take(({ parameters }) => parameters._meta?.requestId === requestId))
+            TellOwner(task, 'cancelled', 'It was stopped before it was sent.', this.owners);
     }
 
     /** The broker has cleared its mirror already, but pushes of ours may have been on their way to it. */

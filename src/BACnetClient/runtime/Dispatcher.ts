@@ -6,7 +6,7 @@ import { messageOf, traceOf } from '../../Common/Unknown';
 import { TimeStampOf } from '../contracts';
 import { KeyForSending } from '../requests/BACnetHelpers';
 import { TaskForLog } from '../requests/maskPassword';
-import { IsBulkTask, IsScanTask } from '../scheduling/ActionClassification';
+import { IsBulkTask, IsScanTask } from '../../Common/ActionClassification';
 import { FailureOfUnsent, IsAnsweredLate } from '../scheduling/Attempts';
 import type { Runtime } from './Runtime';
 

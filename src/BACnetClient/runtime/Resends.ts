@@ -3,7 +3,7 @@ import type { Task, TaskMeta, TaskParameters } from '../../Common/Tasks';
 import { isRecord } from '../../Common/Unknown';
 import { PackedWriteTargets } from '../actions/properties/PackedElements';
 import { AgedMap } from '../requests/AgedMap';
-import { GetActionClassification } from '../scheduling/ActionClassification';
+import { GetActionClassification } from '../../Common/ActionClassification';
 import { IsResend } from '../scheduling/Attempts';
 import { GetStationKey } from '../scheduling/Stations';
 

@@ -1,6 +1,6 @@
 import { IsBackgroundOrigin, ON_ANOTHER_NETWORK, RunsOf, type Task } from '../../Common/Tasks';
 import { IsSilence, IsUndeliverable, IsUnsent, type ExpiredRequestEntry, type Whereabouts } from '../requests/OpenRequest';
-import { IsChange, IsFollowUpTask } from '../scheduling/ActionClassification';
+import { IsChange, IsFollowUpTask } from '../../Common/ActionClassification';
 import type { Runtime } from './Runtime';
 
 /** The standard's default. With one alone, a device that loses every ninth frame still keeps one object in twenty to itself. */

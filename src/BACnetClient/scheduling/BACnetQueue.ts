@@ -1,6 +1,6 @@
 import type { Outcome } from '../../Common/Outcomes';
 import type { CommandResult, Task } from '../../Common/Tasks';
-import { ConsumesConfirmedRequestSlot } from './ActionClassification';
+import { ConsumesConfirmedRequestSlot } from '../../Common/ActionClassification';
 import { FailureOfUnsent, IsAnsweredLate } from './Attempts';
 import { BACnetRequestScheduler, type DiscardOutcome } from './BACnetRequestScheduler';
 import type { OutstandingRequests } from './ConnectionRateLimiter';

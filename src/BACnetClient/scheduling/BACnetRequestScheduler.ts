@@ -10,7 +10,7 @@ import {
     type TaskMeta,
     type TaskOrigin,
 } from '../../Common/Tasks';
-import { GetActionClassification, IsBulkTask, IsFollowUpTask } from './ActionClassification';
+import { GetActionClassification, IsBulkTask, IsFollowUpTask } from '../../Common/ActionClassification';
 import { Tally } from './Tally';
 import { GetTaskIdentity } from './TaskIdentity';
 import type { WaitingTask } from './WaitingTasks';

@@ -3,7 +3,7 @@ import type { Logger } from '../../Common/Logger';
 import type { NetworkTypeName } from '../../Common/NetworkKey';
 import { NETWORK_TYPE_MSTP, networkKeyDecoder } from '../../Common/NetworkKey';
 import type { Task } from '../../Common/Tasks';
-import { IsPoll } from './ActionClassification';
+import { IsPoll } from '../../Common/ActionClassification';
 import type { AdmissionDecision } from './BACnetRequestScheduler';
 import { GetAdmissionKey, GetStationKey } from './Stations';
 

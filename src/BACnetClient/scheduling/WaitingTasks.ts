@@ -1,5 +1,5 @@
 import { ForRuns, RunsOf, type Task } from '../../Common/Tasks';
-import { GetActionClassification } from './ActionClassification';
+import { GetActionClassification } from '../../Common/ActionClassification';
 import type { Ranked } from './RankedHeap';
 import { IsAhead, RankedHeap } from './RankedHeap';
 import { GetAdmissionKey, GetStationKey } from './Stations';

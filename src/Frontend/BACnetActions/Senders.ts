@@ -116,6 +116,10 @@ export function ClearQueue(discoveryRunId?: string): void {
     MessageChannels.send(EventNames.EVENT_BROKER_BACNET_QUEUE_CLEAR, discoveryRunId ? { discoveryRunId } : undefined);
 }
 
+/** Has the client forget one request: what of it hasn't left won't, and nothing is sent again. */
+export const DropRequest = (requestId: string): void =>
+    void MessageChannels.send(EventNames.EVENT_BROKER_BACNET_REQUEST_DROP, requestId);
+
 /** The read of one whole property: `index` is its identifier. */
 export function CleanupReadParametersFromContext({ path, index }: { path: string; index: NumberOrText }): TaskParameters {
     // A key without an object gives false for both, and the client refuses the read.

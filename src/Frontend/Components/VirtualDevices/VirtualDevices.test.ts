@@ -4,7 +4,6 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { BrindorRequestResult, BrindorState, VirtualDeviceRequest } from '../../../Common/Records/BrindorState';
 import type { Structure } from '../../../Common/Records/ObjectStructures';
 import type { ObjectTypeDescription } from '../../../Common/Records/ObjectTypes';
-import { KitSelect } from '../../../PageCommon/Kit';
 import { EventNames } from '../../bridge';
 import { FakeBridge } from '../../bridge/testing';
 import { useBrindorStore } from '../../stores/Brindor';
@@ -175,7 +174,7 @@ it.each([
     const optional = ['cov-increment', 'high-limit'].map(name => ({ name, label: name, kind: 'real' as const, array: false }));
     const description = { objectType, required: [], optional, brindor: [] } as unknown as ObjectTypeDescription;
     const props = { description, tables: { enumerations: {}, bitStrings: {} }, values: {}, optional: [], writable: [] };
-    const options = mount(VirtualObjectProperties, { props }).getComponent(KitSelect).props('options') as { value: string }[];
+    const options = mount(VirtualObjectProperties, { props }).getComponent({ name: 'KitSelect' }).props('options') as { value: string }[];
     expect(options.map(({ value }) => value)).toEqual(offered);
 });
 

@@ -35,15 +35,17 @@ afterEach(() => void vi.useRealTimers());
 function holder(steps: TestStep[], entries: JudgedEntry[] = []) {
     const sent: TestStep[] = [];
     const saved: TestSequence[][] = [];
+    const drop = vi.fn();
     const storage = { load: () => [], save: (list: TestSequence[]) => void saved.push(list) };
     const state = useTestSequences({
         storage,
         dispatch: step => (step.commandName === 'DeviceCheck' ? null : String(sent.push(step) - 1)),
         findEntry: id => entries[Number(id)],
+        drop,
     });
     const { id } = state.Create(' ');
     for (const step of steps) state.AddStep(id, step);
-    return { ...state, id, sent, saved };
+    return { ...state, id, sent, saved, drop };
 }
 
 it.each<[CommandExpectation, JudgedEntry, string]>([
@@ -121,6 +123,22 @@ it('runs a copy of the steps one by one, stops when told, and reports', async ()
     expect(report).toContain('- Reply bytes: `0a 1b 2c`');
 });
 
+it.each([
+    ['SendReadProperty', 'Stopped'],
+    ['SendWriteProperty', 'Stopped. The device may have carried it out.'],
+    ['SendReinitializeDevice', 'Stopped. The device may have carried it out.'],
+])('has nothing more sent of the step that it is stopped in, and says what is known of it: %s', async (name, message) => {
+    const step = { ...read, commandName: name, action: `bacnetClient:${name}` };
+    const { id, Run, Stop, drop } = holder([step, step], [{ status: 'pending' }]);
+    const running = Run(id);
+    await vi.advanceTimersByTimeAsync(1000);
+    expect(drop).not.toHaveBeenCalled();
+    Stop();
+    await vi.advanceTimersByTimeAsync(100);
+    expect(await running).toMatchObject([{ verdict: 'fail', message }, { verdict: 'waiting' }]);
+    expect(drop.mock.calls).toEqual([['0']]);
+});
+
 it('asks for a device again after a gap in the link, through which nothing was sent', async () => {
     const sent: string[] = [];
     const unsent: JudgedEntry = { status: 'failed', outcome: 'notSent', reason: 'Not sent: the network connection is down.' };
@@ -128,6 +146,7 @@ it('asks for a device again after a gap in the link, through which nothing was s
         storage: { load: () => [{ id: 'one', steps: [read, read, read] }], save: () => true },
         dispatch: step => String(sent.push(step.commandName) - 1),
         findEntry: id => [unsent, unsent, unknownObject][Number(id)],
+        drop: () => undefined,
     });
     const running = state.Run('one');
     await vi.advanceTimersByTimeAsync(1000);

@@ -1,5 +1,6 @@
 /** The saved sequences and the one run of them. It reaches the queue and the settings only through what it is handed. */
 import { computed, reactive, ref } from 'vue';
+import { IsChange } from '../../../../Common/ActionClassification';
 import { IsUnsent } from '../../../../Common/Outcomes';
 import { NOT_SENT, type TaskParameters } from '../../../../Common/Tasks';
 import { isRecord } from '../../../../Common/Unknown';
@@ -27,7 +28,8 @@ import { DeviceCheck, DeviceOf } from './DeviceCheck';
 
 export const STEP_TIMEOUT_MS = 20_000;
 export const POLL_MS = 100;
-const STOPPED: StepResult = { verdict: 'fail', message: 'Stopped' };
+const STOPPED = 'Stopped';
+const STOPPED_CHANGE = 'Stopped. The device may have carried it out.';
 /** A longer one between two looks is a sleep of this computer, or a change of its clock. */
 const LONGEST_PAUSE_MS = 5000;
 
@@ -37,6 +39,8 @@ export interface TestSequenceDependencies {
     /** Answers the new request's id, or nothing when nothing went out. */
     dispatch(step: TestStep): string | null | undefined;
     findEntry(requestId: string): JudgedEntry | undefined;
+    /** Nothing more of the request is sent. */
+    drop(requestId: string): void;
     now?: () => number;
 }
 
@@ -64,7 +68,7 @@ function judge(step: TestStep, entry: JudgedEntry | undefined, now: number): Ste
     return entry.status === 'ok' ? { verdict: 'sent', message: 'Sent; no expectation' } : undefined;
 }
 
-export function useTestSequences({ storage, dispatch, findEntry, now = Date.now }: TestSequenceDependencies) {
+export function useTestSequences({ storage, dispatch, findEntry, drop, now = Date.now }: TestSequenceDependencies) {
     const sequences = ref(storage.load().flatMap(readSaved));
     const isUnsaved = ref(false);
     /** `steps` are the run's own copy: its results belong to them, whatever is edited meanwhile. */
@@ -119,7 +123,8 @@ export function useTestSequences({ storage, dispatch, findEntry, now = Date.now 
                 return { verdict: step.expectation ? 'fail' : 'sent', message: `No outcome within ${STEP_TIMEOUT_MS / 1000} s` };
             await pause();
         } while (!run.cancelled);
-        return STOPPED;
+        drop(requestId);
+        return { verdict: 'fail', message: IsChange(step) ? STOPPED_CHANGE : STOPPED };
     }
 
     /** No answer and any refusal but one count for the device: it may be busy, or asleep. Unasked: nothing has left. */
@@ -171,7 +176,7 @@ export function useTestSequences({ storage, dispatch, findEntry, now = Date.now 
                     if (found === 'another') {
                         results[index] = { verdict: 'waiting', message: 'Another device answers at this address' };
                         await askAbout(device);
-                    } else if (run.cancelled) results[index] = STOPPED;
+                    } else if (run.cancelled) results[index] = { verdict: 'fail', message: STOPPED };
                     if (run.cancelled) break;
                 }
                 results[index] = { verdict: 'pending', message: 'Sending' };

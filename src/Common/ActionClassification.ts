@@ -1,6 +1,6 @@
-import type { TaskAction } from '../../Common/BrokerNames';
-import { TASK_PRIORITY } from '../../Common/TaskPriorities';
-import { IsBackgroundOrigin, type Task, type TaskKind, type TaskOrigin } from '../../Common/Tasks';
+import type { TaskAction } from './BrokerNames';
+import { TASK_PRIORITY } from './TaskPriorities';
+import { IsBackgroundOrigin, type Task, type TaskKind, type TaskOrigin } from './Tasks';
 
 export interface ActionClassification {
     kind: TaskKind;
@@ -176,7 +176,7 @@ const changes = new Set<string>(
 );
 
 /** Whether it does something to other devices. Where others have their addresses, that must not go out. */
-export const IsChange = ({ action }: Pick<Task, 'action'>): boolean => changes.has(action);
+export const IsChange = ({ action }: { action: string }): boolean => changes.has(action);
 
 export const IsScanTask = (task: Partial<Pick<Task, 'parameters'>>): boolean => Boolean(task.parameters?._meta?.discoveryRunId);
 
