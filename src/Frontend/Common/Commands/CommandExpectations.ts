@@ -1,6 +1,6 @@
 /** Judges what came back for a request against what a test step expects. */
 import { IsUnanswered, type Outcome } from '../../../Common/Outcomes';
-import { ErrorOf, Member, PduOf, type BACnetPacket } from '../../../Common/Packet';
+import { ErrorOf, Member, PduOf, PropertyResultsOf, type BACnetPacket, type PacketNode } from '../../../Common/Packet';
 import { isRecord } from '../../../Common/Unknown';
 
 export const EXPECTATION_KINDS = [
@@ -71,13 +71,21 @@ export const Normalize = (value: unknown): string =>
 
 export const TakesDetail = (kind: string | undefined): boolean => kind === 'error' || kind === 'reject' || kind === 'abort';
 
+function errorOutcome(error: PacketNode | undefined): StepOutcome {
+    const part = (name: string) => String(Member(error, name)?._text ?? '');
+    return { kind: 'error', errorClass: part('ErrorClass'), errorCode: part('ErrorCode') };
+}
+
 function classifyReply(decoded: unknown): StepOutcome {
     const packet = (isRecord(decoded) ? (decoded.BACnetPacket ?? decoded) : {}) as BACnetPacket;
     const { name, pdu } = PduOf(packet) ?? {};
-    const errorPart = (part: string) => String(Member(ErrorOf(packet), part)?._text ?? '');
     if (name === 'SimpleAckPDU') return { kind: 'simple-ack' };
-    if (name === 'ComplexAckPDU') return { kind: 'complex-ack' };
-    if (name === 'ErrorPDU') return { kind: 'error', errorClass: errorPart('ErrorClass'), errorCode: errorPart('ErrorCode') };
+    if (name === 'ComplexAckPDU') {
+        // Each property has its own answer: without any value the read has failed.
+        const [first, ...others] = PropertyResultsOf(packet);
+        return first?.error && others.every(({ error }) => error) ? errorOutcome(first.error) : { kind: 'complex-ack' };
+    }
+    if (name === 'ErrorPDU') return errorOutcome(ErrorOf(packet));
     if (name === 'RejectPDU') return { kind: 'reject', reason: String(pdu?._rejectReason ?? '') };
     if (name === 'AbortPDU') return { kind: 'abort', reason: String(pdu?._abortReason ?? '') };
     // A BBMD says yes or no in one message. Its no must not pass for a value that came back.

@@ -7,10 +7,11 @@ import { PROPERTY } from '../../../../Enumerations/Identifiers';
 
 const AUTO_READ_PRIORITY = TASK_PRIORITY.REFRESH;
 
-const propertyOf = (element: PropertyElement) => `${element.objectType}/${element.objectInstance}/${element.propertyIdentifier}`;
+export const PropertyIdentity = (element: PropertyElement) =>
+    `${element.objectType}/${element.objectInstance}/${element.propertyIdentifier}`;
 
 export const ElementIdentity = (element: PropertyElement): string =>
-    `${propertyOf(element)}/${element.usePropertyArrayIndex ? element.propertyArrayIndex : '-'}`;
+    `${PropertyIdentity(element)}/${element.usePropertyArrayIndex ? element.propertyArrayIndex : '-'}`;
 
 export const ElementOf = ({ object, property, arrayIndex }: PropertyResult): PropertyElement => ({
     objectType: object.type,
@@ -29,6 +30,15 @@ function stationOf(key: string | undefined): string | false {
 
 export const IsSameStation = (one: string | undefined, other: string): boolean => stationOf(one) === stationOf(other);
 
+/** The properties that show a write: its own and, of a command, the Priority_Array. */
+export function PropertiesShowing({ properties, ...single }: TaskParameters): string[] {
+    const elements = properties ?? [single as unknown as PropertyElement];
+    return elements.flatMap(element => [
+        PropertyIdentity(element),
+        ...(element.usePriority ? [PropertyIdentity({ ...element, propertyIdentifier: PROPERTY.PRIORITY_ARRAY })] : []),
+    ]);
+}
+
 function readOf(element: PropertyElement): PropertyElement {
     const { objectType, objectInstance, propertyIdentifier, usePropertyArrayIndex, propertyArrayIndex = 0 } = element;
     return { objectType, objectInstance, propertyIdentifier, usePropertyArrayIndex: !!usePropertyArrayIndex, propertyArrayIndex };
@@ -40,7 +50,9 @@ export function BuildAutoReadParameters({ networkKey, properties = [] }: TaskPar
     const commands = properties.filter(element => element.usePriority);
     const priorityArrays = commands
         .filter(one =>
-            commands.some(other => propertyOf(other) === propertyOf(one) && String(other.priority) !== String(one.priority)),
+            commands.some(
+                other => PropertyIdentity(other) === PropertyIdentity(one) && String(other.priority) !== String(one.priority),
+            ),
         )
         .map(({ objectType, objectInstance }) => ({ objectType, objectInstance, propertyIdentifier: PROPERTY.PRIORITY_ARRAY }));
     const reads = new Map([...properties, ...priorityArrays].map(element => [ElementIdentity(element), readOf(element)]));

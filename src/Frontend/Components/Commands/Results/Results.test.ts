@@ -157,6 +157,21 @@ describe('the read after a write', () => {
         expect(reads()).toEqual([read]);
     });
 
+    it('leaves out what a later write to the same device has set', () => {
+        const { tracker, entry, result, reply, reads } = Sent(WRITE, [write(1), write(2)]);
+        const ack = (objectInstance: number, value: number) =>
+            Frames.ReadPropertyAck(['analog-output', objectInstance], 'present-value', value);
+        result();
+        const other = '/IP/10.0.0.12:47808/0//1201';
+        tracker.RegisterSentRequest('Page', 'elsewhere', WRITE, { networkKey: other, properties: [write(2)] });
+        tracker.RegisterSentRequest('Page', 'release', WRITE, { networkKey, properties: [write(1)] });
+        vi.advanceTimersByTime(1000);
+        expect(reads()).toEqual([['2/85']]);
+        tracker.RegisterSentRequest('Page', 'again', WRITE, { networkKey, properties: [write(2)] });
+        reply(ack(2, 0));
+        expect(entry.readBack).toEqual([]);
+    });
+
     it.each(['failed', 'closed', 'read'])('is left out: %s', why => {
         const { result, reads, scope } = Sent(why === 'read' ? 'bacnetClient:SendReadProperty' : WRITE, [write(1)]);
         result(why === 'failed' ? 'Not connected.' : undefined);

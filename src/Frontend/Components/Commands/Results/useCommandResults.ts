@@ -6,7 +6,7 @@ import type { AnyProgressMessage } from '../../../../Common/Records/Procedures';
 import type { ScCertificateProgressMessage } from '../../../../Common/Records/ScCertificates';
 import type { ActivityLogMessage } from '../../../../Common/Records/Replies';
 import type { TaskAction } from '../../../../Common/TaskActions';
-import type { CommandResult, TaskParameters } from '../../../../Common/Tasks';
+import type { CommandResult, PropertyElement, TaskParameters } from '../../../../Common/Tasks';
 import { useChannel } from '../../../../PageCommon/useChannel';
 import { SendReadProperty } from '../../../BACnetActions/Senders';
 import { EventNames, MessageChannels } from '../../../bridge';
@@ -14,7 +14,14 @@ import type { CommandExpectation, CommandForm } from '../../../Common/Commands';
 import { IsWriteAction } from '../../../Common/Commands/WriteActions';
 import { DescribeScCertificateFailure } from '../../../Common/Wording/SCCertificateFailure';
 import { useBrindorStore } from '../../../stores/Brindor';
-import { BuildAutoReadParameters, ElementIdentity, ElementOf, IsSameStation } from './AutoRead';
+import {
+    BuildAutoReadParameters,
+    ElementIdentity,
+    ElementOf,
+    IsSameStation,
+    PropertiesShowing,
+    PropertyIdentity,
+} from './AutoRead';
 import { AnsweredByBbmd, AwaitsBbmdReply } from './BbmdReplies';
 import type { CommandResultEntry } from './CommandResultEntry';
 import { PropertyResultText } from './Extractors';
@@ -44,6 +51,9 @@ export function useCommandResults() {
 
     /** The properties whose read-back is under way. It carries no request id, like any refresh. */
     const awaited = new WeakMap<CommandResultEntry, { properties: Set<string>; until: number }>();
+
+    /** Of each write the properties that a later one has set: what is read of them from now on shows that one. */
+    const overwritten = new WeakMap<CommandResultEntry, Set<string>>();
 
     /** Tasks that the client only checks have no card. */
     const checks = new Map<string, (result: CommandResult) => void>();
@@ -76,10 +86,21 @@ export function useCommandResults() {
             ...(CollectsReplies(action) && { replies: [] }),
             ...((CollectsReplies(action) || AwaitsBbmdReply(action)) && { listeningUntil: Date.now() + REPLY_WINDOW_MS }),
         });
+        if (IsWriteAction(action)) noteOverwritten(entry);
         // A write that others go before has its entry from the click on.
         const others = GetEntriesForCommand(commandName).filter(other => other.requestId !== requestId);
         entriesByCommand.set(commandName, [entry, ...others].slice(0, MAX_ENTRIES_PER_COMMAND));
     }
+
+    function noteOverwritten({ requestId, payload }: CommandResultEntry): void {
+        for (const entry of allEntries()) {
+            if (entry.requestId === requestId || !IsSameStation(payload.networkKey, entry.payload.networkKey)) continue;
+            overwritten.set(entry, new Set([...(overwritten.get(entry) ?? []), ...PropertiesShowing(payload)]));
+        }
+    }
+
+    const isOverwritten = (entry: CommandResultEntry, element: PropertyElement) =>
+        overwritten.get(entry)?.has(PropertyIdentity(element)) ?? false;
 
     function scheduleReadBack(entry: CommandResultEntry): void {
         const { requestId, action, payload } = entry;
@@ -88,12 +109,11 @@ export function useCommandResults() {
         clearTimeout(readBacks.get(requestId));
         const timer = setTimeout(() => {
             readBacks.delete(requestId);
+            const properties = read.properties?.filter(element => !isOverwritten(entry, element)) ?? [];
+            if (properties.length === 0) return;
             entry.readBack = [];
-            awaited.set(entry, {
-                properties: new Set(read.properties?.map(ElementIdentity)),
-                until: Date.now() + REPLY_WINDOW_MS,
-            });
-            SendReadProperty(read);
+            awaited.set(entry, { properties: new Set(properties.map(ElementIdentity)), until: Date.now() + REPLY_WINDOW_MS });
+            SendReadProperty({ ...read, properties });
         }, AUTO_READ_DELAY_MS);
         readBacks.set(requestId, timer);
     }
@@ -109,7 +129,7 @@ export function useCommandResults() {
         if (!wanted) return;
         for (const result of PropertyResultsOf(payload.BACnetPacket)) {
             const element = ElementOf(result);
-            if (wanted.delete(ElementIdentity(element)))
+            if (wanted.delete(ElementIdentity(element)) && !isOverwritten(entry, element))
                 entry.readBack = [...(entry.readBack ?? []), `${PropertyText(element)} = ${PropertyResultText(result)}`];
         }
     }

@@ -1,7 +1,7 @@
 import { mount } from '@vue/test-utils';
 import { createPinia } from 'pinia';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { Decode, Frames } from '../../../../../test/Packets';
+import { Decode, Frames, Refused } from '../../../../../test/Packets';
 import { FakeBridge } from '../../../bridge/testing';
 import { EvaluateExpectation, NegativeVariants, ParseSequenceFile, RunReport, SequenceToFile } from '../../../Common/Commands';
 import type { CommandExpectation, JudgedEntry, TestSequence, TestStep } from '../../../Common/Commands';
@@ -23,6 +23,9 @@ const answered = (octets: Uint8Array): JudgedEntry => ({
     invokeId: 7,
     reply: { decoded: { BACnetPacket: Decode(octets) }, rawBytes: '0a1b2c' },
 });
+const answeredWith = (values: Record<string, unknown>) =>
+    answered(Frames.ReadPropertyMultipleAck([[['analog-value', 1], values]]));
+const NO_VALUE = 'Expected Complex-ACK; got Error (property / unknownProperty)';
 const acknowledged = answered(Frames.SimpleAck('writeProperty'));
 const unknownObject = answered(Frames.Error('readProperty', { errorClass: 1, errorCode: 31 }));
 const timedOut: JudgedEntry = { status: 'failed', outcome: 'unanswered', reason: 'Timed out waiting for a reply after 3.0s.' };
@@ -51,6 +54,8 @@ function holder(steps: TestStep[], entries: JudgedEntry[] = []) {
 it.each<[CommandExpectation, JudgedEntry, string]>([
     [{ kind: 'error', errorCode: 'unknown-object' }, unknownObject, 'Got Error (object / unknownObject)'],
     [{ kind: 'error', errorCode: 'timeout' }, unknownObject, 'Expected Error timeout; got Error (object / unknownObject)'],
+    [{ kind: 'complex-ack' }, answeredWith({ units: new Refused(), description: new Refused() }), NO_VALUE],
+    [{ kind: 'complex-ack' }, answeredWith({ units: new Refused(), description: 'AHU' }), 'Got Complex-ACK'],
     [{ kind: 'simple-ack' }, answered(Buffer.from('810000060000', 'hex')), 'Got Simple-ACK'],
     [
         { kind: 'complex-ack' },
