@@ -174,7 +174,9 @@ it.each([
     const optional = ['cov-increment', 'high-limit'].map(name => ({ name, label: name, kind: 'real' as const, array: false }));
     const description = { objectType, required: [], optional, brindor: [] } as unknown as ObjectTypeDescription;
     const props = { description, tables: { enumerations: {}, bitStrings: {} }, values: {}, optional: [], writable: [] };
-    const options = mount(VirtualObjectProperties, { props }).getComponent({ name: 'KitSelect' }).props('options') as { value: string }[];
+    const options = mount(VirtualObjectProperties, { props }).getComponent({ name: 'KitSelect' }).props('options') as {
+        value: string;
+    }[];
     expect(options.map(({ value }) => value)).toEqual(offered);
 });
 
