@@ -1,9 +1,18 @@
-import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { appendFileSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { beforeAll, expect, it } from 'vitest';
+import { beforeAll, describe, expect, it } from 'vitest';
 import { BrokerNames as Names } from '../../src/Common/BrokerNames';
 import type { ScCertificateProgressMessage } from '../../src/Common/Records/ScCertificates';
-import { Breakdown, CertificateAuthority, ContentOf, Refusal, SecureController, type Asked } from '../site';
+import {
+    Breakdown,
+    CertificateAuthority,
+    ContentOf,
+    PlayedFile,
+    Refusal,
+    SecureController,
+    type Asked,
+    type PlayedDevice,
+} from '../site';
 import { MoveOn, StartTestClient } from '.';
 
 let folder: string;
@@ -17,8 +26,9 @@ beforeAll(() => {
     newAuthority = new CertificateAuthority(at('new'), 'New CA');
 });
 
-async function visit() {
-    const client = await StartTestClient([SecureController(7, oldAuthority)]);
+type Visit = Awaited<ReturnType<typeof visit>>;
+async function visit(authority = oldAuthority) {
+    const client = await StartTestClient([SecureController(7, authority)]);
     const networkKey = client.keyOf(7);
     const device = client.site.device(7);
     const messages = () => client.sent(Names.EVENT_BROKER_SC_CERTIFICATE_PROGRESS);
@@ -43,7 +53,18 @@ async function visit() {
         return client.outcomeOf(requestId).results[0]?.reason;
     }
     const contentOf = (instance: number) => (ContentOf(device.object(`file ${instance}`)) as Buffer).toString();
-    return { client, device, ask, last, messages, contentOf };
+    /** With a certificate for the device's present key, and those of the authorities between in the same file. */
+    async function replace(authority: CertificateAuthority, ...chain: CertificateAuthority[]) {
+        await ask('START', { procedure: 'replaceOperational', generateNewKeyPair: false });
+        while (last().status === 'running') await client.run(100);
+        const asked = last();
+        writeFileSync(at('replace.csr'), asked.csrText!);
+        authority.sign(at('replace.csr'), at('replace.pem'));
+        for (const { certificate } of chain) appendFileSync(at('replace.pem'), readFileSync(certificate));
+        const refusal = await ask('PROVIDE', { signedCertificatePath: at('replace.pem') });
+        return { asked, refusal, status: last().status };
+    }
+    return { client, device, ask, last, messages, contentOf, replace };
 }
 
 it('takes a controller to another authority', async () => {
@@ -61,12 +82,17 @@ it('takes a controller to another authority', async () => {
     writeFileSync(at('request.csr'), last().csrText!);
     newAuthority.sign(at('request.csr'), at('signed.pem'));
     newAuthority.sign(at('request.csr'), at('expired.pem'), { from: -9, to: -2 });
+    newAuthority.sign(at('request.csr'), at('early.pem'), { from: 1 });
+    // of another building, with the name of ours
+    new CertificateAuthority(at('foreign'), 'New CA').sign(at('request.csr'), at('foreign.pem'));
     const other = newAuthority.issue('other');
     // Each of these would cut the controller off, or show its key to everyone.
     for (const [signedCertificatePath, refusal] of [
         [at('request.csr'), 'holds no certificate'],
         [other.certificate, 'for another key'],
         [at('expired.pem'), 'The signed certificate expired on'],
+        [at('early.pem'), 'The signed certificate only begins on'],
+        [at('foreign.pem'), 'leads to no issuer that the device trusts (CN=Old CA; CN=New CA)'],
         [other.key, 'holds a private key'],
         [at('gone.pem'), "Couldn't read the signed certificate file."],
         ['signed.pem', 'Choose the signed certificate file.'],
@@ -102,6 +128,53 @@ it('refuses what would fail on the way, before the device hears of it', async ()
     expect(client.site.asked('readProperty').filter(({ request }) => request.objectIdentifier.type === 56)).toEqual([]);
 });
 
+describe('a controller that trusts a root alone', () => {
+    let issuing: CertificateAuthority;
+    /** With the same name, below another root. */
+    let imitation: CertificateAuthority;
+    beforeAll(() => {
+        issuing = new CertificateAuthority(at('issuing'), 'Issuing CA', oldAuthority);
+        imitation = new CertificateAuthority(at('imitation'), 'Issuing CA', newAuthority);
+    });
+
+    it.each<[string, present: () => CertificateAuthority, file: () => Parameters<Visit['replace']>, isTaken: boolean]>([
+        ['takes one of its present issuer', () => issuing, () => [issuing], true],
+        ['takes one of another issuer with the chain to the root', () => oldAuthority, () => [issuing, issuing], true],
+        ['refuses the same without the chain', () => oldAuthority, () => [issuing], false],
+        ['refuses one of a namesake', () => issuing, () => [imitation, imitation], false],
+    ])('%s', async (_, present, file, isTaken) => {
+        const { device, replace } = await visit(present());
+        device.remove('file 3');
+        device.add(PlayedFile(3, readFileSync(oldAuthority.certificate)));
+        const { refusal, asked, status } = await replace(...file());
+        expect([asked.isIssuerUnknown, status]).toEqual([undefined, isTaken ? 'running' : 'waiting-for-signature']);
+        expect(refusal ?? '').toContain(isTaken ? '' : 'leads to no issuer that the device trusts (CN=Old CA)');
+    });
+});
+
+it.each<[string, (device: PlayedDevice) => void]>([
+    [
+        'are refused',
+        ({ traits }) => {
+            traits.before = ({ request }) => {
+                if ('fileIdentifier' in request && request.fileIdentifier.instance > 2)
+                    throw new Refusal('object', 'read-access-denied');
+            };
+        },
+    ],
+    [
+        'are in an unknown form',
+        device => {
+            device.remove('file 4');
+            device.add(PlayedFile(4, Buffer.from('PKCS')));
+        },
+    ],
+])('says so when a controller’s issuers %s, and takes any', async (_, hide) => {
+    const { device, replace } = await visit();
+    hide(device);
+    expect(await replace(newAuthority)).toMatchObject({ asked: { isIssuerUnknown: true }, status: 'running' });
+});
+
 /** The request with which each step of a renewal with a new key pair begins. */
 const STEPS: [step: number, service: Asked['service'], property?: number][] = [
     [1, 'readProperty', 4194306],
@@ -116,7 +189,7 @@ const isFor = (asked: Asked, [, service, property]: (typeof STEPS)[number]) =>
     (property === undefined || ('propertyIdentifier' in asked.request && asked.request.propertyIdentifier === property));
 
 /** Up to the signature, and with it. */
-async function renew({ client, ask, last }: Awaited<ReturnType<typeof visit>>) {
+async function renew({ client, ask, last }: Visit) {
     await ask('START', { procedure: 'replaceOperational', generateNewKeyPair: true });
     while (last().status === 'running') await client.run(1000);
     if (last().status !== 'waiting-for-signature') return;
@@ -152,6 +225,43 @@ it('repeats what is lost, and words whatever goes wrong at any step', async () =
             expect(last().reason?.includes('may have restarted')).toBe(expected[0] === 8 && mayHaveActed);
         }
     }
+});
+
+describe('a controller that is too busy', () => {
+    const INCOMPLETE = 'class 0, code 3. The certificate file on the device is incomplete';
+    it.each<[step: number, seconds: number, isCancelled: boolean, status: string, isWritten: boolean, reason?: string]>([
+        [1, 20, false, 'succeeded', true],
+        [4, 20, false, 'succeeded', true],
+        [6, 20, false, 'succeeded', true],
+        [7, 20, false, 'succeeded', true],
+        [8, 20, false, 'succeeded', true],
+        [6, 20, true, 'cancelled', false],
+        [7, 20, true, 'cancelled', true],
+        [8, 20, true, 'cancelled', true],
+        [6, 90, false, 'failed', false, 'class 0, code 3.'],
+        [7, 90, false, 'failed', false, INCOMPLETE],
+        [8, 90, false, 'failed', true, 'class 0, code 3.'],
+    ])('at step %i, for %i s, cancelled: %s', async (step, seconds, isCancelled, status, isWritten, reason = '') => {
+        const { client, device, ask, last, contentOf, replace } = await visit();
+        const expected = STEPS.find(([number]) => number === step)!;
+        let end: number | undefined;
+        let restarts = 0;
+        device.traits.before = asked => {
+            if (isFor(asked, expected)) end ??= Date.now() + seconds * 1000;
+            if (isFor(asked, expected) && Date.now() < end!) throw new Refusal('device', 'device-busy');
+            if (asked.service === 'reinitializeDevice') restarts++;
+        };
+        const before = contentOf(1);
+        await replace(oldAuthority);
+        while (!end) await client.run(10);
+        await client.run(5000);
+        if (isCancelled) await ask('CANCEL');
+        await client.run(Math.max(0, end - Date.now()) + 3000);
+        expect(last().status).toBe(status);
+        expect(last().reason ?? '').toContain(reason);
+        const file = isWritten ? readFileSync(at('replace.pem'), 'utf8') : step === 7 ? '' : before;
+        expect([contentOf(1), restarts]).toEqual([file, status === 'succeeded' ? 1 : 0]);
+    });
 });
 
 it('leaves no file half written, whenever it is cancelled', async () => {

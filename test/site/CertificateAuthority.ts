@@ -42,7 +42,8 @@ export class CertificateAuthority implements Identity {
             ...['[ca]', 'default_ca=own', '[own]', `new_certs_dir=${own}`, `database=${own}/index.txt`],
             ...['rand_serial=yes', 'unique_subject=no', 'default_md=sha256', 'policy=any', '[any]', 'commonName=supplied'],
             ...['[req]', 'distinguished_name=any', '[leaf]', 'basicConstraints=CA:FALSE'],
-            ...['[authority]', 'basicConstraints=critical,CA:TRUE', 'keyUsage=critical,keyCertSign,cRLSign'],
+            ...['authorityKeyIdentifier=keyid', '[authority]', 'subjectKeyIdentifier=hash'],
+            ...['basicConstraints=critical,CA:TRUE', 'keyUsage=critical,keyCertSign,cRLSign'],
         ];
         writeFileSync(this.settings, settings.join('\n'));
         if (issuer) {

@@ -11,7 +11,7 @@ export function PemOctets(body: string): Buffer {
 }
 
 /** The content of the DER element at `start`, and where it ends. Undefined when it runs past the end. */
-function readTlv(der: Buffer, start: number, limit: number): { content: number; end: number } | undefined {
+export function readTlv(der: Buffer, start: number, limit: number): { content: number; end: number } | undefined {
     const first = der[start + 1] ?? 0;
     const count = first < 0x80 ? 0 : first & 0x7f;
     const content = start + 2 + count;

@@ -57,4 +57,6 @@ export interface ScCertificateProgressMessage {
     /** The device's signing request, as text where it is text. */
     csrText?: string;
     csrBase64?: string;
+    /** The issuers that the device trusts couldn't be read, so that any authority's signature is taken. */
+    isIssuerUnknown?: boolean;
 }

@@ -20,3 +20,4 @@ export { DecodeError } from './Codec/DecodeError';
 export { shortestReal } from './Codec/Leaves';
 export { APPLICATION, CONTEXT, OPENING, TagReader } from './Codec/TagReader';
 export type { Lapse } from './Engine/ForeignRegistration';
+export type { HeldCertificates } from './Engine/Links';

@@ -16,11 +16,18 @@ import type { SendOutcome, Task, TaskParameters } from '../../../Common/Tasks';
 import { messageOf } from '../../../Common/Unknown';
 import { WaitAtMost } from '../../../Common/WaitAtMost';
 import { Addressed, BroadcastReason, Counted, ResolveStackTarget } from '../../actions/frame';
+import type { HeldCertificates } from '../../../Platform/BACnetStack';
 import { TimeStampOf } from '../../contracts';
 import { IsOnNetworks } from '../OnNetworks';
 import { ProcedureStop, Stop } from '../Procedure';
 import type { GetContext } from '../SendNow';
-import { AnswersRequest, ReadCertificate, ReadCertificateToWrite } from './CertificateFiles';
+import {
+    IssuersOf,
+    ReadCertificate,
+    ReadCertificateToWrite,
+    ReadSignedCertificate,
+    type SigningRequest,
+} from './CertificateFiles';
 
 const logger = loggerObj.child({ label: 'SCCertificateProcedures' });
 
@@ -60,8 +67,8 @@ interface Run extends Pick<
 > {
     sequence: number;
     lastStepDone: number;
-    /** The device's signing request, once it was read. */
-    request?: Buffer;
+    /** Once the device has handed it out. */
+    request?: SigningRequest;
     ended: Promise<void>;
     end(): void;
 }
@@ -108,11 +115,7 @@ export class CertificateProcedures {
         refusable(() => {
             const run = this.running.get(Number(parameters.procedureId));
             if (!run) return Stop("That procedure isn't waiting for a signature any more.");
-            const { octets, certificate } = ReadCertificateToWrite(parameters.signedCertificatePath, 'signed certificate');
-            if (run.request && !AnswersRequest(certificate, run.request))
-                Stop(
-                    "This certificate wasn't made from the device's signing request: it is for another key. Choose the one that was.",
-                );
+            const octets = ReadSignedCertificate(parameters.signedCertificatePath, run.request);
             const { stack } = this.context();
             if (stack.SCCertificateProvideSignedCertificate(run.procedureId, ...Counted(octets)) !== true)
                 Stop("The stack didn't accept the signed certificate; the procedure may have been cancelled.");
@@ -212,17 +215,19 @@ export class CertificateProcedures {
         }
     };
 
-    private readonly onSignRequest = (id: number, request: Uint8Array, length: number): void => {
+    private readonly onSignRequest = (id: number, request: Uint8Array, length: number, held: HeldCertificates): void => {
         const run = this.running.get(id);
         if (!run) return;
         try {
-            run.request = Buffer.from(request.subarray(0, length));
-            const text = run.request.toString('utf8');
+            const octets = Buffer.from(request.subarray(0, length));
+            run.request = { octets, ...held };
+            const text = octets.toString('utf8');
             this.publish(run, {
                 status: 'waiting-for-signature',
                 ...stepFields(SIGN_STEP),
                 ...(/^[\t\n\r\x20-\x7e]*$/.test(text) && { csrText: text }),
-                csrBase64: run.request.toString('base64'),
+                csrBase64: octets.toString('base64'),
+                ...(!IssuersOf(held) && { isIssuerUnknown: true }),
             });
             log(run, `the device's CSR (${length} octets) is waiting to be signed.`);
         } catch (error) {

@@ -3,13 +3,17 @@ import type { Address, Answer, HostedNode, Transport, Withdraw } from '../Engine
 import { peerKey } from '../Engine/Routes';
 import { decode } from '../Codec/Type';
 import { error as plainError } from '../Types/Common';
-import { Failure, failureOf, failures, type Steps, type Wait } from './Steps';
+import { Failure, failureOf, failures, isBusy, type Steps, type Wait } from './Steps';
 
 const statuses = { stepDone: 0, succeeded: 1, failed: 2, cancelled: 3 } as const;
 const CLEAR_FILE = 6;
+const WRITE_FILE = 7;
 const REINITIALIZE = 8;
-/** In seconds: so long a link may take nothing, as while it changes hubs. Half a certificate would cut the device off. */
-const LONGEST_GAP = 40;
+/**
+ * In seconds: so long a request is repeated that the device is too busy for, or that the link doesn't take, as while it changes
+ * hubs. Half a certificate would cut the device off.
+ */
+const PATIENCE = 60;
 const RETRY = 1;
 
 interface Procedure {
@@ -22,10 +26,10 @@ interface Procedure {
     /** Gives up the request that is open. */
     withdraw?: Withdraw | undefined;
     resumeAt?: number | undefined;
-    /** The link hasn't taken it, and may until then. */
-    unsent?: { wait: Wait; until: number } | undefined;
+    /** Nothing has come of this request yet. It is repeated until then. */
+    again?: { request: Wait; until: number } | undefined;
     signature?: 'awaited' | Uint8Array | undefined;
-    /** Once the file is whole. */
+    /** As soon as that does no harm. */
     isToEnd?: boolean;
 }
 
@@ -66,9 +70,9 @@ export class CertificateProcedures {
     /** False when it has to go on, for now or to its end. */
     cancel(id: number): boolean {
         const procedure = this.find(id);
-        if (!procedure || procedure.step === REINITIALIZE) return false;
-        // Half a certificate would cut the device off at its next restart.
-        procedure.isToEnd = procedure.step >= CLEAR_FILE;
+        if (!procedure) return false;
+        // The device may be doing just now what the open request asks for.
+        procedure.isToEnd = isHalfWritten(procedure) || (procedure.step >= CLEAR_FILE && procedure.withdraw !== undefined);
         if (!procedure.isToEnd) this.forget(procedure);
         return !procedure.isToEnd;
     }
@@ -88,7 +92,7 @@ export class CertificateProcedures {
                 this.resume(procedure, signature);
             } else if (now >= resumeAt) {
                 procedure.resumeAt = undefined;
-                if (procedure.unsent) this.sendAgain(procedure, procedure.unsent);
+                if (procedure.again) this.send(procedure, procedure.again.request);
                 else this.resume(procedure, nothing);
             } else continue;
             return true;
@@ -119,11 +123,9 @@ export class CertificateProcedures {
             if (next.done) {
                 this.report(procedure, statuses.stepDone);
                 this.end(procedure, statuses.succeeded);
-            } else if (!this.waitFor(procedure, next.value)) {
-                if ('signatureOf' in next.value) return this.resume(procedure, new Failure(failures.unsigned));
-                procedure.unsent = { wait: next.value, until: this.transport.elapsed() + LONGEST_GAP };
-                procedure.resumeAt = this.transport.elapsed() + RETRY;
-            }
+            } else if ('signatureOf' in next.value) {
+                if (!this.waitFor(procedure, next.value)) this.resume(procedure, new Failure(failures.unsigned));
+            } else this.send(procedure, next.value);
         } catch (error) {
             const failure = failureOf(error);
             if (!failure) this.transport.log(`A certificate procedure failed: ${String(error)}`, 'error');
@@ -131,12 +133,18 @@ export class CertificateProcedures {
         }
     }
 
-    private sendAgain(procedure: Procedure, { wait, until }: NonNullable<Procedure['unsent']>): void {
+    private send(procedure: Procedure, request: Wait): void {
+        if (!this.waitFor(procedure, request)) this.putOff(procedure, request, new Failure(failures.unsent));
+    }
+
+    /** The device has done nothing of what the request asks for. */
+    private putOff(procedure: Procedure, request: Wait, failure: Failure): void {
         const now = this.transport.elapsed();
-        const isSent = this.waitFor(procedure, wait);
-        if (!isSent && now < until) return void (procedure.resumeAt = now + RETRY);
-        procedure.unsent = undefined;
-        if (!isSent) this.resume(procedure, new Failure(failures.unsent));
+        if (procedure.isToEnd && !isHalfWritten(procedure)) return this.end(procedure, statuses.cancelled);
+        procedure.again ??= { request, until: now + PATIENCE };
+        if (now < procedure.again.until) return void (procedure.resumeAt = now + RETRY);
+        procedure.again = undefined;
+        this.resume(procedure, failure);
     }
 
     /** False when there is nothing to wait for. */
@@ -145,12 +153,15 @@ export class CertificateProcedures {
             procedure.resumeAt = this.transport.elapsed() + wait.seconds;
         } else if ('signatureOf' in wait) {
             procedure.signature = 'awaited';
-            return this.links.askForCertificate(procedure.id, wait.signatureOf);
+            return this.links.askForCertificate(procedure.id, wait.signatureOf, wait.held);
         } else if ('service' in wait) {
             const header = { sender: this.sender() ?? nobody };
             procedure.withdraw = this.transport.startConfirmed(procedure.to, wait.service, wait.body, header, answer => {
                 procedure.withdraw = undefined;
-                this.resume(procedure, outcomeOf(answer));
+                const outcome = outcomeOf(answer);
+                if (outcome instanceof Failure && isBusy(outcome)) return this.putOff(procedure, wait, outcome);
+                procedure.again = undefined;
+                this.resume(procedure, outcome);
             });
             return procedure.withdraw !== undefined;
         }
@@ -170,6 +181,9 @@ export class CertificateProcedures {
         this.links.certificateProgress(id, kind, step, status, errorClass, errorCode);
     }
 }
+
+/** It would cut the device off at its next restart. */
+const isHalfWritten = ({ step }: Procedure) => step === WRITE_FILE;
 
 function outcomeOf(answer: Answer | { kind: 'timeout' }): Uint8Array | Failure {
     switch (answer.kind) {

@@ -4,6 +4,8 @@ import { DecodeError } from '../Codec/DecodeError';
 import { isSame } from '../Codec/Octets';
 import { enumerated, HIGHEST_INSTANCE, objectIdentifier, unsigned } from '../Codec/Primitives';
 import { decode, encode, type Type, type ValueOf } from '../Codec/Type';
+import type { HeldCertificates } from '../Engine/Links';
+import { abortReasons } from '../Engine/SegmentCollector';
 import { confirmedServices } from '../Messages/Services';
 import { FILE, NETWORK_PORT } from '../Server/Model/Device';
 import { properties } from '../Server/Model/PropertyNumbers';
@@ -20,6 +22,10 @@ export const failures = {
     unusableReply: 0x10006,
 } as const;
 
+/** BACnetErrorCode and BACnetAbortReason. */
+const BUSY_ERRORS: readonly number[] = [errorCodes.deviceBusy, errorCodes.busy];
+const BUSY_ABORTS: readonly number[] = [abortReasons.preemptedByHigherPriorityTask, abortReasons.outOfResources];
+
 export class Failure extends Error {
     constructor(
         readonly errorClass: number,
@@ -29,8 +35,18 @@ export class Failure extends Error {
     }
 }
 
+/** The device has done nothing of what it was asked for, and may have time soon. */
+export const isBusy = ({ errorClass, errorCode }: Failure): boolean =>
+    errorClass === failures.aborted
+        ? BUSY_ABORTS.includes(errorCode)
+        : errorClass < failures.rejected && BUSY_ERRORS.includes(errorCode);
+
 /** What a procedure waits for before it goes on, or the step that it begins. */
-export type Wait = { step: number } | { service: number; body: Uint8Array } | { seconds: number } | { signatureOf: Uint8Array };
+export type Wait =
+    | { step: number }
+    | { service: number; body: Uint8Array }
+    | { seconds: number }
+    | { signatureOf: Uint8Array; held: HeldCertificates };
 /** Goes on with the octets of the answer or of the signed certificate. A Failure is thrown where it waits. */
 export type Steps<Result = void> = Generator<Wait, Result, Uint8Array>;
 
@@ -101,6 +117,24 @@ function* readIssuer(file: Identifier): Steps<Uint8Array> {
     }
 }
 
+function* readIssuers(port: Identifier): Steps<Uint8Array[]> {
+    const issuers: Uint8Array[] = [];
+    for (const file of yield* read(listOf(objectIdentifier), port, properties.issuerCertificateFiles))
+        issuers.push(yield* readIssuer(aFile(file)));
+    return issuers;
+}
+
+/** For what the procedure can do without. */
+function* ifReadable<T>(steps: Steps<T>): Steps<T | undefined> {
+    try {
+        return yield* steps;
+    } catch (error) {
+        const failure = failureOf(error);
+        if (!failure || failure.errorClass === failures.unsent) throw error;
+        return undefined;
+    }
+}
+
 function* clear(file: Identifier): Steps {
     yield { step: 6 };
     yield* write(file, properties.fileSize, encode(unsigned, 0));
@@ -168,8 +202,9 @@ export function* replaceOperational(target: Target, generatesKeyPair: boolean, e
     yield { step: 4 };
     const signatureOf = yield* readFile(request);
     if (signatureOf.length === 0) throw new Failure(failures.unusableReply);
+    const held = { issuers: yield* ifReadable(readIssuers(port)), operational: yield* ifReadable(readFile(operational)) };
     yield { step: 5 };
-    const certificate = yield { signatureOf };
+    const certificate = yield { signatureOf, held };
     yield* clear(operational);
     yield* fill(operational, certificate);
     yield* reinitialize(target);

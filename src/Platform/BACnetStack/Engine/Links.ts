@@ -33,7 +33,13 @@ interface Callbacks {
     initiateWebSocket: (hub: Uint8Array, length: number) => unknown;
     disconnectWebSocket: (hub: Uint8Array, length: number) => unknown;
     certificateProgress: (...report: CertificateReport) => unknown;
-    certificateSignRequest: (procedure: number, request: Uint8Array, length: number) => unknown;
+    certificateSignRequest: (procedure: number, request: Uint8Array, length: number, held: HeldCertificates) => unknown;
+}
+
+/** The certificates that a device has now, as its files hold them. Each is missing where the device doesn't hand it out. */
+export interface HeldCertificates {
+    issuers?: Uint8Array[] | undefined;
+    operational?: Uint8Array | undefined;
 }
 
 /** Of a certificate procedure. The error means something only where it has failed. */
@@ -167,10 +173,10 @@ export class Links {
     }
 
     /** Whether somebody has been asked for the certificate. */
-    askForCertificate(procedure: number, request: Uint8Array): boolean {
+    askForCertificate(procedure: number, request: Uint8Array, held: HeldCertificates): boolean {
         const { certificateSignRequest } = this.callbacks;
         try {
-            certificateSignRequest?.(procedure, Buffer.from(request), request.length);
+            certificateSignRequest?.(procedure, Buffer.from(request), request.length, held);
             return certificateSignRequest !== undefined;
         } catch (error) {
             this.fail('sign request', error);

@@ -4,6 +4,7 @@ import type { Segmentation } from './Contracts';
 export const abortReasons = {
     other: 0,
     bufferOverflow: 1,
+    preemptedByHigherPriorityTask: 3,
     segmentationNotSupported: 4,
     windowSizeOutOfRange: 7,
     outOfResources: 9,

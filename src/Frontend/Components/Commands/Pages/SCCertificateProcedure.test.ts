@@ -99,6 +99,7 @@ it('takes up a run that waits for its certificate, and says why one was refused'
     ]);
     expect(page.text()).toContain('THE REQUEST');
     expect(page.text()).not.toContain('Generate a new key pair and CSR');
+    expect(page.text()).not.toContain("couldn't be read");
     await press('Choose signed certificate');
     expect(tasks()).toMatchObject([{ procedureId: 5, signedCertificatePath: '/ca/chosen.pem', _meta: { requestId: 'r1' } }]);
     const refusal = { ok: false, outcome: 'notSent', reason: 'It is for another key.' } as const;
@@ -108,6 +109,13 @@ it('takes up a run that waits for its certificate, and says why one was refused'
     expect(page.text()).toContain('Waiting for the signed certificate.');
     await hear(message(3, { status: 'failed' }), message(4, { status: 'cancelled', reason: 'Cancelled. The device' }));
     expect(page.text()).toContain('Cancelled. The device');
+});
+
+it('says so where no issuer of the device can be compared with the signed certificate', async () => {
+    const { page } = await show([
+        message(1, { status: 'waiting-for-signature', step: 5, csrBase64: 'VEhF', isIssuerUnknown: true }),
+    ]);
+    expect(page.text()).toContain("The issuers that the device trusts couldn't be read");
 });
 
 it('shows a finished run beside no other device or procedure, and one under way wherever its user looks meanwhile', async () => {

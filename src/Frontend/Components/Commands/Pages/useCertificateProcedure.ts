@@ -58,6 +58,7 @@ const nothing = {
     refusal: '',
     csr: '',
     isCsrText: true,
+    isIssuerUnknown: false,
 };
 
 /** The form of a certificate procedure, and the run that the page follows: its own, or one that it finds under way. */
@@ -231,7 +232,11 @@ export function useCertificateProcedure(props: CommandPageProps) {
         if (message.status === 'failed') run.failedStep = message.step;
         if (message.procedure === 'replaceOperational' && !isBusy.value) noteRequest();
         if (message.status === 'waiting-for-signature')
-            Object.assign(run, { csr: message.csrText || message.csrBase64 || '', isCsrText: Boolean(message.csrText) });
+            Object.assign(run, {
+                csr: message.csrText || message.csrBase64 || '',
+                isCsrText: Boolean(message.csrText),
+                isIssuerUnknown: Boolean(message.isIssuerUnknown),
+            });
     }
 
     function HandleCommandResult({ requestId, ok, reason }: CommandResult): void {

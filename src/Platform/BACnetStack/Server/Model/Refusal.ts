@@ -4,6 +4,7 @@ import type { ObjectIdentifier } from '../../Codec/Primitives';
 export const errorCodes = {
     other: 0,
     configurationInProgress: 2,
+    deviceBusy: 3,
     dynamicCreationNotSupported: 4,
     fileAccessDenied: 5,
     invalidDataType: 9,
