@@ -1,5 +1,5 @@
 import { expect, it, vi } from 'vitest';
-import { StartTestClient } from '.';
+import { StartTestClient, type TestClient } from '.';
 import { BrokerNames as Names } from '../../src/Common/BrokerNames';
 import type { CovSubscriptionsCommand } from '../../src/Common/Records/CovSubscriptions';
 import type { NetworkName } from '../../src/Common/Records/Network';
@@ -30,6 +30,10 @@ async function start() {
     const disconnect = (networkName: NetworkName) => client.tell(Names.EVENT_BACNET_CLIENT_NETWORK_DISCONNECT, networkName);
     return { client, device: client.site.device(7), list, byAddress, command, subscribe, keepAlive, disconnect };
 }
+
+/** What the user is told of subscriptions that are no longer renewed. */
+const noticesOf = ({ sent }: TestClient) =>
+    JSON.stringify(sent(Names.EVENT_BROKER_MESSAGE_QUEUE_PUSH)).match(/Auto-renew off: [^"]*/g) ?? [];
 
 it('a subscription outlives its lifetimes, a restart and a long silence of the device, and ends with the program', async () => {
     const { client, device, list, subscribe, keepAlive } = await start();
@@ -103,6 +107,32 @@ it('asks again for one that was never answered, and takes no unanswered cancella
     client.site.forget();
     await client.run(100_000);
     expect(client.site.asked('subscribeCov')).toEqual([]);
+});
+
+it.each([
+    ['a moment', 1000, 1, ['active']],
+    ['some minutes', 200_000, 5, ['active', 'expired', 'active']],
+])('keeps the auto-renewal of a device that is busy for %s, and leaves it in peace meanwhile', async (_, ms, most, statuses) => {
+    const { client, device, list, subscribe, keepAlive } = await start();
+    await subscribe({ lifetime: 300 });
+    keepAlive();
+    let end: number | undefined;
+    let refused = 0;
+    device.traits.before = ({ service }) => {
+        if (service !== 'subscribeCov' || Date.now() > (end ??= Date.now() + ms)) return;
+        refused++;
+        throw new Refusal('device', 'device-busy');
+    };
+    const seen: string[] = [];
+    while (list()[0]!.renewals === 0) {
+        await client.run(1000);
+        const { status } = list()[0]!;
+        if (seen.at(-1) !== status) seen.push(status);
+    }
+    expect(seen).toEqual(statuses);
+    expect(refused).toBeGreaterThan(0);
+    expect(refused).toBeLessThanOrEqual(most);
+    expect(SubscriptionsOf(device)).toHaveLength(1);
 });
 
 it('renews a short subscription well before its end', async () => {
@@ -282,6 +312,34 @@ it('takes no subscription for active whose link was lost before another network 
     await client.run(100_000);
     expect(list()).toMatchObject(Array(2).fill({ status: 'expired', detail: expect.stringMatching(/^Its network was left\./) }));
     expect(client.site.asked('subscribeCov')).toEqual([]);
+});
+
+it('tries nothing while there is no connection, and says that the next one ends the auto-renewal', async () => {
+    const { client, list, subscribe, keepAlive } = await start();
+    await subscribe();
+    keepAlive();
+    await client.adapter.Disconnect();
+    client.adapter.reports!.linkLost('The cable is out.');
+    await client.run(100_000);
+    expect(list()).toMatchObject([{ status: 'expired', detail: 'Its lifetime ran out.', autoRenew: true }]);
+    await client.connect();
+    const detail = expect.stringMatching(/^Auto-renew off: the connection to BACnet\/IP was lost/) as string;
+    expect(list()).toMatchObject([{ status: 'expired', detail, autoRenew: false }]);
+    expect(noticesOf(client)).toEqual([detail]);
+});
+
+it('ends the auto-renewal when another device answers at the address, and cancels there in the end', async () => {
+    const { client, device, list, byAddress, subscribe, command } = await start();
+    await subscribe();
+    await subscribe({ networkKey: byAddress(7), subscriberProcessIdentifier: 2 });
+    for (const { id } of list()) command({ command: 'autoRenew', id, autoRenew: true });
+    Object.assign(device.self.id, { instance: 9 });
+    await client.run(50_000);
+    const ended = { autoRenew: false, renewals: 1, detail: 'Auto-renew off: device 9 now answers at the address of device 7.' };
+    expect(list()).toMatchObject([ended, { autoRenew: true, renewals: 1 }]);
+    expect(noticesOf(client)).toEqual([expect.stringContaining(ended.detail)]);
+    await Promise.all([client.StopClient(), client.run(1000)]);
+    expect(SubscriptionsOf(device)).toEqual([]);
 });
 
 it('carries out the commands of the page', async () => {

@@ -103,10 +103,10 @@ it('refuses what a window had asked for before it heard of the sleep, and nothin
     ]);
 });
 
-it('renews no COV subscription by itself, says why, and cancels only those that still notify or never end', async () => {
-    const client = await StartTestClient([7, 8, 9].map(instance => setpoint({ instance })));
+it('renews no COV subscription by itself, says why, and cancels them all in the end', async () => {
+    const client = await StartTestClient([7, 9].map(instance => setpoint({ instance })));
     const list = () => client.sent(N.EVENT_BROKER_COV_SUBSCRIPTIONS).at(-1) ?? [];
-    for (const instance of [7, 8, 9]) {
+    for (const instance of [7, 9]) {
         const monitored = { subscriberProcessIdentifier: 1, monitoredObjectType: 2, monitoredObjectInstance: 1 };
         const subscribe = { networkKey: client.keyOf(instance), ...monitored, lifetime: instance === 9 ? 0 : 60 };
         await client.ask(N.EVENT_BACNET_CLIENT_SEND_SUBSCRIBE_COV, subscribe);
@@ -117,9 +117,7 @@ it('renews no COV subscription by itself, says why, and cancels only those that 
     client.sleep();
     await client.run(10_000);
     const ended = { status: 'active', autoRenew: false, detail: `Auto-renew off: ${ASLEEP}` };
-    expect(list()).toMatchObject([ended, ended, { status: 'active', detail: 'Acknowledged.' }]);
-    client.site.device(8).object('analog-value 1').set('present-value', 5);
-    await client.run(1000);
+    expect(list()).toMatchObject([ended, { status: 'active', detail: 'Acknowledged.' }]);
     await Promise.all([client.StopClient(), client.run(2000)]);
-    expect(client.site.asked('subscribeCov').map(({ device }) => device)).toEqual([8, 9]);
+    expect(client.site.asked('subscribeCov').map(({ device }) => device)).toEqual([7, 9]);
 });

@@ -10,7 +10,7 @@ import type { Clock } from '../../contracts';
 import { TimeStampOf } from '../../contracts';
 import { GetStationKey } from '../../scheduling/Stations';
 import type { ConfirmedReply } from '../replies/ConfirmedReplies';
-import { DescribeReply, ToConfirmedReply } from '../replies/ConfirmedReplies';
+import { DescribeReply, IsBusy, ToConfirmedReply } from '../replies/ConfirmedReplies';
 import type { CovRequest, CovTerms } from './CovRequests';
 import { CovRequestOf } from './CovRequests';
 
@@ -28,6 +28,9 @@ const UNANSWERED = {
 };
 /** Of a clock that the network keeps right. */
 const SMALL_CORRECTION_MS = 1000;
+/** So long a busy device is left in peace, but it is asked once more before it drops the subscription. */
+const BUSY_PAUSE_MS = 60_000;
+const LAST_CHANCE_MS = 7500;
 const NOUNS = { subscribe: 'request', renewal: 'renewal', cancel: 'cancellation' };
 
 /** A device tells of its restart by the time of it, with no subscription (clause 19.3). */
@@ -45,13 +48,18 @@ export class CovList {
     private readonly agreed = new WeakMap<CovSubscription, CovTerms>();
     /** When their lifetimes are over, by the elapsed clock. */
     private readonly ends = new WeakMap<CovSubscription, number>();
-    /** Asked for before a sleep of this computer. Since then no device at their address has shown that it knows them. */
-    private readonly doubtful = new WeakSet<CovSubscription>();
+    /** Until when their devices are not asked again, by the elapsed clock. */
+    private readonly pauses = new WeakMap<CovSubscription, number>();
 
     constructor(
         private readonly clock: Clock,
-        /** `counted`: nothing but the numbers of notifications have moved. */
-        private readonly tell: { changed(): void; counted(): void },
+        private readonly tell: {
+            changed(): void;
+            /** Nothing but the numbers of notifications have moved. */
+            counted(): void;
+            /** This device reports from the address of the one that the subscription names. */
+            replaced(entry: CovSubscription, device: number): void;
+        },
     ) {}
 
     readonly RecordCovTaskOutcome = (task: Task, { ok, reason }: SendOutcome): void => {
@@ -61,12 +69,11 @@ export class CovList {
         // A subscribe that never went out is never listed.
         if (ok && purpose !== 'cancel' && !this.entries.has(terms.id))
             this.entries.set(terms.id, { ...terms, ...SENT, ...UNANSWERED });
-        this.update(request, entry => {
+        this.update(request, () => {
             if (!ok) {
                 const detail = `The ${NOUNS[purpose]} wasn't sent: ${(reason ?? 'unknown').replace(/\.$/, '')}.`;
                 return purpose === 'cancel' ? { detail } : { detail, renewing: false };
             }
-            this.doubtful.delete(entry);
             if (purpose === 'cancel') return { status: 'cancelling', detail: 'Cancellation sent.', autoRenew: false };
             return { ...terms, ...(purpose === 'renewal' ? { detail: 'Renewal sent.' } : SENT) };
         });
@@ -110,20 +117,22 @@ export class CovList {
         const isOfSender = entries.some(isAtSender)
             ? isAtSender
             : ({ networkKey }: CovSubscription) => networkKeyDecoder.GetDeviceInstance(networkKey) === device;
-        if (IsRestartNotification(notification)) {
-            const lost = entries.filter(entry => entry.status === 'active' && isOfSender(entry));
-            for (const entry of lost) this.Expire(entry, 'The device has restarted and no longer holds it.');
-            if (lost.length > 0) this.tell.changed();
-        }
-        const counting = entries.filter(
-            entry =>
-                entry.subscriberProcessIdentifier === process &&
-                entry.monitoredObjectType === object?.type &&
-                entry.monitoredObjectInstance === object.instance &&
-                isOfSender(entry),
+        const isRestart = IsRestartNotification(notification);
+        const isMeant = (entry: CovSubscription) =>
+            entry.subscriberProcessIdentifier === process &&
+            entry.monitoredObjectType === object?.type &&
+            entry.monitoredObjectInstance === object.instance;
+        const concerned = entries.filter(entry => (isRestart || isMeant(entry)) && isOfSender(entry));
+        const own = concerned.filter(({ networkKey }) =>
+            [false, device].includes(networkKeyDecoder.GetDeviceInstance(networkKey)),
         );
+        for (const entry of concerned) if (device !== undefined && !own.includes(entry)) this.tell.replaced(entry, device);
+
+        const lost = isRestart ? own.filter(({ status }) => status === 'active') : [];
+        for (const entry of lost) this.Expire(entry, 'The device has restarted and no longer holds it.');
+        if (lost.length > 0) this.tell.changed();
+        const counting = own.filter(isMeant);
         for (const entry of counting) {
-            this.doubtful.delete(entry);
             entry.notifications++;
             entry.lastNotificationAt = TimeStampOf(this.clock);
             entry.lastTimeRemaining = NumberOf(notification, 'TimeRemaining') ?? null;
@@ -148,12 +157,8 @@ export class CovList {
         return late.length > 0;
     }
 
-    /** Another device may have their address by now. Those without an end don't count: their own would notify us for ever. */
-    DoubtAll(): void {
-        for (const entry of this.entries.values()) if (entry.lifetime > 0) this.doubtful.add(entry);
-    }
-
-    IsDoubtful = (entry: CovSubscription): boolean => this.doubtful.has(entry);
+    /** Its device was too busy for it just now. */
+    IsPaused = (entry: CovSubscription): boolean => this.clock.elapsed() < (this.pauses.get(entry) ?? 0);
 
     /** From now on the device is not taken to hold it. */
     Expire(entry: CovSubscription, detail: string): void {
@@ -174,6 +179,7 @@ export class CovList {
 
     private afterAcknowledgement(entry: CovSubscription, { purpose, terms }: CovRequest): Partial<CovSubscription> {
         const isRenewal = purpose === 'renewal';
+        this.pauses.delete(entry);
         this.agreed.set(entry, terms);
         this.ends.set(entry, this.clock.elapsed() + terms.lifetime * 1000);
         return {
@@ -190,8 +196,17 @@ export class CovList {
     private afterRefusal(entry: CovSubscription, { purpose }: CovRequest, reply: ConfirmedReply): Partial<CovSubscription> {
         const detail = `${purpose === 'renewal' ? 'The renewal was refused. ' : ''}${DescribeReply(reply)}`;
         logger.warn(`COV subscription ${entry.id}: ${detail}`);
-        if (!this.isHeld(entry)) return { status: 'refused', detail, renewing: false };
-        return { ...this.agreed.get(entry), status: 'active', detail, renewing: false };
+        const isBusy = IsBusy(reply);
+        if (isBusy) this.pauses.set(entry, this.clock.elapsed() + this.busyPause(entry));
+        if (this.isHeld(entry)) return { ...this.agreed.get(entry), status: 'active', detail, renewing: false };
+        // What a device has had no time for counts as unanswered.
+        const unanswered = entry.status === 'sent' ? 'noReply' : entry.status;
+        return { status: isBusy ? unanswered : 'refused', detail, renewing: false };
+    }
+
+    private busyPause(entry: CovSubscription): number {
+        const toLastChance = this.TimeLeft(entry) - LAST_CHANCE_MS;
+        return toLastChance > 0 ? Math.min(BUSY_PAUSE_MS, toLastChance) : BUSY_PAUSE_MS;
     }
 
     private afterCancelReply(entry: CovSubscription, reply: ConfirmedReply): Partial<CovSubscription> {

@@ -1,4 +1,6 @@
 import { BrokerNames } from '../../../Common/BrokerNames';
+import { networkKeyDecoder } from '../../../Common/NetworkKey';
+import { NetworkOf } from '../../../Common/Networks';
 import type { CovSubscription, CovSubscriptionStatus } from '../../../Common/Records/CovSubscriptions';
 import { IsLiveCovSubscription, RENEW_REFERENCE } from '../../../Common/Records/CovSubscriptions';
 import { QuotedValue, ToBooleanParameter } from '../../../Common/taskParameters';
@@ -21,12 +23,15 @@ const CANCEL_WAIT_MS = 1000;
 const CANCEL_LOOK_MS = 25;
 const PAGE_CANCEL_REFERENCE = 'cov-cancel';
 const PAGE_SUBSCRIBE_REFERENCE = 'cov-subscribe';
-const NOT_RENEWED = `Auto-renew off: ${ASLEEP}`;
+const NOT_RENEWED = 'Auto-renew off: ';
+const RENEW_AGAIN = 'Turn it on again on the page COV Subscriptions.';
 
 /** A device that was away gets its subscription back, however long that takes. */
 const RENEWED: readonly CovSubscriptionStatus[] = ['active', 'expired', 'noReply'];
 
 const RenewLeadMs = (lifetime: number) => Math.min(MAX_RENEW_LEAD_S, Math.max(MIN_RENEW_LEAD_S, lifetime / 4)) * 1000;
+
+const IsRenewed = ({ autoRenew }: CovSubscription) => autoRenew;
 
 function isRenewalDue({ autoRenew, renewing, status, lifetime }: CovSubscription, timeLeft: number): boolean {
     if (!autoRenew || renewing || !RENEWED.includes(status)) return false;
@@ -39,7 +44,7 @@ export function CreateCovSubscriptions(
     { clock, messenger }: Pick<ClientCore, 'clock' | 'messenger'>,
     context: GetContext,
 ): CovSubscriptionList {
-    const list = new CovList(clock, { changed: Publish, counted: PublishSoon });
+    const list = new CovList(clock, { changed: Publish, counted: PublishSoon, replaced: EndReplaced });
     const all = () => [...list.entries.values()];
     let timer: NodeJS.Timeout | undefined;
     let publishing: NodeJS.Timeout | undefined;
@@ -88,9 +93,26 @@ export function CreateCovSubscriptions(
         const hasMoved = list.FollowClock();
         const over = all().filter(entry => entry.status === 'active' && list.TimeLeft(entry) <= 0);
         for (const entry of over)
-            list.Expire(entry, `Its lifetime ran out.${entry.detail === NOT_RENEWED ? ` ${NOT_RENEWED}` : ''}`);
+            list.Expire(entry, `Its lifetime ran out.${entry.detail.startsWith(NOT_RENEWED) ? ` ${entry.detail}` : ''}`);
         if (hasMoved || over.length > 0) Publish();
-        for (const entry of all()) if (isRenewalDue(entry, list.TimeLeft(entry))) SendRenewal(entry);
+        const isReachable = (entry: CovSubscription) => !list.IsPaused(entry) && !context().IsLinkDown?.(entry.networkKey);
+        for (const entry of all()) if (isRenewalDue(entry, list.TimeLeft(entry)) && isReachable(entry)) SendRenewal(entry);
+    }
+
+    /** The user has to know: he counts on their going on. */
+    function EndRenewals(renewed: CovSubscription[], why: string, advice = RENEW_AGAIN): void {
+        if (renewed.length === 0) return;
+        for (const entry of renewed) Object.assign(entry, { autoRenew: false, detail: NOT_RENEWED + why });
+        Publish();
+        const heading = 'COV subscriptions are no longer renewed';
+        const message = `${NOT_RENEWED}${why} ${advice}`;
+        SendNotification(messenger, { type: 'warning', heading, message, action: undefined }, `cov-not-renewed: ${why}`);
+    }
+
+    function EndReplaced(entry: CovSubscription, device: number): void {
+        const named = networkKeyDecoder.GetDeviceInstance(entry.networkKey);
+        const why = `device ${device} now answers at the address of device ${named}.`;
+        EndRenewals([entry].filter(IsRenewed), why, 'Subscribe again to the one that you want to follow.');
     }
 
     /** Answers why the command is refused, if it is. */
@@ -128,7 +150,7 @@ export function CreateCovSubscriptions(
     /** A device goes on sending to an address where nobody listens any more. Answers how many cancellations went out. */
     async function CancelLive(included: () => CovSubscription[], reference: string, what: string): Promise<number> {
         let count = 0;
-        for (const entry of included().filter(each => IsLiveCovSubscription(each) && !list.IsDoubtful(each))) {
+        for (const entry of included().filter(IsLiveCovSubscription)) {
             const { ok, reason } = SendCancel(entry, reference);
             if (ok) count++;
             else logger.warn(`${what}: couldn't cancel COV subscription ${entry.id}: ${reason}`);
@@ -156,16 +178,7 @@ export function CreateCovSubscriptions(
             });
         },
 
-        NoteSleep() {
-            list.DoubtAll();
-            const renewed = all().filter(({ autoRenew }) => autoRenew);
-            if (renewed.length === 0) return;
-            for (const entry of renewed) Object.assign(entry, { autoRenew: false, detail: NOT_RENEWED });
-            Publish();
-            const heading = 'COV subscriptions are no longer renewed';
-            const message = `${NOT_RENEWED} Turn it on again on the page COV Subscriptions.`;
-            SendNotification(messenger, { type: 'warning', heading, message, action: undefined }, 'cov-not-renewed');
-        },
+        NoteSleep: () => EndRenewals(all().filter(IsRenewed), ASLEEP),
 
         CancelCovSubscriptionsForShutdown() {
             isClosing = true;
@@ -175,6 +188,7 @@ export function CreateCovSubscriptions(
 
         async CancelCovSubscriptionsForNetworkChange(networkNames) {
             const changing = () => all().filter(({ networkKey }) => IsOnNetworks(networkKey, networkNames));
+            const cutOff = changing().filter(entry => IsRenewed(entry) && context().IsLinkDown?.(entry.networkKey));
             const count = await CancelLive(changing, 'cov-cancel-network', 'Network change');
             // After the change neither a reply nor a timeout reaches a request that is still out, and no device its cancellation.
             for (const entry of changing()) {
@@ -184,6 +198,8 @@ export function CreateCovSubscriptions(
                 entry.renewing = false;
             }
             if (changing().length > 0) Publish();
+            const network = NetworkOf(networkKeyDecoder.GetNetworkType(cutOff[0]?.networkKey))?.label;
+            EndRenewals(cutOff, `the connection to ${network} was lost, and may lead to another network by now.`);
             return count;
         },
     };
