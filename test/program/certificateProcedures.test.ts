@@ -80,6 +80,10 @@ it.runIf(canIsolate)(
         dialogs.answer(nextFile);
         await press('Choose signed certificate');
         await sees("This certificate wasn't made from the device's signing request");
+        new CertificateAuthority(join(folder, 'Stranger')).sign(program.file('request.csr'), join(folder, 'foreign.pem'));
+        dialogs.answer(program.file('foreign.pem', readFileSync(join(folder, 'foreign.pem'))));
+        await press('Choose signed certificate');
+        await sees('This certificate leads to no issuer that the device trusts (CN=Earlier CA; CN=Next CA).');
         dialogs.answer(program.file('signed.pem', readFileSync(join(folder, 'signed.pem'))));
         await press('Choose signed certificate');
         await end('The procedure failed.');
