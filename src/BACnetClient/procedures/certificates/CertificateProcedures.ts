@@ -128,7 +128,10 @@ export class CertificateProcedures {
             const run = this.running.get(Number(parameters.procedureId));
             if (!run) return Stop('That procedure has already ended.');
             if (this.cancel(run)) return;
-            if (isReinitializing(run)) Stop("The device is being told to take the change up, which can't be called back.");
+            if (isReinitializing(run))
+                Stop(
+                    "The device is being told to take the change up, which can't be called back: the procedure ends with its answer.",
+                );
             this.publish(run, { status: 'running', reason: 'Cancelling as soon as the certificate file is whole.' });
         });
 

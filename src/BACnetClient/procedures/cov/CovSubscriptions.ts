@@ -95,9 +95,11 @@ export function CreateCovSubscriptions(
         for (const entry of over)
             list.Expire(entry, `Its lifetime ran out.${entry.detail.startsWith(NOT_RENEWED) ? ` ${entry.detail}` : ''}`);
         if (hasMoved || over.length > 0) Publish();
-        const isReachable = (entry: CovSubscription) => !list.IsPaused(entry) && !context().IsLinkDown?.(entry.networkKey);
-        for (const entry of all()) if (isRenewalDue(entry, list.TimeLeft(entry)) && isReachable(entry)) SendRenewal(entry);
+        for (const entry of all())
+            if (isRenewalDue(entry, list.TimeLeft(entry)) && !list.IsPaused(entry) && !isCutOff(entry)) SendRenewal(entry);
     }
+
+    const isCutOff = ({ networkKey }: CovSubscription) => Boolean(context().IsLinkDown?.(networkKey) || context().HasLinkGap?.());
 
     /** The user has to know: he counts on their going on. */
     function EndRenewals(renewed: CovSubscription[], why: string, advice = RENEW_AGAIN): void {
@@ -188,7 +190,7 @@ export function CreateCovSubscriptions(
 
         async CancelCovSubscriptionsForNetworkChange(networkNames) {
             const changing = () => all().filter(({ networkKey }) => IsOnNetworks(networkKey, networkNames));
-            const cutOff = changing().filter(entry => IsRenewed(entry) && context().IsLinkDown?.(entry.networkKey));
+            const cutOff = changing().filter(entry => IsRenewed(entry) && isCutOff(entry));
             const count = await CancelLive(changing, 'cov-cancel-network', 'Network change');
             // After the change neither a reply nor a timeout reaches a request that is still out, and no device its cancellation.
             for (const entry of changing()) {
