@@ -239,6 +239,16 @@ const GetRouterNetworkKey = keepingLatest((key): string | false => {
     return areValid(router) && join(router);
 });
 
+/**
+ * Names the node at a key's address alone, so that it is the same whichever router leads to its network. On the link's own network
+ * that is its router key. Empty for an invalid key.
+ */
+const GetNodeKey = keepingLatest((key): string => {
+    const router = GetRouterNetworkKey(key) || '';
+    const [, type, , network, address] = router.split(NETWORK_KEY_DELIMITER);
+    return Number(network) > DESTINATION_ADDRESS_LOCAL && address ? join(['', type!, network!, address]) : router;
+});
+
 function GetConnectionNetworkKey(key: Key): string | false {
     const normal = UpdateNetworkKey(key);
     return normal && join(GetSplitNetworkFunction(normal).slice(0, DESTINATION_ADDRESS_OFFSET));
@@ -325,6 +335,7 @@ export const networkKeyDecoder = {
     GetObjectInstance,
     GetDeviceNetworkKey,
     GetRouterNetworkKey,
+    GetNodeKey,
     GetConnectionNetworkKey,
     GetObjectNetworkKey,
     UpdateNetworkKey,

@@ -96,7 +96,8 @@ export class BACnetPacketDecode {
         const isToVirtualDevice = Number(packet.BACnetPacket.NPDU?.DestinationNetwork) === ownDevice.VirtualNetwork();
         const { ComplexAckPDU: complexAck, SimpleAckPDU: simpleAck } = packet.BACnetPacket;
         const acknowledged = complexAck?._serviceChoice ?? simpleAck?._serviceAckChoice;
-        const request = !isToVirtualDevice && inFlight.get(sender, originalInvokeId, acknowledged);
+        const service = ServiceOf(packet.BACnetPacket);
+        const request = !isToVirtualDevice && inFlight.get(sender, originalInvokeId, acknowledged, service);
         if (request) return request;
         if (isToVirtualDevice || this.notifications.isAnswered(sender, originalInvokeId)) return { action: NONE_OF_OURS };
 
@@ -113,7 +114,7 @@ export class BACnetPacketDecode {
             else logger.warn(`Ignoring duplicate ComplexAckPDU replay with the same payload hash ${when}`);
             return undefined;
         }
-        const expired = inFlight.getRecentlyExpired(sender, originalInvokeId, acknowledged);
+        const expired = inFlight.getRecentlyExpired(sender, originalInvokeId, acknowledged, service);
         if (expired) {
             logger.warn(
                 `Late ComplexAckPDU arrived after the confirmed-request record expired. ${which}, expiredAgeSeconds=${expired.retainedAgeSeconds}`,

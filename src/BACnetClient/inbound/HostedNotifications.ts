@@ -4,7 +4,7 @@ import { AgedMap } from '../requests/AgedMap';
 
 const MAX_OPEN_NOTIFICATIONS = 256;
 
-const keyOf = (networkKey: string, invokeId: string) => `${networkKeyDecoder.GetRouterNetworkKey(networkKey)}|${invokeId}`;
+const keyOf = (networkKey: string, invokeId: string) => `${networkKeyDecoder.GetNodeKey(networkKey)}|${invokeId}`;
 
 /** The confirmed notifications that our hosted devices have sent by themselves. Their answers are no replies to the user. */
 export class HostedNotifications {

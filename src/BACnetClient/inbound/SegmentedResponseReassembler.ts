@@ -66,7 +66,9 @@ export class SegmentedResponseReassembler {
         const { invokeId, service } = apdu;
         const { sequenceNumber, moreFollows } = apdu.segment;
         const station = senderOf(received);
-        const key = [networkType, sourceKey, station?.network, station?.address, invokeId].join('|');
+        // Its segments may come back through several routers.
+        const sender = station?.network ? [station.network, station.address] : [sourceKey, station?.address];
+        const key = [networkType, ...sender, invokeId].join('|');
         if (sequenceNumber === 0) this.completed.delete(key);
         if (this.completed.has(key)) return { kind: 'repeated', invokeId, sequenceNumber };
 

@@ -31,6 +31,77 @@ describe('the table of requests in flight', () => {
         expect(table.get(sender, '7')).toBe(false);
     });
 
+    describe('a reply that comes back through another router', () => {
+        const [one, two, three] = ['10.0.0.1', '10.0.0.2', '10.0.0.3'].map(host => `/IP/${host}:47808/5/0A`) as [
+            string,
+            string,
+            string,
+        ];
+        const send = (networkKey: string, invokeId: number, service = 'writeProperty') => {
+            const task = request(`${networkKey}/9`);
+            table.noteSent(networkKey, invokeId, service);
+            table.set(networkKey, invokeId, task);
+            return task;
+        };
+
+        it('answers the only request to its sender with its invoke id and service', () => {
+            const write = send(one, 7);
+            send(one, 8);
+            send('/IP/10.0.0.1:47808/5/0B', 7);
+            expect(table.get(three, 7, 'readProperty')).toBe(false);
+            expect(table.get(three, 7, undefined, 'readProperty')).toBe(false);
+            expect(table.get(three, 7, 'writeProperty')).toBe(write);
+            expect(table.getRecentlyConsumed(two, 7)).toMatchObject({ requestData: write });
+        });
+
+        it('answers none where two are meant, nor one that its own router has led to before', () => {
+            const [toOne, toTwo] = [send(one, 7), send(two, 7)];
+            expect(table.get(three, 7)).toBe(false);
+            expect(table.get(two, 7)).toBe(toTwo);
+            wait(60_001);
+            expire();
+            send(two, 7);
+            expect(table.get(one, 7)).toBe(false);
+            expect(table.getRecentlyExpired(one, 7)).toMatchObject({ requestData: toOne });
+        });
+
+        it('is no copy of an earlier one once its invoke id is used again', () => {
+            send(two, 7);
+            table.get(two, 7);
+            const write = send(one, 7);
+            expect(table.get(two, 7)).toBe(write);
+        });
+
+        it('is late, once', () => {
+            const write = send(one, 7);
+            wait(60_001);
+            expire();
+            expect(table.getRecentlyExpired(two, 7, 'readProperty')).toBe(false);
+            expect(table.getRecentlyExpired(two, 7, 'writeProperty')).toMatchObject({ requestData: write });
+            expect(table.getRecentlyExpired(two, 7)).toBe(false);
+        });
+
+        it.each([
+            ['/IP/10.0.0.1:47808/0/', '/IP/10.0.0.2:47808/0/'],
+            ['/MSTP/1/0/', '/MSTP/2/0/'],
+            ['/SC/hub/0/02AB34CD56EF', '/SC/hub/0/02AB34CD56EE'],
+        ])('never is one from the link itself: %s', (asked, sender) => {
+            send(asked, 7);
+            expect(table.get(sender, 7)).toBe(false);
+            wait(60_001);
+            expire();
+            expect(table.getRecentlyExpired(sender, 7)).toBe(false);
+        });
+
+        it('keeps its request waiting while its segments come in, and ends it when our own stack gives it up', () => {
+            const read = send(one, 7);
+            const station = { network: 5, address: '0a' };
+            expect(table.restartTimeout('10.0.0.2:47808', 7, station)).toBe(1);
+            expect(table.takeByConnection('10.0.0.2:47808', 7, { network: 0, address: '' })).toBe(false);
+            expect(table.takeByConnection('10.0.0.2:47808', 7, station)).toBe(read);
+        });
+    });
+
     it('recognises a repeated reply, until its invoke id is used again', () => {
         table.set(device, 7, request());
         table.get(sender, 7);

@@ -4,6 +4,7 @@ import { networkKeyDecoder } from '../../Common/NetworkKey';
 import type { ConfirmedRequestDiagnostics, ConfirmedRequestsUpdate, NumberOrText, Task } from '../../Common/Tasks';
 import { IsPoll } from '../../Common/ActionClassification';
 import { GetStationKey } from '../scheduling/Stations';
+import { AnyWay, CacheKeyOf } from './CacheKeys';
 import { EndedRequests } from './EndedRequests';
 import type { ExpiredRequestEntry, OpenRequest, RouterRejection, Whereabouts } from './OpenRequest';
 import {
@@ -15,6 +16,7 @@ import {
     IsUnsent,
     LoseAnswer,
     MayAnswer,
+    OnlyOne,
     RecallLate,
     Reject,
     RestartTime,
@@ -27,8 +29,6 @@ import type { RetainedRequestRecord } from './RetainedRequests';
 import { StationAnswers } from './StationAnswers';
 import { TakenSlots } from './TakenSlots';
 
-const INVOKE_ID_SEPARATOR = '/-inokeID:';
-
 /** Which of the devices on a connection: the one at an address behind a router, or at a VMAC on network 0. */
 export interface StationAddress {
     network: number;
@@ -36,7 +36,11 @@ export interface StationAddress {
     address: string;
 }
 
-/** The confirmed requests that were sent and not yet answered, found by the router key of their network key and the invoke id. */
+/**
+ * The confirmed requests that were sent and not yet answered, found by the router key of their network key and the invoke id. A
+ * reply from behind a router may come back through another one: it answers the only request that is open toward its sender under
+ * its invoke id.
+ */
 export class CBACnetConfirmRequestCatch {
     private readonly active = new Map<string, OpenRequest>();
     private readonly slots = new TakenSlots();
@@ -71,7 +75,7 @@ export class CBACnetConfirmRequestCatch {
             this.unanswerable.push(WithoutLink(earlier));
         }
         task.timeStamp = new Date().toISOString();
-        const [routerNetworkKey = ''] = cacheKey.split(INVOKE_ID_SEPARATOR);
+        const routerNetworkKey = networkKeyDecoder.GetRouterNetworkKey(networkKey) || '';
         const station = GetStationKey(routerNetworkKey);
         const sentAt = this.now();
         const { service, where = { at: 'device' } } = this.latest.cacheKey === cacheKey ? this.latest : {};
@@ -90,16 +94,20 @@ export class CBACnetConfirmRequestCatch {
         this.ended.forget(this.latest.cacheKey);
     }
 
-    /** The request that `get` would take out. */
-    peek(networkKey: string, invokeId: NumberOrText): Task | undefined {
-        return this.active.get(this.cacheKeyOf(networkKey, invokeId))?.task;
+    /** Whether a request has this invoke id on this very way. */
+    isOpen(networkKey: string, invokeId: NumberOrText): boolean {
+        return this.active.has(this.cacheKeyOf(networkKey, invokeId));
     }
 
-    /** Takes out the request that a reply answers. */
-    get(networkKey: string, invokeId: NumberOrText, acknowledged?: string): Task | false {
-        const request = this.active.get(this.cacheKeyOf(networkKey, invokeId));
-        if (!request || !MayAnswer(acknowledged, request)) return false;
-        return this.consume(request);
+    /** The request that `get` would take out. */
+    peek(networkKey: string, invokeId: NumberOrText): Task | undefined {
+        return this.find(networkKey, invokeId)?.task;
+    }
+
+    /** Takes out the request that a reply answers. `service` is the one that the reply names, also to refuse it. */
+    get(networkKey: string, invokeId: NumberOrText, acknowledged?: string, service?: string): Task | false {
+        const request = this.find(networkKey, invokeId, acknowledged, service);
+        return request ? this.consume(request) : false;
     }
 
     /** The same for a frame of which only the link's addresses are known. */
@@ -119,9 +127,14 @@ export class CBACnetConfirmRequestCatch {
     }
 
     /** Hands out each record once: a late reply is matched, its copies are not. */
-    getRecentlyExpired(networkKey: string, invokeId: NumberOrText, acknowledged?: string): RetainedRequestRecord | false {
-        const record = this.ended.takeExpired(this.cacheKeyOf(networkKey, invokeId), acknowledged);
-        if (record) this.stations.noteLateAnswer(GetStationKey(networkKey));
+    getRecentlyExpired(
+        networkKey: string,
+        invokeId: NumberOrText,
+        acknowledged?: string,
+        service?: string,
+    ): RetainedRequestRecord | false {
+        const record = this.ended.takeExpired(this.cacheKeyOf(networkKey, invokeId), acknowledged, service);
+        if (record) this.stations.noteLateAnswer(GetStationKey(record.requestData.parameters.networkKey));
         return record;
     }
 
@@ -268,21 +281,42 @@ export class CBACnetConfirmRequestCatch {
     /** Empty for an invalid network key. */
     private cacheKeyOf(networkKey: string, invokeId: NumberOrText): string {
         const routerNetworkKey = networkKeyDecoder.IsValid(networkKey) && networkKeyDecoder.GetRouterNetworkKey(networkKey);
-        if (routerNetworkKey) return `${routerNetworkKey}${INVOKE_ID_SEPARATOR}${invokeId}`;
+        if (routerNetworkKey) return CacheKeyOf(routerNetworkKey, invokeId);
         this.logger.error(`Invalid network key: ${networkKey}`);
         return '';
     }
 
+    private withInvokeId(invokeId: NumberOrText): OpenRequest[] {
+        return [...this.active.values()].filter(request => request.invokeId === Number(invokeId));
+    }
+
+    private find(
+        networkKey: string,
+        invokeId: NumberOrText,
+        acknowledged?: string,
+        service = acknowledged,
+    ): OpenRequest | undefined {
+        const cacheKey = this.cacheKeyOf(networkKey, invokeId);
+        const request = this.active.get(cacheKey);
+        if (request && MayAnswer(acknowledged, request)) return request;
+        const node = AnyWay(cacheKey);
+        if (node === cacheKey || this.ended.hasExpired(cacheKey, service)) return undefined;
+        return OnlyOne(this.withInvokeId(invokeId).filter(other => AnyWay(other.cacheKey) === node && MayAnswer(service, other)));
+    }
+
     /** A frame that names no station is that of the device at the connection itself, if one is asked. */
     private onConnection(connectionString: string, invokeId: NumberOrText, station?: StationAddress): OpenRequest[] {
-        const requests = [...this.active.values()].filter(
-            request =>
-                request.invokeId === Number(invokeId) &&
-                networkKeyDecoder.GetConnectionString(request.routerNetworkKey) === connectionString,
+        const requests = this.withInvokeId(invokeId);
+        const onIt = requests.filter(
+            ({ routerNetworkKey }) => networkKeyDecoder.GetConnectionString(routerNetworkKey) === connectionString,
         );
         const ending = `/${station?.network ?? 0}/${station?.address.toUpperCase() ?? ''}`;
-        const ofStation = requests.filter(request => request.routerNetworkKey.endsWith(ending));
-        return station || ofStation.length > 0 ? ofStation : requests;
+        const isOfStation = ({ routerNetworkKey }: OpenRequest) => routerNetworkKey.endsWith(ending);
+        const ofStation = onIt.filter(isOfStation);
+        if (ofStation.length > 0) return ofStation;
+        if (!station) return onIt;
+        const onAnotherWay = station.network > 0 && OnlyOne(requests.filter(isOfStation));
+        return onAnotherWay ? [onAnotherWay] : [];
     }
 
     private consume(request: OpenRequest): Task {

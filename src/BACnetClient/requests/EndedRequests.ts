@@ -1,16 +1,19 @@
 import { NoteLateAnswer } from '../scheduling/Attempts';
+import { AnyWay } from './CacheKeys';
 import type { OpenRequest } from './OpenRequest';
-import { AgeSeconds, MayAnswer } from './OpenRequest';
+import { AgeSeconds, MayAnswer, OnlyOne } from './OpenRequest';
 import type { RetainedRequestRecord } from './RetainedRequests';
 import { NoteReplay, RetainedRequests } from './RetainedRequests';
 
 /** Remembers enough of ended requests to drop a repeated reply and to match, once, a late one. */
 export class EndedRequests {
+    /** A repeated reply may take any way. */
     private readonly answered = new RetainedRequests();
+    /** By the way that they took: two networks may have one number, and a late reply from one is none to a request to the other. */
     private readonly expired = new RetainedRequests();
 
     addAnswered(request: OpenRequest, now: number): void {
-        this.answered.add(request.cacheKey, request.task, AgeSeconds(request, now));
+        this.answered.add(AnyWay(request.cacheKey), request.task, AgeSeconds(request, now));
     }
 
     addExpired(request: OpenRequest, now: number): void {
@@ -18,7 +21,7 @@ export class EndedRequests {
     }
 
     getAnswered(cacheKey: string): RetainedRequestRecord | false {
-        return this.answered.get(cacheKey) || false;
+        return this.answered.get(AnyWay(cacheKey)) || false;
     }
 
     /** False when there is none, or when this very reply was repeated before. */
@@ -27,17 +30,23 @@ export class EndedRequests {
         return record && NoteReplay(record, signature) && record;
     }
 
-    /** Hands out each record once: a late reply is matched, its copies are not. */
-    takeExpired(cacheKey: string, acknowledged?: string): RetainedRequestRecord | false {
+    hasExpired(cacheKey: string, service?: string): boolean {
         const record = this.expired.get(cacheKey);
-        if (!record || !MayAnswer(acknowledged, record)) return false;
-        this.expired.delete(cacheKey);
+        return record !== undefined && MayAnswer(service, record);
+    }
+
+    /** Hands out each record once: a late reply is matched, its copies are not. */
+    takeExpired(cacheKey: string, acknowledged?: string, service = acknowledged): RetainedRequestRecord | false {
+        const key = this.hasExpired(cacheKey, acknowledged) ? cacheKey : this.expiredOnAnotherWay(cacheKey, service);
+        const record = key !== undefined && this.expired.get(key);
+        if (!record) return false;
+        this.expired.delete(key);
         NoteLateAnswer(record.requestData);
         return record;
     }
 
     forget(cacheKey: string): void {
-        this.answered.delete(cacheKey);
+        this.answered.delete(AnyWay(cacheKey));
         this.expired.delete(cacheKey);
     }
 
@@ -53,5 +62,10 @@ export class EndedRequests {
 
     counts() {
         return { expiredRetainedCount: this.expired.size, consumedRetainedCount: this.answered.size };
+    }
+
+    private expiredOnAnotherWay(cacheKey: string, service?: string): string | undefined {
+        const node = AnyWay(cacheKey);
+        return OnlyOne(this.expired.keys().filter(key => AnyWay(key) === node && this.hasExpired(key, service)));
     }
 }

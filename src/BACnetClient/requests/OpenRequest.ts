@@ -61,6 +61,9 @@ export function MayAnswer(acknowledged: string | undefined, { service }: { servi
     return !acknowledged || !service || acknowledged === service;
 }
 
+/** Where several may be meant, none is. */
+export const OnlyOne = <T>(candidates: readonly T[]): T | undefined => (candidates.length === 1 ? candidates[0] : undefined);
+
 function timeoutOf({ task }: OpenRequest, defaultTimeoutSeconds: number): number {
     const own = Number(task.parameters?._meta?.timeoutMs);
     return Number.isFinite(own) && own > 0 ? own : defaultTimeoutSeconds * 1000;

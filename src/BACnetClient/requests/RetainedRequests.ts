@@ -36,6 +36,10 @@ export class RetainedRequests {
         return this.records.get(key);
     }
 
+    keys(): string[] {
+        return [...this.records.keys()];
+    }
+
     delete(key: string): void {
         this.records.delete(key);
     }

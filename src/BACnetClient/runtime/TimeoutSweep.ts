@@ -60,7 +60,7 @@ export class TimeoutSweep {
         // They are out of the table by now: each must reach its waiters, whatever becomes of the others.
         for (const entry of inFlight.removeOldEntries('', timeout)) {
             // A newer request may have taken the invoke id over.
-            if (!inFlight.peek(entry.routerNetworkKey, entry.invokeId)) withdraw(entry);
+            if (!inFlight.isOpen(entry.routerNetworkKey, entry.invokeId)) withdraw(entry);
             const failure = `Could not handle the expired confirmed request, invokeId=${entry.invokeId}: `;
             Attempt(() => this.HandleExpiredConfirmedRequest(entry), logger.error, failure);
         }
