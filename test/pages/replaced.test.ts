@@ -11,6 +11,7 @@ import { useBrindorStore } from '../../src/Frontend/stores/Brindor';
 import { useDeviceHealthStore } from '../../src/Frontend/stores/DeviceHealth';
 import { useMonitorListWatchersStore } from '../../src/Frontend/stores/monitorStore';
 import { EntryOf } from '../../src/Frontend/stores/PropertyMap';
+import { Frames } from '../Packets';
 import { Analog, Breakdown, Refusal, Tagged, type DeviceTraits } from '../site';
 import { StartMainData } from './MainData';
 
@@ -95,6 +96,39 @@ test("what came from a device's address since it last answered there as itself g
     await until(() => valueOf(point) === 21, 3000);
     await client.run(100);
     expect(TextOf(card()?.[77]?.PropertyValue, 'CharacterString')).toBe('Hall setpoint');
+});
+
+test('two controllers that have changed places are known as soon as they announce themselves, without the focus too', async () => {
+    const { client, isReplaced } = await start();
+    // Until both have been polled.
+    await client.run(5000);
+    DeviceHealthPoller.Pause();
+    onTestFinished(() => DeviceHealthPoller.Resume());
+    client.site.exchange(1005, 1006);
+    await client.run(70_000);
+    expect(isReplaced()).toBe(false);
+
+    for (const instance of [1005, 1006]) client.site.device(instance).announce();
+    await client.run(1000);
+    const { isReplaced: isTaken } = useDeviceHealthStore();
+    const places = [1005, 1006].map(instance => client.keyOf(instance));
+    const former = places.map((key, index) => key.replace(/\d+$/, ['1006', '1005'][index]!));
+    expect([former.map(isTaken), places.map(isTaken)]).toEqual([
+        [true, true],
+        [false, false],
+    ]);
+
+    // A gateway speaks for several devices, whenever anybody searches for them.
+    const iAm = { maxApduLengthAccepted: 480, segmentationSupported: 3, vendorId: 9 };
+    const gateway = client.site.device(1005);
+    client.site.forget();
+    for (let second = 0; second < 15; second++) {
+        const frame = Frames.Request('iAm', { ...iAm, iAmDeviceIdentifier: { type: 8, instance: 1009 } });
+        client.adapter.receive(frame, gateway.address);
+        await client.run(1000);
+    }
+    const asked = client.site.asked('readProperty', 1005).filter(({ request }) => JSON.stringify(request).includes('1005'));
+    expect(asked).toHaveLength(2);
 });
 
 test('a scan reads nothing under the name of a device that has changed places with another', async () => {

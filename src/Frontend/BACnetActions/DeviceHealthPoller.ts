@@ -21,6 +21,8 @@ export const UNKNOWN_PROPERTY = 32;
 const INITIAL_STAGGER_MAX_MS = 3000;
 /** So many references fit the 480 octets of MS/TP. */
 const REFRESH_BATCH_SIZE = 20;
+/** Devices announce themselves to every search on the network. */
+const QUESTION_SPACING_MS = 10_000;
 /** Of the reply's own header, and of the answer to one reference: a number with its object. The client halves what is longer. */
 const REPLY_HEADER_OCTETS = 3;
 const OCTETS_PER_REFERENCE = 16;
@@ -42,6 +44,8 @@ interface Polled {
     sign?: 'given' | 'missed';
     /** It may answer everything but its polls: after a sign it gets one of them in each interval. */
     hasFollowedSign?: boolean;
+    /** While another device may have its address: when it was last asked for that, and the next time. */
+    question?: { askedAt: number; handle?: Timer };
 }
 
 const devices = new Map<string, Polled>();
@@ -73,15 +77,15 @@ function reasonToSkip({ deviceKey }: Polled): ReturnType<SkipCheck> {
     }
 }
 
-function PollDevice(device: Polled): void {
+function PollDevice(device: Polled, isUrgent = false): void {
     const { deviceKey, deviceInstance } = device;
-    if (paused && !pollsAlways(deviceKey)) return;
+    if (paused && !isUrgent && !pollsAlways(deviceKey)) return;
     const reason = reasonToSkip(device);
     if (reason) return store?.recordFailure(deviceKey, reason);
 
     // The client drops a poll that still waits in favour of this one. Behind a monitor list that fills its line it would wait forever.
     const stillWaits = openPolls.delete(device.requestId) && !store?.getRecord(deviceKey).inFlight;
-    const priority = stillWaits ? TASK_PRIORITY.MONITOR : TASK_PRIORITY.SCAN;
+    const priority = stillWaits || isUrgent ? TASK_PRIORITY.MONITOR : TASK_PRIORITY.SCAN;
     const requestId = (device.requestId = `health-${++polls}`);
     device.sign = undefined;
     openPolls.set(requestId, device);
@@ -158,6 +162,7 @@ function RegisterDevice(deviceKey: string): void {
 function endPolling(deviceKey: string): void {
     const device = devices.get(deviceKey);
     clearTimeout(device?.intervalHandle);
+    clearTimeout(device?.question?.handle);
     openPolls.delete(device?.requestId);
     devices.delete(deviceKey);
 }
@@ -172,6 +177,22 @@ function PollNow(deviceKey: string): void {
     const device = devices.get(deviceKey);
     if (device) PollDevice(device);
     else RegisterDevice(deviceKey);
+}
+
+/**
+ * Another device has announced itself from the address of this one: whether that is still there must be known before the next write,
+ * and so also while polls pause.
+ */
+function AskWhoItIs(deviceKey: string): void {
+    RegisterDevice(deviceKey);
+    const device = devices.get(deviceKey);
+    if (!device || device.question?.handle || store?.isReplaced(deviceKey)) return;
+    const { askedAt } = (device.question ??= { askedAt: -Infinity });
+    const ask = () => {
+        device.question = { askedAt: performance.now() };
+        PollDevice(device, true);
+    };
+    device.question.handle = setTimeout(ask, Math.max(0, askedAt + QUESTION_SPACING_MS - performance.now()));
 }
 
 /** Another device has the address. What has come from there since this one last answered as itself may be the other's. */
@@ -271,6 +292,7 @@ export const DeviceHealthPoller = {
     SetAlwaysCheck: (check: typeof pollsAlways) => void (pollsAlways = check),
     RegisterDevice,
     UnregisterDevice,
+    AskWhoItIs,
     PollNow,
     /** Polls that fall due meanwhile are left out, not put off. */
     Pause(): void {

@@ -10,8 +10,12 @@ import { NotificationsInstance } from '../stores/Notifications';
 import { useOwnDevicesStore } from '../stores/OwnDevices';
 import type { PropertyMap } from '../stores/PropertyMap';
 import { CreatePropertyNode } from './PropertyNode';
+import { FirstWayTo } from './SecondWays';
 
 export const IF_IT_HAS_MOVED = 'If it has only moved, clear the tree and scan again.';
+
+/** A gateway may speak for hundreds of devices from one address. */
+const MOST_ASKED = 64;
 
 /** The members that stand for a property of the Device object; the others go under their own name. */
 const IAmKeyMapLookup = new Map([
@@ -39,9 +43,11 @@ export function BuildSourceLabel(networkKey: string): string {
     return `${physicalLayer || '?'} ${connectionString || '?'}${route}`;
 }
 
-/** Our own device is one, at however many addresses it and the routers announce it. */
-const SourceOf = (deviceKey: string): string =>
-    ['own', 'routed'].includes(useOwnDevicesStore().HostedKindOf(deviceKey) ?? '') ? 'This Brindor' : BuildSourceLabel(deviceKey);
+/** A device is one, on however many ways it is heard, and our own at however many addresses it and the routers announce it. */
+const SourceOf = (deviceKey: string, tree: DeviceTreeDatabase): string =>
+    ['own', 'routed'].includes(useOwnDevicesStore().HostedKindOf(deviceKey) ?? '')
+        ? 'This Brindor'
+        : BuildSourceLabel(FirstWayTo(deviceKey, tree));
 
 function CheckForDuplicateDeviceId(instance: number, sources: readonly string[]): void {
     if (sources.length < 2) return;
@@ -83,6 +89,12 @@ function ForgetUnconfigured(address: string, tree: DeviceTreeDatabase): void {
     TellOfMissingInstances(tree.WithInstance(WILDCARD_INSTANCE));
 }
 
+/** Who was known at this address may have left it, and what is written to it would reach this device. */
+function askFormer({ _meta: { path, deviceInstance } }: DeviceEntry, tree: DeviceTreeDatabase): void {
+    for (const { _meta } of tree.AtStationOf(path).slice(0, MOST_ASKED))
+        if (_meta.deviceInstance !== deviceInstance) DeviceHealthPoller.AskWhoItIs(_meta.path);
+}
+
 /** Puts the announced device into the tree and what it says of itself into the map. */
 export function IAmACK(networkKey: string, packet: BACnetJSONPacket, properties: PropertyMap, tree: DeviceTreeDatabase): void {
     const request = Member(packet.BACnetPacket.UnconfirmedRequestPDU, 'IAmRequest');
@@ -91,9 +103,10 @@ export function IAmACK(networkKey: string, packet: BACnetJSONPacket, properties:
     const device = instance !== undefined && tree.InsertDevice(networkKey, instance);
     if (!device) return;
     DeviceHealthPoller.NoteItself(device._meta.path);
+    askFormer(device, tree);
     if (instance === WILDCARD_INSTANCE) TellOfMissingInstances(tree.WithInstance(instance));
     else {
-        CheckForDuplicateDeviceId(instance, [...tree.RegisterDeviceSource(instance, SourceOf(device._meta.path))]);
+        CheckForDuplicateDeviceId(instance, [...tree.RegisterDeviceSource(instance, SourceOf(device._meta.path, tree))]);
         ForgetUnconfigured(NetworkKeyDecoder.GetRouterNetworkKey(networkKey) || '', tree);
     }
     const entry = properties.Ensure(device._meta.path);

@@ -134,6 +134,31 @@ test('one instance announced from two addresses is reported, and each device kee
     expect([tree.HasDevice(7), tree.CountContents().devices, tree.GetDuplicateDeviceInstances()]).toEqual([true, 2, []]);
 });
 
+test('a device that is heard on two ways is no duplicate: the user reads of the ways, once for a network', () => {
+    const heard = () => [...NotificationsInstance.list].map(([name, { message }]) => [name, message]);
+    const [one, two] = ['/IP/10.0.0.1:47808/5', '/IP/10.0.0.2:47808/5'];
+    for (const router of [two, one]) announce(`${router}/0A`, 7);
+    const routers = [
+        'second-way-router-5',
+        expect.stringContaining('heard through 10.0.0.1:47808 and 10.0.0.2:47808. Either these routers lead to one network'),
+    ];
+    expect(heard()).toEqual([routers]);
+    const { action, timestamp } = NotificationsInstance.list.get('second-way-router-5')!;
+    expect(action).toMatchObject({ type: 'dialog', href: 'NetworkMap' });
+    for (const router of [one, two]) announce(`${router}/0B`, 8);
+    expect(NotificationsInstance.list.get('second-way-router-5')?.timestamp).toBe(timestamp);
+
+    // 10.0.0.9, port 47808
+    announce('/IP/10.0.0.9:47808/0/', 9);
+    announce('/IP/10.0.0.1:47808/6/0A000009BAC0', 9);
+    expect(heard()).toEqual([routers, ['second-way-loop-6', expect.stringContaining('heard again through 10.0.0.1:47808')]]);
+    expect(tree.GetDuplicateDeviceInstances()).toEqual([]);
+
+    announce('/IP/10.0.0.1:47808/6/0A000009BAC1', 9);
+    announce('/IP/10.0.0.1:47808/6/0A', 7);
+    expect(tree.GetDuplicateDeviceInstances().map(({ deviceInstance }) => deviceInstance)).toEqual(['7', '9']);
+});
+
 test('a changed value reaches what shows it, and nothing else', () => {
     const draws = { value: 0, name: 0, other: 0, tree: 0 };
     read(['analog-input', 1], 'object-name', 'Supply');

@@ -43,6 +43,18 @@ export const MAX_TREE_DEVICES = 50_000;
 export const MAX_TREE_OBJECTS = 1_000_000;
 export const MAX_SOURCES_PER_INSTANCE = 64;
 
+function addTo<Key>(devices: Map<Key, DeviceEntry[]>, key: Key, device: DeviceEntry): void {
+    const known = devices.get(key);
+    if (known) known.push(device);
+    else devices.set(key, [device]);
+}
+
+function takeFrom<Key>(devices: Map<Key, DeviceEntry[]>, key: Key, paths: readonly string[]): void {
+    const left = devices.get(key)?.filter(({ _meta }) => !paths.includes(_meta.path)) ?? [];
+    if (left.length > 0) devices.set(key, left);
+    else devices.delete(key);
+}
+
 /**
  * What has been found on the network: connections, their devices, and the objects of each. The entries are plain records,
  * changed in place; views learn of a change through `revision`, or through the readers of one device.
@@ -55,6 +67,7 @@ export class DeviceTreeDatabase {
     private database: DeviceTree = {};
     private readonly deviceSources = new Map<number, Set<string>>();
     private readonly devicesByInstance = new Map<number, DeviceEntry[]>();
+    private readonly devicesByStation = new Map<string, DeviceEntry[]>();
     /** By instance: the `revision` of its last change. */
     private readonly deviceRevisions = shallowReactive(new Map<number, number>());
     /** Saves taking a key apart for every object of a device. */
@@ -83,9 +96,8 @@ export class DeviceTreeDatabase {
         };
         (this.database[connectionKey] ??= { _meta: BuildRouterMeta(routerKey), devices: {} }).devices[path] = device;
         this.devicesByKey.set(path, device);
-        const twins = this.devicesByInstance.get(instance);
-        if (twins) twins.push(device);
-        else this.devicesByInstance.set(instance, [device]);
+        addTo(this.devicesByInstance, instance, device);
+        addTo(this.devicesByStation, networkKeyDecoder.GetNodeKey(path), device);
         this.counts.devices++;
         this.changed(instance);
         return device;
@@ -167,15 +179,14 @@ export class DeviceTreeDatabase {
             if (path !== undefined && path !== device._meta.path) continue;
             removed.push(device._meta.path);
             this.devicesByKey.delete(device._meta.path);
+            takeFrom(this.devicesByStation, networkKeyDecoder.GetNodeKey(device._meta.path), [device._meta.path]);
             this.counts.devices--;
             this.counts.objects -= device.objectCount;
             delete devices[device._meta.path];
             if (Object.keys(devices).length === 0) delete this.database[connectionKey];
         }
         if (removed.length > 0) {
-            const left = this.WithInstance(instance).filter(({ _meta }) => !removed.includes(_meta.path));
-            if (left.length > 0) this.devicesByInstance.set(instance, left);
-            else this.devicesByInstance.delete(instance);
+            takeFrom(this.devicesByInstance, instance, removed);
             this.deviceSources.delete(instance);
             this.markDuplicates(instance, undefined);
         }
@@ -185,7 +196,14 @@ export class DeviceTreeDatabase {
     Clear(): void {
         this.database = {};
         this.counts = { devices: 0, objects: 0 };
-        for (const map of [this.deviceSources, this.devicesByInstance, this.devicesByKey, this.deviceRevisions]) map.clear();
+        for (const map of [
+            this.deviceSources,
+            this.devicesByInstance,
+            this.devicesByStation,
+            this.devicesByKey,
+            this.deviceRevisions,
+        ])
+            map.clear();
         this.isFull.value = false;
         this.revision.value = ++this.changes;
     }
@@ -214,6 +232,11 @@ export class DeviceTreeDatabase {
     /** On every connection: more than one, where stations wrongly share the instance. */
     WithInstance(instance: number): readonly DeviceEntry[] {
         return this.devicesByInstance.get(instance) ?? [];
+    }
+
+    /** All that have been found at that address, whichever router leads there. */
+    AtStationOf(networkKey: string): readonly DeviceEntry[] {
+        return this.devicesByStation.get(networkKeyDecoder.GetNodeKey(networkKey)) ?? [];
     }
 
     private find(networkKey: string): DeviceEntry | undefined {

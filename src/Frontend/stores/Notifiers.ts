@@ -1,6 +1,7 @@
 /** Which device a notification is from. That is worked out at each look: the tree may learn of the device later. */
 import { networkKeyDecoder } from '../../Common/NetworkKey';
 import type { EventNotification } from '../Common/Logs/EventNotification';
+import { SecondWayTo } from '../Common/Values/Ways';
 import { useDeviceHealthStore } from './DeviceHealth';
 import { deviceTree } from './DeviceTreeDatabase';
 
@@ -14,8 +15,10 @@ const devicesWith = (instance: number | null = null): string[] =>
     deviceTree.WithInstance(instance ?? NaN).map(({ _meta }) => _meta.path);
 
 /** Whether several devices wrongly have this instance. One that has moved may be in the tree twice, but answers at one address. */
-export const HasTwins = (instance: number | null): boolean =>
-    devicesWith(instance).filter(path => healthOf(path).answeredBy === 'itself').length > 1;
+export function HasTwins(instance: number | null): boolean {
+    const [one = '', ...others] = devicesWith(instance).filter(path => healthOf(path).answeredBy === 'itself');
+    return others.some(other => !SecondWayTo(one, other));
+}
 
 export const StationOf = (networkKey = ''): string | false => networkKeyDecoder.GetRouterNetworkKey(networkKey);
 

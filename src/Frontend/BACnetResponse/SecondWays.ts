@@ -1,0 +1,51 @@
+import { NetworkKeyDecoder } from '../bridge';
+import { SecondWayTo, type SecondWay } from '../Common/Values/Ways';
+import { MAX_SOURCES_PER_INSTANCE, type DeviceTreeDatabase } from '../stores/DeviceTreeDatabase';
+import { NotificationsInstance } from '../stores/Notifications';
+
+/** The routers through which devices of that network are in the tree. */
+const routersTo = (network: number, tree: DeviceTreeDatabase): string[] =>
+    Object.values(tree.GetDatabase())
+        .filter(({ _meta }) => _meta.destinationNetwork === network)
+        .map(({ _meta }) => _meta.connectionString)
+        .sort();
+
+const texts: Record<SecondWay, (network: number, routers: string) => { heading: string; message: string; advice: string }> = {
+    router: (network, routers) => ({
+        heading: `Several routers lead to network ${network}`,
+        message: `The same devices are heard through ${routers}. Either these routers lead to one network, or to two with the same number.`,
+        advice: 'Leave one router for each network, and give each network a number of its own. If a router has only moved, clear the tree and scan again.',
+    }),
+    loop: (network, routers) => ({
+        heading: `Network ${network} leads back to this network`,
+        message: `Devices that are heard directly are heard again through ${routers}: a loop.`,
+        advice: 'Leave only one way between the two.',
+    }),
+};
+
+/** A whole network is heard twice: it is told of once, not for each of its devices. */
+function tell(way: SecondWay, network: number, tree: DeviceTreeDatabase): void {
+    const name = `second-way-${way}-${network}`;
+    const notice = texts[way](network, routersTo(network, tree).join(' and '));
+    if (NotificationsInstance.list.get(name)?.message === notice.message) return;
+    NotificationsInstance.push(name, {
+        ...notice,
+        type: 'warning',
+        isDismissable: true,
+        action: { type: 'dialog', label: 'Open Networks', href: 'NetworkMap' },
+    });
+}
+
+/** The key by which this device is in the tree already, though it was heard on another way; else its own. Tells the user of two ways. */
+export function FirstWayTo(deviceKey: string, tree: DeviceTreeDatabase): string {
+    const instance = Number(NetworkKeyDecoder.GetDeviceInstance(deviceKey));
+    for (const { _meta } of tree.WithInstance(instance).slice(0, MAX_SOURCES_PER_INSTANCE)) {
+        if (_meta.path === deviceKey) break;
+        const way = SecondWayTo(_meta.path, deviceKey);
+        if (!way) continue;
+        const networks = [_meta.path, deviceKey].map(NetworkKeyDecoder.GetDestinationNetwork);
+        tell(way, Math.max(...networks), tree);
+        return _meta.path;
+    }
+    return deviceKey;
+}
