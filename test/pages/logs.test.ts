@@ -734,6 +734,34 @@ test.each([
     expect(await copiedValues(viewer)).toEqual(countdown(120 + added, 50));
 });
 
+test('a device with short replies, which sends the oldest of the records that were asked for, is read without a gap', async () => {
+    const { device, key, open } = await start({ maxApdu: 480, keepsOldestRecords: true });
+    for (let value = 1; value <= 120; value++) RecordValue(device.object('trend-log 1'), -value);
+    const viewer = open('LogViewer', `${key}/20/1`);
+    await viewer.settled();
+    expect((await copiedValues(viewer))[0]).toBe(120);
+    while (viewer.button('Load older records')) await viewer.press('Load older records');
+    expect(await copiedValues(viewer)).toEqual(countdown(120, 120));
+});
+
+test.each([
+    ['behind', -1000],
+    ['a little ahead', 20],
+    ['far ahead', 1000],
+])('a log that records while it is read is shown though its sequence numbers are %s of its total', async (_, ahead) => {
+    const { device, key, open } = await start({ sequenceNumbersAhead: ahead });
+    let recorded = 0;
+    const record = () => RecordValue(device.object('trend-log 1'), -++recorded);
+    while (recorded < 60) record();
+    device.traits.before = record;
+    const viewer = open('LogViewer', `${key}/20/1`);
+    await viewer.settled();
+    await viewer.press('Load older records');
+    const values = await copiedValues(viewer);
+    expect(values).toEqual(countdown(values[0]!, values.length));
+    expect([values[0]! >= 60, values.at(-1)]).toEqual([true, 1]);
+});
+
 test('a log whose clock was set back between two pages is read to its end', async () => {
     const { device, key, open } = await start();
     const from = Date.now();

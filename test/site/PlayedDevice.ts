@@ -33,6 +33,10 @@ export interface DeviceTraits {
     segmentTimeoutMs?: number;
     /** Every n-th frame is lost, counted in each direction. */
     loseEvery?: number;
+    /** What doesn't fit an answer to a backward ReadRange it leaves out at the wrong end: the newest records. */
+    keepsOldestRecords?: boolean;
+    /** By how much the sequence numbers of its logs are ahead of what their Total_Record_Count says. */
+    sequenceNumbersAhead?: number;
     /** Sees each request before its service does, and may throw a Refusal or a Breakdown. */
     before?(asked: Asked): void;
 }

@@ -24,6 +24,9 @@ it.each([
     [TREND, '8e 9102 911f 8f', 'Failure: error class 2, error code 31'],
     [TREND, '9c3f000000', 'Clock changed by 0.5 s'],
     [TREND, 'ae 220b0c af', 'Value (3 octets): 220b0c'],
+    [TREND, 'ae 5508 4132d67f00000000 af', '1234559'],
+    [TREND, 'ae 5508 4132d67f00000000 2101 af', 'Value (12 octets): 55084132d67f000000002101'],
+    [MULTIPLE, '1e 8e 5508 fff0000000000000 8f 1f', '-Infinity'],
     [MULTIPLE, '0a0520', 'Log status: log interrupted'],
     [MULTIPLE, '1e 1c41ac0000 0901 2903 1f', '21.5, true, 3 (enumerated)'],
     [

@@ -14,6 +14,9 @@ const READ_RANGE = 26;
 const DATE = APPLICATION + 10;
 const TIME = APPLICATION + 11;
 const ENUMERATED = APPLICATION + 9;
+/** Application tag 5 with its length, 8. */
+const DOUBLE_TAG = 0x5508;
+const DOUBLE_OCTETS = 10;
 
 /** The content of the next tag, which must be this one and, where a length is given, that long. */
 function content(tags: TagReader, key = tags.key, length = tags.length): Buffer {
@@ -82,6 +85,15 @@ const primitiveChoices: ((tags: TagReader) => LogValue)[] = [
 ];
 const FAILURE_CHOICE = 7;
 
+/** A datum of a log has no choice for a Double: counters that need one log it as any value. */
+function ReadAnyValue(tags: TagReader): LogValue {
+    const octets = Buffer.from(tags.takeTagged());
+    if (octets.length !== DOUBLE_OCTETS || octets.readUInt16BE() !== DOUBLE_TAG)
+        return { kind: 'any', hex: BufferToHexString(octets) };
+    const value = octets.readDoubleBE(2);
+    return { kind: 'real', value: Number.isFinite(value) ? value : String(value) };
+}
+
 /** `base` is the tag number of the first choice. */
 function ReadChoiceValue(tags: TagReader, base: number): LogValue {
     const primitive = primitiveChoices[tags.key - CONTEXT - base];
@@ -91,7 +103,7 @@ function ReadChoiceValue(tags: TagReader, base: number): LogValue {
     return within(tags, number, () =>
         number === base + FAILURE_CHOICE
             ? { kind: 'failure', errorClass: Unsigned(tags, ENUMERATED), errorCode: Unsigned(tags, ENUMERATED) }
-            : { kind: 'any', hex: BufferToHexString(tags.takeTagged()) },
+            : ReadAnyValue(tags),
     );
 }
 

@@ -1,6 +1,6 @@
 /** The records of a log object's Log_Buffer, as they travel in a ReadRange-ACK under `DecodedLogRecords`. */
 
-/** The shortest decimal of the REAL. JSON has no number for "NaN", "Infinity" and "-Infinity": they travel as these texts. */
+/** The shortest decimal of the REAL, or a Double. JSON has no number for "NaN", "Infinity" and "-Infinity": they travel as these texts. */
 export type LoggedReal = number | string;
 
 export interface LoggedNotification {

@@ -67,18 +67,21 @@ function readRange(device: PlayedDevice, { range, ...property }: RequestOf<'read
     const items: Item[] = isLog
         ? (buffers.get(object) ?? [])
         : object.elements(property.propertyIdentifier).map(octets => ({ octets }));
-    const firstSequenceNumber = isLog ? Number(object.get('total-record-count')) - items.length + 1 : 1;
+    const { sequenceNumbersAhead = 0, keepsOldestRecords = false } = device.traits;
+    const firstSequenceNumber = isLog ? Number(object.get('total-record-count')) - items.length + 1 + sequenceNumbersAhead : 1;
 
     const [index, count] = referenceOf(range, items, firstSequenceNumber);
     const asked = !items[index]
         ? []
         : count < 0
-          ? items.slice(Math.max(0, index + count + 1), index + 1).reverse()
+          ? items.slice(Math.max(0, index + count + 1), index + 1)
           : items.slice(index, index + count);
     // What doesn't fit is left out at the end far from the reference.
+    const fromEnd = count < 0 && !keepsOldestRecords;
+    if (fromEnd) asked.reverse();
     let room = device.traits.maxApdu - HEADER_OCTETS;
     const sent = asked.filter(({ octets }) => (room -= octets.length) >= 0);
-    if (count < 0) sent.reverse();
+    if (fromEnd) sent.reverse();
 
     const [first] = sent;
     return {

@@ -52,7 +52,14 @@ export function NewerRange(highestShown: number, pageSize = DEFAULT_PAGE_SIZE): 
 export const FirstRange = (recordCount: number | null | undefined, pageSize = DEFAULT_PAGE_SIZE): LogRange =>
     OlderRange((recordCount ?? 0) + 1, pageSize) ?? NewerRange(0, pageSize);
 
-/** A reply doesn't state positions. A short one to a negative count still ends at the reference (clause 15.8.1.1.4.1.2). */
+/**
+ * Whether a reply may lack the records next to its reference. A short one to a negative count still ends there (clause
+ * 15.8.1.1.4.1.2), but some devices leave out the newest in place of the oldest, and the flags don't tell.
+ */
+export const MayLackNewest = ({ records, resultFlags }: ReadRangeRecords, count: number): boolean =>
+    records.length > 0 && records.length < -count && !!resultFlags?.moreItems && !resultFlags.lastItem;
+
+/** A reply doesn't state positions: these hold unless it may lack its newest records. */
 export function PositionsFor({ referenceIndex, count }: Pick<LogRange, 'referenceIndex' | 'count'>, length: number): number[] {
     const first = count < 0 ? referenceIndex - length + 1 : referenceIndex;
     return Array.from({ length }, (_, index) => first + index);

@@ -11,6 +11,7 @@ import {
     FirstRange,
     LOG_BUFFER_PROPERTY,
     LogRecordsOf,
+    MayLackNewest,
     NewerRange,
     OlderRange,
     PositionsFor,
@@ -23,6 +24,15 @@ import { ReadFailure, useDeviceRequests } from './useDeviceRequests';
 /** More-items says only that the reply could not hold all that was asked for; a full page leaves last-item clear. */
 const hasNewerRecords = ({ resultFlags, records }: ReadRangeRecords, count: number) =>
     resultFlags?.moreItems || (records.length === count && !resultFlags?.lastItem);
+
+/**
+ * Whether a page by sequence number ends where one by position was meant to. Some devices don't number their records as their total
+ * says. At most `moved` records have come since that page was asked for: so far it may end behind its place.
+ */
+function endsAlike(bySequence: ReadRangeRecords, { records }: ReadRangeRecords, moved: number): boolean {
+    const newest = JSON.stringify(bySequence.records.at(-1));
+    return moved >= records.length || records.slice(-moved - 1).some(record => JSON.stringify(record) === newest);
+}
 
 const ALL_GONE = 'The log no longer holds these records. "Read newest" shows what it holds now.';
 
@@ -80,6 +90,10 @@ export function useLogPages({ networkKey, object, knownCount }: LogPagesOptions)
         });
         replies.value = [...replies.value, { range, reply }];
         const records = LogRecordsOf(reply.BACnetPacket);
+        if (records && MayLackNewest(records, range.count)) {
+            pageSize = records.records.length;
+            return undefined;
+        }
         if (records) return records;
         const asked = Math.abs(range.count);
         if (TOO_LONG.has(reply.BACnetPacket.AbortPDU?._abortReason ?? '') && asked > 1) {
@@ -136,6 +150,29 @@ export function useLogPages({ networkKey, object, knownCount }: LogPagesOptions)
         if (rows.value[0] && rows.value[0].position < 1) message.value = { text: ALL_GONE, tone: 'warning' };
     }
 
+    /** Undefined when the device can't send so many at once. */
+    async function readRecords(range: LogRange, total: number | undefined): Promise<ReadRangeRecords | undefined> {
+        const { referenceIndex, count } = range;
+        const byPosition = await ReadRange(range, EventNames.EVENT_BACNET_CLIENT_SEND_READ_RANGE_WITH_POSITION, {
+            referenceIndex,
+        });
+        if (!byPosition || total === undefined) return byPosition;
+        const moved = ((await readCount(PROPERTY.TOTAL_RECORD_COUNT)) ?? NaN) - total;
+        if (moved === 0) return byPosition;
+
+        // A record came while the page was asked for: nobody can tell whether the positions had moved yet. Sequence numbers never do.
+        const reference = { referenceSequenceNumber: referenceIndex + (dropped ?? 0) };
+        const action = EventNames.EVENT_BACNET_CLIENT_SEND_READ_RANGE_WITH_SEQUENCE_NUMBER;
+        try {
+            const bySequence = await ReadRange(range, action, reference);
+            return !bySequence || count > 0 || endsAlike(bySequence, byPosition, moved) ? bySequence : byPosition;
+        } catch (error) {
+            // Early revisions know positions alone. A record more or less at the page's edge is better than no log.
+            if (error instanceof RangeRefused) return byPosition;
+            throw error;
+        }
+    }
+
     async function readPage(): Promise<void> {
         const total = await catchUp();
         const range = nextRange();
@@ -143,19 +180,7 @@ export function useLogPages({ networkKey, object, knownCount }: LogPagesOptions)
 
         const { referenceIndex, count } = range;
         logger.info(`LogViewer: reading ${networkKey} Log_Buffer from position ${referenceIndex}, count ${count}`);
-        let page = await ReadRange(range, EventNames.EVENT_BACNET_CLIENT_SEND_READ_RANGE_WITH_POSITION, { referenceIndex });
-        // A record came while the page was asked for: nobody can tell whether the positions had moved yet. Sequence numbers never do.
-        if (page && total !== undefined && (await readCount(PROPERTY.TOTAL_RECORD_COUNT)) !== total) {
-            const reference = { referenceSequenceNumber: referenceIndex + (dropped ?? 0) };
-            const byPosition = page;
-            page = await ReadRange(range, EventNames.EVENT_BACNET_CLIENT_SEND_READ_RANGE_WITH_SEQUENCE_NUMBER, reference).catch(
-                (error: unknown) => {
-                    // Early revisions know positions alone. A record more or less at the page's edge is better than no log.
-                    if (error instanceof RangeRefused) return byPosition;
-                    throw error;
-                },
-            );
-        }
+        const page = await readRecords(range, total);
         if (!page) return readPage();
 
         const { length } = page.records;

@@ -1,11 +1,13 @@
 import { flushPromises } from '@vue/test-utils';
 import { afterEach, expect, it, onTestFinished, vi } from 'vitest';
+import { nextTick } from 'vue';
 import { any, Refused } from '../../../../test/Packets';
 import type { BrindorState } from '../../../Common/Records/BrindorState';
 import { ClockUserCount } from '../../../PageCommon/SharedClock';
 import { BACnetEnumerations } from '../../bridge';
 import { emitter } from '../../Common/EventBus';
 import { useBrindorStore } from '../../stores/Brindor';
+import { useDeviceHealthStore } from '../../stores/DeviceHealth';
 import { DeviceReadMode } from '../../stores/DeviceSettings';
 import { DEVICE, OpenPane } from './testing';
 
@@ -194,6 +196,34 @@ it('says whether a Notification Class reaches this Brindor, once its list is rea
     ]);
     await pane.show(['notification-class', 4], { 'recipient-list': [to(5), to(77)] });
     expect(pane.view.text()).toContain('This Brindor is in the Recipient List');
+});
+
+it('asks a port for its pending changes, and for them alone, after each poll that its device answers', async () => {
+    vi.useFakeTimers();
+    const pane = OpenPane();
+    const health = useDeviceHealthStore();
+    await pane.show(['network-port', 1], { 'changes-pending': true, 'object-name': 'Port' });
+    expect(pane.view.text()).toContain('Changes pending.');
+    const asked = () => pane.tasks().map(({ parameters }) => [parameters.networkKey, parameters.properties]);
+    const pollsEnd = async (...ends: (() => void)[]) => {
+        for (const end of ends) {
+            vi.advanceTimersByTime(1000);
+            end();
+            await nextTick();
+        }
+    };
+    await pollsEnd(
+        () => health.recordSuccess(DEVICE, 0),
+        () => health.recordFailure(DEVICE),
+        () => health.recordNoStatus(DEVICE, 'Refused'),
+    );
+    const port = [`${DEVICE}/56/1`, [{ objectType: 56, objectInstance: 1, propertyIdentifier: 416 }]];
+    expect(asked()).toEqual([port, port]);
+
+    pane.read(['network-port', 1], { 'changes-pending': false });
+    await pollsEnd(() => health.recordSuccess(DEVICE, 0));
+    expect(pane.view.text()).not.toContain('Changes pending.');
+    expect(asked()).toHaveLength(2);
 });
 
 it("sums a device up, draws only the rows in view, and none behind an object's page", async () => {

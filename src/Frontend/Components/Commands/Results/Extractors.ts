@@ -12,7 +12,14 @@ import {
 } from '../../../../Common/Packet';
 import type { ReadRangeRecords } from '../../../../Common/Records/LogRecords';
 import { FindGetEventInformationAck, ParseEventInformation, TRANSITIONS } from '../../../Common/Logs/EventInformationModel';
-import { LogRecordsOf, PositionsFor, RowsAsCsv, RowsFor, ValueColumnTitles } from '../../../Common/Logs/LogViewerModel';
+import {
+    LogRecordsOf,
+    MayLackNewest,
+    PositionsFor,
+    RowsAsCsv,
+    RowsFor,
+    ValueColumnTitles,
+} from '../../../Common/Logs/LogViewerModel';
 import { DateTimeLabel, FormatObjectId, ObjectLabel, PropertyLabel } from '../../../Common/Wording/BasicLabels';
 import { ErrorCodeText } from '../../../Common/Wording/ErrorText';
 import { GetPropertyName } from '../../../Common/Wording/PropertyNames';
@@ -50,11 +57,12 @@ export function ExtractReadFileData(packet: BACnetPacket): { hex: string; captio
     return { hex, caption: `${Plural(hex.length / 2, 'octet')} read ${access}; ${end}` };
 }
 
-function numberingOf({ records, firstSequenceNumber }: ReadRangeRecords, { referenceIndex, count }: Record<string, unknown>) {
+function numberingOf(decoded: ReadRangeRecords, { referenceIndex, count }: Record<string, unknown>) {
+    const { records, firstSequenceNumber } = decoded;
     const from = (first: number) => records.map((_record, at) => first + at);
     if (firstSequenceNumber !== undefined) return { label: 'Sequence', numbers: from(firstSequenceNumber) };
     if (count == null) return { label: 'Position', numbers: from(1) };
-    if (referenceIndex == null) return { label: '#', numbers: from(1) };
+    if (referenceIndex == null || MayLackNewest(decoded, Number(count))) return { label: '#', numbers: from(1) };
     return {
         label: 'Position',
         numbers: PositionsFor({ referenceIndex: Number(referenceIndex), count: Number(count) }, records.length),

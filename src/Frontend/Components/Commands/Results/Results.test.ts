@@ -341,20 +341,27 @@ describe('the data of a reply', () => {
         expect(ExtractReadFileData(acks('atomicReadFile')[0]!)?.hex).toBe('0102AB0102AB');
     });
 
-    const logTable = (data: object[], request: object, firstSequenceNumber?: number) => {
+    const logTable = (data: object[], request: object, firstSequenceNumber?: number, resultFlags?: object) => {
         const records = data.map(datum => ({ timestamp: 'noon', datum }));
-        const packet: unknown = { ComplexAckPDU: { ReadRangeAck: { DecodedLogRecords: { records, firstSequenceNumber } } } };
+        const decoded = { records, firstSequenceNumber, resultFlags };
+        const packet: unknown = { ComplexAckPDU: { ReadRangeAck: { DecodedLogRecords: decoded } } };
         return ExtractReplyTable(packet as BACnetPacket, { ...request });
     };
 
-    it.each([
+    const cut = { firstItem: false, lastItem: false, moreItems: true };
+    it.each<[object, number | undefined, string, string, object?]>([
         [{ referenceIndex: 100, count: -50 }, undefined, 'Position', '99'],
+        [{ referenceIndex: 100, count: -50 }, undefined, 'Position', '99', { ...cut, lastItem: true }],
+        // It may hold the oldest of what was asked for.
+        [{ referenceIndex: 100, count: -50 }, undefined, '#', '1', cut],
+        [{ referenceIndex: 100, count: -50 }, 1000, 'Sequence', '1000', cut],
+        [{ referenceIndex: 100, count: 50 }, undefined, 'Position', '100', cut],
         [{}, undefined, 'Position', '1'],
         [{ count: 5 }, 1000, 'Sequence', '1000'],
         [{ count: 5 }, undefined, '#', '1'],
-    ])('numbers the log records of %j', (request, firstSequenceNumber, label, first) => {
+    ])('numbers the log records of %j', (request, firstSequenceNumber, label, first, flags) => {
         const data = [-1.5, 2].map(value => ({ kind: 'real', value }));
-        expect(logTable(data, request, firstSequenceNumber)?.csv).toContain(
+        expect(logTable(data, request, firstSequenceNumber, flags)?.csv).toContain(
             `${label},Timestamp,Value,Status\n${first},noon,-1.5,`,
         );
     });
