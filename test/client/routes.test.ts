@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest';
 import { BrokerNames as N } from '../../src/Common/BrokerNames';
 import { PropertyResultsOf } from '../../src/Common/Packet';
+import type { PropertyElement } from '../../src/Common/Tasks';
 import type { DeviceDescription } from '../site';
 import { Breakdown } from '../site';
 import type { TestClient } from '.';
@@ -32,7 +33,7 @@ const presentValue = { objectType: 2, objectInstance: 1, propertyIdentifier: 85 
 const write = { ...presentValue, dataType: 4, value: '22' };
 const objectList = { objectType: 8, objectInstance: 7, propertyIdentifier: 76 };
 
-it.each<[string, object, Partial<DeviceDescription>, string]>([
+it.each<[string, PropertyElement, Partial<DeviceDescription>, string]>([
     ['a value', presentValue, {}, 'ComplexAckPDU'],
     ['an acknowledgement', write, {}, 'SimpleAckPDU'],
     ['an Error', { ...presentValue, propertyIdentifier: 600 }, {}, 'ErrorPDU'],

@@ -4,8 +4,8 @@ import { Refusal, SmallBuilding } from '../site';
 import { ReportsWritten } from './Reporting';
 import { ScanBar, ScanEnded, StartFullScan } from './Scanning';
 
-async function openSite(instance?: number) {
-    const program = await StartProgram({ devices: SmallBuilding().slice(0, 1), instance });
+async function openSite(instance?: number, devices = SmallBuilding().slice(0, 1)) {
+    const program = await StartProgram({ devices, instance });
     await StartFullScan(program);
     await ScanEnded(program);
     const { main } = program;
@@ -13,6 +13,19 @@ async function openSite(instance?: number) {
         program,
         rows: (text: string) => main.getByRole('treeitem').filter({ hasText: text }),
         button: (name: string) => main.getByRole('button', { name, exact: true }),
+    };
+}
+
+/** A second router to the network of that device announces it once more, and brings all its replies. */
+async function addRouter({ site }: Driver, instance: number): Promise<void> {
+    const { wire } = site;
+    const { station } = site.device(instance);
+    const { outlet } = station;
+    if (!wire || !outlet) throw new Error('The site is on no wire.');
+    const second = await wire.open(wire.addressOf(40), () => {});
+    station.outlet = {
+        close: () => [outlet, second].forEach(each => each.close()),
+        send: (frame, to) => (to === wire.broadcast ? [outlet, second] : [second]).forEach(each => each.send(frame, to)),
     };
 }
 
@@ -42,6 +55,26 @@ it.runIf(canIsolate)(
         expect(program.log()).not.toContain('duplicate-device-id-77');
     },
 );
+
+it.runIf(canIsolate)('reads a device that answers through another router, and says that two lead to its network', async () => {
+    const room = { ...SmallBuilding()[0]!, network: 5 };
+    const { program, rows, button } = await openSite(undefined, [room]);
+    const { main, site } = program;
+    await addRouter(program, 1001);
+    await rows('Return Air Temp').click();
+    site.device(1001).object('analog-input 2').set('present-value', 23);
+    await button('Auto refresh').click();
+    await main.locator('[data-hero]', { hasText: '23.00' }).waitFor();
+
+    site.device(1001).announce();
+    await main.getByRole('button', { name: 'Open notifications' }).click();
+    await main.getByText('Several routers lead to network 5').waitFor();
+    if (process.env.LOOK) await program.screenshot(`${process.env.LOOK}/two-routers.png`);
+    expect(await rows('Duplicate ID').count()).toBe(0);
+    await button('Open Networks').click();
+    await main.getByText('Networks it reaches').waitFor();
+    expect(program.consoleProblems).toEqual([]);
+});
 
 it.runIf(canIsolate)('lets the user work on while a repeated read is refused, and says when the network is gone', async () => {
     const { program, rows, button } = await openSite();

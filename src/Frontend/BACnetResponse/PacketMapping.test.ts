@@ -135,7 +135,7 @@ test('one instance announced from two addresses is reported, and each device kee
 });
 
 test('a device that is heard on two ways is no duplicate: the user reads of the ways, once for a network', () => {
-    const heard = () => [...NotificationsInstance.list].map(([name, { message }]) => [name, message]);
+    const heard = () => [...NotificationsInstance.list].map(([name, { advice }]) => [name, advice]);
     const [one, two] = ['/IP/10.0.0.1:47808/5', '/IP/10.0.0.2:47808/5'];
     for (const router of [two, one]) announce(`${router}/0A`, 7);
     const routers = [

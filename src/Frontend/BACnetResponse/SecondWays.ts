@@ -13,13 +13,15 @@ const routersTo = (network: number, tree: DeviceTreeDatabase): string[] =>
 const texts: Record<SecondWay, (network: number, routers: string) => { heading: string; message: string; advice: string }> = {
     router: (network, routers) => ({
         heading: `Several routers lead to network ${network}`,
-        message: `The same devices are heard through ${routers}. Either these routers lead to one network, or to two with the same number.`,
-        advice: 'Leave one router for each network, and give each network a number of its own. If a router has only moved, clear the tree and scan again.',
+        advice: `The same devices are heard through ${routers}. Either these routers lead to one network, or to two with the same number.`,
+        message:
+            'BACnet allows one way to each network. Leave one router for each, and give each network a number of its own. ' +
+            'If a router has only moved, clear the tree and scan again.',
     }),
     loop: (network, routers) => ({
         heading: `Network ${network} leads back to this network`,
-        message: `Devices that are heard directly are heard again through ${routers}: a loop.`,
-        advice: 'Leave only one way between the two.',
+        advice: `Devices that are heard directly are heard again through ${routers}: a loop.`,
+        message: 'BACnet allows one way between two networks. Take the others away, or messages go round and come twice.',
     }),
 };
 
@@ -27,7 +29,7 @@ const texts: Record<SecondWay, (network: number, routers: string) => { heading: 
 function tell(way: SecondWay, network: number, tree: DeviceTreeDatabase): void {
     const name = `second-way-${way}-${network}`;
     const notice = texts[way](network, routersTo(network, tree).join(' and '));
-    if (NotificationsInstance.list.get(name)?.message === notice.message) return;
+    if (NotificationsInstance.list.get(name)?.advice === notice.advice) return;
     NotificationsInstance.push(name, {
         ...notice,
         type: 'warning',
