@@ -124,6 +124,18 @@ test('a request is found by its id with its own reply, though a neighbour has th
     ]);
 });
 
+test('a request is found by its id with its reply that came back through another router', async () => {
+    const { client, read, search } = await start();
+    const receive = client.adapter.receive.bind(client.adapter);
+    client.adapter.receive = frame => receive(frame, '10.47.0.9:47808');
+    read(7, 'First');
+    await client.run(500);
+    expect(search(ActivityLogFilterFor({ requestId: 'First' })).map(({ direction }) => direction)).toEqual([
+        'outbound',
+        'inbound',
+    ]);
+});
+
 test.each([
     ['behind a router', 5],
     ['on the own network', undefined],

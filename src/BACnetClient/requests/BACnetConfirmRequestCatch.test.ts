@@ -62,6 +62,8 @@ describe('the table of requests in flight', () => {
             expire();
             send(two, 7);
             expect(table.get(one, 7)).toBe(false);
+            table.get(two, 7);
+            expect(table.getRecentlyConsumed(one, 7)).toBe(false);
             expect(table.getRecentlyExpired(one, 7)).toMatchObject({ requestData: toOne });
         });
 

@@ -7,7 +7,7 @@ import { NoteReplay, RetainedRequests } from './RetainedRequests';
 
 /** Remembers enough of ended requests to drop a repeated reply and to match, once, a late one. */
 export class EndedRequests {
-    /** A repeated reply may take any way. */
+    /** By node: a repeated reply may take any way. */
     private readonly answered = new RetainedRequests();
     /** By the way that they took: two networks may have one number, and a late reply from one is none to a request to the other. */
     private readonly expired = new RetainedRequests();
@@ -21,7 +21,7 @@ export class EndedRequests {
     }
 
     getAnswered(cacheKey: string): RetainedRequestRecord | false {
-        return this.answered.get(AnyWay(cacheKey)) || false;
+        return (!this.hasExpired(cacheKey) && this.answered.get(AnyWay(cacheKey))) || false;
     }
 
     /** False when there is none, or when this very reply was repeated before. */

@@ -40,6 +40,8 @@ interface Polled {
     intervalHandle?: Timer;
     /** Of the last poll. */
     requestId?: string;
+    /** It goes out though polls pause. */
+    isUrgent?: boolean;
     /** Whether the device has let itself be heard since that poll left; missed when the poll had no answer either. */
     sign?: 'given' | 'missed';
     /** It may answer everything but its polls: after a sign it gets one of them in each interval. */
@@ -87,6 +89,7 @@ function PollDevice(device: Polled, isUrgent = false): void {
     const stillWaits = openPolls.delete(device.requestId) && !store?.getRecord(deviceKey).inFlight;
     const priority = stillWaits || isUrgent ? TASK_PRIORITY.MONITOR : TASK_PRIORITY.SCAN;
     const requestId = (device.requestId = `health-${++polls}`);
+    device.isUrgent = isUrgent;
     device.sign = undefined;
     openPolls.set(requestId, device);
     logger.debug(`Polling system-status on ${deviceKey}`);
@@ -122,7 +125,7 @@ function HandleCommandResult({ requestId, ok, outcome, reason = 'no reason given
     device.sign = 'missed';
     store?.recordFailure(deviceKey);
     // One lost frame must not stand as a dead device for a whole interval.
-    if (wasWell) PollDevice(device);
+    if (wasWell) PollDevice(device, device.isUrgent);
     else if (isHeard) followSign(device);
 }
 

@@ -54,17 +54,21 @@ function isDuplicate({ direction, networkKey, connectionString, rawBytes, payloa
     return false;
 }
 
-/** Only a reply knows the request id. Devices behind one router may use the same invoke id at once, so the station counts too. */
+/**
+ * Only a reply knows the request id. Devices behind one router may use the same invoke id at once, so the station counts too,
+ * whichever router has brought the reply.
+ */
 function LinkRequestToReply({
     requestId,
     invokeId,
     stationKey,
 }: Pick<ActivityLogEntry, 'requestId' | 'invokeId' | 'stationKey'>): void {
     if (!requestId || !invokeId) return;
+    const node = networkKeyDecoder.GetNodeKey(stationKey);
     const request = entries.findLast(
         entry =>
             entry.invokeId === invokeId &&
-            entry.stationKey === stationKey &&
+            networkKeyDecoder.GetNodeKey(entry.stationKey) === node &&
             entry.direction === 'outbound' &&
             entry.packetType === PDU_NAMES.ConfirmedRequestPDU,
     );
