@@ -140,7 +140,7 @@ test('a device that is heard on two ways is no duplicate: the user reads of the 
     for (const router of [two, one]) announce(`${router}/0A`, 7);
     const routers = [
         'second-way-router-5',
-        expect.stringContaining('heard through 10.0.0.1:47808 and 10.0.0.2:47808. Either these routers lead to one network'),
+        expect.stringContaining('heard through 10.0.0.1:47808 and 10.0.0.2:47808. They lead either to one network'),
     ];
     expect(heard()).toEqual([routers]);
     const { action, timestamp } = NotificationsInstance.list.get('second-way-router-5')!;

@@ -13,7 +13,7 @@ const routersTo = (network: number, tree: DeviceTreeDatabase): string[] =>
 const texts: Record<SecondWay, (network: number, routers: string) => { heading: string; message: string; advice: string }> = {
     router: (network, routers) => ({
         heading: `Several routers lead to network ${network}`,
-        advice: `The same devices are heard through ${routers}. Either these routers lead to one network, or to two with the same number.`,
+        advice: `The same devices are heard through ${routers}. They lead either to one network, or to two with the same number.`,
         message:
             'BACnet allows one way to each network. Leave one router for each, and give each network a number of its own. ' +
             'If a router has only moved, clear the tree and scan again.',
