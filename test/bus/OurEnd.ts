@@ -2,7 +2,7 @@ import { Line, type KeptFrame, type LineSettings } from '../../src/Platform/MSTP
 import { LONGEST_SLEEP_MS, Lookout } from '../../src/Platform/MSTPThread/Lookout';
 import type { Request } from '../../src/Platform/MSTPThread/SendQueue';
 import type { Frame } from '../../src/Platform/MSTPThread/Frame';
-import type { Bus } from './Bus';
+import type { Bus, Sending } from './Bus';
 
 export interface AdapterTraits {
     /** It hands back what is sent through it. */
@@ -44,6 +44,8 @@ export class OurEnd {
         settings: Partial<LineSettings> & { address: number },
         private readonly adapter: AdapterTraits = {},
         private readonly onFrame: (frame: Frame, end: OurEnd) => void = () => {},
+        /** A second copy of the program on the same bus needs a name of its own. */
+        private readonly name: Sending['from'] = 'ours',
     ) {
         const reports = {
             received: (frame: Frame) => {
@@ -72,7 +74,7 @@ export class OurEnd {
     plugInto(bus: Bus): void {
         this.unplug?.();
         this.bus = bus;
-        this.unplug = bus.plug('ours', { hear: octets => this.arrive(octets), piecesFrom: 0 });
+        this.unplug = bus.plug(this.name, { hear: octets => this.arrive(octets), piecesFrom: 0 });
     }
 
     send(npdu: Uint8Array, to: number): boolean {
@@ -116,7 +118,7 @@ export class OurEnd {
             return octets;
         },
         write: (frame: Uint8Array) => {
-            const endsAt = this.bus.send('ours', frame);
+            const endsAt = this.bus.send(this.name, frame);
             const { echoes, garble = octets => octets } = this.adapter;
             if (echoes) this.bus.clock.at(endsAt, () => this.arrive(garble(frame)));
         },

@@ -9,7 +9,7 @@ import type { Bus } from './Bus';
 import type { AdapterTraits } from './OurEnd';
 
 const TURNAROUND_OCTETS = 4;
-/** The line waits 33 ms for the use of a token: a frame that began within that time but came later, and whole, would seem lost. */
+/** The line waits some 35 ms for the use of a token: a frame that began within that time but came later, and whole, would seem lost. */
 const LONGEST_WHOLE_MS = 25;
 
 function frameLength(octets: Uint8Array): number {

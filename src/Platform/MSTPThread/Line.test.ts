@@ -330,12 +330,20 @@ it.each<[string, Trouble]>([
 });
 
 /** As many do it: the trunk's cable is plugged in after the connect. */
-function plugInLate(managers: number[], adapter?: AdapterTraits, baudRate = BAUD_RATE, traits?: ManagerTraits) {
+function plugInLate(
+    managers: number[],
+    adapter?: AdapterTraits,
+    baudRate = BAUD_RATE,
+    traits?: ManagerTraits,
+    laterMs = 0,
+    meanwhile: (alone: Pick<ReturnType<typeof play>, 'clock' | 'ours'>) => void = () => {},
+) {
     const { clock, ours } = play({ adapter, baudRate });
     const bus = new Bus(clock, baudRate);
     const ring = managers.map(address => new PlayedManager(bus, address, traits));
-    clock.pass(12_000);
+    clock.pass(12_000 + laterMs);
     expect(ours.outcome).toBe('joined');
+    meanwhile({ clock, ours });
     ours.plugInto(bus);
     return { bus, clock, ring, ours };
 }
@@ -397,6 +405,63 @@ it.each<[string, AdapterTraits]>([
         expect([ours.outcome, running(played).hasToken]).toEqual(['joined', 1]);
     }
     expect(faults(played)).toEqual([]);
+});
+
+/** As most USB adapters do, also those of others. */
+const lateAdapter = { holdsMs: 16 };
+
+it.each([9600, 19_200])(
+    'leaves no trunk without a turn that is plugged in late and has a controller with our address: %i baud',
+    rate => {
+        for (let moment = 1; moment <= 40; moment++) {
+            const managers = moment % 2 ? [2, OURS] : [2, OURS, 9];
+            const traits = { delayMs: 1 + (moment % 14) };
+            const { clock, ours, ring } = plugInLate(managers, lateAdapter, rate, traits, moment * 7);
+            clock.pass(10_000);
+            expect(ours.outcome).toBe('taken');
+            const tokens = ring.map(station => station.tokens);
+            clock.pass(1000);
+            ring.forEach((station, index) => expect(station.tokens).toBeGreaterThan(tokens[index]!));
+        }
+    },
+);
+
+it.each([
+    ['a controller', [2]],
+    ['a controller with our address', [OURS]],
+])('lets %s have its turns that comes while we are alone and have much to say', (_, managers) => {
+    const { clock, ours, ring } = plugInLate(managers, lateAdapter, BAUD_RATE, {}, 0, ({ clock, ours }) => {
+        for (let ms = 0; ms < 60_000; ms += 100) clock.at(clock.now() + ms, () => void ours.send(readProperty(1), 60));
+        clock.pass(5000);
+    });
+    clock.pass(25_000);
+    const tokens = ring[0]!.tokens;
+    clock.pass(5000);
+    expect(ring[0]!.tokens).toBeGreaterThan(tokens + 5);
+    expect(ours.outcome).toBe(managers[0] === OURS ? 'taken' : 'joined');
+});
+
+it.each([
+    ['no other station', 100, 101, []],
+    ['lower controllers, after a power cut', 100, 101, [2, 9]],
+    ['higher controllers, after a power cut', 3, OURS, [9, 20]],
+])('shares the token with a second copy of this program: %s', (_, one, other, managers) => {
+    for (const baudRate of [9600, 76_800]) {
+        const clock = new VirtualClock();
+        const bus = new Bus(clock, baudRate);
+        const ring = managers.map(address => new PlayedManager(bus, address));
+        const copies = [one, other].map(address => new OurEnd(bus, { address }, lateAdapter, undefined, address));
+        clock.pass(30_000);
+        ring.forEach(station => station.pullOut());
+        clock.pass(300);
+        ring.forEach(station => station.plugIn());
+        clock.pass(20_000);
+        for (let look = 0; look < 5; look++) {
+            clock.pass(2000);
+            for (const { line } of copies)
+                expect(line.status(clock.now()).runningVariables).toMatchObject({ hasToken: 1, SoleMaster: 0 });
+        }
+    }
 });
 
 it('knows that it is no longer alone when the controller of a trunk that is plugged in late lets nobody in', () => {

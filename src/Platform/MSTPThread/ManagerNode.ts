@@ -11,9 +11,20 @@ const LATEST_REPLY_MS = 250;
 const MAX_TURN_MS = 1000;
 /** An adapter may hand over so late that another has begun to make a token when our slot comes: ours lies behind all others. */
 const LATE_SLOTS = 3;
-/** Two that are alone, and meet when the cable is plugged in, would garble each other's polls for good without a varying pause. */
-const MAX_PAUSE_MS = 14;
-const PAUSES = 8;
+/** Another copy of this program waits as long: so we draw one of these, each as long as the other needs to hear us. */
+const DRAWN_SLOTS = 8;
+const DRAWN_SLOT_LENGTH = 6;
+/** After a garbled poll. Two that search at the same moment would garble each other's for good without a drawn pause. */
+const MAX_PAUSE_MS = 30;
+const DRAW_FACTOR = 48_271;
+const DRAWS = 2_147_483_647;
+/**
+ * While we are alone: longer than any station waits for a lost token. So a trunk that is plugged in keeps its token, and a
+ * controller that is switched on makes one; with our polls in between, neither would get a turn before we have asked for it.
+ */
+const QUIET_MS = 2000;
+/** However much we have to say, others get their chance so often. */
+const LONGEST_TALK_MS = 10_000;
 const NOTHING = new Uint8Array();
 
 /** NO_TOKEN of the standard is the end of "idle" here, and DONE_WITH_TOKEN that of "useToken". */
@@ -22,9 +33,9 @@ type State = 'idle' | 'answer' | 'useToken' | 'waitForReply' | 'passToken' | 'po
 interface ManagerParts {
     address: number;
     parameters: Parameters;
-    queue: Pick<SendQueue, 'next' | 'isAnswered' | 'answerTo'>;
+    queue: Pick<SendQueue, 'length' | 'next' | 'isAnswered' | 'answerTo'>;
     ring: Pick<Ring, 'highest' | 'successorBehind'>;
-    twin: Pick<Twin, 'leavesToken'>;
+    twin: Pick<Twin, 'leavesToken' | 'leavesPoll'>;
     deliver(frame: Frame): void;
 }
 
@@ -43,6 +54,8 @@ export class ManagerNode {
     private state: State = 'idle';
     private tokenCount: number;
     private frameCount = 0;
+    /** Below `DRAWS`, and another one after each frame of ours. */
+    private drawn: number;
     private turnSince = -Infinity;
     private retryCount = 0;
     /** Octets since the last frame. */
@@ -50,6 +63,8 @@ export class ManagerNode {
     /** Since our last frame, or the last sound one, and too late for an echo. */
     private unreadable = 0;
     private spokeUntil = -Infinity;
+    /** While we are alone: when others last had their chance. */
+    private quietAt = -Infinity;
     /** What "answer" replies to. */
     private asked: Frame = { type: frameTypes.pollForMaster, destination: 0, source: 0, data: NOTHING };
     /** The wait of the present state is over, whatever the time. */
@@ -63,6 +78,7 @@ export class ManagerNode {
         private silentFrom = silentSince,
     ) {
         this.pollStation = this.nextStation = parts.address;
+        this.drawn = parts.address + 1;
         this.tokenCount = parts.parameters.Npoll;
     }
 
@@ -72,17 +88,18 @@ export class ManagerNode {
 
     /** When `run` has something to do, if the bus stays silent until then. */
     get dueAt(): number {
-        const { Tturnaround, Treply_delay, Treply_timeout, Tusage_timeout, Tno_token, Tslot } = this.parts.parameters;
-        const pause = this.isSoleManager ? ((this.pollStation % PAUSES) * MAX_PAUSE_MS) / (PAUSES - 1) : 0;
+        const { Tturnaround, Treply_delay, Treply_timeout, Tusage_timeout } = this.parts.parameters;
+        const pause = this.hasMovedOn ? this.draw(MAX_PAUSE_MS) : 0;
         const waits: Record<State, number> = {
-            idle: Tno_token + Tslot * this.slot,
+            idle: this.lostTokenWait,
             answer: Treply_delay,
             useToken: Tturnaround,
             waitForReply: Treply_timeout,
             passToken: Tusage_timeout,
             pollForMaster: Tusage_timeout + pause,
         };
-        return this.silentSince + (this.isDone ? Tturnaround : waits[this.state]);
+        const due = this.silentSince + (this.isDone ? Tturnaround : waits[this.state]);
+        return this.isQuiet ? Math.max(due, this.spokeUntil + QUIET_MS) : due;
     }
 
     /** For a decision that is void unless it is carried out at once. */
@@ -130,9 +147,9 @@ export class ManagerNode {
     }
 
     hearBroken(): void {
+        if (this.state === 'pollForMaster') return;
         this.eventCount = 0;
         if (this.state === 'waitForReply') this.enter('useToken');
-        else if (this.state === 'pollForMaster') this.isDone = true;
     }
 
     /** A message has been queued: it may be the answer that a station is waiting for. */
@@ -164,6 +181,7 @@ export class ManagerNode {
                 return this.endPoll(now);
             case 'pollForMaster':
                 if (!this.isSoleManager || this.unreadable <= this.parts.parameters.Nmin_octets) return this.endPoll(now);
+                if (age >= this.lostTokenWait) return this.endPoll(now);
                 // We aren't alone, as on a trunk of another baud rate that was plugged in late: leave it in peace until it is silent.
                 this.enter('idle');
                 return undefined;
@@ -174,6 +192,7 @@ export class ManagerNode {
     sent(endsAt: number): void {
         this.silentSince = this.silentFrom = this.spokeUntil = endsAt;
         this.eventCount = this.unreadable = 0;
+        this.drawn = (this.drawn * DRAW_FACTOR) % DRAWS;
     }
 
     private enter(state: State, isDone = false): void {
@@ -183,7 +202,29 @@ export class ManagerNode {
 
     /** While there is nobody to wait for, we don't: a noisy bus may never be silent for so long. */
     private get slot(): number {
-        return this.parts.address + (this.hasCompany ? this.parts.ring.highest + LATE_SLOTS : 0);
+        const { address, ring } = this.parts;
+        if (!this.hasCompany) return address;
+        return Math.max(ring.highest, address) + LATE_SLOTS + DRAWN_SLOT_LENGTH * Math.floor(this.draw(DRAWN_SLOTS));
+    }
+
+    private get lostTokenWait(): number {
+        const { Tno_token, Tslot } = this.parts.parameters;
+        return Tno_token + Tslot * this.slot;
+    }
+
+    /** We ask on at once only for those whom we have heard before. */
+    private get isQuiet(): boolean {
+        if (!this.isSoleManager || this.state !== 'pollForMaster') return false;
+        const { queue, ring } = this.parts;
+        return (queue.length === 0 && this.pollStation >= ring.highest) || this.owesSilence(this.spokeUntil);
+    }
+
+    private owesSilence(now: number): boolean {
+        return now - this.quietAt >= LONGEST_TALK_MS;
+    }
+
+    private draw(below: number): number {
+        return (this.drawn / DRAWS) * below;
     }
 
     private get hasMovedOn(): boolean {
@@ -212,7 +253,9 @@ export class ManagerNode {
         if (type === token) {
             this.frameCount = 0;
             if (!this.parts.twin.leavesToken(this.silentSince)) this.enter('useToken');
-        } else if (type === pollForMaster || type === testRequest) {
+        } else if (type === pollForMaster) {
+            if (!this.parts.twin.leavesPoll()) this.enter('answer', true);
+        } else if (type === testRequest) {
             this.enter('answer', true);
         } else if (type === dataExpectingReply) {
             this.enter('answer', !mayBeAnsweredAtOnce(factsOf(frame.data)));
@@ -229,6 +272,11 @@ export class ManagerNode {
         if (this.hasMovedOn || age > (isPoll ? this.parts.parameters.Tusage_delay : LATEST_REPLY_MS)) return undefined;
         if (isPoll) {
             this.nextStation = this.parts.ring.successorBehind(asked.source) ?? this.nextStation;
+            if (this.nextStation === this.parts.address) {
+                // It has its turns while we look for those in between.
+                this.nextStation = asked.source;
+                this.tokenCount = this.parts.parameters.Npoll;
+            }
             // Where we stopped may lie behind the new successor: whoever answered there would take its place.
             this.pollStation = this.parts.address;
             return this.to(asked.source, frameTypes.replyToPollForMaster);
@@ -251,6 +299,7 @@ export class ManagerNode {
                 if (frame.type === frameTypes.dataExpectingReply) this.enter('waitForReply');
                 return frame;
             }
+            if (this.isSoleManager && this.owesSilence(now)) this.tokenCount = Npoll;
             if (!this.isSoleManager || this.tokenCount >= Npoll - 1) return this.passOn();
             this.tokenCount++;
             this.frameCount = 0;
@@ -291,6 +340,7 @@ export class ManagerNode {
         const { address } = this.parts;
         if (!this.isSoleManager && this.nextStation !== address) return this.passToken();
         if (!this.isSoleManager && this.pollStation !== address) return this.poll(this.after(this.pollStation));
+        if (!this.isSoleManager || now - this.spokeUntil >= QUIET_MS) this.quietAt = now;
         this.isSoleManager = true;
         this.hasCompany = false;
         this.frameCount = 0;
@@ -300,12 +350,13 @@ export class ManagerNode {
     /** The token is lost, and no other station has made a new one. */
     private makeToken(now: number, age: number): Frame | undefined {
         const { address, parameters } = this.parts;
-        const slotEnd = parameters.Tno_token + parameters.Tslot * (this.slot + 1);
-        if (age >= slotEnd) {
+        if (age >= this.lostTokenWait + parameters.Tslot) {
             // Another station may be speaking already, and be heard too late.
             this.silentSince = this.silentFrom = now;
             return undefined;
         }
+        // While we are alone, noise had kept us from speaking, and no other station.
+        if (this.isSoleManager) this.tokenAt = this.quietAt = now;
         this.nextStation = address;
         this.tokenCount = 0;
         return this.poll(this.after(address));

@@ -26,7 +26,7 @@ const BITS_PER_OCTET = 10;
 
 export const octetsTime = (octets: number, baudRate: number) => (octets * BITS_PER_OCTET * 1000) / baudRate;
 
-/** USB adapters hand octets over up to 16 ms late: hence the long timeouts. */
+/** USB adapters hand octets over up to 16 ms late: hence the long timeouts. Our successor may have such a one too. */
 export function parametersFor(baudRate: number, maxMaster: number): Parameters {
     const bits = (count: number) => Number(((count * 1000) / baudRate).toFixed(3));
     return {
@@ -45,7 +45,7 @@ export function parametersFor(baudRate: number, maxMaster: number): Parameters {
         Tslot: 10,
         Tturnaround: bits(40),
         Tusage_delay: 15,
-        Tusage_timeout: 33,
+        Tusage_timeout: 33 + bits(120),
         Nbaud_rate: baudRate,
     };
 }

@@ -16,9 +16,13 @@ type Expected =
     /** Nothing: we have left a token unused. */
     | 'nothing';
 
+/** One may be lost, and two of our copies whose adapters are late need a second try to meet. */
+const REPLIES_IN_VAIN = 2;
+
 /**
  * A second station with our address. Whoever of the two answers first silences the other, so it doesn't show by itself. Hence we
  * poll our own address while we are alone, and in a ring leave a token unused now and then: whoever passed it sends it again.
+ * And when replies to polls bring us no token, we leave a poll unanswered: both may have replied, so that nobody has a turn.
  */
 export class Twin {
     private expected: Expected = 'echo';
@@ -26,6 +30,8 @@ export class Twin {
     private said: Uint8Array[] = [];
     private signAt = -Infinity;
     private leavesFrom = -Infinity;
+    /** To polls, since the last token for us. */
+    private replies = 0;
     /** Octets that belonged to no sound frame, until the last one. */
     private noise = 0;
     private isBehindNoise = false;
@@ -33,7 +39,8 @@ export class Twin {
     constructor(private readonly address: number) {}
 
     /** A frame of ours is on the bus. */
-    note({ destination }: Frame, octets: Uint8Array, endsAt: number): void {
+    note({ type, destination }: Frame, octets: Uint8Array, endsAt: number): void {
+        if (type === frameTypes.replyToPollForMaster) this.replies++;
         this.expected = 'echo';
         this.spokeUntil = endsAt;
         this.said = [...this.said, octets].slice(-REMEMBERED);
@@ -60,8 +67,17 @@ export class Twin {
         return isSecond;
     }
 
+    /** Whether we leave the poll unanswered that was just heard. */
+    leavesPoll(): boolean {
+        if (this.replies < REPLIES_IN_VAIN) return false;
+        this.replies = 0;
+        this.expected = 'nothing';
+        return true;
+    }
+
     /** Whether we leave the token unused that was just heard. */
     leavesToken(now: number): boolean {
+        this.replies = 0;
         // Behind noise it may have been sent again already, and would go to another next.
         if (now < this.leavesFrom || this.isBehindNoise) return false;
         this.leavesFrom = now + MINUTE_MS;
