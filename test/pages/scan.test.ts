@@ -1,7 +1,7 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { effectScope } from 'vue';
+import { effectScope, nextTick } from 'vue';
 import { ListOf, NumberOf, TextOf, ValueMember } from '../../src/Common/Packet';
 import { PROPERTY } from '../../src/Enumerations/Identifiers';
 import { DeviceHealthPoller } from '../../src/Frontend/BACnetActions/DeviceHealthPoller';
@@ -759,6 +759,29 @@ test('a request that has not left is no timeout of its device', async () => {
     const notice = { requestData, networkKey, timeStamp: '', _synthetic: 'timeout', outcome: 'noTurn', explanation } as const;
     host.deliver(EventNames.EVENT_FRONTEND_SEND_BACNET_ERROR, { id: '', error: notice });
     expect([...NotificationsInstance.list.values()].map(FormatType)).toMatchObject([{ text: 'Not sent' }]);
+});
+
+test('one notice stands for all silent devices of a trunk on which nobody is heard', async () => {
+    const { host } = await StartMainData([]);
+    const fail = (mac: number, origin?: 'monitor' | 'deviceHealthPoller-refresh') => {
+        const networkKey = `/MSTP/${mac}/0//${mac}`;
+        const parameters = { networkKey, _meta: { origin } };
+        const requestData = { action: 'bacnetClient:SendReadProperty' as const, parameters };
+        const notice = { requestData, networkKey, timeStamp: '', _synthetic: 'timeout', outcome: 'unanswered' } as const;
+        host.deliver(EventNames.EVENT_FRONTEND_SEND_BACNET_ERROR, { id: `${mac}`, error: notice });
+    };
+    const state = { networkName: 'BACnetMSTP', enabled: true, success: true, state: 'connected' } as const;
+    fail(8, 'deviceHealthPoller-refresh');
+    expect(headings()).toEqual([expect.stringContaining('background read')]);
+    useNetworkStateStore().applyStateChange({ ...state, error: { code: 'UNHEARD', message: 'No other station is heard.' } });
+    await nextTick();
+    for (const mac of [8, 9]) fail(mac, 'deviceHealthPoller-refresh');
+    expect(headings()).toEqual([]);
+    fail(9);
+    expect(headings()).toEqual([expect.stringContaining('Timeout')]);
+    useNetworkStateStore().applyStateChange({ ...state, error: null });
+    fail(8, 'deviceHealthPoller-refresh');
+    expect(headings()).toHaveLength(2);
 });
 
 test('a bare error text is shown as it is, and changed settings are saved before the window says that it has closed', async () => {

@@ -21,6 +21,8 @@ export type NetworkErrorCode =
     | 'CONNECTION_LOST'
     /** The link is up, and nobody gives us our turn on it. */
     | 'NO_TOKEN'
+    /** The link is up and can send, but nobody is there any more. */
+    | 'UNHEARD'
     | 'DISCONNECTION_FAILED'
     | 'INTERNAL_ERROR';
 
@@ -65,7 +67,7 @@ export type NetworkDisconnectRequest = NetworkName;
  * One for each network that a request touched. A connect always ends in "connected" or "failed" for its enabled network,
  * also when it is refused; a link that is lost later sends "failed" again, with the id of the request that brought it up. One
  * that tries by itself to come back sends "connecting" with the reason, and "connected" when it has. While a
- * link that is up can send nothing, its "connected" has an error.
+ * link that is up can send nothing, or reaches nobody, its "connected" has an error.
  */
 export interface NetworkStatePayload extends Omit<NetworkResult, 'error'> {
     error: NetworkErrorInfo | null;

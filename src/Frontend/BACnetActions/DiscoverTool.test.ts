@@ -1,6 +1,7 @@
 import { createPinia, setActivePinia } from 'pinia';
 import { afterEach, expect, it, vi } from 'vitest';
 import type { DiscoveryProgress } from '../../Common/Records/Discovery';
+import type { NetworkErrorCode } from '../../Common/Records/Network';
 import { EventNames } from '../bridge';
 import { FakeBridge } from '../bridge/testing';
 import { useNetworkStateStore } from '../stores/NetworkState';
@@ -39,13 +40,13 @@ it('ends when the link can send nothing for a minute, and not before', async () 
     setActivePinia(createPinia());
     const host = FakeBridge();
     const { applyStateChange } = useNetworkStateStore();
-    const note = (message?: string) =>
+    const note = (message?: string, code: NetworkErrorCode = 'NO_TOKEN') =>
         applyStateChange({
             networkName: 'BACnetMSTP',
             enabled: true,
             success: true,
             state: 'connected',
-            error: message ? { code: 'NO_TOKEN', message } : null,
+            error: message ? { code, message } : null,
         });
     const tool = new DiscoverTool(propertyMap, new Queue());
     const idle = { totalPendingByDiscoveryRunId: {}, activeConfirmedByDiscoveryRunId: {} } as DiscoveryProgress;
@@ -58,6 +59,10 @@ it('ends when the link can send nothing for a minute, and not before', async () 
         await vi.advanceTimersByTimeAsync(55_000);
     }
     expect(ended).not.toHaveBeenCalled();
-    await vi.advanceTimersByTimeAsync(6000);
+    note('No other station is heard.', 'UNHEARD');
+    await vi.advanceTimersByTimeAsync(70_000);
+    expect(ended).not.toHaveBeenCalled();
+    note('No token.');
+    await vi.advanceTimersByTimeAsync(61_000);
     expect(ended).toHaveBeenCalledWith(expect.objectContaining({ error: 'No token.', cancelled: false }));
 });

@@ -130,7 +130,9 @@ export const useNetworkStateStore = defineStore('networkState', () => {
                 ({ state, error }) => state === 'connecting' && error?.code === 'CONNECTION_LOST',
             ),
         ),
-        /** Why the link in use can send nothing just now, though it isn't given up; empty when it can. */
+        /** The link can send, but no other station is heard: `linkProblem` says what to do. */
+        isUnheard: computed(() => Object.values(networkStates.value).some(({ error }) => error?.code === 'UNHEARD')),
+        /** Why the link in use reaches nobody just now, though it isn't given up; empty when it does. */
         linkProblem: computed(
             () =>
                 Object.values(networkStates.value).find(

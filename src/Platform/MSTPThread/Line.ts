@@ -157,7 +157,7 @@ export class Line {
 
     status(now: number) {
         const { manager, stats, parameters } = this;
-        const isInRing = manager && now - manager.tokenAt < IN_RING_MS;
+        const isInRing = manager && (manager.isSearching || now - manager.tokenAt < IN_RING_MS);
         const list = [...this.observed].sort((a, b) => a - b);
         return {
             observedSourceMacs: { count: list.length, list, shared: this.shared.list },

@@ -86,6 +86,11 @@ export class ManagerNode {
         return this.state === 'useToken' || this.state === 'waitForReply' || this.state === 'pollForMaster';
     }
 
+    /** We have the token, or have made a new one, and look for others. */
+    get isSearching(): boolean {
+        return this.state === 'pollForMaster';
+    }
+
     /** When `run` has something to do, if the bus stays silent until then. */
     get dueAt(): number {
         const { Tturnaround, Treply_delay, Treply_timeout, Tusage_timeout } = this.parts.parameters;

@@ -122,6 +122,54 @@ it('mirrors the status, warns until somebody passes us the token, and tells of a
     expect(messenger.StatsSet).not.toHaveBeenCalled();
 });
 
+type Counters = { recvFrames: number; recvBytes: number; sentFrameToken: number };
+
+it.each<[string, (counters: Counters, second: number) => [hasToken: number, isAlone?: boolean], (RegExp | undefined)[]]>([
+    [
+        'is left out of the ring, and let in again',
+        (counters, second) => {
+            counters.recvFrames++;
+            if (second < 10 || second > 90) counters.sentFrameToken++;
+            return [Number(second < 10 || second > 90)];
+        },
+        [/waits to be let in again/, /Try a lower MAC address/, undefined],
+    ],
+    [
+        'is plugged in late at another baud rate',
+        (counters, second) => {
+            counters.recvBytes += second < 5 ? 0 : 100;
+            return [Number(second < 10), true];
+        },
+        [/no valid frame at 38400 baud. Check the baud rate and the polarity of A and B/],
+    ],
+    [
+        'loses all others, and hears them again',
+        (counters, second) => {
+            const isAlone = second > 10 && second < 50;
+            if (!isAlone) counters.recvFrames++;
+            return [1, isAlone];
+        },
+        [/No other station is heard/, undefined],
+    ],
+    ['has met only subordinates, of which one is silent', () => [1, true], []],
+])('tells why the trunk is of no use: it %s', async (_, play, problems) => {
+    const counters = { recvFrames: 0, recvBytes: 0, sentFrameToken: 0 };
+    const known = { stats: counters, runningVariables: { hasToken: 1, SoleMaster: 0 } };
+    const { link, reports, told, listener } = create({ known });
+    for (let second = 0; second < 100; second++) {
+        const [hasToken, isAlone = false] = play(counters, second);
+        known.runningVariables = { hasToken, SoleMaster: Number(isAlone) };
+        if (second === 0) await link.Connect({ ...block });
+        else vi.advanceTimersByTime(1000);
+        listener().requestLeft?.({ mac: 9, invokeId: 1, station: { network: 0, address: '' } });
+        // Requests still leave where nobody is heard: there are trunks with subordinates only.
+        expect(link.GetGap()).toBe(hasToken ? undefined : 'long');
+    }
+    const expected = problems.map(problem => [...(problem ? [expect.stringMatching(problem)] : [])]);
+    expect(reports.turnsChanged.mock.calls).toEqual(expected);
+    expect(told()).toHaveLength(problems.length);
+});
+
 it('says which address is taken when that shows after the connect, and records how', async () => {
     const { link, thread, reports, frames, listener } = create({ code: -7 });
     thread.Configure.mockResolvedValue(true);

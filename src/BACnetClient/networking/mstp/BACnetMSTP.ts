@@ -1,8 +1,9 @@
 import { loggerObj } from '../../../Common/Host/Logger';
 import { appPaths } from '../../../Common/Host/Paths';
 import { NETWORK_TYPE_MSTP_ENUMERATION as MSTP } from '../../../Common/NetworkKey';
-import { NO_TOKEN, RX_NO_TOKEN } from '../../../Common/Records/Mstp';
+import { LEFT_OUT, NO_TOKEN, RX_NO_TOKEN, UNHEARD } from '../../../Common/Records/Mstp';
 import { SanitizeSettingsForLogging } from '../../../Common/Settings';
+import type { NotificationRecord } from '../../../Common/Records/Notifications';
 import type { NetworkParameters } from '../../../Common/Tasks';
 import { isRecord, messageOf } from '../../../Common/Unknown';
 import { MSTPThread } from '../../../Platform/MSTPThread';
@@ -12,7 +13,8 @@ import { linkTypes } from '../core/PcapFormat';
 import { PcapSessionRecorder } from '../core/PcapSessionRecorder';
 import { NotifyEndedCapture, SendNotification } from '../errors/ConnectionNotices';
 import type { AdapterReports, NetworkAdapterContract, SentRequest } from '../types/NetworkAdapterContract';
-import { BacnetMstpAdapter } from './BacnetMstpAdapter';
+import { BacnetMstpAdapter, UNREADABLE } from './BacnetMstpAdapter';
+import { TrunkWatch, type Trouble } from './TrunkWatch';
 
 const logger = loggerObj.child({ label: 'BACnetMSTP' });
 
@@ -21,7 +23,13 @@ const DRAIN_INTERVAL_MS = 100;
 const MAX_DRAINED = 1000;
 const RAW_FRAME_SIZE = 1024;
 const STATUS_SIZE = 4096;
-const NO_TOKEN_NOTIFICATION = 'mstp-no-token';
+/** Each takes the place of the one before. */
+const TRUNK_NOTIFICATION = 'mstp-no-token';
+const TOKEN_RECEIVED = {
+    heading: 'MS/TP token received',
+    message: 'This station now gets the token: requests and scans reach the devices on the bus.',
+};
+const HEARD_AGAIN = { heading: 'MS/TP: heard again', message: 'Other stations are heard on the trunk again.' };
 
 export interface BACnetMSTPParts {
     messenger: Pick<Messenger, 'StatsSet' | 'StatsIncrement' | 'SendBACnetMessageQueue'>;
@@ -50,8 +58,9 @@ export class CBACnetMSTP implements NetworkAdapterContract {
     private readonly timers = new Set<NodeJS.Timeout>();
     private ownAddress?: Uint8Array;
     private reports?: AdapterReports;
-    /** Nobody passes us the token, and the user has been told. */
-    private lacksToken = false;
+    private watch = new TrunkWatch();
+    /** What the user has been told of. */
+    private trouble?: Trouble;
     /** No other station is heard: the cable isn't plugged in, or the others are off. */
     private isAlone = false;
 
@@ -69,7 +78,10 @@ export class CBACnetMSTP implements NetworkAdapterContract {
         });
         thread.Listen({
             frameWaiting: () => this.reports?.frameWaiting(),
-            requestLeft: ({ mac, ...request }) => this.reports?.requestLeft({ connectionString: String(mac), ...request }),
+            requestLeft: ({ mac, ...request }) => {
+                this.watch.noteRequest();
+                this.reports?.requestLeft({ connectionString: String(mac), ...request });
+            },
             lost: reason => this.lose(reason),
             log: text => logger.warn(text),
         });
@@ -83,6 +95,7 @@ export class CBACnetMSTP implements NetworkAdapterContract {
     GetOwnConnectionString = () => (this.IsConnected() && this.ownAddress) || null;
     /** A port that couldn't be freed counts as connected, and must hold up no other network. */
     GetGap = () => (this.timers.size > 0 && this.IsConnected() && this.lacksToken ? 'long' : undefined);
+    HearsNobody = () => this.trouble === 'unheard';
     NoteGiven = () => this.thread.NoteGiven();
     Withdraw = ({ connectionString, ...request }: SentRequest) =>
         this.thread.Withdraw({ mac: Number(connectionString), ...request });
@@ -99,6 +112,8 @@ export class CBACnetMSTP implements NetworkAdapterContract {
         this.mstpPcapRecorder.configure({ enabled: isConnected && enabled, filePath: appPaths.PATH_SESSION_MSTP_PCAP_FILE });
         if (!isConnected) return false;
         this.ownAddress = Uint8Array.of(Number(block.MSTPAddress));
+        this.watch = new TrunkWatch();
+        if (this.HearsNobody()) this.trouble = undefined; // it remains to be seen
         this.timers.add(setInterval(() => this.MSTPMaintenance(), MAINTENANCE_INTERVAL_MS));
         if (enabled) this.timers.add(setInterval(() => this.DrainRawMstpFramesToPcap(), DRAIN_INTERVAL_MS));
         this.MSTPMaintenance(true);
@@ -173,10 +188,9 @@ export class CBACnetMSTP implements NetworkAdapterContract {
         const wasAlone = this.isAlone && !hasJustConnected;
         this.isAlone = SoleMaster === 1;
         if (wasAlone && !this.isAlone) this.reports?.linkMoved();
-        const lacksToken = hasToken === 0;
-        const isNews = lacksToken !== this.lacksToken || (lacksToken && hasJustConnected);
-        this.lacksToken = lacksToken;
-        if (isNews) this.tellOfToken();
+        const before = this.trouble;
+        this.trouble = this.watch.look(status);
+        if (this.trouble !== before || (this.trouble && hasJustConnected)) this.tellOfTrouble(before);
     }
 
     private publish(status: Status): void {
@@ -210,18 +224,31 @@ export class CBACnetMSTP implements NetworkAdapterContract {
         );
     }
 
-    private tellOfToken(): void {
-        this.reports?.turnsChanged(this.lacksToken ? NO_TOKEN : undefined);
+    private get lacksToken(): boolean {
+        return this.trouble !== undefined && !this.HearsNobody();
+    }
+
+    private tellOfTrouble(before?: Trouble): void {
+        const { trouble } = this;
+        const unreadable = this.mstpAdapter.describeError(UNREADABLE);
         const { title, message, action } = RX_NO_TOKEN;
-        const notice = this.lacksToken
-            ? ({ type: 'warning', heading: title, message: `${message} ${action}` } as const)
-            : ({
-                  type: 'info',
-                  heading: 'MS/TP token received',
-                  message: 'This station now gets the token: requests and scans reach the devices on the bus.',
-                  action: undefined,
-              } as const);
-        SendNotification(this.parts.messenger, notice, NO_TOKEN_NOTIFICATION);
+        const warnings: Record<Trouble, { problem: string; heading: string; message?: string }> = {
+            unreadable: { problem: unreadable, heading: "The trunk can't be read" },
+            leftOut: { problem: LEFT_OUT, heading: 'Waiting for the token' },
+            notLetIn: { problem: NO_TOKEN, heading: title, message: `${message} ${action}` },
+            unheard: { problem: UNHEARD, heading: 'No other station is heard' },
+        };
+        if (!trouble) {
+            this.reports?.turnsChanged();
+            return this.notify({ type: 'info', action: undefined, ...(before === 'unheard' ? HEARD_AGAIN : TOKEN_RECEIVED) });
+        }
+        const { problem, ...notice } = warnings[trouble];
+        this.reports?.turnsChanged(problem);
+        this.notify({ type: 'warning', message: problem, ...notice });
+    }
+
+    private notify(notice: NotificationRecord): void {
+        SendNotification(this.parts.messenger, notice, TRUNK_NOTIFICATION);
     }
 
     private stopTimers(): void {

@@ -24,6 +24,9 @@ interface Asked {
     platform: NodeJS.Platform;
 }
 
+/** Data arrives, and none of it is a frame. */
+export const UNREADABLE = -8;
+
 const busy = 'The port could not be opened. Another program may be using it';
 const openErrors = new Map<number, (asked: Asked) => string>([
     [-1, () => 'The port was not found.'],
@@ -48,7 +51,7 @@ const openErrors = new Map<number, (asked: Asked) => string>([
             `Another device on the bus has the MAC address ${address}. Addresses heard: ${heard.join(', ')}. Choose a free one.`,
     ],
     [
-        -8,
+        UNREADABLE,
         ({ baudRate }) =>
             `Data arrives, but no valid frame at ${baudRate} baud. Check the baud rate and the polarity of A and B.`,
     ],
@@ -128,9 +131,9 @@ export class BacnetMstpAdapter {
     }
 
     /** Why the last connect was refused, or its link has ended; empty without a serial error. */
-    describeError(): string {
+    describeError(code = this.parts.getLastConfigureError()): string {
         const { parts, settings, platform } = this;
-        return DescribeSerialOpenError(parts.getLastConfigureError(), { ...settings, heard: parts.addressesHeard(), platform });
+        return DescribeSerialOpenError(code, { ...settings, heard: parts.addressesHeard(), platform });
     }
 
     private async join(block: NetworkParameters, cancelled: AbortSignal): Promise<boolean> {

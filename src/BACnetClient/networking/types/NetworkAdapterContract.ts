@@ -84,6 +84,8 @@ export interface NetworkAdapterContract {
     /** Called once, by the registry. */
     ReportTo(reports: AdapterReports): void;
     GetGap?(): Gap | undefined;
+    /** Requests leave, but no other station is heard where there were some. */
+    HearsNobody?(): boolean;
     /** Whether a capture is written. It may have ended by itself. */
     IsRecording?(): boolean;
     /** Ends a `Connect` that waits for others: it fails at once. */

@@ -248,8 +248,8 @@ export class ScanRun {
     }
 
     private ask(): void {
-        const { linkProblem } = useNetworkStateStore();
-        this.stalledTicks = linkProblem ? this.stalledTicks + 1 : 0;
+        const { linkProblem, isUnheard } = useNetworkStateStore();
+        this.stalledTicks = linkProblem && !isUnheard ? this.stalledTicks + 1 : 0;
         if (this.stalledTicks >= MAX_STALLED_TICKS) throw new Error(linkProblem);
         if (this.questions.size >= MAX_UNANSWERED_TICKS) throw new Error("The BACnet client doesn't answer.");
         this.questions.set(this.parts.RequestBackendDiscoveryProgress(), this.fed);

@@ -11,9 +11,10 @@ type Notice = Partial<BACnetErrorNotice>;
 export const REMOTE_FOLLOW_SOURCE_ORIGIN = 'remoteFollowSource';
 const ONE_OF_MANY_ORIGINS: (TaskOrigin | undefined)[] = ['decode-follow-up', 'deviceHealthPoller-refresh'];
 const BACKGROUND_FAILURE_PREFIX = 'background-failure:';
+const BACKGROUND_TIMEOUT_PREFIX = 'background-timeout:';
 const RENEWAL_TIMEOUT_PREFIX = 'renewal-timeout:';
 
-export const BackgroundTimeoutName = (deviceKey: string): string => `background-timeout:${deviceKey}`;
+export const BackgroundTimeoutName = (deviceKey: string): string => BACKGROUND_TIMEOUT_PREFIX + deviceKey;
 
 export const RequestOrigin = ({ requestData }: Notice): TaskOrigin | undefined => requestData?.parameters?._meta?.origin;
 
@@ -38,6 +39,10 @@ export function BackgroundTimeoutNotificationName(notice: Notice, subType: strin
         return IsBackgroundOrigin(origin) || IsOneOfMany(notice) ? BackgroundTimeoutName(deviceKey) : null;
     return origin === REMOTE_FOLLOW_SOURCE_ORIGIN ? BACKGROUND_FAILURE_PREFIX + deviceKey : null;
 }
+
+/** Whether it blames a device of an MS/TP trunk for its silence. */
+export const IsTrunkTimeout = (name: string): boolean =>
+    [BACKGROUND_TIMEOUT_PREFIX, RENEWAL_TIMEOUT_PREFIX].some(prefix => name.startsWith(`${prefix}/MSTP/`));
 
 export function BackgroundTimeoutHeading(deviceLabel: string, count: number, name = ''): string {
     const device = deviceLabel || 'A device';

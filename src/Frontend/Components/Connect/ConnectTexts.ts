@@ -35,6 +35,7 @@ export function Status(
         return warn('Not applied', `${TransportLabel(page.selectedTransport)} is selected: apply to switch.`);
     }
     if (page.instance.identityChanged) return warn('Not applied', 'Device instance changed: apply to use it.');
+    if (page.isUnheard) return warn('Nobody heard', page.linkProblem);
     return page.linkProblem ? warn('No token', page.linkProblem) : { tone: 'success', badge: 'Connected' };
 }
 

@@ -256,6 +256,7 @@ export function useConnectPage() {
         busy,
         isComingBack,
         linkProblem: computed(() => networkState.linkProblem),
+        isUnheard: computed(() => networkState.isUnheard),
         networkProblem,
         error,
         SelectTransport,

@@ -1,3 +1,4 @@
+import { watch } from 'vue';
 import { BACNET_OBJECT_TYPE_DEVICE } from '../../../Common/NetworkKey';
 import { ErrorOf, TextOf, type BACnetJSONPacket } from '../../../Common/Packet';
 import type { NotificationRecord } from '../../../Common/Records/Notifications';
@@ -17,6 +18,7 @@ import {
     BackgroundTimeoutName,
     BackgroundTimeoutNotificationName,
     IsOneOfMany,
+    IsTrunkTimeout,
     ReplacedHeading,
     RequestNetworkKey,
     RequestOrigin,
@@ -37,6 +39,7 @@ import {
 import { useDeviceHealthStore } from '../../stores/DeviceHealth';
 import { deviceTree } from '../../stores/DeviceTreeDatabase';
 import { FAILURE_KINDS } from '../../stores/FailureKinds';
+import { useNetworkStateStore } from '../../stores/NetworkState';
 import { NotificationsInstance } from '../../stores/Notifications';
 import { IsSilenced } from '../../stores/NotificationSilencer';
 import { RunOf } from '../../stores/Queue';
@@ -112,6 +115,16 @@ export function NoteDeviceAnswered({ networkKey, properties = [] }: TaskParamete
 /** Files every failed request as a notification, unless the user has silenced its kind or the monitor list can do without it. */
 export function useFailureNotices(takePollFailure: (notice: BACnetErrorNotice) => boolean): void {
     let drawerOpenedForRun: string | undefined;
+    const networkState = useNetworkStateStore();
+
+    // One notice says that nobody is heard: it stands for all of these.
+    watch(
+        () => networkState.isUnheard,
+        isUnheard => {
+            const names = isUnheard ? [...NotificationsInstance.list.keys()].filter(IsTrunkTimeout) : [];
+            for (const name of names) NotificationsInstance.remove(name);
+        },
+    );
 
     useChannel(MessageChannels, EventNames.EVENT_FRONTEND_SEND_BACNET_ERROR, ({ id, error }) => {
         const notice: FailureNotice = typeof error === 'string' ? {} : (error ?? {});
@@ -128,6 +141,7 @@ export function useFailureNotices(takePollFailure: (notice: BACnetErrorNotice) =
         const record = { type, subType, isDismissable: true, ...(typeof error === 'string' ? {} : detailsOf(notice, rawJson)) };
 
         const group = BackgroundTimeoutNotificationName(notice, subType);
+        if (group && networkState.isUnheard && IsTrunkTimeout(group)) return;
         if (group) {
             // The count lives in the notification: it starts again when the user has dismissed that.
             const count = Number(NotificationsInstance.list.get(group)?.count ?? 0) + 1;
