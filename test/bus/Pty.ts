@@ -71,6 +71,8 @@ export class PtyAdapter {
     /** With this folder first in its PATH, a program finds the port in the system's list. */
     readonly folder = mkdtempSync(join(tmpdir(), 'bus-'));
     readonly path = join(this.folder, 'ttyUSB0');
+    /** The trunk's cable: without it the port is there, and nobody is heard. */
+    isOnTrunk = true;
     private terminal?: Terminal;
     private unplug?: () => void;
 
@@ -110,7 +112,7 @@ export class PtyAdapter {
                 const frame = unsent.subarray(0, length);
                 bus.clock.at(freeAt, () => {
                     // The line could not hear the frame that this process has played late: it must not harm it.
-                    if (!bus.isBusy || !bus.clock.hasStalled()) bus.send('ours', frame);
+                    if (this.isOnTrunk && (!bus.isBusy || !bus.clock.hasStalled())) bus.send('ours', frame);
                 });
                 freeAt = Math.max(freeAt, bus.clock.now()) + bus.timeOf(length + TURNAROUND_OCTETS);
                 if (traits.echoes) bus.clock.at(freeAt, () => arrive(frame));
@@ -118,7 +120,8 @@ export class PtyAdapter {
         });
         this.terminal = terminal;
         // On a busy machine this process may be late in the middle of a frame, and the line would give it up.
-        this.unplug = bus.plug('ours', { hear: arrive, piecesFrom: LONGEST_WHOLE_MS });
+        const hear = (octets: Uint8Array) => this.isOnTrunk && arrive(octets);
+        this.unplug = bus.plug('ours', { hear, piecesFrom: LONGEST_WHOLE_MS });
         return this;
     }
 

@@ -224,3 +224,34 @@ it.runIf(canIsolate)(
     },
     240_000,
 );
+
+it.runIf(canIsolate)(
+    'says that nobody is heard when the cable is pulled, blames no device for it, and goes on by itself',
+    async () => {
+        const { trunk, program, connected } = await start({
+            devices: { 1: { instance: 11, ...setpoint() }, 9: { instance: 13, ...setpoint() } },
+        });
+        const { main } = program;
+        const status = main.getByRole('button', { name: 'BACnet MS/TP', exact: true });
+        const advice = async () => (await status.getAttribute('aria-description')) ?? '';
+        await connected();
+        await StartFullScan(program);
+        await ScanEnded(program);
+        trunk.adapter.isOnTrunk = false;
+        await main.getByRole('treeitem').filter({ hasText: '11 - ' }).first().click();
+        await until('the status says so', async () => /No other station is heard/.test(await advice()), 120_000);
+        await main.getByRole('button', { name: /^Open notifications/ }).click();
+        await main
+            .getByText('No other station is heard. Check the cable, and that the others are switched on.')
+            .first()
+            .waitFor();
+        expect(await main.getByText(/isn't answering/).count()).toBe(0);
+        trunk.adapter.isOnTrunk = true;
+        await until('the status is well again', async () => /^Connected/.test(await advice()), 60_000);
+        trunk.bus.log.length = 0;
+        const passesOn = (from: unknown) =>
+            trunk.bus.log.some(frame => frame.from === from && frame.octets[2] === frameTypes.token);
+        await until('all have their turns', () => [1, 9, 'ours'].every(passesOn));
+    },
+    240_000,
+);

@@ -232,11 +232,11 @@ export class CBACnetMSTP implements NetworkAdapterContract {
         const { trouble } = this;
         const unreadable = this.mstpAdapter.describeError(UNREADABLE);
         const { title, message, action } = RX_NO_TOKEN;
-        const warnings: Record<Trouble, { problem: string; heading: string; message?: string }> = {
-            unreadable: { problem: unreadable, heading: "The trunk can't be read" },
-            leftOut: { problem: LEFT_OUT, heading: 'Waiting for the token' },
+        const warnings: Record<Trouble, { problem: string; heading?: string; message?: string }> = {
+            unreadable: { problem: unreadable },
+            leftOut: { problem: LEFT_OUT },
             notLetIn: { problem: NO_TOKEN, heading: title, message: `${message} ${action}` },
-            unheard: { problem: UNHEARD, heading: 'No other station is heard' },
+            unheard: { problem: UNHEARD },
         };
         if (!trouble) {
             this.reports?.turnsChanged();
