@@ -170,6 +170,28 @@ it.each<[string, (counters: Counters, second: number) => [hasToken: number, isAl
     expect(told()).toHaveLength(problems.length);
 });
 
+it('warns again after a new connect while nobody is heard, and not before a request has shown it', async () => {
+    const known = { stats: { recvFrames: 9 }, runningVariables: { hasToken: 1, SoleMaster: 0 } };
+    const { link, told, listener } = create({ known });
+    const ask = () => {
+        listener().requestLeft?.({ mac: 9, invokeId: 1, station: { network: 0, address: '' } });
+        vi.advanceTimersByTime(5000);
+    };
+    await link.Connect({ ...block });
+    known.runningVariables.SoleMaster = 1;
+    vi.advanceTimersByTime(5000);
+    ask();
+    expect(told()).toEqual([expect.stringContaining('No other station is heard')]);
+    await link.Connect({ ...block });
+    vi.advanceTimersByTime(5000);
+    expect([told().length, link.HearsNobody()]).toEqual([1, false]);
+    ask();
+    expect([told().length, link.HearsNobody()]).toEqual([2, true]);
+    known.runningVariables.SoleMaster = 0;
+    await link.Connect({ ...block });
+    expect(told().at(-1)).toContain('heard on the trunk again');
+});
+
 it('says which address is taken when that shows after the connect, and records how', async () => {
     const { link, thread, reports, frames, listener } = create({ code: -7 });
     thread.Configure.mockResolvedValue(true);

@@ -112,8 +112,7 @@ export class CBACnetMSTP implements NetworkAdapterContract {
         this.mstpPcapRecorder.configure({ enabled: isConnected && enabled, filePath: appPaths.PATH_SESSION_MSTP_PCAP_FILE });
         if (!isConnected) return false;
         this.ownAddress = Uint8Array.of(Number(block.MSTPAddress));
-        this.watch = new TrunkWatch();
-        if (this.HearsNobody()) this.trouble = undefined; // it remains to be seen
+        this.watch = new TrunkWatch(this.HearsNobody());
         this.timers.add(setInterval(() => this.MSTPMaintenance(), MAINTENANCE_INTERVAL_MS));
         if (enabled) this.timers.add(setInterval(() => this.DrainRawMstpFramesToPcap(), DRAIN_INTERVAL_MS));
         this.MSTPMaintenance(true);
@@ -190,7 +189,9 @@ export class CBACnetMSTP implements NetworkAdapterContract {
         if (wasAlone && !this.isAlone) this.reports?.linkMoved();
         const before = this.trouble;
         this.trouble = this.watch.look(status);
-        if (this.trouble !== before || (this.trouble && hasJustConnected)) this.tellOfTrouble(before);
+        // After a new connect it remains to be seen.
+        const isUnknown = hasJustConnected && before === 'unheard' && this.isAlone;
+        if (!isUnknown && (this.trouble !== before || (this.trouble && hasJustConnected))) this.tellOfTrouble(before);
     }
 
     private publish(status: Status): void {

@@ -31,10 +31,12 @@ export class TrunkWatch {
     private octetAt = -Infinity;
     private tokenAt = -Infinity;
     private isAlone = false;
-    private hasMetManagers = false;
     private hasHeardSince = false;
     /** The first request since we are alone. */
     private askedAt = Infinity;
+
+    /** A connect doesn't make one forget that there were others. */
+    constructor(private hasMetManagers = false) {}
 
     /** A request has left. */
     noteRequest(): void {
