@@ -197,5 +197,6 @@ export const NO_DESTINATION = 'The request names no destination, so it was not s
 /** So begins the reason of one that could no longer leave. */
 export const NOT_SENT = 'Not sent: ';
 export const ASLEEP = 'this computer was asleep, and may be on another network by now.';
+export const AWAY = 'the network was away for more than 30 seconds, and it may be another one that comes back.';
 export const ON_ANOTHER_NETWORK =
     'this computer was asleep or its connection has changed, and it may be on another network by now.';

@@ -1,4 +1,4 @@
-import type { AdapterReports, NetworkAdapterContract } from '../../src/BACnetClient/networking/types/NetworkAdapterContract';
+import type { AdapterReports, Gap, NetworkAdapterContract } from '../../src/BACnetClient/networking/types/NetworkAdapterContract';
 import { ConnectionBufferToConnectionString, GetConnectionBuffer } from '../../src/BACnetClient/requests/Connections';
 import type { MemoryWire, Outlet } from '../site';
 
@@ -7,6 +7,8 @@ export class MemoryAdapter implements NetworkAdapterContract {
     /** Every frame that the client has sent. */
     readonly sent: { frame: Uint8Array; to: string }[] = [];
     reports?: AdapterReports;
+    /** While the network is away. */
+    gap?: Gap;
     /** Sees every frame in both directions, as a capture does. */
     onFrame?: (frame: Uint8Array) => void;
     private readonly waiting: { frame: Uint8Array; from: string }[] = [];
@@ -18,7 +20,8 @@ export class MemoryAdapter implements NetworkAdapterContract {
     ) {}
 
     ReportTo = (reports: AdapterReports) => void (this.reports = reports);
-    IsConnected = () => this.outlet !== undefined;
+    IsConnected = () => this.outlet !== undefined && !this.gap;
+    GetGap = () => this.gap;
     GetOwnConnectionString = () => (this.outlet && GetConnectionBuffer(0, this.address)) || null;
     IsOwnConnectionString = (octets: Uint8Array) => this.DescribeConnectionString(octets) === this.address;
     DescribeConnectionString = (octets: Uint8Array) => ConnectionBufferToConnectionString(0, octets);
@@ -33,6 +36,23 @@ export class MemoryAdapter implements NetworkAdapterContract {
         this.outlet = undefined;
     }
 
+    /** The network is away for as long as `passes` takes, which is told when that may be too long. */
+    async lose(passes: (isLong: () => void) => Promise<unknown>): Promise<void> {
+        const { reports } = this;
+        this.gap = 'short';
+        reports?.answersLost();
+        reports?.linkInterrupted('eth0 has lost its connection.');
+        await passes(() => {
+            this.gap = 'long';
+            reports?.linkMoved(true);
+        });
+        const wasLong = this.gap === 'long';
+        this.gap = undefined;
+        if (wasLong) reports?.linkMoved(true);
+        reports?.linkMoved();
+        reports?.linkResumed();
+    }
+
     /** A datagram from "ip:port", where nobody needs to be. */
     receive(frame: Uint8Array, from: string): void {
         this.onFrame?.(frame);
@@ -42,7 +62,7 @@ export class MemoryAdapter implements NetworkAdapterContract {
 
     SendMessage: NetworkAdapterContract['SendMessage'] = (message, length, connection, connectionLength, _type, broadcast) => {
         const to = broadcast ? this.wire.broadcast : this.DescribeConnectionString(connection.subarray(0, connectionLength));
-        if (!this.outlet || !to) return 0;
+        if (!this.outlet || this.gap || !to) return 0;
         const frame = Uint8Array.from(message.subarray(0, length));
         this.onFrame?.(frame);
         this.sent.push({ frame, to });

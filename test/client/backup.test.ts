@@ -216,6 +216,32 @@ it.each([
     expect(await reasonOfNext()).toContain('Wait for the other backup or restore');
 });
 
+it.each([
+    ['is still performing it, it goes on', 20, 'performing-a-restore', { status: 'succeeded', warnings: [] }, true],
+    ['has restarted, it ends', 20, 'idle', { status: 'failed', reason: expect.stringContaining('left restore mode') }, false],
+    [
+        'may be another one, it ends',
+        40,
+        'performing-a-restore',
+        { status: 'cancelled', reason: expect.stringContaining('the network was away for more than 30 seconds') },
+        false,
+    ],
+])('asks after an absence of the network, and where the device %s', async (_, seconds, state, ending, goesOn) => {
+    const bench = await backedUp();
+    const { device, client } = bench;
+    const run = bench.start('restore', { chunkBytes: 100 });
+    while (client.site.asked('atomicWriteFile').length < 5) await client.run(1);
+    await client.away(seconds, () => {
+        device.self.set(STATE, state);
+        client.site.forget();
+    });
+    expect(await run.end()).toMatchObject(ending);
+    await client.run(60_000);
+    const sent = client.site.asked().map(({ service }) => service);
+    expect(sent.filter(service => service !== 'whoIs' && service !== 'iAm')[0]).toBe(seconds > 30 ? undefined : 'readProperty');
+    expect(sent.includes('atomicWriteFile')).toBe(goesOn);
+});
+
 it('says that an abort was not sent where the bus gave no turn for it', async () => {
     const ATOMIC_WRITE_FILE = 7;
     const bench = await backedUp();

@@ -150,6 +150,16 @@ export async function CreateTestClient(devices: DeviceDescription[] = [], option
         run,
         /** The computer sleeps, and neither the program's clocks nor its timers notice, as on Linux. */
         sleep: (seconds = 3600) => void (secondsAsleep += seconds),
+        /** The adapter has no address for so long; `meanwhile` comes right before it is back. */
+        away: (seconds: number, meanwhile?: () => unknown) =>
+            adapter.lose(async isLong => {
+                await run(Math.min(seconds, 30) * 1000);
+                if (seconds > 30) {
+                    isLong();
+                    await run((seconds - 30) * 1000);
+                }
+                await meanwhile?.();
+            }),
         /** To BACnet/IP, also from there. */
         async connect() {
             const connected = () => sent(BrokerNames.EVENT_BROKER_BACNET_CLIENT_NETWORK_CONNECTED).length;

@@ -37,6 +37,8 @@ async function flicker({ adapter, run }: TestClient): Promise<void> {
 describe('a write that its device has not answered', () => {
     it.each<[string, (client: TestClient) => unknown, number]>([
         ['after a sleep: to no other device', client => client.sleep(31), 0],
+        ['when the network was away for long: to no other device', client => client.away(40), 0],
+        ['when it was away while a switch restarted', client => client.away(20), 1],
         ['when the program has only stood still', client => client.sleep(20), 1],
         ['when the link has moved', client => client.adapter.reports?.linkMoved(), 1],
         ['when the link was gone for a moment', flicker, 1],

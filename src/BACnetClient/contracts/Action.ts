@@ -33,6 +33,8 @@ export interface ActionContext extends ClientCore, Collaborators {
     IsLinkDown?(networkKey: string): boolean;
     /** Whether the link in use takes nothing just now, and comes back by itself. */
     HasLinkGap?(): boolean;
+    /** How often the link has come back from an absence: another number, and a device may have restarted meanwhile. */
+    LinkReturns?(): number;
     /** For whoever sends by a timer of his own: this computer may have been asleep until just now, and what he is at be over. */
     NoticeSleep?(): void;
 }

@@ -51,8 +51,8 @@ export interface ConnectionManager extends Pick<ConnectionReports, 'GetConnectio
     GetRequestInUse(): NetworkConnectParameters | undefined;
     /** Says again how each network stands, to a page that is loaded anew. */
     TellStates(): void;
-    /** This computer has slept. The link may have outlived that on another network: it counts as a new connection. */
-    NoteSleep(): void;
+    /** The link may lead to another network by now, though it was never closed: it counts as a new connection. */
+    BeginSession(): void;
 }
 
 /** Owns the discovery run, and queues the reads that follow from what the network has answered. */
@@ -119,8 +119,8 @@ export interface Procedures {
     CancelProceduresForNetworkChange(networkNames?: string[]): Promise<unknown>;
     /** From now on nothing of a backup, restore or transfer goes out: the link leads to another network, or nowhere. */
     LeaveNetwork(): void;
-    /** This computer has slept: what changes a device ends as by a cancel, of which the device hears nothing. */
-    NoteSleep(): void;
+    /** We may be on another network: what changes a device ends as by a cancel, of which the device hears nothing. */
+    EndChanges(why: string): void;
 }
 
 /** The COV subscriptions that we have made. It hears of every task and packet, and picks its own. */
@@ -133,8 +133,8 @@ export interface CovSubscriptionList {
     HasLiveCovSubscriptions(): boolean;
     CancelCovSubscriptionsForShutdown(): Promise<unknown>;
     CancelCovSubscriptionsForNetworkChange(networkNames?: string[]): Promise<unknown>;
-    /** This computer has slept: no subscription is renewed by itself any more. */
-    NoteSleep(): void;
+    /** We may be on another network: no subscription is renewed by itself any more. */
+    EndRenewals(why: string): void;
 }
 
 export interface Collaborators {

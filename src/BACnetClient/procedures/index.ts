@@ -1,4 +1,3 @@
-import { ASLEEP } from '../../Common/Tasks';
 import type { Procedures } from '../contracts';
 import { BackupRestoreRunner } from './backup/BackupRestoreRunner';
 import { CertificateProcedures } from './certificates/CertificateProcedures';
@@ -55,9 +54,9 @@ export function CreateProcedures(context: GetContext): Procedures {
         CancelProceduresForNetworkChange: names =>
             Promise.all([backup, download, upload, certificates].map(runner => runner.End(names))),
         /** A download only reads, and begins anew by itself. */
-        NoteSleep() {
-            for (const runner of [backup, upload]) runner.Abandon(ASLEEP);
-            certificates.Abandon(ASLEEP);
+        EndChanges(why) {
+            for (const runner of [backup, upload]) runner.Abandon(why);
+            certificates.Abandon(why);
         },
         LeaveNetwork: () => [backup, download, upload, presentValues].forEach(work => work.LeaveNetwork()),
     };

@@ -16,8 +16,8 @@ export type Whereabouts =
     /** Its answer is lost, if there was one, by the link or in a sleep of this computer: the device isn't to blame. */
     | { at: 'lost' };
 
-/** What keeps it here: nobody gives us a turn, or this computer has slept, and the link has dropped it. */
-export type Hindrance = 'noTurn' | 'asleep';
+/** What keeps it here: nobody gives us a turn, or this computer has slept, and the link has dropped it, or the network was away. */
+export type Hindrance = 'noTurn' | 'asleep' | 'away';
 
 type Unsent = Extract<Whereabouts, { hindrance: Hindrance }>;
 

@@ -63,7 +63,7 @@ export function CreateClient({
     const diagnostics = new CBACnetDiagnostics();
     const loopback = new LocalLoopback();
     const wake = () => loops.wake();
-    const sleepWatch = new SleepWatch(() => EndChanges(runtime, sweep), given.uptime);
+    const sleepWatch = new SleepWatch(() => EndChanges(runtime, sweep, 'asleep'), given.uptime);
     const messenger = new BACnetWindowMessenger({
         link,
         clock,
@@ -140,6 +140,7 @@ export function CreateClient({
             return type !== false && registry.getNetworkAdapterByType(type)?.IsConnected() === false;
         },
         HasLinkGap: () => registry.getGap() !== undefined,
+        LinkReturns: () => linkReturns,
         NoticeSleep: sleepWatch.Look,
         registry,
         loopback,
@@ -147,12 +148,15 @@ export function CreateClient({
         settings,
         scanLog: new ScanLog(clock),
     };
+    let linkReturns = 0;
     const sweep = new TimeoutSweep(runtime);
     const loops = new BACnetLoops(runtime, sweep);
     Object.assign(runtime, given.collaborators?.(runtime));
     registry.listen({
         frameWaiting: wake,
-        linkMoved() {
+        linkMoved(mayBeElsewhere) {
+            linkReturns++;
+            if (mayBeElsewhere) return EndChanges(runtime, sweep, 'away');
             stack.NoteMove();
             ownDevice.NoteMove();
         },

@@ -2,7 +2,7 @@ import { Attempt } from '../../Common/Attempt';
 import { loggerObj } from '../../Common/Host/Logger';
 import { networkKeyDecoder } from '../../Common/NetworkKey';
 import type { TimeoutNotice } from '../../Common/Records/Replies';
-import { ASLEEP, IsBackgroundOrigin, NOT_SENT, type Task } from '../../Common/Tasks';
+import { ASLEEP, AWAY, IsBackgroundOrigin, NOT_SENT, type Task } from '../../Common/Tasks';
 import { BACnetConstants, TimeStampOf } from '../contracts';
 import { WithMaskedPassword } from '../requests/maskPassword';
 import { IsUnsent, type ExpiredRequestEntry, type Hindrance } from '../requests/OpenRequest';
@@ -17,7 +17,7 @@ const APDU_TIMEOUT_RELOAD_INTERVAL_MS = 5000;
 /** Twice the time from one sweep to the next. */
 const STANDSTILL_MS = 1000;
 /** Why one has not left. */
-const HINDRANCES: Record<Hindrance, string> = { noTurn: 'this station gets no token.', asleep: ASLEEP };
+const HINDRANCES: Record<Hindrance, string> = { noTurn: 'this station gets no token.', asleep: ASLEEP, away: AWAY };
 
 const timeoutText = (ageSeconds: number) => `Timed out waiting for a reply after ${ageSeconds.toFixed(1)}s.`;
 
@@ -67,10 +67,10 @@ export class TimeoutSweep {
         inFlight.takeBack(!registry.getGap(), timeout, withdraw);
     }
 
-    /** Tells of the changes that were still waiting when this computer fell asleep, as of any that have waited in vain. */
-    EndUnsent(tasks: readonly Task[]): void {
+    /** Tells of changes that were still waiting when they had to end, as of any that have waited in vain. */
+    EndUnsent(tasks: readonly Task[], hindrance: Hindrance): void {
         const expiredAt = TimeStampOf(this.runtime.clock);
-        const where = { at: 'link', hindrance: 'asleep' } as const;
+        const where = { at: 'link', hindrance } as const;
         for (const requestData of tasks) {
             if (!IsAnsweredLate(requestData)) this.end({ requestData, where, expiredAt });
         }

@@ -1,7 +1,7 @@
 import { uptime } from 'node:os';
 
-/** On a busy machine a process may have to wait for seconds, and a cable isn't carried to another building in so short a time. */
-const SHORTEST_SLEEP_SECONDS = 30;
+/** In so short a time no cable is carried to another building, and on a busy machine a process may have to wait for seconds. */
+export const SAME_NETWORK_SECONDS = 30;
 
 /**
  * Notices that this computer has been asleep: it may have woken up in another building, where others have the same addresses.
@@ -21,6 +21,6 @@ export class SleepWatch {
         const now = this.secondsSinceStart();
         const pause = now - this.lookedAt;
         this.lookedAt = now;
-        if (pause > SHORTEST_SLEEP_SECONDS) this.slept();
+        if (pause > SAME_NETWORK_SECONDS) this.slept();
     };
 }

@@ -124,11 +124,12 @@ export const useNetworkStateStore = defineStore('networkState', () => {
         getObservedIpTargets: observedIpTargets,
         getObservedTransportActivity: computed(() => observedTransportActivity.value),
         getAllNetworkConnectionStates: computed(() => networkConnectionStates.value),
-        /** The link was lost, and tries by itself to come back. */
-        isComingBack: computed(() =>
-            Object.values(networkStates.value).some(
-                ({ state, error }) => state === 'connecting' && error?.code === 'CONNECTION_LOST',
-            ),
+        /** Whose link was lost, and comes back by itself. */
+        comingBack: computed(
+            () =>
+                Object.values(networkStates.value).find(
+                    ({ state, error }) => state === 'connecting' && error?.code === 'CONNECTION_LOST',
+                )?.networkName,
         ),
         /** The link can send, but no other station is heard: `linkProblem` says what to do. */
         isUnheard: computed(() => Object.values(networkStates.value).some(({ error }) => error?.code === 'UNHEARD')),

@@ -183,7 +183,7 @@ export class NetworkConnectionManager implements ConnectionManager, ConnectionRe
         return { activeTransport: this.activeTransport, sessionId: this.sessionId };
     }
 
-    NoteSleep(): void {
+    BeginSession(): void {
         this.sessionId++;
         this.setActiveTransport(this.activeTransport);
     }

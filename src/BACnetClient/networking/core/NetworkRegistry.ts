@@ -42,7 +42,7 @@ export interface NetworkListener {
     linkLost?(networkName: string, reason: string): void;
     linkInterrupted?(networkName: string, reason: string): void;
     linkResumed?(networkName: string): void;
-    linkMoved?(): void;
+    linkMoved?(mayBeElsewhere?: boolean): void;
     turnsChanged?(networkName: string, problem?: string): void;
     connectRefused?(networkName: string, reason: string): void;
 }
@@ -66,7 +66,7 @@ export class NetworkRegistry {
                 linkLost: reason => this.listeners.forEach(listener => listener.linkLost?.(name, reason)),
                 linkInterrupted: reason => this.listeners.forEach(listener => listener.linkInterrupted?.(name, reason)),
                 linkResumed: () => this.listeners.forEach(listener => listener.linkResumed?.(name)),
-                linkMoved: () => this.listeners.forEach(listener => listener.linkMoved?.()),
+                linkMoved: mayBeElsewhere => this.listeners.forEach(listener => listener.linkMoved?.(mayBeElsewhere)),
                 turnsChanged: problem => this.listeners.forEach(listener => listener.turnsChanged?.(name, problem)),
                 connectRefused: reason => this.listeners.forEach(listener => listener.connectRefused?.(name, reason)),
             });

@@ -1,56 +1,187 @@
+import type { Gap } from '../types/NetworkAdapterContract';
+import { Absence, LOOKS_UNTIL_SURE } from './Absence';
 import { SubnetsByAdapter } from './LocalAddresses';
 
-const LOOK_INTERVAL_MS = 2000;
-/** A switch that renegotiates takes the link away for a moment, and the sockets outlive that. */
-const MISSES = 2;
+const LOOK_INTERVAL_MS = 1000;
 
-interface Listener {
-    /** With a sentence for the user; told once. */
-    lost(reason: string): void;
-    /** It may be another cable. */
-    moved(): void;
+export interface WatchListener {
+    /** Nothing gets through any more, and the answers to what is out are lost. */
+    gone(): void;
+    /** Told when that is no matter of a moment, and once it is over; with a sentence for the user. */
+    away(problem: string | undefined): void;
+    /** It may be another cable, and after a long time another network. */
+    moved(mayBeElsewhere: boolean): void;
+}
+
+export interface AdapterWatch {
+    /** No adapter leads anywhere, or none did at the last look. */
+    isCutOff(): boolean;
+    /** While requests are to wait, or to fail at once. */
+    gap(): Gap | undefined;
+    /** Looks now, not only when it is time. */
+    look(): void;
+    /** Waits for what it has begun. */
+    end(): Promise<unknown>;
+}
+
+const addressOf = (subnet = '') => subnet.split('/')[0]!;
+/** An adapter that waits for an address gives itself one of these (RFC 3927). */
+const isLinkLocal = (subnet: string) => subnet.startsWith('169.254.');
+const isLoopback = (subnet: string) => subnet.startsWith('127.');
+
+const lossOf = (adapters: readonly string[]) =>
+    `The network adapter ${adapters.join(' and ')} has lost its connection: check its cable or Wi-Fi. The Brindor goes on by itself once it is back.`;
+
+/** Tells of each problem once, and of its end. */
+function told(tell: WatchListener['away']): (missing: readonly string[]) => void {
+    let last: string | undefined;
+    return missing => {
+        const problem = missing.length > 0 ? lossOf(missing) : undefined;
+        if (problem === last) return;
+        last = problem;
+        tell(problem);
+    };
 }
 
 /**
  * A UDP socket whose address has gone reports nothing: it just never receives again. With another mask, broadcasts go
- * astray. So the system's list is looked at. Answers the function that ends the watch.
+ * astray. So the system's list is looked at. An adapter without an address is waited for; with another one the link is over.
  */
-export function WatchAdapter(name: string, address: string, { lost, moved }: Listener, look = SubnetsByAdapter): () => void {
+export function WatchAdapter(
+    name: string,
+    address: string,
+    {
+        lost,
+        reopen,
+        ...listener
+    }: WatchListener & {
+        /** With a sentence for the user; told once. */
+        lost(reason: string): void;
+        /** Not every system's sockets outlive their address. False: not yet. */
+        reopen(): Promise<boolean>;
+    },
+    list = SubnetsByAdapter,
+): AdapterWatch {
     const isOurs = (subnet: string) => subnet.startsWith(`${address}/`);
     // The adapter's own last, as its last one counts at the connect: a tunnel may have the same address with another mask.
-    const subnetsOf = (adapters = look()) => [...(adapters?.values() ?? []), adapters?.get(name) ?? []].flat();
+    const subnetsOf = (adapters = list()) => [...(adapters?.values() ?? []), adapters?.get(name) ?? []].flat();
     let subnet = subnetsOf().findLast(isOurs);
-    let misses = 0;
-    const timer = setInterval(() => {
-        const adapters = look();
+    const absence = new Absence(() => listener.moved(true));
+    absence.Note([name]);
+    const tell = told(listener.away);
+    /** In how many looks in a row the adapter has had another address, or ours with another mask. */
+    let others = 0;
+    let hasEnded = false;
+    let reopening: Promise<void> | undefined;
+
+    async function comeBack(): Promise<void> {
+        const isOpen = await reopen();
+        reopening = undefined;
+        if (!isOpen || hasEnded) return;
+        absence.Note([name]);
+        listener.moved(false);
+        tell([]);
+    }
+
+    function look(): void {
+        const adapters = list();
+        if (!adapters || reopening || hasEnded) return;
         const subnets = subnetsOf(adapters);
         subnet ??= subnets.findLast(isOurs);
-        const isThere = !adapters || (subnet !== undefined && subnets.includes(subnet));
-        if (isThere && misses > 0) moved();
-        misses = isThere ? 0 : misses + 1;
-        if (misses < MISSES) return;
+        if (subnet !== undefined && subnets.includes(subnet)) {
+            others = 0;
+            if (absence.isComplete) reopening = comeBack();
+            else absence.Note([name]);
+            return;
+        }
+        if (!absence.isComplete) listener.gone();
+        absence.Note([]);
+        const own = (adapters.get(name) ?? []).filter(each => isLinkLocal(address) || !isLinkLocal(each));
+        others = own.length > 0 ? others + 1 : 0;
+        if (others === 0) return tell(absence.Missing());
+        if (others < LOOKS_UNTIL_SURE) return;
+        void end();
+        lost(
+            own.some(isOurs)
+                ? `The subnet mask of the network adapter ${name} has changed: connect again to use the new one.`
+                : `The address of the network adapter ${name} has changed from ${address} to ${addressOf(own.at(-1))}: connect again to use the new one.`,
+        );
+    }
+
+    const timer = setInterval(look, LOOK_INTERVAL_MS).unref();
+    function end(): Promise<unknown> {
+        hasEnded = true;
         clearInterval(timer);
-        const own = adapters?.get(name) ?? [];
-        const other = own.at(-1)?.split('/')[0];
-        if (own.some(isOurs))
-            lost(`The subnet mask of the network adapter ${name} has changed: connect again to use the new one.`);
-        else if (other)
-            lost(
-                `The address of the network adapter ${name} has changed from ${address} to ${other}: connect again to use the new one.`,
-            );
-        else lost(`The network adapter ${name} has lost its connection: check its cable or Wi-Fi, then connect again.`);
-    }, LOOK_INTERVAL_MS).unref();
-    return () => clearInterval(timer);
+        return Promise.resolve(reopening);
+    }
+    const isCutOff = () => !hasEnded && absence.isComplete;
+    return { isCutOff, gap: () => (isCutOff() ? (absence.isLong ? 'long' : 'short') : undefined), look, end };
 }
 
-/** A socket that is bound to all adapters goes on with whatever they lead to. One without an IPv4 address leads nowhere. */
-export function WatchAllAdapters(moved: () => void, look = SubnetsByAdapter): () => void {
-    const subnets = () => JSON.stringify([...(look()?.values() ?? [])].filter(({ length }) => length > 0));
-    let last = subnets();
-    const timer = setInterval(() => {
-        const before = last;
-        last = subnets();
-        if (last !== before) moved();
-    }, LOOK_INTERVAL_MS).unref();
-    return () => clearInterval(timer);
+/**
+ * A socket that is bound to all adapters goes on with whatever they lead to. One without an IPv4 address leads nowhere. Until
+ * another device is heard there is no network to lose: at the desk our own devices go on without one.
+ */
+export function WatchAllAdapters(
+    {
+        changed,
+        heard,
+        ...listener
+    }: WatchListener & {
+        /** There are other addresses. */
+        changed(): void;
+        /** How many datagrams have come from elsewhere. */
+        heard(isOwn: (address: string) => boolean): number;
+    },
+    list = SubnetsByAdapter,
+): AdapterWatch {
+    const isOwn = new Set<string>();
+    /** Adapters that have had an address of a network: for them a link-local one counts as none. */
+    const placed = new Set<string>();
+    const newAbsence = () => new Absence(() => listener.moved(true));
+    const tell = told(listener.away);
+    let absence = newAbsence();
+    let hasHeard = false;
+    let last: string | undefined;
+    let count = 0;
+
+    function leadsSomewhere([name, subnets]: [string, string[]]): boolean {
+        const outer = subnets.filter(subnet => !isLoopback(subnet));
+        if (outer.some(subnet => !isLinkLocal(subnet))) placed.add(name);
+        else if (placed.has(name)) return false;
+        return outer.length > 0;
+    }
+
+    function look(): void {
+        const adapters = list();
+        if (!adapters) return;
+        for (const subnet of [...adapters.values()].flat()) isOwn.add(addressOf(subnet));
+        const before = count;
+        count = heard(address => isOwn.has(address));
+        if (!hasHeard) absence = newAbsence();
+        const wasComplete = absence.isComplete;
+        absence.Note(
+            [...adapters].filter(leadsSomewhere).map(([name]) => name),
+            count > before,
+        );
+        hasHeard ||= count > before;
+        if (hasHeard) {
+            if (absence.isComplete && !wasComplete) listener.gone();
+            tell(absence.Missing());
+        }
+        const subnets = JSON.stringify([...adapters.values()].filter(({ length }) => length > 0));
+        if (last !== undefined && subnets !== last) changed();
+        last = subnets;
+    }
+
+    look();
+    const timer = setInterval(look, LOOK_INTERVAL_MS).unref();
+    const isCutOff = () => hasHeard && absence.isComplete;
+    return {
+        isCutOff,
+        // Our own devices are there all the same: requests to them don't wait for the network for long.
+        gap: () => (isCutOff() && !absence.isLong ? 'short' : undefined),
+        look,
+        end: async () => clearInterval(timer),
+    };
 }

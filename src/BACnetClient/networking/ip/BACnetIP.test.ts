@@ -2,7 +2,7 @@ import type { Socket } from 'node:dgram';
 import { truncateSync } from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
 import os, { type NetworkInterfaceInfo } from 'node:os';
-import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { Needs } from '../../../../test/Machine';
 import { appPaths } from '../../../Common/Host/Paths';
 import { BroadcastAddressOf } from '../../../Common/Ipv4';
@@ -199,9 +199,9 @@ it('keeps its socket and its queue on a second connect, and mends the broadcast 
 });
 
 type Parts = ReturnType<typeof setUp>;
+const HERE = `${OWN}/255.0.0.0`;
 it.each<[string, (parts: Parts) => unknown, string]>([
     ['its socket fails', ({ sockets }) => sockets.get(OWN)?.emit('error', new Error('EIO')), 'socket has failed (EIO)'],
-    ['its adapter vanishes', ({ subnets }) => subnets.clear(), 'eth0 has lost its connection'],
     ['its address changes', ({ subnets }) => subnets.set('eth0', ['10.0.0.9/255.0.0.0']), `from ${OWN} to 10.0.0.9:`],
     [
         'its mask is put right',
@@ -212,42 +212,126 @@ it.each<[string, (parts: Parts) => unknown, string]>([
     vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
     const parts = setUp();
     await parts.connect();
-    parts.subnets.clear();
-    vi.advanceTimersByTime(2000);
-    parts.subnets.set('eth0', [`${OWN}/255.0.0.0`]);
-    vi.advanceTimersByTime(2000);
-    expect([parts.ip.IsConnected(), parts.reports.linkMoved.mock.calls.length], 'after a blink').toEqual([true, 1]);
     happen(parts);
     vi.advanceTimersByTime(60_000);
     expect(parts.reports.linkLost).toHaveBeenCalledExactlyOnceWith(expect.stringContaining(reason));
-    expect(parts.ip.IsConnected()).toBe(false);
+    expect([parts.ip.IsConnected(), parts.ip.GetGap()]).toEqual([false, undefined]);
     expect(await parts.connect()).toBe(true);
+});
+
+it.each<[string, number, { interrupted: number; gap: string; moved: boolean[] }, string[]?]>([
+    ['for a moment', 1, { interrupted: 0, gap: 'short', moved: [false] }],
+    ['while a switch restarts', 28, { interrupted: 1, gap: 'short', moved: [false] }],
+    ['while it looks for an address', 28, { interrupted: 1, gap: 'short', moved: [false] }, ['169.254.7.7/255.255.0.0']],
+    ['for a night', 40_000, { interrupted: 1, gap: 'long', moved: [true, true, false] }],
+])('waits for an adapter that has no address %s', async (_, seconds, { interrupted, gap, moved }, meanwhile) => {
+    vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'performance'] });
+    const { ip, connect, subnets, sockets, reports, take, arrive } = setUp();
+    await connect();
+    subnets.clear();
+    if (meanwhile) subnets.set('eth0', meanwhile);
+    vi.advanceTimersByTime(1000);
+    // As some systems have it.
+    sockets.get(OWN)!.emit('error', new Error('ENETDOWN'));
+    vi.advanceTimersByTime((seconds - 1) * 1000);
+    expect([ip.IsConnected(), ip.GetGap(), reports.linkInterrupted.mock.calls.length]).toEqual([false, gap, interrupted]);
+    subnets.set('eth0', [HERE]);
+    vi.advanceTimersByTime(1000);
+    await vi.waitUntil(() => ip.IsConnected(), 20_000);
+    vi.advanceTimersByTime(5000);
+    expect(reports.linkMoved.mock.calls.flat()).toEqual(moved);
+    expect([reports.answersLost, reports.linkResumed, reports.linkLost].map(({ mock }) => mock.calls.length)).toEqual([
+        ...[1, interrupted, 0],
+    ]);
+    for (const address of [OWN, BROADCAST]) await arrive('back', address);
+    expect([ip.GetGap(), take(), take()]).toEqual([undefined, expect.stringMatching(/^back/), expect.stringMatching(/^back/)]);
 });
 
 it('keeps its connection while another adapter with the same address, such as a tunnel, comes and goes', () => {
     vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
-    const [tunnel, own] = [['tun0', [`${OWN}/255.255.255.255`]] as const, ['eth0', [`${OWN}/255.0.0.0`]] as const];
-    const listener = { lost: vi.fn(), moved: vi.fn() };
+    const [tunnel, own] = [['tun0', [`${OWN}/255.255.255.255`]] as const, ['eth0', [HERE]] as const];
+    const listener = { lost: vi.fn(), reopen: vi.fn(), gone: vi.fn(), away: vi.fn(), moved: vi.fn() };
     let adapters = [tunnel, own];
-    const end = WatchAdapter('eth0', OWN, listener, () => new Map(adapters.map(([name, all]) => [name, [...all]])));
+    const watch = WatchAdapter('eth0', OWN, listener, () => new Map(adapters.map(([name, all]) => [name, [...all]])));
     for (adapters of [[own], [tunnel, own]]) vi.advanceTimersByTime(60_000);
-    expect(listener.lost).not.toHaveBeenCalled();
+    expect(listener.gone).not.toHaveBeenCalled();
     adapters = [tunnel];
     vi.advanceTimersByTime(60_000);
-    expect(listener.lost).toHaveBeenCalledOnce();
-    end();
+    expect(listener.away).toHaveBeenCalledExactlyOnceWith(expect.stringContaining('eth0 has lost its connection'));
+    void watch.end();
 });
 
-it('tells of each change of address when it is bound to all adapters', () => {
-    vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
-    const [subnets, moved] = [new Map<string, string[]>(), vi.fn()];
-    const end = WatchAllAdapters(moved, () => subnets);
-    subnets.set('eth0', ['10.0.0.9/255.0.0.0']);
-    vi.advanceTimersByTime(60_000);
-    subnets.set('veth7', []); // a container's, with an IPv6 address alone
-    vi.advanceTimersByTime(60_000);
-    expect(moved).toHaveBeenCalledOnce();
-    end();
+describe('bound to all adapters', () => {
+    const [WIFI, CABLE] = [['10.48.0.2/255.255.255.0'], ['10.47.0.2/255.255.255.0']];
+
+    function watchAll() {
+        vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'performance'] });
+        const subnets = new Map([
+            ['lo', ['127.0.0.1/255.0.0.0']],
+            ['wlan0', WIFI],
+            ['eth0', CABLE],
+        ]);
+        const heard: string[] = ['10.47.0.2'];
+        const listener = {
+            ...{ gone: vi.fn(), away: vi.fn(), moved: vi.fn(), changed: vi.fn() },
+            heard: (isOwn: (address: string) => boolean) => heard.filter(address => !isOwn(address)).length,
+        };
+        const watch = WatchAllAdapters(listener, () => subnets);
+        const run = (seconds: number) => vi.advanceTimersByTime(seconds * 1000);
+        const hear = () => (heard.push('10.48.0.9'), run(1));
+        return { subnets, listener, watch, run, hear };
+    }
+
+    it('tells of each change of address', () => {
+        const { subnets, listener, run } = watchAll();
+        subnets.set('eth0', ['10.0.0.9/255.0.0.0']);
+        run(60);
+        subnets.set('veth7', []); // a container's, with an IPv6 address alone
+        run(60);
+        expect(listener.changed).toHaveBeenCalledOnce();
+    });
+
+    it.each<[string, (parts: ReturnType<typeof watchAll>) => void, number]>([
+        ['one is back soon', ({ run }) => run(28), 0],
+        ['one is back late', ({ run }) => run(40), 1],
+        ['another device was heard meanwhile', ({ run, hear }) => (run(10), hear(), run(60)), 0],
+        ['all were away after that', ({ run, hear, subnets }) => (run(10), hear(), run(60), subnets.delete('wlan0'), run(5)), 1],
+        ['the other one too is away for long', ({ run, subnets }) => (subnets.delete('wlan0'), run(40)), 2],
+        [
+            'one has only an address of its own making',
+            ({ run, subnets }) => (subnets.set('eth0', ['169.254.7.7/255.255.0.0']), run(40)),
+            1,
+        ],
+    ])('ends what was asked for when the network may be another one: %s', (_, happen, times) => {
+        const parts = watchAll();
+        const { subnets, listener, run, hear, watch } = parts;
+        hear();
+        subnets.delete('eth0');
+        happen(parts);
+        subnets.set('eth0', CABLE);
+        run(5);
+        expect(listener.moved).toHaveBeenCalledTimes(times);
+        hear();
+        expect([watch.isCutOff(), listener.away.mock.calls[0], listener.away.mock.lastCall]).toEqual([
+            ...[false, [expect.stringContaining('eth0 has lost its connection')], [undefined]],
+        ]);
+    });
+
+    it('has no network to lose before another device is heard, and holds up our own devices for a while only', () => {
+        const { subnets, listener, run, hear, watch } = watchAll();
+        const unplug = () => ['wlan0', 'eth0'].forEach(name => subnets.delete(name));
+        unplug();
+        run(60);
+        subnets.set('wlan0', WIFI).set('eth0', CABLE);
+        run(60);
+        expect([listener.gone, listener.away, listener.moved].flatMap(({ mock }) => mock.calls)).toEqual([]);
+        hear();
+        unplug();
+        run(5);
+        expect([watch.isCutOff(), watch.gap()]).toEqual([true, 'short']);
+        run(30);
+        expect([watch.isCutOff(), watch.gap()]).toEqual([true, undefined]);
+    });
 });
 
 it.each<[NodeJS.Platform, string | null, string, string[]]>([

@@ -72,11 +72,13 @@ export class CBACnetIP implements InterfaceBACnetNetworkLayer<AdapterMap> {
         };
         this.udp = new CSimpleUDP(recorder, reports, parts.bind);
         this.subnets = new Subnets(parts.host?.subnets);
-        this.ipAdapter = new BacnetIpAdapter(this.udp, () => this.reports?.linkMoved(), parts.host);
+        this.ipAdapter = new BacnetIpAdapter(this.udp, () => this.reports, parts.host);
     }
 
     ReportTo = (reports: AdapterReports) => void (this.reports = reports);
-    IsConnected = () => this.udp.local !== undefined;
+    /** Bound to all adapters the link is up without any: our own devices are on it. */
+    IsConnected = () => this.udp.local !== undefined && (this.isBoundToAll() || !this.ipAdapter.watch?.isCutOff());
+    GetGap = () => this.ipAdapter.watch?.gap();
     IsRecording = () => this.udp.pcapRecorder.enabled;
     Connect = (parameters: NetworkParameters) => this.ipAdapter.connect(parameters);
     Disconnect = () => this.ipAdapter.disconnect();
@@ -137,6 +139,8 @@ export class CBACnetIP implements InterfaceBACnetNetworkLayer<AdapterMap> {
         if (length === 0) return nothing('Sendmessage messageLength=0');
         const to = broadcast ? this.broadcastEnd() : this.endOf(connection.subarray(0, connectionLength));
         if (!to) return 0;
+        // Else it would leave by an adapter that is back, perhaps on another network, before anybody knows.
+        if (this.ipAdapter.watch?.isCutOff()) return this.GetGap() ? 0 : length;
         let tellProblem = (_problem: string) => {};
         if (broadcast || message[1] === DISTRIBUTE_BROADCAST_TO_NETWORK)
             this.broadcastProblem = new Promise(resolve => (tellProblem = resolve));

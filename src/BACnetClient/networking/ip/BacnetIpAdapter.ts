@@ -6,8 +6,10 @@ import { DEFAULT_IP_PORT } from '../../../Common/NetworkKey';
 import type { NetworkParameters } from '../../../Common/Tasks';
 import { isRecord, messageOf } from '../../../Common/Unknown';
 import { MAX_UDP_PORT } from '../../requests/Connections';
+import { BacnetIpPortInUse } from '../errors/NetworkErrors';
+import type { AdapterReports } from '../types/NetworkAdapterContract';
 import { resolveBinding, resolveBroadcastReceiveAddresses, type ResolvedBinding } from './AdapterResolver';
-import { WatchAdapter, WatchAllAdapters } from './AdapterWatch';
+import { WatchAdapter, WatchAllAdapters, type AdapterWatch } from './AdapterWatch';
 import { ANY_ADDRESS, SubnetsByAdapter } from './LocalAddresses';
 import type { CSimpleUDP } from './SimpleUDP';
 import { SourceAddressTowards } from './Sockets';
@@ -37,13 +39,19 @@ function enrichConnectionError(error: unknown, { adapterName, bindAddress }: Res
 export class BacnetIpAdapter {
     /** The address that peers see as our source; bound to all interfaces, the one that our broadcasts leave from. */
     ownAddress?: string;
-    private endWatch?: () => void;
+    watch?: AdapterWatch;
 
     constructor(
         private readonly udp: CSimpleUDP,
-        private readonly moved: () => void,
+        private readonly reports: () => AdapterReports | undefined,
         private readonly host = hostAdapters,
-    ) {}
+    ) {
+        // Where the address has gone, its socket may fail: it is opened anew when that is back.
+        udp.failed = reason => {
+            this.watch?.look();
+            if (udp.local?.address === ANY_ADDRESS || !this.watch?.isCutOff()) udp.Lose(reason);
+        };
+    }
 
     /** Fails with a sentence for the user. Writes the adapter's name and address into the block, for the Network Port. */
     async connect(block: NetworkParameters): Promise<true> {
@@ -56,9 +64,9 @@ export class BacnetIpAdapter {
         }
     }
 
-    disconnect(): Promise<void> {
-        this.endWatch?.();
-        return this.udp.Disconnect();
+    async disconnect(): Promise<void> {
+        await this.watch?.end();
+        await this.udp.Disconnect();
     }
 
     private async open(block: NetworkParameters): Promise<true> {
@@ -72,7 +80,7 @@ export class BacnetIpAdapter {
         const configureCapture = () =>
             udp.pcapRecorder.configure({ enabled: !!block.recordWiresharkLog, filePath: appPaths.PATH_SESSION_PCAP_FILE });
 
-        this.endWatch?.();
+        await this.watch?.end();
         if (udp.local?.address === address && udp.local.port === port) {
             configureCapture();
             await udp.ListenForBroadcasts(broadcastAddresses);
@@ -87,15 +95,45 @@ export class BacnetIpAdapter {
                 throw enrichConnectionError(error, binding);
             });
         }
+        const { subnets } = this.host;
+        const link = {
+            gone: () => this.reports()?.answersLost(),
+            moved: (mayBeElsewhere: boolean) => this.reports()?.linkMoved(mayBeElsewhere),
+        };
         if (bindAddress) {
             this.ownAddress = bindAddress;
-            const lost = (reason: string) => udp.local && udp.Lose(reason);
-            this.endWatch = WatchAdapter(adapterName, bindAddress, { lost, moved: this.moved }, this.host.subnets);
+            const listener = {
+                ...link,
+                away: (problem?: string) => (problem ? this.reports()?.linkInterrupted(problem) : this.reports()?.linkResumed()),
+                lost: (reason: string) => udp.Lose(reason),
+                reopen: () => this.reopen(port, bindAddress, broadcastAddresses),
+            };
+            this.watch = WatchAdapter(adapterName, bindAddress, listener, subnets);
             return true;
         }
         await this.findOwnAddress(port);
-        this.endWatch = WatchAllAdapters(() => void this.findOwnAddress(port).then(this.moved), this.host.subnets);
+        const listener = {
+            ...link,
+            away: (problem?: string) => this.reports()?.turnsChanged(problem),
+            changed: () => void this.findOwnAddress(port).then(() => link.moved(false)),
+            heard: (isOwn: (address: string) => boolean) => udp.report.CountFromOthers(isOwn),
+        };
+        this.watch = WatchAllAdapters(listener, subnets);
         return true;
+    }
+
+    /** False while the system doesn't give the address out yet. */
+    private async reopen(port: number, address: string, broadcastAddresses: readonly string[]): Promise<boolean> {
+        try {
+            await this.udp.Connect(port, address, broadcastAddresses);
+            return true;
+        } catch (error) {
+            if (error instanceof BacnetIpPortInUse) {
+                void this.watch?.end();
+                this.udp.Lose(messageOf(error));
+            }
+            return false;
+        }
     }
 
     private async findOwnAddress(port: number): Promise<void> {

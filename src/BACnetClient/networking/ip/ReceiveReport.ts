@@ -37,6 +37,11 @@ export class ReceiveReport {
         if (count || stats.sources.size < MAX_TRACKED_SOURCES) stats.sources.set(sourceAddress, (count ?? 0) + 1);
     }
 
+    CountFromOthers(isOwn: (address: string) => boolean): number {
+        const counts = [...this.socketReceiveStats.values()].flatMap(({ sources }) => [...sources]);
+        return counts.reduce((sum, [source, count]) => sum + (isOwn(source) ? 0 : count), 0);
+    }
+
     clear(): void {
         this.socketReceiveStats = new Map();
     }

@@ -23,6 +23,8 @@ export class CSimpleUDP {
     private udpServer?: { socket: Socket; local: UdpEnd };
     /** By their address. */
     private readonly broadcastReceivers = new Map<string, Socket>();
+    /** Told of a failure of the main socket, with a sentence for the user. */
+    failed = (reason: string): void => this.Lose(reason);
 
     constructor(
         readonly pcapRecorder: PcapSessionRecorder,
@@ -54,7 +56,7 @@ export class CSimpleUDP {
         socket.on('error', error => {
             logger.error(`UDP.Server error: ${error.message}\n${error.stack}`);
             if (this.udpServer?.socket === socket)
-                this.Lose(`The BACnet/IP socket has failed (${error.message}): connect again.`);
+                this.failed(`The BACnet/IP socket has failed (${error.message}): connect again.`);
         });
         await this.ListenForBroadcasts(broadcastAddresses);
     }

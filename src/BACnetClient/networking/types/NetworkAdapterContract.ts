@@ -22,9 +22,9 @@ export interface AdapterReports {
     /** The link tries by itself to come back; `linkResumed` tells when it has. */
     linkInterrupted(reason: string): void;
     linkResumed(): void;
-    /** The link was up all the time, but its cable may lead to another network by now. */
-    linkMoved(): void;
-    /** The link is up but has no turn to send, for this reason; without one it has again. */
+    /** Its cable may lead to another network by now. After so long an absence that this is likely, what was asked for on it ends. */
+    linkMoved(mayBeElsewhere?: boolean): void;
+    /** The link is up but can reach nobody, or has no turn to send, for this reason; without one it can again. */
     turnsChanged(problem?: string): void;
     /** The other side has turned down a connect, also one whose `Connect` has completed already. */
     connectRefused(reason: string): void;

@@ -180,9 +180,28 @@ export class DeviceMode {
         }
     }
 
+    /** The network was away, and the device may have restarted with it: it isn't written to before it has said. */
+    async CheckAfterReturn(): Promise<void> {
+        const { run, mode } = this;
+        const { clock } = run.client;
+        run.Info('files', `The network was away. Asking the device whether it is still in ${mode} mode.`);
+        const deadline = clock.elapsed() + GRACE_SECONDS * 1000;
+        let reply = await this.readState();
+        for (; !stateOf(reply) && clock.elapsed() < deadline; reply = await this.readState()) {
+            await run.client.Sleep(POLL_INTERVAL_MS);
+            run.CheckCancelled();
+        }
+        if (!stateOf(reply)) Stop(`The network was away, and the device hasn't said since whether it is still in ${mode} mode.`, reply);
+        this.checkNotLeft(reply);
+    }
+
     /** Before the end: a device that has restarted or given up meanwhile was no longer in its mode for all of the files. */
     async CheckNotLeft(): Promise<void> {
-        const state = stateOf(await this.run.ReadDeviceProperty(PROPERTY.BACKUP_AND_RESTORE_STATE));
+        this.checkNotLeft(await this.run.ReadDeviceProperty(PROPERTY.BACKUP_AND_RESTORE_STATE));
+    }
+
+    private checkNotLeft(reply: ConfirmedReply): void {
+        const state = stateOf(reply);
         if (!state || !RESTING.includes(state)) return;
         // One that reports a failure may still wait to be taken out, as it may after the start.
         this.mayBeEntered = state === this.states.failure;

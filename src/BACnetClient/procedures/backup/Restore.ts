@@ -160,15 +160,18 @@ export async function RunRestore(
         const completionSeconds = (await run.ReadOptionalNumber(PROPERTY.RESTORE_COMPLETION_TIME)) ?? 0;
         const hasRestored = await WatchRestoreTime(run);
         await mode.Start(preparationSeconds);
+        run.client.AskAfterReturn(() => mode.CheckAfterReturn());
         for (const [fileIndex, { fileInstance, objectName, content }] of files.entries()) {
             const writer = new FileWriter(run, { fileIndex, fileCount: files.length, fileInstance }, content);
             writers.push(writer);
             await writer.RestoreFile(objectName);
         }
+        run.client.AskAfterReturn();
         await mode.CheckNotLeft();
         await finish(run, mode, completionSeconds, hasRestored, run.options.requestRetries);
         return { status: 'succeeded' };
     } catch (stop) {
+        run.client.AskAfterReturn();
         const failure = await mode.Fail(stop);
         if (stop instanceof Unconfirmed || writers.every(({ harm }) => harm === 'none')) return failure;
         if (failure.status === 'cancelled') run.Warn('abort', PARTLY_WRITTEN);

@@ -4,7 +4,7 @@ import { NetworkOf } from '../../../Common/Networks';
 import type { CovSubscription, CovSubscriptionStatus } from '../../../Common/Records/CovSubscriptions';
 import { IsLiveCovSubscription, RENEW_REFERENCE } from '../../../Common/Records/CovSubscriptions';
 import { QuotedValue, ToBooleanParameter } from '../../../Common/taskParameters';
-import { ASLEEP, type SendOutcome, type TaskMeta } from '../../../Common/Tasks';
+import { type SendOutcome, type TaskMeta } from '../../../Common/Tasks';
 import { isRecord } from '../../../Common/Unknown';
 import type { ClientCore, CovSubscriptionList } from '../../contracts';
 import { SendNotification } from '../../networking/errors/ConnectionNotices';
@@ -180,7 +180,7 @@ export function CreateCovSubscriptions(
             });
         },
 
-        NoteSleep: () => EndRenewals(all().filter(IsRenewed), ASLEEP),
+        EndRenewals: why => EndRenewals(all().filter(IsRenewed), why),
 
         CancelCovSubscriptionsForShutdown() {
             isClosing = true;

@@ -51,6 +51,9 @@ export class StackProcedureClient {
     private isLinkEnding = false;
     /** Why nothing more may go out. */
     private ending?: string;
+    /** Asked once the link was away, before anything else goes out. It may stop the run. */
+    private afterReturn?: () => Promise<void>;
+    private returnsSeen = 0;
 
     constructor(
         readonly networkKey: string,
@@ -183,6 +186,28 @@ export class StackProcedureClient {
         this.CancelPending();
     }
 
+    /** From now on `ask` comes first whenever the link has been away; none ends that. */
+    AskAfterReturn(ask?: () => Promise<void>): void {
+        this.afterReturn = ask;
+        this.returnsSeen = this.linkReturns;
+    }
+
+    private get linkReturns(): number {
+        return this.context().LinkReturns?.() ?? 0;
+    }
+
+    private mustAsk = () => this.afterReturn !== undefined && this.returnsSeen !== this.linkReturns;
+
+    private async askFirst(): Promise<void> {
+        const ask = this.afterReturn!;
+        while (this.mustAsk()) {
+            // Its own requests wait for nothing.
+            this.AskAfterReturn();
+            await ask();
+            this.afterReturn = ask;
+        }
+    }
+
     /** Also by a sleep that nobody else has noticed yet: a timer of ours may be the first thing after it. */
     private endedBy(): string | undefined {
         this.context().NoticeSleep?.();
@@ -207,14 +232,18 @@ export class StackProcedureClient {
     }
 
     private async sendOnce(action: Task['action'], fields: object, how: Sending): Promise<ConfirmedReply> {
+        if (this.mustAsk()) await this.askFirst();
         const ending = this.endedBy();
         if (ending) return { kind: 'notSent', reason: ending };
         const { waiters, networkKey, timeoutMs, origin } = this;
         const procedureReplyId = waiters.NewReplyId();
         const interrupt = () => waiters.DeliverCancelled(procedureReplyId);
         let again: NodeJS.Timeout | undefined;
+        let isPutOff = false;
         const transmit = () => {
             if (this.endedBy()) return;
+            isPutOff = this.mustAsk();
+            if (isPutOff) return interrupt();
             const _meta = { procedureReplyId, retryCount: 0, timeoutMs, origin };
             const context = this.context();
             const { ok, reason } = SendNow({ action, parameters: { ...fields, networkKey, _meta } }, context, how.sender);
@@ -236,6 +265,6 @@ export class StackProcedureClient {
         clearTimeout(again);
         this.interruptions.delete(interrupt);
         this.open.delete(procedureReplyId);
-        return reply;
+        return isPutOff ? this.sendOnce(action, fields, how) : reply;
     }
 }

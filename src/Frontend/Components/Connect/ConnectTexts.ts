@@ -24,7 +24,8 @@ export function Status(
         return { tone: 'info', badge: 'Connecting', line: `Connecting through ${TransportLabel(page.pendingTransport)}…` };
     if (saveProblem) return warn('Not saved', saveProblem);
     if (page.networkProblem) return warn('Check the settings', page.networkProblem);
-    if (page.isComingBack)
+    if (page.comingBack === 'BACnetIP') return warn('Network away', page.linkProblem);
+    if (page.comingBack)
         return {
             tone: 'info',
             badge: 'Connecting',
@@ -36,7 +37,8 @@ export function Status(
     }
     if (page.instance.identityChanged) return warn('Not applied', 'Device instance changed: apply to use it.');
     if (page.isUnheard) return warn('Nobody heard', page.linkProblem);
-    return page.linkProblem ? warn('No token', page.linkProblem) : { tone: 'success', badge: 'Connected' };
+    const trouble = activeTransport === 'BACnetIP' ? 'Network away' : 'No token';
+    return page.linkProblem ? warn(trouble, page.linkProblem) : { tone: 'success', badge: 'Connected' };
 }
 
 /** `procedures` as sentences begin with them. */

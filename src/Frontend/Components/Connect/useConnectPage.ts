@@ -64,7 +64,7 @@ export function useConnectPage() {
 
     const busy = computed(() => pendingTransport.value !== undefined);
     /** The connection was lost, and comes back by itself. */
-    const isComingBack = computed(() => !busy.value && networkState.isComingBack);
+    const comingBack = computed(() => (busy.value ? undefined : networkState.comingBack));
     const networkProblem = computed(() => networkProblems[selectedTransport.value] ?? '');
     const error = computed((): ConnectError | undefined => {
         if (brindor.clientStopped) return { summary: `${CLIENT_STOPPED.heading}.`, message: CLIENT_STOPPED.advice };
@@ -149,7 +149,7 @@ export function useConnectPage() {
             return;
         }
         endsConnect = busy.value;
-        const inUse = isComingBack.value ? 'BACnetSC' : brindor.activeTransport;
+        const inUse = comingBack.value ?? brindor.activeTransport;
         const name = pendingTransport.value ?? inUse ?? selectedTransport.value;
         logger.info(`Connect page: leaving ${name}.`);
         if (name === 'BACnetSC') network.value.BACnetSC.clientPrivateKeyPassword = '';
@@ -254,7 +254,7 @@ export function useConnectPage() {
         selectedTransport,
         pendingTransport,
         busy,
-        isComingBack,
+        comingBack,
         linkProblem: computed(() => networkState.linkProblem),
         isUnheard: computed(() => networkState.isUnheard),
         networkProblem,
