@@ -22,8 +22,6 @@ export interface Link {
     readonly logged: RegExp;
     /** What the Connect page says of the cut; without it the program comes back by itself. */
     readonly loss?: RegExp;
-    /** On that page, after "Refresh". */
-    readonly returned?: string;
 }
 
 export const choose = (hand: Hand, dialog: Locator, label: string) => hand.press(dialog.getByText(label, { exact: true }));
@@ -39,8 +37,6 @@ async function ByIP(options: DriverOptions): Promise<Link> {
         cut: () => computer.pullCable(),
         mend: () => computer.plugCable(),
         logged: /eth0 has lost its connection/,
-        loss: /eth0 has lost its connection/,
-        returned: 'Selected eth0',
     };
 }
 

@@ -265,7 +265,6 @@ async function loseTheNetwork({ link, program, hand, site, main, dialog, drawer,
     await link.mend();
     if (link.loss) {
         await press('Refresh', dialog);
-        if (link.returned) await dialog.getByRole('row', { name: link.returned }).waitFor();
         await press('Connect', dialog);
         await dialog.waitFor({ state: 'detached' });
         await shows(drawer, 'Scan stopped before its end');

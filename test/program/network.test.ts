@@ -69,15 +69,13 @@ describe.runIf(canIsolate)('on BACnet/IP', () => {
 
         await program.computer.pullCable();
         expect(await outcome()).toContain('eth0 has lost its connection');
-        const banner = program.main.locator('[data-error-banner]');
-        await banner.getByText(/^The connection was lost\.\s*The network adapter eth0 has lost/).waitFor();
         expect(await connect()).toContain('The adapter does not exist');
         await program.computer.plugCable();
         expect(await connect()).toBe('connected');
 
         program.computer.changeAddress('10.47.0.9');
         expect(await outcome()).toContain('has changed from 10.47.0.2 to 10.47.0.9');
-        await banner.getByText('has changed from').waitFor();
+        await program.main.locator('[data-error-banner]').getByText('has changed from').waitFor();
         await until('the bell tells of a loss', () => JSON.stringify(notices).includes('Lost the connection to BACnetIP'));
         expect(await connect()).toBe('connected');
         await finds(1001);

@@ -508,6 +508,23 @@ describe('a Notification Class', () => {
     });
 });
 
+it('an alarm that stands long before its device has a network still reaches whoever is named by his instance', () => {
+    functions.RemoveObject(DEVICE_INSTANCE, 15, CLASS);
+    functions.AddNotificationClassObject(DEVICE_INSTANCE, CLASS, 10, 20, 30, true, true, false);
+    functions.AddRecipientToNotificationClass(
+        ...([DEVICE_INSTANCE, CLASS, ...always, 7, true, ...everyTransition] as const),
+        ...([true, 77, false, 0, Buffer.alloc(0), 0] as const),
+    );
+    report();
+    site.device.isDown = true;
+    change(0, 40, 600);
+    site.device.isDown = false;
+    expect(site.after(11)).toMatch(/^UnconfirmedRequest WhoIs/);
+    const iAmDeviceIdentifier = { type: 8, instance: 77 };
+    const told = site.tell('iAm', { iAmDeviceIdentifier, maxApduLengthAccepted: 1476, segmentationSupported: 3, vendorId: 0 });
+    expect(transitions(told)).toEqual([expect.stringMatching(/^normal > highLimit/)]);
+});
+
 it("a notification leaves under the number that its device has by then, and isn't repeated once the device is gone", () => {
     functions.RemoveObject(DEVICE_INSTANCE, 15, CLASS);
     functions.AddNotificationClassObject(DEVICE_INSTANCE, CLASS, 10, 20, 30, true, true, false);

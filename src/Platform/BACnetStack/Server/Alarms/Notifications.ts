@@ -24,13 +24,16 @@ interface Waiting {
     body(): Uint8Array;
     /** When it is given up, in seconds that have passed. */
     readonly until: number;
+    /** Told when an unconfirmed one has left. */
+    sent?(): void;
 }
 
 /** To a device that is being looked for. */
 interface Unaddressed {
     readonly instance: number;
     readonly waiting: Waiting;
-    readonly until: number;
+    /** For ever before the question for it has left: without a network nobody can answer. */
+    until: number;
 }
 
 /** What goes to one peer, in order. */
@@ -106,9 +109,11 @@ export class Notifications {
     /** A device has said where it is. */
     found(instance: number): void {
         const found = this.unaddressed.filter(each => each.instance === instance);
+        // The time of the search was none of the peer's.
+        const until = this.hosting.transport.elapsed() + LIFETIME;
         for (const each of found) {
             this.unaddressed.splice(this.unaddressed.indexOf(each), 1);
-            this.sendTo(instance, each.waiting);
+            this.sendTo(instance, { ...each.waiting, until });
         }
     }
 
@@ -180,7 +185,11 @@ export class Notifications {
         const { sender, service, isConfirmed } = waiting;
         const { addresses, open, transport } = this.hosting;
         const body = waiting.body();
-        if (!isConfirmed) return transport.sendUnconfirmed(to, service, body, { sender });
+        if (!isConfirmed) {
+            const hasLeft = transport.sendUnconfirmed(to, service, body, { sender });
+            if (hasLeft) waiting.sent?.();
+            return hasLeft;
+        }
         this.underWay.set(waiting, peer);
         const isStarted = open.start(peer, waiting, {
             ...{ to, sender, service, body },
@@ -198,7 +207,7 @@ export class Notifications {
         if (to) return this.add(to, waiting);
         if (voiceOf(waiting.sender) === 'silent') return;
         const isSought = this.unaddressed.some(each => each.instance === instance);
-        this.unaddressed.push({ instance, waiting, until: this.hosting.transport.elapsed() + SEARCH_TIME });
+        this.unaddressed.push({ instance, waiting, until: Infinity });
         if (this.unaddressed.length > MOST_UNADDRESSED) this.unaddressed.shift();
         if (!isSought) this.search(instance);
     }
@@ -232,7 +241,11 @@ export class Notifications {
         const recipient = { address: { networkNumber: GLOBAL_BROADCAST, macAddress: nothing } };
         const body = () =>
             encode(whoIs.request, { deviceInstanceRangeLowLimit: instance, deviceInstanceRangeHighLimit: instance });
-        this.route({ object: undefined, sender, recipient, isConfirmed: false, service: whoIs.choice, body, until });
+        const sent = () => {
+            const end = transport.elapsed() + SEARCH_TIME;
+            for (const each of this.unaddressed.filter(isSought)) each.until = Math.min(each.until, end);
+        };
+        this.route({ object: undefined, sender, recipient, isConfirmed: false, service: whoIs.choice, body, until, sent });
     }
 
     private add(to: Address, waiting: Waiting): void {
