@@ -46,7 +46,7 @@ export class MemoryAdapter implements NetworkAdapterContract {
             this.gap = 'long';
             reports?.linkMoved(true);
         });
-        const wasLong = this.gap === 'long';
+        const wasLong = (this.gap as Gap) === 'long';
         this.gap = undefined;
         if (wasLong) reports?.linkMoved(true);
         reports?.linkMoved();

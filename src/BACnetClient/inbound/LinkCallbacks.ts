@@ -5,7 +5,7 @@ import { ServiceOf, type BACnetJSONPacket } from '../../Common/Packet';
 import type { Lapse } from '../../Platform/BACnetStack';
 import { BACnetConstants, TimeStampOf } from '../contracts';
 import { NetworkTypeToPortInstance, PortInstanceToNetworkType } from '../networking/core/NetworkPortInstances';
-import { NotifyLapsedRegistration } from '../networking/errors/ConnectionNotices';
+import { NotifyLapsedRegistration, NotifyMissedBroadcasts } from '../networking/errors/ConnectionNotices';
 import { ConnectionBufferToConnectionString } from '../requests/Connections';
 import { BACnetPacketDecode } from './BACnetPacketDecode';
 import type { InboundContext } from './InboundContext';
@@ -209,6 +209,7 @@ export function setupBACnetCallbacks(context: InboundContext): void {
     stack.RegisterCallbackRegistrationLapsed((bbmd: Uint8Array, why: Lapse) =>
         NotifyLapsedRegistration(context.messenger, bbmd, why),
     );
+    stack.RegisterCallbackBroadcastsMissed((bbmd: Uint8Array) => NotifyMissedBroadcasts(context.messenger, bbmd));
     stack.RegisterCallbackIsOwnAddress((address: Uint8Array) =>
         context.registry.getNetworkAdapter('BACnetIP')?.IsOwnConnectionString?.(address),
     );

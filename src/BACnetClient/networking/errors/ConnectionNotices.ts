@@ -90,6 +90,18 @@ export function NotifyLapsedRegistration(sender: Sender, bbmd: Uint8Array, why: 
     );
 }
 
+/** What asks for devices is repeated by itself. */
+export function NotifyMissedBroadcasts(sender: Sender, bbmd: Uint8Array): void {
+    const address = ConnectionBufferToConnectionString(NETWORK_TYPE_IP_ENUMERATION, bbmd);
+    const message = `The BBMD at ${address} had forgotten this computer, so what was just broadcast reached nobody. The Brindor registers again and repeats its searches: send anything else again.`;
+    logger.warn(message);
+    SendNotification(
+        sender,
+        { type: 'warning', heading: 'A broadcast reached nobody', message, action: undefined },
+        'missed-broadcasts',
+    );
+}
+
 function causeAndRemedy(error: unknown): string {
     if (error instanceof CaptureIsFull) return `${error.message}: move the file away, then connect again`;
     if ((error as NodeJS.ErrnoException).code === 'ENOSPC') return 'the disk is full: make room, then connect again';

@@ -52,8 +52,9 @@ function setUp() {
         messenger: { StatsSet: vi.fn(), StatsIncrement: vi.fn(), SendBACnetMessageQueue: vi.fn() },
         ports: { IpPort: () => ({ address: OWN, broadcastAddress: adapter.broadcastIpAddress, udpPort: port }) },
         host: { getAdapter: async name => name === 'eth0' && adapter, subnets: () => subnets },
-        async bind(_port, address, options) {
-            if (!address?.startsWith('127.')) throw new Error('Tests stay on the loopback.');
+        async bind(_port, wanted, options) {
+            const address = wanted ?? OWN;
+            if (!address.startsWith('127.')) throw new Error('Tests stay on the loopback.');
             return sockets.set(address, await BindSocket(port, address, options)).get(address)!;
         },
     }));
@@ -132,6 +133,25 @@ it('tells why broadcasts reach nobody, and not of those that a BBMD distributes'
     expect(await problemAfter(whoIs, true)).toContain("couldn't send the broadcast: EPERM");
     adapter.broadcastIpAddress = OWN;
     expect(await problemAfter(whoIs, true)).toContain("alone in its adapter's subnet");
+});
+
+it('has asked behind a tunnel once a BBMD distributes the question, and until it refuses that', async () => {
+    const { ip, subnets, take, reports } = setUp();
+    subnets.set('eth0', ['127.0.0.1/255.0.0.0']).set('tun0', ['10.8.0.2/255.255.255.255']);
+    await ip.Connect({ adapter: 'unbound', udp_port: port });
+    const hasAsked = () => ip.HasAsked(Uint8Array.of(10, 20, 0, 5, 0xba, 0xc0));
+    const distribute = async (apdu: string) => {
+        const frame = Buffer.from(`8109000a0100${apdu}`, 'hex');
+        ip.SendMessage(frame, frame.length, Uint8Array.of(127, 47, 0, 3, port >> 8, port & 255), 6, 0, false);
+        await ip.BroadcastProblem();
+        return hasAsked();
+    };
+    ip.NoteSubnets();
+    expect([hasAsked(), await distribute('1000c4'), await distribute('1008')]).toEqual([false, false, true]);
+    peer.send(Buffer.from('810000060060', 'hex'), port, OWN);
+    await vi.waitUntil(() => reports.frameWaiting.mock.calls.length > 0, 20_000);
+    take();
+    expect(hasAsked()).toBe(false);
 });
 
 it('ends a capture of 512 MB, which may have come together over several connects', async () => {

@@ -5,6 +5,7 @@ import type { AdapterMap } from '../../../Common/Records/Adapters';
 import type { NetworkParameters } from '../../../Common/Tasks';
 import { isRecord, messageOf } from '../../../Common/Unknown';
 import { WaitAtMost } from '../../../Common/WaitAtMost';
+import { readFrame } from '../../../Platform/BACnetStack';
 import type { Messenger } from '../../contracts';
 import type { NetworkPorts } from '../../contracts/OwnDevice';
 import {
@@ -27,8 +28,10 @@ import type { UdpEnd } from './UdpPacket';
 const logger = loggerObj.child({ label: 'BACnetIP' });
 
 const CONNECTION_STRING_IP_LENGTH = 6;
-/** The BVLC function by which a BBMD gets our broadcasts (Annex J.2.10). */
+/** The BVLC function by which a BBMD gets our broadcasts (Annex J.2.10), and the result with which it refuses one. */
 const DISTRIBUTE_BROADCAST_TO_NETWORK = 9;
+const DISTRIBUTION_REFUSED = Buffer.from('810000060060', 'hex');
+const WHO_IS = 8;
 /** A busy site must not fill the disk. */
 const MAX_CAPTURE_FILE_BYTES = 512 * 1024 * 1024;
 /** A socket that is closed meanwhile never tells whether it has sent. */
@@ -144,6 +147,9 @@ export class CBACnetIP implements InterfaceBACnetNetworkLayer<AdapterMap> {
         let tellProblem = (_problem: string) => {};
         if (broadcast || message[1] === DISTRIBUTE_BROADCAST_TO_NETWORK)
             this.broadcastProblem = new Promise(resolve => (tellProblem = resolve));
+        const apdu =
+            message[1] === DISTRIBUTE_BROADCAST_TO_NETWORK ? readFrame(IP, message.subarray(0, length))?.apdu : undefined;
+        const isDistributedQuestion = apdu?.kind === 'unconfirmedRequest' && apdu.service === WHO_IS;
         const subnetHost = broadcast ? this.ipAdapter.ownAddress : to.address;
         const failed = (error: unknown) => {
             this.subnets.NoteFailure(subnetHost);
@@ -157,6 +163,7 @@ export class CBACnetIP implements InterfaceBACnetNetworkLayer<AdapterMap> {
             // The stack writes its next frame into the same octets.
             this.udp.send(Buffer.from(message.subarray(0, length)), to, failed, () => {
                 this.subnets.NoteSent(subnetHost);
+                this.subnets.areDistributed ||= isDistributedQuestion;
                 tellProblem(broadcast && to.address === this.udp.local?.address ? NOBODY_ELSE : '');
             });
         } catch (error) {
@@ -192,6 +199,7 @@ export class CBACnetIP implements InterfaceBACnetNetworkLayer<AdapterMap> {
                     `Could not convert connection string to BACnet Connection String Buffer. ConnectionString: ${datagram.source}`,
                 );
             } else {
+                if (DISTRIBUTION_REFUSED.equals(datagram.octets)) this.subnets.areDistributed = false;
                 sourceLength[0] = CONNECTION_STRING_IP_LENGTH;
                 networkType[0] = IP;
                 message.set(datagram.octets);

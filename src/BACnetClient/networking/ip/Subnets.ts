@@ -22,6 +22,8 @@ export class Subnets {
     private asked: Subnet[] = [];
     /** Those for which something has left since they were noted. */
     private reached = new Set<Subnet>();
+    /** Whether a BBMD distributes our questions beyond our subnets. */
+    areDistributed = false;
     private list: { subnets: Subnet[]; readAt: number } = { subnets: [], readAt: -Infinity };
 
     constructor(private readonly look = SubnetsByAdapter) {}
@@ -33,6 +35,7 @@ export class Subnets {
     Note(ownAddress: string | undefined): string[] {
         this.list.readAt = -Infinity;
         this.reached.clear();
+        this.areDistributed = false;
         this.asked = this.present().filter(subnet => !isLoopback(subnet) && HasBroadcastAddress(subnet.netmask));
         const others = this.asked.filter(subnet => ownAddress === undefined || !holds(subnet, ownAddress));
         return [...new Set(others.map(({ address, netmask }) => BroadcastAddressOf(address, netmask)))];
@@ -54,7 +57,8 @@ export class Subnets {
         if (isAsked(host)) return true;
         const here = this.present().find(subnet => holds(subnet, host));
         if (here) return isLoopback(here);
-        return ownAddress === undefined ? this.asked.length > 0 : isAsked(ownAddress);
+        // A tunnel has no broadcasts of its own.
+        return this.areDistributed || (ownAddress === undefined ? this.asked.length > 0 : isAsked(ownAddress));
     }
 
     private present(): Subnet[] {

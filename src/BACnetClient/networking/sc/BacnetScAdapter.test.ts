@@ -206,16 +206,18 @@ test('turns to the failover hub and back, under one name; tells only when no hub
 });
 
 test.each(['alone', 'with a failover hub'])(
-    'a hub %s that keeps letting us in and dismissing us is left to the user; a broken connection is no dismissal',
+    'a hub %s that keeps dismissing us soon after it let us in is left to the user; one that restarts or breaks off is not',
     async place => {
         const [hub, failover] = [await playHub(), await playHub()];
         const { adapter, reports } = client;
         const parameters = settings(hub.uri, place === 'alone' ? {} : { secondaryHub: failover.uri });
         const joined = () => vi.waitFor(() => expect([hub.nodes.size, failover.nodes.size]).toEqual([1, 0]), 4000);
         await adapter.Connect(parameters);
-        for (const end of [hub.takeLeave, hub.close, hub.cut, hub.takeLeave, hub.close]) {
+        const ends = [hub.takeLeave, hub.close, hub.cut, hub.takeLeave, hub.close, hub.takeLeave, hub.takeLeave, hub.close];
+        for (const [at, end] of ends.entries()) {
             await joined();
             await settled();
+            if (at === 5) await vi.advanceTimersByTimeAsync(31_000);
             end.call(hub);
             await vi.waitFor(() => expect(hub.nodes.size).toBe(0));
             await vi.advanceTimersByTimeAsync(900);

@@ -36,9 +36,9 @@ const OTHER = 0;
 
 /** Of a WebSocket that the hub has ended in good order: with no more to say, on leaving, or without a code. */
 const REGULAR_CLOSES: readonly (number | undefined)[] = [1000, 1001, 1005];
-/** Two devices with one ID push each other off the hub for ever. So often in a row, each time so soon, is no chance. */
+/** Two devices with one ID push each other off the hub for ever, within seconds. A hub that restarts lets its nodes stay for longer. */
 const MAX_DISMISSALS = 3;
-const SOON_MS = 60_000;
+const SOON_MS = 30_000;
 
 export type HubConnectorStack = Pick<
     BACnetStack,

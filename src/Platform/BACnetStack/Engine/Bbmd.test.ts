@@ -213,6 +213,50 @@ describe('a foreign device', () => {
         expect(made.broadcasts()).toEqual(DISTRIBUTED);
     });
 
+    it('registers once more with a BBMD that has forgotten it, and repeats the questions that went astray', () => {
+        const made = node();
+        const { stack, wire, hears, broadcasts } = made;
+        const missed: string[] = [];
+        stack.RegisterCallbackBroadcastsMissed((bbmd: Uint8Array) => missed.push(hostOf(bbmd)));
+        made.registers(600);
+        hears(result(0), PEER);
+        broadcasts();
+        wire.run(4);
+        for (const restarts of [1, 2]) {
+            const before = made.link.sent.length;
+            broadcasts();
+            stack.SendWhoIsRouterToNetwork(7, true, NONE, 0, 56, true, 0, NONE, 0);
+            stack.SendIAm(DEVICE, NONE, 0, 56, true, 65535, NONE, 0);
+            wire.run(0.1);
+            const sent = made.link.sent.slice(before).map(({ octets }) => octets.toString('hex'));
+            expect(sent).toHaveLength(3);
+            expect([hears(result(0x60), PEER), hears(result(0x60), PEER)]).toEqual([[`0258 to ${PEER}`], []]);
+            const repeated = made.link.sent.length;
+            expect(hears(result(0), PEER)).toEqual([...DISTRIBUTED, ...DISTRIBUTED]);
+            expect(made.link.sent.slice(repeated).map(({ octets }) => octets.toString('hex'))).toEqual(sent.slice(0, 2));
+            expect(missed).toEqual(Array(restarts).fill(PEER));
+            wire.run(60);
+        }
+        expect(broadcasts()).toEqual(DISTRIBUTED);
+    });
+
+    it('keeps its registration while the network is away for a moment', () => {
+        const made = node();
+        const lapses: Lapse[] = [];
+        made.stack.RegisterCallbackRegistrationLapsed((_bbmd: Uint8Array, why: Lapse) => lapses.push(why));
+        made.registers(60);
+        made.hears(result(0), PEER);
+        made.link.isDown = true;
+        made.wire.run(40);
+        made.link.isDown = false;
+        made.wire.run(8);
+        made.hears(result(0), PEER);
+        expect([made.broadcasts(), lapses]).toEqual([DISTRIBUTED, []]);
+        made.link.isDown = true;
+        made.wire.run(80);
+        expect(lapses).toEqual(['linkChanged']);
+    });
+
     it("sends no renewal whose result would pass for that of the user's unanswered request", () => {
         const made = node();
         made.registers(300);
@@ -278,7 +322,11 @@ describe('a foreign device', () => {
 
     it.each<[string, (made: ReturnType<typeof node>) => unknown, Lapse[]]>([
         ['its time has run out', ({ wire }) => wire.run(10), ['unanswered']],
-        ['the BBMD has forgotten it', ({ hears }) => hears(result(0x60), PEER), ['refused']],
+        [
+            'the BBMD forgets it as soon as it has taken it back',
+            ({ hears }) => [0x60, 0, 0x60].forEach(code => hears(result(code), PEER)),
+            ['refused'],
+        ],
         ['the BBMD refuses a renewal', ({ hears }) => hears(result(0x30), PEER), ['refused']],
         ['it registers for no time, answered or not', ({ registers }) => registers(0), []],
         [

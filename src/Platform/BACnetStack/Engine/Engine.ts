@@ -47,7 +47,9 @@ export class Engine implements Outbox, Transport {
         ownAddress: () => this.hosted.ipNode?.()?.address ?? none,
         isOwnAddress: address => this.links.isOwnAddress(address),
         register: (bbmd, timeToLive) => this.links.send(56, writeBvll('registerForeignDevice', { timeToLive }), bbmd, false),
+        distribute: (bbmd, npdu) => this.links.send(56, writeBvll('distributeBroadcastToNetwork', {}, npdu), bbmd, false),
         lapsed: (bbmd, why) => this.links.registrationLapsed(bbmd, why),
+        missed: bbmd => this.links.broadcastsMissed(bbmd),
     });
     private readonly routed = (peer?: Address) => this.hosted.routedNetworks?.(peer) ?? [];
     private readonly outgoing = new Outgoing(

@@ -21,6 +21,7 @@ export function engineFunctions(engine: Engine) {
         RegisterCallbackSystemTime: (callback: unknown) => links.register('systemTime', callback),
         RegisterCallbackDebugLog: (callback: unknown) => links.register('debugLog', callback),
         RegisterCallbackRegistrationLapsed: (callback: unknown) => links.register('registrationLapsed', callback),
+        RegisterCallbackBroadcastsMissed: (callback: unknown) => links.register('broadcastsMissed', callback),
         RegisterCallbackIsOwnAddress: (callback: unknown) => links.register('isOwnAddress', callback),
         RegisterCallbackIsBroadcastAddress: (callback: unknown) => links.register('isBroadcastAddress', callback),
         RegisterCallbackOwnAddress: (callback: unknown) => links.register('ownAddress', callback),

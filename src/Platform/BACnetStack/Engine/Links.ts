@@ -27,6 +27,7 @@ interface Callbacks {
     systemTime: () => unknown;
     debugLog: (text: string, length: number, level: 0 | 1) => unknown;
     registrationLapsed: (bbmd: Uint8Array, why: Lapse) => unknown;
+    broadcastsMissed: (bbmd: Uint8Array) => unknown;
     isOwnAddress: (address: Uint8Array) => unknown;
     isBroadcastAddress: (address: Uint8Array) => unknown;
     ownAddress: (port: LinkPort) => unknown;
@@ -126,6 +127,14 @@ export class Links {
             this.callbacks.registrationLapsed?.(bbmd, why);
         } catch (error) {
             this.fail('lapsed registration', error);
+        }
+    }
+
+    broadcastsMissed(bbmd: Uint8Array): void {
+        try {
+            this.callbacks.broadcastsMissed?.(bbmd);
+        } catch (error) {
+            this.fail('missed broadcasts', error);
         }
     }
 

@@ -79,6 +79,7 @@ export class Outgoing {
         const isDistributed =
             distributor !== undefined &&
             this.links.send(port, writeBvll('distributeBroadcastToNetwork', {}, npdu), distributor, false);
+        if (isDistributed) this.registration.noteDistributed(npdu);
         if (distributor && !this.registration.isInDoubt) return isDistributed;
         if (isDistributed) this.registration.endDoubtSoon();
         const isSent = this.links.send(

@@ -1,6 +1,6 @@
 import { BOUNDS } from '../../../../Common/taskParameters';
 import { COMMAND_CATEGORIES } from '../Definitions';
-import { DEFAULT_LOCAL_BROADCAST_PARAMETERS, Hidden, Overriding, WithoutRoute } from './Blocks';
+import { BBMD_ADDRESS_OVERRIDES, DEFAULT_LOCAL_BROADCAST_PARAMETERS, Hidden, Overriding, WithoutRoute } from './Blocks';
 import * as F from './Fields';
 import { bvll, Category, networkLayer, type More } from './Pages';
 
@@ -254,6 +254,16 @@ export const pages = Category(COMMAND_CATEGORIES.ROUTING, [
         ['SendRegisterForeignDevice', 'Register Foreign Device', 'Register-Foreign-Device'],
         "Asks a BBMD on another subnet to pass its network's broadcasts on to this computer.",
         [sections.FOREIGN_DEVICE_REGISTRATION],
+        {
+            fieldOverrides: {
+                ...BBMD_ADDRESS_OVERRIDES,
+                connectionString: {
+                    ...BBMD_ADDRESS_OVERRIDES.connectionString,
+                    helpText:
+                        "The IP address and UDP port of the BBMD. While it has registered this computer, a scan leaves out devices beside us that the BBMD doesn't reach.",
+                },
+            },
+        },
     ),
     bvll(
         ['SendReadBroadcastDistributionTable', 'Read Broadcast Distribution Table', 'Read-Broadcast-Distribution-Table'],
