@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import { BrokerNames as N } from '../../src/Common/BrokerNames';
-import { StartTestClient } from '.';
+import { OWN_INSTANCE, StartTestClient } from '.';
 
 const BBMD = '10.99.0.1:47808';
 
@@ -40,4 +40,20 @@ it('tells the user once when a BBMD has stopped answering the renewals of our re
     expect(told().join()).not.toContain(BBMD);
     await client.run(120_000);
     expect(told().filter(text => text.includes(BBMD))).toEqual([expect.stringContaining('has not answered the renewals')]);
+});
+
+it('tells of what reached nobody when a BBMD has forgotten us, and not of a search, which it repeats', async () => {
+    const client = await StartTestClient();
+    const told = () => client.sent(N.EVENT_BROKER_MESSAGE_QUEUE_PUSH).map(message => JSON.stringify(message));
+    await client.ask(N.EVENT_BACNET_CLIENT_SEND_REGISTER_FOREIGN_DEVICE, { networkKey: `/IP/${BBMD}/0`, timeToLive: 600 });
+    const broadcast = async (action: typeof N.EVENT_BACNET_CLIENT_SEND_WHO_IS | typeof N.EVENT_BACNET_CLIENT_SEND_I_AM) => {
+        client.adapter.receive(Buffer.from('810000060000', 'hex'), BBMD);
+        await client.run(60_000);
+        await client.ask(action, { networkKey: '/IP/255.255.255.255:47808/0', broadcast: true, deviceInstance: OWN_INSTANCE });
+        client.adapter.receive(Buffer.from('810000060060', 'hex'), BBMD);
+        await client.run();
+        return told().join().includes('reached nobody');
+    };
+    expect(await broadcast(N.EVENT_BACNET_CLIENT_SEND_WHO_IS)).toBe(false);
+    expect(await broadcast(N.EVENT_BACNET_CLIENT_SEND_I_AM)).toBe(true);
 });

@@ -71,11 +71,11 @@ it.runIf(canIsolate).each([ADAPTER, 'unbound'])(
         };
         await write(2);
         await until('the device was written to', () => written() > 1);
-        await computer.pullCable();
+        computer.namespace.ip(`address flush dev ${ADAPTER}`);
         await pause(34);
         device.traits.before = undefined;
         site.forget();
-        await computer.plugCable();
+        computer.changeAddress(computer.address);
         await until('the virtual device speaks up', isFound);
         await pause(20);
         const asked = new Set(site.asked().map(({ service }) => service));

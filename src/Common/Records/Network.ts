@@ -19,7 +19,7 @@ export type NetworkErrorCode =
     | 'CONNECTION_FAILED'
     /** The network was up, and went without anybody's asking. */
     | 'CONNECTION_LOST'
-    /** The link is up, and nobody gives us our turn on it. */
+    /** The link is up, and can send nothing: nobody gives us our turn on it, or an adapter has lost its network. */
     | 'NO_TOKEN'
     /** The link is up and can send, but nobody is there any more. */
     | 'UNHEARD'

@@ -21,8 +21,8 @@ export const OwnConnectionString = shallowRef('');
 export const ActiveNetworkType = shallowRef<NetworkTypeName | null>(null);
 
 /**
- * Another number: what was asked for before may be meant for another network. So it is after each connect, a lost link and a sleep
- * of this computer, and not when a link comes back by itself.
+ * Another number: what was asked for before may be meant for another network. So it is after each connect, a lost link, a sleep of
+ * this computer and a long absence of the network, and not when a link comes back by itself.
  */
 export const NetworkSession = shallowRef<number>();
 

@@ -5,7 +5,7 @@ import { SubnetsByAdapter } from './LocalAddresses';
 const LOOK_INTERVAL_MS = 1000;
 
 export interface WatchListener {
-    /** Nothing gets through any more, and the answers to what is out are lost. */
+    /** The answers to what is out are lost. */
     gone(): void;
     /** Told when that is no matter of a moment, and once it is over; with a sentence for the user. */
     away(problem: string | undefined): void;
@@ -55,7 +55,7 @@ export function WatchAdapter(
         reopen,
         ...listener
     }: WatchListener & {
-        /** With a sentence for the user; told once. */
+        /** The watch is to end; with a sentence for the user. */
         lost(reason: string): void;
         /** Not every system's sockets outlive their address. False: not yet. */
         reopen(): Promise<boolean>;
@@ -100,7 +100,6 @@ export function WatchAdapter(
         others = own.length > 0 ? others + 1 : 0;
         if (others === 0) return tell(absence.Missing());
         if (others < LOOKS_UNTIL_SURE) return;
-        void end();
         lost(
             own.some(isOurs)
                 ? `The subnet mask of the network adapter ${name} has changed: connect again to use the new one.`
@@ -114,8 +113,12 @@ export function WatchAdapter(
         clearInterval(timer);
         return Promise.resolve(reopening);
     }
-    const isCutOff = () => !hasEnded && absence.isComplete;
-    return { isCutOff, gap: () => (isCutOff() ? (absence.isLong ? 'long' : 'short') : undefined), look, end };
+    return {
+        isCutOff: () => absence.isComplete,
+        gap: () => (absence.isLong ? 'long' : absence.isComplete ? 'short' : undefined),
+        look,
+        end,
+    };
 }
 
 /**
@@ -159,15 +162,16 @@ export function WatchAllAdapters(
         const before = count;
         count = heard(address => isOwn.has(address));
         if (!hasHeard) absence = newAbsence();
-        const wasComplete = absence.isComplete;
         absence.Note(
             [...adapters].filter(leadsSomewhere).map(([name]) => name),
             count > before,
         );
         hasHeard ||= count > before;
         if (hasHeard) {
-            if (absence.isComplete && !wasComplete) listener.gone();
-            tell(absence.Missing());
+            const missing = absence.Missing();
+            // What is sent all the same goes nowhere: no device is to blame.
+            if (absence.isComplete || missing.length > 0) listener.gone();
+            tell(missing);
         }
         const subnets = JSON.stringify([...adapters.values()].filter(({ length }) => length > 0));
         if (last !== undefined && subnets !== last) changed();

@@ -267,6 +267,22 @@ it.each<[string, number, { interrupted: number; gap: string; moved: boolean[] },
     expect([ip.GetGap(), take(), take()]).toEqual([undefined, expect.stringMatching(/^back/), expect.stringMatching(/^back/)]);
 });
 
+it.each(['eth0', 'unbound'])(
+    'holds nothing up any more once it is disconnected while its network is away (%s)',
+    async adapter => {
+        vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+        const { ip, subnets, arrive } = setUp();
+        await ip.Connect({ adapter, udp_port: port });
+        await arrive('a neighbour', OWN);
+        vi.advanceTimersByTime(1000);
+        subnets.clear();
+        vi.advanceTimersByTime(1000);
+        const gap = ip.GetGap();
+        await ip.Disconnect();
+        expect([gap, ip.GetGap()]).toEqual(['short', undefined]);
+    },
+);
+
 it('keeps its connection while another adapter with the same address, such as a tunnel, comes and goes', () => {
     vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
     const [tunnel, own] = [['tun0', [`${OWN}/255.255.255.255`]] as const, ['eth0', [HERE]] as const];

@@ -49,7 +49,7 @@ export class BacnetIpAdapter {
         // Where the address has gone, its socket may fail: it is opened anew when that is back.
         udp.failed = reason => {
             this.watch?.look();
-            if (udp.local?.address === ANY_ADDRESS || !this.watch?.isCutOff()) udp.Lose(reason);
+            if (udp.local?.address === ANY_ADDRESS || !this.watch?.isCutOff()) this.lose(reason);
         };
     }
 
@@ -65,8 +65,20 @@ export class BacnetIpAdapter {
     }
 
     async disconnect(): Promise<void> {
-        await this.watch?.end();
+        await this.endWatch();
         await this.udp.Disconnect();
+    }
+
+    private lose(reason: string): void {
+        void this.endWatch();
+        this.udp.Lose(reason);
+    }
+
+    /** An absence that nobody looks at any more must hold nothing up. */
+    private async endWatch(): Promise<void> {
+        const { watch } = this;
+        this.watch = undefined;
+        await watch?.end();
     }
 
     private async open(block: NetworkParameters): Promise<true> {
@@ -80,7 +92,7 @@ export class BacnetIpAdapter {
         const configureCapture = () =>
             udp.pcapRecorder.configure({ enabled: !!block.recordWiresharkLog, filePath: appPaths.PATH_SESSION_PCAP_FILE });
 
-        await this.watch?.end();
+        await this.endWatch();
         if (udp.local?.address === address && udp.local.port === port) {
             configureCapture();
             await udp.ListenForBroadcasts(broadcastAddresses);
@@ -105,7 +117,7 @@ export class BacnetIpAdapter {
             const listener = {
                 ...link,
                 away: (problem?: string) => (problem ? this.reports()?.linkInterrupted(problem) : this.reports()?.linkResumed()),
-                lost: (reason: string) => udp.Lose(reason),
+                lost: (reason: string) => this.lose(reason),
                 reopen: () => this.reopen(port, bindAddress, broadcastAddresses),
             };
             this.watch = WatchAdapter(adapterName, bindAddress, listener, subnets);
@@ -128,10 +140,7 @@ export class BacnetIpAdapter {
             await this.udp.Connect(port, address, broadcastAddresses);
             return true;
         } catch (error) {
-            if (error instanceof BacnetIpPortInUse) {
-                void this.watch?.end();
-                this.udp.Lose(messageOf(error));
-            }
+            if (error instanceof BacnetIpPortInUse) this.lose(messageOf(error));
             return false;
         }
     }

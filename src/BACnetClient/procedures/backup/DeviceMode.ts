@@ -191,7 +191,8 @@ export class DeviceMode {
             await run.client.Sleep(POLL_INTERVAL_MS);
             run.CheckCancelled();
         }
-        if (!stateOf(reply)) Stop(`The network was away, and the device hasn't said since whether it is still in ${mode} mode.`, reply);
+        if (!stateOf(reply))
+            Stop(`The network was away, and the device hasn't said since whether it is still in ${mode} mode.`, reply);
         this.checkNotLeft(reply);
     }
 
