@@ -50,7 +50,7 @@ it.runIf(canIsolate).each([ADAPTER, 'unbound'])(
             ServiceOf(Decode(octets)) === 'iAm' &&
             Buffer.from(octets).includes(`c4${(0x2000000 + VIRTUAL).toString(16).padStart(8, '0')}`, 'hex');
         const isFound = () => site.heard.some(({ octets }) => isIAm(octets));
-        const badge = main.getByRole('button', { name: adapter === ADAPTER ? 'BACnet/IP is away' : 'BACnet/IP' });
+        const badge = main.getByRole('button', { name: 'BACnet/IP is away' });
 
         await computer.pullCable();
         await badge.and(main.locator('[aria-description*="eth0 has lost its connection"]')).waitFor();

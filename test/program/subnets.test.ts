@@ -10,6 +10,7 @@ import { ChannelHub } from '../../src/Platform/Shell/ChannelHub';
 import { NodeWindow } from '../../src/Platform/Shell/NodeWindow';
 import { Decode, Frames } from '../Packets';
 import { until } from '../shell/Parts';
+import { sendUntil } from '.';
 import { canIsolate, Namespace } from './Namespace';
 
 const PORT = 47808;
@@ -110,3 +111,43 @@ it.runIf(canIsolate)(
         for (const subnet of [wifi, building, later]) expect(await subnet.whoIs()).toEqual([OUR_INSTANCE]);
     },
 );
+
+it.runIf(canIsolate)('virtual devices answer through a tunnel once a BBMD behind it distributes their questions', async () => {
+    const laptop = await Namespace.open();
+    onTestFinished(() => laptop.close());
+    const site = await Namespace.open(laptop);
+    onTestFinished(() => site.close());
+    const [bbmd, supervisor] = ['10.20.0.1', '10.20.0.9'];
+    site.ip(
+        `link add eth0 type veth peer name tun0 netns ${laptop.id}`,
+        ...[bbmd, supervisor].map(address => `address add ${address}/24 dev eth0`),
+        'link set eth0 up',
+        'route add 10.8.0.2 dev eth0',
+    );
+    laptop.ip('address add 10.8.0.2/32 dev tun0', 'link set tun0 up', 'route add default dev tun0');
+    const [distributor, asker] = [await site.bind(bbmd, PORT), await site.bind(supervisor, PORT)];
+    let isRegistered = false;
+    let heard: (number | undefined)[] = [];
+    distributor.on('message', (octets, from) => {
+        const REGISTER = 5;
+        if (octets[1] !== REGISTER) return;
+        isRegistered = true;
+        distributor.send(Buffer.from('810000060000', 'hex'), from.port, from.address);
+    });
+    for (const socket of [distributor, asker])
+        socket.on('message', octets => {
+            const iAm = Member(Decode(octets).UnconfirmedRequestPDU, 'IAmRequest');
+            heard.push(ObjectIdOf(iAm, 'IAmDeviceIdentifier')?.instance);
+        });
+    const client = await startClient(laptop);
+    const register = () =>
+        client.send(N.EVENT_BACNET_CLIENT_BACNET_QUEUE_PUSH, {
+            action: N.EVENT_BACNET_CLIENT_SEND_REGISTER_FOREIGN_DEVICE,
+            parameters: { networkKey: `/IP/${bbmd}:${PORT}/0`, timeToLive: 600 },
+        });
+    await sendUntil('the BBMD has registered us', register, () => isRegistered);
+    await until('they announce themselves', () => heard.includes(1001) && heard.includes(1002));
+    heard = [];
+    asker.send(Frames.Request('whoIs', {} as never, { destination: GLOBAL }), PORT, '10.8.0.2');
+    await until('they answer', () => heard.includes(1001) && heard.includes(1002));
+});
