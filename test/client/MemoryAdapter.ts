@@ -22,6 +22,7 @@ export class MemoryAdapter implements NetworkAdapterContract {
     ReportTo = (reports: AdapterReports) => void (this.reports = reports);
     IsConnected = () => this.outlet !== undefined && !this.gap;
     GetGap = () => this.gap;
+    LookForReturn?: () => void;
     GetOwnConnectionString = () => (this.outlet && GetConnectionBuffer(0, this.address)) || null;
     IsOwnConnectionString = (octets: Uint8Array) => this.DescribeConnectionString(octets) === this.address;
     DescribeConnectionString = (octets: Uint8Array) => ConnectionBufferToConnectionString(0, octets);

@@ -38,6 +38,16 @@ describe('a write that its device has not answered', () => {
     it.each<[string, (client: TestClient) => unknown, number]>([
         ['after a sleep: to no other device', client => client.sleep(31), 0],
         ['when the network was away for long: to no other device', client => client.away(40), 0],
+        [
+            'when one is back late of which only this write learns: to no other device',
+            ({ adapter }) => {
+                adapter.LookForReturn = () => {
+                    adapter.LookForReturn = undefined;
+                    adapter.reports?.linkMoved(true);
+                };
+            },
+            0,
+        ],
         ['when it was away while a switch restarted', client => client.away(20), 1],
         ['when the program has only stood still', client => client.sleep(20), 1],
         ['when the link has moved', client => client.adapter.reports?.linkMoved(), 1],

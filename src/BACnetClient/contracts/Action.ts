@@ -35,7 +35,10 @@ export interface ActionContext extends ClientCore, Collaborators {
     HasLinkGap?(): boolean;
     /** How often the link has come back from an absence: another number, and a device may have restarted meanwhile. */
     LinkReturns?(): number;
-    /** For whoever sends by a timer of his own: this computer may have been asleep until just now, and what he is at be over. */
+    /**
+     * Before a change leaves, and for whoever sends by a timer of his own: this computer may have been asleep until just now, or the
+     * network away, and what he is at be over.
+     */
     NoticeSleep?(): void;
 }
 

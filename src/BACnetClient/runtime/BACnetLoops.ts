@@ -30,6 +30,7 @@ export class BACnetLoops {
     constructor(
         private readonly runtime: Runtime,
         private readonly sweep: Pick<TimeoutSweep, 'SweepTimedOutConfirmedRequests'>,
+        private readonly noticeSleep: () => void,
     ) {}
 
     startMainLoops(): void {
@@ -72,7 +73,7 @@ export class BACnetLoops {
     }
 
     private run(pass: () => unknown, failure: string): void {
-        Attempt(() => (this.runtime.NoticeSleep(), pass()), logger.error, failure);
+        Attempt(() => (this.noticeSleep(), pass()), logger.error, failure);
     }
 
     /** True: the pass was full, and the stack has more to do. */

@@ -141,7 +141,10 @@ export function CreateClient({
         },
         HasLinkGap: () => registry.getGap() !== undefined,
         LinkReturns: () => linkReturns,
-        NoticeSleep: sleepWatch.Look,
+        NoticeSleep() {
+            sleepWatch.Look();
+            registry.lookForReturn();
+        },
         registry,
         loopback,
         diagnostics,
@@ -150,7 +153,7 @@ export function CreateClient({
     };
     let linkReturns = 0;
     const sweep = new TimeoutSweep(runtime);
-    const loops = new BACnetLoops(runtime, sweep);
+    const loops = new BACnetLoops(runtime, sweep, sleepWatch.Look);
     Object.assign(runtime, given.collaborators?.(runtime));
     registry.listen({
         frameWaiting: wake,

@@ -1,18 +1,19 @@
 import { Attempt } from '../../Common/Attempt';
 import { loggerObj } from '../../Common/Host/Logger';
 import { IsTaskAction } from '../../Common/TaskActions';
-import type { SendOutcome, Task } from '../../Common/Tasks';
+import { NOT_SENT, ON_ANOTHER_NETWORK, type SendOutcome, type Task } from '../../Common/Tasks';
 import { messageOf, traceOf } from '../../Common/Unknown';
 import { TimeStampOf } from '../contracts';
 import { KeyForSending } from '../requests/BACnetHelpers';
 import { TaskForLog } from '../requests/maskPassword';
-import { IsBulkTask, IsScanTask } from '../../Common/ActionClassification';
+import { IsBulkTask, IsChange, IsScanTask } from '../../Common/ActionClassification';
 import { FailureOfUnsent, IsAnsweredLate } from '../scheduling/Attempts';
 import type { Runtime } from './Runtime';
 
 const logger = loggerObj.child({ label: 'DoActions' });
 
 const TASKS_PER_PASS = 10;
+const OUTDATED: SendOutcome = { ok: false, reason: NOT_SENT + ON_ANOTHER_NETWORK };
 const OVERTAKEN: SendOutcome = { ok: false, reason: 'Not sent: it would have undone a later request.' };
 
 function runAction(task: Task, runtime: Runtime): SendOutcome {
@@ -61,9 +62,10 @@ export function DoActions(runtime: Runtime): boolean {
             EmitCommandResult(task, OVERTAKEN, runtime);
             continue;
         }
+        if (IsChange(task)) runtime.NoticeSleep();
         if (IsScanTask(task)) runtime.scanLog.noteScanTask();
         runtime.scanLog.run('tasks', IsBulkTask(task), () => {
-            const outcome = runAction(task, runtime);
+            const outcome = runtime.messenger.IsOutdated(task) ? OUTDATED : runAction(task, runtime);
             tellOutcome(task, outcome, runtime);
             if (!outcome.ok) runtime.discovery.handleReadEnded(task, false);
             Attempt(

@@ -94,6 +94,10 @@ export class NetworkRegistry {
         return undefined;
     }
 
+    lookForReturn(): void {
+        for (const adapter of this.networkAdapters.values()) adapter.LookForReturn?.();
+    }
+
     /** Answers how to ask whether all that the links were given until now has left. */
     noteGiven(): () => boolean {
         const haveLeft = [...this.networkAdapters.values()].flatMap(adapter => adapter.NoteGiven?.() ?? []);

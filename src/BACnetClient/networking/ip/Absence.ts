@@ -54,6 +54,12 @@ export class Absence {
         if (isBackLate || (this.isLong && !wasLong)) this.mayBeElsewhere();
     }
 
+    /** Whether one that is back now would come too late. */
+    IsReturnLate(): boolean {
+        const limit = performance.now() - SAME_NETWORK_SECONDS * 1000;
+        return [...this.adapters.values()].some(({ seenAt, missed, isNeedless }) => missed > 0 && !isNeedless && seenAt < limit);
+    }
+
     /** Of those that may lead to the network in use. */
     Missing(): string[] {
         return [...this.adapters].flatMap(([name, { missed, isNeedless }]) =>

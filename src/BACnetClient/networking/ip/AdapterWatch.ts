@@ -20,6 +20,8 @@ export interface AdapterWatch {
     gap(): Gap | undefined;
     /** Looks now, not only when it is time. */
     look(): void;
+    /** Before a change leaves: it must not by an adapter that is back, and of which nobody knows yet. */
+    lookForReturn(): void;
     /** Waits for what it has begun. */
     end(): Promise<unknown>;
 }
@@ -117,6 +119,8 @@ export function WatchAdapter(
         isCutOff: () => absence.isComplete,
         gap: () => (absence.isLong ? 'long' : absence.isComplete ? 'short' : undefined),
         look,
+        // Until then nothing leaves at all.
+        lookForReturn: () => {},
         end,
     };
 }
@@ -186,6 +190,7 @@ export function WatchAllAdapters(
         // Our own devices are there all the same: requests to them don't wait for the network for long.
         gap: () => (isCutOff() && !absence.isLong ? 'short' : undefined),
         look,
+        lookForReturn: () => hasHeard && absence.IsReturnLate() && look(),
         end: async () => clearInterval(timer),
     };
 }

@@ -345,6 +345,8 @@ describe('bound to all adapters', () => {
         subnets.delete('eth0');
         happen(parts);
         subnets.set('eth0', CABLE);
+        watch.lookForReturn();
+        expect(listener.moved).toHaveBeenCalledTimes(times);
         run(5);
         expect(listener.moved).toHaveBeenCalledTimes(times);
         hear();

@@ -82,6 +82,7 @@ export class CBACnetIP implements InterfaceBACnetNetworkLayer<AdapterMap> {
     /** Bound to all adapters the link is up without any: our own devices are on it. */
     IsConnected = () => this.udp.local !== undefined && (this.isBoundToAll() || !this.ipAdapter.watch?.isCutOff());
     GetGap = () => this.ipAdapter.watch?.gap();
+    LookForReturn = () => this.ipAdapter.watch?.lookForReturn();
     IsRecording = () => this.udp.pcapRecorder.enabled;
     Connect = (parameters: NetworkParameters) => this.ipAdapter.connect(parameters);
     Disconnect = () => this.ipAdapter.disconnect();

@@ -86,6 +86,8 @@ export interface NetworkAdapterContract {
     GetGap?(): Gap | undefined;
     /** Requests leave, but no other station is heard where there were some. */
     HearsNobody?(): boolean;
+    /** Before a change leaves: has `linkMoved` tell of another network that nobody knows of yet. */
+    LookForReturn?(): void;
     /** Whether a capture is written. It may have ended by itself. */
     IsRecording?(): boolean;
     /** Ends a `Connect` that waits for others: it fails at once. */
