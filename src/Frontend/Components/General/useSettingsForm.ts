@@ -70,7 +70,7 @@ export function useSettingsForm(onEdit: () => void) {
     function HandleActivityLogMaxRecordCountUpdate(): void {
         const text = recordCount.value;
         recordCount.value = undefined;
-        if (text === undefined || (text !== '' && Number.isNaN(wholeNumberOf(text)))) return;
+        if (text === undefined || Number.isNaN(wholeNumberOf(text))) return;
         store({ activityLogMaxRecordCount: SetMaxEntries(text) });
     }
 
