@@ -349,9 +349,11 @@ it('warns where one value takes the place of several', async () => {
     const warning = 'one value replaces them all';
     const prefillWriteProperty = { objectType: 19, objectInstance: 1, propertyIdentifier: 110 };
     const { window } = Open('SendWriteProperty', {}, { prefillWriteProperty });
+    document.body.append(window.get('[data-command]').element.getRootNode());
     await vi.dynamicImportSettled();
     await flushPromises();
     expect(window.text()).toContain(warning);
+    expect(document.activeElement?.getAttribute('placeholder')).toBe('Select data type…');
     await window.get('[role=switch][aria-label="Use an array index"]').trigger('click');
     expect(window.text()).not.toContain(warning);
 });
