@@ -432,7 +432,6 @@ describe('A restore', () => {
         });
     });
 
-    const refused = expect.stringContaining("didn't accept end restore");
     /** All files were written: it is no use to call them partly so. */
     const unconfirmed = (why: string) =>
         expect.stringMatching(`not confirmed by the device.*${why}.*If it hasn't, restore again.$`);
@@ -456,7 +455,7 @@ describe('A restore', () => {
                     throw Breakdown.silence();
                 })),
             { status: 'failed', reason: unconfirmed('It may still be restarting,'), abortSent: false },
-            [],
+            [END_RESTORE, END_RESTORE],
         ],
         [
             'is cut off before the end reaches it',
@@ -489,27 +488,27 @@ describe('A restore', () => {
             'never hears the end and gives the restore up',
             giveUpUnheard,
             { status: 'failed', reason: unconfirmed('Last_Restore_Time shows no new restore.'), abortSent: false },
-            [],
+            [END_RESTORE],
         ],
         [
-            'is idle after a lost end and has no Last_Restore_Time',
+            'never hears the end, gives the restore up and has no Last_Restore_Time',
             bench => {
                 bench.device.self.set('last-restore-time', undefined);
                 giveUpUnheard(bench);
             },
-            { status: 'succeeded', warnings: [expect.stringContaining("didn't acknowledge")] },
-            [],
+            { status: 'failed', reason: unconfirmed('may have given it up.'), abortSent: false },
+            [END_RESTORE],
         ],
         [
             'never hears the end',
             ({ device }) => (device.traits.before = onState(END_RESTORE, raise(Breakdown.silence()))),
-            { status: 'failed', reason: refused },
-            [END_RESTORE, END_RESTORE, ABORT_RESTORE],
+            { status: 'failed', reason: unconfirmed('It may still be storing the files,'), abortSent: false },
+            [END_RESTORE, END_RESTORE],
         ],
         [
             'refuses the end',
             ({ device }) => (device.traits.before = onState(END_RESTORE, raise(new Refusal('device', 'other')))),
-            { status: 'failed', reason: refused },
+            { status: 'failed', reason: expect.stringContaining("didn't accept end restore") },
             [ABORT_RESTORE],
         ],
         [
