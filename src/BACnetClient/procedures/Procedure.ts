@@ -3,7 +3,15 @@ import { TRANSFER_SETTINGS } from '../../Common/Records/Procedures';
 import { OBJECT_TYPE, PROPERTY } from '../../Enumerations/Identifiers';
 import { MaxUnsegmentedRequestBytes } from '../actions/frame';
 import type { ConfirmedReply } from './replies/ConfirmedReplies';
-import { DescribeReply, HasLeft, IsBusy, MayHaveActed, ReadNumberValue, ReadTextValue } from './replies/ConfirmedReplies';
+import {
+    DescribeReply,
+    HasLeft,
+    IsBusy,
+    IsError,
+    MayHaveActed,
+    ReadNumberValue,
+    ReadTextValue,
+} from './replies/ConfirmedReplies';
 import type { StackProcedureClient } from './replies/StackProcedureClient';
 
 export const CANCELLED = 'Cancelled.';
@@ -171,7 +179,10 @@ export class Procedure {
 
     /** The link counts too: a device on MS/TP may announce more than the bus carries. */
     async FitChunkToDevice(): Promise<void> {
-        const announced = await this.ReadOptionalNumber(PROPERTY.MAX_APDU_LENGTH_ACCEPTED);
+        const reply = await this.ReadDeviceProperty(PROPERTY.MAX_APDU_LENGTH_ACCEPTED);
+        if (IsError(reply, 'unknownObject'))
+            Stop(`Another device answers at this address. Scan again to find device ${this.options.deviceInstance}.`);
+        const announced = ReadNumberValue(reply);
         this.apduBytes = Math.min(this.client.MaxRequestBytes(), MaxUnsegmentedRequestBytes(undefined, announced));
         this.chunkBytes = Math.min(this.chunkBytes, this.apduBytes - APDU_OVERHEAD_BYTES);
     }
