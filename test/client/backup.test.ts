@@ -404,7 +404,11 @@ describe('A restore', () => {
     it('goes into another device only when allowed', async () => {
         const bench = await backedUp();
         writeFileSync(bench.path, readFileSync(bench.path, 'utf8').replace('"deviceInstance": 7', '"deviceInstance": 8'));
-        expect(await bench.run('restore')).toMatchObject({ reason: expect.stringContaining('The backup is from device 8') });
+        // Of another model too: the advice to allow that would bring the other device's identity here.
+        bench.device.self.set('model-name', 'PC-2');
+        expect(await bench.run('restore')).toMatchObject({
+            reason: expect.stringMatching(/from device 8 \(.*this is device 7 \(.*Choose a backup of this device\./),
+        });
         expect(bench.reinitialized()).toEqual([]);
         expect(await bench.run('restore', { allowIdentityMismatch: true })).toMatchObject({ status: 'succeeded' });
     });

@@ -29,6 +29,10 @@ class Unconfirmed extends ProcedureStop {
 
 const COMPARED = { model: 'modelName', firmware: 'firmwareRevision' } as const;
 
+const nameOf = ({ deviceInstance, objectName }: DeviceIdentity) =>
+    `device ${deviceInstance}${objectName ? ` (${objectName})` : ''}`;
+
+/** One switch allows all that may differ: what is worst comes first, so that nobody is advised into it. */
 function CompareIdentity(run: Procedure, saved: DeviceIdentity, device: DeviceIdentity, allowMismatch: boolean): void {
     const differs = (field: keyof DeviceIdentity) =>
         saved[field] !== null && device[field] !== null && saved[field] !== device[field];
@@ -37,28 +41,24 @@ function CompareIdentity(run: Procedure, saved: DeviceIdentity, device: DeviceId
             `The backup is from vendor ${saved.vendorIdentifier} but the device is from vendor ${device.vendorIdentifier}. Configuration files can't move between vendors.`,
         );
     }
+    if (differs('deviceInstance')) {
+        if (!allowMismatch) {
+            Stop(
+                `The backup is from ${nameOf(saved)}, and this is ${nameOf(device)}. Choose a backup of this device. Another device's can bring that device's instance, name and address with it.`,
+            );
+        }
+        run.Warn('check', `The backup is from ${nameOf(saved)} and is being restored to ${nameOf(device)}.`);
+    }
     const differences = Object.entries(COMPARED)
         .filter(([, field]) => differs(field))
         .map(
             ([name, field]) =>
                 `${name} ${JSON.stringify(saved[field])} in the backup, ${JSON.stringify(device[field])} on the device`,
         );
-    if (differences.length > 0) {
-        const message = `The backup doesn't match the device: ${differences.join('; ')}.`;
-        if (!allowMismatch) Stop(`${message} Allow a different model or firmware to restore anyway.`);
-        run.Warn('check', message);
-    }
-    if (differs('deviceInstance')) {
-        if (!allowMismatch) {
-            Stop(
-                `The backup is from device ${saved.deviceInstance}, and this is device ${device.deviceInstance}. Allow a different device to restore anyway.`,
-            );
-        }
-        run.Warn(
-            'check',
-            `The backup is from device ${saved.deviceInstance} and is being restored to device ${device.deviceInstance}.`,
-        );
-    }
+    if (differences.length === 0) return;
+    const message = `The backup doesn't match the device: ${differences.join('; ')}.`;
+    if (!allowMismatch) Stop(`${message} Allow a different model or firmware to restore anyway.`);
+    run.Warn('check', message);
 }
 
 /** Before the start, so that nothing is truncated for a restore that can't finish. A record can't be split. */
