@@ -1,6 +1,7 @@
 import { Attempt } from '../Common/Attempt';
 import { BrokerNames } from '../Common/BrokerNames';
 import { loggerObj, SetUpLogger } from '../Common/Host/Logger';
+import { TakeTimeZone } from '../Common/Host/TimeZone';
 import { IpcLogTransport } from '../Common/Logger';
 import { messageOf, traceOf } from '../Common/Unknown';
 import { BeforeLonelyEnd, channels } from '../Platform/Shell/NodeWindowSide';
@@ -30,6 +31,8 @@ const started = start().catch((error: unknown) => {
     const fault = { message: messageOf(error), stack: traceOf(error), error: String(error), phase: 'module_loading' };
     link.send(BrokerNames.EVENT_BACNET_CLIENT_STARTUP_ERROR, fault);
 });
+
+link.on(BrokerNames.EVENT_BACNET_CLIENT_TIME_ZONE, TakeTimeZone);
 
 link.on(BrokerNames.EVENT_BACNET_CLIENT_APP_CLOSING, async () => {
     const stop = async () => (await started)?.StopClient();

@@ -62,7 +62,7 @@ describe('Routes', () => {
             ...between(
                 'broker:',
                 'bacnetClient:',
-                'BrindorConfigGet BrindorConfigSetIdentity BrindorConfigReset BrindorVirtualDevice CovSubscriptionsControl',
+                'BrindorConfigGet BrindorConfigSetIdentity BrindorConfigReset BrindorVirtualDevice CovSubscriptionsControl TimeZone',
             ),
             ...between('bacnetClient:', 'bacnetClient:', 'DiscoveryProgressGet'),
         ],

@@ -4,6 +4,7 @@ import { CLIENT_STOPPED } from '../Common/ClientStopped';
 import { loggerObj } from '../Common/Host/Logger';
 import type { Stats } from '../Common/Host/Stats';
 import { stats as processStats } from '../Common/Host/Stats';
+import { TakeTimeZone } from '../Common/Host/TimeZone';
 import { type Hears, IsQueuedChannel, ROUTES, type Route, type ToMain } from '../Common/Link';
 import type { RunningProcedure } from '../Common/ProcedureWords';
 import type { CovSubscription } from '../Common/Records/CovSubscriptions';
@@ -109,6 +110,10 @@ export class Broker {
         [BrokerNames.EVENT_BROKER_BRINDOR_CONFIG_GET]: (payload, forward) => {
             if (this.clientRoad.hasStopped) this.sendToFrontend(BrokerNames.EVENT_FRONTEND_BACNET_CLIENT_STOPPED);
             else forward(payload);
+        },
+        [BrokerNames.EVENT_BROKER_TIME_ZONE]: (zone, forward) => {
+            TakeTimeZone(zone);
+            forward(zone);
         },
         [BrokerNames.EVENT_BROKER_RECEIVED_PACKET_AS_JSON]: (packet, forward) => {
             this.clientRoad.openRequests.takePacket(packet);

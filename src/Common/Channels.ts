@@ -105,6 +105,9 @@ export const CHANNELS = {
     EVENT_BACNET_CLIENT_DISCOVERY_PROGRESS_GET: sent('bacnetClient:DiscoveryProgressGet', ['frontend'], ['bacnetClient'])<
         { asked?: number } | undefined
     >(),
+    EVENT_BROKER_TIME_ZONE: sent('broker:TimeZone', ['frontend'], ['bacnetClient'], {
+        EVENT_BACNET_CLIENT_TIME_ZONE: 'bacnetClient:TimeZone',
+    })<string>(),
     EVENT_BROKER_REPLIES_APPLIED: sent('broker:RepliesApplied', ['frontend'], ['bacnetClient'], {
         EVENT_BACNET_CLIENT_REPLIES_APPLIED: 'bacnetClient:RepliesApplied',
     })<RepliesApplied>(),

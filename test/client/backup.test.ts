@@ -430,7 +430,11 @@ describe('A restore', () => {
     it('goes into another device only when allowed', async () => {
         const bench = await backedUp();
         writeFileSync(bench.path, readFileSync(bench.path, 'utf8').replace('"deviceInstance": 7', '"deviceInstance": 8'));
-        expect(await bench.run('restore')).toMatchObject({ reason: expect.stringContaining('The backup is from device 8') });
+        // Of another model too: the advice to allow that would bring the other device's identity here.
+        bench.device.self.set('model-name', 'PC-2');
+        expect(await bench.run('restore')).toMatchObject({
+            reason: expect.stringMatching(/from device 8 \(.*this is device 7 \(.*Choose a backup of this device\./),
+        });
         expect(bench.reinitialized()).toEqual([]);
         expect(await bench.run('restore', { allowIdentityMismatch: true })).toMatchObject({ status: 'succeeded' });
     });
@@ -458,7 +462,6 @@ describe('A restore', () => {
         });
     });
 
-    const refused = expect.stringContaining("didn't accept end restore");
     /** All files were written: it is no use to call them partly so. */
     const unconfirmed = (why: string) =>
         expect.stringMatching(`not confirmed by the device.*${why}.*If it hasn't, restore again.$`);
@@ -482,7 +485,7 @@ describe('A restore', () => {
                     throw Breakdown.silence();
                 })),
             { status: 'failed', reason: unconfirmed('It may still be restarting,'), abortSent: false },
-            [],
+            [END_RESTORE, END_RESTORE],
         ],
         [
             'is cut off before the end reaches it',
@@ -515,27 +518,27 @@ describe('A restore', () => {
             'never hears the end and gives the restore up',
             giveUpUnheard,
             { status: 'failed', reason: unconfirmed('Last_Restore_Time shows no new restore.'), abortSent: false },
-            [],
+            [END_RESTORE],
         ],
         [
-            'is idle after a lost end and has no Last_Restore_Time',
+            'never hears the end, gives the restore up and has no Last_Restore_Time',
             bench => {
                 bench.device.self.set('last-restore-time', undefined);
                 giveUpUnheard(bench);
             },
-            { status: 'succeeded', warnings: [expect.stringContaining("didn't acknowledge")] },
-            [],
+            { status: 'failed', reason: unconfirmed('may have given it up.'), abortSent: false },
+            [END_RESTORE],
         ],
         [
             'never hears the end',
             ({ device }) => (device.traits.before = onState(END_RESTORE, raise(Breakdown.silence()))),
-            { status: 'failed', reason: refused },
-            [END_RESTORE, END_RESTORE, ABORT_RESTORE],
+            { status: 'failed', reason: unconfirmed('It may still be storing the files,'), abortSent: false },
+            [END_RESTORE, END_RESTORE],
         ],
         [
             'refuses the end',
             ({ device }) => (device.traits.before = onState(END_RESTORE, raise(new Refusal('device', 'other')))),
-            { status: 'failed', reason: refused },
+            { status: 'failed', reason: expect.stringContaining("didn't accept end restore") },
             [ABORT_RESTORE],
         ],
         [

@@ -176,6 +176,18 @@ it.each([
     expect(await bench.run('upload')).toMatchObject({ status: 'failed', reason });
 });
 
+it('transfers nothing where another device has the address', async () => {
+    const bench = await withFile(Scrambled(10));
+    writeFileSync(bench.path, Scrambled(20, 1));
+    for (const mode of ['upload', 'download'] as const) {
+        expect(await bench.run(mode, { deviceInstance: 8 })).toMatchObject({
+            status: 'failed',
+            reason: expect.stringContaining('Another device answers at this address.'),
+        });
+    }
+    expect([held(bench), readFileSync(bench.path)]).toEqual([Scrambled(10), Scrambled(20, 1)]);
+});
+
 it('runs one transfer of a kind, and a cancel waits for no reply and leaves the earlier file', async () => {
     const bench = await withFile(Scrambled(5000), { silent: true });
     writeFileSync(bench.path, 'earlier');

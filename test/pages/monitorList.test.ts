@@ -304,7 +304,10 @@ it('applies the settings dialog at once, and its resets keep the watched objects
             .trigger('click');
     const [all, monitored] = dialog.findAll('select');
 
-    for (const typed of ['5', '0', '', 'x']) await dialog.get('input').setValue(typed);
+    for (const typed of ['15', '1', '', 'x']) await dialog.get('input').setValue(typed);
+    expect(store.getPollingRate).toBe(1000);
+    await dialog.get('input').trigger('blur');
+    await dialog.get('input').setValue('5');
     await all!.setValue(['28', '103']);
     await dialog.get('[type=search]').setValue('reliab');
     await press('Add');

@@ -132,3 +132,25 @@ it.runIf(canIsolate)('writes and releases the object that was asked about, and s
     await pane.getByText('Write failed').waitFor();
     expect(program.consoleProblems).toEqual([]);
 });
+
+it.runIf(canIsolate)('writes once by a double click, and moves no row when a slow controller shows the value', async () => {
+    const program = await StartProgram({ devices: SmallBuilding().slice(0, 1) });
+    const mode = program.site.device(1001).object('multi-state-value 1');
+    const store = mode.write.bind(mode);
+    mode.write = (...write) => void program.site.after(1000, () => store(...write));
+    const { pane, open, hero, press } = await OpenDevice(program, 1001);
+    await open('MSV: 1');
+    await hero('Auto');
+    await pane.getByRole('combobox').click();
+    await program.main.getByRole('option', { name: 'Heat' }).click();
+    await press('Write');
+    await pane.getByRole('alertdialog').getByRole('button', { name: 'Write' }).dblclick();
+    await pane.getByText('Accepted, not shown yet').waitFor();
+    const row = pane.locator('[data-property="87"]');
+    const before = await row.boundingBox();
+    await hero('Heat');
+    await pane.getByText('Accepted, not shown yet').waitFor({ state: 'detached' });
+    expect(await row.boundingBox()).toEqual(before);
+    expect(await pane.getByRole('alertdialog').count()).toBe(0);
+    expect(program.site.asked('writeProperty')).toHaveLength(1);
+});

@@ -3,17 +3,32 @@ import { TRANSFER_SETTINGS } from '../../Common/Records/Procedures';
 import { OBJECT_TYPE, PROPERTY } from '../../Enumerations/Identifiers';
 import { MaxUnsegmentedRequestBytes } from '../actions/frame';
 import type { ConfirmedReply } from './replies/ConfirmedReplies';
-import { DescribeReply, MayHaveActed, ReadNumberValue, ReadTextValue } from './replies/ConfirmedReplies';
+import {
+    DescribeReply,
+    HasLeft,
+    IsBusy,
+    IsError,
+    MayHaveActed,
+    ReadNumberValue,
+    ReadTextValue,
+} from './replies/ConfirmedReplies';
 import type { StackProcedureClient } from './replies/StackProcedureClient';
 
 export const CANCELLED = 'Cancelled.';
-const MIN_CHUNK_BYTES = TRANSFER_SETTINGS.chunkBytes.min;
+export const MIN_CHUNK_BYTES = TRANSFER_SETTINGS.chunkBytes.min;
 /** Header and tags around the data, in the longer of request and acknowledgement. */
 const APDU_OVERHEAD_BYTES = 32;
 const DEFAULT_RECORDS_PER_REQUEST = 8;
+/** For a device that is busy, or silent while it erases or stores. */
+export const PATIENCE_MS = 60_000;
+/** One who sees a run stand still without a reason would cancel it, and leave the device with half its files. */
+const UNEXPLAINED_MS = 5000;
 
 /** Ends a run early; the message is for the user. */
-export class ProcedureStop extends Error {}
+export class ProcedureStop extends Error {
+    /** Whether it tells what has become of the device, so that a cancel doesn't change it. */
+    readonly isVerdict: boolean = false;
+}
 
 /** With a reply, its sentence follows. */
 export function Stop(message: string, reply?: ConfirmedReply): never {
@@ -32,11 +47,29 @@ export interface ProcedureFailure {
     reason: string;
 }
 
+/** How long a request is repeated, and what ends that. Each kind of request names where it differs from the usual. */
+export interface Patience {
+    /** While the device refuses it as busy. */
+    busyMs?: number;
+    /** While nobody answers, and at least as often as the page's retries say. Usually only so often, until the run `isUnderWay`. */
+    silentMs?: number;
+    /** Usually until a cancel. */
+    goesOn?(): boolean;
+    /**
+     * For what a device refuses the second time, or must not do twice. Asked after each silence: true counts as the
+     * acknowledgement, false lets the request go out again, undefined ends it.
+     */
+    hasTakenEffect?(): Promise<boolean | undefined>;
+}
+
 /** One run against one device: its requests with their resends, its events, and the sizes that the device has turned out to take. */
 export class Procedure {
     readonly warnings: string[] = [];
     isCancelled = false;
+    /** The device is in its mode, or its file is being replaced: to give up costs it more than to wait. */
+    isUnderWay = false;
     private cancellation = CANCELLED;
+    private step: ProcedureStep = 'check';
     /** Once lowered, these two stay so for the later files of the run. */
     chunkBytes: number;
     recordsPerRequest = DEFAULT_RECORDS_PER_REQUEST;
@@ -51,6 +84,7 @@ export class Procedure {
     }
 
     Info(step: ProcedureStep, message: string, progress?: FileProgress): void {
+        this.step = step;
         this.options.onEvent({ level: 'info', step, message, progress });
     }
 
@@ -73,7 +107,7 @@ export class Procedure {
     /** Tells why the run ends. What is no stop is a fault of ours, and is thrown on. */
     Fail(stop: unknown): ProcedureFailure {
         if (!(stop instanceof ProcedureStop)) throw stop;
-        if (this.isCancelled) {
+        if (this.isCancelled && !stop.isVerdict) {
             this.Warn('abort', this.cancellation);
             return { status: 'cancelled', reason: this.cancellation };
         }
@@ -81,37 +115,50 @@ export class Procedure {
         return { status: 'failed', reason: stop.message };
     }
 
-    /** For what does no harm twice: sent again while it times out. Stops the run on a cancel. */
-    async Request(send: () => Promise<ConfirmedReply>): Promise<ConfirmedReply> {
+    /** Stops the run on a cancel. */
+    async Request(send: () => Promise<ConfirmedReply>, patience?: Patience): Promise<ConfirmedReply> {
         this.CheckCancelled();
-        const reply = await this.Repeat(send, () => !this.isCancelled);
+        const reply = await this.Repeat(send, patience);
         this.CheckCancelled();
         return reply;
     }
 
-    /** The same without regard to a cancel. */
-    async Repeat(send: () => Promise<ConfirmedReply>, goesOn = () => true): Promise<ConfirmedReply> {
+    /** The one place where a request is sent again because the device was busy or silent. */
+    async Repeat(send: () => Promise<ConfirmedReply>, patience: Patience = {}): Promise<ConfirmedReply> {
+        const { client, options } = this;
+        const { clock } = client;
+        const { busyMs = PATIENCE_MS, silentMs = this.isUnderWay ? PATIENCE_MS : 0, hasTakenEffect } = patience;
+        const goesOn = patience.goesOn ?? (() => !this.isCancelled);
+        const startedAt = clock.elapsed();
+        let [sentAt, silences, isExplained] = [startedAt, 0, false];
         let reply = await send();
-        for (let left = this.options.requestRetries; reply.kind === 'timeout' && left > 0 && goesOn(); left--)
+        // Of the last try that the device may have seen: it tells more than a later one that never left.
+        let told = reply;
+        while ((IsBusy(reply) || reply.kind === 'timeout' || reply.kind === 'cancelled') && goesOn()) {
+            // A link that is about to go leaves no time to ask.
+            if (hasTakenEffect && MayHaveActed(reply) && !client.isLinkEnding) {
+                const effect = await hasTakenEffect();
+                if (effect) return { kind: 'simpleAck' };
+                if (effect === undefined && !client.isLinkEnding) break;
+            }
+            const isBusy = IsBusy(reply);
+            if (!isBusy) silences++;
+            const limitMs = isBusy ? busyMs : silentMs;
+            const passedMs = clock.elapsed() - startedAt;
+            if (passedMs >= limitMs) {
+                if (isBusy || silences > options.requestRetries) break;
+            } else if (passedMs >= UNEXPLAINED_MS && !isExplained) {
+                isExplained = true;
+                const state = isBusy ? 'is busy' : "doesn't answer";
+                this.Info(this.step, `The device ${state}. It is asked again for up to ${limitMs / 1000} seconds.`);
+            }
+            await client.Sleep(Math.max(0, sentAt + client.repeatMs - clock.elapsed()));
+            if (!goesOn()) break;
+            sentAt = clock.elapsed();
             reply = await send();
-        return reply;
-    }
-
-    /**
-     * For what a device refuses the second time. After a timeout it is asked whether the request has taken effect: if so, that
-     * counts as its acknowledgement; only if it plainly hasn't does the request go out again.
-     */
-    async RequestOnce(
-        send: () => Promise<ConfirmedReply>,
-        hasTakenEffect: () => Promise<boolean | undefined>,
-    ): Promise<ConfirmedReply> {
-        for (let left = this.options.requestRetries; ; left--) {
-            const reply = await send();
-            if (reply.kind !== 'timeout') return reply;
-            const effect = MayHaveActed(reply) && (await hasTakenEffect());
-            if (effect) return { kind: 'simpleAck' };
-            if (effect === undefined || left === 0) return reply;
+            if (HasLeft(reply)) told = reply;
         }
+        return told;
     }
 
     ReadDeviceProperty(property: number): Promise<ConfirmedReply> {
@@ -132,7 +179,10 @@ export class Procedure {
 
     /** The link counts too: a device on MS/TP may announce more than the bus carries. */
     async FitChunkToDevice(): Promise<void> {
-        const announced = await this.ReadOptionalNumber(PROPERTY.MAX_APDU_LENGTH_ACCEPTED);
+        const reply = await this.ReadDeviceProperty(PROPERTY.MAX_APDU_LENGTH_ACCEPTED);
+        if (IsError(reply, 'unknownObject'))
+            Stop(`Another device answers at this address. Scan again to find device ${this.options.deviceInstance}.`);
+        const announced = ReadNumberValue(reply);
         this.apduBytes = Math.min(this.client.MaxRequestBytes(), MaxUnsegmentedRequestBytes(undefined, announced));
         this.chunkBytes = Math.min(this.chunkBytes, this.apduBytes - APDU_OVERHEAD_BYTES);
     }

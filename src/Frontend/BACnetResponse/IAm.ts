@@ -12,7 +12,7 @@ import type { PropertyMap } from '../stores/PropertyMap';
 import { CreatePropertyNode } from './PropertyNode';
 import { FirstWayTo } from './SecondWays';
 
-export const IF_IT_HAS_MOVED = 'If it has only moved, clear the tree and scan again.';
+export const IF_IT_HAS_MOVED = 'If it has only moved, choose Clear Network Tree and scan again.';
 
 /** A gateway may speak for hundreds of devices from one address. */
 const MOST_ASKED = 64;
@@ -77,7 +77,7 @@ function TellOfMissingInstances({ length: devices }: readonly DeviceEntry[]): vo
         type: 'warning',
         isDismissable: true,
         message: `Devices that aren't configured yet announce themselves as ${WILDCARD_INSTANCE}.`,
-        advice: 'Give each such device an instance of its own, then clear the tree and scan again.',
+        advice: 'Give each such device an instance of its own, then choose Clear Network Tree and scan again.',
     });
 }
 

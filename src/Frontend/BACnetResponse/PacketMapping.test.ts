@@ -124,7 +124,9 @@ test('one instance announced from two addresses is reported, and each device kee
     expect(NotificationsInstance.list.get('duplicate-device-id-7')?.fullDescription).toContain(
         '<li>IP 10.0.0.5:47808</li><li>IP 10.0.0.1:47808 (Network 5, MAC 0A)</li>',
     );
-    expect(NotificationsInstance.list.get('duplicate-device-id-7')?.advice).toMatch(/^If it has only moved, clear the tree/);
+    expect(NotificationsInstance.list.get('duplicate-device-id-7')?.advice).toMatch(
+        /^If it has only moved, choose Clear Network Tree/,
+    );
     expect(GetDiscoveredDevices(tree).map(({ instance, destinationAddress }) => `${instance}@${destinationAddress}`)).toEqual([
         '7@',
         '7@0A',

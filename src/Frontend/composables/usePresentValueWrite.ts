@@ -1,11 +1,12 @@
-import { shallowRef, watch } from 'vue';
-import { Datatype, ListOf, ValueMember } from '../../Common/Packet';
+import { onScopeDispose, shallowRef, watch } from 'vue';
+import { Datatype, ListOf, NumberOf, ValueMember } from '../../Common/Packet';
 import type { PropertyNode } from '../../Common/Records/Properties';
 import { PROPERTY } from '../../Enumerations/Identifiers';
 import { useChannel } from '../../PageCommon/useChannel';
 import { SendBACnetAction } from '../BACnetActions/Senders';
 import { EventNames, MessageChannels, NetworkKeyDecoder } from '../bridge';
-import { AnsweredAt } from '../Common/Values/PropertyNodes';
+import { emitter } from '../Common/EventBus';
+import { AnsweredAt, FirstLeaf } from '../Common/Values/PropertyNodes';
 import { WriteFailedText } from '../Common/Wording/WriteResultToast';
 import { useRequestOutcomes } from './useRequestOutcomes';
 
@@ -24,25 +25,34 @@ export interface PresentValueWrite {
 
 type Node = PropertyNode | null | undefined;
 
-/** The first priority in use. */
-function commandingPriority(priorityArray: Node): number {
-    const slots = ListOf(priorityArray?.PropertyValue, 'PriorityArray', 'PriorityValue');
-    return slots.findIndex(slot => (ValueMember(slot)?.name ?? 'Null') !== 'Null') + 1;
-}
+const ACCEPTED = 'Accepted, not shown yet.';
+/** Many controllers carry a write out on their next round, and have acknowledged it before. */
+const NEXT_ROUND_MS = 2000;
+
+const slotsOf = (priorityArray: Node) =>
+    ListOf(priorityArray?.PropertyValue, 'PriorityArray', 'PriorityValue').map(slot => ValueMember(slot));
 
 /**
- * Writes one Present_Value past the commands window. `status` is the line that says what became of the last write. It asks the
- * user to refresh. Once `shown` has been read again it goes, or says that a higher priority keeps the write from taking effect.
+ * Writes one Present_Value past the commands window. `status` is the line that says what became of the last write. It goes once the
+ * object has been read again and shows the write: in the Priority_Array at the priority written, without one as its Present_Value.
+ * Then it may still say that a higher priority keeps the write from taking effect.
  */
-export function usePresentValueWrite(reference: string, shown: () => Node, priorityArray: () => Node) {
+export function usePresentValueWrite(reference: string, presentValue: () => Node, priorityArray: () => Node) {
     const status = shallowRef<{ text: string; mark: 'muted' | 'error' }>();
-    let lastRequestId: string | undefined;
-    let sent: typeof status.value;
-    /** A command at this priority or a higher one keeps the last write from taking effect. */
-    let overriddenFrom = 0;
-    let arrayReadAt: string | undefined;
-    /** Until the device has acknowledged the write, what is read may still be the value before it. */
-    let isAcknowledged = false;
+    let last: PresentValueWrite | undefined;
+    let readBefore: string | undefined;
+    let stage: 'sent' | 'accepted' | 'shown' = 'sent';
+    let timer: ReturnType<typeof setTimeout> | undefined;
+
+    const tell = (text: string) => (status.value = { text, mark: 'muted' });
+    const decider = () => (last?.priority === undefined ? presentValue() : priorityArray());
+
+    function isShown({ priority, value }: PresentValueWrite): boolean {
+        if (AnsweredAt(decider()) === readBefore) return false;
+        const held =
+            priority === undefined ? { name: '', node: FirstLeaf(presentValue()) } : slotsOf(priorityArray())[priority - 1];
+        return value ? NumberOf(held?.node) === value.number : held?.name === 'Null';
+    }
 
     function push({ path, requestId, value, priority }: PresentValueWrite): boolean {
         const { objectType, objectInstance } = NetworkKeyDecoder.GetNetworkObject(path);
@@ -65,33 +75,43 @@ export function usePresentValueWrite(reference: string, shown: () => Node, prior
     }
 
     function send(write: PresentValueWrite): void {
-        lastRequestId = write.requestId;
-        isAcknowledged = false;
-        overriddenFrom = (write.priority ?? 0) - Number(write.value !== undefined);
-        arrayReadAt = AnsweredAt(priorityArray());
-        sent = { text: write.sentText, mark: 'muted' };
-        status.value = push(write) ? sent : { text: write.unsentText, mark: 'error' };
+        clearTimeout(timer);
+        last = write;
+        stage = 'sent';
+        readBefore = AnsweredAt(decider());
+        if (push(write)) tell(write.sentText);
+        else status.value = { text: write.unsentText, mark: 'error' };
+    }
+
+    function lookAgain(): void {
+        if (stage !== 'accepted' || !status.value) return;
+        tell(`${ACCEPTED} Refresh to look again.`);
+        emitter.emit('properties:readAgain');
     }
 
     useRequestOutcomes(result => {
-        if (result.requestId === lastRequestId && !result.ok) status.value = { text: WriteFailedText(result), mark: 'error' };
+        if (result.requestId === last?.requestId && !result.ok) status.value = { text: WriteFailedText(result), mark: 'error' };
     });
 
     useChannel(MessageChannels, EventNames.EVENT_FRONTEND_ACTIVITY_LOG_MESSAGE, ({ requestId, payload }) => {
-        if (!requestId || requestId !== lastRequestId || !payload.BACnetPacket.SimpleAckPDU) return;
-        isAcknowledged = true;
-        // It may come after the timeout: then the write has not failed.
-        if (status.value?.mark === 'error') status.value = sent;
+        if (!requestId || requestId !== last?.requestId || !payload.BACnetPacket.SimpleAckPDU) return;
+        stage = 'accepted';
+        // It may come after the timeout: then the write has not failed. Without a line the next question stands there.
+        if (status.value) tell(ACCEPTED);
+        timer = setTimeout(lookAgain, NEXT_ROUND_MS);
     });
     watch(
-        () => [AnsweredAt(shown()), AnsweredAt(priorityArray())],
+        () => [AnsweredAt(presentValue()), AnsweredAt(priorityArray())],
         () => {
-            if (!isAcknowledged || status.value?.mark === 'error') return;
-            const priority = AnsweredAt(priorityArray()) === arrayReadAt ? 0 : commandingPriority(priorityArray());
-            const isOverridden = priority > 0 && priority <= overriddenFrom;
-            status.value = isOverridden ? { text: `Priority ${priority} still commands it.`, mark: 'muted' } : undefined;
+            if (!last || stage === 'sent' || !status.value) return;
+            if (isShown(last)) stage = 'shown';
+            if (stage !== 'shown') return;
+            const commanding = slotsOf(priorityArray()).findIndex(slot => (slot?.name ?? 'Null') !== 'Null') + 1;
+            if (commanding > 0 && commanding < (last.priority ?? 0)) tell(`Priority ${commanding} still commands it.`);
+            else status.value = undefined;
         },
     );
+    onScopeDispose(() => clearTimeout(timer));
 
     return { status, send };
 }

@@ -43,6 +43,7 @@ export { default as KitToolbar } from './KitToolbar.vue';
 export { default as KitTreeRow } from './KitTreeRow.vue';
 export { default as KitVirtualList } from './KitVirtualList.vue';
 export * from './DialogKeyboard';
+export * from './DoubleClicks';
 export * from './Keys';
 export * from './ToastRoom';
 export * from './Tooltips';

@@ -53,7 +53,7 @@ export async function RunBackup(
         const files = await ReadBackupFiles(run);
         await mode.CheckNotLeft();
 
-        const reply = await mode.Leave('end');
+        const { reply } = await mode.Leave('end');
         if (reply.kind !== 'simpleAck') {
             run.Warn(
                 'end',

@@ -4,9 +4,9 @@ import { messageOf, traceOf } from '../../../Common/Unknown';
 import { OBJECT_TYPE, PROPERTY } from '../../../Enumerations/Identifiers';
 import type { ReinitializeName } from '../Identifiers';
 import type { Procedure, ProcedureFailure } from '../Procedure';
-import { ProcedureStop, Stop } from '../Procedure';
+import { PATIENCE_MS, ProcedureStop, Stop } from '../Procedure';
 import type { ConfirmedReply } from '../replies/ConfirmedReplies';
-import { DescribeReply, HasLeft, IsError, MayHaveActed, ReadNumberValue } from '../replies/ConfirmedReplies';
+import { DescribeReply, HasLeft, IsBusy, IsError, MayHaveActed, ReadNumberValue } from '../replies/ConfirmedReplies';
 import type { DeviceIdentity } from './BackupImage';
 
 const logger = loggerObj.child({ label: 'DeviceMode' });
@@ -16,6 +16,8 @@ const POLL_INTERVAL_MS = 1000;
 const GRACE_SECONDS = 30;
 /** After so many polls in a row without a state, the last one that the device gave no longer counts: it may be restarting. */
 const POLLS_UNTIL_GONE = 3;
+/** Some give their old System_Status for a moment longer. */
+const STATUS_AFTER_MS = 1000;
 
 /** Backup_And_Restore_State. */
 const BACKUP_STATE_NAMES = [
@@ -71,12 +73,23 @@ export interface BackupRestoreFailure extends ProcedureFailure {
 
 /**
  * How a wait has ended. Unconfirmed: to the last the device gave the state that was waited for, but it never counted.
- * `isStillBusy`: to the last it gave a state of this mode.
+ * `isStillInMode`: to the last it gave a state of this mode.
  */
 export type Waited =
     | { end: 'reached' }
     | { end: 'failure' | 'unconfirmed'; problem: string }
-    | { end: 'late'; problem: string; isStillBusy: boolean };
+    | { end: 'late'; problem: string; isStillInMode: boolean };
+
+interface WaitOptions {
+    /** The device has had its time to get there: the first poll doesn't wait. */
+    isDue?: boolean;
+    /** The target counts once it says so. */
+    isConfirmed?(): boolean | Promise<boolean>;
+    /** For so long one that is busy, or still in this mode, is believed to get there. */
+    busyMs?: number;
+    /** At each poll that finds it in this mode. */
+    onInMode?(): Promise<void>;
+}
 
 /** The device's backup or restore mode (clause 19.1). Once it may have entered it, every failure takes it out again. */
 export class DeviceMode {
@@ -125,14 +138,13 @@ export class DeviceMode {
         run.Info('start', `Sending Reinitialize Device ${name}.`);
         this.mayBeEntered = true;
         let wasUnanswered = false;
-        const reply = await run.RequestOnce(
-            () => this.Reinitialize(name),
-            async () => {
+        const reply = await run.Repeat(() => this.Reinitialize(name), {
+            hasTakenEffect: async () => {
                 wasUnanswered = true;
                 const state = this.noteState(await run.ReadDeviceProperty(PROPERTY.BACKUP_AND_RESTORE_STATE));
-                return state === this.restingState ? false : this.isBusy(state) || undefined;
+                return state === this.restingState ? false : this.isInMode(state) || undefined;
             },
-        );
+        });
         if (reply.kind !== 'simpleAck') {
             // What a repeated start runs into may be our own first one.
             this.mayBeEntered = wasUnanswered || MayHaveActed(reply);
@@ -144,27 +156,26 @@ export class DeviceMode {
         }
         const waited = await this.WaitForState(this.states.performing, preparationSeconds, 'prepare');
         if (waited.end !== 'reached') Stop(waited.problem);
+        run.isUnderWay = true;
     }
 
-    /**
-     * A device may ignore requests meanwhile, so a poll without an answer is no failure. Stops only on a cancel. The target
-     * counts once `isConfirmed` says so.
-     */
+    /** A device may ignore requests meanwhile, so a poll without an answer is no failure. Stops only on a cancel. */
     async WaitForState(
         target: StateName,
         advertisedSeconds: number,
         step: ProcedureStep,
-        isConfirmed: () => boolean | Promise<boolean> = () => true,
+        { isDue = false, isConfirmed = () => true, busyMs = 0, onInMode }: WaitOptions = {},
     ): Promise<Waited> {
         const { run } = this;
         const { clock } = run.client;
-        const seconds = advertisedSeconds + GRACE_SECONDS;
-        const deadline = clock.elapsed() + seconds * 1000;
+        const startedAt = clock.elapsed();
+        const waitMs = (advertisedSeconds + GRACE_SECONDS) * 1000;
+        let deadline = startedAt + waitMs;
         run.Info(step, `Waiting for the device to be ${target}. It may take up to ${advertisedSeconds} seconds.`);
         let lastState: StateName | undefined;
-        for (let silentPolls = 0; ;) {
+        for (let [silentPolls, pauseMs] = [0, isDue ? 0 : POLL_INTERVAL_MS]; ; pauseMs = POLL_INTERVAL_MS) {
             run.CheckCancelled();
-            await run.client.Sleep(POLL_INTERVAL_MS);
+            await run.client.Sleep(pauseMs);
             run.CheckCancelled();
             const reply = await this.readState();
             const state = this.noteState(reply);
@@ -173,10 +184,15 @@ export class DeviceMode {
             if (state === target && (await isConfirmed())) return { end: 'reached' };
             if (state === this.states.failure && state !== this.restingState)
                 return { end: 'failure', problem: `The device reported ${state}.` };
+            if (this.isInMode(state)) await onInMode?.();
+            // It may restart after that, and has its whole time for it.
+            if ((this.isInMode(state) || IsBusy(reply)) && clock.elapsed() < startedAt + busyMs)
+                deadline = clock.elapsed() + waitMs;
             if (clock.elapsed() < deadline) continue;
+            const seconds = Math.floor((deadline - startedAt) / 1000);
             const problem = `The device wasn't ${target} after ${seconds} seconds. ${state ? `The device is ${state}.` : DescribeReply(reply)}`;
             if (lastState === target) return { end: 'unconfirmed', problem };
-            return { end: 'late', problem, isStillBusy: this.isBusy(lastState) };
+            return { end: 'late', problem, isStillInMode: this.isInMode(lastState) };
         }
     }
 
@@ -217,39 +233,57 @@ export class DeviceMode {
     }
 
     /** Ends the backup or aborts the restore, cancelled or not. */
-    async Leave(step: ProcedureStep): Promise<ConfirmedReply> {
+    async Leave(step: ProcedureStep): Promise<{ reply: ConfirmedReply; mayStay: boolean }> {
         const { run, states } = this;
         this.mayBeEntered = false;
         run.Info(step, `Sending Reinitialize Device ${states.leave}.`);
-        const reply = await run.RequestOnce(
-            () => this.Reinitialize(states.leave),
+        let state: StateName | undefined;
+        const reply = await run.Repeat(() => this.Reinitialize(states.leave), {
+            silentMs: PATIENCE_MS,
+            goesOn: () => true,
             // Only a device that is still in the mode has plainly not heard us. One that isn't may never have been.
-            async () => (this.isBusy(stateOf(await run.Repeat(() => this.readState()))) ? false : undefined),
-        );
-        if (reply.kind !== 'simpleAck') this.NoteUnended();
-        return reply;
+            hasTakenEffect: async () => {
+                const goesOn = () => !run.client.isLinkEnding;
+                state = stateOf(await run.Repeat(() => this.readState(), { silentMs: PATIENCE_MS, goesOn }));
+                return this.isInMode(state) ? false : undefined;
+            },
+        });
+        const isOpen = !HasLeft(reply) || MayHaveActed(reply) || IsBusy(reply);
+        const mayStay = isOpen && (!state || this.isInMode(state));
+        if (mayStay) this.NoteUnended();
+        else this.NoteLeft();
+        return { reply, mayStay };
     }
 
     NoteUnended(): void {
         unended.set(this.run.client.networkKey, this.mode);
     }
 
+    /** Its System_Status is read once more, for the device tree. Nobody waits for that. */
+    NoteLeft(): void {
+        const { client, options } = this.run;
+        const { session } = client;
+        void client.Sleep(STATUS_AFTER_MS).then(hasPassed => {
+            // Another device may have the address on the next network.
+            if (hasPassed && session === client.session)
+                void client.ReadProperty(OBJECT_TYPE.DEVICE, options.deviceInstance, PROPERTY.SYSTEM_STATUS);
+        });
+    }
+
     async Fail(stop: unknown): Promise<BackupRestoreFailure> {
         const failure = this.run.Fail(stop instanceof ProcedureStop ? stop : faultOfOurs(stop));
         if (!this.mayBeEntered) return { ...failure, abortSent: false };
-        const reply = await this.Leave('abort');
-        if (!HasLeft(reply)) {
-            const { mode, states } = this;
-            this.run.Warn(
-                'abort',
-                `The device may still be in ${mode} mode, since ${states.leave} wasn't sent. It leaves that mode by itself after its Backup_Failure_Timeout. ${DescribeReply(reply)}`,
-            );
-            return { ...failure, abortSent: false };
-        }
+        const { reply, mayStay } = await this.Leave('abort');
+        const { run, mode, states } = this;
         const isAcknowledged = reply.kind === 'simpleAck';
-        const abortReply = isAcknowledged ? `The device acknowledged ${this.states.leave}.` : DescribeReply(reply);
-        this.run[isAcknowledged ? 'Info' : 'Warn']('abort', abortReply);
-        return { ...failure, abortSent: true, abortReply };
+        const abortSent = HasLeft(reply);
+        let abortReply = isAcknowledged ? `The device acknowledged ${states.leave}.` : DescribeReply(reply);
+        if (mayStay) {
+            const why = abortSent ? '' : `, since ${states.leave} wasn't sent`;
+            abortReply += ` The device may still be in ${mode} mode${why}. It leaves that mode by itself after its Backup_Failure_Timeout.`;
+        }
+        run[isAcknowledged ? 'Info' : 'Warn']('abort', abortReply);
+        return { ...failure, abortSent, ...(abortSent && { abortReply }) };
     }
 
     /** Tells what to wait for. */
@@ -265,7 +299,7 @@ export class DeviceMode {
         return state;
     }
 
-    private isBusy(state: StateName | undefined): boolean {
+    private isInMode(state: StateName | undefined): boolean {
         return isIn(this.mode, state);
     }
 

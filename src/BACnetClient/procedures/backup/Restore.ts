@@ -2,7 +2,8 @@ import { OBJECT_TYPE, PROPERTY } from '../../../Enumerations/Identifiers';
 import { EncodedLength, FileWriter } from '../files/FileWriter';
 import type { Procedure } from '../Procedure';
 import { ProcedureStop, Stop } from '../Procedure';
-import { IsBusy, ReadFingerprint } from '../replies/ConfirmedReplies';
+import type { ConfirmedReply } from '../replies/ConfirmedReplies';
+import { MayHaveActed, ReadFingerprint } from '../replies/ConfirmedReplies';
 import type { BackupFile, BackupImage, DeviceIdentity } from './BackupImage';
 import type { BackupRestoreFailure } from './DeviceMode';
 import { DeviceMode } from './DeviceMode';
@@ -12,8 +13,13 @@ const RECORD_WRITE_OVERHEAD_BYTES = 18;
 
 const PARTLY_WRITTEN = "The device's configuration files may be partly written: restore again before you rely on it.";
 
+/** The end is asked for so long while the device is busy, and one that says that it stores the files is waited for. */
+const STORING_MS = 120_000;
+
 /** All files were written, and nothing tells what the device has made of them. */
 class Unconfirmed extends ProcedureStop {
+    override readonly isVerdict = true;
+
     constructor(why: string) {
         super(
             `The restore was not confirmed by the device. All files were written, but it didn't acknowledge end restore. ${why} Check that it has the restored configuration before you rely on it. If it hasn't, restore again.`,
@@ -23,6 +29,10 @@ class Unconfirmed extends ProcedureStop {
 
 const COMPARED = { model: 'modelName', firmware: 'firmwareRevision' } as const;
 
+const nameOf = ({ deviceInstance, objectName }: DeviceIdentity) =>
+    `device ${deviceInstance}${objectName ? ` (${objectName})` : ''}`;
+
+/** One switch allows all that may differ: what is worst comes first, so that nobody is advised into it. */
 function CompareIdentity(run: Procedure, saved: DeviceIdentity, device: DeviceIdentity, allowMismatch: boolean): void {
     const differs = (field: keyof DeviceIdentity) =>
         saved[field] !== null && device[field] !== null && saved[field] !== device[field];
@@ -31,28 +41,24 @@ function CompareIdentity(run: Procedure, saved: DeviceIdentity, device: DeviceId
             `The backup is from vendor ${saved.vendorIdentifier} but the device is from vendor ${device.vendorIdentifier}. Configuration files can't move between vendors.`,
         );
     }
+    if (differs('deviceInstance')) {
+        if (!allowMismatch) {
+            Stop(
+                `The backup is from ${nameOf(saved)}, and this is ${nameOf(device)}. Choose a backup of this device. Another device's can bring that device's instance, name and address with it.`,
+            );
+        }
+        run.Warn('check', `The backup is from ${nameOf(saved)} and is being restored to ${nameOf(device)}.`);
+    }
     const differences = Object.entries(COMPARED)
         .filter(([, field]) => differs(field))
         .map(
             ([name, field]) =>
                 `${name} ${JSON.stringify(saved[field])} in the backup, ${JSON.stringify(device[field])} on the device`,
         );
-    if (differences.length > 0) {
-        const message = `The backup doesn't match the device: ${differences.join('; ')}.`;
-        if (!allowMismatch) Stop(`${message} Allow a different model or firmware to restore anyway.`);
-        run.Warn('check', message);
-    }
-    if (differs('deviceInstance')) {
-        if (!allowMismatch) {
-            Stop(
-                `The backup is from device ${saved.deviceInstance}, and this is device ${device.deviceInstance}. Allow a different device to restore anyway.`,
-            );
-        }
-        run.Warn(
-            'check',
-            `The backup is from device ${saved.deviceInstance} and is being restored to device ${device.deviceInstance}.`,
-        );
-    }
+    if (differences.length === 0) return;
+    const message = `The backup doesn't match the device: ${differences.join('; ')}.`;
+    if (!allowMismatch) Stop(`${message} Allow a different model or firmware to restore anyway.`);
+    run.Warn('check', message);
 }
 
 /** Before the start, so that nothing is truncated for a restore that can't finish. A record can't be split. */
@@ -79,69 +85,90 @@ function AnnounceRestoredDevice(run: Procedure): void {
     } else run.Warn('complete', `Couldn't send Who-Is for device ${deviceInstance}. Run a Scan to find it after it restarts.`);
 }
 
-/** Gives the question whether the device has taken a restore since. One without Last_Restore_Time can't tell, and counts as if. */
-async function WatchRestoreTime(run: Procedure): Promise<() => Promise<boolean>> {
+interface RestoreTime {
+    /** Some devices have no Last_Restore_Time. */
+    isKept: boolean;
+    hasChanged(): Promise<boolean>;
+}
+
+async function WatchRestoreTime(run: Procedure): Promise<RestoreTime> {
     const { client, options } = run;
     const reply = await run.ReadDeviceProperty(PROPERTY.LAST_RESTORE_TIME);
     const before = ReadFingerprint(reply);
-    return async () => {
-        if (before === null) return reply.kind !== 'timeout';
-        const now = await client.ReadProperty(OBJECT_TYPE.DEVICE, options.deviceInstance, PROPERTY.LAST_RESTORE_TIME);
-        return ![null, before].includes(ReadFingerprint(now));
+    return {
+        isKept: before !== null || reply.kind === 'timeout',
+        async hasChanged() {
+            const now = await client.ReadProperty(OBJECT_TYPE.DEVICE, options.deviceInstance, PROPERTY.LAST_RESTORE_TIME);
+            return before !== null && ![null, before].includes(ReadFingerprint(now));
+        },
     };
 }
 
-async function finish(
-    run: Procedure,
-    mode: DeviceMode,
-    completionSeconds: number,
-    hasRestored: () => Promise<boolean>,
-    resendsLeft: number,
-): Promise<void> {
-    run.CheckCancelled();
-    run.Info('end', 'Sending Reinitialize Device end restore.');
-    const reply = await mode.Reinitialize('end restore');
-    // One that still stores the files: an abort would throw them away.
-    if (IsBusy(reply) && resendsLeft > 0) return finish(run, mode, completionSeconds, hasRestored, resendsLeft - 1);
-    const isAcknowledged = reply.kind === 'simpleAck';
-    if (isAcknowledged) mode.mayBeEntered = false;
-    else if (reply.kind === 'timeout')
-        run.Warn('end', "The device didn't acknowledge end restore. It may have restarted before it could answer.");
-    else Stop("The device didn't accept end restore.", reply);
+/** Once an end may have reached the device nothing is aborted any more: that would throw away what it stores. */
+async function finish(run: Procedure, mode: DeviceMode, completionSeconds: number, restoreTime: RestoreTime): Promise<void> {
+    let [isAcknowledged, wasStillPerforming, resendsLeft] = [false, false, run.options.requestRetries];
+    async function sendEnd(): Promise<ConfirmedReply> {
+        run.Info('end', 'Sending Reinitialize Device end restore.');
+        // After silence the wait below tells whether it has taken effect.
+        const hasTakenEffect = () => Promise.resolve(undefined);
+        const reply = await run.Repeat(() => mode.Reinitialize('end restore'), { busyMs: STORING_MS, hasTakenEffect });
+        isAcknowledged = reply.kind === 'simpleAck';
+        return reply;
+    }
 
-    // A device that never heard us gives the restore up after a while, and is idle then too.
-    const isConfirmed = () => isAcknowledged || hasRestored();
-    const waited = await mode.WaitForState('idle', completionSeconds, 'complete', isConfirmed).catch((stop: unknown) => {
-        if (!(isAcknowledged && stop instanceof ProcedureStop)) throw stop;
+    run.CheckCancelled();
+    const reply = await sendEnd();
+    if (!isAcknowledged && !MayHaveActed(reply)) Stop("The device didn't accept end restore.", reply);
+    mode.mayBeEntered = false;
+
+    const waiting = mode.WaitForState('idle', completionSeconds, 'complete', {
+        isDue: !isAcknowledged,
+        // A device that never heard us gives the restore up after a while, and is idle then too.
+        isConfirmed: () => isAcknowledged || (restoreTime.isKept ? restoreTime.hasChanged() : !wasStillPerforming),
+        busyMs: STORING_MS,
+        async onInMode() {
+            if (isAcknowledged) return;
+            wasStillPerforming = true;
+            // One that refuses it now has heard an earlier one.
+            if (resendsLeft > 0) resendsLeft = MayHaveActed(await sendEnd()) ? resendsLeft - 1 : 0;
+        },
     });
-    if (!waited) {
+    const waited = await waiting.catch((cancel: unknown) => {
+        if (cancel instanceof ProcedureStop) return { end: 'cancelled', problem: cancel.message } as const;
+        throw cancel;
+    });
+    if (waited.end === 'failure')
+        Stop("The device reported restore-failure after end restore. It didn't accept the configuration.");
+    if (waited.end === 'reached') {
+        if (!isAcknowledged)
+            run.Warn('end', "The device didn't acknowledge end restore. It may have restarted before it could answer.");
+        run.Info('complete', 'The device finished the restore and is idle.');
+        mode.NoteLeft();
+    } else if (waited.end === 'unconfirmed') {
+        mode.NoteLeft();
+        throw new Unconfirmed(
+            restoreTime.isKept
+                ? 'It is idle, but its Last_Restore_Time shows no new restore.'
+                : 'It is idle, but was still performing the restore after the end was sent, and may have given it up.',
+        );
+    } else if (!isAcknowledged) {
+        mode.NoteUnended();
+        // One that was cut off before it could hear us is as silent as one that takes long to restart.
+        const doing = waited.end === 'late' && !waited.isStillInMode ? 'restarting' : 'storing the files';
+        throw new Unconfirmed(
+            `${waited.problem} It may still be ${doing}, or it has never heard the end and will give the restore up.`,
+        );
+    } else if (waited.end === 'cancelled') {
         return run.Warn(
             'complete',
             'Stopped waiting for the device to report idle. The files were written and the device acknowledged end restore.',
         );
-    }
-    if (waited.end === 'late' && waited.isStillBusy && !isAcknowledged) {
-        // Only now is it plain that the device hasn't heard us. An abort would throw away all that was written.
-        if (resendsLeft > 0) return finish(run, mode, completionSeconds, hasRestored, resendsLeft - 1);
-        Stop("The device didn't accept end restore.", reply);
-    }
-    mode.mayBeEntered = false;
-    if (waited.end === 'failure')
-        Stop("The device reported restore-failure after end restore. It didn't accept the configuration.");
-    if (waited.end === 'unconfirmed') throw new Unconfirmed('It is idle, but its Last_Restore_Time shows no new restore.');
-    // One that was cut off before it could hear us is as silent as one that takes long to restart.
-    if (waited.end === 'late' && !isAcknowledged) {
-        mode.NoteUnended();
-        throw new Unconfirmed(
-            `${waited.problem} It may still be restarting, or it has never heard the end and will give the restore up.`,
-        );
-    }
-    if (waited.end === 'reached') run.Info('complete', 'The device finished the restore and is idle.');
-    else
+    } else {
         run.Warn(
             'complete',
             `The files were written, but the device didn't report idle in time. It may be restarting. ${waited.problem}`,
         );
+    }
     AnnounceRestoredDevice(run);
 }
 
@@ -158,7 +185,7 @@ export async function RunRestore(
         CheckRecordsFit(run, files);
         const preparationSeconds = (await run.ReadOptionalNumber(PROPERTY.RESTORE_PREPARATION_TIME)) ?? 0;
         const completionSeconds = (await run.ReadOptionalNumber(PROPERTY.RESTORE_COMPLETION_TIME)) ?? 0;
-        const hasRestored = await WatchRestoreTime(run);
+        const restoreTime = await WatchRestoreTime(run);
         await mode.Start(preparationSeconds);
         run.client.AskAfterReturn(() => mode.CheckAfterReturn());
         for (const [fileIndex, { fileInstance, objectName, content }] of files.entries()) {
@@ -168,7 +195,7 @@ export async function RunRestore(
         }
         run.client.AskAfterReturn();
         await mode.CheckNotLeft();
-        await finish(run, mode, completionSeconds, hasRestored, run.options.requestRetries);
+        await finish(run, mode, completionSeconds, restoreTime);
         return { status: 'succeeded' };
     } catch (stop) {
         run.client.AskAfterReturn();

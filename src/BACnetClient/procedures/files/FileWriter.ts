@@ -1,7 +1,7 @@
 import { PROPERTY } from '../../../Enumerations/Identifiers';
 import { TagBytes as OctetStringTagLength } from '../../actions/properties/writeRequestSize';
 import type { Procedure } from '../Procedure';
-import { Stop } from '../Procedure';
+import { MIN_CHUNK_BYTES, Stop } from '../Procedure';
 import type { ConfirmedReply } from '../replies/ConfirmedReplies';
 import {
     DescribeReply,
@@ -26,6 +26,12 @@ function groupAt(records: Buffer[], start: number, chunkBytes: number): Buffer[]
     }
     return records.slice(start, end);
 }
+
+const octetsOf = (part: FileContent): number =>
+    Array.isArray(part) ? part.reduce((sum, record) => sum + EncodedLength(record), 0) : part.length;
+
+/** A record can't be split. */
+const canBeLess = (part: FileContent): boolean => part.length > 1 && octetsOf(part) > MIN_CHUNK_BYTES;
 
 /** Puts content in the place of all that a File object holds. */
 export class FileWriter {
@@ -54,6 +60,7 @@ export class FileWriter {
         else {
             const [theirs, ours] = [await ReadFileAccess(run, instance), AccessOf(content)];
             if (theirs !== ours) Stop(`File ${instance} is ${theirs} access on the device but ${ours} access in the backup.`);
+            run.isUnderWay = true;
             // The same octets in another number of records have the same File_Size.
             await this.truncate(ours === 'stream' ? ReadNumberValue(sizeReply) : null);
         }
@@ -63,13 +70,12 @@ export class FileWriter {
     private async create(): Promise<void> {
         const { run, instance } = this;
         run.Info('files', `File ${instance} doesn't exist. Creating it.`);
-        const reply = await run.RequestOnce(
-            () => run.client.CreateFileObject(instance, AccessOf(this.content)),
-            async () => {
+        const reply = await run.Request(() => run.client.CreateFileObject(instance, AccessOf(this.content)), {
+            async hasTakenEffect() {
                 const found = await run.ReadFileProperty(instance, PROPERTY.FILE_ACCESS_METHOD);
                 return IsError(found, 'unknownObject') ? false : found.kind === 'complexAck' || undefined;
             },
-        );
+        });
         if (reply.kind !== 'complexAck' && reply.kind !== 'simpleAck')
             Stop(`File ${instance} doesn't exist and couldn't be created.`, reply);
     }
@@ -126,12 +132,9 @@ export class FileWriter {
         }
     }
 
-    /** A router drops what its other network can't carry, so silence may mean "too large" as well. */
     private writesLess(part: FileContent, reply: ConfirmedReply): boolean {
-        if (part.length === 1 || !(ReplyTooLarge(reply) || reply.kind === 'timeout')) return false;
-        return this.run.HalveChunk(
-            Array.isArray(part) ? part.reduce((sum, record) => sum + EncodedLength(record), 0) : part.length,
-        );
+        const isTooLarge = ReplyTooLarge(reply) || reply.kind === 'timeout';
+        return isTooLarge && canBeLess(part) && this.run.HalveChunk(octetsOf(part));
     }
 
     private async write(start: number, part: FileContent, where: string): Promise<ConfirmedReply> {
@@ -141,9 +144,11 @@ export class FileWriter {
             if (HasLeft(answer)) this.harm = 'written';
             return answer;
         };
-        const reply = await run.Request(send);
+        // A router drops what its other network can't carry, so silence may mean "too large" as well.
+        const patience = canBeLess(part) ? { silentMs: 0 } : {};
+        const reply = await run.Request(send, patience);
         if (!IsError(reply, 'invalidConfigurationData')) return reply;
         run.Warn('files', `The device called the data at ${where} of File ${instance} invalid. Sending it again.`);
-        return run.Request(send);
+        return run.Request(send, patience);
     }
 }

@@ -17,15 +17,13 @@ import { FILE_ACCESS_METHOD, REINITIALIZE } from '../Identifiers';
 import type { GetContext } from '../SendNow';
 import { SendNow } from '../SendNow';
 import type { ConfirmedReply, FileAccess } from './ConfirmedReplies';
-import { IsBusy } from './ConfirmedReplies';
 import type { ProcedureReplyWaiters } from './ProcedureReplyWaiters';
 
 const FALLBACK_MARGIN_MS = 5000;
 const SHUTDOWN_REPLY_TIMEOUT_MS = 1500;
 const SHUTDOWN_REPEAT_MS = 500;
 const GAP_REPEAT_MS = 500;
-/** A busy device is asked again, so often: a restore that gave up would leave it with half its files. */
-const BUSY = { repeats: 3, pauseMs: 2000 };
+const USUAL_REPEAT_MS = 1000;
 const LEFT = 'The connection to its network has ended.';
 const RECORD_WRITE_WHAT = 'Restoring a record-access file';
 
@@ -42,13 +40,15 @@ interface Sending {
 
 /**
  * What one run of a procedure needs of its device. Each request is an ordinary task for the action that the commands window
- * uses too, and so shows in the activity log. None fails: whatever happens is a `ConfirmedReply`.
+ * uses too, and so shows in the activity log. None fails: whatever happens is a `ConfirmedReply`. It is sent once, and again only
+ * while its link is away or about to go: all other patience is the run's.
  */
 export class StackProcedureClient {
     private readonly interruptions = new Set<() => void>();
     /** The reply ids of the requests that are under way. */
     private readonly open = new Set<string>();
-    private isLinkEnding = false;
+    /** The link is about to go. */
+    isLinkEnding = false;
     /** Why nothing more may go out. */
     private ending?: string;
     /** Asked once the link was away, before anything else goes out. It may stop the run. */
@@ -154,6 +154,11 @@ export class StackProcedureClient {
         return this.context().clock;
     }
 
+    /** The least time from one try of a request to the next. */
+    get repeatMs(): number {
+        return this.isLinkEnding ? SHUTDOWN_REPEAT_MS : USUAL_REPEAT_MS;
+    }
+
     /** Answers whether it has lasted that long. */
     Sleep(ms: number): Promise<boolean> {
         return new Promise(resolve => {
@@ -173,7 +178,7 @@ export class StackProcedureClient {
         for (const interrupt of [...this.interruptions]) interrupt();
     }
 
-    /** The link is about to go: requests from now on must end soon. */
+    /** Requests from now on must end soon. */
     Hurry(): void {
         this.isLinkEnding = true;
         this.timeoutMs = SHUTDOWN_REPLY_TIMEOUT_MS;
@@ -223,15 +228,6 @@ export class StackProcedureClient {
     }
 
     private async send(action: Task['action'], fields: object, how: Sending = {}): Promise<ConfirmedReply> {
-        for (let left = BUSY.repeats; ; left--) {
-            const reply = await this.sendOnce(action, fields, how);
-            if (left === 0 || !IsBusy(reply)) return reply;
-            const hasPaused = await this.Sleep(this.isLinkEnding ? SHUTDOWN_REPEAT_MS : BUSY.pauseMs);
-            if (!hasPaused && !how.isUninterruptible) return reply;
-        }
-    }
-
-    private async sendOnce(action: Task['action'], fields: object, how: Sending): Promise<ConfirmedReply> {
         if (this.mustAsk()) await this.askFirst();
         const ending = this.endedBy();
         if (ending) return { kind: 'notSent', reason: ending };
@@ -265,6 +261,6 @@ export class StackProcedureClient {
         clearTimeout(again);
         this.interruptions.delete(interrupt);
         this.open.delete(procedureReplyId);
-        return isPutOff ? this.sendOnce(action, fields, how) : reply;
+        return isPutOff ? this.send(action, fields, how) : reply;
     }
 }

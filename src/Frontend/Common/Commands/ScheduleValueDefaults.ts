@@ -40,6 +40,14 @@ export function ApplyScheduleValue<Rows>(rows: Rows, scheduleValue: ScheduleValu
     return (rows as CommandForm[]).map(row => (IsValueIn(row.dataType, [Datatype.Null]) ? row : { ...row, ...scheduleValue }));
 }
 
+/** The one datatype of all rows that hold a value. */
+export function SharedDatatype(rows: readonly CommandForm[]): number | undefined {
+    const [shared, ...others] = new Set(
+        rows.map(({ dataType }) => Number(dataType)).filter(dataType => dataType !== Datatype.Null),
+    );
+    return others.length === 0 ? shared : undefined;
+}
+
 export function ScheduleValueForContext(
     context: { objectType?: unknown; contextPath?: string } | null | undefined,
     getObjectProperties?: (networkKey: string) => ObjectProperties,

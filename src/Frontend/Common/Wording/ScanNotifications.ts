@@ -86,7 +86,7 @@ function BuildUnansweredNotification(
             `${finished}: ${groups.map(({ title }) => title).join(', ')}`,
             groups.map(({ title, keys }) => `${title}: ${Preview(keys.map(key => String(instanceOf(key))))}.`).join(' '),
         ),
-        advice: `What they hold may be missing or old. Look their requests up in the Activity Log, then ${outdated.length > 0 ? 'clear the tree and ' : ''}scan again.${patience}`,
+        advice: `What they hold may be missing or old. Look their requests up in the Activity Log, then ${outdated.length > 0 ? 'choose Clear Network Tree and ' : ''}scan again.${patience}`,
         htmlDescription: true,
         fullDescription: `<p>${Plural(found + foundVirtual, 'device')} found.</p>${groups.map(({ title, keys }) => `<p>${title}:</p><ul>${keys.map(item).join('')}</ul>`).join('')}`,
     };

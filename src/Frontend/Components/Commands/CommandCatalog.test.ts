@@ -349,9 +349,11 @@ it('warns where one value takes the place of several', async () => {
     const warning = 'one value replaces them all';
     const prefillWriteProperty = { objectType: 19, objectInstance: 1, propertyIdentifier: 110 };
     const { window } = Open('SendWriteProperty', {}, { prefillWriteProperty });
+    document.body.append(window.get('[data-command]').element.getRootNode());
     await vi.dynamicImportSettled();
     await flushPromises();
     expect(window.text()).toContain(warning);
+    expect(document.activeElement?.getAttribute('placeholder')).toBe('Select data type…');
     await window.get('[role=switch][aria-label="Use an array index"]').trigger('click');
     expect(window.text()).not.toContain(warning);
 });
@@ -519,6 +521,19 @@ it('edits the rows of a list, and adds our own device once', async () => {
     await window.get('[aria-label="Remove row 2"]').trigger('click');
     await press('Send request');
     expect(tasks()[0]?.parameters.elements).toMatchObject([{ recipientDeviceInstance: 77 }, { recipientDeviceInstance: 4001 }]);
+});
+
+it('keeps what is being typed in a row, and the focus, when the row above goes', async () => {
+    const timeValues = [9, 8, 7].map(day => ({ day: 1, time: `0${day}:00`, dataType: 4, value: '21' }));
+    const { window } = Open('SendWriteWeeklySchedule', { objectInstance: 1, timeValues });
+    document.body.append(window.get('table').element.getRootNode());
+    const datatypes = () => window.findAll<HTMLInputElement>('[data-cell=dataType] input');
+    await datatypes()[1]!.setValue('enum');
+    const remove = window.get<HTMLElement>('[aria-label="Remove row 1"]');
+    remove.element.focus();
+    await remove.trigger('click');
+    expect(datatypes().map(({ element }) => element.value)).toEqual(['enum', 'Real (4)']);
+    expect(document.activeElement?.getAttribute('aria-label')).toBe('Remove row 1');
 });
 
 it('sends a long list whole while its last rows are still to be drawn', async () => {

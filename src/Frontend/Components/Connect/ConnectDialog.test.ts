@@ -176,13 +176,27 @@ describe('the Connect page', () => {
         expect(page.text()).toContain("The device instance wasn't saved. No.");
     });
 
-    it('saves only ports that can be used, and holds Apply back meanwhile', async () => {
+    it('keeps the port from before the typing while there is none, and holds Apply back meanwhile', async () => {
         await show();
-        await field('UDP port').setValue('47809');
-        await field('UDP port').setValue('478099');
+        const port = field('UDP port');
+        const saved = () => host.savedSettings.network.BACnetIP.udp_port;
+        await port.setValue('47809');
+        expect(saved()).toBe(47809);
+        await port.setValue('478099');
         await apply();
         expect(page.text()).toContain('Check the settingsThe UDP port must be between 1 and 65535.');
-        expect([host.savedSettings.network.BACnetIP.udp_port, host.messages]).toEqual([47809, []]);
+        expect([saved(), host.messages]).toEqual([47808, []]);
+        for (const text of ['4', '']) await port.setValue(text);
+        expect(saved()).toBe(47808);
+        // The press that leaves the field was refused, and isn't taken when the port is there again.
+        const connect = button('Connect').element;
+        const click = () => new MouseEvent('click', { detail: 1, bubbles: true, cancelable: true });
+        connect.dispatchEvent(new Event('pointerdown'));
+        await port.trigger('blur');
+        expect([port.element.value, page.text().includes('Check the settings')]).toEqual(['47808', false]);
+        expect(connect.dispatchEvent(click())).toBe(false);
+        connect.dispatchEvent(new Event('pointerdown'));
+        expect(connect.dispatchEvent(click())).toBe(true);
     });
 
     it('stores another transport only when it is applied, and then clears the tree', async () => {
@@ -335,10 +349,7 @@ describe('its MS/TP settings', () => {
         await showBus({ MSTPAddress: 5 });
         for (const typed of ['1A', '1,5']) {
             await field('MS/TP MAC address').setValue(typed);
-            expect([saved().MSTPAddress, document.body.textContent]).toEqual([
-                '',
-                expect.stringContaining('MS/TP MAC address: '),
-            ]);
+            expect([saved().MSTPAddress, document.body.textContent]).toEqual([5, expect.stringContaining('MS/TP MAC address: ')]);
         }
     });
 

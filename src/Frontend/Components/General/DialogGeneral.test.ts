@@ -63,6 +63,8 @@ it("takes the log's size only when the user is done with it, and saves when the 
     await field('records').trigger('keydown', { key: 'Enter' });
     expect([GetMaxEntries(), field('records').element.value]).toEqual([10_000, '10000']);
     await field('records').setValue('300');
+    await field('records').trigger('blur');
+    await field('records').setValue('');
     emitter.emit('app:closing');
     expect(ApplicationSettings.settings.activityLogMaxRecordCount).toBe(300);
 

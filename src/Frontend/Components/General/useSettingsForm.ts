@@ -1,6 +1,7 @@
-import { onBeforeUnmount, reactive } from 'vue';
+import { computed, onBeforeUnmount, reactive, ref } from 'vue';
 import { DEFAULTS } from '../../../Common/Settings';
 import { ApplicationSettings } from '../../bridge';
+import { useSavedNumber } from '../../composables/useSavedNumber';
 import { useTopic } from '../../composables/useTopic';
 import { GetMaxEntries, SetMaxEntries } from '../../stores/ActivityLog';
 
@@ -12,7 +13,7 @@ interface SecondsField {
     most?: number;
 }
 
-export const SECONDS_FIELDS: readonly SecondsField[] = [
+const SECONDS_FIELDS: readonly SecondsField[] = [
     { key: 'discoveryTimeout', label: 'Discovery Timeout (s)', helpId: 'settings.discoveryTimeout', least: 1 },
     // BACnet counts it in milliseconds: with 3000 here no silence would be noticed and no scan end for an hour.
     { key: 'apduTimeout', label: 'APDU Timeout (s)', helpId: 'settings.apduTimeout', least: 1, most: 60 },
@@ -24,8 +25,6 @@ export const SECONDS_FIELDS: readonly SecondsField[] = [
         least: 1,
     },
 ];
-
-type NumberKey = SecondsField['key'] | 'activityLogMaxRecordCount';
 
 /** 12.9 reads as 12; what is no number as NaN. */
 const wholeNumberOf = (text: string) => (/^\s*[+-]?\d{1,15}(\.\d*)?\s*$/.test(text) ? Math.trunc(Number(text)) : NaN);
@@ -41,9 +40,6 @@ export function useSettingsForm(onEdit: () => void) {
         discoverAtLaunch: settings.discoverAtLaunch,
         activityLogMaxRecordCount: SetMaxEntries(settings.activityLogMaxRecordCount || GetMaxEntries()),
     });
-    /** What stands in a field while it is being typed in. */
-    const drafts = reactive<Partial<Record<NumberKey, string>>>({});
-    const before: Partial<Record<NumberKey, number>> = {};
 
     function store(change: Partial<typeof values>): void {
         Object.assign(values, change);
@@ -51,34 +47,35 @@ export function useSettingsForm(onEdit: () => void) {
         onEdit();
     }
 
-    const isAllowed = ({ least, most = Infinity }: SecondsField, seconds: number) => seconds >= least && seconds <= most;
+    const fields = SECONDS_FIELDS.map(field => {
+        const { key, least, most } = field;
+        const number = useSavedNumber({
+            saved: () => values[key],
+            numberOf(text) {
+                const seconds = wholeNumberOf(text);
+                return seconds >= least && seconds <= (most ?? Infinity) ? seconds : undefined;
+            },
+            save: seconds => store({ [key]: seconds }),
+        });
+        const problem = computed(() =>
+            number.text && number.number === undefined ? `Enter a whole number from ${least} ${most ? `to ${most}` : 'up'}.` : '',
+        );
+        return reactive({ ...field, number, problem });
+    });
 
-    /** What is refused leaves the value as it was before the typing: not the 30 of 3000. */
-    function HandleUpdate(field: SecondsField, text: string): void {
-        const { key } = field;
-        if (drafts[key] === undefined) before[key] = values[key];
-        drafts[key] = text;
-        const seconds = wholeNumberOf(text);
-        store({ [key]: isAllowed(field, seconds) ? seconds : before[key] });
-    }
-
-    function ProblemOf(field: SecondsField): string | undefined {
-        const draft = drafts[field.key];
-        if (!draft || isAllowed(field, wholeNumberOf(draft))) return undefined;
-        return `Enter a whole number from ${field.least} ${field.most ? `to ${field.most}` : 'up'}.`;
-    }
+    /** As typed. */
+    const recordCount = ref<string>();
 
     /** Not at every key: the 5 of 500 would drop all but five messages. */
     function HandleActivityLogMaxRecordCountUpdate(): void {
-        const draft = drafts.activityLogMaxRecordCount;
-        delete drafts.activityLogMaxRecordCount;
-        if (draft === undefined || (draft !== '' && Number.isNaN(wholeNumberOf(draft)))) return;
-        store({ activityLogMaxRecordCount: SetMaxEntries(draft) });
+        const text = recordCount.value;
+        recordCount.value = undefined;
+        if (text === undefined || Number.isNaN(wholeNumberOf(text))) return;
+        store({ activityLogMaxRecordCount: SetMaxEntries(text) });
     }
 
     useTopic('app:closing', HandleActivityLogMaxRecordCountUpdate);
     onBeforeUnmount(HandleActivityLogMaxRecordCountUpdate);
 
-    const TextOf = (key: NumberKey) => drafts[key] ?? String(values[key] ?? '');
-    return { values, drafts, store, TextOf, ProblemOf, HandleUpdate, HandleActivityLogMaxRecordCountUpdate };
+    return { values, fields, recordCount, store, HandleActivityLogMaxRecordCountUpdate };
 }

@@ -1,9 +1,10 @@
 import { mount } from '@vue/test-utils';
-import { afterEach, describe, expect, it, onTestFinished, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { nextTick } from 'vue';
 import { any, Decode, Frames } from '../../../../test/Packets';
 import { KitSelect } from '../../../PageCommon/Kit';
 import { EventNames } from '../../bridge';
+import { emitter } from '../../Common/EventBus';
 import { NoteSentWrite } from '../../stores/SentWrites';
 import ToastHost from '../Notifications/ToastHost.vue';
 import { TranslateError } from '../../Common/Wording/GetErrorTranslation';
@@ -51,9 +52,12 @@ it.each([
     await pane.press(button);
     expect(pane.words('[role=alertdialog]')).toContain(question);
     expect(document.activeElement?.textContent, 'a second Enter').toBe('Cancel');
-    await pane.buttons('Write')[0]!.trigger('click', { detail: 2 });
+    const yes = button === 'Release' ? 'Release' : 'Write';
+    await pane.buttons(yes)[0]!.trigger('click', { detail: 2 });
     expect(pane.tasks()).toEqual([]);
-    await pane.press('Write');
+    await pane.buttons(yes)[0]!.trigger('click', { detail: 1 });
+    await pane.buttons('Release')[0]?.trigger('click', { detail: 2 });
+    expect(pane.view.find('[role=alertdialog]').exists()).toBe(false);
     expect(written(pane)).toMatchObject([
         { key: `${DEVICE}/5/7`, objectType: 5, objectInstance: 7, propertyIdentifier: 85, ...element },
     ]);
@@ -117,43 +121,72 @@ it("names a commanded state by the object's own text", async () => {
     expect(pane.valueOf(87)).toMatch(/Auto \(3\) \(UnsignedInteger\).*Priority 9 ?2 \(UnsignedInteger\)/);
 });
 
-it('asks for a refresh until the value has been read again, and then names the priority that overrides', async () => {
-    vi.useFakeTimers({ toFake: ['Date'] });
-    const pane = OpenPane();
-    const values = { ...commandable, 'priority-array': slots({ 8: any(9, 1) }) };
-    const lines = () => pane.view.findAll('[role=status]').map(line => line.text());
-    await pane.show(['binary-value', 1], values);
-    await pane.press('Release', 0);
-    await pane.press('Write', 0);
-    await pane.press('Release', -1);
-    await pane.press('Release', -1);
-    const asking = [expect.stringMatching(/^Release sent/), expect.stringMatching(/^Release of priority 8 sent/)];
-    expect(lines()).toEqual(asking);
-    // The answer to a read that was under way.
-    vi.setSystemTime(Date.now() + 1000);
-    await pane.show(['binary-value', 1], values);
-    expect(lines()).toEqual(asking);
+describe('the line under a write', () => {
+    const lines = (pane: ReturnType<typeof OpenPane>) => pane.view.findAll('[role=status]').map(line => line.text());
+    const accepted = 'Accepted, not shown yet.';
 
-    // One device answers after the timeout.
-    const [{ action, parameters: late }] = pane.tasks() as [ReturnType<typeof pane.tasks>[0]];
-    const timeout = { ok: false, outcome: 'unanswered', reason: 'Timed out.', action, timeStamp: '' } as const;
-    pane.host.deliver(EventNames.EVENT_FRONTEND_COMMAND_RESULT, { requestId: late._meta!.requestId!, ...timeout });
-    await nextTick();
-    expect(lines().join()).toContain('Write failed: Timed out. It may still have taken effect');
-    for (const { parameters } of pane.tasks())
-        pane.host.deliver(EventNames.EVENT_FRONTEND_ACTIVITY_LOG_MESSAGE, {
-            ...{ direction: 'inbound', connectionString: '10.0.0.5:47808', networkType: 'IP', rawBytes: '', timeStamp: '' },
-            requestId: parameters._meta!.requestId,
-            payload: { BACnetPacket: Decode(Frames.SimpleAck('writeProperty')) },
-        });
-    await nextTick();
-    expect(lines()).toEqual(asking);
-    vi.setSystemTime(Date.now() + 1000);
-    await pane.show(['binary-value', 1], values);
-    expect(lines()).toEqual(Array(2).fill('Priority 8 still commands it.'));
-    vi.setSystemTime(Date.now() + 1000);
-    await pane.show(['binary-value', 1], commandable);
-    expect(lines()).toEqual([]);
+    function Acknowledge(pane: ReturnType<typeof OpenPane>): Promise<void> {
+        for (const { parameters } of pane.tasks())
+            pane.host.deliver(EventNames.EVENT_FRONTEND_ACTIVITY_LOG_MESSAGE, {
+                ...{ direction: 'inbound', connectionString: '10.0.0.5:47808', networkType: 'IP', rawBytes: '', timeStamp: '' },
+                requestId: parameters._meta!.requestId,
+                payload: { BACnetPacket: Decode(Frames.SimpleAck('writeProperty')) },
+            });
+        return nextTick();
+    }
+
+    beforeEach(() => void vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'] }));
+
+    it('stands until the object shows the release, and then names the priority that overrides', async () => {
+        const pane = OpenPane();
+        const values = { ...commandable, 'priority-array': slots({ 8: any(9, 1) }) };
+        await pane.show(['binary-value', 1], values);
+        await pane.press('Release', 0);
+        await pane.press('Release', 0);
+        await pane.press('Release', -1);
+        await pane.press('Release', -1);
+        const asking = [expect.stringMatching(/^Release sent/), expect.stringMatching(/^Release of priority 8 sent/)];
+        expect(lines(pane)).toEqual(asking);
+        // The answer to a read that was under way.
+        await vi.advanceTimersByTimeAsync(1000);
+        await pane.show(['binary-value', 1], values);
+        expect(lines(pane)).toEqual(asking);
+
+        // One device answers after the timeout.
+        const [{ action, parameters: late }] = pane.tasks() as [ReturnType<typeof pane.tasks>[0]];
+        const timeout = { ok: false, outcome: 'unanswered', reason: 'Timed out.', action, timeStamp: '' } as const;
+        pane.host.deliver(EventNames.EVENT_FRONTEND_COMMAND_RESULT, { requestId: late._meta!.requestId!, ...timeout });
+        await nextTick();
+        expect(lines(pane).join()).toContain('Write failed: Timed out. It may still have taken effect');
+        await Acknowledge(pane);
+        expect(lines(pane)).toEqual([accepted, accepted]);
+        await vi.advanceTimersByTimeAsync(1000);
+        await pane.show(['binary-value', 1], values);
+        expect(lines(pane)).toEqual(['Priority 8 still commands it.', accepted]);
+        await vi.advanceTimersByTimeAsync(500);
+        await pane.show(['binary-value', 1], commandable);
+        expect(lines(pane)).toEqual([]);
+    });
+
+    it.each([
+        ['at its priority', commandable, { ...commandable, 'present-value': 0, 'priority-array': slots({ 16: any(9, 0) }) }],
+        ['as its Present_Value, without priorities', { 'present-value': 1 }, { 'present-value': 0 }],
+    ])('has the object read once more by a controller that shows the value later, %s', async (_, before, after) => {
+        const pane = OpenPane();
+        const readAgain = vi.fn();
+        onTestFinished(emitter.on('properties:readAgain', readAgain));
+        await pane.show(['binary-value', 1], before);
+        await pane.press('inactive-text' in before ? 'Off' : 'Inactive');
+        await pane.press('Write');
+        await Acknowledge(pane);
+        await vi.advanceTimersByTimeAsync(100);
+        await pane.show(['binary-value', 1], before);
+        expect([lines(pane), readAgain.mock.calls.length]).toEqual([[accepted], 0]);
+        await vi.advanceTimersByTimeAsync(1900);
+        expect([lines(pane), readAgain.mock.calls.length]).toEqual([[`${accepted} Refresh to look again.`], 1]);
+        await pane.show(['binary-value', 1], after);
+        expect(lines(pane)).toEqual([]);
+    });
 });
 
 it('never leaves "sent" standing for a write that the device refused', async () => {

@@ -79,6 +79,21 @@ it('adds no device whose form was closed while its instance was checked', async 
     expect([asked('add'), page.dialog()?.textContent]).toEqual([[], expect.stringContaining('Edit Room')]);
 });
 
+it('holds a form from the check of its instance until it is answered, and no other one', async () => {
+    const page = show();
+    const isHeld = () => document.querySelector('[role=dialog] form')?.closest('[inert]') != null;
+    await page.press('Add a virtual device');
+    await page.press('Add device');
+    expect(isHeld()).toBe(true);
+    await page.press('Cancel');
+    await page.press('Edit Room');
+    expect(isHeld()).toBe(false);
+    await answer('checkInstance', check());
+    await page.press('Save');
+    await answer('update', { ok: false, error: 'That name is taken.' });
+    expect(isHeld()).toBe(false);
+});
+
 it('asks about an instance that another device has, goes back to what was typed, and sends what was checked', async () => {
     const page = show();
     await page.press('Add a virtual device');

@@ -1,4 +1,4 @@
-import { computed, reactive, ref, shallowRef } from 'vue';
+import { computed, reactive, ref, shallowReactive, shallowRef } from 'vue';
 import type {
     BrindorRequestResult,
     ObjectTypeDescriptions,
@@ -65,7 +65,8 @@ const FOLLOWERS_NAMED = 3;
 /** The state of the page and every change that it asks of the client. */
 export function useVirtualDevices() {
     const brindor = useBrindorStore();
-    const waiting = ref(0);
+    /** What waits for its answer, with the form that it was asked from. */
+    const waiting = shallowReactive(new Set<{ from?: Modal }>());
     const checkingInstance = ref<string | null>(null);
     const message = shallowRef<Message>({ ok: true, text: '' });
     const modal = shallowRef<Modal>();
@@ -76,11 +77,16 @@ export function useVirtualDevices() {
     const Ask = (request: VirtualDeviceRequest) =>
         brindor.request(EventNames.EVENT_BROKER_BRINDOR_VIRTUAL_DEVICE, request, 'virtual-device');
 
+    async function askAndWait(request: VirtualDeviceRequest): Promise<BrindorRequestResult> {
+        const asked = { from: modal.value };
+        waiting.add(asked);
+        message.value = { ok: true, text: '' };
+        return Ask(request).finally(() => waiting.delete(asked));
+    }
+
     async function Send(request: VirtualDeviceRequest): Promise<BrindorRequestResult> {
         const from = modal.value;
-        waiting.value++;
-        message.value = { ok: true, text: '' };
-        const answer = await Ask(request).finally(() => waiting.value--);
+        const answer = await askAndWait(request);
         if (!answer.ok) message.value = { ok: false, text: answer.error || 'The request failed.', from };
         else if (answer.warning) message.value = { ok: true, text: answer.warning, from };
         if (answer.deviceId) expanded.add(answer.deviceId);
@@ -115,10 +121,8 @@ export function useVirtualDevices() {
     /** The network keys of the other devices that answer to an instance. A check that can't run finds none: it only warns. */
     async function InstanceAnsweredBy(instance: string): Promise<string[]> {
         checkingInstance.value = instance;
-        message.value = { ok: true, text: '' };
-        waiting.value++;
         try {
-            const { instanceCheck, error } = await Ask({ action: 'checkInstance', instance });
+            const { instanceCheck, error } = await askAndWait({ action: 'checkInstance', instance });
             if (!instanceCheck)
                 logger.warn(`Virtual devices: the instance check for ${instance} didn't run: ${error || 'no answer'}`);
             else if (!instanceCheck.sent)
@@ -126,7 +130,6 @@ export function useVirtualDevices() {
             return instanceCheck?.answeredBy ?? [];
         } finally {
             checkingInstance.value = null;
-            waiting.value--;
         }
     }
 
@@ -239,7 +242,9 @@ export function useVirtualDevices() {
 
     return reactive({
         /** A change or an instance check waits for its answer. */
-        busy: computed(() => waiting.value > 0),
+        busy: computed(() => waiting.size > 0),
+        /** The open form itself waits. */
+        isFormSent: computed(() => [...waiting].some(({ from }) => from && from === modal.value)),
         checkingInstance,
         modal,
         /** Of the open form, and of the page. */

@@ -38,7 +38,7 @@ function useNotificationSources(): void {
         NotificationsInstance.push(TREE_FULL_NOTIFICATION, {
             type: 'warning',
             heading: 'The network tree is full',
-            message: `It holds ${MAX_TREE_DEVICES} devices and ${MAX_TREE_OBJECTS} objects at most; further ones are left out. Clear the tree and scan a part of the network.`,
+            message: `It holds ${MAX_TREE_DEVICES} devices and ${MAX_TREE_OBJECTS} objects at most; further ones are left out. Choose Clear Network Tree and scan a part of the network.`,
             isDismissable: true,
         });
     });

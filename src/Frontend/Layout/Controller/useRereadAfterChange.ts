@@ -2,6 +2,7 @@ import { ref, watch } from 'vue';
 import type { RequestData } from '../../../Common/Records/Replies';
 import { useChannel } from '../../../PageCommon/useChannel';
 import { EventNames, MessageChannels, NetworkKeyDecoder } from '../../bridge';
+import { useTopic } from '../../composables/useTopic';
 
 const CHANGES = /:Send(WriteProperty|AddListElement|RemoveListElement|AcknowledgeAlarm|LifeSafetyOperation)/;
 
@@ -30,6 +31,8 @@ export function useRereadAfterChange({ selectedKey, isCovered, refresh }: Reread
     useChannel(MessageChannels, EventNames.EVENT_FRONTEND_SEND_BACNET_ERROR, ({ error }) => {
         if (typeof error === 'object' && error._synthetic === 'timeout') noteChange(error.requestData);
     });
+
+    useTopic('properties:readAgain', () => (outdatedKey.value = selectedKey()));
 
     watch([outdatedKey, isCovered], ([key, covered]) => {
         if (!key || covered) return;

@@ -7,12 +7,16 @@ import {
     BuildDefaultParametersForCommand,
     GetFieldDefinitionsForCommand,
     ScheduleValueForContext,
+    SharedDatatype,
     type CommandDefinition,
     type CommandForm,
+    type FieldDefinition,
 } from '../../../Common/Commands';
+import { textOf } from '../../../Common/Wording/Words';
 import { ActiveNetworkType, LocalDeviceInstances } from '../../../stores/Brindor';
 import { GetObjectProperties } from '../../../stores/PropertyMap';
 import { SettingSeconds } from '../../../stores/SettingSeconds';
+import { BuildNetworkKey } from '../Pages/PageDestination';
 
 const OWN_DEVICE_KEYS = new Set<string>(BRINDOR_DEVICE_FIELD_KEYS);
 
@@ -31,6 +35,23 @@ function ReplaceBrindorPlaceholder(value: unknown, namesOwnDevice: boolean, inst
 export function ReplaceBrindorPlaceholders(values: CommandForm): CommandForm {
     const [own] = LocalDeviceInstances.value;
     return own === undefined ? values : (ReplaceBrindorPlaceholder(values, false, own) as CommandForm);
+}
+
+/** Of a new time in a schedule: that of the others, or else of the Schedule that the form writes to. */
+function datatypeOfNewTime(rows: readonly CommandForm[], form: CommandForm): number | undefined {
+    const { objectType, objectInstance } = form;
+    const contextPath = BuildNetworkKey(form, textOf(objectType), textOf(objectInstance));
+    return SharedDatatype(rows) ?? ScheduleValueForContext({ objectType, contextPath }, GetObjectProperties)?.dataType;
+}
+
+/** A new row of a list, behind those that it holds. */
+export function BuildDefaultRow({ key, itemFields }: FieldDefinition, rows: readonly CommandForm[], form: CommandForm) {
+    const cells = (itemFields ?? []).map(
+        item => [item.key, item.defaultValue ?? (item.inputType === 'checkbox' ? false : '')] as const,
+    );
+    const row = ReplaceBrindorPlaceholders(Object.fromEntries(cells));
+    const dataType = key === 'timeValues' ? datatypeOfNewTime(rows, form) : undefined;
+    return dataType === undefined ? row : { ...row, dataType };
 }
 
 /** The user's setting, as far as the page's field goes. */

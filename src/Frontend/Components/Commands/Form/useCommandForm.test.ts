@@ -3,7 +3,7 @@ import { effectScope, nextTick, shallowRef } from 'vue';
 import { PropertyValue, any } from '../../../../../test/Packets';
 import { EncodeConnectionString, networkKeyDecoder } from '../../../../Common/NetworkKey';
 import { FakeBridge } from '../../../bridge/testing';
-import { GetParameterSectionsForCommand, type CommandForm } from '../../../Common/Commands';
+import { GetFieldDefinitionsForCommand, GetParameterSectionsForCommand, type CommandForm } from '../../../Common/Commands';
 import { BuildCommandCatalogContext } from '../../../Layout/Controller/CommandContext';
 import { ActiveNetworkType, LocalDeviceInstances } from '../../../stores/Brindor';
 import { deviceTree } from '../../../stores/DeviceTreeDatabase';
@@ -11,6 +11,7 @@ import { propertyMap } from '../../../stores/PropertyMap';
 import { BuildNetworkKey } from '../Pages/PageDestination';
 import { BuildPayload } from '../Sending/CommandSending';
 import { ContextChips, type OpeningOptions } from './Context';
+import { BuildDefaultRow } from './DefaultForm';
 import { DescribeFieldProblems, GetFieldValidationError } from './FieldRules';
 import { GetCommandFacts, GetSectionSummaryChips } from './Summaries';
 import { useCommandForm } from './useCommandForm';
@@ -273,6 +274,23 @@ describe('what a page starts with', () => {
         );
         expect(Open(schedule, 'SendWriteWeeklySchedule').state().form).toMatchObject({ objectType: 17, objectInstance: 1 });
         expect(Open(`${A}/1/1`, 'SendWriteWeeklySchedule').state().form).toMatchObject({ objectType: 17, objectInstance: null });
+    });
+
+    it.each([
+        ['that of the others', [9, 0, '9'], 9],
+        ["the Schedule's where they differ", [9, 4], 2],
+        ["the Schedule's where none has a value", [0], 2],
+    ])('gives a new time %s', (_, datatypes, expected) => {
+        const value = PropertyValue('schedule', 'schedule-default', any(2, 0));
+        propertyMap.Ensure(`${B}/17/3`)[174] = { PropertyValue: value } as never;
+        const rows = datatypes.map(dataType => ({ dataType }));
+        for (const page of ['SendWriteWeeklySchedule', 'SendWriteExceptionSchedule']) {
+            const { SetField, state } = Open(`${A}/17/1`, page);
+            SetField('destinationDevice', B);
+            SetField('objectInstance', '3');
+            const list = GetFieldDefinitionsForCommand(page).find(({ key }) => key === 'timeValues')!;
+            expect(BuildDefaultRow(list, rows, state().form)).toMatchObject({ time: '08:00', dataType: expected, value: '' });
+        }
     });
 
     it.each([
