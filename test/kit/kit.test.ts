@@ -117,32 +117,113 @@ test('lists of options are chosen from by keys and by typing', async () => {
     await page.getByRole('option', { name: 'Present Value', selected: true }).waitFor();
     expect(await page.getByRole('option').count()).toBeLessThan(60);
     await page.getByRole('option', { name: 'Property 84' }).click();
-    expect(await property.inputValue()).toBe('Property 84');
-    for (const [typed, key, value, shown] of [
-        ['val pres', 'Enter', 85, 'Present Value'],
-        ['28', 'Tab', 28, 'Property 28'],
-        ['4000', 'Enter', 4000, 'Proprietary 4000'],
-        ['nonsense', 'Tab', 4000, 'Proprietary 4000'],
+    expect(await property.inputValue()).toBe('Property 84 (84)');
+    await press('ArrowDown', 'ArrowDown', 'Enter');
+    expect((await state()).property).toBe(85);
+    for (const [typed, key, value] of [
+        ['val pres', 'Enter', 85],
+        ['28', 'Tab', 28],
+        ['ent v', 'Tab', 85],
     ] as const) {
         await property.fill(typed);
         await press(key);
-        expect([(await state()).property, await property.inputValue()]).toEqual([value, shown]);
+        expect((await state()).property).toBe(value);
     }
-    // That click may as well be on a button that sends what is chosen.
-    await property.fill('28');
-    await page.getByLabel('Filter').focus();
-    expect((await state()).property).toBe(28);
-    // On its way there the pointer crosses the list; and what was only searched for is not meant yet.
-    await property.fill('property 3');
-    await page.getByRole('option', { name: 'Property 31' }).hover();
-    await page.getByLabel('Filter').focus();
-    expect((await state()).property).toBe(3);
-    await property.fill('pres');
-    await page.getByLabel('Filter').focus();
-    expect([(await state()).property, await property.inputValue()]).toEqual([3, 'Property 3']);
-    await property.fill('nonsense');
-    await press('Escape', '8', '5', 'Enter');
-    expect(await property.inputValue()).toBe('Present Value');
+    // Whoever only passes through changes nothing.
+    await property.click();
+    await press('Tab');
+    expect(await state()).toMatchObject({ property: 85 });
+});
+
+test('typed text in a list is settled, or nothing is sent until it is', async () => {
+    const device = page.getByLabel('Device', { exact: true });
+    const ways = {
+        elsewhere: () => page.getByLabel('Filter').click(),
+        Submit: () => button('Submit').click(),
+        Tab: () => press('Tab'),
+        Enter: () => press('Enter'),
+        'Control+Enter': () => press('Control+Enter'),
+        Escape: () => press('Escape'),
+        'another window': () =>
+            device.evaluate(input => {
+                document.hasFocus = () => false;
+                input.dispatchEvent(new FocusEvent('blur'));
+                document.hasFocus = () => true;
+                window.dispatchEvent(new FocusEvent('focus'));
+            }),
+    };
+    const reached: Record<string, string[]> = {};
+    await button('Connect').click();
+    for (const typed of ['1202 - chiller', '1202', '10.91.0.16', 'chill', '12', '7', '999', '']) {
+        reached[typed] = [];
+        for (const leave of Object.values(ways)) {
+            await button('Start over').click();
+            await device.click();
+            await device.fill(typed);
+            await leave();
+            await button('Submit').click();
+            const { sentTo } = await state();
+            reached[typed].push(String(sentTo || 'nobody'));
+            if (sentTo) continue;
+            await hasFocus(device);
+            expect(await device.inputValue()).toBe(typed);
+        }
+    }
+    const nobody = ['nobody', 'nobody', 'nobody', 'nobody', 'nobody', '/1201', 'nobody'];
+    const chiller = ['/1202', '/1202', '/1202', '/1202', '/1202', '/1201', '/1202'];
+    expect(reached).toEqual({
+        '1202 - chiller': chiller,
+        '1202': chiller,
+        '10.91.0.16': chiller,
+        chill: ['nobody', 'nobody', '/1202', '/1202', 'nobody', '/1201', 'nobody'],
+        '12': nobody,
+        '7': nobody,
+        '999': nobody,
+        '': nobody,
+    });
+});
+
+test('held text stays until Escape or another choice, and says so', async () => {
+    await button('Connect').click();
+    const device = page.getByLabel('Device', { exact: true });
+    const problem = page.getByText("This isn't the name or number of one entry.");
+    const isHeld = async () => [await device.inputValue(), await device.getAttribute('aria-invalid')];
+    async function hold(): Promise<void> {
+        await device.fill('999');
+        await page.getByLabel('Filter').click();
+        expect(await isHeld()).toEqual(['999', 'true']);
+    }
+    await hold();
+    expect(await problem.innerText()).toContain('Escape goes back to “1201 - Boiler”.');
+    await shot('held');
+
+    // Another field's Enter sends nothing either. It unfolds the section.
+    await button('Target').click();
+    await page.getByLabel('Filter').press('Enter');
+    await hasFocus(device);
+    expect(await state()).toMatchObject({ sent: 0, target: true });
+    await press('Shift+Tab', 'Tab', 'Tab');
+    expect(await isHeld()).toEqual(['999', 'true']);
+    await device.click();
+    await page.locator('.k-field', { has: device }).locator('.k-icon').click();
+    await button('Submit').click();
+    expect(await isHeld()).toEqual(['999', 'true']);
+
+    // The dialog's own Escape is the next one.
+    await press('Escape');
+    expect([await isHeld(), await problem.count(), await dialogs()]).toEqual([['1201 - Boiler', null], 0, ['Form']]);
+
+    await hold();
+    await button('Find 999').click();
+    await button('Submit').click();
+    expect([await isHeld(), await state()]).toMatchObject([['999', 'true'], { device: '/1201', sent: 0 }]);
+    await press('Tab');
+    expect(await state()).toMatchObject({ device: '/999' });
+
+    await device.fill('99');
+    await page.getByLabel('Filter').click();
+    await button('Start over').click();
+    expect(await isHeld()).toEqual(['1201 - Boiler', null]);
 });
 
 test('Enter on a list never sends the form around it, and acts once however long it is held', async () => {

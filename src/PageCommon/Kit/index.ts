@@ -44,6 +44,7 @@ export { default as KitTreeRow } from './KitTreeRow.vue';
 export { default as KitVirtualList } from './KitVirtualList.vue';
 export * from './DialogKeyboard';
 export * from './DoubleClicks';
+export { KeepHeldTexts } from './HeldText';
 export * from './Keys';
 export * from './ToastRoom';
 export * from './Tooltips';

@@ -83,25 +83,36 @@ it('moves no device in its open list when a scan finds another', async () => {
     expect(field.element.value).toBe('30');
 });
 
-it('sends nothing by the click that ends the typing of a device which the list lacks', async () => {
+it('holds a device that the list lacks until another is chosen, also while its user looks for it on another page', async () => {
     deviceTree.InsertDevice(DEVICE, 1200);
-    deviceTree.InsertDevice('/IP/10.0.0.12:47808/0//11201', 11201);
     onTestFinished(() => deviceTree.Clear());
     const { window, button, tasks } = Open('SendReinitializeDevice', { reinitializedStateOfDevice: 1 });
-    const field = window.get<HTMLInputElement>('[data-field=destinationDevice] input');
-    document.body.append(field.element.getRootNode());
-    const click = async () => {
-        await button('Send request').trigger('mousedown');
-        field.element.blur();
-        button('Send request').element.dispatchEvent(new MouseEvent('click', { detail: 1, bubbles: true }));
+    document.body.append(window.element.getRootNode());
+    const field = () => window.get<HTMLInputElement>('[data-field=destinationDevice] input');
+    const type = (text: string) => {
+        field().element.focus();
+        return field().setValue(text);
+    };
+    const leave = async () => {
+        field().element.blur();
         await flushPromises();
-        return [tasks().length, window.text().includes('Nothing was sent')];
+        await button('Send request').trigger('click');
     };
     await flushPromises();
-    field.element.focus();
-    await field.setValue('1201');
-    expect(await click()).toEqual([0, true]);
-    expect(await click()).toEqual([1, false]);
+    await type('1201');
+    await leave();
+    expect(window.text()).toContain('Escape goes back to “1200 (by its address)”.');
+    const nav = window.getComponent(KitSideNav as never as typeof CommandCatalog).vm;
+    for (const page of ['SendWhoIs', 'SendReinitializeDevice']) {
+        nav.$emit('update:modelValue', page);
+        await flushPromises();
+        expect(field().element.value).toBe(page === 'SendWhoIs' ? '' : '1201');
+    }
+    await leave();
+    expect(tasks()).toEqual([]);
+
+    await type('1200');
+    await leave();
     expect(tasks()[0]?.parameters.networkKey).toContain('10.0.0.11:');
 });
 

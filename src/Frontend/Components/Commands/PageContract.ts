@@ -15,6 +15,8 @@ export interface CommandPageProps {
     envelopeProblem: string;
     /** Whether the view holds anything of its user's. Its page then keeps its target. */
     tellInUse: (isInUse: boolean) => void;
+    /** As Ctrl+Enter does, with all that may hold the button back. */
+    pressSend: () => void;
     generateRequestId: () => string;
     /** Called right after each push, it gives the request its card. */
     registerSentRequest: (commandName: string, requestId: string, action: TaskAction, parameters: TaskParameters) => void;

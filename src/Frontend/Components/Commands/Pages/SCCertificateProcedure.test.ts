@@ -34,6 +34,7 @@ async function show(history: ScCertificateProgressMessage[] = [], more: object =
             actions: { close() {}, send: () => true },
             envelopeProblem: '',
             tellInUse: () => undefined,
+            pressSend: () => undefined,
             generateRequestId: () => `r${++requests}`,
             registerSentRequest: (...card: unknown[]) => void cards.push(card),
             ...more,

@@ -1,0 +1,32 @@
+import { expect, it } from 'vitest';
+import { NamedOption } from './OptionNames';
+
+const options = [
+    { label: '5 - Pump (2)', note: '10.91.0.12:47808' },
+    { label: '12 - Boiler  [east]', note: '7 / 10.91.0.13:47808' },
+    { label: '120', note: '10.91.0.14:47808' },
+    { label: '7 - Fan', note: '10.91.0.15:47808' },
+    { label: '7 - Fan', note: 'wss://10.91.0.16:4443' },
+    { label: '4001 (this Brindor)' },
+    { label: 'Present Value (85)' },
+    { label: 'Priority (86)', disabled: true },
+    { label: 'Analog Input 3 (Supply)' },
+].map((option, value) => ({ ...option, value }));
+
+it.each([
+    [
+        'whole labels',
+        { '5 - pump (2)': 0, ' 12 - Boiler [East] ': 1, '120': 2, 'present value (85)': 6, 'analog input 3 (supply)': 8 },
+    ],
+    ['names', { 'pump (2)': 0, 'boiler [east]': 1, 'present value': 6 }],
+    ['numbers', { '5': 0, '12': 1, '4001': 5, '85': 6 }],
+    ['IP addresses', { '10.91.0.12': 0, '10.91.0.12:47808': 0, '10.91.0.13': 1 }],
+    [
+        'no single entry',
+        ['', '1', '2', '3', '47808', '.*', 'pump', 'present', '7', 'fan', '7 - fan', '10.91.0', '10.91.0.1', '86'],
+    ],
+])('knows entries by %s', (_, named) => {
+    const expected = Array.isArray(named) ? Object.fromEntries(named.map(text => [text, undefined])) : named;
+    const found = Object.keys(expected).map(text => [text, NamedOption(options, text)?.value]);
+    expect(Object.fromEntries(found)).toEqual(expected);
+});
