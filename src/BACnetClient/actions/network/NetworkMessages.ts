@@ -19,8 +19,8 @@ function namedNetwork(fields: TaskFields, field: string): number {
 }
 
 function requireLocalNetwork({ fields, context }: ActionRun, refusal: string): void {
-    const { destinationNetwork, destinationAddress } = TargetOf(fields.given.networkKey, context);
-    if (destinationNetwork !== 0 || destinationAddress.length > 0) Refuse(`${refusal}; send it on the local network only.`);
+    if (TargetOf(fields.given.networkKey, context).destinationNetwork !== 0)
+        Refuse(`${refusal}; send it on the local network only.`);
 }
 
 export const SendWhoIsRouterToNetwork = UnconfirmedAction('SendWhoIsRouterToNetwork', {

@@ -217,6 +217,6 @@ export const localBroadcast = destination<[...Connection, port: number]>({
 });
 /** For messages that no router passes on. */
 export const A7Local = made([A7], ({ to }) => {
-    if (to.network !== 0 || to.address.length > 0) throw new EncodeError('The message is never routed.');
+    if (to.network !== 0) throw new EncodeError('The message is never routed.');
     return { to };
 });
