@@ -76,6 +76,8 @@ export function OpenCommands(node: string, more: object = {}) {
     const captionOf = (row: Element) => row.querySelector('label')?.textContent ?? '';
     const rowOf = (caption: string) => all('.k-form-row').find(row => captionOf(row) === caption)!;
 
+    const broadcastSwitch = () => all<HTMLButtonElement>('[role=switch]').find(each => each.textContent.trim() === 'Broadcast');
+
     async function choose(list: ComponentInternalInstance | undefined, value: unknown): Promise<boolean> {
         const options = (list?.props.options ?? []) as { value: unknown }[];
         const option = options.find(each => String(each.value) === String(value));
@@ -200,10 +202,17 @@ export function OpenCommands(node: string, more: object = {}) {
             all('.k-bar .k-chip')
                 .find(chip => chip.querySelector('b')?.textContent === label)
                 ?.textContent.slice(label.length),
+        /** What the page says of its request and, in the headings of its sections, of the destination. */
+        says(label: string): string | undefined {
+            const pairs = [...all('header dl > div'), ...all('[data-command] .k-chip')];
+            const pair = pairs.find(each => each.firstElementChild?.textContent === label);
+            return pair?.textContent.slice(label.length);
+        },
+        isBroadcastOn: () => broadcastSwitch()?.getAttribute('aria-checked') === 'true',
         /** False where the page can't. */
-        async turnBroadcastOn(): Promise<boolean> {
-            const toggle = all<HTMLButtonElement>('[role=switch]').find(each => each.textContent.trim() === 'Broadcast');
-            if (toggle?.getAttribute('aria-checked') === 'false') toggle.click();
+        async turnBroadcast(isOn: boolean): Promise<boolean> {
+            const toggle = broadcastSwitch();
+            if (toggle?.getAttribute('aria-checked') === String(!isOn)) toggle.click();
             await flushPromises();
             return Boolean(toggle && !toggle.disabled);
         },

@@ -4,8 +4,9 @@
  */
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { EncodeConnectionString } from '../../src/Common/NetworkKey';
-import { BACNET_COMMAND_DEFINITIONS, type CommandDefinition } from '../../src/Frontend/Common/Commands';
+import { BACNET_COMMAND_DEFINITIONS, SendsToOneDevice, type CommandDefinition } from '../../src/Frontend/Common/Commands';
 import { deviceTree } from '../../src/Frontend/stores/DeviceTreeDatabase';
+import { ReachOf } from './FrameReach';
 import { BroughtFor, OpenCommands, StandOn, type CommandsWindow } from './CommandsWindow';
 
 // These take more time than all the rest. A list is still chosen from, and the cards change no request.
@@ -106,6 +107,26 @@ function changeOf(before: readonly string[], after: readonly string[]): string {
     return lost.length + found.length === 0 ? '' : `wanted "${lost.join(', ')}", had "${found.join(', ')}"`;
 }
 
+/** As `ReachOf` tells it. */
+function reachSaidBy(window: CommandsWindow, network: keyof typeof SITES): string {
+    if (!window.says('To')) return NOBODY;
+    const isForOne = window.says('To') === 'One device';
+    const station = isForOne ? window.field(network === 'SC' ? 'destinationAddress' : 'connectionString') : 'everyone';
+    const isForAllNetworks = window.says('Destination') === 'All networks (65535)';
+    return [station, isForAllNetworks ? '65535' : window.says('Routed to')].filter(Boolean).join(' ');
+}
+
+/** Whom a page reaches that was opened on the device, with its broadcast off and on. */
+function reachesFrom(device: string, { name, fieldOverrides, defaultParameters }: CommandDefinition) {
+    const { type, connection, network, address } = partsOf(device);
+    const isRouted = network > 0 && !fieldOverrides.destinationNetwork?.readOnlyReason;
+    const off = [type === 'SC' ? address : connection, isRouted && `${network} / ${address}`].filter(Boolean).join(' ');
+    const isForAllNetworks = defaultParameters.destinationNetwork === 65535;
+    const own = isForAllNetworks ? 'everyone 65535' : 'everyone';
+    const on = OPEN_ON_BROADCAST.includes(name) ? own : isRouted ? `everyone ${network} / FF` : 'everyone';
+    return { off: off || NOBODY, on };
+}
+
 interface Trial {
     page: CommandDefinition;
     site: (typeof SITES)[keyof typeof SITES];
@@ -117,9 +138,13 @@ interface Trial {
 }
 
 /** Drives each page that the network has in a window of its own. */
-async function faultsOn(network: keyof typeof SITES, drive: (trial: Trial) => Promise<CommandsWindow>): Promise<string[]> {
+async function faultsOn(
+    network: keyof typeof SITES,
+    drive: (trial: Trial) => Promise<CommandsWindow>,
+    isTried: (page: CommandDefinition) => boolean = () => true,
+): Promise<string[]> {
     const faults: string[] = [];
-    const pages = BACNET_COMMAND_DEFINITIONS.filter(
+    const pages = BACNET_COMMAND_DEFINITIONS.filter(isTried).filter(
         ({ sections, sendDisabledReason, lockedNetworkType }) =>
             sections.includes('networkTarget') && !sendDisabledReason && (lockedNetworkType ?? network) === network,
     );
@@ -237,9 +262,41 @@ describe.each(['IP', 'MSTP', 'SC'] as const)('on %s, each page', network => {
             await window.select(page);
             await window.fill(page, TYPED_INSTANCE);
             await expectSent(window, orEverybody(page, NOBODY), 'opened without a device');
-            if (await window.turnBroadcastOn()) await expectSent(window, EVERYBODY, 'told to broadcast');
+            if (await window.turnBroadcast(true)) await expectSent(window, EVERYBODY, 'told to broadcast');
             return window;
         });
+        expect(faults).toEqual([]);
+    });
+
+    it('reaches whom it names, with its broadcast switched off and on again', async () => {
+        const faults = await faultsOn(
+            network,
+            async ({ page, site, note }) => {
+                let window!: CommandsWindow;
+                for (const device of ['', site.selected, site.far]) {
+                    window?.close();
+                    window = OpenCommands(device);
+                    await window.select(page);
+                    await window.fill(page, TYPED_INSTANCE);
+                    const { on, off } = reachesFrom(device, page);
+                    const opensOn = OPEN_ON_BROADCAST.includes(page.name);
+                    for (const [turns, isOn] of [opensOn, !opensOn, opensOn, !opensOn].entries()) {
+                        if (turns > 0 && !(await window.turnBroadcast(isOn))) break;
+                        const { task } = await window.send();
+                        const reached = task ? ReachOf(task, network) : NOBODY;
+                        const wanted = isOn ? on : off;
+                        const said = reachSaidBy(window, network);
+                        const isRight = reached === wanted && said === wanted && window.isBroadcastOn() === isOn;
+                        note(
+                            `broadcast ${isOn ? 'on' : 'off'} from ${device || 'no device'}`,
+                            isRight ? '' : `wanted ${wanted}, said ${said}, reached ${reached}`,
+                        );
+                    }
+                }
+                return window;
+            },
+            page => !SendsToOneDevice(page),
+        );
         expect(faults).toEqual([]);
     });
 

@@ -1,7 +1,6 @@
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { any, PropertyValue } from '../../../../test/Packets';
 import type { PacketNode } from '../../../Common/Packet';
-import { EnvelopeToNetworkKey } from '../../../Common/RequestEnvelope';
 import * as Commands from '.';
 import { BuildDefaultParametersForCommand, BuildGenericCommandPayload, GetBACnetCommandDefinition, type CommandForm } from '.';
 
@@ -87,9 +86,9 @@ describe('the catalogue', () => {
 });
 
 describe('the destination', () => {
-    it.each<[CommandForm, boolean, string | false]>([
+    it.each<[CommandForm, boolean, string?]>([
         [{}, false, '/IP/255.255.255.255:47808/65535/'],
-        [{}, true, false],
+        [{}, true],
         [address, false, '/IP/10.0.0.50:47808/0/'],
         [{ connectionString: '255.255.255.255' }, false, '/IP/255.255.255.255:47808/65535/'],
         [{ connectionString: '10.0.0.50:47809', broadcast: true }, false, '/IP/255.255.255.255:47809/65535/'],
@@ -102,10 +101,14 @@ describe('the destination', () => {
         ],
         [{ networkType: 'MSTP', connectionString: 0 }, false, '/MSTP/0/0/'],
         [{ networkType: 'MSTP', connectionString: '255' }, false, '/MSTP/255/65535/'],
-        [{ networkType: 'SC', connectionString: 'hub' }, false, '/SC/hub/65535/'],
-        [{ networkType: 'SC', connectionString: 'hub', destinationAddress: '0A0B0C0D0E0F' }, false, '/SC/hub/0/0A0B0C0D0E0F'],
-    ])('%j, to one device: %s', (form, toOneDevice, key) => {
-        expect(EnvelopeToNetworkKey(Commands.BuildDestinationPickerEnvelope(form, { toOneDevice }))).toBe(key);
+        [{ networkType: 'SC', connectionString: 'hub' }, false, '/SC/(existing%20SC%20connection)/65535/'],
+        [
+            { networkType: 'SC', connectionString: 'hub', destinationAddress: '0A0B0C0D0E0F' },
+            false,
+            '/SC/(existing%20SC%20connection)/0/0A0B0C0D0E0F',
+        ],
+    ])('of a stored step with %j, to one device: %s', (form, toOneDevice, key) => {
+        expect(Commands.KeyOf(Commands.DestinationOf(form, toOneDevice))).toBe(key);
     });
 
     it('names the chosen device, not the one that the window was opened on', () => {
@@ -119,11 +122,19 @@ describe('the destination', () => {
     });
 });
 
+/** With none of the MAC addresses that stand for everyone. */
+const everyoneOn = (destinationNetwork: string): Commands.Destination => ({
+    ...{ to: 'everyone', networkType: 'IP', connectionString: '255.255.255.255:47808' },
+    ...{ destinationNetwork, destinationAddress: '' },
+});
+
 describe('the payload', () => {
     it.each<[string, CommandForm, string]>([
         ['SendNothing', {}, 'waiting for a backend wrapper'],
         ['SendGetAlarmSummary', { destinationNetwork: 5 }, 'Destination Network 5 needs a Destination Address: the MAC'],
-        ['SendWriteGroup', { destinationNetwork: 7 }, "A broadcast on one remote network isn't supported"],
+        ['SendWriteGroup', { destinationNetwork: 7 }, 'Broadcast reaches every device there.'],
+        ['SendWriteGroup', { destination: everyoneOn('') }, 'needs a Destination Network: 0 is the local'],
+        ['SendWriteGroup', { destination: everyoneOn('2001') }, 'No address stands for every device on network 2001'],
         ['SendGetAlarmSummary', { connectionString: 'boiler' }, "don't make a destination"],
         ['SendGetAlarmSummary', { destinationNetwork: 65535 }, "can't go to destination network 65535"],
         ['SendDisconnectConnectionToNetwork', { networkType: 'SC', connectionString: 'hub', dnet: 5 }, 'is for one device'],

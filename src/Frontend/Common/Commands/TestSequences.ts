@@ -8,6 +8,7 @@ import { SHARED } from './Catalogue/Shared';
 import type { CommandExpectation } from './CommandExpectations';
 import type { CommandForm } from './Conditions';
 import { PlainCopy } from './Definitions';
+import { WithDestinationInFields } from './Destination';
 import { BuildGenericCommandPayload } from './Payload/GenericCommandPayload';
 import { Only, RemoveEmptyValues } from './Payload/Values';
 
@@ -146,7 +147,7 @@ export function CleanStep(step: TestStep): TestStep {
         title,
         action,
         payload,
-        ...(formParameters && { formParameters }),
+        ...(formParameters && { formParameters: WithDestinationInFields(formParameters) }),
         ...(expectation?.kind && { expectation }),
     };
     return WithPassword(clean, '');

@@ -3,7 +3,7 @@ export { CHANNEL_OBJECT_TYPE, TREND_LOG_OBJECT_TYPES } from './Catalogue/Blocks'
 export * from './CommandExpectations';
 export * from './Conditions';
 export * from './Definitions';
-export * from './DestinationPicker';
+export * from './Destination';
 export { GetFieldHelpText } from './FieldHelpText';
 export * from './FilledFrom';
 export * from './hexBytes';

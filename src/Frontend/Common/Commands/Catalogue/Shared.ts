@@ -38,7 +38,7 @@ export const SHARED = F.DefineSections({
                 F.example('e.g. 192.168.1.10:47808'),
                 'The IP address and UDP port of the device, or of the router in front of it. On MS/TP, the MAC address.',
             ),
-            F.flag('broadcast', 'Broadcast', 'Sends to every device that hears this network.'),
+            F.flag('broadcast', 'Broadcast', 'Sends to every device on the destination network.'),
         ],
     ],
     NPDU_ROUTING: [
@@ -50,7 +50,7 @@ export const SHARED = F.DefineSections({
                 'Destination Network',
                 BOUNDS.uint16,
                 F.optional,
-                'The BACnet network number: 0 is the local network, 65535 every network. Left empty it is the local network, but every network for a broadcast.',
+                'The BACnet network number: 0 is the local network, 65535 every network. Left empty it is the local network, but a broadcast needs a number.',
             ),
             F.flag('destinationNetworkBroadcast', 'All networks', 'Routers pass the request on to every network (65535).'),
             F.flag(

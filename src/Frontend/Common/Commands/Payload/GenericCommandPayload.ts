@@ -1,8 +1,9 @@
-import { DescribeBroadcastDestination, GetConfirmedApduMeta, GLOBAL_BROADCAST_NETWORK } from '../../../../Common/RequestEnvelope';
+import { DescribeBroadcastDestination, GetConfirmedApduMeta } from '../../../../Common/RequestEnvelope';
 import { isRecord } from '../../../../Common/Unknown';
 import { GetBACnetCommandDefinition, GetFieldDefinitionsForCommand } from '../BACnetCommandDefinitions';
 import { MatchesVisibleWhen, type CommandForm } from '../Conditions';
 import type { ActionConstant, CommandDefinition, CommandSurroundings } from '../Definitions';
+import { AddressOf, DestinationOf, IsRemoteNetwork } from '../Destination';
 import { ADAPTERS } from './Adapters';
 import { GetNetworkKey } from './Direct';
 import { MapValues, NormalizeParameterValue, Only, RemoveEmptyValues, type Form } from './Values';
@@ -19,14 +20,17 @@ export interface CommandPayload {
 
 export const NPDU_FIELDS_A_SEND_CAN_TAKE: readonly string[] = ['hopCount', 'npduPriority'];
 
-export function DescribeMissingNetworkKey(form: Form, isConfirmedRequest: boolean): string {
-    const network = Number(form.destinationNetwork);
-    if (network > 0 && network < GLOBAL_BROADCAST_NETWORK && String(form.destinationAddress ?? '').trim() === '') {
-        return isConfirmedRequest
-            ? `Destination Network ${network} needs a Destination Address: the MAC address of the device on that network.`
-            : `Destination Network ${network} needs a Destination Address. A broadcast on one remote network isn't supported; use 65535 to reach every network.`;
-    }
-    return "The Network Type, Connection String and destination fields don't make a destination. Check them, or pick a device.";
+export function DescribeMissingNetworkKey(form: Form, toOneDevice: boolean): string {
+    const destination = DestinationOf(form, toOneDevice);
+    const { destinationNetwork: network, destinationAddress } = AddressOf(destination);
+    if (destination.to === 'everyone' && network.trim() === '')
+        return 'A broadcast needs a Destination Network: 0 is the local network.';
+    if (!IsRemoteNetwork(network) || destinationAddress.trim() !== '')
+        return "The Network Type, Connection String and destination fields don't make a destination. Check them, or pick a device.";
+    if (destination.to === 'everyone')
+        return `No address stands for every device on network ${network}, whose MAC addresses are longer than one octet. Turn Broadcast off to send to one of them.`;
+    const needed = `Destination Network ${network} needs a Destination Address: the MAC address of the device on that network.`;
+    return toOneDevice ? needed : `${needed} Broadcast reaches every device there.`;
 }
 
 function AttachConfirmedApduMeta(parameters: CommandForm, page: CommandDefinition, form: Form): CommandForm {
@@ -41,6 +45,8 @@ function AttachNpduFieldsTheStackTakes(parameters: CommandForm, page: CommandDef
     return { ...parameters, ...MapValues(Only(form, ...editable), NormalizeParameterValue) };
 }
 
+export const SendsToOneDevice = (page: CommandDefinition): boolean => page.isConfirmedRequest || page.unicastOnly;
+
 /** The tree's object is in every form; only a page that shows it means it. */
 export const ShowsObject = (page: CommandDefinition, form: Form, stem: string) =>
     GetFieldDefinitionsForCommand(page.name).some(
@@ -49,7 +55,7 @@ export const ShowsObject = (page: CommandDefinition, form: Form, stem: string) =
 
 function describeTooWide({ isConfirmedRequest, unicastOnly }: CommandDefinition, form: Form, networkKey?: string): string {
     if (isConfirmedRequest) return DescribeBroadcastDestination(networkKey);
-    // On BACnet/SC the key of a broadcast still holds the address of the device.
+    // On BACnet/SC a stored step may hold the address of a device beside its broadcast.
     const isTooWide = unicastOnly && (form.broadcast === true || DescribeBroadcastDestination(networkKey));
     return isTooWide ? 'This message is for one device. Pick it, or enter its address.' : '';
 }
@@ -68,18 +74,14 @@ export function BuildGenericCommandPayload(
     }
     const adapter = ADAPTERS[page.payloadAdapter];
     const stem = adapter.objectStem ?? 'object';
-    const networkKey = GetNetworkKey(
-        form,
-        page.isConfirmedRequest || page.unicastOnly,
-        ShowsObject(page, form, stem) ? stem : null,
-    );
+    const toOneDevice = SendsToOneDevice(page);
+    const networkKey = GetNetworkKey(form, toOneDevice, ShowsObject(page, form, stem) ? stem : null);
     const parameters = RemoveEmptyValues({ ...adapter.parameters(form, page), networkKey });
     const eventNameConstant = adapter.action?.(form) ?? page.backendEvent;
-    const hasConnection = String(form.connectionString ?? '').trim() !== '';
     const reason =
         adapter.refusal?.(form) ||
         page.sendDisabledReason ||
-        (hasConnection && !networkKey ? DescribeMissingNetworkKey(form, page.isConfirmedRequest) : '') ||
+        (networkKey ? '' : DescribeMissingNetworkKey(form, toOneDevice)) ||
         page.crossFieldCheck?.(form, surroundings) ||
         describeTooWide(page, form, networkKey);
     if (reason) return { canSend: false, reason, eventNameConstant, parameters };

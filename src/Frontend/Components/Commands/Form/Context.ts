@@ -1,7 +1,7 @@
 import { networkKeyDecoder } from '../../../../Common/NetworkKey';
 import { NetworkOf } from '../../../../Common/Networks';
 import { OBJECT_TYPE } from '../../../../Enumerations/Identifiers';
-import type { CommandForm } from '../../../Common/Commands';
+import { DestinationOf, type CommandForm } from '../../../Common/Commands';
 import { ObjectTypeTitle } from '../../../Common/Wording/PropertyNames';
 import { textOf } from '../../../Common/Wording/Words';
 import { IsSameDevice } from './Destination';
@@ -48,8 +48,7 @@ const OBJECT = ['objectType', 'objectInstance', 'monitoredObjectType', 'monitore
 /** Where the page sends to, be it a broadcast, takes the place of the node that the window was opened on. */
 export function ShownContext(context: CommandForm | undefined, form: CommandForm): CommandForm | undefined {
     const { physicalLayer, ...device } = networkKeyDecoder.GetNetworkObject(textOf(form.destinationDevice));
-    // On BACnet/SC a broadcast leaves the device's address in the form.
-    const isForNode = !form.broadcast && IsSameDevice(form, context ?? {});
+    const isForNode = IsSameDevice(DestinationOf(form, true), context ?? {});
     if (physicalLayer && !isForNode) return { ...device, networkType: physicalLayer, objectType: null };
     if (!context?.connectionString) return context;
     if (!isForNode) {

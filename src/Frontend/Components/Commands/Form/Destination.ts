@@ -1,14 +1,24 @@
 import { LIMITED_BROADCAST_ADDRESS } from '../../../../Common/Ipv4';
-import { DEFAULT_IP_PORT, networkKeyDecoder } from '../../../../Common/NetworkKey';
+import { DEFAULT_IP_PORT, networkKeyDecoder, type NetworkTypeName } from '../../../../Common/NetworkKey';
 import { EXISTING_SC_CONNECTION } from '../../../../Common/Networks';
-import { GLOBAL_BROADCAST_NETWORK } from '../../../../Common/RequestEnvelope';
+import { DescribeBroadcastDestination, GLOBAL_BROADCAST_NETWORK } from '../../../../Common/RequestEnvelope';
 import { ApplicationSettings } from '../../../bridge';
-import { BuildDestinationPickerDestination, type CommandDefinition, type CommandForm } from '../../../Common/Commands';
+import {
+    AddressOf,
+    DeviceAt,
+    IsRemoteNetwork,
+    KeyOf,
+    LOCAL_NETWORK,
+    SendsToOneDevice,
+    type Address,
+    type CommandDefinition,
+    type CommandForm,
+    type Destination,
+} from '../../../Common/Commands';
 import { textOf } from '../../../Common/Wording/Words';
+import { deviceTree } from '../../../stores/DeviceTreeDatabase';
 
-/** The rules that keep the destination fields of a form in step. Each changes the form that it is given. */
-
-export const MSTP_BROADCAST = '255';
+/** The fields that show where a page sends to, and what follows from a change of one of them. */
 
 export const FIELDS_LOCKED_BY_DEVICE_SELECTION: ReadonlySet<string> = new Set([
     'networkType',
@@ -20,125 +30,164 @@ export const FIELDS_LOCKED_BY_DEVICE_SELECTION: ReadonlySet<string> = new Set([
     'destinationAddress',
 ]);
 
-/** A ready key, which an opener may bring, goes before them all. */
+/** A ready key, which an opener may bring, names a device too. */
 export const DESTINATION_KEYS: ReadonlySet<string> = new Set([
     'networkKey',
     'destinationDevice',
     ...FIELDS_LOCKED_BY_DEVICE_SELECTION,
 ]);
 
-const NO_BROADCAST = { broadcast: false, destinationNetworkBroadcast: false, destinationNetworkAll: false };
+const THIS_NETWORK = { destinationNetwork: String(LOCAL_NETWORK), destinationAddress: '' };
 
-export const SendsToOneDevice = (page: CommandDefinition): boolean => page.isConfirmedRequest || page.unicastOnly;
+/** Nothing else writes these fields. */
+export function Show(form: CommandForm, destination: Destination): void {
+    const address = AddressOf(destination);
+    delete form.networkKey;
+    Object.assign(form, address, {
+        destination,
+        destinationDevice: destination.to === 'device' ? destination.key : '',
+        broadcast: destination.to === 'everyone',
+        destinationNetworkBroadcast: Number(address.destinationNetwork) === GLOBAL_BROADCAST_NETWORK,
+        destinationNetworkAll: false,
+    });
+}
 
 /** Any other page begins with one device: it takes a tick to reach them all from there. */
 export const OpensOnBroadcast = (page: CommandDefinition): boolean =>
     !SendsToOneDevice(page) && page.defaultParameters.broadcast === true;
 
-/** Where the form's request goes, with the empty fields read as the payload reads them. */
-export const EffectiveDestination = (page: CommandDefinition, form: CommandForm) =>
-    BuildDestinationPickerDestination(form, { toOneDevice: SendsToOneDevice(page) });
+/** Its user can't turn the broadcast off. */
+export const OnlyBroadcasts = (page: CommandDefinition): boolean => Boolean(page.fieldOverrides.broadcast?.readOnlyReason);
 
-export function IsBroadcastConnection({ networkType, connectionString }: { networkType?: unknown; connectionString?: unknown }) {
-    const text = textOf(connectionString);
-    return text.split(':')[0] === LIMITED_BROADCAST_ADDRESS || (networkType === 'MSTP' && text === MSTP_BROADCAST);
+export const Nowhere = (networkType: NetworkTypeName): Destination => ({
+    to: 'address',
+    networkType,
+    connectionString: networkType === 'SC' ? EXISTING_SC_CONNECTION : '',
+    destinationNetwork: '',
+    destinationAddress: '',
+});
+
+export function AddressOfNode(node: CommandForm, networkType: NetworkTypeName): Destination {
+    if (!node.networkType) return Nowhere(networkType);
+    const { connectionString, destinationNetwork, destinationAddress } = node;
+    return {
+        to: 'address',
+        networkType: node.networkType as NetworkTypeName,
+        connectionString: node.networkType === 'SC' ? EXISTING_SC_CONNECTION : textOf(connectionString),
+        destinationNetwork: textOf(destinationNetwork),
+        destinationAddress: textOf(destinationAddress),
+    };
 }
 
-/** On BACnet/SC there is no connection string to fill in, and a request without an address goes to everybody. */
-export function HasDestination(form: CommandForm): boolean {
-    if (form.networkType !== 'SC') return textOf(form.connectionString).trim() !== '';
-    const isBroadcast = form.broadcast || form.destinationNetworkBroadcast || Number(form.destinationNetwork) > 0;
-    return Boolean(isBroadcast || textOf(form.destinationAddress).trim());
+/** Of BACnet/SC, where the connection is the same for all, only the rest counts. */
+export const IsNowhere = ({ networkType, connectionString, destinationNetwork, destinationAddress }: Address): boolean =>
+    (networkType === 'SC' || !connectionString.trim()) && !Number(destinationNetwork) && !destinationAddress.trim();
+
+const BROADCAST_CONNECTIONS: Record<NetworkTypeName, () => string> = {
+    // A limited broadcast leaves on the adapter's own port.
+    IP: () => `${LIMITED_BROADCAST_ADDRESS}:${Number(ApplicationSettings.settings.network.BACnetIP.udp_port) || DEFAULT_IP_PORT}`,
+    MSTP: () => '255',
+    SC: () => EXISTING_SC_CONNECTION,
+};
+
+/** None where the network's MAC addresses are longer than one octet: `known` is one of them. */
+function everyonesAddress(network: string, known: string): string {
+    const connections = Object.values(deviceTree.GetDatabase()).map(({ _meta }) => _meta);
+    const connection = connections.find(({ destinationNetwork }) => destinationNetwork === Number(network));
+    const address = known || (connection && networkKeyDecoder.GetDestinationAddress(connection.path)) || '';
+    return address.replace(/^0x|[\s:-]/gi, '').length > 2 ? '' : 'FF';
 }
 
-/** Several devices may share an address: one that was chosen has its instance. */
-export function IsSameDevice(destination: CommandForm, node: CommandForm): boolean {
-    const instance = networkKeyDecoder.GetDeviceInstance(textOf(destination.destinationDevice));
-    if (instance !== false && instance !== Number(node.deviceInstance)) return false;
-    const addressOf = ({ networkType, connectionString, destinationNetwork, destinationAddress }: CommandForm) =>
-        [networkType, networkType === 'SC' ? '' : connectionString, Number(destinationNetwork ?? 0), destinationAddress]
-            .map(textOf)
-            .join('/');
-    return addressOf(destination) === addressOf(node);
-}
+/** Everyone on one network, or on all. `known`: the MAC address of a device there. */
+export const Everyone = (networkType: NetworkTypeName, destinationNetwork: string, known = ''): Destination => ({
+    to: 'everyone',
+    networkType,
+    connectionString: BROADCAST_CONNECTIONS[networkType](),
+    destinationNetwork,
+    destinationAddress: IsRemoteNetwork(destinationNetwork) ? everyonesAddress(destinationNetwork, known) : '',
+});
 
-/** The key holds all of the address, so a device that has left the tree meanwhile is still reached. */
-export function ApplyChosenDevice(form: CommandForm): boolean {
-    const device = networkKeyDecoder.GetNetworkObject(textOf(form.destinationDevice));
-    if (!device.physicalLayer) return false;
-    Object.assign(form, NO_BROADCAST, {
-        networkType: device.physicalLayer,
-        connectionString: device.connectionString || '',
-        destinationNetwork: device.destinationNetwork,
-        destinationAddress: device.destinationAddress || '',
-    });
-    return true;
-}
+const isSameAddress = (one: Address, other: Address) =>
+    (['connectionString', 'destinationNetwork', 'destinationAddress'] as const).every(part => one[part] === other[part]);
 
-/** A route comes back only with its connection: behind another address it would name another device. */
-function returnTo(home: CommandForm, form: CommandForm): void {
-    if (home.networkType !== form.networkType) return;
-    form.connectionString ||= home.connectionString;
-    if (form.networkType !== 'SC' && form.connectionString !== home.connectionString) return;
-    form.destinationNetwork = home.destinationNetwork;
-    form.destinationAddress = home.destinationAddress;
-}
-
-/** Takes every kind of broadcast out of the form. */
-export function EndBroadcast(form: CommandForm): void {
-    const isEveryNetwork = textOf(form.destinationNetwork) === String(GLOBAL_BROADCAST_NETWORK);
-    const isEveryDevice = IsBroadcastConnection(form);
-    Object.assign(form, NO_BROADCAST, isEveryDevice && { connectionString: '' }, isEveryNetwork && { destinationNetwork: '' });
+/** Typed, an address may be everybody's too. That is none to come back to, nor to take along to another page. */
+export function IsForMany(destination: Destination): boolean {
+    const key = KeyOf(destination);
+    return key !== undefined && DescribeBroadcastDestination(key) !== '';
 }
 
 /** A page that broadcasts by nature opens on its own broadcast, whatever follows the user. */
-export function StartBroadcast(form: CommandForm, { defaultParameters }: CommandDefinition): void {
-    const isMstp = form.networkType === 'MSTP';
-    Object.assign(form, isMstp && { connectionString: MSTP_BROADCAST }, {
-        destinationDevice: '',
-        broadcast: !isMstp,
-        destinationNetwork: defaultParameters.destinationNetwork,
-        destinationNetworkBroadcast: defaultParameters.destinationNetworkBroadcast === true,
-        destinationNetworkAll: false,
-        destinationAddress: '',
-    });
+export const OwnBroadcast = ({ defaultParameters }: CommandDefinition, networkType: NetworkTypeName): Destination =>
+    Everyone(networkType, textOf(defaultParameters.destinationNetwork));
+
+/** Several devices may share an address: one that was chosen has its instance. */
+export function IsSameDevice(destination: Destination, node: CommandForm): boolean {
+    const instance = destination.to === 'device' && networkKeyDecoder.GetDeviceInstance(destination.key);
+    if (instance !== false && instance !== Number(node.deviceInstance)) return false;
+    type Fields = Partial<Record<keyof Address, unknown>>;
+    const asText = ({ networkType, connectionString, destinationNetwork, destinationAddress }: Fields) =>
+        [networkType, networkType === 'SC' ? '' : connectionString, Number(destinationNetwork ?? 0), destinationAddress]
+            .map(textOf)
+            .join('/');
+    return asText(AddressOf(destination)) === asText(node);
 }
 
-/** A limited broadcast leaves on the adapter's own port. */
-const broadcastAddress = () =>
-    `${LIMITED_BROADCAST_ADDRESS}:${Number(ApplicationSettings.settings.network.BACnetIP.udp_port) || DEFAULT_IP_PORT}`;
-
-/** Fields that a switch disables hold what the switch means. */
-export function SettleDestination(form: CommandForm): void {
-    if (ApplyChosenDevice(form)) return;
-    if (form.destinationNetworkAll) Object.assign(form, { broadcast: true, destinationNetworkBroadcast: true });
-    if (form.networkType === 'SC') form.connectionString = EXISTING_SC_CONNECTION;
-    else if (form.broadcast) form.connectionString = form.networkType === 'MSTP' ? MSTP_BROADCAST : broadcastAddress();
-    if (form.destinationNetworkBroadcast)
-        Object.assign(form, { destinationNetwork: GLOBAL_BROADCAST_NETWORK, destinationAddress: '' });
+/** What a page remembers beside its destination. */
+export interface Memory {
+    /** The device or address to which it goes back when a broadcast is switched off. */
+    home: Destination;
+    /** The broadcast that was switched off, and the address that took its place: with that it comes back. */
+    broadcast?: { destination: Destination; replacedBy: Address };
 }
 
-/** A route that came with an address goes with it: behind another one it would lead elsewhere. A typed route stays. */
-function dropRoute(form: CommandForm, key: string, before: CommandForm, home: CommandForm): void {
-    const isSame = (one: unknown, other: unknown) => textOf(one) === textOf(other);
-    const isOfHome = ['connectionString', 'destinationNetwork', 'destinationAddress'].every(part =>
-        isSame(before[part], home[part]),
-    );
-    const isOfDevice = key === 'destinationDevice' && before.destinationDevice && !form.destinationDevice;
-    if (isOfDevice || (key === 'connectionString' && isOfHome))
-        Object.assign(form, { destinationNetwork: 0, destinationAddress: '' });
-}
-
-/** What follows from the user's change of one field. `home`: where the page sends to by itself. */
-export function FollowChange(form: CommandForm, key: string, before: CommandForm, home: CommandForm): void {
-    delete form.networkKey;
-    dropRoute(form, key, before, home);
-    if (key === 'broadcast' && !form.broadcast) {
-        // Aimed at one address now: "All networks" left on would have a router pass it to every device behind it.
-        EndBroadcast(form);
-        returnTo(home, form);
-    } else if ((key === 'destinationNetworkBroadcast' || key === 'destinationNetworkAll') && !form[key]) {
-        Object.assign(form, { destinationNetworkBroadcast: false, destinationNetwork: 0 });
+function switchBroadcast(now: Destination, isOn: boolean, memory: Memory): Destination {
+    if (isOn === (now.to === 'everyone')) return now;
+    const address = AddressOf(now);
+    if (!isOn) {
+        memory.broadcast = { destination: now, replacedBy: AddressOf(memory.home) };
+        return memory.home;
     }
-    SettleDestination(form);
+    if (!IsNowhere(address) && !IsForMany(now)) memory.home = now;
+    const { destination, replacedBy } = memory.broadcast ?? {};
+    // Half an address has no key, so the fields tell.
+    if (destination && replacedBy && isSameAddress(address, replacedBy)) return destination;
+    return Everyone(address.networkType, address.destinationNetwork.trim() || String(LOCAL_NETWORK), address.destinationAddress);
+}
+
+/** Where a page sends to once its user has changed that field. */
+export function Change(now: Destination, key: string, value: unknown, memory: Memory): Destination {
+    const address = AddressOf(now);
+    const aim = (parts: Partial<Address>): Destination => {
+        const next = { ...address, ...parts };
+        if (now.to === 'everyone') return Everyone(next.networkType, next.destinationNetwork);
+        const isToAllNetworks = Number(next.destinationNetwork) === GLOBAL_BROADCAST_NETWORK;
+        return {
+            ...{ to: 'address', ...next },
+            ...(next.networkType === 'SC' && { connectionString: EXISTING_SC_CONNECTION }),
+            ...(isToAllNetworks && { destinationAddress: '' }),
+        };
+    };
+    switch (key) {
+        case 'broadcast':
+            return switchBroadcast(now, value === true, memory);
+        case 'networkKey':
+        case 'destinationDevice':
+            return DeviceAt(value) ?? (now.to === 'device' ? aim(THIS_NETWORK) : now);
+        case 'destinationNetworkBroadcast':
+            return aim({ ...THIS_NETWORK, ...(value === true && { destinationNetwork: String(GLOBAL_BROADCAST_NETWORK) }) });
+        case 'connectionString': {
+            // A route that came with an address goes with it: behind another one it would lead elsewhere. A typed route stays.
+            const isAsItCame = isSameAddress(address, AddressOf(memory.home));
+            return aim({ ...(isAsItCame && THIS_NETWORK), connectionString: textOf(value) });
+        }
+        default:
+            return aim({ [key]: textOf(value) });
+    }
+}
+
+/** No router passes on what some pages send: of a device behind one they reach that router. */
+export function FitTo(page: CommandDefinition, destination: Destination): Destination {
+    const address = AddressOf(destination);
+    if (!page.fieldOverrides.destinationNetwork?.readOnlyReason || !Number(address.destinationNetwork)) return destination;
+    return { to: destination.to === 'everyone' ? 'everyone' : 'address', ...address, ...THIS_NETWORK };
 }

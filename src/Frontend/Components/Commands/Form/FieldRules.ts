@@ -3,8 +3,9 @@ import { CWIDTH_BOUNDS, IsFiniteNumber, IsPresent } from '../../../../Common/tas
 import { isRecord } from '../../../../Common/Unknown';
 import {
     DescribeHexProblem,
-    LOCAL_NETWORK,
+    DestinationOf,
     MatchesVisibleWhen,
+    SendsToOneDevice,
     type CommandDefinition,
     type CommandForm,
     type FieldDefinition,
@@ -18,7 +19,7 @@ import {
 } from '../../../Common/Validators/TypedValue';
 import { ValidateIpAddress } from '../../../Common/Validators/ValidatorBACnetParameters';
 import { textOf } from '../../../Common/Wording/Words';
-import { EffectiveDestination, HasDestination, FIELDS_LOCKED_BY_DEVICE_SELECTION } from './Destination';
+import { FIELDS_LOCKED_BY_DEVICE_SELECTION, IsNowhere } from './Destination';
 
 /** Whether a field is shown, can be edited, is missing or is wrong: all follows from the page and its form. */
 
@@ -39,9 +40,8 @@ const DISABLED_WHEN: Partial<Record<string, (state: PageState) => unknown>> = {
     broadcast: ({ page }) => page.isConfirmedRequest,
     connectionString: ({ form }) => form.networkType === 'SC' || form.broadcast,
     propertyArrayIndex: ({ form }) => !form.usePropertyArrayIndex,
-    destinationNetwork: ({ form }) => form.destinationNetworkBroadcast,
-    destinationAddress: ({ form }) => form.destinationNetworkBroadcast,
-    destinationNetworkBroadcast: ({ page, form }) => page.isConfirmedRequest || form.destinationNetworkAll,
+    destinationAddress: ({ form }) => form.broadcast || form.destinationNetworkBroadcast,
+    destinationNetworkBroadcast: ({ page }) => page.isConfirmedRequest,
 };
 
 const DESTINATION_PROBLEMS: Partial<Record<string, (text: string, state: PageState) => string>> = {
@@ -51,8 +51,8 @@ const DESTINATION_PROBLEMS: Partial<Record<string, (text: string, state: PageSta
         return /:0+$/.test(text) ? 'Nothing can be sent to port 0. BACnet/IP devices most often have 47808.' : '';
     },
     // Without a network the address isn't sent, and the router itself would carry the request out.
-    destinationAddress: (text, { page, form }) =>
-        text !== '' && form.networkType !== 'SC' && EffectiveDestination(page, form).dnet === LOCAL_NETWORK
+    destinationAddress: (text, { form }) =>
+        text !== '' && form.networkType !== 'SC' && !Number(form.destinationNetwork)
             ? 'Needs a Destination Network. Leave it empty for a device on the local network.'
             : '',
 };
@@ -70,10 +70,15 @@ export function IsFieldDisabled({ key, readOnlyReason }: FieldDefinition, state:
 const mayStayEmpty = ({ required, allowEmptyWhen }: FieldDefinition, state: CommandForm) =>
     !required || (!!allowEmptyWhen && MatchesVisibleWhen(allowEmptyWhen, state));
 
+function isForNobody({ page, form }: PageState): boolean {
+    const destination = DestinationOf(form, SendsToOneDevice(page));
+    return destination.to === 'address' && IsNowhere(destination);
+}
+
 /** What the user can't edit is neither missing nor wrong: nothing could be done about it. */
 export function IsFieldMissing(field: FieldDefinition, state: PageState): boolean {
     const value = state.form[field.key];
-    if (field.key === 'destinationDevice' && state.form.networkType === 'SC') return !HasDestination(state.form);
+    if (field.key === 'destinationDevice' && state.form.networkType === 'SC') return isForNobody(state);
     if (mayStayEmpty(field, state.form) || IsFieldDisabled(field, state)) return false;
     if (field.inputType === 'checkbox') return value !== true;
     return field.inputType === 'list' ? RowsOf(value).length === 0 : !IsPresent(value);

@@ -1,33 +1,41 @@
-import { GLOBAL_BROADCAST_NETWORK } from '../../../../Common/RequestEnvelope';
+import { networkKeyDecoder } from '../../../../Common/NetworkKey';
+import { DescribeBroadcastDestination, GLOBAL_BROADCAST_NETWORK } from '../../../../Common/RequestEnvelope';
 import { IsPresent } from '../../../../Common/taskParameters';
-import { GetCommandClause } from '../../../Common/Commands';
+import { DestinationOf, GetCommandClause, KeyOf, SendsToOneDevice } from '../../../Common/Commands';
 import { textOf } from '../../../Common/Wording/Words';
 import { FormatDestination, WithoutEmptyChips, type Chip } from './Context';
-import { EffectiveDestination, HasDestination, IsBroadcastConnection, SendsToOneDevice } from './Destination';
 import type { PageState } from './FieldRules';
 
-/** What the page says about its request. Where it goes is read as the payload reads it, never from the switches alone. */
+/** What the page says about its request. Where it goes is read from the key that it gets, never from the switches. */
 
-function modeOf({ page, form }: PageState): string {
-    if (page.isConfirmedRequest) return '';
-    if (form.destinationDevice) return 'Device';
-    return form.broadcast || IsBroadcastConnection(form) ? 'Broadcast' : 'Direct';
+function targetOf({ page, form }: PageState) {
+    const destination = DestinationOf(form, SendsToOneDevice(page));
+    const key = KeyOf(destination);
+    return key ? { to: destination.to, key, isBroadcast: DescribeBroadcastDestination(key) !== '' } : undefined;
 }
 
-function routingOf({ page, form }: PageState): Record<string, string> {
-    const { dnet, dadr } = EffectiveDestination(page, form);
-    // An empty network means all of them, but not where the request goes nowhere yet.
-    if (dnet === GLOBAL_BROADCAST_NETWORK) return HasDestination(form) ? { Destination: 'All networks (65535)' } : {};
-    const routed = FormatDestination(dnet, dadr);
+function modeOf(state: PageState): string {
+    const target = targetOf(state);
+    if (!target || state.page.isConfirmedRequest) return '';
+    if (target.to === 'device') return 'Device';
+    return target.isBroadcast ? 'Broadcast' : 'Direct';
+}
+
+function routingOf(state: PageState): Record<string, string> {
+    const target = targetOf(state);
+    if (!target) return {};
+    const { destinationNetwork, destinationAddress } = networkKeyDecoder.GetNetworkObject(target.key);
+    if (destinationNetwork === GLOBAL_BROADCAST_NETWORK) return { Destination: 'All networks (65535)' };
+    const routed = FormatDestination(destinationNetwork, destinationAddress || '');
     return routed ? { 'Routed to': routed } : { Destination: 'Local network' };
 }
 
 /** The sections that fold, each with what its heading says meanwhile. */
 const SECTION_SUMMARIES: Partial<Record<string, (state: PageState) => Record<string, unknown>>> = {
-    networkTarget: ({ page, form }) => ({
-        Network: form.networkType,
-        Connection: form.networkType === 'SC' ? '(existing connection)' : textOf(form.connectionString) || 'not set',
-        Mode: modeOf({ page, form }),
+    networkTarget: state => ({
+        Network: state.form.networkType,
+        Connection: state.form.networkType === 'SC' ? '(existing connection)' : textOf(state.form.connectionString) || 'not set',
+        Mode: modeOf(state),
     }),
     npduRouting: routingOf,
     confirmedApdu: ({ form }) => ({
@@ -42,14 +50,15 @@ export const IsCollapsibleSection = (sectionKey: string): boolean => sectionKey 
 export const GetSectionSummaryChips = (sectionKey: string, state: PageState): Chip[] =>
     WithoutEmptyChips(SECTION_SUMMARIES[sectionKey]?.(state) ?? {});
 
-function reachOf({ page, form }: PageState): string {
-    if (!page.sections.includes('networkTarget')) return '';
-    if (SendsToOneDevice(page)) return 'One device';
-    if (!HasDestination(form)) return '';
-    const destination = EffectiveDestination(page, form);
-    if (destination.dnet === GLOBAL_BROADCAST_NETWORK) return form.destinationNetworkBroadcast ? 'Broadcast' : 'Every network';
-    const isRemoteBroadcast = !!destination.dnet && /^(0x)?ff$/i.test(destination.dadr ?? '');
-    return form.broadcast || IsBroadcastConnection(destination) || isRemoteBroadcast ? 'Broadcast' : 'One device';
+function reachOf(state: PageState): string {
+    if (!state.page.sections.includes('networkTarget')) return '';
+    if (SendsToOneDevice(state.page)) return 'One device';
+    const target = targetOf(state);
+    if (!target?.isBroadcast) return target ? 'One device' : '';
+    // One router gets it, and passes it on.
+    const isByRouter =
+        target.to === 'address' && networkKeyDecoder.GetDestinationNetwork(target.key) === GLOBAL_BROADCAST_NETWORK;
+    return isByRouter ? 'Every network' : 'Broadcast';
 }
 
 export function GetCommandFacts(state: PageState): Chip[] {

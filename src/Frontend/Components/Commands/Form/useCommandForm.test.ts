@@ -3,7 +3,12 @@ import { effectScope, nextTick, shallowRef } from 'vue';
 import { PropertyValue, any } from '../../../../../test/Packets';
 import { EncodeConnectionString, networkKeyDecoder } from '../../../../Common/NetworkKey';
 import { FakeBridge } from '../../../bridge/testing';
-import { GetFieldDefinitionsForCommand, GetParameterSectionsForCommand, type CommandForm } from '../../../Common/Commands';
+import {
+    CleanStep,
+    GetFieldDefinitionsForCommand,
+    GetParameterSectionsForCommand,
+    type CommandForm,
+} from '../../../Common/Commands';
 import { BuildCommandCatalogContext } from '../../../Layout/Controller/CommandContext';
 import { ActiveNetworkType, LocalDeviceInstances } from '../../../stores/Brindor';
 import { deviceTree } from '../../../stores/DeviceTreeDatabase';
@@ -19,6 +24,7 @@ import { useCommandForm } from './useCommandForm';
 const A = '/IP/10.0.0.11:47808/0//1200';
 const B = '/IP/10.0.0.12:47808/0//1201';
 const ROUTED = '/IP/10.0.0.1:47808/5/0A/2101';
+const ON_IP_BEHIND = '/IP/10.0.0.1:47808/2001/0A5C0002BAC0/2201';
 const ON_MSTP = '/MSTP/12/0//3001';
 const ON_HUB = `/SC/${EncodeConnectionString('wss://10.0.0.2:4443/')}/0/0A2F14010001/5001`;
 const EVERYWHERE = '/IP/255.255.255.255:47808/65535';
@@ -28,7 +34,7 @@ beforeEach(() => {
     ActiveNetworkType.value = 'IP';
     LocalDeviceInstances.value = [4001, 4002];
     deviceTree.Clear();
-    for (const key of [A, B, ROUTED, ON_MSTP, ON_HUB])
+    for (const key of [A, B, ROUTED, ON_IP_BEHIND, ON_MSTP, ON_HUB])
         deviceTree.InsertDevice(key, Number(networkKeyDecoder.GetDeviceInstance(key)));
 });
 
@@ -81,7 +87,7 @@ describe('where a request goes', () => {
         ['an address without a network is local', '', ['ReadProperty', typed('10.0.0.50:47808'), 'WriteGroup'], '/IP/10.0.0.50:47808/0'],
         ['a broadcast that is switched off reaches one address', '', ['TimeSynchronization', { broadcast: false }, typed('10.0.0.1:47808')], '/IP/10.0.0.1:47808/0'],
         ['which the next page takes over', A, ['ReadProperty', 'WhatIsNetworkNumber', { broadcast: false }, typed('10.0.0.12:47808'), 'WriteProperty'], `${B}/0/1`],
-        ["the node's route is not put behind another address", ROUTED, ['WhoIs', { broadcast: false }, { destinationNetworkBroadcast: true }, typed('10.0.0.12:47808'), 'ReadProperty'], `${B}/0/1`],
+        ['but no address with all networks behind it', ROUTED, ['WhoIs', { broadcast: false }, { destinationNetworkBroadcast: true }, typed('10.0.0.12:47808'), 'ReadProperty'], `${ROUTED}/0/1`],
         ["the network's number is asked locally", ROUTED, ['ReadProperty', 'WhatIsNetworkNumber'], '/IP/255.255.255.255:47808/0'],
         ['even of a routed device', '', ['WhatIsNetworkNumber', chosen(ROUTED)], '/IP/10.0.0.1:47808/0'],
         ['and so are the routers, for their networks', ROUTED, ['WhoIsRouterToNetwork'], '/IP/255.255.255.255:47808/0'],
@@ -109,6 +115,41 @@ describe('where a request goes', () => {
         expect(typeof key === 'string' ? decodeURIComponent(String(window.key())) : window.key()).toBe(key);
     });
 
+    const toOne = { broadcast: false };
+    const toAll = { broadcast: true };
+
+    // prettier-ignore
+    it.each<[what: string, node: string, steps: Step[], key: string | undefined]>([
+        ['comes back over the address that took its place', ROUTED, ['TimeSynchronization', toOne, toAll], EVERYWHERE],
+        ['is for this network over another one, be it half typed', '', ['TimeSynchronization', toOne, typed('10.0'), toAll], '/IP/255.255.255.255:47808/0'],
+        ['is for the network that was typed', A, ['TimeSynchronization', toOne, { destinationNetwork: '7' }, { destinationAddress: '03' }, toAll], '/IP/255.255.255.255:47808/7/FF'],
+        ['gives half an address back', '', ['UnconfirmedTextMessage', typed('10.0.0.'), toAll, toOne, typed('10.0.0.9:47808')], '/IP/10.0.0.9:47808/0'],
+        ['gives no address back that is everybody\'s', A, ['UnconfirmedTextMessage', { destinationNetworkBroadcast: true }, toAll, toOne], '/IP/10.0.0.11:47808/0'],
+        ['is for nobody without a network', '', ['TimeSynchronization', { destinationNetwork: '' }], undefined],
+        ['is for nobody on a network with longer addresses', ON_IP_BEHIND, ['UnconfirmedTextMessage', toAll], undefined],
+        ['also when the number of that network is typed', '', ['TimeSynchronization', { destinationNetwork: '2001' }], undefined],
+    ])('a broadcast %s', (_what, node, steps, key) => expect(Walk(node, steps).key()).toBe(key));
+
+    it('broadcasts from the UDP port of the settings', () => {
+        FakeBridge({ settings: { network: { BACnetIP: { udp_port: 47809 } } } });
+        expect(Walk('', ['UnconfirmedTextMessage', toAll]).key()).toBe('/IP/255.255.255.255:47809/0');
+    });
+
+    it.each<[steps: Step[], destinationNetwork: unknown]>([
+        [['TimeSynchronization'], '65535'],
+        [['UnconfirmedTextMessage', toAll], '0'],
+        [['UnconfirmedTextMessage', chosen(ROUTED)], '5'],
+        // Left empty, it would be all networks there.
+        [['UnconfirmedTextMessage', typed('255.255.255.255'), { destinationNetwork: '' }], 0],
+    ])('is kept by a test step in the fields alone: %j', (steps, destinationNetwork) => {
+        const { page, form } = Walk(A, steps).state();
+        const step = CleanStep({ commandName: page.name, title: '', action: '', payload: {}, formParameters: form });
+        expect(step.formParameters).toMatchObject({ destinationNetwork });
+        expect(step.formParameters).not.toHaveProperty('destination');
+        const keyOf = (fields: CommandForm) => BuildPayload(page.name, fields).parameters.networkKey;
+        expect(keyOf(step.formParameters!)).toBe(keyOf(form));
+    });
+
     const elsewhere: Step[] = ['ReadProperty', chosen(B)];
 
     // prettier-ignore
@@ -133,8 +174,8 @@ describe('where a request goes', () => {
     it.each([
         [{ connectionString: '10.0.0.50:47808' }, 'One device', 'Local network'],
         [{ connectionString: '10.0.0.50:47808', destinationNetwork: '65535' }, 'Every network', 'All networks (65535)'],
-        [{ broadcast: true }, 'Every network', 'All networks (65535)'],
-        [{ broadcast: true, destinationNetwork: '0' }, 'Broadcast', 'Local network'],
+        [{ broadcast: true }, 'Broadcast', 'Local network'],
+        [{ broadcast: true, destinationNetwork: '65535' }, 'Broadcast', 'All networks (65535)'],
         [{ connectionString: '10.0.0.1:47808', destinationNetwork: '5', destinationAddress: 'FF' }, 'Broadcast', '5 / FF'],
     ])('says of %j what the request does', (fields, to, chip) => {
         const window = Open('', 'SendReadProperty');
@@ -201,6 +242,12 @@ describe.each(['IP', 'MSTP', 'SC'] as const)('on the next network, %s,', type =>
         expect(window.problem()).toMatch(/^Complete required fields: (Connection String|Device)$/);
         window.SetField('destinationDevice', { IP: B, MSTP: ON_MSTP, SC: ON_HUB }[type]);
         expect(window.problem()).toBe('');
+    });
+
+    it('a broadcast that was switched off before stays forgotten', async () => {
+        const window = await Leave('SendTimeSynchronization', { useSystemTime: false, broadcast: false });
+        window.SetField('broadcast', true);
+        expect(GetSectionSummaryChips('npduRouting', window.state())).toEqual([{ label: 'Destination', value: 'Local network' }]);
     });
 
     it('a page that held nothing begins anew, and so does one that can only broadcast', async () => {

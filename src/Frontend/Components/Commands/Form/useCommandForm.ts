@@ -1,21 +1,22 @@
 import { ref, shallowRef, watch } from 'vue';
-import { DescribeBroadcastDestination } from '../../../../Common/RequestEnvelope';
 import { logger } from '../../../bridge';
 import {
+    AddressOf,
     FILLED_FROM,
     GetBACnetCommandDefinition,
     GetFieldDefinitionsForCommand,
+    KeyOf,
     PlainCopy,
     type CommandDefinition,
     type CommandForm,
+    type Destination,
 } from '../../../Common/Commands';
 import { textOf } from '../../../Common/Wording/Words';
 import { ActiveNetworkType, LocalDeviceInstances } from '../../../stores/Brindor';
 import { KEPT_VIEWS } from '../PageContract';
-import { DestinationKeyOf } from '../Pages/PageDestination';
 import { BuildContextOverrides, FormatDestination, type OpeningOptions } from './Context';
 import { BuildDefaultParameterState } from './DefaultForm';
-import * as Destination from './Destination';
+import * as Destinations from './Destination';
 
 const FIRST_PAGE = 'SendWhoIs';
 /** What is typed here goes along to every page that begins anew. */
@@ -25,14 +26,14 @@ export const VIEW_IN_USE = 'viewInUse';
 
 const pick = (form: CommandForm, takes: (key: string) => boolean): CommandForm =>
     Object.fromEntries(Object.entries(form).filter(([key, value]) => value != null && takes(key)));
-const destinationIn = (form: CommandForm) => pick(form, key => Destination.DESTINATION_KEYS.has(key));
+const destinationIn = (form: CommandForm) => form.destination as Destination;
 
 interface PageForm {
     form: CommandForm;
     /** What it would hold if neither its user nor the window's opener had given it anything. */
     start: CommandForm;
-    /** Its one device, which it sends to again when a broadcast is switched off. Without one that is the last choice. */
-    home?: CommandForm;
+    /** Of a page that opens on a broadcast its home is the last choice. */
+    memory: Partial<Destinations.Memory>;
 }
 
 /** What was typed and taken back again counts as never typed. */
@@ -55,71 +56,72 @@ export function useCommandForm(opening: () => OpeningOptions) {
     const selectedCommand = shallowRef(named() ?? GetBACnetCommandDefinition(FIRST_PAGE)!);
     const parameterState = ref<CommandForm>({});
     let start: CommandForm = {};
-    let home: CommandForm | undefined;
+    let memory: PageForm['memory'] = {};
     /** The pages that hold something and are not on show. */
     const kept = new Map<CommandDefinition, PageForm>();
     /** The one device that was chosen last. That of the BBMD pages, locked to a network type, means nothing to the others. */
-    const chosen = new Map<CommandDefinition['lockedNetworkType'], CommandForm>();
-    let hasChosenHere = false;
+    const chosen = new Map<CommandDefinition['lockedNetworkType'], Destination>();
+    let chosenHere: Destination | undefined;
     let patience: CommandForm = {};
 
+    const networkOf = ({ lockedNetworkType }: CommandDefinition) => lockedNetworkType ?? ActiveNetworkType.value ?? 'IP';
+
     /** Where a page sends to that nobody has given a destination. */
-    function destinationFor({ lockedNetworkType }: CommandDefinition, node: CommandForm): CommandForm {
-        const destination = chosen.get(lockedNetworkType) ?? chosen.get(null) ?? destinationIn(node);
+    function destinationFor(page: CommandDefinition, node: CommandForm): Destination {
+        const { lockedNetworkType } = page;
+        const destination =
+            chosen.get(lockedNetworkType) ?? chosen.get(null) ?? Destinations.AddressOfNode(node, networkOf(page));
+        const { networkType, destinationNetwork } = AddressOf(destination);
         // In front of a routed device stands its router, which may be a BBMD too.
-        const isNoBbmd = lockedNetworkType !== destination.networkType || Number(destination.destinationNetwork) > 0;
-        return lockedNetworkType && isNoBbmd ? {} : destination;
+        const isNoBbmd = lockedNetworkType !== networkType || Number(destinationNetwork) > 0;
+        return lockedNetworkType && isNoBbmd ? Destinations.Nowhere(lockedNetworkType) : destination;
     }
 
     function begin(page: CommandDefinition, { context = {}, parameterOverrides = {} }: OpeningOptions): CommandForm {
         const node = BuildContextOverrides(context);
-        const destination = destinationFor(page, node);
+        const home = destinationFor(page, node);
         // What one of our own devices tells goes to another one.
         const isSender = page.sendAsFollowsTree && LocalDeviceInstances.value.includes(Number(node.deviceInstance));
-        const isNodeMeant = isSender || Destination.IsSameDevice(destination, node);
-        const object = isNodeMeant ? pick(node, key => !Destination.DESTINATION_KEYS.has(key)) : {};
+        const isNodeMeant = isSender || Destinations.IsSameDevice(home, node);
+        const object = isNodeMeant ? pick(node, key => !Destinations.DESTINATION_KEYS.has(key)) : {};
         const form = {
-            ...BuildDefaultParameterState(page, { ...object, ...destination, ...patience }, isNodeMeant ? context : {}),
+            ...BuildDefaultParameterState(page, { ...object, ...patience }, isNodeMeant ? context : {}),
             ...PlainCopy(parameterOverrides),
         };
-        if (Destination.OpensOnBroadcast(page)) Destination.StartBroadcast(form, page);
-        else Destination.EndBroadcast(form);
-        Destination.SettleDestination(form);
+        let destination = Destinations.OpensOnBroadcast(page)
+            ? Destinations.OwnBroadcast(page, AddressOf(home).networkType)
+            : home;
+        for (const [key, value] of Object.entries(parameterOverrides))
+            if (Destinations.DESTINATION_KEYS.has(key)) destination = Destinations.Change(destination, key, value, { home });
+        Destinations.Show(form, Destinations.FitTo(page, destination));
         return form;
     }
 
     function beginAsOpened(page: CommandDefinition): PageForm {
         const { commandName, parameterOverrides, context } = opening();
-        const home = Destination.OpensOnBroadcast(page) ? undefined : destinationFor(page, BuildContextOverrides(context));
-        if (page.name === commandName) {
-            const form = begin(page, { context, parameterOverrides });
-            if (form[FILLED_FROM]) form[FILLED_FROM] = PlainCopy(form);
-            return { form, start: begin(page, {}), home };
-        }
-        const form = begin(page, { context });
-        return { form, start: PlainCopy(form), home };
+        const isNamed = page.name === commandName;
+        const form = begin(page, { context, ...(isNamed && { parameterOverrides }) });
+        if (form[FILLED_FROM]) form[FILLED_FROM] = PlainCopy(form);
+        const memory = Destinations.OpensOnBroadcast(page) ? {} : { home: destinationIn(form) };
+        return { form, start: isNamed ? begin(page, {}) : PlainCopy(form), memory };
     }
 
     function enter(page: CommandDefinition): void {
         const entered = kept.get(page) ?? beginAsOpened(page);
         kept.delete(page);
-        hasChosenHere = false;
-        ({ start, home } = entered);
+        chosenHere = undefined;
+        ({ start, memory } = entered);
         selectedCommand.value = page;
         parameterState.value = { ...entered.form };
     }
 
     function leave(): void {
         const page = selectedCommand.value;
-        const left = { form: parameterState.value, start, home };
+        const left = { form: parameterState.value, start, memory };
         if (holdsSomething(page, left)) kept.set(page, left);
-        if (!hasChosenHere) return;
-        const destination = destinationIn(left.form);
-        Destination.EndBroadcast(destination);
-        const key = DestinationKeyOf(destination);
-        if (!key || DescribeBroadcastDestination(key)) return;
+        if (!chosenHere || !KeyOf(chosenHere) || Destinations.IsForMany(chosenHere)) return;
         if (!page.lockedNetworkType) chosen.clear();
-        chosen.set(page.lockedNetworkType, destination);
+        chosen.set(page.lockedNetworkType, chosenHere);
     }
 
     /** They were typed for the device that was the destination then. */
@@ -137,29 +139,18 @@ export function useCommandForm(opening: () => OpeningOptions) {
         enter(page);
     }
 
-    /** Fields that the user can't change stay as their page has them. */
-    function changeDestination(page: CommandDefinition, form: CommandForm, change: () => void): void {
-        const fixed = GetFieldDefinitionsForCommand(page.name).filter(field => field.readOnlyReason);
-        const values = Object.fromEntries(fixed.map(({ key }) => [key, form[key]]));
-        change();
-        // On BACnet/SC this is how a device on the same network is reached, and no route.
-        if (form.networkType === 'SC' && !Number(form.destinationNetwork)) delete values.destinationAddress;
-        Object.assign(form, values);
-    }
-
     /** What the pages hold stays, but its target was left with the network: until there is a new one, it can't be sent. */
     function leaveNetwork(): void {
         leave();
         chosen.clear();
         patience = {};
         for (const [page, { form }] of kept) {
-            const fresh = begin(page, {});
-            for (const key of Destination.DESTINATION_KEYS) form[key] = fresh[key];
-            changeDestination(page, form, () => Destination.EndBroadcast(form));
+            const home = Destinations.Nowhere(networkOf(page));
+            Destinations.Show(form, home);
             // A page that leaves no choice was meant for the whole of that network.
-            if (Destination.HasDestination(form)) kept.delete(page);
+            if (Destinations.OnlyBroadcasts(page)) kept.delete(page);
             // Begun anew, a page on which only a device was chosen would go to the selected one.
-            else kept.set(page, { form, start: {}, home: {} });
+            else kept.set(page, { form, start: {}, memory: { home } });
         }
         forgetPasswords();
     }
@@ -171,24 +162,20 @@ export function useCommandForm(opening: () => OpeningOptions) {
     }
 
     function SetField(key: string, value: unknown): void {
-        const before = { ...parameterState.value };
         const form = parameterState.value;
         const page = selectedCommand.value;
-        form[key] = value;
-        // A procedure has a time of its own.
-        if (PATIENCE_KEYS.includes(key) && !page.fieldOverrides[key]) patience[key] = value;
-        if (!Destination.DESTINATION_KEYS.has(key)) return;
-        hasChosenHere = true;
+        if (!Destinations.DESTINATION_KEYS.has(key)) {
+            form[key] = value;
+            // A procedure has a time of its own.
+            if (PATIENCE_KEYS.includes(key) && !page.fieldOverrides[key]) patience[key] = value;
+            return;
+        }
         forgetPasswords();
         // A device that had only followed him here is now his choice for this page.
         if (key === 'destinationDevice' && value) start[key] = '';
-        if (key === 'broadcast' && value) {
-            const own = destinationIn(before);
-            Destination.EndBroadcast(own);
-            if (Destination.HasDestination(own)) home = own;
-        }
-        const returnsTo = home ?? destinationFor(page, BuildContextOverrides(opening().context));
-        changeDestination(page, form, () => Destination.FollowChange(form, key, before, returnsTo));
+        const home = memory.home ?? destinationFor(page, BuildContextOverrides(opening().context));
+        chosenHere = Destinations.Change(destinationIn(form), key, value, Object.assign(memory, { home }));
+        Destinations.Show(form, Destinations.FitTo(page, chosenHere));
     }
 
     enter(selectedCommand.value);
@@ -208,7 +195,7 @@ export function useCommandForm(opening: () => OpeningOptions) {
 
     /** That on show, and those that come back with what they hold. */
     const PagesInUse = (): [CommandDefinition, PageForm][] => [
-        [selectedCommand.value, { form: parameterState.value, start }],
+        [selectedCommand.value, { form: parameterState.value, start, memory }],
         ...kept,
     ];
 

@@ -1,8 +1,8 @@
 import { BACNET_OBJECT_TYPE_DEVICE, networkKeyDecoder } from '../../../../Common/NetworkKey';
-import { EnvelopeToNetworkKey, OverlayObjectIdentityOnNetworkKey, ToDeviceInstance } from '../../../../Common/RequestEnvelope';
+import { OverlayObjectIdentityOnNetworkKey, ToDeviceInstance } from '../../../../Common/RequestEnvelope';
 import { EXISTING_SC_CONNECTION } from '../../../../Common/Networks';
 import type { NumberOrText } from '../../../../Common/Tasks';
-import { BuildDestinationPickerEnvelope, type CommandForm } from '../../../Common/Commands';
+import { DestinationOf, KeyOf, type CommandForm } from '../../../Common/Commands';
 import { textOf } from '../../../Common/Wording/Words';
 import { deviceTree } from '../../../stores/DeviceTreeDatabase';
 import { GetDiscoveredHubs } from '../../../stores/Discovered';
@@ -19,11 +19,11 @@ function withItsHub(address: string): string {
  * without an instance. Never the instance of the node that the window was opened on: replies are filed under this key.
  */
 export function DestinationKeyOf(form: CommandForm): string | undefined {
-    const given = textOf(form.networkKey) || textOf(form.destinationDevice);
-    if (given) return given;
-    const typed = EnvelopeToNetworkKey(BuildDestinationPickerEnvelope(form, { toOneDevice: true }));
-    if (!typed) return undefined;
-    const address = withItsHub(typed);
+    if (form.networkKey) return textOf(form.networkKey);
+    const destination = DestinationOf(form, true);
+    const key = KeyOf(destination);
+    if (!key || destination.to === 'device') return key;
+    const address = withItsHub(key);
     const connection = deviceTree.GetDatabase()[networkKeyDecoder.GetConnectionNetworkKey(address) || ''];
     const routerKey = networkKeyDecoder.GetRouterNetworkKey(address);
     const [device, ...others] = Object.values(connection?.devices ?? {}).filter(

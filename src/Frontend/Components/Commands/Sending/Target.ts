@@ -8,7 +8,7 @@ import { DestinationKeyOf } from '../Pages/PageDestination';
 
 /** The key of the one device that the window says the form goes to; empty for a broadcast, or an address with no known device. */
 export function TargetKeyOf(form: CommandForm, node: CommandForm | undefined): string {
-    const key = form.broadcast ? undefined : DestinationKeyOf(form);
+    const key = DestinationKeyOf(form);
     if (!key || DescribeBroadcastDestination(key)) return '';
     if (networkKeyDecoder.GetDeviceInstance(key) !== false) return key;
     // Two devices of the tree are filed under the address since they have changed places: the window was opened on one of them.
