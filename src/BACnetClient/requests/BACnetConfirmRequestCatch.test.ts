@@ -83,6 +83,18 @@ describe('the table of requests in flight', () => {
             expect(table.getRecentlyExpired(two, 7)).toBe(false);
         });
 
+        it('is no answer to an older request on another way when it is the copy of a late one', () => {
+            const [older, newer] = [one, two].map(way => {
+                const write = send(way, 7);
+                wait(60_001);
+                expire();
+                return write;
+            });
+            expect(table.getRecentlyExpired(two, 7, 'writeProperty')).toMatchObject({ requestData: newer });
+            expect(table.getRecentlyExpired(two, 7, 'writeProperty')).toBe(false);
+            expect(table.getRecentlyExpired(one, 7, 'writeProperty')).toMatchObject({ requestData: older });
+        });
+
         it.each([
             ['/IP/10.0.0.1:47808/0/', '/IP/10.0.0.2:47808/0/'],
             ['/MSTP/1/0/', '/MSTP/2/0/'],

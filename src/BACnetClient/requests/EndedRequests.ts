@@ -35,12 +35,12 @@ export class EndedRequests {
         return record !== undefined && MayAnswer(service, record);
     }
 
-    /** Hands out each record once: a late reply is matched, its copies are not. */
+    /** Hands out each record once: a late reply is matched, its copies are not, and answer no request on another way either. */
     takeExpired(cacheKey: string, acknowledged?: string, service = acknowledged): RetainedRequestRecord | false {
         const key = this.hasExpired(cacheKey, acknowledged) ? cacheKey : this.expiredOnAnotherWay(cacheKey, service);
         const record = key !== undefined && this.expired.get(key);
-        if (!record) return false;
-        this.expired.delete(key);
+        if (!record || record.isTaken) return false;
+        record.isTaken = true;
         NoteLateAnswer(record.requestData);
         return record;
     }

@@ -12,6 +12,8 @@ export interface RetainedRequestRecord {
     /** How long the request had been out by then. */
     retainedAgeSeconds: number;
     service?: string;
+    /** Its late reply has come. */
+    isTaken?: boolean;
     /** When each repeated reply was first seen, by its digest: a reply can be long, and a faulty device can send many. */
     replayedPacketSignatures?: Map<string, string>;
 }
