@@ -175,6 +175,14 @@ it.each<[string, (device: PlayedDevice) => void]>([
     expect(await replace(newAuthority)).toMatchObject({ asked: { isIssuerUnknown: true }, status: 'running' });
 });
 
+it('holds the signed certificate against the one issuer of a controller whose other place names no file', async () => {
+    const { device, replace } = await visit();
+    device.object('network-port 1').set('issuer-certificate-files', ['file 3', 'file 4194303']);
+    const { asked, refusal, status } = await replace(newAuthority);
+    expect([asked.isIssuerUnknown, status]).toEqual([undefined, 'waiting-for-signature']);
+    expect(refusal).toContain('leads to no issuer that the device trusts (CN=Old CA)');
+});
+
 /** The request with which each step of a renewal with a new key pair begins. */
 const STEPS: [step: number, service: Asked['service'], property?: number][] = [
     [1, 'readProperty', 4194306],

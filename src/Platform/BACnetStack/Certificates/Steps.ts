@@ -119,8 +119,9 @@ function* readIssuer(file: Identifier): Steps<Uint8Array> {
 
 function* readIssuers(port: Identifier): Steps<Uint8Array[]> {
     const issuers: Uint8Array[] = [];
-    for (const file of yield* read(listOf(objectIdentifier), port, properties.issuerCertificateFiles))
-        issuers.push(yield* readIssuer(aFile(file)));
+    const files = yield* read(listOf(objectIdentifier), port, properties.issuerCertificateFiles);
+    // A place that isn't in use names no file.
+    for (const file of files) if (file.instance !== HIGHEST_INSTANCE) issuers.push(yield* readIssuer(aFile(file)));
     return issuers;
 }
 
