@@ -73,3 +73,18 @@ it('joins a long reply whose segments come through two routers', async () => {
         [],
     ]);
 });
+
+it('sends no write again by one router after a later one has gone to the device by the other', async () => {
+    const client = await StartTestClient([device({ silent: true })]);
+    await answerThroughBoth(client);
+    const played = client.site.device(7);
+    const networkKey = client.keyOf(7);
+    const send = (networkKey: string, value: string, ms: number) => {
+        const parameters = { networkKey, properties: [{ ...write, value }], _meta: { retryCount: 2 } };
+        return client.ask(N.EVENT_BACNET_CLIENT_SEND_WRITE_PROPERTY, parameters, ms);
+    };
+    await send(networkKey, '22', 1000);
+    played.traits.silent = false;
+    await send(networkKey.replace(/[\d.]+:\d+/, OTHER_ROUTER), '30', 20_000);
+    expect(played.object('analog-value 1').get('present-value')).toBe(30);
+});

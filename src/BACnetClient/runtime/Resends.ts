@@ -5,7 +5,7 @@ import { PackedWriteTargets } from '../actions/properties/PackedElements';
 import { AgedMap } from '../requests/AgedMap';
 import { GetActionClassification } from '../../Common/ActionClassification';
 import { IsResend } from '../scheduling/Attempts';
-import { GetStationKey } from '../scheduling/Stations';
+import { GetNodeKey } from '../scheduling/Stations';
 
 /** A change that is no longer remembered is not sent again. */
 const MAX_REMEMBERED_CHANGES = 10_000;
@@ -58,15 +58,15 @@ function elementsOf({ action, parameters }: Task): unknown[] {
 
 /** A key for each thing on a device that the request changes. */
 function changesOf({ action, parameters }: Task): string[] {
-    const station = GetStationKey(parameters.networkKey);
+    const node = GetNodeKey(parameters.networkKey);
     const [thing, ...fields] = changedThings[action] ?? [];
-    if (thing) return [[station, thing, ...fields.map(field => Number(parameters[field] ?? 0))].join('|')];
+    if (thing) return [[node, thing, ...fields.map(field => Number(parameters[field] ?? 0))].join('|')];
     if (GetActionClassification(action).kind !== 'confirmed-write') return [];
     return elementsOf({ action, parameters })
         .filter(isRecord)
         .filter(element => element.propertyIdentifier !== undefined)
         .map(element =>
-            [station, ...[element.objectType, element.objectInstance, element.propertyIdentifier].map(Number)].join('|'),
+            [node, ...[element.objectType, element.objectInstance, element.propertyIdentifier].map(Number)].join('|'),
         );
 }
 

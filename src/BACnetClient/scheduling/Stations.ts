@@ -11,6 +11,10 @@ export function GetStationKey(networkKey: string): string {
     return `/${type}/${network}/${address}`;
 }
 
+/** Tells whether two requests reach the same device: behind a router that is one station, whichever router leads there. */
+export const GetNodeKey = (networkKey: string): string =>
+    networkKeyDecoder.GetDestinationNetwork(networkKey) ? networkKeyDecoder.GetNodeKey(networkKey) : GetStationKey(networkKey);
+
 /**
  * Requests under one admission key share its limit: those to one station, and on MS/TP all those on the bus, be it ours or one
  * behind a router. An address of one octet tells it: only stations of MS/TP have one, and of ARCNET, which is as slow.
