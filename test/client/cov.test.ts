@@ -328,19 +328,31 @@ it('tries nothing while there is no connection, and says that the next one ends 
     expect(noticesOf(client)).toEqual([detail]);
 });
 
-it('ends the auto-renewal when another device answers at the address, and cancels there in the end', async () => {
-    const { client, device, list, byAddress, subscribe, command } = await start();
-    await subscribe();
-    await subscribe({ networkKey: byAddress(7), subscriberProcessIdentifier: 2 });
-    for (const { id } of list()) command({ command: 'autoRenew', id, autoRenew: true });
-    Object.assign(device.self.id, { instance: 9 });
-    await client.run(50_000);
-    const ended = { autoRenew: false, renewals: 1, detail: 'Auto-renew off: device 9 now answers at the address of device 7.' };
-    expect(list()).toMatchObject([ended, { autoRenew: true, renewals: 1 }]);
-    expect(noticesOf(client)).toEqual([expect.stringContaining(ended.detail)]);
-    await Promise.all([client.StopClient(), client.run(1000)]);
-    expect(SubscriptionsOf(device)).toEqual([]);
-});
+it.each([
+    ['the same router', undefined],
+    ['another router', '10.47.0.9:47808'],
+])(
+    'ends the auto-renewal when another device answers at the address, through %s, and cancels there in the end',
+    async (_, router) => {
+        const { client, device, list, byAddress, subscribe, command } = await start();
+        const receive = client.adapter.receive.bind(client.adapter);
+        client.adapter.receive = (frame, from) => receive(frame, router ?? from);
+        await subscribe();
+        await subscribe({ networkKey: byAddress(7), subscriberProcessIdentifier: 2 });
+        for (const { id } of list()) command({ command: 'autoRenew', id, autoRenew: true });
+        Object.assign(device.self.id, { instance: 9 });
+        await client.run(50_000);
+        const ended = {
+            autoRenew: false,
+            renewals: 1,
+            detail: 'Auto-renew off: device 9 now answers at the address of device 7.',
+        };
+        expect(list()).toMatchObject([ended, { autoRenew: true, renewals: 1 }]);
+        expect(noticesOf(client)).toEqual([expect.stringContaining(ended.detail)]);
+        await Promise.all([client.StopClient(), client.run(1000)]);
+        expect(SubscriptionsOf(device)).toEqual([]);
+    },
+);
 
 it('carries out the commands of the page', async () => {
     const { client, device, list, command, subscribe, keepAlive } = await start();

@@ -8,7 +8,7 @@ import type { SendOutcome, Task } from '../../../Common/Tasks';
 import { OBJECT_TYPE, PROPERTY } from '../../../Enumerations/Identifiers';
 import type { Clock } from '../../contracts';
 import { TimeStampOf } from '../../contracts';
-import { GetStationKey } from '../../scheduling/Stations';
+import { GetNodeKey, GetStationKey } from '../../scheduling/Stations';
 import type { ConfirmedReply } from '../replies/ConfirmedReplies';
 import { DescribeReply, IsBusy, ToConfirmedReply } from '../replies/ConfirmedReplies';
 import type { CovRequest, CovTerms } from './CovRequests';
@@ -112,11 +112,12 @@ export class CovList {
         const object = ObjectIdOf(notification, 'MonitoredObjectIdentifier');
         const device = ObjectIdOf(notification, 'InitiatingDeviceIdentifier')?.instance;
         const entries = [...this.entries.values()];
-        const isAtSender = ({ networkKey }: CovSubscription) => GetStationKey(networkKey) === GetStationKey(sender);
+        const isFrom = (nameOf: (networkKey: string) => string) => (entry: CovSubscription) =>
+            nameOf(entry.networkKey) === nameOf(sender);
         // A device may send from another address than it is asked at. But two devices may also have one instance.
-        const isOfSender = entries.some(isAtSender)
-            ? isAtSender
-            : ({ networkKey }: CovSubscription) => networkKeyDecoder.GetDeviceInstance(networkKey) === device;
+        const isOfSender =
+            [isFrom(GetStationKey), isFrom(GetNodeKey)].find(isSame => entries.some(isSame)) ??
+            (({ networkKey }: CovSubscription) => networkKeyDecoder.GetDeviceInstance(networkKey) === device);
         const isRestart = IsRestartNotification(notification);
         const isMeant = (entry: CovSubscription) =>
             entry.subscriberProcessIdentifier === process &&
