@@ -131,6 +131,32 @@ test('two controllers that have changed places are known as soon as they announc
     expect(asked).toHaveLength(2);
 });
 
+test.each([
+    ['busy', () => new Refusal('device', 'device-busy')],
+    ['silent', Breakdown.silence],
+])('a controller that is %s when it is asked who it is, is asked again, though not for ever', async (_, trouble) => {
+    const { client, isReplaced } = await start();
+    await client.run(5000);
+    DeviceHealthPoller.Pause();
+    onTestFinished(() => DeviceHealthPoller.Resume());
+    client.site.exchange(1005, 1006);
+    const newcomer = client.site.device(1006);
+    newcomer.traits.before = () => {
+        throw trouble();
+    };
+    newcomer.announce();
+    await client.run(200_000);
+    client.site.forget();
+    await client.run(60_000);
+    expect([client.site.asked('readProperty', 1006), isReplaced()]).toEqual([[], false]);
+
+    newcomer.announce();
+    await client.run(15_000);
+    newcomer.traits.before = undefined;
+    await client.run(15_000);
+    expect(isReplaced()).toBe(true);
+});
+
 test('a scan reads nothing under the name of a device that has changed places with another', async () => {
     const { client, scan, valueOf, isReplaced, point } = await start();
     client.site.exchange(1005, 1006);

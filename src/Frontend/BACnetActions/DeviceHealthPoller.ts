@@ -1,7 +1,7 @@
 import { BACNET_OBJECT_TYPE_DEVICE } from '../../Common/NetworkKey';
 import { ObjectTypeDefinesProperty } from '../../Common/ObjectTypeProperties';
 import { IsUnanswered, type Outcome } from '../../Common/Outcomes';
-import { ErrorOf, NumberOf } from '../../Common/Packet';
+import { ErrorOf, NumberOf, TextOf } from '../../Common/Packet';
 import type { FailedReplyNotice } from '../../Common/Records/Replies';
 import { TASK_PRIORITY } from '../../Common/TaskPriorities';
 import type { CommandResult, PropertyElement } from '../../Common/Tasks';
@@ -23,6 +23,8 @@ const INITIAL_STAGGER_MAX_MS = 3000;
 const REFRESH_BATCH_SIZE = 20;
 /** Devices announce themselves to every search on the network. */
 const QUESTION_SPACING_MS = 10_000;
+/** A controller that has just started may be silent or busy for so many questions. */
+const MAX_REPEATED_QUESTIONS = 5;
 /** Of the reply's own header, and of the answer to one reference: a number with its object. The client halves what is longer. */
 const REPLY_HEADER_OCTETS = 3;
 const OCTETS_PER_REFERENCE = 16;
@@ -46,8 +48,8 @@ interface Polled {
     sign?: 'given' | 'missed';
     /** It may answer everything but its polls: after a sign it gets one of them in each interval. */
     hasFollowedSign?: boolean;
-    /** While another device may have its address: when it was last asked for that, and the next time. */
-    question?: { askedAt: number; handle?: Timer };
+    /** While another device may have its address: when it was last asked for that, how often in vain, and the next time. */
+    question?: { askedAt: number; repeats: number; handle?: Timer };
 }
 
 const devices = new Map<string, Polled>();
@@ -127,6 +129,7 @@ function HandleCommandResult({ requestId, ok, outcome, reason = 'no reason given
     // One lost frame must not stand as a dead device for a whole interval.
     if (wasWell) PollDevice(device, device.isUrgent);
     else if (isHeard) followSign(device);
+    if (!wasWell) askAgain(device);
 }
 
 function followSign(device: Polled): void {
@@ -189,13 +192,26 @@ function PollNow(deviceKey: string): void {
 function AskWhoItIs(deviceKey: string): void {
     RegisterDevice(deviceKey);
     const device = devices.get(deviceKey);
-    if (!device || device.question?.handle || store?.isReplaced(deviceKey)) return;
-    const { askedAt } = (device.question ??= { askedAt: -Infinity });
+    if (!device) return;
+    const question = (device.question ??= { askedAt: -Infinity, repeats: 0 });
+    question.repeats = 0;
+    askSoon(device, question);
+}
+
+function askSoon(device: Polled, question: NonNullable<Polled['question']>): void {
+    if (question.handle || store?.isReplaced(device.deviceKey)) return;
     const ask = () => {
-        device.question = { askedAt: performance.now() };
+        question.handle = undefined;
+        question.askedAt = performance.now();
         PollDevice(device, true);
     };
-    device.question.handle = setTimeout(ask, Math.max(0, askedAt + QUESTION_SPACING_MS - performance.now()));
+    question.handle = setTimeout(ask, Math.max(0, question.askedAt + QUESTION_SPACING_MS - performance.now()));
+}
+
+/** Whoever is there hasn't said who it is. */
+function askAgain(device: Polled): void {
+    const { isUrgent, question } = device;
+    if (isUrgent && question && question.repeats++ < MAX_REPEATED_QUESTIONS) askSoon(device, question);
 }
 
 /** Another device has the address. What has come from there since this one last answered as itself may be the other's. */
@@ -240,9 +256,12 @@ function HandleRefusal({ requestData: { parameters }, payload }: FailedReplyNoti
     const device = parameters?._meta?.origin === POLL_ORIGIN && devices.get(parameters.networkKey);
     if (!device) return;
     openPolls.delete(parameters._meta?.requestId);
-    const code = NumberOf(ErrorOf(payload.BACnetPacket), 'ErrorCode');
+    const error = ErrorOf(payload.BACnetPacket);
+    const code = NumberOf(error, 'ErrorCode');
     if (code === UNKNOWN_OBJECT) return NoteReplaced(device.deviceKey);
     if (code === UNKNOWN_PROPERTY) NoteItself(device.deviceKey);
+    // Only who has the object can refuse its property.
+    else if (TextOf(error, 'ErrorClass') !== 'property') askAgain(device);
     store?.recordNoStatus(device.deviceKey, `Refused to give its System_Status at ${LocalTimeText()}`);
 }
 
