@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { effectScope } from 'vue';
-import type { CommandResult } from '../../src/Common/Tasks';
+import type { CommandResult, TaskParameters } from '../../src/Common/Tasks';
 import { BuildDefaultParametersForCommand, type CommandForm } from '../../src/Frontend/Common/Commands';
 import { useCommandResults } from '../../src/Frontend/Components/Commands/Results/useCommandResults';
 import type { CommandResultEntry } from '../../src/Frontend/Components/Commands/Results/CommandResultEntry';
@@ -52,6 +52,15 @@ async function start() {
         addAgain(card: CommandResultEntry) {
             sending.SendAgainEntry(card);
             return cardsAfter(2000);
+        },
+        /** As a step of a test sequence, which is stopped after so long. */
+        async addAndStop(ms: number) {
+            const action = 'bacnetClient:SendWritePropertyConstructed';
+            const id = sending.SendTestStep({ commandName: PAGE, action, payload: {} as TaskParameters, formParameters: form });
+            await cardsAfter(ms);
+            sending.Drop(id);
+            await cardsAfter(20_000);
+            return tracker.FindEntry(id);
         },
         exceptions: () => played.elements('exception-schedule').map(octets => Buffer.from(octets).toString('hex')),
     };
@@ -177,4 +186,14 @@ test('nothing is added to a device that does not tell its size: the page may hav
     const [card] = await add({ propertyArrayIndex: 1 });
     expect(card).toMatchObject({ status: 'failed', reason: expect.stringContaining("doesn't say how many exceptions") });
     expect(exceptions()).toEqual(before);
+});
+
+test('an exception of a test step that is stopped is not written, or whole once there is room for it', async () => {
+    const { site, addAndStop, exceptions } = await start();
+    const before = exceptions();
+    site.device(7).traits.delayMs = 1000;
+    expect(await addAndStop(500)).toMatchObject({ status: 'failed', reason: expect.stringContaining('stopped') });
+    expect(exceptions()).toEqual(before);
+    await addAndStop(1500);
+    expect(exceptions()).toEqual([...before, expect.stringContaining('7e0c19')]);
 });

@@ -3,7 +3,7 @@ import { PropertyResultsOf } from '../../../../Common/Packet';
 import { TASK_ACTIONS, type TaskAction } from '../../../../Common/TaskActions';
 import type { Task, TaskParameters } from '../../../../Common/Tasks';
 import { isRecord, messageOf } from '../../../../Common/Unknown';
-import { ForThisNetwork, NOT_TAKEN, SendBACnetAction, WithDefaultMeta } from '../../../BACnetActions/Senders';
+import { DropRequest, ForThisNetwork, NOT_TAKEN, SendBACnetAction, WithDefaultMeta } from '../../../BACnetActions/Senders';
 import { logger } from '../../../bridge';
 import {
     BuildGenericCommandPayload,
@@ -82,12 +82,17 @@ interface Answer {
     entry?: CommandResultEntry;
 }
 
+const STOPPED = 'Nothing was written: it was stopped before that.';
+
 const valueIn = (reply: ReplyDetail | undefined) => reply && PropertyResultsOf(reply.decoded.BACnetPacket)[0]?.value;
 
 /** The last place that is being added to each array: its size may not tell of it yet. */
 const growing = new Map<string, number>();
 
 export function CreateCommandSending(tracker: CommandResultsTracker) {
+    /** Requests whose user has stopped them. What goes before one has an id of its own, and its reply must lead to no change. */
+    const dropped = new Set<string>();
+
     function DispatchTaskToBroker(commandName: string, task: Task, { requestId, form, expectation }: Sent): void {
         const { action } = task;
         const { sent, isTaken } = PushTask(commandName, task, requestId);
@@ -162,6 +167,8 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
         const readSize = async () => (await ask(commandName, SizeReadFor(task.parameters))).reply;
 
         const size = await readSize();
+        if (dropped.has(sent.requestId)) return fail(sent.requestId, task.action, STOPPED);
+        // From here on it is brought to its end: the room that is made for it must not stay empty.
         const indexBehind = size && IndexBehind(size);
         if (indexBehind === undefined) return giveUp(commandName, task, sent, size ? SIZE_UNKNOWN : SIZE_UNANSWERED);
         const { networkKey, objectType, objectInstance } = task.parameters;
@@ -263,10 +270,15 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
         return requestId;
     }
 
+    function Drop(requestId: string): void {
+        dropped.add(requestId);
+        DropRequest(requestId);
+    }
+
     function SendAgainEntry(entry: SendableStep & Pick<CommandResultEntry, 'changes'>): void {
         const requestId = SendTestStep({ ...entry, expectation: undefined });
         if (entry.changes) void noteTaken(requestId);
     }
 
-    return { SendForm, SendAgainEntry, SendTestStep };
+    return { SendForm, SendAgainEntry, SendTestStep, Drop };
 }

@@ -310,7 +310,7 @@ it('reads its own file back, and moves a step only within the list', () => {
 it('warns while a run would be cut off by the close of its window', async () => {
     let sequences!: TestSequences;
     const setup = () => {
-        sequences = ProvideTestSequences({ dispatch: () => '1', findEntry: () => undefined });
+        sequences = ProvideTestSequences({ dispatch: () => '1', findEntry: () => undefined, drop: () => undefined });
         return () => null;
     };
     const page = mount({ setup }, { global: { plugins: [createPinia()] } });

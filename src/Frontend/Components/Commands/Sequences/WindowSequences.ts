@@ -1,6 +1,5 @@
 import { inject, onScopeDispose, provide, ref, watch, type InjectionKey, type Ref } from 'vue';
 import { ON_ANOTHER_NETWORK } from '../../../../Common/Tasks';
-import { DropRequest } from '../../../BACnetActions/Senders';
 import { TestSequenceFile } from '../../../bridge';
 import type { TestSequence } from '../../../Common/Commands';
 import { NetworkSession } from '../../../stores/Brindor';
@@ -29,8 +28,8 @@ const storage = {
 };
 
 /** The commands window holds them, so that a run goes on while other pages are looked at and ends with the window. */
-export function ProvideTestSequences(sending: Pick<TestSequenceDependencies, 'dispatch' | 'findEntry'>): TestSequences {
-    const sequences = useTestSequences({ storage, drop: DropRequest, ...sending });
+export function ProvideTestSequences(sending: Omit<TestSequenceDependencies, 'storage'>): TestSequences {
+    const sequences = useTestSequences({ storage, ...sending });
     onScopeDispose(sequences.Stop);
     const nameOfRun = () => sequences.Find(sequences.run.sequenceId)?.name ?? '';
     useWarningOfLoss(() =>
