@@ -12,7 +12,7 @@ export type Outcome =
     | 'undelivered'
     /** The client window stopped before a reply came. The device may have carried it out. */
     | 'lost'
-    /** It was still waiting here when it was given up: this station gets no token, the computer has slept, or the network was away. */
+    /** It was still waiting here when it was given up: no token, a sleep of the computer, a network that was away, or its user's Stop. */
     | 'noTurn'
     /** An equal, newer one was sent in its place. */
     | 'replaced'

@@ -137,6 +137,16 @@ it('takes back at once what still waits for its turn after a sleep of the comput
     expect(reasons).toEqual(['Not sent: this computer was asleep, and may be on another network by now.']);
 });
 
+it('lets nothing leave with a later turn whose user has stopped waiting for it', async () => {
+    const { client, link, ask } = await start();
+    await ask({ requestId: 'stopped' }, 10);
+    await ask({ requestId: 'other' }, 10);
+    client.tell(N.EVENT_BACNET_CLIENT_BACNET_REQUEST_DROP, 'stopped');
+    await client.run(1500);
+    expect(link.held).toEqual([1]);
+    expect(client.outcomeOf('stopped').results.at(-1)).toMatchObject({ ok: false, outcome: 'noTurn' });
+});
+
 it('calls none not sent whose first try has left', async () => {
     const { client, link, ask } = await start();
     await ask({ requestId: 'r', retryCount: 1 }, 100);

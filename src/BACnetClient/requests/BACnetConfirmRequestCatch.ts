@@ -20,6 +20,7 @@ import {
     RecallLate,
     Reject,
     RestartTime,
+    Stop,
     WithoutLink,
     WithoutRetries,
 } from './OpenRequest';
@@ -250,12 +251,9 @@ export class CBACnetConfirmRequestCatch {
         this.ended.prune();
     }
 
-    /** Those of one request of the user's are not sent again. */
-    endRetries(requestId: string): void {
-        for (const { task } of this.active.values()) {
-            const { _meta } = task.parameters;
-            if (_meta?.requestId === requestId) _meta.retryCount = 0;
-        }
+    /** All that is out for one request of the user's. */
+    stop(requestId: string): void {
+        for (const request of this.active.values()) if (request.task.parameters._meta?.requestId === requestId) Stop(request);
     }
 
     /** The connection that the replies would come by is gone. Who waits for one still hears of the timeout. */

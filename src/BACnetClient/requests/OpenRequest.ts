@@ -16,8 +16,8 @@ export type Whereabouts =
     /** Its answer is lost, if there was one, by the link or in a sleep of this computer: the device isn't to blame. */
     | { at: 'lost' };
 
-/** What keeps it here: nobody gives us a turn, or this computer has slept, and the link has dropped it, or the network was away. */
-export type Hindrance = 'noTurn' | 'asleep' | 'away';
+/** What keeps it here: nobody gives us a turn, or it is to leave no more, since we may be elsewhere or its user has stopped it. */
+export type Hindrance = 'noTurn' | 'asleep' | 'away' | 'stopped';
 
 type Unsent = Extract<Whereabouts, { hindrance: Hindrance }>;
 
@@ -112,9 +112,16 @@ export function IsOver(request: OpenRequest, now: number, defaultTimeoutSeconds:
     return IsUndeliverable(where) || request.sentAt < now - timeoutOf(request, defaultTimeoutSeconds);
 }
 
+/** Its user no longer waits for it: it isn't sent again, and doesn't leave if it hasn't yet. */
+export function Stop(request: OpenRequest): void {
+    const { task, where } = request;
+    task.parameters._meta!.retryCount = 0;
+    if (where.at === 'link') request.where = { ...where, hindrance: 'stopped' };
+}
+
 /**
- * Has the link drop one that has waited too long for our turn on the bus. While we get turns it waits on: the device isn't late,
- * the bus is. After a sleep of this computer it waits in vain.
+ * Has the link drop one that has waited too long for our turn on the bus, or is to leave no more. While we get turns the others
+ * wait on: the device isn't late, the bus is.
  */
 export function RecallLate(
     request: OpenRequest,
@@ -126,7 +133,7 @@ export function RecallLate(
     const { where, sentAt } = request;
     if (where.at !== 'link') return;
     const patience = getsTurns ? LONGEST_WAIT_FOR_TURN_MS : timeoutOf(request, defaultTimeoutSeconds);
-    if (where.hindrance === 'asleep' || sentAt < now - patience)
+    if (where.hindrance !== 'noTurn' || sentAt < now - patience)
         request.where = { at: 'recalled', hindrance: where.hindrance, isDropped: withdraw(request) };
 }
 

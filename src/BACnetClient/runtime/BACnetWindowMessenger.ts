@@ -269,7 +269,7 @@ export class BACnetWindowMessenger implements Messenger {
 
     /** Its user has stopped waiting for it: nothing of it leaves from now on. What has left may still be answered. */
     private dropRequest(requestId: string): void {
-        this.parts.inFlight.endRetries(requestId);
+        this.parts.inFlight.stop(requestId);
         for (const task of this.take(({ parameters }) => parameters._meta?.requestId === requestId))
             TellOwner(task, 'cancelled', 'It was stopped before it was sent.', this.owners);
     }

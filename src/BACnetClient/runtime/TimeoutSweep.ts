@@ -17,7 +17,12 @@ const APDU_TIMEOUT_RELOAD_INTERVAL_MS = 5000;
 /** Twice the time from one sweep to the next. */
 const STANDSTILL_MS = 1000;
 /** Why one has not left. */
-const HINDRANCES: Record<Hindrance, string> = { noTurn: 'this station gets no token.', asleep: ASLEEP, away: AWAY };
+const HINDRANCES: Record<Hindrance, string> = {
+    noTurn: 'this station gets no token.',
+    asleep: ASLEEP,
+    away: AWAY,
+    stopped: 'it was stopped while it waited for its turn on the bus.',
+};
 
 const timeoutText = (ageSeconds: number) => `Timed out waiting for a reply after ${ageSeconds.toFixed(1)}s.`;
 
