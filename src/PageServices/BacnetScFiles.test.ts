@@ -291,6 +291,17 @@ test('identities are found in whatever the user was given', async () => {
     });
 });
 
+test.each([undefined, 'x'])(
+    'a private key in DER is saved as the PEM that its file name promises, password: %s',
+    async passphrase => {
+        const files = { 'own.cer': der(own.certificate), 'own.key': keyAsDer(own.key, passphrase) };
+        const found = await ask<BacnetScImportFindings>('ReadBacnetScImportSource', { path: await writeZip('der.zip', files) });
+        const { folder } = await saveImport(found, 'der');
+        const key = createPrivateKey({ key: contentOf(join(folder, 'private-key.pem')), format: 'pem', passphrase });
+        expect(key.equals(createPrivateKey(contentOf(own.key)))).toBe(true);
+    },
+);
+
 test('what speaks against an identity is said', async () => {
     const expired = authority.issue('expired', { from: -9, to: -1 });
     const foreign = stranger.issue('foreign');

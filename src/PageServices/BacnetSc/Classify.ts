@@ -65,14 +65,23 @@ function addCertificate(found: Classified, { name, isIssuer }: SourceFile, octet
     return !!read;
 }
 
-const publicKeyOfPrivate = (bytes: Buffer) => exportSpki(createPublicKey(ReadPrivateKey(bytes)));
+const spkiOfPrivate = (key: KeyObject) => exportSpki(createPublicKey(key));
 
-/** Nothing but being read shows that DER holds a key. */
+const encryptedKeyAsPem = (der: Buffer) =>
+    Buffer.from(`-----BEGIN ENCRYPTED PRIVATE KEY-----
+${der.toString('base64').replace(/.{64}(?=.)/g, '$&\n')}
+-----END ENCRYPTED PRIVATE KEY-----
+`);
+
+/** Nothing but being read shows that DER holds a key. It goes on as PEM, which the name of its copy promises to other programs. */
 function addDerKey(found: Classified, { name, bytes }: SourceFile): void {
     try {
-        found.keys.push({ name, bytes, encrypted: false, spki: publicKeyOfPrivate(bytes) });
+        const key = ReadPrivateKey(bytes);
+        const pem = Buffer.from(key.export({ format: 'pem', type: 'pkcs8' }));
+        found.keys.push({ name, bytes: pem, encrypted: false, spki: spkiOfPrivate(key) });
     } catch (error) {
-        if ((error as NodeJS.ErrnoException).code === 'ERR_MISSING_PASSPHRASE') found.keys.push({ name, bytes, encrypted: true });
+        if ((error as NodeJS.ErrnoException).code === 'ERR_MISSING_PASSPHRASE')
+            found.keys.push({ name, bytes: encryptedKeyAsPem(bytes), encrypted: true });
     }
 }
 
@@ -83,7 +92,7 @@ function addPem(found: Classified, file: SourceFile, text: string): void {
         else if (label.endsWith('CERTIFICATE REQUEST')) found.csrs.push({ name, spki: CsrPublicKey(PemOctets(body)) });
         else if (label.endsWith('PRIVATE KEY')) {
             const encrypted = label.includes('ENCRYPTED') || /Proc-Type:\s*4,\s*ENCRYPTED/.test(body);
-            const spki = encrypted ? undefined : attempt(() => publicKeyOfPrivate(bytes));
+            const spki = encrypted ? undefined : attempt(() => spkiOfPrivate(ReadPrivateKey(bytes)));
             found.keys.push({ name, bytes, encrypted, spki });
         }
     }
