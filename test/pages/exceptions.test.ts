@@ -189,11 +189,14 @@ test('nothing is added to a device that does not tell its size: the page may hav
 });
 
 test('an exception of a test step that is stopped is not written, or whole once there is room for it', async () => {
-    const { site, addAndStop, exceptions } = await start();
+    const { site, add, addAndStop, exceptions } = await start();
     const before = exceptions();
     site.device(7).traits.delayMs = 1000;
     expect(await addAndStop(500)).toMatchObject({ status: 'failed', reason: expect.stringContaining('stopped') });
     expect(exceptions()).toEqual(before);
     await addAndStop(1500);
-    expect(exceptions()).toEqual([...before, expect.stringContaining('7e0c19')]);
+    const once = [...before, expect.stringContaining('7e0c19')];
+    expect(exceptions()).toEqual(once);
+    await add({}, 10_000);
+    expect(exceptions()).toEqual([...once, expect.stringContaining('7e0c19')]);
 });

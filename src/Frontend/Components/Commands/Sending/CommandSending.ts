@@ -148,10 +148,16 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
         if (!PushTask(commandName, { ...task, parameters }, checkId).isTaken) fail(checkId, task.action, NOT_TAKEN);
     }
 
-    /** What its user sent by a click must not fail unseen where the window has been left since. */
-    function giveUp(commandName: string, task: Task, { requestId, form, expectation }: Sent, reason: string): void {
+    /** Nothing prepares it any more. */
+    function end(commandName: string, task: Task, { requestId, form, expectation }: Sent, reason: string): void {
         tracker.RegisterSentRequest(commandName, requestId, task.action, task.parameters, form, expectation);
         fail(requestId, task.action, reason);
+    }
+
+    /** What its user sent by a click must not fail unseen where the window has been left since. */
+    function giveUp(commandName: string, task: Task, sent: Sent, reason: string): void {
+        const { requestId } = sent;
+        end(commandName, task, sent, reason);
         if (IsRequestOnShow({ _meta: { requestId } })) return;
         const entry = tracker.FindEntry(requestId);
         NotificationsInstance.push(requestId, {
@@ -167,7 +173,7 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
         const readSize = async () => (await ask(commandName, SizeReadFor(task.parameters))).reply;
 
         const size = await readSize();
-        if (dropped.has(sent.requestId)) return fail(sent.requestId, task.action, STOPPED);
+        if (dropped.has(sent.requestId)) return end(commandName, task, sent, STOPPED);
         // From here on it is brought to its end: the room that is made for it must not stay empty.
         const indexBehind = size && IndexBehind(size);
         if (indexBehind === undefined) return giveUp(commandName, task, sent, size ? SIZE_UNKNOWN : SIZE_UNANSWERED);
