@@ -36,13 +36,15 @@ function isAnswerTo({ action, payload: request }: CommandResultEntry, message: A
 }
 
 /**
- * Of those that still wait, the one that is answered. A success names no request: it counts for the newest, and nobody can say
- * any more that an older one was heard.
+ * Of the latest requests the one that is answered. A success names none: it counts for the newest that waits, and nobody can say any
+ * more that an older one was heard. So a refusal, which names its request, also counts after a success.
  */
-export function AnsweredByBbmd(waiting: readonly CommandResultEntry[], message: ActivityLogMessage) {
-    const [answered, ...others] = waiting
-        .filter(entry => isAnswerTo(entry, message))
+export function AnsweredByBbmd(latest: readonly CommandResultEntry[], message: ActivityLogMessage) {
+    const code = resultCodeOf(message.payload.BACnetPacket);
+    const mayBeMeant = ({ reply, listeningUntil = 0 }: CommandResultEntry) =>
+        code > SUCCESS ? !reply?.explanation : !reply && Date.now() <= listeningUntil;
+    const [answered, ...others] = latest
+        .filter(entry => mayBeMeant(entry) && isAnswerTo(entry, message))
         .sort((a, b) => b.sentAt.localeCompare(a.sentAt));
-    const unheard = resultCodeOf(message.payload.BACnetPacket) === SUCCESS ? others : [];
-    return { answered, unheard };
+    return { answered, unheard: code === SUCCESS ? others : [] };
 }

@@ -217,6 +217,18 @@ it.each([
     expect([entry, ...sent.slice(0, 2)].map(({ listeningUntil = 0 }) => listeningUntil >= Date.now())).toEqual(listening);
 });
 
+it('a refusal by a BBMD reaches its request after a plain success that was for another', () => {
+    const { tracker, entry, reply } = Sent('bacnetClient:SendWriteBroadcastDistributionTable');
+    const answer = (code: string) => reply(Buffer.from(`8100000600${code}`, 'hex'));
+    answer('00');
+    vi.advanceTimersByTime(1000);
+    tracker.RegisterSentRequest('Page', 'two', 'bacnetClient:SendDeleteForeignDeviceTableEntry', { networkKey });
+    tracker.RegisterSentRequest('Page', 'three', 'bacnetClient:SendRegisterForeignDevice', { networkKey });
+    for (const code of ['00', '10', '50']) answer(code);
+    const summaries = [entry, ...['two', 'three'].map(id => tracker.FindEntry(id)!)].map(one => one.reply?.summary);
+    expect(summaries).toEqual([/NAK/, /NAK/, /Successful/i].map(text => expect.stringMatching(text)));
+});
+
 it('an Initialize-Routing-Table is answered by the router asked, and by no table that another request has asked for', () => {
     const [ack, table] = ['810a000801800700', '810a000c0180070107d10200'].map(hex => Buffer.from(hex, 'hex'));
     const { entry, reply } = Sent('bacnetClient:SendInitializeRoutingTable');

@@ -199,18 +199,15 @@ export function useCommandResults() {
         }
 
         const entries = allEntries();
-        const listening = entries.filter(({ listeningUntil = 0 }) => Date.now() <= listeningUntil);
-        const { answered, unheard } = AnsweredByBbmd(
-            listening.filter(({ reply }) => !reply),
-            message,
-        );
+        const latest = entries.filter(({ sentAt }) => Date.now() - Date.parse(sentAt) <= REPLY_WINDOW_MS);
+        const { answered, unheard } = AnsweredByBbmd(latest, message);
         for (const entry of unheard) entry.listeningUntil = Date.now() - 1;
         if (answered) return AttachReply(answered, message);
 
-        for (const entry of entries) takeReadBack(entry, message);
-        for (const entry of listening) {
-            const { replies } = entry;
-            if (!replies || replies.length >= MAX_REPLIES) continue;
+        for (const entry of entries) {
+            takeReadBack(entry, message);
+            const { replies, listeningUntil = 0 } = entry;
+            if (!replies || Date.now() > listeningUntil || replies.length >= MAX_REPLIES) continue;
             const row = IsExpectedReply(entry, message) && ToReplyRow(message);
             if (row && !replies.some(({ key }) => key === row.key)) entry.replies = [...replies, row];
         }
