@@ -218,6 +218,7 @@ it.each([
 
 it.each([
     ['is still performing it, it goes on', 20, 'performing-a-restore', { status: 'succeeded', warnings: [] }, true],
+    ['is out of reach for 45 s more, it goes on', 5, 'performing-a-restore', { status: 'succeeded', warnings: [] }, true],
     ['has restarted, it ends', 20, 'idle', { status: 'failed', reason: expect.stringContaining('left restore mode') }, false],
     [
         'may be another one, it ends',
@@ -234,12 +235,37 @@ it.each([
     await client.away(seconds, () => {
         device.self.set(STATE, state);
         client.site.forget();
+        // A switch that has just started passes nothing on for a while.
+        device.traits.silent = seconds === 5;
+        client.site.after(45_000, () => (device.traits.silent = false));
     });
     expect(await run.end()).toMatchObject(ending);
     await client.run(60_000);
     const sent = client.site.asked().map(({ service }) => service);
     expect(sent.filter(service => service !== 'whoIs' && service !== 'iAm')[0]).toBe(seconds > 30 ? undefined : 'readProperty');
     expect(sent.includes('atomicWriteFile')).toBe(goesOn);
+});
+
+it.each([
+    ['before the end leaves, it is asked first', 'readProperty', 'left restore mode', [START_RESTORE]],
+    ['as the end leaves, idle is no success', 'reinitializeDevice', 'not confirmed by the device', [START_RESTORE, END_RESTORE]],
+] as const)('where the device restarts with the network %s', async (_, service, reason, sent) => {
+    const bench = await backedUp({ objects: [PlayedFile(1, Scrambled(100))] });
+    const { device, client } = bench;
+    device.self.set('last-restore-time', undefined);
+    let isWritten = false;
+    let absence: Promise<unknown> | undefined;
+    device.traits.before = asked => {
+        isWritten ||= asked.service === 'atomicWriteFile';
+        if (!isWritten || absence || asked.service !== service) return;
+        absence = client.away(10, () => device.self.set(STATE, 'idle'));
+        if (service === 'reinitializeDevice') throw Breakdown.silence();
+    };
+    const run = bench.start('restore');
+    while (!absence) await client.run(1);
+    await absence;
+    expect(await run.end()).toMatchObject({ status: 'failed', reason: expect.stringContaining(reason), abortSent: false });
+    expect(bench.reinitialized()).toEqual(sent);
 });
 
 it('says that an abort was not sent where the bus gave no turn for it', async () => {
@@ -526,7 +552,7 @@ describe('A restore', () => {
                 bench.device.self.set('last-restore-time', undefined);
                 giveUpUnheard(bench);
             },
-            { status: 'failed', reason: unconfirmed('may have given it up.'), abortSent: false },
+            { status: 'failed', reason: unconfirmed('may have given the restore up'), abortSent: false },
             [END_RESTORE],
         ],
         [

@@ -199,14 +199,8 @@ export class DeviceMode {
     /** The network was away, and the device may have restarted with it: it isn't written to before it has said. */
     async CheckAfterReturn(): Promise<void> {
         const { run, mode } = this;
-        const { clock } = run.client;
         run.Info('files', `The network was away. Asking the device whether it is still in ${mode} mode.`);
-        const deadline = clock.elapsed() + GRACE_SECONDS * 1000;
-        let reply = await this.readState();
-        for (; !stateOf(reply) && clock.elapsed() < deadline; reply = await this.readState()) {
-            await run.client.Sleep(POLL_INTERVAL_MS);
-            run.CheckCancelled();
-        }
+        const reply = await run.ReadDeviceProperty(PROPERTY.BACKUP_AND_RESTORE_STATE);
         if (!stateOf(reply))
             Stop(`The network was away, and the device hasn't said since whether it is still in ${mode} mode.`, reply);
         this.checkNotLeft(reply);

@@ -106,7 +106,7 @@ async function WatchRestoreTime(run: Procedure): Promise<RestoreTime> {
 
 /** Once an end may have reached the device nothing is aborted any more: that would throw away what it stores. */
 async function finish(run: Procedure, mode: DeviceMode, completionSeconds: number, restoreTime: RestoreTime): Promise<void> {
-    let [isAcknowledged, wasStillPerforming, resendsLeft] = [false, false, run.options.requestRetries];
+    let [isAcknowledged, mayHaveGivenUp, resendsLeft] = [false, false, run.options.requestRetries];
     async function sendEnd(): Promise<ConfirmedReply> {
         run.Info('end', 'Sending Reinitialize Device end restore.');
         // After silence the wait below tells whether it has taken effect.
@@ -120,15 +120,17 @@ async function finish(run: Procedure, mode: DeviceMode, completionSeconds: numbe
     const reply = await sendEnd();
     if (!isAcknowledged && !MayHaveActed(reply)) Stop("The device didn't accept end restore.", reply);
     mode.mayBeEntered = false;
+    // It may have restarted with the network, before it heard us.
+    run.client.AskAfterReturn(async () => void (mayHaveGivenUp = true));
 
     const waiting = mode.WaitForState('idle', completionSeconds, 'complete', {
         isDue: !isAcknowledged,
         // A device that never heard us gives the restore up after a while, and is idle then too.
-        isConfirmed: () => isAcknowledged || (restoreTime.isKept ? restoreTime.hasChanged() : !wasStillPerforming),
+        isConfirmed: () => isAcknowledged || (restoreTime.isKept ? restoreTime.hasChanged() : !mayHaveGivenUp),
         busyMs: STORING_MS,
         async onInMode() {
             if (isAcknowledged) return;
-            wasStillPerforming = true;
+            mayHaveGivenUp = true;
             // One that refuses it now has heard an earlier one.
             if (resendsLeft > 0) resendsLeft = MayHaveActed(await sendEnd()) ? resendsLeft - 1 : 0;
         },
@@ -149,7 +151,7 @@ async function finish(run: Procedure, mode: DeviceMode, completionSeconds: numbe
         throw new Unconfirmed(
             restoreTime.isKept
                 ? 'It is idle, but its Last_Restore_Time shows no new restore.'
-                : 'It is idle, but was still performing the restore after the end was sent, and may have given it up.',
+                : 'It is idle, but may have given the restore up before it heard the end.',
         );
     } else if (!isAcknowledged) {
         mode.NoteUnended();
@@ -193,7 +195,6 @@ export async function RunRestore(
             writers.push(writer);
             await writer.RestoreFile(objectName);
         }
-        run.client.AskAfterReturn();
         await mode.CheckNotLeft();
         await finish(run, mode, completionSeconds, restoreTime);
         return { status: 'succeeded' };

@@ -191,10 +191,10 @@ export class StackProcedureClient {
         this.CancelPending();
     }
 
-    /** From now on `ask` comes first whenever the link has been away; none ends that. */
+    /** From now on `ask` comes first whenever the link has been away; none ends that. It takes over what the last one hasn't asked yet. */
     AskAfterReturn(ask?: () => Promise<void>): void {
+        if (!this.afterReturn) this.returnsSeen = this.linkReturns;
         this.afterReturn = ask;
-        this.returnsSeen = this.linkReturns;
     }
 
     private get linkReturns(): number {
@@ -206,8 +206,9 @@ export class StackProcedureClient {
     private async askFirst(): Promise<void> {
         const ask = this.afterReturn!;
         while (this.mustAsk()) {
+            this.returnsSeen = this.linkReturns;
             // Its own requests wait for nothing.
-            this.AskAfterReturn();
+            this.afterReturn = undefined;
             await ask();
             this.afterReturn = ask;
         }
