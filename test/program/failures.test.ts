@@ -76,30 +76,39 @@ it.runIf(canIsolate)('reads a device that answers through another router, and sa
     expect(program.consoleProblems).toEqual([]);
 });
 
-it.runIf(canIsolate)('lets the user work on while a repeated read is refused, and says when the network is gone', async () => {
-    const { program, rows, button } = await openSite();
-    const { main, site, computer } = program;
-    await rows('Return Air Temp').click();
-    site.device(1001).object('analog-input 2').set('present-value', 23);
-    await button('Auto refresh').click();
-    await main.locator('[data-hero]', { hasText: '23.00' }).waitFor();
-    site.device(1001).traits.before = ({ service }) => {
-        if (service === 'readPropertyMultiple' || service === 'readProperty') throw new Refusal('device', 'device-busy');
-    };
-    await until('it is refused', () => program.log().split('Device Busy').length > 2, 60_000);
-    expect(await main.getByRole('complementary', { name: 'Notifications' }).count()).toBe(0);
+it.runIf(canIsolate)(
+    'lets the user work on while a repeated read is refused, and says when the network is away, and when another has come',
+    async () => {
+        const { program, rows, button } = await openSite();
+        const { main, site, computer } = program;
+        await rows('Return Air Temp').click();
+        site.device(1001).object('analog-input 2').set('present-value', 23);
+        await button('Auto refresh').click();
+        await main.locator('[data-hero]', { hasText: '23.00' }).waitFor();
+        site.device(1001).traits.before = ({ service }) => {
+            if (service === 'readPropertyMultiple' || service === 'readProperty') throw new Refusal('device', 'device-busy');
+        };
+        await until('it is refused', () => program.log().split('Device Busy').length > 2, 60_000);
+        expect(await main.getByRole('complementary', { name: 'Notifications' }).count()).toBe(0);
 
-    await computer.pullCable();
-    await main.getByText(/^The connection was lost\.\s+The network adapter eth0/).waitFor();
-    await main.keyboard.press('Escape');
-    await rows('This Brindor').waitFor();
-    await button('Connect…').click();
-    await computer.plugCable();
-    await main.getByRole('dialog').getByRole('button', { name: 'Connect', exact: true }).click();
-    await button('Connect…').waitFor({ state: 'detached' });
-    await rows('This Brindor').waitFor();
-    expect(program.consoleProblems).toEqual([]);
-});
+        await computer.pullCable();
+        const badge = main.getByRole('button', { name: 'BACnet/IP is away' });
+        await badge.waitFor();
+        await computer.plugCable();
+        await badge.waitFor({ state: 'detached' });
+        const { address } = computer;
+        computer.changeAddress(address.replace(/\d+$/, '77'));
+        await main.getByText(/^The connection was lost\.\s+The address of the network adapter eth0/).waitFor();
+        await main.keyboard.press('Escape');
+        await rows('This Brindor').waitFor();
+        computer.changeAddress(address);
+        await button('Connect…').click();
+        await main.getByRole('dialog').getByRole('button', { name: 'Connect', exact: true }).click();
+        await button('Connect…').waitFor({ state: 'detached' });
+        await rows('This Brindor').waitFor();
+        expect(program.consoleProblems).toEqual([]);
+    },
+);
 
 it.runIf(canIsolate)('says that BACnet has stopped when its process dies, and still writes a report', async () => {
     const { program, rows, button } = await openSite();
