@@ -3,6 +3,7 @@ import { GLOBAL_BROADCAST_NETWORK } from '../../../../Common/RequestEnvelope';
 import { IsPresent } from '../../../../Common/taskParameters';
 import type { PropertyElement, TaskParameters } from '../../../../Common/Tasks';
 import { GetBACnetCommandDefinition, ShowsObject } from '../../../Common/Commands';
+import { Labelled } from '../../../Common/Wording/BasicLabels';
 import { GetFormattedPropertyName, ObjectTypeTitle } from '../../../Common/Wording/PropertyNames';
 import { Join, textOf } from '../../../Common/Wording/Words';
 import { FormatDestination } from '../Form/Context';
@@ -10,14 +11,19 @@ import type { CommandResultEntry } from './CommandResultEntry';
 
 /** What a card says of its request: the form above it may have changed since. */
 
+/** Empty for the network that the program is on. */
+export function NetworkText(networkKey: string): string {
+    const { destinationNetwork, destinationAddress } = networkKeyDecoder.GetNetworkObject(networkKey);
+    if (destinationNetwork === GLOBAL_BROADCAST_NETWORK) return 'all networks';
+    return Labelled('network', FormatDestination(destinationNetwork, destinationAddress || ''));
+}
+
 export function DestinationText({ networkKey, broadcast }: TaskParameters): string {
-    const { connectionString, destinationNetwork, destinationAddress, deviceInstance } =
-        networkKeyDecoder.GetNetworkObject(networkKey);
+    const { connectionString, destinationAddress, deviceInstance } = networkKeyDecoder.GetNetworkObject(networkKey);
     if (!connectionString) return '';
-    const route = FormatDestination(destinationNetwork, destinationAddress || '');
-    const network = destinationNetwork === GLOBAL_BROADCAST_NETWORK ? 'all networks' : route && `network ${route}`;
+    const network = NetworkText(networkKey);
     // By a hub the connection is the same for all of them.
-    const address = !broadcast && !route && destinationAddress;
+    const address = !broadcast && !network && destinationAddress;
     const device = deviceInstance === false ? address : `device ${deviceInstance}`;
     return Join([`to ${device ? `${device} at ` : ''}${connectionString}`, network]);
 }

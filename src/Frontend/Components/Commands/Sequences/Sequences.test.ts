@@ -241,7 +241,12 @@ it.each<[string, TestStep['payload'], string[]]>([
     [
         'SendWriteGroup',
         { networkKey: '/IP/10.0.0.5:47808/0//12', broadcast: true },
-        ['Write Group to every device', groupWarning],
+        ['Write Group to every device on this network', groupWarning],
+    ],
+    [
+        'SendWriteGroup',
+        { networkKey: '/IP/255.255.255.255:47808/2001/FF/', broadcast: true },
+        ['Write Group to every device on network 2001 / FF', groupWarning],
     ],
     [
         'SendWriteProperty',
