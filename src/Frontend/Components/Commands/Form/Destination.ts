@@ -134,15 +134,28 @@ export function IsSameDevice(destination: Destination, node: CommandForm): boole
 
 /** What a page remembers beside its destination. */
 export interface Memory {
+    /** Where it sent to before its user changed that. */
+    came: Destination;
     /** The device or address to which it goes back when a broadcast is switched off. */
     home: Destination;
     /** The broadcast that was switched off, and the address that took its place: with that it comes back. */
     broadcast?: { destination: Destination; replacedBy: Address };
+    /** What "All networks" took the place of. */
+    route?: Address;
+}
+
+/** A route comes back only with its connection: behind another address it would lead elsewhere. */
+function switchAllNetworks(address: Address, isOn: boolean, memory: Memory): Partial<Address> {
+    const { route } = memory;
+    memory.route = isOn ? address : undefined;
+    if (isOn) return { destinationNetwork: String(GLOBAL_BROADCAST_NETWORK), destinationAddress: '' };
+    return route?.connectionString === address.connectionString ? route : THIS_NETWORK;
 }
 
 function switchBroadcast(now: Destination, isOn: boolean, memory: Memory): Destination {
     if (isOn === (now.to === 'everyone')) return now;
     const address = AddressOf(now);
+    memory.route = undefined;
     if (!isOn) {
         memory.broadcast = { destination: now, replacedBy: AddressOf(memory.home) };
         return memory.home;
@@ -174,10 +187,10 @@ export function Change(now: Destination, key: string, value: unknown, memory: Me
         case 'destinationDevice':
             return DeviceAt(value) ?? (now.to === 'device' ? aim(THIS_NETWORK) : now);
         case 'destinationNetworkBroadcast':
-            return aim({ ...THIS_NETWORK, ...(value === true && { destinationNetwork: String(GLOBAL_BROADCAST_NETWORK) }) });
+            return aim(switchAllNetworks(address, value === true, memory));
         case 'connectionString': {
             // A route that came with an address goes with it: behind another one it would lead elsewhere. A typed route stays.
-            const isAsItCame = isSameAddress(address, AddressOf(memory.home));
+            const isAsItCame = isSameAddress(address, AddressOf(memory.came));
             return aim({ ...(isAsItCame && THIS_NETWORK), connectionString: textOf(value) });
         }
         default:

@@ -117,6 +117,7 @@ describe('where a request goes', () => {
 
     const toOne = { broadcast: false };
     const toAll = { broadcast: true };
+    const everywhere = (destinationNetworkBroadcast: boolean) => ({ destinationNetworkBroadcast });
 
     // prettier-ignore
     it.each<[what: string, node: string, steps: Step[], key: string | undefined]>([
@@ -124,6 +125,10 @@ describe('where a request goes', () => {
         ['is for this network over another one, be it half typed', '', ['TimeSynchronization', toOne, typed('10.0'), toAll], '/IP/255.255.255.255:47808/0'],
         ['is for the network that was typed', A, ['TimeSynchronization', toOne, { destinationNetwork: '7' }, { destinationAddress: '03' }, toAll], '/IP/255.255.255.255:47808/7/FF'],
         ['gives half an address back', '', ['UnconfirmedTextMessage', typed('10.0.0.'), toAll, toOne, typed('10.0.0.9:47808')], '/IP/10.0.0.9:47808/0'],
+        ['on all networks gives the route back', ROUTED, ['UnconfirmedTextMessage', everywhere(true), everywhere(false)], ROUTED.replace('/2101', '')],
+        ['also that to everyone on one network', '', ['TimeSynchronization', { destinationNetwork: '7' }, everywhere(true), everywhere(false)], '/IP/255.255.255.255:47808/7/FF'],
+        ['but no route that was left before', ROUTED, ['UnconfirmedTextMessage', everywhere(true), typed('10.0.0.2:47808'), everywhere(false)], '/IP/10.0.0.2:47808/0'],
+        ['leaves a typed route behind the next router', '', ['UnconfirmedTextMessage', typed('10.0.0.1:47808'), { destinationNetwork: '5' }, { destinationAddress: '0B' }, toAll, toOne, typed('10.0.0.2:47808')], '/IP/10.0.0.2:47808/5/0B'],
         ['gives no address back that is everybody\'s', A, ['UnconfirmedTextMessage', { destinationNetworkBroadcast: true }, toAll, toOne], '/IP/10.0.0.11:47808/0'],
         ['is for nobody without a network', '', ['TimeSynchronization', { destinationNetwork: '' }], undefined],
         ['is for nobody on a network with longer addresses', ON_IP_BEHIND, ['UnconfirmedTextMessage', toAll], undefined],

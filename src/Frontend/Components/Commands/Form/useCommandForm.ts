@@ -92,7 +92,8 @@ export function useCommandForm(opening: () => OpeningOptions) {
             ? Destinations.OwnBroadcast(page, AddressOf(home).networkType)
             : home;
         for (const [key, value] of Object.entries(parameterOverrides))
-            if (Destinations.DESTINATION_KEYS.has(key)) destination = Destinations.Change(destination, key, value, { home });
+            if (Destinations.DESTINATION_KEYS.has(key))
+                destination = Destinations.Change(destination, key, value, { came: home, home });
         Destinations.Show(form, Destinations.FitTo(page, destination));
         return form;
     }
@@ -174,7 +175,8 @@ export function useCommandForm(opening: () => OpeningOptions) {
         // A device that had only followed him here is now his choice for this page.
         if (key === 'destinationDevice' && value) start[key] = '';
         const home = memory.home ?? destinationFor(page, BuildContextOverrides(opening().context));
-        chosenHere = Destinations.Change(destinationIn(form), key, value, Object.assign(memory, { home }));
+        const known = Object.assign(memory, { came: memory.came ?? home, home });
+        chosenHere = Destinations.Change(destinationIn(form), key, value, known);
         Destinations.Show(form, Destinations.FitTo(page, chosenHere));
     }
 
