@@ -129,10 +129,41 @@ test('lists of options are chosen from by keys and by typing', async () => {
         await press(key);
         expect((await state()).property).toBe(value);
     }
+    // "None: enter an address" comes first, and holds both texts.
+    const device = page.getByLabel('Device', { exact: true });
+    for (const typed of ['an', 'add']) {
+        await device.fill(typed);
+        await press('Enter');
+        expect((await state()).device).toBe('/7/1');
+    }
+    await press('Escape');
     // Whoever only passes through changes nothing.
     await property.click();
     await press('Tab');
     expect(await state()).toMatchObject({ property: 85 });
+});
+
+test('a double click on an entry presses nothing of what its list or menu has covered', async () => {
+    const pressed = await page.evaluateHandle(() => {
+        const found: string[] = [];
+        const note = ({ type, target }: Event) =>
+            target instanceof Element && !target.closest('.k-menu') && found.push(`${type} ${target.tagName}`);
+        for (const type of ['pointerdown', 'mousedown', 'click']) document.addEventListener(type, note, true);
+        return found;
+    });
+    async function choose(opener: Locator, entry: Locator): Promise<void> {
+        await opener.click();
+        await entry.hover();
+        await pressed.evaluate(found => (found.length = 0));
+        await entry.dblclick();
+        await entry.waitFor({ state: 'detached' });
+        expect(await pressed.jsonValue()).toEqual([]);
+    }
+    await choose(button('More'), page.getByRole('menuitem', { name: 'Star device' }));
+    await button('Connect').click();
+    await choose(page.getByLabel('Direction'), page.getByRole('option', { name: 'Received', exact: true }));
+    await choose(page.getByLabel('Property'), page.getByRole('option', { name: 'Property 86' }));
+    expect(await state()).toMatchObject({ presses: 1, direction: 'in', property: 86 });
 });
 
 test('typed text in a list is settled, or nothing is sent until it is', async () => {

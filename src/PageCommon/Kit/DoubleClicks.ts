@@ -4,8 +4,9 @@ const DOUBLE_CLICK_PIXELS = 4;
 const EVENTS = ['pointerdown', 'mousedown', 'click', 'dblclick'] as const;
 
 /**
- * To be called when controls come up under the pointer, or go from there with the click `first`. Nobody has aimed at what is there
- * now: until the next plain click the second half of a double click presses nothing in this window.
+ * To be called when controls come up under the pointer, or go from there with the click `first`, or already with its `pointerup`.
+ * Nobody has aimed at what is there now: until the next plain click the second half of a double click presses nothing in this
+ * window.
  */
 export function DropSecondHalf(first?: MouseEvent): void {
     const isAtFirst = ({ timeStamp, screenX, screenY }: MouseEvent) =>
@@ -17,7 +18,8 @@ export function DropSecondHalf(first?: MouseEvent): void {
         if (event.detail > 1 || (event.type === 'pointerdown' && isAtFirst(event))) {
             event.preventDefault();
             event.stopImmediatePropagation();
-        } else if (event.type === 'click') for (const type of EVENTS) window.removeEventListener(type, drop, true);
+        } else if (event.type === 'click' && event.timeStamp !== first?.timeStamp)
+            for (const type of EVENTS) window.removeEventListener(type, drop, true);
     }
     for (const type of EVENTS) window.addEventListener(type, drop, true);
 }
