@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { NamedOption } from './OptionNames';
+import { MatchingOptions, NamedOption } from './OptionNames';
 
 const options = [
     { label: '5 - Pump (2)', note: '10.91.0.12:47808' },
@@ -29,4 +29,12 @@ it.each([
     const expected = Array.isArray(named) ? Object.fromEntries(named.map(text => [text, undefined])) : named;
     const found = Object.keys(expected).map(text => [text, NamedOption(options, text)?.value]);
     expect(Object.fromEntries(found)).toEqual(expected);
+});
+
+it('lists first what a text names, then what has it in the label, and last what has it in the address', () => {
+    const found = (text: string) => MatchingOptions(options, text).map(({ value }) => value);
+    expect(found('7')).toEqual([3, 4, 0, 1, 2]);
+    expect(found('12')).toEqual([1, 2, 0]);
+    expect(found('0.91 fan')).toEqual([3, 4]);
+    expect(found(' ')).toHaveLength(options.length);
 });

@@ -15,16 +15,33 @@ function labelsNamedBy(plain: string): RegExp {
     return new RegExp(`^\\s*(?:${forms.join('|')})\\s*$`, 'i');
 }
 
-/**
- * The one entry that a text names in full: by its label, or by the IP address beside that. One that merely holds the text may be
- * another device, and of two nobody knows which is meant.
- */
-export function NamedOption<Value>(options: readonly Option<Value>[], text: string): Option<Value> | undefined {
-    const plain = PlainText(text);
-    if (!plain) return undefined;
+/** Tells of an entry whether a text names it in full: by its label, or by the IP address beside that. */
+function namedBy(plain: string): (option: Option<unknown>) => boolean {
+    if (!plain) return () => false;
     const labels = labelsNamedBy(plain);
     const isBeside = (note = '') => note.split(' ').some(part => [part, part.replace(/:\d+$/, '')].includes(plain));
     const isAddress = IP_ADDRESS.test(plain);
-    const named = options.filter(({ label, note }) => labels.test(label) || (isAddress && isBeside(note)));
+    return ({ label, note }) => labels.test(label) || (isAddress && isBeside(note));
+}
+
+/** Those that hold all words of a text. What it names comes first, and last what only an address has: most hold any digit. */
+export function MatchingOptions<Value>(options: readonly Option<Value>[], text: string): readonly Option<Value>[] {
+    const plain = PlainText(text);
+    if (!plain) return options;
+    const words = plain.split(' ');
+    const isIn = (place: string) => words.every(word => place.toLowerCase().includes(word));
+    const isNamed = namedBy(plain);
+    const found = { named: [] as Option<Value>[], labelled: [] as Option<Value>[], others: [] as Option<Value>[] };
+    for (const option of options) {
+        if (isNamed(option)) found.named.push(option);
+        else if (isIn(option.label)) found.labelled.push(option);
+        else if (isIn(`${option.label} ${option.note ?? ''}`)) found.others.push(option);
+    }
+    return [...found.named, ...found.labelled, ...found.others];
+}
+
+/** The one entry that a text names. One that merely holds the text may be another device, and of two nobody knows which is meant. */
+export function NamedOption<Value>(options: readonly Option<Value>[], text: string): Option<Value> | undefined {
+    const named = options.filter(namedBy(PlainText(text)));
     return named.length === 1 && !named[0]?.disabled ? named[0] : undefined;
 }

@@ -68,7 +68,7 @@ it('names the known device whose address it was opened with', async () => {
 });
 
 it('moves no device in its open list when a scan finds another', async () => {
-    vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+    vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'Date'] });
     for (const instance of [20, 30]) deviceTree.InsertDevice(`/IP/10.0.0.${instance}:47808/0//${instance}`, instance);
     onTestFinished(() => deviceTree.Clear());
     const { window } = Open('SendWhoIs');
@@ -81,6 +81,19 @@ it('moves no device in its open list when a scan finds another', async () => {
     await vi.advanceTimersByTimeAsync(1500);
     await field.trigger('keydown', { key: 'Enter' });
     expect(field.element.value).toBe('30');
+
+    // Nor when one gets its name meanwhile, and so is found too.
+    const name = (instance: number) => {
+        const key = `/IP/10.0.0.${instance}:47808/0//${instance}`;
+        deviceTree.InsertObject(key, 8, instance);
+        deviceTree.UpdateName(key, 8, instance, 'AHU');
+        return vi.advanceTimersByTimeAsync(1500);
+    };
+    for (const instance of [20, 30]) await name(instance);
+    await field.setValue('ahu');
+    await name(10);
+    for (const key of ['ArrowDown', 'ArrowDown', 'Enter']) await field.trigger('keydown', { key });
+    expect(field.element.value).toBe('10 - AHU');
 });
 
 it('holds a device that the list lacks until another is chosen, also while its user looks for it on another page', async () => {
