@@ -1,7 +1,11 @@
+import { uptime } from 'node:os';
 import { SAME_NETWORK_SECONDS } from '../../../Common/Host/SleepWatch';
 
 /** A switch that renegotiates takes the link away for a moment, and an adapter may change its address in several steps. */
 export const LOOKS_UNTIL_SURE = 3;
+
+/** In seconds since this computer was started. A sleep counts, also one that is too short to end anything by itself. */
+const isLate = (seenAt: number) => uptime() - seenAt > SAME_NETWORK_SECONDS;
 
 interface Adapter {
     /** When it was there last. */
@@ -12,6 +16,8 @@ interface Adapter {
     isNeedless: boolean;
 }
 
+const isMissedLate = ({ missed, isNeedless, seenAt }: Adapter) => missed > 0 && !isNeedless && isLate(seenAt);
+
 /**
  * The network is away: one rule for it, whatever the link is bound to. For a while it is the same one that comes back. After that
  * it may be another, and what was asked for ends: as soon as that time is over, and again when an adapter is back.
@@ -19,7 +25,7 @@ interface Adapter {
 export class Absence {
     /** Those that have led somewhere. */
     private readonly adapters = new Map<string, Adapter>();
-    private seenAt = performance.now();
+    private seenAt = uptime();
     /** No adapter leads anywhere. */
     isComplete = false;
     /** And that for so long that another network may come back. */
@@ -29,19 +35,14 @@ export class Absence {
 
     /** Of a look at the system's list: who leads somewhere, and whether another device was heard since the last look. */
     Note(present: readonly string[], isHeard = false): void {
-        const now = performance.now();
-        const isLate = (seenAt: number) => now - seenAt > SAME_NETWORK_SECONDS * 1000;
-        const { isComplete: wasComplete, isLong: wasLong } = this;
+        const wasLong = this.isLong;
+        // One that was never there may be any of those that are missing: a docking station brings its own.
+        const isBackLate = present.some(name => {
+            const adapter = this.adapters.get(name);
+            return adapter ? isMissedLate(adapter) : this.IsReturnLate();
+        });
         this.isComplete = present.length === 0;
         this.isLong = this.isComplete && isLate(this.seenAt);
-        const isBackLate = present.some(name => {
-            const { seenAt, missed, isNeedless } = this.adapters.get(name) ?? {
-                seenAt: this.seenAt,
-                missed: Number(wasComplete),
-                isNeedless: false,
-            };
-            return missed > 0 && !isNeedless && isLate(seenAt);
-        });
 
         for (const [name, adapter] of this.adapters) {
             if (present.includes(name)) continue;
@@ -49,15 +50,14 @@ export class Absence {
             adapter.isNeedless = !this.isComplete && (adapter.isNeedless || (isHeard && adapter.missed > 0));
             adapter.missed++;
         }
-        for (const name of present) this.adapters.set(name, { seenAt: now, missed: 0, isNeedless: false });
-        if (!this.isComplete) this.seenAt = now;
+        for (const name of present) this.adapters.set(name, { seenAt: uptime(), missed: 0, isNeedless: false });
+        if (!this.isComplete) this.seenAt = uptime();
         if (isBackLate || (this.isLong && !wasLong)) this.mayBeElsewhere();
     }
 
     /** Whether one that is back now would come too late. */
     IsReturnLate(): boolean {
-        const limit = performance.now() - SAME_NETWORK_SECONDS * 1000;
-        return [...this.adapters.values()].some(({ seenAt, missed, isNeedless }) => missed > 0 && !isNeedless && seenAt < limit);
+        return (this.isComplete && isLate(this.seenAt)) || [...this.adapters.values()].some(isMissedLate);
     }
 
     /** Of those that may lead to the network in use. */

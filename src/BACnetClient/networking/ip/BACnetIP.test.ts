@@ -2,7 +2,7 @@ import type { Socket } from 'node:dgram';
 import { truncateSync } from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
 import os, { type NetworkInterfaceInfo } from 'node:os';
-import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { Needs } from '../../../../test/Machine';
 import { appPaths } from '../../../Common/Host/Paths';
 import { BroadcastAddressOf } from '../../../Common/Ipv4';
@@ -20,8 +20,12 @@ const BROADCAST = '127.255.255.255';
 let peer: Socket;
 let port: number;
 let link: CBACnetIP | undefined;
+/** Neither the program's clocks nor its timers notice, as on Linux. */
+let secondsAsleep = 0;
 
 beforeEach(async () => {
+    vi.spyOn(os, 'uptime').mockImplementation(() => performance.now() / 1000 + secondsAsleep);
+    syncBuiltinESMExports();
     peer = await BindSocket(0, '127.47.0.3', { reuseAddr: false });
     peer.setBroadcast(true);
     port = peer.address().port;
@@ -29,6 +33,8 @@ beforeEach(async () => {
 afterEach(async () => {
     vi.useRealTimers();
     vi.unstubAllEnvs();
+    vi.restoreAllMocks();
+    syncBuiltinESMExports();
     await Promise.all([link?.Disconnect(), CloseSocket(peer)]);
 });
 
@@ -109,10 +115,6 @@ it('tells why broadcasts reach nobody, and not of those that a BBMD distributes'
     const listed = vi.spyOn(os, 'networkInterfaces');
     listed.mockReturnValue({ eth0: [{ address: '10.0.0.9', netmask: '255.0.0.0', family: 'IPv4' } as NetworkInterfaceInfo] });
     syncBuiltinESMExports();
-    onTestFinished(() => {
-        listed.mockRestore();
-        syncBuiltinESMExports();
-    });
     const { ip, adapter, connect, sockets } = setUp();
     await connect();
     let code = 'ENETUNREACH';
@@ -330,6 +332,12 @@ describe('bound to all adapters', () => {
     it.each<[string, (parts: ReturnType<typeof watchAll>) => void, number]>([
         ['one is back soon', ({ run }) => run(28), 0],
         ['one is back late', ({ run }) => run(40), 1],
+        ['the computer has slept for a moment meanwhile', ({ run }) => (run(20), (secondsAsleep += 20)), 1],
+        [
+            'before it another one comes, as with the next docking station',
+            ({ run, subnets }) => (run(40), subnets.set('eth1', ['10.49.0.2/255.255.255.0']), run(1)),
+            2,
+        ],
         ['another device was heard meanwhile', ({ run, hear }) => (run(10), hear(), run(60)), 0],
         ['all were away after that', ({ run, hear, subnets }) => (run(10), hear(), run(60), subnets.delete('wlan0'), run(5)), 1],
         ['the other one too is away for long', ({ run, subnets }) => (subnets.delete('wlan0'), run(40)), 2],
