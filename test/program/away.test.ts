@@ -85,7 +85,7 @@ it.runIf(canIsolate).each([ADAPTER, 'unbound'])(
         ]);
         await main.getByRole('button', { name: /^Open notifications/ }).click();
         await main.getByText('COV subscriptions are no longer renewed').waitFor();
-        await TreeRow(main, 'Setpoint').waitFor();
+        for (const name of ['Setpoint', `Sample points ${VIRTUAL}`]) await TreeRow(main, name).waitFor();
         await push(BrokerNames.EVENT_BACNET_CLIENT_SEND_WRITE_PROPERTY, {
             properties: [{ objectType: 2, objectInstance: 1, propertyIdentifier: 85, dataType: 4, value: '3' }],
         });

@@ -1,6 +1,6 @@
 import type { Gap } from '../types/NetworkAdapterContract';
 import { Absence, LOOKS_UNTIL_SURE } from './Absence';
-import { SubnetsByAdapter } from './LocalAddresses';
+import { addressOf, isLinkLocal, isLoopback, SubnetsByAdapter } from './LocalAddresses';
 
 const LOOK_INTERVAL_MS = 1000;
 
@@ -25,11 +25,6 @@ export interface AdapterWatch {
     /** Waits for what it has begun. */
     end(): Promise<unknown>;
 }
-
-const addressOf = (subnet = '') => subnet.split('/')[0]!;
-/** An adapter that waits for an address gives itself one of these (RFC 3927). */
-const isLinkLocal = (subnet: string) => subnet.startsWith('169.254.');
-const isLoopback = (subnet: string) => subnet.startsWith('127.');
 
 const lossOf = (adapters: readonly string[]) =>
     `The network adapter ${adapters.join(' and ')} has lost its connection: check its cable or Wi-Fi. The Brindor goes on by itself once it is back.`;

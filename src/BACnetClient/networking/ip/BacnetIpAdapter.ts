@@ -10,7 +10,7 @@ import { BacnetIpPortInUse } from '../errors/NetworkErrors';
 import type { AdapterReports } from '../types/NetworkAdapterContract';
 import { resolveBinding, resolveBroadcastReceiveAddresses, type ResolvedBinding } from './AdapterResolver';
 import { WatchAdapter, WatchAllAdapters, type AdapterWatch } from './AdapterWatch';
-import { ANY_ADDRESS, SubnetsByAdapter } from './LocalAddresses';
+import { addressOf, ANY_ADDRESS, isLinkLocal, isLoopback, SubnetsByAdapter } from './LocalAddresses';
 import type { CSimpleUDP } from './SimpleUDP';
 import { SourceAddressTowards } from './Sockets';
 
@@ -123,11 +123,11 @@ export class BacnetIpAdapter {
             this.watch = WatchAdapter(adapterName, bindAddress, listener, subnets);
             return true;
         }
-        await this.findOwnAddress(port);
+        this.ownAddress = await this.wayOut(port);
         const listener = {
             ...link,
             away: (problem?: string) => this.reports()?.turnsChanged(problem),
-            changed: () => void this.findOwnAddress(port).then(() => link.moved(false)),
+            changed: () => void this.followAddress(port).then(() => link.moved(false)),
             heard: (isOwn: (address: string) => boolean) => udp.report.CountFromOthers(isOwn),
         };
         this.watch = WatchAllAdapters(listener, subnets);
@@ -145,8 +145,19 @@ export class BacnetIpAdapter {
         }
     }
 
-    private async findOwnAddress(port: number): Promise<void> {
-        this.ownAddress = await SourceAddressTowards(LIMITED_BROADCAST_ADDRESS, port);
-        logger.info(`Bound to all interfaces. Broadcasts leave from ${this.ownAddress ?? 'none: there is no route'}`);
+    /** By it our own devices are known: it stays while the network is away, and until there is a route on the one that is back. */
+    private async followAddress(port: number): Promise<void> {
+        const own = this.ownAddress ?? '';
+        const isPlace = (address: string) => !isLoopback(address) && (isLinkLocal(own) || !isLinkLocal(address));
+        const found = await this.wayOut(port);
+        const present = [...(this.host.subnets()?.values() ?? [])].flat().map(addressOf).filter(isPlace);
+        if (found && isPlace(found)) this.ownAddress = found;
+        else if (present.length > 0 && !present.includes(own)) this.ownAddress = undefined;
+    }
+
+    private async wayOut(port: number): Promise<string | undefined> {
+        const address = await SourceAddressTowards(LIMITED_BROADCAST_ADDRESS, port);
+        logger.info(`Bound to all interfaces. Broadcasts leave from ${address ?? 'none: there is no route'}`);
+        return address;
     }
 }

@@ -9,6 +9,12 @@ export const ANY_ADDRESS = '0.0.0.0';
 
 const BROADCASTS_KEPT_MS = 1000;
 
+/** Of a subnet, as `SubnetsByAdapter` has it. */
+export const addressOf = (subnet = ''): string => subnet.split('/')[0]!;
+/** An adapter that waits for an address gives itself one of these (RFC 3927). */
+export const isLinkLocal = (address: string): boolean => address.startsWith('169.254.');
+export const isLoopback = (address: string): boolean => address.startsWith('127.');
+
 function interfacesByAdapter(): Map<string, NetworkInterfaceInfoIPv4[]> | undefined {
     try {
         const adapters = Object.entries(networkInterfaces());
