@@ -268,6 +268,21 @@ it.each([
     expect(bench.reinitialized()).toEqual(sent);
 });
 
+it('writes nothing more once it was cancelled while the network is away', async () => {
+    const bench = await backedUp();
+    const { client } = bench;
+    const run = bench.start('restore', { chunkBytes: 100 });
+    while (client.site.asked('atomicWriteFile').length < 5) await client.run(1);
+    await client.away(20, async () => {
+        client.site.forget();
+        bench.cancel('restore');
+        await client.run(1000);
+    });
+    expect(await run.end()).toMatchObject({ status: 'cancelled', abortSent: true });
+    expect(client.site.asked('atomicWriteFile')).toEqual([]);
+    expect(bench.reinitialized()).toEqual([ABORT_RESTORE]);
+});
+
 it('says that an abort was not sent where the bus gave no turn for it', async () => {
     const ATOMIC_WRITE_FILE = 7;
     const bench = await backedUp();

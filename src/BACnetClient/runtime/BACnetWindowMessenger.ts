@@ -164,9 +164,11 @@ export class BACnetWindowMessenger implements Messenger {
 
     BACnetQueuePop(): Task | undefined {
         const gap = this.parts.linkGap();
-        if (gap === 'short') return undefined;
         // A scan can go on whenever the link is back; nobody waits that long for a request of his own, least of all a write.
-        const task = this.BACnetQueue.pop(gap === 'long' || this.brake.isHeld(this.parts.inFlight.countRecent()));
+        const task =
+            gap === 'short'
+                ? this.BACnetQueue.popHere()
+                : this.BACnetQueue.pop(gap === 'long' || this.brake.isHeld(this.parts.inFlight.countRecent()));
         if (task) this.Send(BrokerNames.EVENT_BROKER_BACNET_QUEUE_MIRROR_REMOVE, WithMaskedPassword(task));
         return task;
     }

@@ -131,6 +131,13 @@ export class BACnetRequestScheduler {
         return undefined;
     }
 
+    /** The next task that needs no link. */
+    popHere(): Task | undefined {
+        const next = this.waiting.nextHere();
+        if (next) this.waiting.remove(next);
+        return next?.task;
+    }
+
     /** Lets the tasks that were held back under this key ask for admission again. */
     slotFreed(admissionKey: string): void {
         this.waiting.unblock(admissionKey);

@@ -1,9 +1,12 @@
 import { ForRuns, RunsOf, type Task } from '../../Common/Tasks';
-import { GetActionClassification } from '../../Common/ActionClassification';
+import { GetActionClassification, IsChange } from '../../Common/ActionClassification';
 import type { Ranked } from './RankedHeap';
 import { IsAhead, RankedHeap } from './RankedHeap';
 import { GetAdmissionKey, GetStationKey } from './Stations';
 import { Tally } from './Tally';
+
+/** The station of what this computer does by itself, such as to end a restore. */
+const HERE = 'here';
 
 export interface WaitingTask extends Ranked {
     readonly task: Task;
@@ -56,7 +59,8 @@ export class WaitingTasks {
         const { kind, consumesConfirmedSlot } = GetActionClassification(task.action);
         // A scan's Who-Is waits for the link as its reads do: whoever is asked too early is taken for silent.
         const canWait = isFollowUp && (kind === 'confirmed-read' || kind === 'unconfirmed');
-        const list = this.listOf(consumesConfirmedSlot ? GetStationKey(networkKey) : '', canWait);
+        const isHere = kind === 'local-maintenance' && !IsChange(task);
+        const list = this.listOf(isHere ? HERE : consumesConfirmedSlot ? GetStationKey(networkKey) : '', canWait);
         const waiting: WaitingTask = {
             priority,
             arrival,
@@ -101,6 +105,11 @@ export class WaitingTasks {
         if (!first || !list.writes.has(first)) return first;
         const [oldestWrite] = list.writes;
         return oldestWrite;
+    }
+
+    /** The next one that needs no link. */
+    nextHere(): WaitingTask | undefined {
+        return this.lists.get(listKey(HERE, false))?.tasks.first;
     }
 
     /** In the order of their arrival. */
