@@ -144,11 +144,15 @@ export function WatchAllAdapters(
     const tell = told(listener.away);
     let absence = newAbsence();
     let hasHeard = false;
+    /** There is an address, be it one that doesn't count. */
+    let hasAddress = false;
     let last: string | undefined;
     let count = 0;
 
+    const outerOf = (subnets: readonly string[]) => subnets.filter(subnet => !isLoopback(subnet));
+
     function leadsSomewhere([name, subnets]: [string, string[]]): boolean {
-        const outer = subnets.filter(subnet => !isLoopback(subnet));
+        const outer = outerOf(subnets);
         if (outer.some(subnet => !isLinkLocal(subnet))) placed.add(name);
         else if (placed.has(name)) return false;
         return outer.length > 0;
@@ -160,6 +164,9 @@ export function WatchAllAdapters(
         for (const subnet of [...adapters.values()].flat()) isOwn.add(addressOf(subnet));
         const before = count;
         count = heard(address => isOwn.has(address));
+        hasAddress = [...adapters.values()].some(subnets => outerOf(subnets).length > 0);
+        // Whoever is heard by then is on a network where nobody gives out others.
+        if (absence.isLong && count > before) placed.clear();
         if (!hasHeard) absence = newAbsence();
         absence.Note(
             [...adapters].filter(leadsSomewhere).map(([name]) => name),
@@ -179,7 +186,8 @@ export function WatchAllAdapters(
 
     look();
     const timer = setInterval(look, LOOK_INTERVAL_MS).unref();
-    const isCutOff = () => hasHeard && absence.isComplete;
+    // After so long nobody may ever give out another one. The only device there may be one that speaks when it is asked.
+    const isCutOff = () => hasHeard && absence.isComplete && !(absence.isLong && hasAddress);
     return {
         isCutOff,
         // Our own devices are there all the same: requests to them don't wait for the network for long.

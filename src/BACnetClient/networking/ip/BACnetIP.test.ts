@@ -363,6 +363,20 @@ describe('bound to all adapters', () => {
         ]);
     });
 
+    it('speaks where nobody gives out addresses, as on a cable to a single controller, and is back once that is heard', () => {
+        const { subnets, listener, run, hear, watch } = watchAll();
+        hear();
+        subnets.delete('wlan0');
+        subnets.set('eth0', ['169.254.7.7/255.255.0.0']);
+        run(20);
+        const isCutOffAtFirst = watch.isCutOff();
+        run(20);
+        expect([isCutOffAtFirst, watch.isCutOff(), listener.away.mock.lastCall]).toEqual([true, false, [expect.any(String)]]);
+        hear();
+        run(5);
+        expect([watch.isCutOff(), listener.away.mock.lastCall]).toEqual([false, [undefined]]);
+    });
+
     it('has no network to lose before another device is heard, and holds up our own devices for a while only', () => {
         const { subnets, listener, run, hear, watch } = watchAll();
         const unplug = () => ['wlan0', 'eth0'].forEach(name => subnets.delete(name));

@@ -147,12 +147,12 @@ export class BacnetIpAdapter {
 
     /** By it our own devices are known: it stays while the network is away, and until there is a route on the one that is back. */
     private async followAddress(port: number): Promise<void> {
-        const own = this.ownAddress ?? '';
-        const isPlace = (address: string) => !isLoopback(address) && (isLinkLocal(own) || !isLinkLocal(address));
+        const own = this.ownAddress;
+        const isPlace = (address: string) => !isLoopback(address) && (!own || isLinkLocal(own) || !isLinkLocal(address));
         const found = await this.wayOut(port);
         const present = [...(this.host.subnets()?.values() ?? [])].flat().map(addressOf).filter(isPlace);
         if (found && isPlace(found)) this.ownAddress = found;
-        else if (present.length > 0 && !present.includes(own)) this.ownAddress = undefined;
+        else if (present.length > 0 && !present.includes(own!)) this.ownAddress = undefined;
     }
 
     private async wayOut(port: number): Promise<string | undefined> {
