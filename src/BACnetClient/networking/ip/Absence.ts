@@ -60,8 +60,9 @@ export class Absence {
         return (this.isComplete && isLate(this.seenAt)) || [...this.adapters.values()].some(isMissedLate);
     }
 
-    /** Of those that may lead to the network in use. */
+    /** Of those that may lead to the network in use. One that went before the first look has no name here. */
     Missing(): string[] {
+        if (this.isComplete && this.adapters.size === 0) return ['of this computer'];
         return [...this.adapters].flatMap(([name, { missed, isNeedless }]) =>
             missed >= LOOKS_UNTIL_SURE && !isNeedless ? name : [],
         );

@@ -285,6 +285,23 @@ it.each(['eth0', 'unbound'])(
     },
 );
 
+it('says that the network is away to one who connects meanwhile, and is back with it', async () => {
+    vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+    const { ip, subnets, arrive, reports } = setUp();
+    const connect = () => ip.Connect({ adapter: 'unbound', udp_port: port });
+    subnets.set('eth0', ['10.47.0.2/255.255.255.0']);
+    await connect();
+    await arrive('a neighbour', OWN);
+    vi.advanceTimersByTime(1000);
+    subnets.clear();
+    await connect();
+    vi.advanceTimersByTime(5000);
+    expect(reports.turnsChanged.mock.calls).toEqual([[expect.stringContaining('has lost its connection')]]);
+    subnets.set('eth0', ['10.47.0.2/255.255.255.0']);
+    vi.advanceTimersByTime(1000);
+    expect([ip.GetGap(), reports.turnsChanged.mock.lastCall]).toEqual([undefined, [undefined]]);
+});
+
 it('keeps its connection while another adapter with the same address, such as a tunnel, comes and goes', () => {
     vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
     const [tunnel, own] = [['tun0', [`${OWN}/255.255.255.255`]] as const, ['eth0', [HERE]] as const];

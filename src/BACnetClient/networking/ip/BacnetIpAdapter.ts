@@ -123,7 +123,7 @@ export class BacnetIpAdapter {
             this.watch = WatchAdapter(adapterName, bindAddress, listener, subnets);
             return true;
         }
-        this.ownAddress = await this.wayOut(port);
+        await this.followAddress(port, '');
         const listener = {
             ...link,
             away: (problem?: string) => this.reports()?.turnsChanged(problem),
@@ -145,19 +145,16 @@ export class BacnetIpAdapter {
         }
     }
 
-    /** By it our own devices are known: it stays while the network is away, and until there is a route on the one that is back. */
-    private async followAddress(port: number): Promise<void> {
-        const own = this.ownAddress;
-        const isPlace = (address: string) => !isLoopback(address) && (!own || isLinkLocal(own) || !isLinkLocal(address));
-        const found = await this.wayOut(port);
+    /**
+     * By it our own devices are known: it stays while the network is away, and until there is a route on the one that is back. One
+     * of an adapter's own making counts only where none was `known`.
+     */
+    private async followAddress(port: number, known = this.ownAddress): Promise<void> {
+        const found = await SourceAddressTowards(LIMITED_BROADCAST_ADDRESS, port);
+        logger.info(`Bound to all interfaces. Broadcasts leave from ${found ?? 'none: there is no route'}`);
+        const isPlace = (address: string) => !isLoopback(address) && (!known || isLinkLocal(known) || !isLinkLocal(address));
         const present = [...(this.host.subnets()?.values() ?? [])].flat().map(addressOf).filter(isPlace);
         if (found && isPlace(found)) this.ownAddress = found;
-        else if (present.length > 0 && !present.includes(own!)) this.ownAddress = undefined;
-    }
-
-    private async wayOut(port: number): Promise<string | undefined> {
-        const address = await SourceAddressTowards(LIMITED_BROADCAST_ADDRESS, port);
-        logger.info(`Bound to all interfaces. Broadcasts leave from ${address ?? 'none: there is no route'}`);
-        return address;
+        else if (present.length > 0 && !present.includes(this.ownAddress ?? '')) this.ownAddress = undefined;
     }
 }
