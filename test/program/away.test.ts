@@ -22,7 +22,7 @@ it.runIf(canIsolate).each([ADAPTER, 'unbound'])(
         });
         const { main, site, computer } = program;
         const device = site.device(BOILER.instance);
-        const { ask } = await asking(program);
+        const { ask, states } = await asking(program);
         await ask({ action: 'add', instance: VIRTUAL, template: 'sample-points' });
         await StartFullScan(program);
         await ScanEnded(program);
@@ -85,7 +85,9 @@ it.runIf(canIsolate).each([ADAPTER, 'unbound'])(
         ]);
         await main.getByRole('button', { name: /^Open notifications/ }).click();
         await main.getByText('COV subscriptions are no longer renewed').waitFor();
-        for (const name of ['Setpoint', `Sample points ${VIRTUAL}`]) await TreeRow(main, name).waitFor();
+        await TreeRow(main, 'Setpoint').waitFor();
+        // Under another address the tree would lose them with all that was read.
+        expect(JSON.stringify(states.map(({ hostedDevices }) => hostedDevices))).not.toContain('/IP/0.0.0.0');
         await push(BrokerNames.EVENT_BACNET_CLIENT_SEND_WRITE_PROPERTY, {
             properties: [{ objectType: 2, objectInstance: 1, propertyIdentifier: 85, dataType: 4, value: '3' }],
         });
