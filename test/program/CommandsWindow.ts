@@ -16,7 +16,8 @@ export async function OpenCommands({ main, logged }: Driver) {
         for (const [key, value] of Object.entries(values)) {
             const field = control(key);
             const kind = await field.evaluate(element => `${element.tagName} ${element.getAttribute('role')}`);
-            if (value === true || kind.endsWith('combobox')) await field.click();
+            // Not in its middle: where an entry of the last list was clicked just now, this would be the second half of a double click.
+            if (value === true || kind.endsWith('combobox')) await field.click({ position: { x: 6, y: 6 } });
             if (value !== true && kind !== 'BUTTON combobox') await field.fill(value);
             if (value !== true && kind.endsWith('combobox'))
                 await main
