@@ -321,6 +321,7 @@ describe('a peer', () => {
         const { objectTypes } = await virtual.result({ action: 'describeObjectTypes' });
         const structure = {
             ...objectTypes!.types.schedule!.structure,
+            weekly: Array.from({ length: 7 }, () => []),
             default: 21,
             references: [{ objectType: ANALOG_OUTPUT, objectInstance: 1, propertyIdentifier: PRESENT_VALUE }],
         };
