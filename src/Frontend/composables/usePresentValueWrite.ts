@@ -94,7 +94,8 @@ export function usePresentValueWrite(reference: string, presentValue: () => Node
     });
 
     useChannel(MessageChannels, EventNames.EVENT_FRONTEND_ACTIVITY_LOG_MESSAGE, ({ requestId, payload }) => {
-        if (!requestId || requestId !== last?.requestId || !payload.BACnetPacket.SimpleAckPDU) return;
+        // The answer to a resend tells nothing new.
+        if (!requestId || requestId !== last?.requestId || stage !== 'sent' || !payload.BACnetPacket.SimpleAckPDU) return;
         stage = 'accepted';
         // It may come after the timeout: then the write has not failed. Without a line the next question stands there.
         if (status.value) tell(ACCEPTED);
