@@ -16,7 +16,7 @@ const texts: Record<SecondWay, (network: number, routers: string) => { heading: 
         advice: `The same devices are heard through ${routers}. They lead either to one network, or to two with the same number.`,
         message:
             'BACnet allows one way to each network. Leave one router for each, and give each network a number of its own. ' +
-            'If a router has only moved, clear the tree and scan again.',
+            'If a router has only moved, choose Clear Network Tree and scan again.',
     }),
     loop: (network, routers) => ({
         heading: `Network ${network} leads back to this network`,
