@@ -11,10 +11,16 @@ const WRITE_FILE = 7;
 const REINITIALIZE = 8;
 /**
  * In seconds: so long a request is repeated that the device is too busy for, or that the link doesn't take, as while it changes
- * hubs. Half a certificate would cut the device off.
+ * hubs, and for a change of its files also one that nobody answers. Half a certificate would cut the device off.
  */
 const PATIENCE = 60;
 const RETRY = 1;
+
+interface Request extends Extract<Wait, { service: number }> {
+    until: number;
+    /** It went out once without an answer: a later refusal doesn't tell that the device has done nothing. */
+    mayHaveActed: boolean;
+}
 
 interface Procedure {
     readonly id: number;
@@ -26,8 +32,8 @@ interface Procedure {
     /** Gives up the request that is open. */
     withdraw?: Withdraw | undefined;
     resumeAt?: number | undefined;
-    /** Nothing has come of this request yet. It is repeated until then. */
-    again?: { request: Wait; until: number } | undefined;
+    /** What it asks the device for, and until when that is repeated. */
+    request?: Request | undefined;
     signature?: 'awaited' | Uint8Array | undefined;
     /** As soon as that does no harm. */
     isToEnd?: boolean;
@@ -55,7 +61,7 @@ export class CertificateProcedures {
         const procedure: Procedure = { id: (this.lastId % 0xffffffff) + 1, kind, to, steps, step: 0 };
         const begun = steps.next().value as { step: number };
         procedure.step = begun.step;
-        if (!this.waitFor(procedure, steps.next().value as Wait)) return undefined;
+        if (!this.begin(procedure, steps.next().value as Wait)) return undefined;
         this.running.set(target, procedure);
         return (this.lastId = procedure.id);
     }
@@ -71,15 +77,15 @@ export class CertificateProcedures {
     cancel(id: number): boolean {
         const procedure = this.find(id);
         if (!procedure) return false;
-        // The device may be doing just now what the open request asks for.
-        procedure.isToEnd = isHalfWritten(procedure) || (procedure.step >= CLEAR_FILE && procedure.withdraw !== undefined);
+        procedure.isToEnd = isHalfDone(procedure);
         if (!procedure.isToEnd) this.forget(procedure);
         return !procedure.isToEnd;
     }
 
     /** Another network may have another device at the target's address. */
     leaveNetwork(): void {
-        for (const procedure of [...this.running.values()]) this.end(procedure, statuses.failed, new Failure(failures.unsent));
+        for (const procedure of [...this.running.values()])
+            this.end(procedure, statuses.failed, new Failure(isInDoubt(procedure) ? failures.unanswered : failures.unsent));
     }
 
     tick(): boolean {
@@ -92,7 +98,7 @@ export class CertificateProcedures {
                 this.resume(procedure, signature);
             } else if (now >= resumeAt) {
                 procedure.resumeAt = undefined;
-                if (procedure.again) this.send(procedure, procedure.again.request);
+                if (procedure.request) this.send(procedure, procedure.request);
                 else this.resume(procedure, nothing);
             } else continue;
             return true;
@@ -123,9 +129,10 @@ export class CertificateProcedures {
             if (next.done) {
                 this.report(procedure, statuses.stepDone);
                 this.end(procedure, statuses.succeeded);
-            } else if ('signatureOf' in next.value) {
-                if (!this.waitFor(procedure, next.value)) this.resume(procedure, new Failure(failures.unsigned));
-            } else this.send(procedure, next.value);
+            } else if (!this.begin(procedure, next.value)) {
+                if (procedure.request) this.putOff(procedure, procedure.request, new Failure(failures.unsent));
+                else this.resume(procedure, new Failure(failures.unsigned));
+            }
         } catch (error) {
             const failure = failureOf(error);
             if (!failure) this.transport.log(`A certificate procedure failed: ${String(error)}`, 'error');
@@ -133,39 +140,46 @@ export class CertificateProcedures {
         }
     }
 
-    private send(procedure: Procedure, request: Wait): void {
-        if (!this.waitFor(procedure, request)) this.putOff(procedure, request, new Failure(failures.unsent));
-    }
-
-    /** The device has done nothing of what the request asks for. */
-    private putOff(procedure: Procedure, request: Wait, failure: Failure): void {
-        const now = this.transport.elapsed();
-        if (procedure.isToEnd && !isHalfWritten(procedure)) return this.end(procedure, statuses.cancelled);
-        procedure.again ??= { request, until: now + PATIENCE };
-        if (now < procedure.again.until) return void (procedure.resumeAt = now + RETRY);
-        procedure.again = undefined;
-        this.resume(procedure, failure);
-    }
-
     /** False when there is nothing to wait for. */
-    private waitFor(procedure: Procedure, wait: Wait): boolean {
+    private begin(procedure: Procedure, wait: Wait): boolean {
+        procedure.request = undefined;
         if ('seconds' in wait) {
             procedure.resumeAt = this.transport.elapsed() + wait.seconds;
         } else if ('signatureOf' in wait) {
             procedure.signature = 'awaited';
             return this.links.askForCertificate(procedure.id, wait.signatureOf, wait.held);
         } else if ('service' in wait) {
-            const header = { sender: this.sender() ?? nobody };
-            procedure.withdraw = this.transport.startConfirmed(procedure.to, wait.service, wait.body, header, answer => {
-                procedure.withdraw = undefined;
-                const outcome = outcomeOf(answer);
-                if (outcome instanceof Failure && isBusy(outcome)) return this.putOff(procedure, wait, outcome);
-                procedure.again = undefined;
-                this.resume(procedure, outcome);
-            });
-            return procedure.withdraw !== undefined;
+            procedure.request = { ...wait, until: this.transport.elapsed() + PATIENCE, mayHaveActed: false };
+            return this.transmit(procedure, procedure.request);
         }
         return true;
+    }
+
+    private send(procedure: Procedure, request: Request): void {
+        if (!this.transmit(procedure, request)) this.putOff(procedure, request, new Failure(failures.unsent));
+    }
+
+    /** False when the link doesn't take it. */
+    private transmit(procedure: Procedure, request: Request): boolean {
+        const { service, body } = request;
+        const header = { sender: this.sender() ?? nobody };
+        procedure.withdraw = this.transport.startConfirmed(procedure.to, service, body, header, (answer, isRepeated) => {
+            procedure.withdraw = undefined;
+            request.mayHaveActed ||= isRepeated;
+            const outcome = outcomeOf(answer);
+            const isLost = answer.kind === 'timeout' && changesFile(procedure);
+            if (outcome instanceof Failure && (isLost || isBusy(outcome))) this.putOff(procedure, request, outcome);
+            else this.resume(procedure, outcome);
+        });
+        return procedure.withdraw !== undefined;
+    }
+
+    /** Until the device has time, or is heard again. */
+    private putOff(procedure: Procedure, request: Request, failure: Failure): void {
+        const now = this.transport.elapsed();
+        if (procedure.isToEnd && !isHalfDone(procedure)) this.end(procedure, statuses.cancelled);
+        else if (now < request.until) procedure.resumeAt = now + RETRY;
+        else this.resume(procedure, isInDoubt(procedure) ? new Failure(failures.unanswered) : failure);
     }
 
     private end(procedure: Procedure, status: number, failure?: Failure): void {
@@ -182,8 +196,14 @@ export class CertificateProcedures {
     }
 }
 
-/** It would cut the device off at its next restart. */
-const isHalfWritten = ({ step }: Procedure) => step === WRITE_FILE;
+const changesFile = ({ step }: Procedure) => step === CLEAR_FILE || step === WRITE_FILE;
+
+/** The device may have done what the last request of a change asks for, or be doing it just now. */
+const isInDoubt = ({ step, withdraw, request }: Procedure) =>
+    step >= CLEAR_FILE && (withdraw !== undefined || request?.mayHaveActed === true);
+
+/** To leave it at that could cut the device off at its next restart. */
+const isHalfDone = (procedure: Procedure) => procedure.step === WRITE_FILE || isInDoubt(procedure);
 
 function outcomeOf(answer: Answer | { kind: 'timeout' }): Uint8Array | Failure {
     switch (answer.kind) {

@@ -1,5 +1,5 @@
 import { maxApduOctets, maxSegmentCounts, type ApduHeader, type Segment } from '../Frame/Apdu';
-import type { Address, Answer, HostedNode, Withdraw } from './Contracts';
+import type { Address, Answer, HostedNode, Transport, Withdraw } from './Contracts';
 import { InvokeIds } from './InvokeIds';
 import { linkLimits, sent, type Outgoing } from './Outgoing';
 import { peerKey } from './Routes';
@@ -16,7 +16,7 @@ const MAX_FINISHED_REPLIES = 256;
 const nothing = new Uint8Array();
 
 type Reply = Extract<ApduHeader, { kind: 'simpleAck' | 'complexAck' | 'error' | 'reject' | 'abort' }>;
-type Outcome = Answer | { kind: 'timeout' };
+type Done = Parameters<Transport['startConfirmed']>[4];
 
 interface OpenRequest {
     to: Address;
@@ -26,7 +26,7 @@ interface OpenRequest {
     service: number;
     collector?: SegmentCollector;
     /** Only what the layer started by itself is repeated. */
-    own?: { body: Uint8Array; retriesLeft: number; due: number; done: (outcome: Outcome) => void };
+    own?: { body: Uint8Array; retriesLeft: number; due: number; done: Done };
 }
 
 /** Confirmed requests toward peers, the system's and the layer's own, up to their replies. */
@@ -49,13 +49,7 @@ export class Client {
         return this.open(to, service, body)?.invokeId;
     }
 
-    start(
-        to: Address,
-        service: number,
-        body: Uint8Array,
-        sender: HostedNode,
-        done: (outcome: Outcome) => void,
-    ): Withdraw | undefined {
+    start(to: Address, service: number, body: Uint8Array, sender: HostedNode, done: Done): Withdraw | undefined {
         const request = this.open(to, service, body, sender);
         if (!request) return undefined;
         request.own = { body, retriesLeft: RETRIES, due: this.elapsed() + APDU_TIMEOUT, done };
@@ -96,7 +90,7 @@ export class Client {
                 // A late reply still has its invoke id.
                 delete request.own;
                 this.own.delete(request);
-                own.done({ kind: 'timeout' });
+                own.done({ kind: 'timeout' }, true);
             }
             return true;
         }
@@ -173,7 +167,7 @@ export class Client {
         this.ids.free(peerKey(from), request.invokeId);
         this.own.delete(request);
         // The system has read the replies to its own requests by now, as far as they can be read.
-        request.own?.done(outcome);
+        request.own?.done(outcome, request.own.retriesLeft < RETRIES);
     }
 
     private abort(from: Address, request: OpenRequest, reason: number): void {

@@ -109,14 +109,15 @@ export interface Transport {
     sendUnconfirmed(to: Address, service: number, body: Uint8Array, header: { sender: HostedNode }): boolean;
     /**
      * For what the layer starts by itself: repeated under the same invoke id until an answer has come, then given up.
-     * `done` is called from a later tick, never from inside this call. Undefined: nothing has gone out.
+     * `done` is called from a later tick, never from inside this call, and told whether it was repeated: then the answer may
+     * be that to a repeat. Undefined: nothing has gone out.
      */
     startConfirmed(
         to: Address,
         service: number,
         body: Uint8Array,
         header: { sender: HostedNode },
-        done: (answer: Answer | { kind: 'timeout' }) => void,
+        done: (answer: Answer | { kind: 'timeout' }, isRepeated: boolean) => void,
     ): Withdraw | undefined;
     readonly hubConnector: HubLink;
     log(text: string, level: 'error' | 'info'): void;
