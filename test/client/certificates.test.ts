@@ -1,3 +1,4 @@
+import { X509Certificate } from 'node:crypto';
 import { appendFileSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeAll, describe, expect, it } from 'vitest';
@@ -25,6 +26,12 @@ beforeAll(() => {
     oldAuthority = new CertificateAuthority(at('old'), 'Old CA');
     newAuthority = new CertificateAuthority(at('new'), 'New CA');
 });
+
+/** As many authorities hand them out. */
+function inDer(certificate: string, path: string): string {
+    writeFileSync(path, new X509Certificate(readFileSync(certificate)).raw);
+    return path;
+}
 
 type Visit = Awaited<ReturnType<typeof visit>>;
 async function visit(authority = oldAuthority) {
@@ -67,10 +74,10 @@ async function visit(authority = oldAuthority) {
     return { client, device, ask, last, messages, contentOf, replace };
 }
 
-it('takes a controller to another authority', async () => {
+it('takes a controller that keeps PEM to another authority, which hands out DER', async () => {
     const { client, ask, last, messages, contentOf } = await visit();
     const currentIssuerCertificatePath = oldAuthority.certificate;
-    const newIssuerCertificatePath = newAuthority.certificate;
+    const newIssuerCertificatePath = inDer(newAuthority.certificate, at('new.cer'));
     await ask('START', { procedure: 'addIssuer', currentIssuerCertificatePath, newIssuerCertificatePath });
     await client.run(3000);
     expect(last()).toMatchObject({ status: 'succeeded', requestId: 'request-1', stepName: 'Reinitialize the device' });
@@ -86,10 +93,12 @@ it('takes a controller to another authority', async () => {
     // of another building, with the name of ours
     new CertificateAuthority(at('foreign'), 'New CA').sign(at('request.csr'), at('foreign.pem'));
     const other = newAuthority.issue('other');
+    writeFileSync(at('order.pem'), [newAuthority.certificate, at('signed.pem')].map(path => readFileSync(path, 'utf8')).join(''));
     // Each of these would cut the controller off, or show its key to everyone.
     for (const [signedCertificatePath, refusal] of [
         [at('request.csr'), 'holds no certificate'],
         [other.certificate, 'for another key'],
+        [at('order.pem'), 'must come first in the file'],
         [at('expired.pem'), 'The signed certificate expired on'],
         [at('early.pem'), 'The signed certificate only begins on'],
         [at('foreign.pem'), 'leads to no issuer that the device trusts (CN=Old CA; CN=New CA)'],
@@ -99,7 +108,7 @@ it('takes a controller to another authority', async () => {
     ])
         expect(await ask('PROVIDE', { signedCertificatePath })).toContain(refusal);
     expect(last().status).toBe('waiting-for-signature');
-    expect(await ask('PROVIDE', { signedCertificatePath: at('signed.pem') })).toBeUndefined();
+    expect(await ask('PROVIDE', { signedCertificatePath: inDer(at('signed.pem'), at('signed.cer')) })).toBeUndefined();
     await client.run(3000);
     expect(last().status).toBe('succeeded');
     expect(contentOf(1)).toBe(readFileSync(at('signed.pem'), 'utf8'));
@@ -269,6 +278,36 @@ describe('a controller that is too busy', () => {
         expect(last().reason ?? '').toContain(reason);
         const file = isWritten ? readFileSync(at('replace.pem'), 'utf8') : step === 7 ? '' : before;
         expect([contentOf(1), restarts]).toEqual([file, status === 'succeeded' ? 1 : 0]);
+    });
+});
+
+describe('a controller that carries a request out at once, and answers nobody', () => {
+    it.each<[step: number, silent: number, busy: number, isCancelled: boolean, status: string]>([
+        [6, 55, 0, false, 'succeeded'],
+        [7, 55, 0, false, 'succeeded'],
+        // Its refusal of a repeat doesn't tell that it still has the old certificate.
+        [6, 15, 10, true, 'cancelled'],
+    ])('at step %i, for %i s, and is busy for %i s more, cancelled: %s', async (step, silent, busy, isCancelled, status) => {
+        const { client, device, ask, last, contentOf, replace } = await visit();
+        const expected = STEPS.find(([number]) => number === step)!;
+        let since: number | undefined;
+        device.traits.before = asked => {
+            if (!isFor(asked, expected)) return;
+            if (!since && step === 6) {
+                device.remove('file 1');
+                device.add(PlayedFile(1, Buffer.alloc(0)));
+            }
+            since ??= Date.now();
+            const seconds = (Date.now() - since) / 1000;
+            if (seconds < silent) throw Breakdown.silence();
+            if (seconds < silent + busy) throw new Refusal('device', 'device-busy');
+        };
+        await replace(oldAuthority);
+        while (!since) await client.run(10);
+        await client.run((silent + busy / 2) * 1000);
+        if (isCancelled) await ask('CANCEL');
+        while (last().status === 'running') await client.run(1000);
+        expect([last().status, contentOf(1)]).toEqual([status, readFileSync(at('replace.pem'), 'utf8')]);
     });
 });
 

@@ -65,8 +65,13 @@ export function ReadSignedCertificate(path: unknown, request: SigningRequest | u
             `The signed certificate only begins on ${certificate.validFrom}, by this computer's clock. Choose one that holds now.`,
         );
     if (!request) return octets;
-    if (!isMadeFrom(certificate, request.octets))
-        Stop("This certificate wasn't made from the device's signing request: it is for another key. Choose the one that was.");
+    const isForDevice = (each: X509Certificate) => isMadeFrom(each, request.octets);
+    if (!isForDevice(certificate))
+        Stop(
+            ReadCertificates(octets).some(isForDevice)
+                ? "The device's certificate must come first in the file, before those of its authorities."
+                : "This certificate wasn't made from the device's signing request: it is for another key. Choose the one that was.",
+        );
     const issuers = IssuersOf(request);
     const [present] = ReadCertificates(request.operational ?? '');
     if (issuers && !hasIssuerOf(certificate, present) && !EndsAtTrustedCa(octets, issuers.join('')))

@@ -168,6 +168,12 @@ function isSameCertificate(one: Uint8Array, other: Uint8Array): boolean {
     }
 }
 
+const isPem = (octets: Uint8Array) => Buffer.from(octets).includes('-----BEGIN');
+
+/** Many authorities hand out DER, which a device that keeps PEM may not read: it would then have no certificate at all. */
+const inFormOf = (kept: Uint8Array, certificate: Uint8Array): Uint8Array =>
+    isPem(kept) && !isPem(certificate) ? Buffer.from(new X509Certificate(certificate).toString()) : certificate;
+
 /** Puts the new issuer certificate, or none, in the file beside that of the current one (clauses 19.8.3.1 and 19.8.3.3). */
 export function* changeIssuer(target: Target, current: Uint8Array, replacement?: Uint8Array): Steps {
     yield { step: 1 };
@@ -176,11 +182,17 @@ export function* changeIssuer(target: Target, current: Uint8Array, replacement?:
     if (files.length < 2) throw new Failure(failures.unusableReply);
     yield { step: 2 };
     const others: Identifier[] = [];
-    for (const file of files) if (!isSameCertificate(yield* readIssuer(aFile(file)), current)) others.push(file);
+    let kept = current;
+    for (const file of files) {
+        const issuer = yield* readIssuer(aFile(file));
+        if (isSameCertificate(issuer, current)) kept = issuer;
+        else others.push(file);
+    }
     if (others.length === files.length) throw new Failure(failures.issuerUnknown);
     const changed = others[0] ?? files[1]!;
+    const added = replacement && inFormOf(kept, replacement);
     yield* clear(changed);
-    if (replacement) yield* fill(changed, replacement);
+    if (added) yield* fill(changed, added);
     yield* reinitialize(target);
 }
 
@@ -205,7 +217,7 @@ export function* replaceOperational(target: Target, generatesKeyPair: boolean, e
     if (signatureOf.length === 0) throw new Failure(failures.unusableReply);
     const held = { issuers: yield* ifReadable(readIssuers(port)), operational: yield* ifReadable(readFile(operational)) };
     yield { step: 5 };
-    const certificate = yield { signatureOf, held };
+    const certificate = inFormOf(signatureOf, yield { signatureOf, held });
     yield* clear(operational);
     yield* fill(operational, certificate);
     yield* reinitialize(target);
