@@ -337,19 +337,48 @@ it('leaves no file half written, whenever it is cancelled', async () => {
     ]);
 });
 
-it.each(['connect', 'sleep'] as const)(
-    'sends nothing on the next network after a %s, also of what it could not leave half done',
-    async by => {
+it.each([
+    [7, 'connect', 'is incomplete'],
+    [7, 'sleep', 'is incomplete'],
+    [6, 'connect', 'may be empty now'],
+    [8, 'sleep', 'may have restarted'],
+] as const)(
+    'sends nothing on the next network of what is half done at step %i at a %s, and tells of it',
+    async (step, by, left) => {
         const visited = await visit();
         const { client, device, last } = visited;
         device.traits.before = asked => {
-            if (isFor(asked, [7, 'atomicWriteFile'])) device.traits.silent = true;
+            if (
+                isFor(
+                    asked,
+                    STEPS.find(([number]) => number === step)!,
+                )
+            )
+                device.traits.silent = true;
         };
         void renew(visited);
         expect(await MoveOn(client, device, by)).toEqual([]);
-        expect(last()).toMatchObject({ status: 'failed', step: 7, reason: expect.stringContaining('is incomplete') });
+        expect(last()).toMatchObject({ status: 'failed', step, reason: expect.stringContaining(left) });
     },
 );
+
+it.each([1, 6, 7, 8])('goes on after a switch that restarts at step %i', async step => {
+    const visited = await visit();
+    const { client, device, last, contentOf } = visited;
+    let absence: Promise<void> | undefined;
+    device.traits.before = asked => {
+        if (
+            isFor(
+                asked,
+                STEPS.find(([number]) => number === step)!,
+            )
+        )
+            absence ??= client.away(25);
+    };
+    await renew(visited);
+    await absence;
+    expect([last().status, contentOf(1)]).toEqual(['succeeded', readFileSync(at('renewal.pem'), 'utf8')]);
+});
 
 it('words a failure, and ends a cancelled run with a whole file', async () => {
     const { client, ask, last, contentOf } = await visit();
