@@ -311,6 +311,17 @@ describe('a controller that carries a request out at once, and answers nobody', 
     });
 });
 
+it('waits for a controller that is silent while it makes a key pair', async () => {
+    const visited = await visit();
+    const { device, last } = visited;
+    let since: number | undefined;
+    device.traits.before = asked => {
+        if (isFor(asked, [3, 'readProperty', 417]) && Date.now() - (since ??= Date.now()) < 70_000) throw Breakdown.silence();
+    };
+    await renew(visited);
+    expect(last().status).toBe('succeeded');
+});
+
 it('leaves no file half written, whenever it is cancelled', async () => {
     const visited = await visit();
     const { client, device, ask, last, contentOf } = visited;

@@ -196,6 +196,16 @@ export function* changeIssuer(target: Target, current: Uint8Array, replacement?:
     yield* reinitialize(target);
 }
 
+/** A small device may have no time to answer while it makes a key pair. */
+function* hasMadeRequest(port: Identifier): Steps<boolean> {
+    try {
+        return (yield* read(enumerated, port, properties.command)) === IDLE;
+    } catch (error) {
+        if (error instanceof Failure && error.errorClass === failures.unanswered) return false;
+        throw error;
+    }
+}
+
 /** Clause 19.8.3.2. */
 export function* replaceOperational(target: Target, generatesKeyPair: boolean, elapsed: () => number): Steps {
     const port = portObject(target.port);
@@ -210,7 +220,7 @@ export function* replaceOperational(target: Target, generatesKeyPair: boolean, e
         do {
             if (elapsed() >= end) throw new Failure(failures.unanswered);
             yield { seconds: POLL_SECONDS };
-        } while ((yield* read(enumerated, port, properties.command)) !== IDLE);
+        } while (!(yield* hasMadeRequest(port)));
     }
     yield { step: 4 };
     const signatureOf = yield* readFile(request);
