@@ -227,7 +227,8 @@ export function* replaceOperational(target: Target, generatesKeyPair: boolean, e
     if (signatureOf.length === 0) throw new Failure(failures.unusableReply);
     const held = { issuers: yield* ifReadable(readIssuers(port)), operational: yield* ifReadable(readFile(operational)) };
     yield { step: 5 };
-    const certificate = inFormOf(signatureOf, yield { signatureOf, held });
+    const kept = held.operational?.length ? held.operational : signatureOf;
+    const certificate = inFormOf(kept, yield { signatureOf, held });
     yield* clear(operational);
     yield* fill(operational, certificate);
     yield* reinitialize(target);
