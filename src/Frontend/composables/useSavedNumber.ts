@@ -8,8 +8,8 @@ interface SavedNumber<Saved> {
 }
 
 /**
- * The text of a field whose number is saved with every key. While the text is none, what was saved before the typing counts: a 4
- * left of 47808 is nobody's choice. It stands there again when the field is left.
+ * The text of a field whose number, or address, is saved with every key. While the text is none, what was saved before the typing
+ * counts: a 4 left of 47808 is nobody's choice. It stands there again when the field is left.
  */
 export function useSavedNumber<Saved>({ saved, numberOf, save }: SavedNumber<Saved>) {
     const typed = ref<string>();

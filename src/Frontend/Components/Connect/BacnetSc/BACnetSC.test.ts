@@ -155,6 +155,17 @@ describe('the BACnet/SC settings', () => {
         expect(button('Test the connection').attributes('aria-busy')).not.toBe('true');
     });
 
+    it('keep the hub while its address is emptied, and hold Connect back meanwhile', async () => {
+        await show({ secondaryHub: 'wss://10.0.0.6:4443' });
+        const saved = () => host.savedSettings.network.BACnetSC;
+        const fields = page.findAll('input').filter(({ element }) => element.value.startsWith('wss:'));
+        for (const field of fields) for (const text of ['w', '']) await field.setValue(text);
+        expect(button('Connect').attributes('disabled')).toBeDefined();
+        expect(saved()).toMatchObject({ primaryHub: block.primaryHub, secondaryHub: '' });
+        await fields[0]!.trigger('blur');
+        expect(fields.map(({ element }) => element.value)).toEqual([block.primaryHub, '']);
+    });
+
     it('say in view that the hub isn’t checked, and let a mended file be used', async () => {
         await show({ configFilePath: '/sc/imported/config.config', validateHubCertificate: false, primaryHub: 'http://typo' });
         expect(page.text()).toContain("The hub's certificate isn't checked.");
