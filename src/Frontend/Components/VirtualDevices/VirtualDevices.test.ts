@@ -94,6 +94,19 @@ it('holds a form from the check of its instance until it is answered, and no oth
     expect(isHeld()).toBe(false);
 });
 
+it('leaves a form alone that was opened during the check of a start', async () => {
+    const stopped = { ...device, status: 'stopped' };
+    useBrindorStore().applyState(state({ simulation: { networkNumber: 5, networkInStack: 5, devices: [stopped] } }));
+    const page = show();
+    await page.press('Start Room');
+    await page.press('Edit Room');
+    await answer('checkInstance', check());
+    expect([asked('start'), page.dialog()?.querySelector('[inert]')]).toMatchObject([[{ id: 'a' }], null]);
+    await answer('start', { ok: false, error: 'It could not start.' });
+    expect(page.dialog()?.textContent).not.toContain('It could not start.');
+    expect(document.body.textContent).toContain('It could not start.');
+});
+
 it('asks about an instance that another device has, goes back to what was typed, and sends what was checked', async () => {
     const page = show();
     await page.press('Add a virtual device');

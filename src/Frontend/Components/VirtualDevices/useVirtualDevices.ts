@@ -52,11 +52,14 @@ export type Modal =
     | { name: 'object'; device: HostedDevice; object?: HostedObject }
     | Confirmation;
 
-interface Message {
+interface Asked {
+    /** The form that it was asked from; none for the page itself. Once that is closed, the page tells what became of it. */
+    from?: Modal;
+}
+
+interface Message extends Asked {
     ok: boolean;
     text: string;
-    /** Where it was asked for. Once that is closed, the page shows it. */
-    from?: Modal;
 }
 
 const MAX_PASSWORD = 20;
@@ -66,7 +69,7 @@ const FOLLOWERS_NAMED = 3;
 export function useVirtualDevices() {
     const brindor = useBrindorStore();
     /** What waits for its answer, with the form that it was asked from. */
-    const waiting = shallowReactive(new Set<{ from?: Modal }>());
+    const waiting = shallowReactive(new Set<Asked>());
     const checkingInstance = ref<string | null>(null);
     const message = shallowRef<Message>({ ok: true, text: '' });
     const modal = shallowRef<Modal>();
@@ -77,18 +80,16 @@ export function useVirtualDevices() {
     const Ask = (request: VirtualDeviceRequest) =>
         brindor.request(EventNames.EVENT_BROKER_BRINDOR_VIRTUAL_DEVICE, request, 'virtual-device');
 
-    async function askAndWait(request: VirtualDeviceRequest): Promise<BrindorRequestResult> {
-        const asked = { from: modal.value };
+    async function askAndWait(request: VirtualDeviceRequest, asked: Asked): Promise<BrindorRequestResult> {
         waiting.add(asked);
         message.value = { ok: true, text: '' };
         return Ask(request).finally(() => waiting.delete(asked));
     }
 
-    async function Send(request: VirtualDeviceRequest): Promise<BrindorRequestResult> {
-        const from = modal.value;
-        const answer = await askAndWait(request);
-        if (!answer.ok) message.value = { ok: false, text: answer.error || 'The request failed.', from };
-        else if (answer.warning) message.value = { ok: true, text: answer.warning, from };
+    async function Send(request: VirtualDeviceRequest, asked: Asked = { from: modal.value }): Promise<BrindorRequestResult> {
+        const answer = await askAndWait(request, asked);
+        if (!answer.ok) message.value = { ok: false, text: answer.error || 'The request failed.', ...asked };
+        else if (answer.warning) message.value = { ok: true, text: answer.warning, ...asked };
         if (answer.deviceId) expanded.add(answer.deviceId);
         return answer;
     }
@@ -122,7 +123,7 @@ export function useVirtualDevices() {
     async function InstanceAnsweredBy(instance: string): Promise<string[]> {
         checkingInstance.value = instance;
         try {
-            const { instanceCheck, error } = await askAndWait({ action: 'checkInstance', instance });
+            const { instanceCheck, error } = await askAndWait({ action: 'checkInstance', instance }, { from: modal.value });
             if (!instanceCheck)
                 logger.warn(`Virtual devices: the instance check for ${instance} didn't run: ${error || 'no answer'}`);
             else if (!instanceCheck.sent)
@@ -192,7 +193,8 @@ export function useVirtualDevices() {
 
     async function StartDevice({ id, instance }: HostedDevice): Promise<void> {
         const request = { action: 'start', id } as const;
-        if (!(await AskIfInstanceInUse(instance, request, 'Start anyway'))) await Send(request);
+        // Asked from the page: a form that was opened during the check is none of its business.
+        if (!(await AskIfInstanceInUse(instance, request, 'Start anyway'))) await Send(request, {});
     }
 
     /** A sentence on those that a deletion brings to a standstill, or nothing. */
