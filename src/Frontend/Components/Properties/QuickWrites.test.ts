@@ -91,6 +91,21 @@ it('keeps a state picked by hand through a refresh, and else follows the device'
     expect(written(pane)).toMatchObject([{ objectType: 13, datatype: 2, value: '2' }]);
 });
 
+it('leaves a state alone that is being typed while the device changes its own', async () => {
+    const pane = OpenPane();
+    const texts = Array.from({ length: 20 }, (_, at) => `Stage ${at + 1}`);
+    await pane.show(['multi-state-value', 1], { 'present-value': 3, 'number-of-states': 20, 'state-text': texts });
+    const field = pane.view.get<HTMLInputElement>('input[role=combobox]');
+    field.element.focus();
+    await field.setValue('stage 1');
+    await pane.show(['multi-state-value', 1], { 'present-value': 4 });
+    expect(field.element.value).toBe('stage 1');
+    field.element.blur();
+    await pane.show(['multi-state-value', 1], { 'present-value': 5 });
+    await pane.press('Write');
+    expect(pane.words('[role=alertdialog]')).toContain('Write Stage 1 (1) to Present Value?');
+});
+
 it('releases the priority that was asked about, and hands a write to the commands window', async () => {
     const pane = OpenPane();
     const values = { 'present-value': 65, 'priority-array': slots({ 8: any(4, 65), 10: any(4, 0) }) };
