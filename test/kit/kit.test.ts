@@ -257,6 +257,20 @@ test('held text stays until Escape or another choice, and says so', async () => 
     expect(await isHeld()).toEqual(['1201 - Boiler', null]);
 });
 
+test('what comes into an open list moves nothing under the pointer', async () => {
+    await button('Connect').click();
+    await page.getByLabel('Property').click();
+    const list = page.getByRole('listbox');
+    await list.evaluate(element => element.scrollTo(0, 180 * 28));
+    const height = () => list.evaluate(element => element.scrollHeight);
+    const heightBefore = await height();
+    const option = page.getByRole('option', { name: 'Property 182' });
+    const before = await option.boundingBox();
+    await button('Find 999').evaluate((find: HTMLElement) => find.click());
+    await eventually(height).not.toBe(heightBefore);
+    expect(await option.boundingBox()).toEqual(before);
+});
+
 test('Enter on a list never sends the form around it, and acts once however long it is held', async () => {
     const lists = page.getByRole('listbox');
     async function hold(control: Locator, reached: Locator): Promise<void> {
