@@ -214,6 +214,26 @@ test('typed text in a list is settled, or nothing is sent until it is', async ()
     });
 });
 
+test('Ctrl+Enter chooses what an arrow has marked, and only the next one is for the form', async () => {
+    await button('Connect').click();
+    await page.getByLabel('Device', { exact: true }).click();
+    const reached = [];
+    for (const keys of [
+        ['ArrowDown', 'Control+Enter'],
+        ['Control+Enter'],
+        ['ArrowDown', 'ArrowUp', 'ArrowDown', 'Control+Enter'],
+    ]) {
+        await press(...keys);
+        const { device, shortcuts } = await state();
+        reached.push([device, shortcuts]);
+    }
+    expect(reached).toEqual([
+        ['/1202', 0],
+        ['/1202', 1],
+        ['/1202', 2],
+    ]);
+});
+
 test('held text stays until Escape or another choice, and says so', async () => {
     await button('Connect').click();
     const device = page.getByLabel('Device', { exact: true });
