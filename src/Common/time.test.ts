@@ -1,7 +1,7 @@
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { Needs } from '../../test/Machine';
 import { CreateLogger } from './Logger';
-import { GetHumanReadableTimeFromIso } from './time';
+import { GetHumanReadableTimeFromIso, LocalTimeFormat } from './time';
 
 const lines: string[] = [];
 const logger = CreateLogger('debug', ({ line }) => void lines.push(line));
@@ -32,4 +32,15 @@ describe('GetHumanReadableTimeFromIso', () => {
             expect(lines).toEqual([expect.stringContaining(`ERROR [Time] Error formatting ISO time "${isoTime}": `)]);
         },
     );
+});
+
+it('a time format follows this computer into another time zone', () => {
+    Needs('time zone by TZ');
+    vi.stubEnv('TZ', 'Asia/Kolkata');
+    const format = LocalTimeFormat({ hour: '2-digit', minute: '2-digit', hourCycle: 'h23' });
+    const times = ['Asia/Kolkata', 'America/New_York'].map(zone => {
+        vi.stubEnv('TZ', zone);
+        return format(new Date('2023-07-01T12:00:00Z'));
+    });
+    expect(times).toEqual(['17:30', '08:00']);
 });

@@ -25,3 +25,12 @@ export function GetHumanReadableTimeFromIso(isoTime: string, logger: Logger): st
 
 /** "2025-03-14-09-05-07" in UTC. */
 export const FileNameTime = (time: Date): string => time.toISOString().slice(0, 19).replace(/[:T]/g, '-');
+
+/**
+ * Writes what the clocks here show at that moment. A formatter keeps the time zone that it was made in, and this computer may
+ * be carried into another: so it is handed local time as if that were UTC.
+ */
+export function LocalTimeFormat(options: Intl.DateTimeFormatOptions): (time: Date) => string {
+    const format = new Intl.DateTimeFormat(undefined, { ...options, timeZone: 'UTC' });
+    return time => format.format(time.getTime() - time.getTimezoneOffset() * 60_000);
+}

@@ -1,3 +1,4 @@
+import { LocalTimeFormat } from '../../Common/time';
 import type { BufferSample } from '../stores/Buffers';
 
 export interface LegendEntry {
@@ -70,5 +71,5 @@ export function Thinned(samples: readonly BufferSample[], msPerColumn: number): 
     return kept;
 }
 
-const TIME_FORMAT = new Intl.DateTimeFormat(undefined, { hour: '2-digit', minute: '2-digit', second: '2-digit' });
-export const TimeOfDay = (ts: number): string => TIME_FORMAT.format(ts);
+const timeFormat = LocalTimeFormat({ hour: '2-digit', minute: '2-digit', second: '2-digit' });
+export const TimeOfDay = (ts: number): string => timeFormat(new Date(ts));
