@@ -774,6 +774,22 @@ test.each([
     expect([values[0]! >= 60, values.at(-1)]).toEqual([true, 1]);
 });
 
+test.each([7, 10])(
+    'a full log that records at every %i. request is paged to its end, on a device with sequence numbers of its own',
+    async every => {
+        const { device, key, open } = await start({ sequenceNumbersAhead: 1000 });
+        let [recorded, requests] = [0, 0];
+        const record = () => RecordValue(device.object('trend-log 1'), -++recorded);
+        while (recorded < 200) record();
+        device.traits.before = () => void (++requests % every === 0 && record());
+        const viewer = open('LogViewer', `${key}/20/1`);
+        await viewer.settled();
+        while (viewer.button('Load older records')) await viewer.press('Load older records');
+        const values = await copiedValues(viewer);
+        expect(values).toEqual(countdown(values[0]!, values.length));
+    },
+);
+
 test('a log whose clock was set back between two pages is read to its end', async () => {
     const { device, key, open } = await start();
     const from = Date.now();

@@ -34,6 +34,9 @@ function endsAlike(bySequence: ReadRangeRecords, { records }: ReadRangeRecords, 
     return moved >= records.length || records.slice(-moved - 1).some(record => JSON.stringify(record) === newest);
 }
 
+/** So often a page is asked for while records come in between, and sequence numbers don't help. */
+const MOST_TRIES = 4;
+
 const ALL_GONE = 'The log no longer holds these records. "Read newest" shows what it holds now.';
 
 /** The device has answered, though not with records. */
@@ -150,8 +153,12 @@ export function useLogPages({ networkKey, object, knownCount }: LogPagesOptions)
         if (rows.value[0] && rows.value[0].position < 1) message.value = { text: ALL_GONE, tone: 'warning' };
     }
 
-    /** Undefined when the device can't send so many at once. */
-    async function readRecords(range: LogRange, total: number | undefined): Promise<ReadRangeRecords | undefined> {
+    /** Undefined when the device can't send so many at once; "moved" when they may lie elsewhere by now. */
+    async function readRecords(
+        range: LogRange,
+        total: number | undefined,
+        isLastTry: boolean,
+    ): Promise<ReadRangeRecords | 'moved' | undefined> {
         const { referenceIndex, count } = range;
         const byPosition = await ReadRange(range, EventNames.EVENT_BACNET_CLIENT_SEND_READ_RANGE_WITH_POSITION, {
             referenceIndex,
@@ -165,23 +172,25 @@ export function useLogPages({ networkKey, object, knownCount }: LogPagesOptions)
         const action = EventNames.EVENT_BACNET_CLIENT_SEND_READ_RANGE_WITH_SEQUENCE_NUMBER;
         try {
             const bySequence = await ReadRange(range, action, reference);
-            return !bySequence || count > 0 || endsAlike(bySequence, byPosition, moved) ? bySequence : byPosition;
+            if (!bySequence || count > 0 || endsAlike(bySequence, byPosition, moved)) return bySequence;
         } catch (error) {
-            // Early revisions know positions alone. A record more or less at the page's edge is better than no log.
-            if (error instanceof RangeRefused) return byPosition;
-            throw error;
+            // Early revisions know positions alone.
+            if (!(error instanceof RangeRefused)) throw error;
         }
+        // A record more or less at the page's edge is better than no log.
+        return isLastTry ? byPosition : 'moved';
     }
 
-    async function readPage(): Promise<void> {
+    async function readPage(attempt = 1): Promise<void> {
         const total = await catchUp();
         const range = nextRange();
         if (!range) return endList();
 
         const { referenceIndex, count } = range;
         logger.info(`LogViewer: reading ${networkKey} Log_Buffer from position ${referenceIndex}, count ${count}`);
-        const page = await readRecords(range, total);
-        if (!page) return readPage();
+        const page = await readRecords(range, total, attempt >= MOST_TRIES);
+        if (page === 'moved') return readPage(attempt + 1);
+        if (!page) return readPage(attempt);
 
         const { length } = page.records;
         const read = RowsFor(page, PositionsFor(range, length)).reverse();
@@ -205,6 +214,8 @@ export function useLogPages({ networkKey, object, knownCount }: LogPagesOptions)
             return readPage();
         });
 
+    const ReadNextPage = () => Run(() => readPage());
+
     const isEmpty = computed(() => finished.value && !busy.value && rows.value.length === 0);
-    return { rows, replies, recordCount, direction, isEmpty, busy, message, ReadFirstPage, ReadNextPage: () => Run(readPage) };
+    return { rows, replies, recordCount, direction, isEmpty, busy, message, ReadFirstPage, ReadNextPage };
 }
