@@ -615,6 +615,23 @@ test('new alarms wait while the pointer is over the list', async () => {
     expect(rows()).toHaveLength(3);
 });
 
+test('rows keep their places while a key has led to one of their buttons', async () => {
+    const { client, device, open } = await start();
+    const { view, rows, button } = open('EventNotifications');
+    document.body.append(view.element);
+    const raise = async (id: string) => {
+        RaiseEvent(device, id, 'high-limit', { to });
+        await client.run();
+    };
+    await raise('analog-input 1');
+    button('Acknowledge…')!.element.focus();
+    await raise('analog-input 2');
+    expect(rows()).toEqual([expect.stringContaining('analog input (1)')]);
+    button('Showing all')!.element.focus();
+    await raise('analog-input 3');
+    expect(rows()).toHaveLength(3);
+});
+
 test('active events are read page by page, and a refusal keeps what was read and never says that all is well', async () => {
     const { client, host, device, key, open } = await start({ eventsPerPage: 2 });
     const events = open('EventInformation', `${key}/0/1`, { deviceName: 'AHU' });
