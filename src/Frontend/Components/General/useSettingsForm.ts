@@ -1,7 +1,7 @@
 import { computed, onBeforeUnmount, reactive, ref } from 'vue';
 import { DEFAULTS } from '../../../Common/Settings';
 import { ApplicationSettings } from '../../bridge';
-import { useSavedNumber } from '../../composables/useSavedNumber';
+import { useSavedText } from '../../composables/useSavedText';
 import { useTopic } from '../../composables/useTopic';
 import { GetMaxEntries, SetMaxEntries } from '../../stores/ActivityLog';
 
@@ -49,16 +49,18 @@ export function useSettingsForm(onEdit: () => void) {
 
     const fields = SECONDS_FIELDS.map(field => {
         const { key, least, most } = field;
-        const number = useSavedNumber({
+        const number = useSavedText({
             saved: () => values[key],
-            numberOf(text) {
+            usable(text) {
                 const seconds = wholeNumberOf(text);
                 return seconds >= least && seconds <= (most ?? Infinity) ? seconds : undefined;
             },
             save: seconds => store({ [key]: seconds }),
         });
         const problem = computed(() =>
-            number.text && number.number === undefined ? `Enter a whole number from ${least} ${most ? `to ${most}` : 'up'}.` : '',
+            number.text && number.entered === undefined
+                ? `Enter a whole number from ${least} ${most ? `to ${most}` : 'up'}.`
+                : '',
         );
         return reactive({ ...field, number, problem });
     });
