@@ -464,6 +464,16 @@ it.each([
     }
 });
 
+it.each([[[2]], [[2, 100]]])('passes over none of %j when it is let in by a newcomer that has passed no token yet', managers => {
+    const { clock, bus, ring } = play({ managers, traits: { pollEvery: 10 } });
+    new OurEnd(bus, { address: OURS + 1 }, {}, undefined, OURS + 1);
+    for (let step = 0; step < 60; step++) {
+        const tokens = ring.map(station => station.tokens);
+        clock.pass(500);
+        ring.forEach((station, index) => expect(station.tokens).toBeGreaterThan(tokens[index]!));
+    }
+});
+
 it('knows that it is no longer alone when the controller of a trunk that is plugged in late lets nobody in', () => {
     const played = plugInLate([2], {}, BAUD_RATE, { maxMaster: 3 });
     played.clock.pass(20_000);

@@ -21,8 +21,11 @@ export class Ring {
     hear(frame: Frame): void {
         const { type, source, destination } = frame;
         if (managed.has(type) && source <= LAST_MANAGER) this.highest = Math.max(this.highest, source);
-        if (type === frameTypes.token) this.successors.set(source, destination);
-        else if (this.isPassedOver(source)) this.successors.set(source, source);
+        if (type === frameTypes.token) {
+            // A newcomer may let us in before it has passed its first token: it has the successor of whoever let it in.
+            if (!this.successors.has(destination)) this.successors.set(destination, this.successors.get(source) ?? source);
+            this.successors.set(source, destination);
+        } else if (this.isPassedOver(source)) this.successors.set(source, source);
         this.previous = frame;
     }
 
