@@ -1,3 +1,4 @@
+import { availableParallelism } from 'node:os';
 import vue from '@vitejs/plugin-vue';
 import { defineConfig } from 'vitest/config';
 
@@ -22,14 +23,15 @@ export default defineConfig({
             },
             { extends: true, test: { name: 'pages', include: pages, exclude: slow, environment: 'happy-dom' } },
             { extends: true, test: { name: 'slow', include: slow } },
-            // Real windows need the machine to themselves: after the others, and one file after the other.
+            // Real windows take much of the machine: after the others, and a few files at once. Each program in them has a
+            // display and a network of its own, so that none takes another's focus or clipboard or hears its devices.
             {
                 extends: true,
                 test: {
                     name: 'program',
                     include: program,
                     testTimeout: 300_000,
-                    fileParallelism: false,
+                    maxWorkers: Math.max(1, Math.round(availableParallelism() / 3)),
                     sequence: { groupOrder: 1 },
                 },
             },

@@ -2,9 +2,10 @@
 import { spawn } from 'node:child_process';
 import { onPath } from './setup.mjs';
 
-// -displayfd lets the server pick a free number: several runs side by side never meet. The server ends with the shell's
-// standard input, and so with the process that has asked for it, however that ends.
-const script = 'Xvfb -displayfd 3 -screen 0 1920x1080x24 -nolisten tcp & exec 3>&-; read -r end; kill $!';
+// Its number is that of the shell's process, so that none gets one that was just given back: a server that ends still
+// removes the socket's file after another could have taken its number. The server ends with the shell's standard input,
+// and so with the process that has asked for it, however that ends.
+const script = 'Xvfb :$$ -displayfd 3 -screen 0 1920x1080x24 -nolisten tcp & exec 3>&-; read -r end; kill $!';
 
 export async function startDisplay({ windowManager = false } = {}) {
     const server = spawn('sh', ['-c', script], {
