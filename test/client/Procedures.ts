@@ -60,18 +60,23 @@ export async function StartProcedureBench(description: DeviceDescription, { leap
         };
     }
 
-    /** From the first request of this service on nobody passes us the token, as on a bus that is cut. */
-    function loseTokenAt(serviceChoice: number): void {
+    /** From the first request of this service on nobody passes us the token, as on a bus that is cut. Answers what mends it. */
+    function loseTokenAt(serviceChoice: number): () => void {
         const { adapter, runtime } = client;
         const { SendMessage } = adapter;
         const noteSent = runtime.inFlight.noteSent.bind(runtime.inFlight);
         let isHeld = false;
+        let isMended = false;
         Object.assign(adapter, { GetGap: () => (isHeld ? 'long' : undefined), Withdraw: () => () => true });
         adapter.SendMessage = (frame, length, ...to) => {
-            isHeld ||= frame[6]! >> 4 === 0 && frame[9] === serviceChoice;
+            isHeld ||= !isMended && frame[6]! >> 4 === 0 && frame[9] === serviceChoice;
             return isHeld ? length : SendMessage(frame, length, ...to);
         };
         runtime.inFlight.noteSent = (key, invokeId, service) => noteSent(key, invokeId, service, isHeld);
+        return () => {
+            isMended = true;
+            isHeld = false;
+        };
     }
 
     return {

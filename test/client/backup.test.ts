@@ -283,12 +283,50 @@ it('writes nothing more once it was cancelled while the network is away', async 
     expect(bench.reinitialized()).toEqual([ABORT_RESTORE]);
 });
 
+const ATOMIC_WRITE_FILE = 7;
+/** Each answers what mends it. */
+const troubles = {
+    'gives us no turn': (bench: ProcedureBench) => bench.loseTokenAt(ATOMIC_WRITE_FILE),
+    'is cut, and nobody is heard': ({ device: { traits }, client: { adapter } }: ProcedureBench) => {
+        Object.assign(adapter, { HearsNobody: () => traits.silent });
+        traits.before = ({ service }) => (traits.silent ||= service === 'atomicWriteFile');
+        return () => Object.assign(traits, { silent: false, before: undefined });
+    },
+};
+/** Where the device is found after the wait, and what has been sent to it by the end. */
+const returns: [string, (device: ProcedureBench['device']) => unknown, number[]][] = [
+    ['is still performing it, it goes on', () => undefined, [END_RESTORE]],
+    ['has given it up, nothing more is written', ({ self }) => self.set(STATE, 'idle'), []],
+    ['is another one, that hears nothing of it', ({ self }) => Object.assign(self.id, { instance: 9 }), []],
+];
+it.each(
+    Object.entries(troubles).flatMap(([name, cause]) =>
+        returns.map(([found, ...rest]) => [name, found, cause, ...rest] as const),
+    ),
+)('waits while the bus %s, and where the device then %s', async (_, _found, cause, arrange, sent) => {
+    const bench = await backedUp();
+    const { device, client } = bench;
+    const mend = cause(bench);
+    const run = bench.start('restore');
+    await client.run(300_000);
+    arrange(device);
+    client.site.forget();
+    mend();
+    expect((await run.end()).status).toBe(sent.length > 0 ? 'succeeded' : 'failed');
+    const [first, ...others] = client.site.asked().map(({ service }) => service);
+    expect([first, others.includes('atomicWriteFile')]).toEqual(['readProperty', sent.length > 0]);
+    expect(bench.reinitialized()).toEqual(sent);
+    expect(run.messages.filter(({ event }) => event?.message.startsWith('No device can be reached'))).toHaveLength(1);
+});
+
 it('says that an abort was not sent where the bus gave no turn for it', async () => {
-    const ATOMIC_WRITE_FILE = 7;
     const bench = await backedUp();
     bench.loseTokenAt(ATOMIC_WRITE_FILE);
-    expect(await bench.run('restore')).toMatchObject({
-        status: 'failed',
+    const run = bench.start('restore');
+    await bench.client.run(300_000);
+    bench.cancel('restore');
+    expect(await run.end()).toMatchObject({
+        status: 'cancelled',
         abortSent: false,
         warnings: expect.arrayContaining([
             expect.stringMatching(/abort restore wasn't sent.*by itself after its Backup_Failure_Timeout/),

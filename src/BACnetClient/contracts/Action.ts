@@ -33,6 +33,8 @@ export interface ActionContext extends ClientCore, Collaborators {
     IsLinkDown?(networkKey: string): boolean;
     /** Whether the link in use takes nothing just now, and comes back by itself. */
     HasLinkGap?(): boolean;
+    /** Whether the link in use reaches nobody just now: it has a gap, or none of those that were there is heard any more. */
+    IsCutOff?(): boolean;
     /** How often the link has come back from an absence: another number, and a device may have restarted meanwhile. */
     LinkReturns?(): number;
     /**

@@ -21,6 +21,7 @@ const APDU_OVERHEAD_BYTES = 32;
 const DEFAULT_RECORDS_PER_REQUEST = 8;
 /** For a device that is busy, or silent while it erases or stores. */
 export const PATIENCE_MS = 60_000;
+const CUT_OFF = 'No device can be reached on this network just now. This waits until one can, or until you cancel it.';
 /** One who sees a run stand still without a reason would cancel it, and leave the device with half its files. */
 const UNEXPLAINED_MS = 5000;
 
@@ -70,6 +71,8 @@ export class Procedure {
     isUnderWay = false;
     private cancellation = CANCELLED;
     private step: ProcedureStep = 'check';
+    /** As the user was told. */
+    private isCutOff = false;
     /** Once lowered, these two stay so for the later files of the run. */
     chunkBytes: number;
     recordsPerRequest = DEFAULT_RECORDS_PER_REQUEST;
@@ -129,12 +132,15 @@ export class Procedure {
         const { clock } = client;
         const { busyMs = PATIENCE_MS, silentMs = this.isUnderWay ? PATIENCE_MS : 0, hasTakenEffect } = patience;
         const goesOn = patience.goesOn ?? (() => !this.isCancelled);
-        const startedAt = clock.elapsed();
+        let startedAt = clock.elapsed();
         let [sentAt, silences, isExplained] = [startedAt, 0, false];
         let reply = await send();
         // Of the last try that the device may have seen: it tells more than a later one that never left.
         let told = reply;
         while ((IsBusy(reply) || reply.kind === 'timeout' || reply.kind === 'cancelled') && goesOn()) {
+            const isCutOff = client.canWaitForLink;
+            if (isCutOff && !this.isCutOff) this.Info(this.step, CUT_OFF);
+            this.isCutOff = isCutOff;
             // A link that is about to go leaves no time to ask.
             if (hasTakenEffect && MayHaveActed(reply) && !client.isLinkEnding) {
                 const effect = await hasTakenEffect();
@@ -142,7 +148,9 @@ export class Procedure {
                 if (effect === undefined && !client.isLinkEnding) break;
             }
             const isBusy = IsBusy(reply);
-            if (!isBusy) silences++;
+            // The device has its whole time once it can be reached.
+            if (isCutOff) [startedAt, silences, isExplained] = [clock.elapsed(), 0, false];
+            else if (!isBusy) silences++;
             const limitMs = isBusy ? busyMs : silentMs;
             const passedMs = clock.elapsed() - startedAt;
             if (passedMs >= limitMs) {
@@ -158,6 +166,7 @@ export class Procedure {
             reply = await send();
             if (HasLeft(reply)) told = reply;
         }
+        this.isCutOff = false;
         return told;
     }
 

@@ -140,6 +140,7 @@ export function CreateClient({
             return type !== false && registry.getNetworkAdapterByType(type)?.IsConnected() === false;
         },
         HasLinkGap: () => registry.getGap() !== undefined,
+        IsCutOff: () => registry.isCutOff(),
         LinkReturns: () => linkReturns,
         NoticeSleep() {
             sleepWatch.Look();

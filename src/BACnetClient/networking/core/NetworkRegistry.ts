@@ -94,6 +94,12 @@ export class NetworkRegistry {
         return undefined;
     }
 
+    /** Whether that link reaches nobody, though all devices may be well. */
+    isCutOff(): boolean {
+        const isUnheard = (adapter: NetworkAdapterContract) => adapter.IsConnected() && adapter.HearsNobody?.();
+        return this.getGap() !== undefined || [...this.networkAdapters.values()].some(isUnheard);
+    }
+
     lookForReturn(): void {
         for (const adapter of this.networkAdapters.values()) adapter.LookForReturn?.();
     }

@@ -199,11 +199,19 @@ export class DeviceMode {
     /** The network was away, and the device may have restarted with it: it isn't written to before it has said. */
     async CheckAfterReturn(): Promise<void> {
         const { run, mode } = this;
-        run.Info('files', `The network was away. Asking the device whether it is still in ${mode} mode.`);
         const reply = await run.ReadDeviceProperty(PROPERTY.BACKUP_AND_RESTORE_STATE);
+        if (IsError(reply, 'unknownObject')) {
+            // It must not hear of this restore, nor its password.
+            this.mayBeEntered = false;
+            this.NoteUnended();
+            Stop(
+                `The network was away, and another device answers at this address now. Device ${run.options.deviceInstance} may still be in ${mode} mode. It leaves that mode by itself after its Backup_Failure_Timeout.`,
+            );
+        }
         if (!stateOf(reply))
             Stop(`The network was away, and the device hasn't said since whether it is still in ${mode} mode.`, reply);
         this.checkNotLeft(reply);
+        run.Info('files', `The network was away. The device is still in ${mode} mode.`);
     }
 
     /** Before the end: a device that has restarted or given up meanwhile was no longer in its mode for all of the files. */

@@ -17,6 +17,7 @@ import { FILE_ACCESS_METHOD, REINITIALIZE } from '../Identifiers';
 import type { GetContext } from '../SendNow';
 import { SendNow } from '../SendNow';
 import type { ConfirmedReply, FileAccess } from './ConfirmedReplies';
+import { HasLeft } from './ConfirmedReplies';
 import type { ProcedureReplyWaiters } from './ProcedureReplyWaiters';
 
 const FALLBACK_MARGIN_MS = 5000;
@@ -53,7 +54,11 @@ export class StackProcedureClient {
     private ending?: string;
     /** Asked once the link was away, before anything else goes out. It may stop the run. */
     private afterReturn?: () => Promise<void>;
+    /** Its own requests wait for nothing. */
+    private isAsking = false;
     private returnsSeen = 0;
+    /** The last request got no answer, and nobody could be reached: the device isn't to blame. */
+    private wasCutOff = false;
 
     constructor(
         readonly networkKey: string,
@@ -197,21 +202,24 @@ export class StackProcedureClient {
         this.afterReturn = ask;
     }
 
+    /** Nobody can be reached, and the device is asked how it is before anything else: however long that takes, nothing is lost. */
+    get canWaitForLink(): boolean {
+        return this.wasCutOff && this.afterReturn !== undefined;
+    }
+
     private get linkReturns(): number {
         return this.context().LinkReturns?.() ?? 0;
     }
 
-    private mustAsk = () => this.afterReturn !== undefined && this.returnsSeen !== this.linkReturns;
+    private mustAsk = () =>
+        this.afterReturn !== undefined && !this.isAsking && (this.wasCutOff || this.returnsSeen !== this.linkReturns);
 
     private async askFirst(): Promise<void> {
-        const ask = this.afterReturn!;
-        while (this.mustAsk()) {
-            this.returnsSeen = this.linkReturns;
-            // Its own requests wait for nothing.
-            this.afterReturn = undefined;
-            await ask();
-            this.afterReturn = ask;
-        }
+        this.isAsking = true;
+        await this.afterReturn!().finally(() => (this.isAsking = false));
+        // What it has heard is newer than the last return.
+        this.returnsSeen = this.linkReturns;
+        this.wasCutOff = false;
     }
 
     /** Also by a sleep that nobody else has noticed yet: a timer of ours may be the first thing after it. */
@@ -262,6 +270,7 @@ export class StackProcedureClient {
         clearTimeout(again);
         this.interruptions.delete(interrupt);
         this.open.delete(procedureReplyId);
+        this.wasCutOff = reply.kind === 'timeout' && (!HasLeft(reply) || this.context().IsCutOff?.() === true);
         return isPutOff ? this.send(action, fields, how) : reply;
     }
 }
