@@ -267,6 +267,26 @@ it('a backup leaves its page ready for the device that was chosen meanwhile', as
     expect(window.text()).not.toContain('Backup complete');
 });
 
+it('another device, or another backup, takes back the consent to restore what differs', async () => {
+    const { host, window, press } = Open('RunBackupRestore');
+    host.answer(EventNames.EVENT_MAIN_SELECT_FILE, () => '/saved.json');
+    await vi.dynamicImportSettled();
+    await flushPromises();
+    await press('Restore');
+    const consent = () => window.findAll('[role=switch]').find(one => /^(Restore anyway|Stop if)/.test(one.text()))!;
+    const changes = [
+        () => press('Choose…'),
+        () => window.getComponent(CommandPage).vm.$emit('set', 'destinationDevice', '/IP/10.0.0.12:47808/0//1201'),
+    ];
+    for (const change of changes) {
+        await consent().trigger('click');
+        expect(consent().attributes('aria-checked')).toBe('true');
+        await change();
+        await flushPromises();
+        expect(consent().attributes('aria-checked')).toBe('false');
+    }
+});
+
 it('what has become of a restore stays on its page when the network is left', async () => {
     NetworkSession.value = 1;
     const { host, window } = Open('RunBackupRestore');

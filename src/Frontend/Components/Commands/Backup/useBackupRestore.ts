@@ -16,6 +16,8 @@ import { DestinationKeyOf } from '../Pages/PageDestination';
 import { useProcedureRun } from './useProcedureRun';
 
 const START = EventNames.EVENT_BACNET_CLIENT_START_BACKUP_RESTORE_PROCEDURE;
+/** What the user agrees to holds for one device and one backup. */
+const NO_CONSENT = { allowIdentityMismatch: false, confirmRestore: false };
 const filters = [{ name: 'BACnet Brindor backup', extensions: ['json'] }];
 
 const outside = (value: unknown, { min, max }: Bounds, problem: string) =>
@@ -29,15 +31,14 @@ export function useBackupRestore(props: CommandPageProps) {
         password: '',
         filePath: '',
         chunkBytes: '',
-        allowIdentityMismatch: false,
-        confirmRestore: false,
+        ...NO_CONSENT,
     });
     const startError = ref('');
     let prefilled = '';
     const run = useProcedureRun({
         onAdopt: ({ mode, deviceInstance, filePath }) => {
             prefilled = String(deviceInstance);
-            Object.assign(form, { mode, deviceInstance: prefilled, filePath, confirmRestore: false });
+            Object.assign(form, { mode, deviceInstance: prefilled, filePath, ...NO_CONSENT });
         },
     });
     const restoring = computed(() => form.mode === 'restore');
@@ -87,10 +88,10 @@ export function useBackupRestore(props: CommandPageProps) {
 
     TellWhileInUse(props, () => [{ ...form, deviceInstance: '' }, form.deviceInstance !== prefilled]);
 
-    // A consent and a password are for one device, and another device's backup must not land on the one just saved.
+    // A password is for one device too, and another device's backup must not land on the one just saved.
     const addressOf = (key = '') => networkKeyDecoder.GetRouterNetworkKey(key);
     watch([destination, () => form.deviceInstance], ([key, instance], [keyBefore, instanceBefore]) => {
-        Object.assign(form, { confirmRestore: false, password: '' });
+        Object.assign(form, { ...NO_CONSENT, password: '' });
         if (!restoring.value && run.status.value === 'succeeded') form.filePath = '';
         // The page itself goes on to the device that was chosen during a run, and names none once the network has been left.
         const isElsewhere = addressOf(key) && addressOf(key) !== addressOf(keyBefore);
@@ -105,7 +106,7 @@ export function useBackupRestore(props: CommandPageProps) {
     });
 
     function SetMode(mode: BackupRestoreMode): void {
-        if (!run.isBusy.value && mode !== form.mode) Object.assign(form, { mode, filePath: '', confirmRestore: false });
+        if (!run.isBusy.value && mode !== form.mode) Object.assign(form, { mode, filePath: '', ...NO_CONSENT });
     }
 
     async function ChooseFile(): Promise<void> {
@@ -113,7 +114,7 @@ export function useBackupRestore(props: CommandPageProps) {
         const filePath = await (restoring.value
             ? FileDialogs.selectFile({ title: 'Choose backup to restore', buttonLabel: 'Choose', filters })
             : FileDialogs.saveFile({ title: 'Save backup', buttonLabel: 'Save', defaultPath, filters }));
-        if (filePath) Object.assign(form, { filePath, confirmRestore: false });
+        if (filePath) Object.assign(form, { filePath, ...NO_CONSENT });
     }
 
     function Start(): void {
