@@ -113,18 +113,19 @@ export function useTestSequences({ storage, dispatch, findEntry, drop, now = Dat
         // Nobody could answer meanwhile: the silence says nothing of the device.
         let paused = 0;
         let lookedAt = now();
-        do {
+        for (;;) {
             const sinceLook = now() - lookedAt;
             lookedAt += sinceLook;
             if (Math.abs(sinceLook) > LONGEST_PAUSE_MS) paused += sinceLook;
             const result = judge(step, findEntry(requestId), lookedAt - paused);
             if (result) return result;
-            if (performance.now() >= deadline)
-                return { verdict: step.expectation ? 'fail' : 'sent', message: `No outcome within ${STEP_TIMEOUT_MS / 1000} s` };
+            if (run.cancelled || performance.now() >= deadline) break;
             await pause();
-        } while (!run.cancelled);
+        }
+        // Else it could still leave, or leave again, among the steps that follow or once the user has gone on.
         drop(requestId);
-        return { verdict: 'fail', message: IsChange(step) ? STOPPED_CHANGE : STOPPED };
+        if (run.cancelled) return { verdict: 'fail', message: IsChange(step) ? STOPPED_CHANGE : STOPPED };
+        return { verdict: step.expectation ? 'fail' : 'sent', message: `No outcome within ${STEP_TIMEOUT_MS / 1000} s` };
     }
 
     /** No answer and any refusal but one count for the device: it may be busy, or asleep. Unasked: nothing has left. */
