@@ -87,7 +87,21 @@ function readFields(form: Readonly<CommandForm>, toOneDevice: boolean): Destinat
 export const DestinationOf = (form: Readonly<CommandForm>, toOneDevice: boolean): Destination =>
     (form.destination as Destination | undefined) ?? readFields(form, toOneDevice);
 
+/** On BACnet/SC a stored step goes by the hub that is connected when it runs: that may have another address by then. */
+export function ByAnyHub(networkKey: unknown): unknown {
+    const key = textOf(networkKey);
+    if (networkKeyDecoder.GetNetworkType(key) !== 'SC') return networkKey;
+    return networkKeyDecoder.UpdateNetworkKey(key, '', EXISTING_SC_CONNECTION);
+}
+
 /** The form as test sequences keep it, which older versions read too: an empty network would mean all of them there. */
 export function WithDestinationInFields({ destination, ...form }: CommandForm): CommandForm {
-    return destination ? { ...form, destinationNetwork: textOf(form.destinationNetwork) || LOCAL_NETWORK } : form;
+    return {
+        ...form,
+        ...(destination !== undefined && { destinationNetwork: textOf(form.destinationNetwork) || LOCAL_NETWORK }),
+        ...(form.networkType === 'SC' && {
+            connectionString: EXISTING_SC_CONNECTION,
+            destinationDevice: ByAnyHub(form.destinationDevice),
+        }),
+    };
 }

@@ -8,7 +8,7 @@ import { SHARED } from './Catalogue/Shared';
 import type { CommandExpectation } from './CommandExpectations';
 import type { CommandForm } from './Conditions';
 import { PlainCopy } from './Definitions';
-import { WithDestinationInFields } from './Destination';
+import { ByAnyHub, WithDestinationInFields } from './Destination';
 import { BuildGenericCommandPayload } from './Payload/GenericCommandPayload';
 import { Only, RemoveEmptyValues } from './Payload/Values';
 
@@ -140,6 +140,7 @@ export function CleanStep(step: TestStep): TestStep {
     const { commandName, title, action, payload = {}, formParameters, expectation } = PlainCopy(step);
     const meta = isRecord(payload._meta) ? Only(payload._meta, 'priority', 'reference', 'timeoutMs', 'retryCount') : {};
     payload._meta = RemoveEmptyValues({ ...meta, origin: 'user' });
+    if (payload.networkKey) payload.networkKey = ByAnyHub(payload.networkKey);
     delete formParameters?._meta;
     if (formParameters?.password) payload.password = '';
     const clean = {

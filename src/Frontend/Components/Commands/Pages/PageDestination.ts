@@ -22,8 +22,8 @@ export function DestinationKeyOf(form: CommandForm): string | undefined {
     if (form.networkKey) return textOf(form.networkKey);
     const destination = DestinationOf(form, true);
     const key = KeyOf(destination);
-    if (!key || destination.to === 'device') return key;
-    const address = withItsHub(key);
+    const address = key && withItsHub(key);
+    if (!address || destination.to === 'device') return address;
     const connection = deviceTree.GetDatabase()[networkKeyDecoder.GetConnectionNetworkKey(address) || ''];
     const routerKey = networkKeyDecoder.GetRouterNetworkKey(address);
     const [device, ...others] = Object.values(connection?.devices ?? {}).filter(

@@ -3,7 +3,14 @@ import { createPinia } from 'pinia';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { Decode, Frames, Refused } from '../../../../../test/Packets';
 import { FakeBridge } from '../../../bridge/testing';
-import { EvaluateExpectation, NegativeVariants, ParseSequenceFile, RunReport, SequenceToFile } from '../../../Common/Commands';
+import {
+    EvaluateExpectation,
+    NegativeVariants,
+    ParseSequenceFile,
+    RunReport,
+    SequenceToFile,
+    StepParameters,
+} from '../../../Common/Commands';
 import type { CommandExpectation, JudgedEntry, TestSequence, TestStep } from '../../../Common/Commands';
 import { LossesNow } from '../../../stores/DialogState';
 import { DeviceOf } from './DeviceCheck';
@@ -126,6 +133,8 @@ it('runs a copy of the steps one by one, stops when told, and reports', async ()
         '| 5 | Read | none | NOT RUN |  |',
     ]);
     expect(report).toContain('- Reply bytes: `0a 1b 2c`');
+    // Neither may leave any more: the first would do so among the steps after it.
+    expect(state.drop.mock.calls).toEqual([['1'], ['3']]);
 });
 
 it.each([
@@ -228,6 +237,21 @@ it('lets no step of a file pass for the work of a scan, a poll or a procedure', 
     );
     const step = parsed.ok ? parsed.sequence.steps[0] : undefined;
     expect([step?.payload._meta, step?.formParameters]).toEqual([{ timeoutMs: 5000, origin: 'user' }, form]);
+});
+
+it('sends a step to its device by whichever hub is connected, not by the one that it was saved at', () => {
+    const saved = '/SC/wss%3A%2F%2F10.0.0.2%3A4443%2F/0/0A2F14010001/5001';
+    const formParameters = { networkType: 'SC', connectionString: 'wss://10.0.0.2:4443/', destinationDevice: saved };
+    const steps = [
+        { ...read, payload: { ...read.payload, networkKey: `${saved}/0/1` } },
+        { ...summary, payload: { networkKey: saved }, formParameters: { ...formParameters, destinationAddress: '0A2F14010001' } },
+    ];
+    const parsed = ParseSequenceFile(fileOf(steps));
+    const device = '/SC/(existing%20SC%20connection)/0/0A2F14010001/5001';
+    expect(parsed.ok && parsed.sequence.steps.map(step => [StepParameters(step).networkKey, DeviceOf(step)])).toEqual([
+        [`${device}/0/1`, device],
+        [device, device],
+    ]);
 });
 
 const groupWarning = expect.stringContaining('carries it out') as string;
