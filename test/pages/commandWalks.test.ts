@@ -7,6 +7,7 @@ import { TASK_ACTIONS } from '../../src/Common/TaskActions';
 import type { Task } from '../../src/Common/Tasks';
 import { FakeBridge } from '../../src/Frontend/bridge/testing';
 import {
+    ByAnyHub,
     CleanStep,
     GetFieldDefinitionsForCommand,
     GetParameterSectionsForCommand,
@@ -82,11 +83,12 @@ describe.each(['IP', 'MSTP', 'SC'] as const)('on %s', network => {
                 useCommandForm(() => ({ context })),
             )!;
             const state = () => ({ page: selectedCommand.value, form: parameterState.value });
-            for (const [key, value] of changes) {
+            function change([key, value]: Change): void {
                 const field = GetFieldDefinitionsForCommand(selectedCommand.value.name).find(each => each.key === key);
                 if (key === 'page') SelectCommand(String(value));
                 else if (field && !IsFieldDisabled(field, state())) SetField(key, value);
             }
+            changes.forEach(change);
             scope.stop();
             const { page, form } = state();
             const { canSend, eventNameConstant, parameters } = BuildPayload(page.name, form);
@@ -95,7 +97,14 @@ describe.each(['IP', 'MSTP', 'SC'] as const)('on %s', network => {
             const reached = ReachOf({ action: TASK_ACTIONS[eventNameConstant!], parameters } as Task, network);
             expect(reached).toBe(namedBy(form, network));
             const step = CleanStep({ commandName: page.name, title: '', action: '', payload: {}, formParameters: form });
-            expect(BuildPayload(page.name, step.formParameters!).parameters).toHaveProperty('networkKey', parameters.networkKey);
+            const networkKey = ByAnyHub(parameters.networkKey);
+            expect(BuildPayload(page.name, step.formParameters!).parameters).toHaveProperty('networkKey', networkKey);
+            // Each switch, used twice, leaves all as it was. Broadcast, switched on, takes the place of an address that is everybody's.
+            for (const key of ['destinationNetworkBroadcast', ...(form.broadcast ? ['broadcast'] : [])]) {
+                const isOn = form[key];
+                for (const value of [!isOn, isOn]) change([key, value]);
+                expect(BuildPayload(page.name, form).parameters, key).toHaveProperty('networkKey', parameters.networkKey);
+            }
         }
         fc.assert(fc.property(node, fc.array(changesOn(network), { maxLength: 12, size: 'max' }), walk), { numRuns: 300 });
         expect(sent).toBeGreaterThan(100);

@@ -59,24 +59,24 @@ export const OpensOnBroadcast = (page: CommandDefinition): boolean =>
 /** Its user can't turn the broadcast off. */
 export const OnlyBroadcasts = (page: CommandDefinition): boolean => Boolean(page.fieldOverrides.broadcast?.readOnlyReason);
 
-export const Nowhere = (networkType: NetworkTypeName): Destination => ({
-    to: 'address',
-    networkType,
-    connectionString: networkType === 'SC' ? EXISTING_SC_CONNECTION : '',
-    destinationNetwork: '',
-    destinationAddress: '',
+/** By a hub the connection is the one that there is. */
+const at = (address: Address): Destination => ({
+    ...{ to: 'address', ...address },
+    ...(address.networkType === 'SC' && { connectionString: EXISTING_SC_CONNECTION }),
 });
+
+export const Nowhere = (networkType: NetworkTypeName): Destination =>
+    at({ networkType, connectionString: '', destinationNetwork: '', destinationAddress: '' });
 
 export function AddressOfNode(node: CommandForm, networkType: NetworkTypeName): Destination {
     if (!node.networkType) return Nowhere(networkType);
     const { connectionString, destinationNetwork, destinationAddress } = node;
-    return {
-        to: 'address',
+    return at({
         networkType: node.networkType as NetworkTypeName,
-        connectionString: node.networkType === 'SC' ? EXISTING_SC_CONNECTION : textOf(connectionString),
+        connectionString: textOf(connectionString),
         destinationNetwork: textOf(destinationNetwork),
         destinationAddress: textOf(destinationAddress),
-    };
+    });
 }
 
 /** Of BACnet/SC, where the connection is the same for all, only the rest counts. */
@@ -90,11 +90,11 @@ const BROADCAST_CONNECTIONS: Record<NetworkTypeName, () => string> = {
     SC: () => EXISTING_SC_CONNECTION,
 };
 
-/** None where the network's MAC addresses are longer than one octet: `known` is one of them. */
+/** None where the network's MAC addresses are longer than one octet. `known` is one, should the tree not have that network. */
 function everyonesAddress(network: string, known: string): string {
     const connections = Object.values(deviceTree.GetDatabase()).map(({ _meta }) => _meta);
     const connection = connections.find(({ destinationNetwork }) => destinationNetwork === Number(network));
-    const address = known || (connection && networkKeyDecoder.GetDestinationAddress(connection.path)) || '';
+    const address = (connection && networkKeyDecoder.GetDestinationAddress(connection.path)) || known;
     return address.replace(/^0x|[\s:-]/gi, '').length > 2 ? '' : 'FF';
 }
 
@@ -140,25 +140,22 @@ export interface Memory {
     home: Destination;
     /** The broadcast that was switched off, and the address that took its place: with that it comes back. */
     broadcast?: { destination: Destination; replacedBy: Address };
-    /** What "All networks" took the place of. */
+    /** What "All networks" or another connection took the place of, until another field is changed. */
     route?: Address;
 }
 
 /** A route comes back only with its connection: behind another address it would lead elsewhere. */
-function switchAllNetworks(address: Address, isOn: boolean, memory: Memory): Partial<Address> {
-    const { route } = memory;
-    memory.route = isOn ? address : undefined;
-    if (isOn) return { destinationNetwork: String(GLOBAL_BROADCAST_NETWORK), destinationAddress: '' };
-    return route?.connectionString === address.connectionString ? route : THIS_NETWORK;
-}
+const routeBehind = (connectionString: string, { route }: Memory): Partial<Address> =>
+    route?.connectionString === connectionString ? route : THIS_NETWORK;
 
 function switchBroadcast(now: Destination, isOn: boolean, memory: Memory): Destination {
     if (isOn === (now.to === 'everyone')) return now;
     const address = AddressOf(now);
-    memory.route = undefined;
     if (!isOn) {
-        memory.broadcast = { destination: now, replacedBy: AddressOf(memory.home) };
-        return memory.home;
+        // By its address alone: a chosen device would lock the switch that brings the broadcast back.
+        const home = at(AddressOf(memory.home));
+        memory.broadcast = { destination: now, replacedBy: AddressOf(home) };
+        return home;
     }
     if (!IsNowhere(address) && !IsForMany(now)) memory.home = now;
     const { destination, replacedBy } = memory.broadcast ?? {};
@@ -167,18 +164,18 @@ function switchBroadcast(now: Destination, isOn: boolean, memory: Memory): Desti
     return Everyone(address.networkType, address.destinationNetwork.trim() || String(LOCAL_NETWORK), address.destinationAddress);
 }
 
+/** These take the place of a route, and give it back. */
+const REPLACES_ROUTE: readonly string[] = ['destinationNetworkBroadcast', 'connectionString'];
+
 /** Where a page sends to once its user has changed that field. */
 export function Change(now: Destination, key: string, value: unknown, memory: Memory): Destination {
     const address = AddressOf(now);
+    if (!REPLACES_ROUTE.includes(key)) memory.route = undefined;
     const aim = (parts: Partial<Address>): Destination => {
         const next = { ...address, ...parts };
         if (now.to === 'everyone') return Everyone(next.networkType, next.destinationNetwork);
         const isToAllNetworks = Number(next.destinationNetwork) === GLOBAL_BROADCAST_NETWORK;
-        return {
-            ...{ to: 'address', ...next },
-            ...(next.networkType === 'SC' && { connectionString: EXISTING_SC_CONNECTION }),
-            ...(isToAllNetworks && { destinationAddress: '' }),
-        };
+        return at({ ...next, ...(isToAllNetworks && { destinationAddress: '' }) });
     };
     switch (key) {
         case 'broadcast':
@@ -187,11 +184,16 @@ export function Change(now: Destination, key: string, value: unknown, memory: Me
         case 'destinationDevice':
             return DeviceAt(value) ?? (now.to === 'device' ? aim(THIS_NETWORK) : now);
         case 'destinationNetworkBroadcast':
-            return aim(switchAllNetworks(address, value === true, memory));
+            if (value !== true) return aim(routeBehind(address.connectionString, memory));
+            memory.route = address;
+            return aim({ destinationNetwork: String(GLOBAL_BROADCAST_NETWORK), destinationAddress: '' });
         case 'connectionString': {
-            // A route that came with an address goes with it: behind another one it would lead elsewhere. A typed route stays.
+            const connectionString = textOf(value);
             const isAsItCame = isSameAddress(address, AddressOf(memory.came));
-            return aim({ ...(isAsItCame && THIS_NETWORK), connectionString: textOf(value) });
+            if (isAsItCame) memory.route = address;
+            // A route that came with an address stays with it. A typed one goes along to the next.
+            const isTyped = !isAsItCame && !isSameAddress(address, { ...address, ...THIS_NETWORK });
+            return aim({ ...(!isTyped && routeBehind(connectionString, memory)), connectionString });
         }
         default:
             return aim({ [key]: textOf(value) });

@@ -17,7 +17,7 @@ import { BuildNetworkKey } from '../Pages/PageDestination';
 import { BuildPayload } from '../Sending/CommandSending';
 import { ContextChips, type OpeningOptions } from './Context';
 import { BuildDefaultRow } from './DefaultForm';
-import { DescribeFieldProblems, GetFieldValidationError } from './FieldRules';
+import { DescribeFieldProblems, GetFieldValidationError, IsFieldDisabled } from './FieldRules';
 import { GetCommandFacts, GetSectionSummaryChips } from './Summaries';
 import { useCommandForm } from './useCommandForm';
 
@@ -99,6 +99,8 @@ describe('where a request goes', () => {
         ['but hand the device back', '', ['ReadProperty', chosen(ROUTED), 'ReadForeignDeviceTable', 'ReadProperty'], `${ROUTED}/0/1`],
         ["a typed address leaves the node's route behind", ROUTED, ['ReinitializeDevice', typed('10.0.0.12:47808')], '/IP/10.0.0.12:47808/0'],
         ['also when another device was chosen since', ROUTED, ['ReinitializeDevice', { reinitializedStateOfDevice: 1 }, 'ReadProperty', chosen(B), 'ReinitializeDevice', typed('10.0.0.13:47808')], '/IP/10.0.0.13:47808/0'],
+        ['which is there again with its address', ROUTED, ['ReinitializeDevice', typed('10.0.0.1:4780'), typed('10.0.0.1:47808')], ROUTED.replace('/2101', '')],
+        ['unless its user wants the router itself', ROUTED, ['ReinitializeDevice', { destinationAddress: '' }, { destinationNetwork: '0' }, typed('10.0.0.1:4780'), typed('10.0.0.1:47808')], '/IP/10.0.0.1:47808/0'],
         ["and no device leaves the device's", A, ['ReadProperty', chosen(ROUTED), chosen('')], '/IP/10.0.0.1:47808/0'],
         ['but a typed route stays', ROUTED, ['ReadProperty', { destinationAddress: '0B' }, typed('10.0.0.3:47808')], '/IP/10.0.0.3:47808/5/0B'],
         ['MS/TP broadcasts to 255', '', [onNetwork('MSTP'), 'WhoIs'], '/MSTP/255/65535'],
@@ -133,7 +135,14 @@ describe('where a request goes', () => {
         ['is for nobody without a network', '', ['TimeSynchronization', { destinationNetwork: '' }], undefined],
         ['is for nobody on a network with longer addresses', ON_IP_BEHIND, ['UnconfirmedTextMessage', toAll], undefined],
         ['also when the number of that network is typed', '', ['TimeSynchronization', { destinationNetwork: '2001' }], undefined],
+        ['even over the address of a device on another network', ROUTED, ['UnconfirmedTextMessage', { destinationNetwork: '2001' }, toAll], undefined],
     ])('a broadcast %s', (_what, node, steps, key) => expect(Walk(node, steps).key()).toBe(key));
+
+    it('a broadcast that is switched off for a device chosen before can be switched on again', () => {
+        const { key, state } = Walk('', ['ReadProperty', chosen(ROUTED), 'TimeSynchronization', toOne]);
+        const field = GetFieldDefinitionsForCommand('SendTimeSynchronization').find(each => each.key === 'broadcast')!;
+        expect([key(), IsFieldDisabled(field, state())]).toEqual([ROUTED.replace('/2101', ''), false]);
+    });
 
     it('broadcasts from the UDP port of the settings', () => {
         FakeBridge({ settings: { network: { BACnetIP: { udp_port: 47809 } } } });
