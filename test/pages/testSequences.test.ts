@@ -93,6 +93,22 @@ test.each([1000, 25_000])('one lost frame lets no write pass, with a timeout of 
     expect([written(), asks()]).toEqual([[], true]);
 });
 
+test('nothing of a stopped run is sent again, nor of the steps whose answer it has not waited for', async () => {
+    const { run, write, written, site, client } = await start();
+    for (const instance of [1, 2])
+        site.device(instance).traits.before = ({ service }) => {
+            if (service === 'writeProperty') throw Breakdown.silence();
+        };
+    const meta = { timeoutMs: 3000, retryCount: 5 };
+    const { press, text } = await run({ ...write(1, 1, meta), expectation: undefined }, write(2, 2, meta));
+    expect(written()).toEqual(expect.arrayContaining([1, 1, 2, 2]));
+    const before = written();
+    await press('Stop');
+    await client.run(10_000);
+    expect(text()).toContain('Stopped. The device may have carried it out.');
+    expect(written()).toEqual(before);
+});
+
 test.each<[string, Partial<DeviceTraits>, number[], string]>([
     ['is slow', { delayMs: 900 }, [1, 1], '2 passed'],
     ['is silent for a moment', onRead(Breakdown.silence, Breakdown.silence), [1, 1], '2 passed'],

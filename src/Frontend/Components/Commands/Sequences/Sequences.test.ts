@@ -133,8 +133,8 @@ it('runs a copy of the steps one by one, stops when told, and reports', async ()
         '| 5 | Read | none | NOT RUN |  |',
     ]);
     expect(report).toContain('- Reply bytes: `0a 1b 2c`');
-    // Neither may leave any more: the first would do so among the steps after it.
-    expect(state.drop.mock.calls).toEqual([['1'], ['3']]);
+    // None of them may leave any more: the first would do so among the steps after it.
+    expect(state.drop.mock.calls).toEqual([['1'], ['3'], ['2']]);
 });
 
 it.each([

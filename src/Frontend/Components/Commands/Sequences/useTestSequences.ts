@@ -184,6 +184,9 @@ export function useTestSequences({ storage, dispatch, findEntry, drop, now = Dat
                 results[index] = await runStep(WithPassword(step, passwordFor(step)));
             }
         } finally {
+            // Nobody has waited for the answer to these: they may still wait for their turn, or be sent again.
+            const unawaited = results.filter(({ verdict }) => verdict === 'sent');
+            if (run.cancelled) for (const { evidence } of unawaited) drop(evidence!.requestId);
             run.running = false;
         }
         return PlainCopy(results);
