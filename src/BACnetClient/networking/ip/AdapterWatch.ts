@@ -132,7 +132,7 @@ export function WatchAllAdapters(
     }: WatchListener & {
         /** There are other addresses. */
         changed(): void;
-        /** How many datagrams have come from elsewhere. */
+        /** Grows when others are heard. */
         heard(isOwn: (address: string) => boolean): number;
     },
     list = SubnetsByAdapter,

@@ -411,6 +411,17 @@ describe('bound to all adapters', () => {
     });
 });
 
+it('notices who speaks after hundreds of others, as at the second site, and takes no echo of ours for one', () => {
+    const report = new ReceiveReport();
+    const countWith = (...sources: string[]) => {
+        for (const source of sources) report.RecordSocketReceive('own', 'unicast', source, 10);
+        return report.CountFromOthers(address => address === OWN);
+    };
+    const first = countWith(...Array.from({ length: 600 }, (_, number) => `10.${number >> 8}.0.${number & 255}`));
+    const echo = countWith(OWN);
+    expect([echo, countWith('10.48.0.9')]).toEqual([first, first + 1]);
+});
+
 it.each<[NodeJS.Platform, string | null, string, string[]]>([
     ['linux', '10.0.0.2', '255.255.255.0', ['10.0.0.255', '255.255.255.255']],
     ['linux', '10.0.0.2', '255.255.255.254', ['255.255.255.255']],

@@ -25,6 +25,9 @@ const notes = {
 /** Answers in the log what a scan that finds nothing can't: did any reply reach this computer, and on which socket? */
 export class ReceiveReport {
     private socketReceiveStats = new Map<string, UdpSocketReceiveStats>();
+    /** Since `CountFromOthers` was called last. */
+    private readonly heard = new Set<string>();
+    private fromOthers = 0;
 
     constructor(private readonly logger: Logger = loggerObj.child({ label: 'SimpleUDP' })) {}
 
@@ -35,15 +38,20 @@ export class ReceiveReport {
         stats.bytes += bytes;
         const count = stats.sources.get(sourceAddress);
         if (count || stats.sources.size < MAX_TRACKED_SOURCES) stats.sources.set(sourceAddress, (count ?? 0) + 1);
+        if (this.heard.size < MAX_TRACKED_SOURCES) this.heard.add(sourceAddress);
     }
 
+    /** Grows with each call before which others were heard, however many were heard before them. */
     CountFromOthers(isOwn: (address: string) => boolean): number {
-        const counts = [...this.socketReceiveStats.values()].flatMap(({ sources }) => [...sources]);
-        return counts.reduce((sum, [source, count]) => sum + (isOwn(source) ? 0 : count), 0);
+        for (const source of this.heard) if (!isOwn(source)) this.fromOthers++;
+        this.heard.clear();
+        return this.fromOthers;
     }
 
     clear(): void {
         this.socketReceiveStats = new Map();
+        this.heard.clear();
+        this.fromOthers = 0;
     }
 
     LogReceiveSocketStats(reason: string): void {
