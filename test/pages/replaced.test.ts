@@ -157,6 +157,24 @@ test.each([
     expect(isReplaced()).toBe(true);
 });
 
+test('a controller is asked again who it is, also where a usual poll has come between', async () => {
+    const { client, isReplaced, ours } = await start();
+    await client.run(5000);
+    DeviceHealthPoller.Resume();
+    client.site.exchange(1005, 1006);
+    const newcomer = client.site.device(1006);
+    newcomer.traits.before = () => {
+        throw Breakdown.silence();
+    };
+    newcomer.announce();
+    await client.run(4000);
+    DeviceHealthPoller.PollNow(ours);
+    await client.run(8000);
+    newcomer.traits.before = undefined;
+    await client.run(15_000);
+    expect(isReplaced()).toBe(true);
+});
+
 test('a scan reads nothing under the name of a device that has changed places with another', async () => {
     const { client, scan, valueOf, isReplaced, point } = await start();
     client.site.exchange(1005, 1006);

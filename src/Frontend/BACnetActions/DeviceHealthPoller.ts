@@ -48,8 +48,8 @@ interface Polled {
     sign?: 'given' | 'missed';
     /** It may answer everything but its polls: after a sign it gets one of them in each interval. */
     hasFollowedSign?: boolean;
-    /** While another device may have its address: when it was last asked for that, how often in vain, and the next time. */
-    question?: { askedAt: number; repeats: number; handle?: Timer };
+    /** Whether it still has its address: when it was last asked, how often it may be asked again, and the next time. */
+    question?: { askedAt: number; repeatsLeft: number; handle?: Timer };
 }
 
 const devices = new Map<string, Polled>();
@@ -193,8 +193,8 @@ function AskWhoItIs(deviceKey: string): void {
     RegisterDevice(deviceKey);
     const device = devices.get(deviceKey);
     if (!device) return;
-    const question = (device.question ??= { askedAt: -Infinity, repeats: 0 });
-    question.repeats = 0;
+    const question = (device.question ??= { askedAt: -Infinity, repeatsLeft: 0 });
+    question.repeatsLeft = MAX_REPEATED_QUESTIONS;
     askSoon(device, question);
 }
 
@@ -208,10 +208,10 @@ function askSoon(device: Polled, question: NonNullable<Polled['question']>): voi
     question.handle = setTimeout(ask, Math.max(0, question.askedAt + QUESTION_SPACING_MS - performance.now()));
 }
 
-/** Whoever is there hasn't said who it is. */
+/** Whoever is there hasn't said who it is, to whichever poll. */
 function askAgain(device: Polled): void {
-    const { isUrgent, question } = device;
-    if (isUrgent && question && question.repeats++ < MAX_REPEATED_QUESTIONS) askSoon(device, question);
+    const { question } = device;
+    if (question && question.repeatsLeft-- > 0) askSoon(device, question);
 }
 
 /** Another device has the address. What has come from there since this one last answered as itself may be the other's. */
@@ -227,6 +227,8 @@ function NoteReplaced(deviceKey: string): void {
 /** It has announced itself from its address, or given a value of its own Device object. */
 function NoteItself(deviceKey: string): void {
     propertyMap.unproven.Forget(deviceKey);
+    const question = devices.get(deviceKey)?.question;
+    if (question) question.repeatsLeft = 0;
     if (!store?.isReplaced(deviceKey)) return;
     store.recordReturn(deviceKey);
     PollNow(deviceKey);
