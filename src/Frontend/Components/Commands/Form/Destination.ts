@@ -152,10 +152,8 @@ function switchBroadcast(now: Destination, isOn: boolean, memory: Memory): Desti
     if (isOn === (now.to === 'everyone')) return now;
     const address = AddressOf(now);
     if (!isOn) {
-        // By its address alone: a chosen device would lock the switch that brings the broadcast back.
-        const home = at(AddressOf(memory.home));
-        memory.broadcast = { destination: now, replacedBy: AddressOf(home) };
-        return home;
+        memory.broadcast = { destination: now, replacedBy: AddressOf(memory.home) };
+        return memory.home;
     }
     if (!IsNowhere(address) && !IsForMany(now)) memory.home = now;
     const { destination, replacedBy } = memory.broadcast ?? {};

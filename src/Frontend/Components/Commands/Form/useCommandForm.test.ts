@@ -138,10 +138,17 @@ describe('where a request goes', () => {
         ['even over the address of a device on another network', ROUTED, ['UnconfirmedTextMessage', { destinationNetwork: '2001' }, toAll], undefined],
     ])('a broadcast %s', (_what, node, steps, key) => expect(Walk(node, steps).key()).toBe(key));
 
-    it('a broadcast that is switched off for a device chosen before can be switched on again', () => {
-        const { key, state } = Walk('', ['ReadProperty', chosen(ROUTED), 'TimeSynchronization', toOne]);
+    it('a broadcast that is switched off for a device chosen before goes back to it, and can be switched on again', () => {
+        // By the address alone it would be either of the two, and nothing would say that the chosen one has left.
+        deviceTree.InsertDevice(B.replace('1201', '1300'), 1300);
+        const { key, state, SetField, SelectCommand } = Walk('', ['ReadProperty', chosen(B), 'TimeSynchronization', toOne]);
         const field = GetFieldDefinitionsForCommand('SendTimeSynchronization').find(each => each.key === 'broadcast')!;
-        expect([key(), IsFieldDisabled(field, state())]).toEqual([ROUTED.replace('/2101', ''), false]);
+        expect([key(), IsFieldDisabled(field, state())]).toEqual([B, false]);
+        SetField('broadcast', true);
+        expect(key()).toBe(EVERYWHERE);
+        SetField('broadcast', false);
+        SelectCommand('SendWriteProperty');
+        expect(key()).toBe(`${B}/0/1`);
     });
 
     it('broadcasts from the UDP port of the settings', () => {
