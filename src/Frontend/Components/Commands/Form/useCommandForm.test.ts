@@ -4,6 +4,7 @@ import { PropertyValue, any } from '../../../../../test/Packets';
 import { EncodeConnectionString, networkKeyDecoder } from '../../../../Common/NetworkKey';
 import { FakeBridge } from '../../../bridge/testing';
 import {
+    ByAnyHub,
     CleanStep,
     GetFieldDefinitionsForCommand,
     GetParameterSectionsForCommand,
@@ -150,6 +151,9 @@ describe('where a request goes', () => {
         SelectCommand('SendWriteProperty');
         expect(key()).toBe(`${B}/0/1`);
     });
+
+    it('finds what a stored request by any hub has changed in the tree, under its hub', () =>
+        expect(BuildNetworkKey({ networkKey: ByAnyHub(`${ON_HUB}/17/1`) }, 17, 1)).toBe(`${ON_HUB}/17/1`));
 
     it('broadcasts from the UDP port of the settings', () => {
         FakeBridge({ settings: { network: { BACnetIP: { udp_port: 47809 } } } });

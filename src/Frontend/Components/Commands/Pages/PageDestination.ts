@@ -19,7 +19,7 @@ function withItsHub(address: string): string {
  * without an instance. Never the instance of the node that the window was opened on: replies are filed under this key.
  */
 export function DestinationKeyOf(form: CommandForm): string | undefined {
-    if (form.networkKey) return textOf(form.networkKey);
+    if (form.networkKey) return withItsHub(textOf(form.networkKey));
     const destination = DestinationOf(form, true);
     const key = KeyOf(destination);
     const address = key && withItsHub(key);
