@@ -123,3 +123,16 @@ test.each<[string, Partial<DeviceTraits>, number[], string]>([
     // That the question had no answer is nothing to the user.
     expect(headings().filter(heading => heading.includes(`(${DEVICE}:`))).toEqual([]);
 });
+
+test('what waits behind a silent device for longer than its step is never sent, and neither is a write to an address unchecked', async () => {
+    const { run, write, written, site, client } = await start();
+    site.device(3).traits.before = ({ service }) => {
+        if (service === 'writeProperty') throw Breakdown.silence();
+    };
+    const unawaited = { ...write(3, 3, { timeoutMs: 50_000 }), expectation: undefined };
+    const { text } = await run(...Array<object>(11).fill(unawaited), write(2, 3));
+    await client.run(60_000);
+    expect(written()).toEqual(Array(10).fill(3));
+    expect(text()).toContain('Not sent: It was given up before it was sent.');
+    expect(text()).toContain('Not sent: it could not be checked whether its device still has the address.');
+});

@@ -273,7 +273,7 @@ export class BACnetWindowMessenger implements Messenger {
     private dropRequest(requestId: string): void {
         this.parts.inFlight.stop(requestId);
         for (const task of this.take(({ parameters }) => parameters._meta?.requestId === requestId))
-            TellOwner(task, 'cancelled', 'It was stopped before it was sent.', this.owners);
+            TellOwner(task, 'cancelled', 'It was given up before it was sent.', this.owners);
     }
 
     /** The broker has cleared its mirror already, but pushes of ours may have been on their way to it. */

@@ -41,7 +41,7 @@ const sentAt = (ms: number): JudgedEntry => ({ status: 'ok', sentAt: new Date(ms
 beforeEach(() => void vi.useFakeTimers({ now: 0 }));
 afterEach(() => void vi.useRealTimers());
 
-/** Each send gets the next of the entries. Nobody asks whose address it is. */
+/** Each send gets the next of the entries. Whoever is asked whose address it is has it. */
 function holder(steps: TestStep[], entries: JudgedEntry[] = []) {
     const sent: TestStep[] = [];
     const saved: TestSequence[][] = [];
@@ -49,8 +49,8 @@ function holder(steps: TestStep[], entries: JudgedEntry[] = []) {
     const storage = { load: () => [], save: (list: TestSequence[]) => void saved.push(list) };
     const state = useTestSequences({
         storage,
-        dispatch: step => (step.commandName === 'DeviceCheck' ? null : String(sent.push(step) - 1)),
-        findEntry: id => entries[Number(id)],
+        dispatch: step => (step.commandName === 'DeviceCheck' ? 'check' : String(sent.push(step) - 1)),
+        findEntry: id => (id === 'check' ? acknowledged : entries[Number(id)]),
         drop,
     });
     const { id } = state.Create(' ');
@@ -153,7 +153,7 @@ it.each([
     expect(drop.mock.calls).toEqual([['0']]);
 });
 
-it('asks for a device again after a gap in the link, through which nothing was sent', async () => {
+it('sends no step before its device could be asked, and asks again for the next one', async () => {
     const sent: string[] = [];
     const unsent: JudgedEntry = { status: 'failed', outcome: 'notSent', reason: 'Not sent: the network connection is down.' };
     const state = useTestSequences({
@@ -164,10 +164,10 @@ it('asks for a device again after a gap in the link, through which nothing was s
     });
     const running = state.Run('one');
     await vi.advanceTimersByTimeAsync(1000);
-    expect(sent).toEqual(['DeviceCheck', 'SendReadProperty', 'DeviceCheck']);
+    expect(sent).toEqual(['DeviceCheck', 'DeviceCheck', 'DeviceCheck']);
     state.Stop();
     await vi.advanceTimersByTimeAsync(100);
-    expect((await running).map(({ verdict }) => verdict)).toEqual(['sent', 'waiting', 'waiting']);
+    expect((await running).map(({ verdict }) => verdict)).toEqual(['fail', 'fail', 'waiting']);
 });
 
 it('takes no sleep of the computer for the silence of a device', async () => {

@@ -30,6 +30,7 @@ export const STEP_TIMEOUT_MS = 20_000;
 export const POLL_MS = 100;
 const STOPPED = 'Stopped';
 const STOPPED_CHANGE = 'Stopped. The device may have carried it out.';
+const UNCHECKED = `${NOT_SENT}it could not be checked whether its device still has the address.`;
 /** A longer one between two looks is a sleep of this computer, or a change of its clock. */
 const LONGEST_PAUSE_MS = 5000;
 
@@ -125,7 +126,11 @@ export function useTestSequences({ storage, dispatch, findEntry, drop, now = Dat
         // Else it could still leave, or leave again, among the steps that follow or once the user has gone on.
         drop(requestId);
         if (run.cancelled) return { verdict: 'fail', message: IsChange(step) ? STOPPED_CHANGE : STOPPED };
-        return { verdict: step.expectation ? 'fail' : 'sent', message: `No outcome within ${STEP_TIMEOUT_MS / 1000} s` };
+        // The client then tells of one that had not left yet.
+        await pause();
+        const message = `No outcome within ${STEP_TIMEOUT_MS / 1000} s`;
+        const known = judge(step, findEntry(requestId), lookedAt - paused);
+        return known ?? { verdict: step.expectation ? 'fail' : 'sent', message };
     }
 
     /** No answer and any refusal but one count for the device: it may be busy, or asleep. Unasked: nothing has left. */
@@ -172,13 +177,17 @@ export function useTestSequences({ storage, dispatch, findEntry, drop, now = Dat
                 if (device && !known.has(device)) {
                     results[index] = { verdict: 'pending', message: 'Checking the device' };
                     const found = await findAt(device, step);
-                    // After a gap in the link the next step asks again.
-                    if (found !== 'unasked') known.add(device);
                     if (found === 'another') {
                         results[index] = { verdict: 'waiting', message: 'Another device answers at this address' };
                         await askAbout(device);
                     } else if (run.cancelled) results[index] = { verdict: 'fail', message: STOPPED };
                     if (run.cancelled) break;
+                    if (found === 'unasked') {
+                        // It could leave later than the question, to whoever has the address. The next step asks again.
+                        results[index] = { verdict: 'fail', message: UNCHECKED };
+                        continue;
+                    }
+                    known.add(device);
                 }
                 results[index] = { verdict: 'pending', message: 'Sending' };
                 results[index] = await runStep(WithPassword(step, passwordFor(step)));
