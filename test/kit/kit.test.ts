@@ -232,6 +232,12 @@ test('Ctrl+Enter chooses what an arrow has marked, and only the next one is for 
         ['/1202', 1],
         ['/1202', 2],
     ]);
+    // The text names another device than the one that is marked, be that chosen already or not.
+    for (const chosen of ['/1202', '/1201']) {
+        await page.getByLabel('Device', { exact: true }).fill('5');
+        await press('ArrowDown', 'Control+Enter');
+        expect(await state(), chosen).toMatchObject({ device: '/1201', shortcuts: 2 });
+    }
 });
 
 test('held text stays until Escape or another choice, and says so', async () => {
