@@ -1,4 +1,4 @@
-import { mount } from '@vue/test-utils';
+import { flushPromises, mount } from '@vue/test-utils';
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { nextTick } from 'vue';
 import { any, Decode, Frames } from '../../../../test/Packets';
@@ -104,6 +104,29 @@ it('leaves a state alone that is being typed while the device changes its own', 
     await pane.show(['multi-state-value', 1], { 'present-value': 5 });
     await pane.press('Write');
     expect(pane.words('[role=alertdialog]')).toContain('Write Stage 1 (1) to Present Value?');
+});
+
+it('writes the state that stood in the list as it was left, though the device has changed its own meanwhile', async () => {
+    const pane = OpenPane();
+    await pane.show(['multi-state-value', 1], { 'present-value': 3, 'number-of-states': 20 });
+    const field = pane.view.get<HTMLInputElement>('input[role=combobox]');
+    const shown = () => field.element.value;
+    field.element.focus();
+    await pane.show(['multi-state-value', 1], { 'present-value': 4 });
+    await field.setValue('4');
+    await field.trigger('keydown', { key: 'Enter' });
+    expect(shown()).toBe('4');
+    await field.setValue('3');
+    await field.trigger('keydown', { key: 'Enter' });
+    field.element.blur();
+    await flushPromises();
+    expect(shown()).toBe('3');
+    field.element.focus();
+    await pane.show(['multi-state-value', 1], { 'present-value': 3 });
+    await pane.show(['multi-state-value', 1], { 'present-value': 5 });
+    field.element.blur();
+    await pane.press('Write');
+    expect(pane.words('[role=alertdialog]')).toContain('Write state 3 to Present Value?');
 });
 
 it('releases the priority that was asked about, and hands a write to the commands window', async () => {
