@@ -8,6 +8,15 @@ const SNAP_LENGTH = 65535;
 export const linkTypes = { rawIp: 101, mstp: 165 } as const;
 export type LinkType = (typeof linkTypes)[keyof typeof linkTypes];
 
+/** Where a packet names its sender: by address and UDP port, or by the address on the trunk. */
+const SENDERS: Record<number, readonly (readonly [from: number, to: number])[]> = {
+    [linkTypes.rawIp]: [
+        [12, 16],
+        [20, 22],
+    ],
+    [linkTypes.mstp]: [[4, 5]],
+};
+
 export function buildPcapGlobalHeader(linkType: LinkType): Buffer {
     const header = Buffer.alloc(PCAP_GLOBAL_HEADER_LENGTH);
     header.writeUInt32LE(0xa1b2c3d4, 0);
@@ -26,4 +35,18 @@ export function buildPcapRecord(packet: Uint8Array, timeMs: number): Buffer {
     record.writeUInt32LE(packet.length, 12);
     record.set(packet, PCAP_RECORD_HEADER_LENGTH);
     return record;
+}
+
+/** Whether all packets of a capture come from one station. Of a file that isn't ours nobody knows. */
+export function hasOneSender(capture: Buffer): boolean {
+    const places = capture.length > PCAP_GLOBAL_HEADER_LENGTH ? SENDERS[capture.readUInt32LE(20)] : undefined;
+    if (!places) return false;
+    const senders = new Set<string>();
+    let at = PCAP_GLOBAL_HEADER_LENGTH;
+    while (at + PCAP_RECORD_HEADER_LENGTH <= capture.length && senders.size < 2) {
+        const packet = capture.subarray(at + PCAP_RECORD_HEADER_LENGTH);
+        senders.add(places.map(([from, to]) => packet.toString('hex', from, to)).join());
+        at += PCAP_RECORD_HEADER_LENGTH + capture.readUInt32LE(at + 8);
+    }
+    return senders.size === 1;
 }

@@ -1,11 +1,11 @@
 import { existsSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { open } from 'node:fs/promises';
 import { join } from 'node:path';
-import { expect, it, onTestFinished, vi } from 'vitest';
+import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { RunTool } from '../../../../test/Machine';
 import { appPaths } from '../../../Common/Host/Paths';
 import { buildUdpPacket } from '../ip/UdpPacket';
-import { linkTypes } from './PcapFormat';
+import { linkTypes, type LinkType } from './PcapFormat';
 import { CaptureIsFull, PcapSessionRecorder } from './PcapSessionRecorder';
 
 const filePath = join(appPaths.PATH_DOCUMENTS_DIR, 'session.pcap');
@@ -42,28 +42,50 @@ it('empties the file of an earlier run, and appends within a run', async () => {
 
 const earlier = ['.previous', '.previous-2', '.previous-3', '.previous-4'].map(end => filePath.replace(/(?=\.pcap$)/, end));
 
-/** One run of the program; its capture holds so many packets. */
-async function runOnce(packets: number): Promise<void> {
-    const recorder = new PcapSessionRecorder(linkTypes.rawIp);
+/** One run of the program, with what its capture gets to hold. */
+async function runOnce(packets: readonly Uint8Array[], linkType: LinkType = linkTypes.rawIp): Promise<void> {
+    const recorder = new PcapSessionRecorder(linkType);
     recorder.configure(on);
-    for (let count = 0; count < packets; count++) recorder.recordPacket(udp(us, all, whoIs));
+    for (const packet of packets) recorder.recordPacket(packet);
     await recorder.close();
 }
 
-it('keeps the captures of the latest three runs that hold a packet beside that of this run', async () => {
-    for (const packets of [1, 2, 0, 3, 4, 5]) await runOnce(packets);
-    const packetsIn = (path: string) => existsSync(path) && (readFileSync(path).length - HEADER) / RECORD;
-    expect([filePath, ...earlier].map(packetsIn)).toEqual([5, 4, 3, 2, false]);
-});
-
-it("appends to an earlier run's capture that can't be renamed", async () => {
+function clearCaptures(): void {
     const clear = () => [filePath, ...earlier].forEach(path => rmSync(path, { recursive: true, force: true }));
     clear();
     onTestFinished(clear);
+}
+
+const pollForManager = (from: number) => Buffer.from([0x55, 0xff, 1, from + 1, from, 0, 0, 0]);
+
+describe.each([
+    { linkType: linkTypes.rawIp, own: udp(us, all, whoIs), other: udp({ ...us, address: '192.168.1.11' }, all, whoIs) },
+    { linkType: linkTypes.mstp, own: pollForManager(1), other: pollForManager(2) },
+])('beside the capture of this run, on link type $linkType,', ({ linkType, own, other }) => {
+    // Each run has a number of packets of its own. Somebody else speaks last in those below zero.
+    it.each([
+        ['those of the latest three that hold a packet are kept', [1, 2, 0, 3, 4, 5], [5, 4, 3, 2]],
+        ['one that somebody answered in stays while another can go', [-9, 1, 2, 3, 4, 5], [5, 4, 3, 9]],
+        ['that of the latest run goes if nobody but it was unanswered', [-6, -7, -8, 1, 2], [2, 8, 7, 6]],
+        ['the oldest goes if each was answered', [-5, -6, -7, -8, 1], [1, 8, 7, 6]],
+    ])('%s', async (_, runs, kept) => {
+        clearCaptures();
+        for (const run of runs) {
+            const packets = Array.from({ length: Math.abs(run) }, () => own);
+            await runOnce(run < 0 ? packets.with(-1, other) : packets, linkType);
+        }
+        const packetsIn = (path: string) => existsSync(path) && (readFileSync(path).length - HEADER) / (16 + own.length);
+        expect([filePath, ...earlier].map(packetsIn)).toEqual([...kept, false]);
+    });
+});
+
+it("appends to an earlier run's capture that can't be renamed", async () => {
+    clearCaptures();
     for (const path of earlier.slice(0, 3)) mkdirSync(join(path, 'of somebody else'), { recursive: true });
-    await runOnce(1);
-    await runOnce(2);
-    expect(judged()).toHaveLength(3);
+    const packets = [udp(us, all, whoIs), udp(all, us, whoIs)];
+    await runOnce(packets);
+    await runOnce(packets);
+    expect(judged()).toHaveLength(4);
 });
 
 it('ends once on a full disk, and goes on behind the last whole record at the next connect', async () => {

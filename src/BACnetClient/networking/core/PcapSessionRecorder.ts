@@ -1,15 +1,17 @@
 import { existsSync } from 'node:fs';
-import { mkdir, open, rename, stat, truncate, type FileHandle } from 'node:fs/promises';
+import { mkdir, open, readFile, rename, stat, truncate, type FileHandle } from 'node:fs/promises';
 import { dirname, join, parse } from 'node:path';
 import { loggerObj } from '../../../Common/Host/Logger';
 import { messageOf } from '../../../Common/Unknown';
-import { buildPcapGlobalHeader, buildPcapRecord, PCAP_GLOBAL_HEADER_LENGTH, type LinkType } from './PcapFormat';
+import { buildPcapGlobalHeader, buildPcapRecord, hasOneSender, PCAP_GLOBAL_HEADER_LENGTH, type LinkType } from './PcapFormat';
 
 const logger = loggerObj.child({ label: 'PcapSessionRecorder' });
 
 const MAX_STREAM_BACKPRESSURE_BYTES = 8 * 1024 * 1024;
 /** What the names of earlier runs' captures end with, newest first. */
 const EARLIER = ['.previous', '.previous-2', '.previous-3'];
+/** An hour alone on an MS/TP trunk, looking for others. A larger capture counts as answered unseen: the next one waits for the look. */
+const MOST_LOOKED_AT = 4 * 1024 * 1024;
 
 export class CaptureIsFull extends Error {}
 
@@ -39,18 +41,30 @@ interface Capture {
     hasFailed: boolean;
 }
 
-/** Moves an earlier run's capture aside, if it holds a packet. False: it stands where it was. */
-async function keepEarlier(path: string): Promise<boolean> {
-    const size = await stat(path).then(
+const sizeOf = (path: string) =>
+    stat(path).then(
         file => file.size,
         () => 0,
     );
-    if (size <= PCAP_GLOBAL_HEADER_LENGTH) return true;
+
+/** Nobody but one station speaks in it, as when the program was started where there is no device. */
+async function isUnanswered(path: string): Promise<boolean> {
+    if ((await sizeOf(path)) > MOST_LOOKED_AT) return false;
+    return readFile(path).then(hasOneSender, () => false);
+}
+
+/**
+ * Moves an earlier run's capture aside, if it holds a packet. Where there is no place left, the oldest that nobody answered in goes,
+ * else the oldest. False: it stands where it was.
+ */
+async function keepEarlier(path: string): Promise<boolean> {
+    if ((await sizeOf(path)) <= PCAP_GLOBAL_HEADER_LENGTH) return true;
     const { dir, name, ext } = parse(path);
     const names = [path, ...EARLIER.map(end => join(dir, name + end + ext))];
-    const free = names.findIndex(one => !existsSync(one));
+    let place = names.findIndex(one => !existsSync(one));
+    if (place < 0) place = (await Promise.all(names.map(isUnanswered))).lastIndexOf(true);
     try {
-        for (let to = free < 0 ? EARLIER.length : free; to > 0; to--) await rename(names[to - 1]!, names[to]!);
+        for (let to = place < 0 ? EARLIER.length : place; to > 0; to--) await rename(names[to - 1]!, names[to]!);
         return true;
     } catch (error) {
         logger.warn(`keepEarlier: the capture of an earlier run can't be renamed: ${messageOf(error)}`);
