@@ -260,6 +260,26 @@ describe('the Connect page', () => {
         expect(page.text()).toContain("Couldn't connect through BACnet/IP. UDP port 47808 is in use.");
     });
 
+    it.each([
+        ['BACnetMSTP', 'MS/TP MAC address'],
+        ['BACnetSC', 'Hub address'],
+    ] as const)('holds its fields while it connects through %s, and keeps the focus', async (name, label) => {
+        const primaryHub = 'wss://10.0.0.5:4443';
+        await show({}, { BACnetIP: { enabled: false }, [name]: { enabled: true, primaryHub } });
+        const isHeld = () => ['Device instance', label].map(text => field(text).element.closest('[inert]') !== null);
+        const focused = () => document.activeElement?.textContent?.trim();
+        host.serve('NeedsKeyPassword', async () => false);
+        field(label).element.focus();
+        await apply();
+        expect([isHeld(), focused()]).toEqual([[true, true], 'Connect']);
+        expect(button('Copy a report for support')?.element.closest('[inert]')).toBe(name === 'BACnetSC' ? null : undefined);
+        button('Stop connecting').element.focus();
+        await button('Stop connecting').trigger('click');
+        useNetworkStateStore().applyStateChange({ networkName: name, state: 'disconnected', error: null });
+        await flushPromises();
+        expect([isHeld(), focused()]).toEqual([[false, false], 'Connect']);
+    });
+
     it('says which network has failed, though another was turned to meanwhile', async () => {
         await show();
         await apply();
