@@ -72,11 +72,18 @@ describe.runIf(canIsolate)('the pages with a view of their own', () => {
 
     it('list a subscription with its time left, and cancel it on the device', async () => {
         const program = await StartProgram();
-        const { page, open, press, type, send, sees } = await onPage(program, 'Subscribe COV', 1001);
+        const { page, press, type, send, sees } = await onPage(program, 'Subscribe COV', 1001);
         await type({ monitoredObjectType: 'Analog Input', monitoredObjectInstance: '1', lifetime: '600' });
         await send();
-        await open('COV Subscriptions');
+        // Enter opens the page, and presses nothing on it.
+        await program.main.getByLabel('Filter commands').fill('COV Subscriptions');
+        await program.main.keyboard.press('Enter');
         const row = page.getByRole('row', { name: /Device 1001 at .* analog-input \(0\), 1 .* Active .* 9:\d\d 1, last/ });
+        await row.waitFor();
+        expect(await program.main.getByRole('complementary', { name: 'Command help' }).count()).toBe(0);
+        await press('Help');
+        await program.main.getByRole('complementary', { name: 'Command help' }).waitFor();
+        expect((await row.getByText('analog-input (0), 1').boundingBox())!.height).toBeLessThan(60);
         await row.getByRole('switch').click();
         await row.getByRole('switch', { checked: true }).waitFor();
         await press('Renew now');

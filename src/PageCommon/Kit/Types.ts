@@ -52,7 +52,7 @@ export interface Column<Row> {
     /** Also the name of the slot that draws the column's cells. */
     key: string;
     label: string;
-    /** In pixels. Columns without one share the rest. */
+    /** In pixels. Columns without one share the rest, which is never less than 96 for each. */
     width?: number;
     number?: boolean;
     mono?: boolean;
