@@ -12,7 +12,10 @@ const CERTIFICATE_WORK: Record<ScCertificateProcedure, string> = {
     removeIssuer: 'Removing an issuer certificate',
 };
 
-/** "Device 1234 at 192.168.1.10:47808", with the route where there is one. */
+/**
+ * "Device 1234 at 192.168.1.10:47808", with the route where there is one. By a hub the connection is the same for all: there a
+ * device of unknown instance goes by its address.
+ */
 export function DeviceText(networkKey: string): string {
     const {
         deviceInstance,
@@ -20,10 +23,10 @@ export function DeviceText(networkKey: string): string {
         destinationNetwork: network,
         destinationAddress,
     } = networkKeyDecoder.GetNetworkObject(networkKey);
-    const device = deviceInstance === false ? '' : `Device ${deviceInstance} at `;
     const route =
         network > 0 && network < GLOBAL_BROADCAST_NETWORK ? ` (network ${network}, address ${destinationAddress || ''})` : '';
-    return `${device}${connectionString || ''}${route}`;
+    const device = deviceInstance === false ? !route && destinationAddress : `Device ${deviceInstance}`;
+    return `${device ? `${device} at ` : ''}${connectionString || ''}${route}`;
 }
 
 export function CertifiedDevice({ networkKey }: ScCertificateProgressMessage): string {

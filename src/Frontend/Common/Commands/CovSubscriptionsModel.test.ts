@@ -18,6 +18,7 @@ it('words each subscription, and lists the live ones first', () => {
     const changes: Partial<CovSubscription>[] = [
         { status: 'expired', networkKey: '/IP/10.0.0.5:47808/5/0A', monitoredPropertyIdentifier: 87, propertyArrayIndex: 0 },
         { status: 'cancelling' },
+        { status: 'expired', networkKey: '/SC/wss%3A%2F%2Fhub/0/0A2F14010001/' },
         { monitoredObjectInstance: 3, expiresAt: -1, notifications: 3 },
         { monitoredObjectInstance: 2, lifetime: 0, expiresAt: null },
         {},
@@ -34,6 +35,7 @@ it('words each subscription, and lists the live ones first', () => {
         { lifetime: 'No expiry', timeLeft: "Doesn't expire", canAutoRenew: false, canCancel: true },
         { timeLeft: '0:00', received: '3' },
         { timeLeft: '', canRenew: false, canAutoRenew: false, canCancel: false },
+        { device: '0A2F14010001 at wss://hub' },
         {
             device: '10.0.0.5:47808 (network 5, address 0A)',
             property: 'priority-array (87) [0]',
