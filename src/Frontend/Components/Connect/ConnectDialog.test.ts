@@ -303,7 +303,13 @@ describe('the Connect page', () => {
         await apply();
         expect(host.sent('broker:NetworkConnect')).toMatchObject([{ parameters: { BACnetIP: { adapter: 'unbound' } } }]);
         await report('connected');
+        await tell({ activeTransport: 'BACnetIP' });
+        useBrindorStore().openConnect();
+        await flushPromises();
+        expect(page.get('[role=dialog] .state [role=status]').text()).toBe('Connected');
 
+        useBrindorStore().closeConnect();
+        await flushPromises();
         host.serve('ListAdapters', async () => ADAPTERS);
         useBrindorStore().openConnect();
         await flushPromises();
@@ -319,6 +325,30 @@ describe('the Connect page', () => {
         await flushPromises();
         expect(selectedRows()).toEqual([expect.stringContaining('unbound')]);
         expect(host.savedSettings.network.BACnetIP.adapter).toBe('unbound');
+    });
+
+    it('says that what was changed is not applied, until it is or is taken back', async () => {
+        await show({ activeTransport: 'BACnetIP' });
+        const badge = () => page.get('[role=dialog] .state [role=status]').text();
+        const use = async (name: string) => {
+            const row = page.findAll('tr').find(one => one.text().includes(name))!;
+            await row.get('button').trigger('click');
+            await flushPromises();
+        };
+        await apply();
+        await report('connected');
+        useBrindorStore().openConnect();
+        await flushPromises();
+        const read = [badge()];
+        await use('eth1');
+        read.push(badge());
+        await apply();
+        await report('failed', 'Refused.');
+        read.push(badge());
+        await use('eth0');
+        read.push(badge());
+        const changed = 'Not appliedThe settings of BACnet/IP were changed: apply to use them.';
+        expect(read).toEqual(['Connected', changed, changed, 'Connected']);
     });
 
     it('says that a capture is recorded while the connection records one, whatever the setting is', async () => {

@@ -36,6 +36,8 @@ export function Status(
         return warn('Not applied', `${TransportLabel(page.selectedTransport)} is selected: apply to switch.`);
     }
     if (page.instance.identityChanged) return warn('Not applied', 'Device instance changed: apply to use it.');
+    if (page.goesAnotherWay)
+        return warn('Not applied', `The settings of ${TransportLabel(activeTransport)} were changed: apply to use them.`);
     if (page.isUnheard) return warn('Nobody heard', page.linkProblem);
     const trouble = activeTransport === 'BACnetIP' ? 'Network away' : 'No token';
     return page.linkProblem ? warn(trouble, page.linkProblem) : { tone: 'success', badge: 'Connected' };

@@ -10,6 +10,7 @@ import { SelectedTransport, SelectOnlyTransport, TRANSPORT_NAMES, TransportLabel
 import { useBrindorStore } from '../../stores/Brindor';
 import { GetDiscoveredHubs } from '../../stores/Discovered';
 import { useNetworkStateStore } from '../../stores/NetworkState';
+import { useRequestInUseStore } from '../../stores/RequestInUse';
 import { RecommendAdapter } from './AdapterChoice';
 import { useInstanceField } from './useInstanceField';
 
@@ -34,6 +35,14 @@ export interface ConnectHooks {
     explain(error: NetworkErrorInfo | null): ConnectError | undefined;
 }
 
+const WAY = ['adapter', 'udp_port', 'port', 'baudRate', 'MSTPAddress', 'maxMaster', 'primaryHub', 'secondaryHub'];
+/** What leads a connection to its network, as one text. Without an adapter it goes by all of them. */
+const wayOf = (block: object) =>
+    Object.entries(block)
+        .filter(([key, value]) => WAY.includes(key) && value && value !== NETWORK_ADAPTER_UNBOUND)
+        .sort()
+        .join();
+
 const inOneForm = (address: string) => (URL.canParse(address) ? new URL(address).href : address);
 
 /** The tree's devices are filed under the address of the hub that they were found at: nothing reaches them from another. */
@@ -46,6 +55,7 @@ const isFromOtherHub = (hub: string) => GetDiscoveredHubs().some(known => inOneF
 export function useConnectPage() {
     const brindor = useBrindorStore();
     const networkState = useNetworkStateStore();
+    const requestInUse = useRequestInUseStore();
     const instance = useInstanceField();
     const network = computed(() => ApplicationSettings.settings.network);
     const committedTransport = computed(() => SelectedTransport(network.value));
@@ -65,6 +75,12 @@ export function useConnectPage() {
     const busy = computed(() => pendingTransport.value !== undefined);
     /** The connection was lost, and comes back by itself. */
     const comingBack = computed(() => (busy.value ? undefined : networkState.comingBack));
+    /** The connection that is up goes another way than the saved settings, which the next start uses. */
+    const goesAnotherWay = computed(() => {
+        const name = brindor.activeTransport;
+        const used = name && requestInUse.inUse[name];
+        return !!used && wayOf(used) !== wayOf(network.value[name]);
+    });
     const networkProblem = computed(() => networkProblems[selectedTransport.value] ?? '');
     const error = computed((): ConnectError | undefined => {
         if (brindor.clientStopped) return { summary: `${CLIENT_STOPPED.heading}.`, message: CLIENT_STOPPED.advice };
@@ -255,6 +271,7 @@ export function useConnectPage() {
         pendingTransport,
         busy,
         comingBack,
+        goesAnotherWay,
         linkProblem: computed(() => networkState.linkProblem),
         isUnheard: computed(() => networkState.isUnheard),
         networkProblem,
