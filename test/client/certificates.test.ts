@@ -119,6 +119,31 @@ it('takes a controller that keeps PEM to another authority, which hands out DER'
     expect(JSON.stringify([messages(), client.logged()])).not.toContain('geheim');
 });
 
+it('takes a controller that keeps DER to another authority, which hands out PEM', async () => {
+    const { client, device, ask, last, replace } = await visit();
+    const keeps = (instance: number) => ContentOf(device.object(`file ${instance}`));
+    const derOf = (path: string) => new X509Certificate(readFileSync(path)).raw;
+    for (const instance of [1, 3]) {
+        const content = new X509Certificate(keeps(instance) as Buffer).raw;
+        device.remove(`file ${instance}`);
+        device.add(PlayedFile(instance, content));
+    }
+    await ask('START', {
+        procedure: 'addIssuer',
+        currentIssuerCertificatePath: oldAuthority.certificate,
+        newIssuerCertificatePath: newAuthority.certificate,
+    });
+    await client.run(3000);
+    expect([last().status, keeps(4)]).toEqual(['succeeded', derOf(newAuthority.certificate)]);
+    await replace(newAuthority);
+    await client.run(3000);
+    expect([last().status, keeps(1)]).toEqual(['succeeded', derOf(at('replace.pem'))]);
+    // It has room for one certificate only: nothing of a chain is left out unasked.
+    await replace(newAuthority, newAuthority);
+    await client.run(3000);
+    expect([last().status, keeps(1)]).toEqual(['succeeded', readFileSync(at('replace.pem'))]);
+});
+
 it('refuses what would fail on the way, before the device hears of it', async () => {
     const { client, ask } = await visit();
     const [current, key] = [oldAuthority.certificate, newAuthority.key];
@@ -311,12 +336,15 @@ describe('a controller that carries a request out at once, and answers nobody', 
     });
 });
 
-it('waits for a controller that is silent while it makes a key pair', async () => {
+it.each([
+    ['is silent', Breakdown.silence()],
+    ['is busy', new Refusal('device', 'device-busy')],
+])('waits for a controller that %s while it makes a key pair', async (_, thrown) => {
     const visited = await visit();
     const { device, last } = visited;
     let since: number | undefined;
     device.traits.before = asked => {
-        if (isFor(asked, [3, 'readProperty', 417]) && Date.now() - (since ??= Date.now()) < 70_000) throw Breakdown.silence();
+        if (isFor(asked, [3, 'readProperty', 417]) && Date.now() - (since ??= Date.now()) < 70_000) throw thrown;
     };
     await renew(visited);
     expect(last().status).toBe('succeeded');

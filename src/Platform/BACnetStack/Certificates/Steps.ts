@@ -158,21 +158,30 @@ function* reinitialize({ finalState, password }: Target): Steps {
     });
 }
 
-/** A device may keep it as DER, with other line ends or below a heading. */
-function isSameCertificate(one: Uint8Array, other: Uint8Array): boolean {
-    if (isSame(one, other)) return true;
+function certificateIn(octets: Uint8Array): X509Certificate | undefined {
     try {
-        return isSame(new X509Certificate(one).raw, new X509Certificate(other).raw);
+        return new X509Certificate(octets);
     } catch {
-        return false;
+        return undefined;
     }
 }
 
-const isPem = (octets: Uint8Array) => Buffer.from(octets).includes('-----BEGIN');
+/** A device may keep it as DER, with other line ends or below a heading. */
+function isSameCertificate(one: Uint8Array, other: Uint8Array): boolean {
+    if (isSame(one, other)) return true;
+    const [first, second] = [certificateIn(one), certificateIn(other)];
+    return first !== undefined && second !== undefined && isSame(first.raw, second.raw);
+}
 
-/** Many authorities hand out DER, which a device that keeps PEM may not read: it would then have no certificate at all. */
-const inFormOf = (kept: Uint8Array, certificate: Uint8Array): Uint8Array =>
-    isPem(kept) && !isPem(certificate) ? Buffer.from(new X509Certificate(certificate).toString()) : certificate;
+const countPemBlocks = (octets: Uint8Array) => Buffer.from(octets).toString('latin1').split('-----BEGIN').length - 1;
+
+/** Authorities hand out PEM or DER, and a device may not read the one that it doesn't keep: it would then have no certificate at all. */
+function inFormOf(kept: Uint8Array, certificate: Uint8Array): Uint8Array {
+    const blocks = countPemBlocks(certificate);
+    if (countPemBlocks(kept) > 0) return blocks > 0 ? certificate : Buffer.from(new X509Certificate(certificate).toString());
+    // DER has no room for a chain, of which nothing may be lost.
+    return blocks === 1 && certificateIn(kept) ? new X509Certificate(certificate).raw : certificate;
+}
 
 /** Puts the new issuer certificate, or none, in the file beside that of the current one (clauses 19.8.3.1 and 19.8.3.3). */
 export function* changeIssuer(target: Target, current: Uint8Array, replacement?: Uint8Array): Steps {
@@ -201,7 +210,7 @@ function* hasMadeRequest(port: Identifier): Steps<boolean> {
     try {
         return (yield* read(enumerated, port, properties.command)) === IDLE;
     } catch (error) {
-        if (error instanceof Failure && error.errorClass === failures.unanswered) return false;
+        if (error instanceof Failure && (error.errorClass === failures.unanswered || isBusy(error))) return false;
         throw error;
     }
 }
