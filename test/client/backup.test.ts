@@ -319,6 +319,16 @@ it.each(
     expect(run.messages.filter(({ event }) => event?.message.startsWith('No device can be reached'))).toHaveLength(1);
 });
 
+it('waits for the device, and not for the bus, where the only one on it restarts at the end', async () => {
+    const { client, device, start } = await backedUp({ restartsAtOnce: true });
+    Object.assign(client.adapter, { HearsNobody: () => device.traits.silent });
+    const run = start('restore');
+    expect((await run.end()).status).toBe('succeeded');
+    expect(run.messages.map(({ event }) => event?.message)).not.toContainEqual(
+        expect.stringContaining('No device can be reached'),
+    );
+});
+
 it('says that an abort was not sent where the bus gave no turn for it', async () => {
     const bench = await backedUp();
     bench.loseTokenAt(ATOMIC_WRITE_FILE);

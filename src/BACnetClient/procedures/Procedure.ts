@@ -138,18 +138,19 @@ export class Procedure {
         // Of the last try that the device may have seen: it tells more than a later one that never left.
         let told = reply;
         while ((IsBusy(reply) || reply.kind === 'timeout' || reply.kind === 'cancelled') && goesOn()) {
-            const isCutOff = client.canWaitForLink;
-            if (isCutOff && !this.isCutOff) this.Info(this.step, CUT_OFF);
-            this.isCutOff = isCutOff;
+            const wasCutOff = client.canWaitForLink;
             // A link that is about to go leaves no time to ask.
             if (hasTakenEffect && MayHaveActed(reply) && !client.isLinkEnding) {
                 const effect = await hasTakenEffect();
                 if (effect) return { kind: 'simpleAck' };
                 if (effect === undefined && !client.isLinkEnding) break;
             }
+            // Not where the look above has already waited.
+            if (client.canWaitForLink && !this.isCutOff) this.Info(this.step, CUT_OFF);
+            this.isCutOff = client.canWaitForLink;
             const isBusy = IsBusy(reply);
             // The device has its whole time once it can be reached.
-            if (isCutOff) [startedAt, silences, isExplained] = [clock.elapsed(), 0, false];
+            if (wasCutOff) [startedAt, silences, isExplained] = [clock.elapsed(), 0, false];
             else if (!isBusy) silences++;
             const limitMs = isBusy ? busyMs : silentMs;
             const passedMs = clock.elapsed() - startedAt;
