@@ -105,7 +105,12 @@ it.runIf(canIsolate)(
         expect([await building.whoIs(), await wifi.whoIs()]).toEqual([ours, ours]);
 
         later.plugIn();
-        expect(await later.whoIs()).toEqual([OUR_INSTANCE]);
+        // A cable that was just plugged in carries nothing for up to a second.
+        const found = await until('the supervisor there finds somebody', async () => {
+            const instances = await later.whoIs();
+            return instances.length > 0 && instances;
+        });
+        expect(found).toEqual([OUR_INSTANCE]);
         await until('the later subnet is asked', () => later.asked.length > 0);
         await new Promise(resolve => setTimeout(resolve, 5000));
         for (const subnet of [wifi, building, later]) expect(await subnet.whoIs()).toEqual([OUR_INSTANCE]);
