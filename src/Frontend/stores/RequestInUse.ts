@@ -10,11 +10,13 @@ export const useRequestInUseStore = defineStore('requestInUse', () => {
     const inUse = shallowRef<NetworkConnectParameters>({});
     let requested = inUse.value;
 
-    // A request counts once it has connected: one that is refused leaves the old connection as it was.
+    // A request counts once its network has connected: one that is refused leaves the old connection as it was, and what that one
+    // still reports of itself says nothing of the request.
     for (const name of TRANSPORT_NAMES) {
         watch(
             () => networkState.getNetworkState(name),
             record => {
+                if (!requested[name]?.enabled) return;
                 const state = record?.state.toLowerCase();
                 if (state === 'connected') inUse.value = requested;
                 else if (state === 'failed') requested = inUse.value;

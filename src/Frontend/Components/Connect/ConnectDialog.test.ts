@@ -342,13 +342,19 @@ describe('the Connect page', () => {
         const read = [badge()];
         await use('eth1');
         read.push(badge());
+        // Another network is asked for, and what is up reports once more.
+        ConnectToNetwork({ BACnetIP: { enabled: false, adapter: 'eth1' }, BACnetMSTP: { enabled: true } });
+        await report('connected');
+        useNetworkStateStore().applyStateChange({ networkName: 'BACnetMSTP', state: 'failed' });
+        await flushPromises();
+        read.push(badge());
         await apply();
         await report('failed', 'Refused.');
         read.push(badge());
         await use('eth0');
         read.push(badge());
         const changed = 'Not appliedThe settings of BACnet/IP were changed: apply to use them.';
-        expect(read).toEqual(['Connected', changed, changed, 'Connected']);
+        expect(read).toEqual(['Connected', changed, changed, changed, 'Connected']);
     });
 
     it('says that a capture is recorded while the connection records one, whatever the setting is', async () => {
