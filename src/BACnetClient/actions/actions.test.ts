@@ -154,7 +154,7 @@ describe('refusals', () => {
                 expect(bench.run(name, { properties: [real, real], serviceMode })).toMatchObject(untaken);
         expect(bench.recorded).toEqual([]);
         // The link's own end is told in words, and isn't an error.
-        const left = new ActionBench({ IsLinkDown: key => key === DEVICE_KEY });
+        const left = new ActionBench({ IsDisconnected: key => key === DEVICE_KEY });
         for (const [name, parameters] of [
             ['SendReadRange', log],
             ['SendWhoIs', limits(1, 2)],

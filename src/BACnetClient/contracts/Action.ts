@@ -29,19 +29,19 @@ export interface IpLink {
 
 export interface ActionContext extends ClientCore, Collaborators {
     ipLink?: IpLink;
-    /** Whether the data link that the key names can't take anything. */
-    IsLinkDown?(networkKey: string): boolean;
+    /** Whether the data link that the key names isn't connected, be it only until it comes back. */
+    IsDisconnected?(networkKey: string): boolean;
     /** Whether the link in use takes nothing just now, and comes back by itself. */
-    HasLinkGap?(): boolean;
-    /** Whether the link in use reaches nobody just now: it has a gap, or none of those that were there is heard any more. */
-    IsCutOff?(): boolean;
+    IsLinkInterrupted?(): boolean;
+    /** Whether the link in use reaches nobody just now: it is interrupted, or none of those that were there is heard any more. */
+    ReachesNobody?(): boolean;
     /** How often the link has come back from an absence: another number, and a device may have restarted meanwhile. */
-    LinkReturns?(): number;
+    CountLinkReturns?(): number;
     /**
      * Before a change leaves, and for whoever sends by a timer of his own: this computer may have been asleep until just now, or the
      * network away, and what he is at be over.
      */
-    NoticeSleep?(): void;
+    NoticeSleepOrMove?(): void;
 }
 
 /**

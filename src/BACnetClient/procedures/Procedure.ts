@@ -21,7 +21,7 @@ const APDU_OVERHEAD_BYTES = 32;
 const DEFAULT_RECORDS_PER_REQUEST = 8;
 /** For a device that is busy, or silent while it erases or stores. */
 export const PATIENCE_MS = 60_000;
-const CUT_OFF = 'No device can be reached on this network just now. This waits until one can, or until you cancel it.';
+const WAITS_FOR_LINK = 'No device can be reached on this network just now. This waits until one can, or until you cancel it.';
 /** One who sees a run stand still without a reason would cancel it, and leave the device with half its files. */
 const UNEXPLAINED_MS = 5000;
 
@@ -71,8 +71,8 @@ export class Procedure {
     isUnderWay = false;
     private cancellation = CANCELLED;
     private step: ProcedureStep = 'check';
-    /** As the user was told. */
-    private isCutOff = false;
+    /** The user knows that this waits for the link. */
+    private isToldOfWait = false;
     /** Once lowered, these two stay so for the later files of the run. */
     chunkBytes: number;
     recordsPerRequest = DEFAULT_RECORDS_PER_REQUEST;
@@ -138,7 +138,7 @@ export class Procedure {
         // Of the last try that the device may have seen: it tells more than a later one that never left.
         let told = reply;
         while ((IsBusy(reply) || reply.kind === 'timeout' || reply.kind === 'cancelled') && goesOn()) {
-            const wasCutOff = client.canWaitForLink;
+            const wasWaitingForLink = client.canWaitForLink;
             // A link that is about to go leaves no time to ask.
             if (hasTakenEffect && MayHaveActed(reply) && !client.isLinkEnding) {
                 const effect = await hasTakenEffect();
@@ -146,11 +146,11 @@ export class Procedure {
                 if (effect === undefined && !client.isLinkEnding) break;
             }
             // Not where the look above has already waited.
-            if (client.canWaitForLink && !this.isCutOff) this.Info(this.step, CUT_OFF);
-            this.isCutOff = client.canWaitForLink;
+            if (client.canWaitForLink && !this.isToldOfWait) this.Info(this.step, WAITS_FOR_LINK);
+            this.isToldOfWait = client.canWaitForLink;
             const isBusy = IsBusy(reply);
             // The device has its whole time once it can be reached.
-            if (wasCutOff) [startedAt, silences, isExplained] = [clock.elapsed(), 0, false];
+            if (wasWaitingForLink) [startedAt, silences, isExplained] = [clock.elapsed(), 0, false];
             else if (!isBusy) silences++;
             const limitMs = isBusy ? busyMs : silentMs;
             const passedMs = clock.elapsed() - startedAt;
@@ -167,7 +167,7 @@ export class Procedure {
             reply = await send();
             if (HasLeft(reply)) told = reply;
         }
-        this.isCutOff = false;
+        this.isToldOfWait = false;
         return told;
     }
 

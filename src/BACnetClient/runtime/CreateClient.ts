@@ -135,14 +135,14 @@ export function CreateClient({
         discovery: new DiscoveryScheduler(core),
         actions: { ...actions, ...given.actions },
         ipLink: registry.getNetworkAdapter('BACnetIP'),
-        IsLinkDown(networkKey) {
+        IsDisconnected(networkKey) {
             const type = networkKeyDecoder.GetNetworkTypeEnumeration(networkKey);
             return type !== false && registry.getNetworkAdapterByType(type)?.IsConnected() === false;
         },
-        HasLinkGap: () => registry.getGap() !== undefined,
-        IsCutOff: () => registry.isCutOff(),
-        LinkReturns: () => linkReturns,
-        NoticeSleep() {
+        IsLinkInterrupted: () => registry.getGap() !== undefined,
+        ReachesNobody: () => registry.reachesNobody(),
+        CountLinkReturns: () => linkReturns,
+        NoticeSleepOrMove() {
             sleepWatch.Look();
             registry.lookForReturn();
         },

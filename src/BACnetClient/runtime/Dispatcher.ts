@@ -62,7 +62,7 @@ export function DoActions(runtime: Runtime): boolean {
             EmitCommandResult(task, OVERTAKEN, runtime);
             continue;
         }
-        if (IsChange(task)) runtime.NoticeSleep();
+        if (IsChange(task)) runtime.NoticeSleepOrMove();
         if (IsScanTask(task)) runtime.scanLog.noteScanTask();
         runtime.scanLog.run('tasks', IsBulkTask(task), () => {
             const outcome = runtime.messenger.IsOutdated(task) ? OUTDATED : runAction(task, runtime);

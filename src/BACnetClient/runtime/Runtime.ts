@@ -8,5 +8,5 @@ export interface Runtime extends InboundContext {
     messenger: BACnetWindowMessenger;
     actions: ActionTable;
     settings: Pick<Settings, 'load' | 'settings'>;
-    NoticeSleep(): void;
+    NoticeSleepOrMove(): void;
 }

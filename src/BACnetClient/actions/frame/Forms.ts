@@ -52,8 +52,8 @@ export function BroadcastReason(networkKey: string, { ipLink }: Pick<ActionConte
 }
 
 /** What was on its way while a network is left, or lost, is no fault of the stack's. */
-function refuseWhileDown({ parameters }: Task, { IsLinkDown }: ActionContext): void {
-    if (IsLinkDown?.(parameters.networkKey)) Refuse('The Brindor is not connected to this network.', 'info');
+function refuseWhileDisconnected({ parameters }: Task, { IsDisconnected }: ActionContext): void {
+    if (IsDisconnected?.(parameters.networkKey)) Refuse('The Brindor is not connected to this network.', 'info');
 }
 
 /** Makes a confirmed send and records `task` for its reply. Undefined when the stack has refused. */
@@ -63,7 +63,7 @@ export function SendConfirmed(
     send: (invokeId: Uint8Array) => ConfirmedAnswer,
 ): SendOutcome | undefined {
     RefuseIf(BroadcastReason(task.parameters.networkKey, context));
-    refuseWhileDown(task, context);
+    refuseWhileDisconnected(task, context);
     const outBuffer = new Uint8Array(1);
     const answer = send(outBuffer);
     const invokeId = typeof answer === 'object' ? answer.invokeId : answer === true ? outBuffer[0] : answer;
@@ -135,7 +135,7 @@ export function UnconfirmedAction<const Values>(name: string, row: UnconfirmedRo
         row,
         (stack, values, to) => row.send(stack, values, to, false),
         (values, to, { task, context, fields }) => {
-            refuseWhileDown(task, context);
+            refuseWhileDisconnected(task, context);
             const broadcast = fields.flag('broadcast');
             if (!row.send(context.stack, values, to, broadcast)) return undefined;
             const isIpBroadcast = broadcast && networkKeyDecoder.GetNetworkType(task.parameters.networkKey) === NETWORK_TYPE_IP;

@@ -95,7 +95,7 @@ export class NetworkRegistry {
     }
 
     /** Whether that link reaches nobody, though all devices may be well. */
-    isCutOff(): boolean {
+    reachesNobody(): boolean {
         const isUnheard = (adapter: NetworkAdapterContract) => adapter.IsConnected() && adapter.HearsNobody?.();
         return this.getGap() !== undefined || [...this.networkAdapters.values()].some(isUnheard);
     }

@@ -89,17 +89,18 @@ export function CreateCovSubscriptions(
     }
 
     function TickCovSubscriptions(): void {
-        context().NoticeSleep?.();
+        context().NoticeSleepOrMove?.();
         const hasMoved = list.FollowClock();
         const over = all().filter(entry => entry.status === 'active' && list.TimeLeft(entry) <= 0);
         for (const entry of over)
             list.Expire(entry, `Its lifetime ran out.${entry.detail.startsWith(NOT_RENEWED) ? ` ${entry.detail}` : ''}`);
         if (hasMoved || over.length > 0) Publish();
         for (const entry of all())
-            if (isRenewalDue(entry, list.TimeLeft(entry)) && !list.IsPaused(entry) && !isCutOff(entry)) SendRenewal(entry);
+            if (isRenewalDue(entry, list.TimeLeft(entry)) && !list.IsPaused(entry) && !isWithoutLink(entry)) SendRenewal(entry);
     }
 
-    const isCutOff = ({ networkKey }: CovSubscription) => Boolean(context().IsLinkDown?.(networkKey) || context().HasLinkGap?.());
+    const isWithoutLink = ({ networkKey }: CovSubscription) =>
+        Boolean(context().IsDisconnected?.(networkKey) || context().IsLinkInterrupted?.());
 
     /** The user has to know: he counts on their going on. */
     function EndRenewals(renewed: CovSubscription[], why: string, advice = RENEW_AGAIN): void {
@@ -190,7 +191,7 @@ export function CreateCovSubscriptions(
 
         async CancelCovSubscriptionsForNetworkChange(networkNames) {
             const changing = () => all().filter(({ networkKey }) => IsOnNetworks(networkKey, networkNames));
-            const cutOff = changing().filter(entry => IsRenewed(entry) && isCutOff(entry));
+            const withoutLink = changing().filter(entry => IsRenewed(entry) && isWithoutLink(entry));
             const count = await CancelLive(changing, 'cov-cancel-network', 'Network change');
             // After the change neither a reply nor a timeout reaches a request that is still out, and no device its cancellation.
             for (const entry of changing()) {
@@ -200,8 +201,8 @@ export function CreateCovSubscriptions(
                 entry.renewing = false;
             }
             if (changing().length > 0) Publish();
-            const network = NetworkOf(networkKeyDecoder.GetNetworkType(cutOff[0]?.networkKey))?.label;
-            EndRenewals(cutOff, `the connection to ${network} was lost, and may lead to another network by now.`);
+            const network = NetworkOf(networkKeyDecoder.GetNetworkType(withoutLink[0]?.networkKey))?.label;
+            EndRenewals(withoutLink, `the connection to ${network} was lost, and may lead to another network by now.`);
             return count;
         },
     };

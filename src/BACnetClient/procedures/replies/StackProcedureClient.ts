@@ -58,7 +58,7 @@ export class StackProcedureClient {
     private isAsking = false;
     private returnsSeen = 0;
     /** The last request got no answer, and nobody could be reached: the device isn't to blame. */
-    private wasCutOff = false;
+    private reachedNobody = false;
 
     constructor(
         readonly networkKey: string,
@@ -204,27 +204,27 @@ export class StackProcedureClient {
 
     /** Nobody can be reached, and the device is asked how it is before anything else: however long that takes, nothing is lost. */
     get canWaitForLink(): boolean {
-        return this.wasCutOff && this.afterReturn !== undefined;
+        return this.reachedNobody && this.afterReturn !== undefined;
     }
 
     private get linkReturns(): number {
-        return this.context().LinkReturns?.() ?? 0;
+        return this.context().CountLinkReturns?.() ?? 0;
     }
 
     private mustAsk = () =>
-        this.afterReturn !== undefined && !this.isAsking && (this.wasCutOff || this.returnsSeen !== this.linkReturns);
+        this.afterReturn !== undefined && !this.isAsking && (this.reachedNobody || this.returnsSeen !== this.linkReturns);
 
     private async askFirst(): Promise<void> {
         this.isAsking = true;
         await this.afterReturn!().finally(() => (this.isAsking = false));
         // What it has heard is newer than the last return.
         this.returnsSeen = this.linkReturns;
-        this.wasCutOff = false;
+        this.reachedNobody = false;
     }
 
     /** Also by a sleep that nobody else has noticed yet: a timer of ours may be the first thing after it. */
     private endedBy(): string | undefined {
-        this.context().NoticeSleep?.();
+        this.context().NoticeSleepOrMove?.();
         return this.ending;
     }
 
@@ -254,7 +254,7 @@ export class StackProcedureClient {
             const { ok, reason } = SendNow({ action, parameters: { ...fields, networkKey, _meta } }, context, how.sender);
             clearTimeout(again);
             // The link is coming back, and a run that gave up would leave the device with half a file.
-            if (!ok && context.HasLinkGap?.()) again = setTimeout(transmit, GAP_REPEAT_MS);
+            if (!ok && context.IsLinkInterrupted?.()) again = setTimeout(transmit, GAP_REPEAT_MS);
             else if (!ok) waiters.DeliverNotSent(procedureReplyId, reason);
         };
 
@@ -270,7 +270,7 @@ export class StackProcedureClient {
         clearTimeout(again);
         this.interruptions.delete(interrupt);
         this.open.delete(procedureReplyId);
-        this.wasCutOff = reply.kind === 'timeout' && (!HasLeft(reply) || this.context().IsCutOff?.() === true);
+        this.reachedNobody = reply.kind === 'timeout' && (!HasLeft(reply) || this.context().ReachesNobody?.() === true);
         return isPutOff ? this.send(action, fields, how) : reply;
     }
 }
