@@ -57,10 +57,10 @@ export interface Patience {
     /** Usually until a cancel. */
     goesOn?(): boolean;
     /**
-     * For what a device refuses the second time, or must not do twice. Asked after each silence: true counts as the
-     * acknowledgement, false lets the request go out again, undefined ends it.
+     * For what a device refuses the second time, or must not do twice. Asked after each silence: "done" counts as the
+     * acknowledgement, "not done" lets the request go out again, "unknown" ends it.
      */
-    hasTakenEffect?(): Promise<boolean | undefined>;
+    lookForEffect?(): Promise<'done' | 'not done' | 'unknown'>;
 }
 
 /** One run against one device: its requests with their resends, its events, and the sizes that the device has turned out to take. */
@@ -130,7 +130,7 @@ export class Procedure {
     async Repeat(send: () => Promise<ConfirmedReply>, patience: Patience = {}): Promise<ConfirmedReply> {
         const { client, options } = this;
         const { clock } = client;
-        const { busyMs = PATIENCE_MS, silentMs = this.isUnderWay ? PATIENCE_MS : 0, hasTakenEffect } = patience;
+        const { busyMs = PATIENCE_MS, silentMs = this.isUnderWay ? PATIENCE_MS : 0, lookForEffect } = patience;
         const goesOn = patience.goesOn ?? (() => !this.isCancelled);
         let startedAt = clock.elapsed();
         let [sentAt, silences, isExplained] = [startedAt, 0, false];
@@ -140,10 +140,10 @@ export class Procedure {
         while ((IsBusy(reply) || reply.kind === 'timeout' || reply.kind === 'cancelled') && goesOn()) {
             const wasWaitingForLink = client.canWaitForLink;
             // A link that is about to go leaves no time to ask.
-            if (hasTakenEffect && MayHaveActed(reply) && !client.isLinkEnding) {
-                const effect = await hasTakenEffect();
-                if (effect) return { kind: 'simpleAck' };
-                if (effect === undefined && !client.isLinkEnding) break;
+            if (lookForEffect && MayHaveActed(reply) && !client.isLinkEnding) {
+                const effect = await lookForEffect();
+                if (effect === 'done') return { kind: 'simpleAck' };
+                if (effect === 'unknown' && !client.isLinkEnding) break;
             }
             // Not where the look above has already waited.
             if (client.canWaitForLink && !this.isToldOfWait) this.Info(this.step, WAITS_FOR_LINK);

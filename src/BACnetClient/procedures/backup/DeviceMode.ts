@@ -139,10 +139,11 @@ export class DeviceMode {
         this.mayBeEntered = true;
         let wasUnanswered = false;
         const reply = await run.Repeat(() => this.Reinitialize(name), {
-            hasTakenEffect: async () => {
+            lookForEffect: async () => {
                 wasUnanswered = true;
                 const state = this.noteState(await run.ReadDeviceProperty(PROPERTY.BACKUP_AND_RESTORE_STATE));
-                return state === this.restingState ? false : this.isInMode(state) || undefined;
+                if (state === this.restingState) return 'not done';
+                return this.isInMode(state) ? 'done' : 'unknown';
             },
         });
         if (reply.kind !== 'simpleAck') {
@@ -244,10 +245,10 @@ export class DeviceMode {
             silentMs: PATIENCE_MS,
             goesOn: () => true,
             // Only a device that is still in the mode has plainly not heard us. One that isn't may never have been.
-            hasTakenEffect: async () => {
+            lookForEffect: async () => {
                 const goesOn = () => !run.client.isLinkEnding;
                 state = stateOf(await run.Repeat(() => this.readState(), { silentMs: PATIENCE_MS, goesOn }));
-                return this.isInMode(state) ? false : undefined;
+                return this.isInMode(state) ? 'not done' : 'unknown';
             },
         });
         const isOpen = !HasLeft(reply) || MayHaveActed(reply) || IsBusy(reply);

@@ -110,8 +110,8 @@ async function finish(run: Procedure, mode: DeviceMode, completionSeconds: numbe
     async function sendEnd(): Promise<ConfirmedReply> {
         run.Info('end', 'Sending Reinitialize Device end restore.');
         // After silence the wait below tells whether it has taken effect.
-        const hasTakenEffect = () => Promise.resolve(undefined);
-        const reply = await run.Repeat(() => mode.Reinitialize('end restore'), { busyMs: STORING_MS, hasTakenEffect });
+        const lookForEffect = () => Promise.resolve('unknown' as const);
+        const reply = await run.Repeat(() => mode.Reinitialize('end restore'), { busyMs: STORING_MS, lookForEffect });
         isAcknowledged = reply.kind === 'simpleAck';
         return reply;
     }

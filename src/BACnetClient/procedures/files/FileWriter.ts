@@ -71,9 +71,10 @@ export class FileWriter {
         const { run, instance } = this;
         run.Info('files', `File ${instance} doesn't exist. Creating it.`);
         const reply = await run.Request(() => run.client.CreateFileObject(instance, AccessOf(this.content)), {
-            async hasTakenEffect() {
+            async lookForEffect() {
                 const found = await run.ReadFileProperty(instance, PROPERTY.FILE_ACCESS_METHOD);
-                return IsError(found, 'unknownObject') ? false : found.kind === 'complexAck' || undefined;
+                if (IsError(found, 'unknownObject')) return 'not done';
+                return found.kind === 'complexAck' ? 'done' : 'unknown';
             },
         });
         if (reply.kind !== 'complexAck' && reply.kind !== 'simpleAck')
