@@ -94,10 +94,8 @@ export class BACnetPacketDecode {
         if (originalInvokeId === null) return {};
         // A virtual device numbers its requests by itself: a request of ours may be out under the same number.
         const isToVirtualDevice = Number(packet.BACnetPacket.NPDU?.DestinationNetwork) === ownDevice.VirtualNetwork();
-        const { ComplexAckPDU: complexAck, SimpleAckPDU: simpleAck } = packet.BACnetPacket;
-        const acknowledged = complexAck?._serviceChoice ?? simpleAck?._serviceAckChoice;
-        const service = ServiceOf(packet.BACnetPacket);
-        const request = !isToVirtualDevice && inFlight.get(sender, originalInvokeId, acknowledged, service);
+        const reply = { service: ServiceOf(packet.BACnetPacket), isError: packet.BACnetPacket.ErrorPDU !== undefined };
+        const request = !isToVirtualDevice && inFlight.get(sender, originalInvokeId, reply);
         if (request) return request;
         if (isToVirtualDevice || this.notifications.isAnswered(sender, originalInvokeId)) return { action: NONE_OF_OURS };
 
@@ -114,7 +112,7 @@ export class BACnetPacketDecode {
             else logger.warn(`Ignoring duplicate ComplexAckPDU replay with the same payload hash ${when}`);
             return undefined;
         }
-        const expired = inFlight.getRecentlyExpired(sender, originalInvokeId, acknowledged, service);
+        const expired = inFlight.getRecentlyExpired(sender, originalInvokeId, reply);
         if (expired) {
             logger.warn(
                 `Late ComplexAckPDU arrived after the confirmed-request record expired. ${which}, expiredAgeSeconds=${expired.retainedAgeSeconds}`,

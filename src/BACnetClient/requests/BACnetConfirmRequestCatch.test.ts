@@ -48,9 +48,9 @@ describe('the table of requests in flight', () => {
             const write = send(one, 7);
             send(one, 8);
             send('/IP/10.0.0.1:47808/5/0B', 7);
-            expect(table.get(three, 7, 'readProperty')).toBe(false);
-            expect(table.get(three, 7, undefined, 'readProperty')).toBe(false);
-            expect(table.get(three, 7, 'writeProperty')).toBe(write);
+            expect(table.get(three, 7, { service: 'readProperty' })).toBe(false);
+            expect(table.get(three, 7, { service: 'readProperty', isError: true })).toBe(false);
+            expect(table.get(three, 7, { service: 'writeProperty' })).toBe(write);
             expect(table.getRecentlyConsumed(two, 7)).toMatchObject({ requestData: write });
         });
 
@@ -78,8 +78,8 @@ describe('the table of requests in flight', () => {
             const write = send(one, 7);
             wait(60_001);
             expire();
-            expect(table.getRecentlyExpired(two, 7, 'readProperty')).toBe(false);
-            expect(table.getRecentlyExpired(two, 7, 'writeProperty')).toMatchObject({ requestData: write });
+            expect(table.getRecentlyExpired(two, 7, { service: 'readProperty' })).toBe(false);
+            expect(table.getRecentlyExpired(two, 7, { service: 'writeProperty' })).toMatchObject({ requestData: write });
             expect(table.getRecentlyExpired(two, 7)).toBe(false);
         });
 
@@ -90,9 +90,9 @@ describe('the table of requests in flight', () => {
                 expire();
                 return write;
             });
-            expect(table.getRecentlyExpired(two, 7, 'writeProperty')).toMatchObject({ requestData: newer });
-            expect(table.getRecentlyExpired(two, 7, 'writeProperty')).toBe(false);
-            expect(table.getRecentlyExpired(one, 7, 'writeProperty')).toMatchObject({ requestData: older });
+            expect(table.getRecentlyExpired(two, 7, { service: 'writeProperty' })).toMatchObject({ requestData: newer });
+            expect(table.getRecentlyExpired(two, 7, { service: 'writeProperty' })).toBe(false);
+            expect(table.getRecentlyExpired(one, 7, { service: 'writeProperty' })).toMatchObject({ requestData: older });
         });
 
         it.each([

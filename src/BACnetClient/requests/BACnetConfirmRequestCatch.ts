@@ -4,9 +4,10 @@ import { networkKeyDecoder } from '../../Common/NetworkKey';
 import type { ConfirmedRequestDiagnostics, ConfirmedRequestsUpdate, NumberOrText, Task } from '../../Common/Tasks';
 import { IsPoll } from '../../Common/ActionClassification';
 import { GetStationKey } from '../scheduling/Stations';
-import { AnyWay, CacheKeyOf } from './CacheKeys';
+import type { CacheKeys } from './CacheKeys';
+import { CacheKeysOf } from './CacheKeys';
 import { EndedRequests } from './EndedRequests';
-import type { ExpiredRequestEntry, OpenRequest, RouterRejection, Whereabouts } from './OpenRequest';
+import type { ExpiredRequestEntry, OpenRequest, Reply, ReplyService, RouterRejection, Whereabouts } from './OpenRequest';
 import {
     AgeSeconds,
     ExpiredEntryOf,
@@ -16,6 +17,7 @@ import {
     IsUnsent,
     LoseAnswer,
     MayAnswer,
+    MayAnswerDirectly,
     OnlyOne,
     RecallLate,
     Reject,
@@ -66,9 +68,10 @@ export class CBACnetConfirmRequestCatch {
 
     /** Relies on the request's frame being the last that `noteSent` was told of: only the frame says its service. */
     set(networkKey: string, invokeId: NumberOrText, task: Task): boolean {
-        const cacheKey = this.cacheKeyOf(networkKey, invokeId);
+        const keys = this.keysOf(networkKey, invokeId);
+        const { cacheKey } = keys;
         if (!cacheKey) return false;
-        this.ended.forget(cacheKey);
+        this.ended.forget(keys);
         const earlier = this.active.get(cacheKey);
         if (earlier) {
             this.logger.error(`Key already exists, overwriting it: ${cacheKey}`);
@@ -80,7 +83,7 @@ export class CBACnetConfirmRequestCatch {
         const station = GetStationKey(routerNetworkKey);
         const sentAt = this.now();
         const { service, where = { at: 'device' } } = this.latest.cacheKey === cacheKey ? this.latest : {};
-        const request = { cacheKey, routerNetworkKey, invokeId: Number(invokeId), station, service, task, sentAt, where };
+        const request = { ...keys, routerNetworkKey, invokeId: Number(invokeId), station, service, task, sentAt, where };
         this.active.set(cacheKey, request);
         this.recent.add(request);
         this.slots.add(request);
@@ -91,23 +94,24 @@ export class CBACnetConfirmRequestCatch {
     /** The invoke id is in use again, also by a hosted device: what comes under it now answers nothing that has ended. */
     noteSent(networkKey: string, invokeId: NumberOrText, service?: string, awaitsTurn?: boolean): void {
         const where = awaitsTurn ? ({ at: 'link', hindrance: 'noTurn' } as const) : undefined;
-        this.latest = { cacheKey: this.cacheKeyOf(networkKey, invokeId), service, where };
-        this.ended.forget(this.latest.cacheKey);
+        const keys = this.keysOf(networkKey, invokeId);
+        this.latest = { cacheKey: keys.cacheKey, service, where };
+        this.ended.forget(keys);
     }
 
     /** Whether a request has this invoke id on this very way. */
     isOpen(networkKey: string, invokeId: NumberOrText): boolean {
-        return this.active.has(this.cacheKeyOf(networkKey, invokeId));
+        return this.active.has(this.keysOf(networkKey, invokeId).cacheKey);
     }
 
     /** The request that `get` would take out. */
     peek(networkKey: string, invokeId: NumberOrText): Task | undefined {
-        return this.find(networkKey, invokeId)?.task;
+        return this.find(this.keysOf(networkKey, invokeId))?.task;
     }
 
-    /** Takes out the request that a reply answers. `service` is the one that the reply names, also to refuse it. */
-    get(networkKey: string, invokeId: NumberOrText, acknowledged?: string, service?: string): Task | false {
-        const request = this.find(networkKey, invokeId, acknowledged, service);
+    /** Takes out the request that a reply answers. */
+    get(networkKey: string, invokeId: NumberOrText, reply?: ReplyService): Task | false {
+        const request = this.find({ ...this.keysOf(networkKey, invokeId), ...reply });
         return request ? this.consume(request) : false;
     }
 
@@ -128,24 +132,19 @@ export class CBACnetConfirmRequestCatch {
     }
 
     /** Hands out each record once: a late reply is matched, its copies are not. */
-    getRecentlyExpired(
-        networkKey: string,
-        invokeId: NumberOrText,
-        acknowledged?: string,
-        service?: string,
-    ): RetainedRequestRecord | false {
-        const record = this.ended.takeExpired(this.cacheKeyOf(networkKey, invokeId), acknowledged, service);
+    getRecentlyExpired(networkKey: string, invokeId: NumberOrText, reply?: ReplyService): RetainedRequestRecord | false {
+        const record = this.ended.takeExpired({ ...this.keysOf(networkKey, invokeId), ...reply });
         if (record) this.stations.noteLateAnswer(GetStationKey(record.requestData.parameters.networkKey));
         return record;
     }
 
     getRecentlyConsumed(networkKey: string, invokeId: NumberOrText): RetainedRequestRecord | false {
-        return this.ended.getAnswered(this.cacheKeyOf(networkKey, invokeId));
+        return this.ended.getAnswered(this.keysOf(networkKey, invokeId));
     }
 
     /** The answered request that a reply repeats; false when there is none, or when this very reply was repeated before. */
     consumeRecentlyConsumedReplay(networkKey: string, invokeId: NumberOrText, signature: string): RetainedRequestRecord | false {
-        return this.ended.takeReplay(this.cacheKeyOf(networkKey, invokeId), signature);
+        return this.ended.takeReplay(this.keysOf(networkKey, invokeId), signature);
     }
 
     /** How many requests are out that share the limit of this key: those to its station, or on its MS/TP bus. */
@@ -276,30 +275,23 @@ export class CBACnetConfirmRequestCatch {
         return this.recent.count(this.now());
     }
 
-    /** Empty for an invalid network key. */
-    private cacheKeyOf(networkKey: string, invokeId: NumberOrText): string {
+    private keysOf(networkKey: string, invokeId: NumberOrText): CacheKeys {
         const routerNetworkKey = networkKeyDecoder.IsValid(networkKey) && networkKeyDecoder.GetRouterNetworkKey(networkKey);
-        if (routerNetworkKey) return CacheKeyOf(routerNetworkKey, invokeId);
+        if (routerNetworkKey) return CacheKeysOf(routerNetworkKey, invokeId);
         this.logger.error(`Invalid network key: ${networkKey}`);
-        return '';
+        return { cacheKey: '', nodeKey: '' };
     }
 
     private withInvokeId(invokeId: NumberOrText): OpenRequest[] {
         return [...this.active.values()].filter(request => request.invokeId === Number(invokeId));
     }
 
-    private find(
-        networkKey: string,
-        invokeId: NumberOrText,
-        acknowledged?: string,
-        service = acknowledged,
-    ): OpenRequest | undefined {
-        const cacheKey = this.cacheKeyOf(networkKey, invokeId);
+    private find(reply: Reply): OpenRequest | undefined {
+        const { cacheKey, nodeKey } = reply;
         const request = this.active.get(cacheKey);
-        if (request && MayAnswer(acknowledged, request)) return request;
-        const node = AnyWay(cacheKey);
-        if (node === cacheKey || this.ended.hasExpired(cacheKey, service)) return undefined;
-        return OnlyOne(this.withInvokeId(invokeId).filter(other => AnyWay(other.cacheKey) === node && MayAnswer(service, other)));
+        if (request && MayAnswerDirectly(reply, request)) return request;
+        if (nodeKey === cacheKey || this.ended.hasExpired(reply)) return undefined;
+        return OnlyOne([...this.active.values()].filter(other => other.nodeKey === nodeKey && MayAnswer(reply, other)));
     }
 
     /** A frame that names no station is that of the device at the connection itself, if one is asked. */

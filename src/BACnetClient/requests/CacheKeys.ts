@@ -1,14 +1,17 @@
 import { networkKeyDecoder } from '../../Common/NetworkKey';
 import type { NumberOrText } from '../../Common/Tasks';
 
-const INVOKE_ID_SEPARATOR = '/-inokeID:';
-
-/** By the way that a request has taken: its router key, and its invoke id. */
-export const CacheKeyOf = (routerNetworkKey: string, invokeId: NumberOrText): string =>
-    `${routerNetworkKey}${INVOKE_ID_SEPARATOR}${invokeId}`;
-
-/** The same for every way to that node: toward each the protocol layer has an invoke id open once, whichever router leads there. */
-export function AnyWay(cacheKey: string): string {
-    const [routerNetworkKey = '', invokeId = ''] = cacheKey.split(INVOKE_ID_SEPARATOR);
-    return CacheKeyOf(networkKeyDecoder.GetNodeKey(routerNetworkKey), invokeId);
+/** By which a request and its reply find each other. Both are empty for an invalid network key. */
+export interface CacheKeys {
+    /** By the way that a request has taken: its router key, and its invoke id. */
+    readonly cacheKey: string;
+    /** The same for every way to that node: toward each the protocol layer has an invoke id open once, whichever router leads there. */
+    readonly nodeKey: string;
 }
+
+const join = (networkKey: string, invokeId: NumberOrText) => `${networkKey}/-inokeID:${invokeId}`;
+
+export const CacheKeysOf = (routerNetworkKey: string, invokeId: NumberOrText): CacheKeys => ({
+    cacheKey: join(routerNetworkKey, invokeId),
+    nodeKey: join(networkKeyDecoder.GetNodeKey(routerNetworkKey), invokeId),
+});

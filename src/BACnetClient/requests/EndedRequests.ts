@@ -1,7 +1,7 @@
 import { NoteLateAnswer } from '../scheduling/Attempts';
-import { AnyWay } from './CacheKeys';
-import type { OpenRequest } from './OpenRequest';
-import { AgeSeconds, MayAnswer, OnlyOne } from './OpenRequest';
+import type { CacheKeys } from './CacheKeys';
+import type { OpenRequest, Reply } from './OpenRequest';
+import { MayAnswer, MayAnswerDirectly, OnlyOne } from './OpenRequest';
 import type { RetainedRequestRecord } from './RetainedRequests';
 import { NoteReplay, RetainedRequests } from './RetainedRequests';
 
@@ -13,40 +13,40 @@ export class EndedRequests {
     private readonly expired = new RetainedRequests();
 
     addAnswered(request: OpenRequest, now: number): void {
-        this.answered.add(AnyWay(request.cacheKey), request.task, AgeSeconds(request, now));
+        this.answered.add(request.nodeKey, request, now);
     }
 
     addExpired(request: OpenRequest, now: number): void {
-        this.expired.add(request.cacheKey, request.task, AgeSeconds(request, now), request.service);
+        this.expired.add(request.cacheKey, request, now);
     }
 
-    getAnswered(cacheKey: string): RetainedRequestRecord | false {
-        return (!this.hasExpired(cacheKey) && this.answered.get(AnyWay(cacheKey))) || false;
+    getAnswered({ cacheKey, nodeKey }: CacheKeys): RetainedRequestRecord | false {
+        return (!this.expired.get(cacheKey) && this.answered.get(nodeKey)) || false;
     }
 
     /** False when there is none, or when this very reply was repeated before. */
-    takeReplay(cacheKey: string, signature: string): RetainedRequestRecord | false {
-        const record = this.getAnswered(cacheKey);
+    takeReplay(keys: CacheKeys, signature: string): RetainedRequestRecord | false {
+        const record = this.getAnswered(keys);
         return record && NoteReplay(record, signature) && record;
     }
 
-    hasExpired(cacheKey: string, service?: string): boolean {
-        const record = this.expired.get(cacheKey);
-        return record !== undefined && MayAnswer(service, record);
+    hasExpired(reply: Reply): boolean {
+        const record = this.expired.get(reply.cacheKey);
+        return record !== undefined && MayAnswer(reply, record);
     }
 
     /** Hands out each record once: a late reply is matched, its copies are not, and answer no request on another way either. */
-    takeExpired(cacheKey: string, acknowledged?: string, service = acknowledged): RetainedRequestRecord | false {
-        const key = this.hasExpired(cacheKey, acknowledged) ? cacheKey : this.expiredOnAnotherWay(cacheKey, service);
-        const record = key !== undefined && this.expired.get(key);
+    takeExpired(reply: Reply): RetainedRequestRecord | false {
+        const direct = this.expired.get(reply.cacheKey);
+        const record = direct && MayAnswerDirectly(reply, direct) ? direct : this.expiredOnAnotherWay(reply);
         if (!record || record.isTaken) return false;
         record.isTaken = true;
         NoteLateAnswer(record.requestData);
         return record;
     }
 
-    forget(cacheKey: string): void {
-        this.answered.delete(AnyWay(cacheKey));
+    forget({ cacheKey, nodeKey }: CacheKeys): void {
+        this.answered.delete(nodeKey);
         this.expired.delete(cacheKey);
     }
 
@@ -64,8 +64,7 @@ export class EndedRequests {
         return { expiredRetainedCount: this.expired.size, consumedRetainedCount: this.answered.size };
     }
 
-    private expiredOnAnotherWay(cacheKey: string, service?: string): string | undefined {
-        const node = AnyWay(cacheKey);
-        return OnlyOne(this.expired.keys().filter(key => AnyWay(key) === node && this.hasExpired(key, service)));
+    private expiredOnAnotherWay(reply: Reply): RetainedRequestRecord | undefined {
+        return OnlyOne(this.expired.all().filter(record => record.nodeKey === reply.nodeKey && MayAnswer(reply, record)));
     }
 }

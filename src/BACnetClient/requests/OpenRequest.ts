@@ -1,4 +1,5 @@
 import { IsBackgroundOrigin, type Task } from '../../Common/Tasks';
+import type { CacheKeys } from './CacheKeys';
 
 /** A bus that gives us turns has sent it by then. */
 export const LONGEST_WAIT_FOR_TURN_MS = 30_000;
@@ -22,8 +23,7 @@ export type Hindrance = 'noTurn' | 'asleep' | 'away' | 'stopped';
 type Unsent = Extract<Whereabouts, { hindrance: Hindrance }>;
 
 /** A confirmed request that was sent and not yet answered. */
-export interface OpenRequest {
-    readonly cacheKey: string;
+export interface OpenRequest extends CacheKeys {
     readonly routerNetworkKey: string;
     readonly invokeId: number;
     readonly station: string;
@@ -56,10 +56,22 @@ export interface ExpiredRequestEntry {
     expiredAt: string;
 }
 
-/** An acknowledgement of another service than was asked for is none to that request. */
-export function MayAnswer(acknowledged: string | undefined, { service }: { service?: string }): boolean {
-    return !acknowledged || !service || acknowledged === service;
+/** What a reply says of its request. An Abort or a Reject names no service. */
+export interface ReplyService {
+    service?: string;
+    isError?: boolean;
 }
+
+export type Reply = CacheKeys & ReplyService;
+
+/** A reply that names another service than was asked for is none to that request. */
+export function MayAnswer({ service }: ReplyService, asked: { service?: string }): boolean {
+    return !service || !asked.service || service === asked.service;
+}
+
+/** The same for one that comes by the very way of the request: there an Error may name any service. */
+export const MayAnswerDirectly = (reply: ReplyService, asked: { service?: string }): boolean =>
+    reply.isError === true || MayAnswer(reply, asked);
 
 /** Where several may be meant, none is. */
 export const OnlyOne = <T>(candidates: readonly T[]): T | undefined => (candidates.length === 1 ? candidates[0] : undefined);

@@ -1,5 +1,7 @@
 import { hash } from 'node:crypto';
 import type { Task } from '../../Common/Tasks';
+import type { OpenRequest } from './OpenRequest';
+import { AgeSeconds } from './OpenRequest';
 
 const RETAINED_FOR_MS = 5 * 60_000;
 const MAX_RETAINED_REQUESTS = 1000;
@@ -12,6 +14,7 @@ export interface RetainedRequestRecord {
     /** How long the request had been out by then. */
     retainedAgeSeconds: number;
     service?: string;
+    nodeKey: string;
     /** Its late reply has come. */
     isTaken?: boolean;
     /** When each repeated reply was first seen, by its digest: a reply can be long, and a faulty device can send many. */
@@ -27,9 +30,11 @@ export class RetainedRequests {
         return this.records.size;
     }
 
-    add(key: string, requestData: Task, retainedAgeSeconds: number, service?: string): void {
+    add(key: string, request: OpenRequest, now: number): void {
+        const { task: requestData, service, nodeKey } = request;
+        const retainedAgeSeconds = AgeSeconds(request, now);
         this.records.delete(key);
-        this.records.set(key, { requestData, retainedAt: new Date().toISOString(), retainedAgeSeconds, service });
+        this.records.set(key, { requestData, retainedAt: new Date().toISOString(), retainedAgeSeconds, service, nodeKey });
         this.prune();
     }
 
@@ -38,8 +43,9 @@ export class RetainedRequests {
         return this.records.get(key);
     }
 
-    keys(): string[] {
-        return [...this.records.keys()];
+    all(): RetainedRequestRecord[] {
+        this.prune();
+        return [...this.records.values()];
     }
 
     delete(key: string): void {
