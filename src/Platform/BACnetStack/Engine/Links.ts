@@ -97,12 +97,7 @@ export class Links {
 
     /** Seconds since 1970-01-01 UTC. */
     now(): number {
-        let time: unknown;
-        try {
-            time = this.callbacks.systemTime?.();
-        } catch (error) {
-            this.fail('system time', error);
-        }
+        const time = this.call('system time', () => this.callbacks.systemTime?.());
         return typeof time === 'number' && Number.isFinite(time) ? time : Date.now() / 1000;
     }
 
@@ -123,74 +118,49 @@ export class Links {
     }
 
     registrationLapsed(bbmd: Uint8Array, why: Lapse): void {
-        try {
-            this.callbacks.registrationLapsed?.(bbmd, why);
-        } catch (error) {
-            this.fail('lapsed registration', error);
-        }
+        this.call('lapsed registration', () => this.callbacks.registrationLapsed?.(bbmd, why));
     }
 
     broadcastsMissed(bbmd: Uint8Array): void {
-        try {
-            this.callbacks.broadcastsMissed?.(bbmd);
-        } catch (error) {
-            this.fail('missed broadcasts', error);
-        }
+        this.call('missed broadcasts', () => this.callbacks.broadcastsMissed?.(bbmd));
     }
 
     /** The connection string by which others reach us on the link; undefined while it is down. */
     ownAddress(port: LinkPort): Uint8Array | undefined {
-        try {
-            const address = this.callbacks.ownAddress?.(port);
-            return address instanceof Uint8Array && address.length > 0 ? address : undefined;
-        } catch (error) {
-            this.fail('own connection string', error);
-            return undefined;
-        }
+        const address = this.call('own connection string', () => this.callbacks.ownAddress?.(port));
+        return address instanceof Uint8Array && address.length > 0 ? address : undefined;
     }
 
     /** Whether a B/IP address is one of the link's. */
-    isOwnAddress = (address: Uint8Array): boolean => this.holds('isOwnAddress', address);
+    isOwnAddress = (address: Uint8Array): boolean =>
+        this.call('isOwnAddress', () => this.callbacks.isOwnAddress?.(address)) === true;
 
     /** Whether a B/IP address is the broadcast one of a subnet that we are on. */
-    isBroadcastAddress = (address: Uint8Array): boolean => this.holds('isBroadcastAddress', address);
+    isBroadcastAddress = (address: Uint8Array): boolean =>
+        this.call('isBroadcastAddress', () => this.callbacks.isBroadcastAddress?.(address)) === true;
 
     /** Whether a WebSocket to the hub is being opened, or open. */
     initiateWebSocket(hub: Uint8Array): boolean {
-        try {
-            return this.callbacks.initiateWebSocket?.(Buffer.from(hub), hub.length) === true;
-        } catch (error) {
-            this.fail('initiate WebSocket', error);
-            return false;
-        }
+        const { initiateWebSocket } = this.callbacks;
+        return this.call('initiate WebSocket', () => initiateWebSocket?.(Buffer.from(hub), hub.length)) === true;
     }
 
     disconnectWebSocket(hub: Uint8Array): void {
-        try {
-            this.callbacks.disconnectWebSocket?.(Buffer.from(hub), hub.length);
-        } catch (error) {
-            this.fail('disconnect WebSocket', error);
-        }
+        this.call('disconnect WebSocket', () => this.callbacks.disconnectWebSocket?.(Buffer.from(hub), hub.length));
     }
 
     certificateProgress(...report: CertificateReport): void {
-        try {
-            this.callbacks.certificateProgress?.(...report);
-        } catch (error) {
-            this.fail('certificate procedure', error);
-        }
+        this.call('certificate procedure', () => this.callbacks.certificateProgress?.(...report));
     }
 
     /** Whether somebody has been asked for the certificate. */
     askForCertificate(procedure: number, request: Uint8Array, held: HeldCertificates): boolean {
         const { certificateSignRequest } = this.callbacks;
-        try {
+        const ask = () => {
             certificateSignRequest?.(procedure, Buffer.from(request), request.length, held);
             return certificateSignRequest !== undefined;
-        } catch (error) {
-            this.fail('sign request', error);
-            return false;
-        }
+        };
+        return this.call('sign request', ask) === true;
     }
 
     /** Whether the link has taken the frame. */
@@ -198,16 +168,11 @@ export class Links {
         const { sendMessage } = this.callbacks;
         if (!sendMessage || this.sending) return false;
         this.sending = true;
-        try {
-            const octets = Buffer.from(frame);
-            const accepted = sendMessage(octets, octets.length, Buffer.from(connection), connection.length, port, broadcast);
-            return typeof accepted === 'number' && accepted > 0;
-        } catch (error) {
-            this.fail('send', error);
-            return false;
-        } finally {
-            this.sending = false;
-        }
+        const accepted = this.call('send', () =>
+            sendMessage(Buffer.from(frame), frame.length, Buffer.from(connection), connection.length, port, broadcast),
+        );
+        this.sending = false;
+        return typeof accepted === 'number' && accepted > 0;
     }
 
     /** The next frame that waits. A frame that can't be taken counts as none. */
@@ -215,21 +180,9 @@ export class Links {
         const { recvMessage } = this.callbacks;
         if (!recvMessage) return undefined;
         const { frame, source, sourceLength, destination, destinationLength, port: portArea } = this.areas;
-        let length: unknown;
-        try {
-            length = recvMessage(
-                frame,
-                FRAME_SIZE,
-                source,
-                sourceLength,
-                destination,
-                destinationLength,
-                CONNECTION_SIZE,
-                portArea,
-            );
-        } catch (error) {
-            this.fail('receive', error);
-        }
+        const length = this.call('receive', () =>
+            recvMessage(frame, FRAME_SIZE, source, sourceLength, destination, destinationLength, CONNECTION_SIZE, portArea),
+        );
         if (typeof length !== 'number' || !(length > 0)) return undefined;
         this.areas = freshAreas();
         const port = portArea.readUInt32LE(0);
@@ -245,19 +198,15 @@ export class Links {
         };
     }
 
-    private holds(name: 'isOwnAddress' | 'isBroadcastAddress', address: Uint8Array): boolean {
+    /** What the callback answers, or undefined where it fails. They run many times a second: the same failure is told once. */
+    private call(name: string, callback: () => unknown): unknown {
         try {
-            return this.callbacks[name]?.(address) === true;
+            return callback();
         } catch (error) {
-            this.fail(name, error);
-            return false;
+            const text = `The ${name} callback failed: ${String(error)}`;
+            if (text !== this.lastFailures.get(name)) this.log(text, 'error');
+            this.lastFailures.set(name, text);
+            return undefined;
         }
-    }
-
-    /** Callbacks run many times a second: the same failure is told once. */
-    private fail(callback: string, error: unknown): void {
-        const text = `The ${callback} callback failed: ${String(error)}`;
-        if (text !== this.lastFailures.get(callback)) this.log(text, 'error');
-        this.lastFailures.set(callback, text);
     }
 }
