@@ -5,6 +5,7 @@ import { networkKeyDecoder } from '../../Common/NetworkKey';
 import { NetworkOf } from '../../Common/Networks';
 import type { NetworkErrorInfo, NetworkState } from '../../Common/Records/Network';
 import { IsKeyWithin } from '../Common/Values/KeyParts';
+import { TroubleOf } from '../Common/Wording/LinkTroubles';
 
 export type NetworkLifecycleState = NetworkState;
 
@@ -124,22 +125,7 @@ export const useNetworkStateStore = defineStore('networkState', () => {
         getObservedIpTargets: observedIpTargets,
         getObservedTransportActivity: computed(() => observedTransportActivity.value),
         getAllNetworkConnectionStates: computed(() => networkConnectionStates.value),
-        /** Whose link was lost, and comes back by itself. */
-        comingBack: computed(
-            () =>
-                Object.values(networkStates.value).find(
-                    ({ state, error }) => state === 'connecting' && error?.code === 'CONNECTION_LOST',
-                )?.networkName,
-        ),
-        /** The link can send, but no other station is heard: `linkProblem` says what to do. */
-        isUnheard: computed(() => Object.values(networkStates.value).some(({ error }) => error?.code === 'UNHEARD')),
-        /** Why the link in use reaches nobody just now, though it isn't given up; empty when it does. */
-        linkProblem: computed(
-            () =>
-                Object.values(networkStates.value).find(
-                    ({ state, error }) => error && (state === 'connected' || state === 'connecting'),
-                )?.error?.message ?? '',
-        ),
+        linkTrouble: computed(() => Object.values(networkStates.value).map(TroubleOf).find(Boolean)),
         getNetworkState: (name: string) => networkStates.value[normalizeNetworkName(name)] ?? null,
         getNetworkDiagnostics: (name: string) => networkDiagnostics.value[normalizeNetworkName(name)] ?? [],
         getNetworkConnectionState: (name: string) => networkConnectionStates.value[normalizeNetworkName(name)] ?? false,

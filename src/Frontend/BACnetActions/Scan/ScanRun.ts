@@ -248,9 +248,10 @@ export class ScanRun {
     }
 
     private ask(): void {
-        const { linkProblem, isUnheard } = useNetworkStateStore();
-        this.stalledTicks = linkProblem && !isUnheard ? this.stalledTicks + 1 : 0;
-        if (this.stalledTicks >= MAX_STALLED_TICKS) throw new Error(linkProblem);
+        const { linkTrouble } = useNetworkStateStore();
+        // Where nobody is heard, the questions leave all the same.
+        this.stalledTicks = linkTrouble && linkTrouble.kind !== 'unheard' ? this.stalledTicks + 1 : 0;
+        if (this.stalledTicks >= MAX_STALLED_TICKS) throw new Error(linkTrouble?.message);
         if (this.questions.size >= MAX_UNANSWERED_TICKS) throw new Error("The BACnet client doesn't answer.");
         this.questions.set(this.parts.RequestBackendDiscoveryProgress(), this.fed);
     }

@@ -1,6 +1,7 @@
 /** What the Connect page says about where things stand. In each, the first rule that applies wins. */
 import type { Tone } from '../../../PageCommon/Kit';
 import { TransportLabel } from '../../Common/NetworkSelection';
+import { TextsOfTrouble, type LinkTrouble } from '../../Common/Wording/LinkTroubles';
 import { Plural } from '../../Common/Wording/Words';
 import type { useBrindorStore } from '../../stores/Brindor';
 import type { ConnectPageState } from './useConnectPage';
@@ -18,19 +19,14 @@ export function Introduction({ connectReason, isFirstRun, activeTransport, brind
 export function Status(
     page: ConnectPageState,
     { saveProblem, activeTransport }: Brindor,
+    trouble: LinkTrouble | undefined,
 ): { tone?: Tone; badge: string; line?: string } {
     const warn = (badge: string, line: string) => ({ tone: 'warning', badge, line }) as const;
     if (page.busy)
         return { tone: 'info', badge: 'Connecting', line: `Connecting through ${TransportLabel(page.pendingTransport)}…` };
     if (saveProblem) return warn('Not saved', saveProblem);
     if (page.networkProblem) return warn('Check the settings', page.networkProblem);
-    if (page.comingBack === 'BACnetIP') return warn('Network away', page.linkProblem);
-    if (page.comingBack)
-        return {
-            tone: 'info',
-            badge: 'Connecting',
-            line: 'The connection to the hub was lost. The Brindor keeps trying to join again.',
-        };
+    if (trouble?.isDown) return TextsOfTrouble(trouble);
     if (!activeTransport) return { tone: page.error && 'danger', badge: 'Not connected' };
     if (activeTransport !== page.selectedTransport) {
         return warn('Not applied', `${TransportLabel(page.selectedTransport)} is selected: apply to switch.`);
@@ -38,9 +34,7 @@ export function Status(
     if (page.instance.identityChanged) return warn('Not applied', 'Device instance changed: apply to use it.');
     if (page.goesAnotherWay)
         return warn('Not applied', `The settings of ${TransportLabel(activeTransport)} were changed: apply to use them.`);
-    if (page.isUnheard) return warn('Nobody heard', page.linkProblem);
-    const trouble = activeTransport === 'BACnetIP' ? 'Network away' : 'No token';
-    return page.linkProblem ? warn(trouble, page.linkProblem) : { tone: 'success', badge: 'Connected' };
+    return trouble ? TextsOfTrouble(trouble) : { tone: 'success', badge: 'Connected' };
 }
 
 /** `procedures` as sentences begin with them. */

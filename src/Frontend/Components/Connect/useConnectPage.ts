@@ -73,8 +73,6 @@ export function useConnectPage() {
     let shown = true;
 
     const busy = computed(() => pendingTransport.value !== undefined);
-    /** The connection was lost, and comes back by itself. */
-    const comingBack = computed(() => (busy.value ? undefined : networkState.comingBack));
     /** The connection that is up goes another way than the saved settings, which the next start uses. */
     const goesAnotherWay = computed(() => {
         const name = brindor.activeTransport;
@@ -165,7 +163,7 @@ export function useConnectPage() {
             return;
         }
         endsConnect = busy.value;
-        const inUse = comingBack.value ?? brindor.activeTransport;
+        const inUse = networkState.linkTrouble?.networkName ?? brindor.activeTransport;
         const name = pendingTransport.value ?? inUse ?? selectedTransport.value;
         logger.info(`Connect page: leaving ${name}.`);
         if (name === 'BACnetSC') network.value.BACnetSC.clientPrivateKeyPassword = '';
@@ -270,10 +268,7 @@ export function useConnectPage() {
         selectedTransport,
         pendingTransport,
         busy,
-        comingBack,
         goesAnotherWay,
-        linkProblem: computed(() => networkState.linkProblem),
-        isUnheard: computed(() => networkState.isUnheard),
         networkProblem,
         error,
         SelectTransport,

@@ -116,15 +116,13 @@ export function NoteDeviceAnswered({ networkKey, properties = [] }: TaskParamete
 export function useFailureNotices(takePollFailure: (notice: BACnetErrorNotice) => boolean): void {
     let drawerOpenedForRun: string | undefined;
     const networkState = useNetworkStateStore();
+    const isUnheard = () => networkState.linkTrouble?.kind === 'unheard';
 
     // One notice says that nobody is heard: it stands for all of these.
-    watch(
-        () => networkState.isUnheard,
-        isUnheard => {
-            const names = isUnheard ? [...NotificationsInstance.list.keys()].filter(IsTrunkTimeout) : [];
-            for (const name of names) NotificationsInstance.remove(name);
-        },
-    );
+    watch(isUnheard, isSo => {
+        const names = isSo ? [...NotificationsInstance.list.keys()].filter(IsTrunkTimeout) : [];
+        for (const name of names) NotificationsInstance.remove(name);
+    });
 
     useChannel(MessageChannels, EventNames.EVENT_FRONTEND_SEND_BACNET_ERROR, ({ id, error }) => {
         const notice: FailureNotice = typeof error === 'string' ? {} : (error ?? {});
@@ -141,7 +139,7 @@ export function useFailureNotices(takePollFailure: (notice: BACnetErrorNotice) =
         const record = { type, subType, isDismissable: true, ...(typeof error === 'string' ? {} : detailsOf(notice, rawJson)) };
 
         const group = BackgroundTimeoutNotificationName(notice, subType);
-        if (group && networkState.isUnheard && IsTrunkTimeout(group)) return;
+        if (group && isUnheard() && IsTrunkTimeout(group)) return;
         if (group) {
             // The count lives in the notification: it starts again when the user has dismissed that.
             const count = Number(NotificationsInstance.list.get(group)?.count ?? 0) + 1;

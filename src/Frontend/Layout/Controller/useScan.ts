@@ -101,7 +101,7 @@ export function useScan({ properties, deviceTree, queue }: ScanParts) {
         });
         const show = () =>
             Object.assign(discovery, {
-                message: networkState.linkProblem || run.message,
+                message: networkState.linkTrouble?.message || run.message,
                 progress: run.step,
                 tasksCount: run.tasksCount,
             });
