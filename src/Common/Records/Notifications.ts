@@ -37,7 +37,8 @@ export interface NotificationRecord {
     bacnetError?: boolean;
     pinned?: boolean;
     action?: NotificationAction;
-    [field: string]: unknown;
+    /** How many failures it stands for. */
+    count?: number;
 }
 
 /** As the list holds it. */

@@ -101,7 +101,7 @@ export function NoteDeviceAnswered({ networkKey, properties = [] }: TaskParamete
     if (lacksObject && !isReplaced) return;
 
     const label = FormatNetworkKeyDisplay(deviceKey);
-    const heading = isReplaced ? ReplacedHeading(label) : AnswersAgainHeading(label, Number(record.count));
+    const heading = isReplaced ? ReplacedHeading(label) : AnswersAgainHeading(label, record.count ?? 1);
     if (heading === record.heading) return;
     NotificationsInstance.push(name, {
         ...record,
@@ -142,7 +142,7 @@ export function useFailureNotices(takePollFailure: (notice: BACnetErrorNotice) =
         if (group && isUnheard() && IsTrunkTimeout(group)) return;
         if (group) {
             // The count lives in the notification: it starts again when the user has dismissed that.
-            const count = Number(NotificationsInstance.list.get(group)?.count ?? 0) + 1;
+            const count = (NotificationsInstance.list.get(group)?.count ?? 0) + 1;
             const heading = BackgroundTimeoutHeading(FormatNetworkKeyDisplay(RequestNetworkKey(notice)), count, group);
             return NotificationsInstance.push(group, { ...record, heading, message: heading, count });
         }
@@ -150,7 +150,7 @@ export function useFailureNotices(takePollFailure: (notice: BACnetErrorNotice) =
         const isOneOfMany = IsOneOfMany(notice);
         const name =
             nameOf(notice, isPoll, isOneOfMany) || id || `bacnet-error-${Date.now()}-${Math.round(Math.random() * 100_000)}`;
-        const count = isOneOfMany ? Number(NotificationsInstance.list.get(name)?.count ?? 0) + 1 : undefined;
+        const count = isOneOfMany ? (NotificationsInstance.list.get(name)?.count ?? 0) + 1 : undefined;
         const times = count && count > 1 ? ` (${count} times)` : '';
         const heading = typeof error === 'string' ? error : headingOf(notice) + times;
         NotificationsInstance.push(name, { ...record, badge: ObstacleOf(notice), heading, message: heading, count });
