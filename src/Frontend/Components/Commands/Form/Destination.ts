@@ -135,40 +135,50 @@ export function IsSameDevice(destination: Destination, node: CommandForm): boole
 /** What a page remembers beside its destination. */
 export interface Memory {
     /** Where it sent to before its user changed that. */
-    came: Destination;
+    readonly came: Destination;
     /** The device or address to which it goes back when a broadcast is switched off. */
-    home: Destination;
+    readonly home: Destination;
     /** The broadcast that was switched off, and the address that took its place: with that it comes back. */
-    broadcast?: { destination: Destination; replacedBy: Address };
-    /** What "All networks" or another connection took the place of, until another field is changed. */
-    route?: Address;
+    readonly broadcast?: { destination: Destination; replacedBy: Address };
+    /** What "All networks" or another connection took the place of. */
+    readonly route?: Address;
 }
+
+interface Aim {
+    destination: Destination;
+    memory: Memory;
+}
+
+export const MemoryFrom = (home: Destination): Memory => ({ came: home, home });
 
 /** A route comes back only with its connection: behind another address it would lead elsewhere. */
 const routeBehind = (connectionString: string, { route }: Memory): Partial<Address> =>
     route?.connectionString === connectionString ? route : THIS_NETWORK;
 
-function switchBroadcast(now: Destination, isOn: boolean, memory: Memory): Destination {
-    if (isOn === (now.to === 'everyone')) return now;
+function switchBroadcast(now: Destination, isOn: boolean, memory: Memory): Aim {
+    if (isOn === (now.to === 'everyone')) return { destination: now, memory };
     const address = AddressOf(now);
+    const { home, broadcast } = memory;
     if (!isOn) {
-        memory.broadcast = { destination: now, replacedBy: AddressOf(memory.home) };
-        return memory.home;
+        const left = { destination: now, replacedBy: AddressOf(home) };
+        return { destination: home, memory: { ...memory, broadcast: left } };
     }
-    if (!IsNowhere(address) && !IsForMany(now)) memory.home = now;
-    const { destination, replacedBy } = memory.broadcast ?? {};
+    const after = IsNowhere(address) || IsForMany(now) ? memory : { ...memory, home: now };
     // Half an address has no key, so the fields tell.
-    if (destination && replacedBy && isSameAddress(address, replacedBy)) return destination;
-    return Everyone(address.networkType, address.destinationNetwork.trim() || String(LOCAL_NETWORK), address.destinationAddress);
+    if (broadcast && isSameAddress(address, broadcast.replacedBy)) return { destination: broadcast.destination, memory: after };
+    const network = address.destinationNetwork.trim() || String(LOCAL_NETWORK);
+    return { destination: Everyone(address.networkType, network, address.destinationAddress), memory: after };
 }
 
-/** These take the place of a route, and give it back. */
-const REPLACES_ROUTE: readonly string[] = ['destinationNetworkBroadcast', 'connectionString'];
+/** "All networks" and another connection take the place of a route, and give it back. Any other field ends that. */
+function routeAfter(now: Address, key: string, value: unknown, { came, route }: Memory): Address | undefined {
+    if (key === 'destinationNetworkBroadcast') return value === true ? now : route;
+    if (key === 'connectionString') return isSameAddress(now, AddressOf(came)) ? now : route;
+    return undefined;
+}
 
-/** Where a page sends to once its user has changed that field. */
-export function Change(now: Destination, key: string, value: unknown, memory: Memory): Destination {
+function move(now: Destination, key: string, value: unknown, memory: Memory): Destination {
     const address = AddressOf(now);
-    if (!REPLACES_ROUTE.includes(key)) memory.route = undefined;
     const aim = (parts: Partial<Address>): Destination => {
         const next = { ...address, ...parts };
         if (now.to === 'everyone') return Everyone(next.networkType, next.destinationNetwork);
@@ -176,26 +186,29 @@ export function Change(now: Destination, key: string, value: unknown, memory: Me
         return at({ ...next, ...(isToAllNetworks && { destinationAddress: '' }) });
     };
     switch (key) {
-        case 'broadcast':
-            return switchBroadcast(now, value === true, memory);
         case 'networkKey':
         case 'destinationDevice':
             return DeviceAt(value) ?? (now.to === 'device' ? aim(THIS_NETWORK) : now);
         case 'destinationNetworkBroadcast':
             if (value !== true) return aim(routeBehind(address.connectionString, memory));
-            memory.route = address;
             return aim({ destinationNetwork: String(GLOBAL_BROADCAST_NETWORK), destinationAddress: '' });
         case 'connectionString': {
             const connectionString = textOf(value);
-            const isAsItCame = isSameAddress(address, AddressOf(memory.came));
-            if (isAsItCame) memory.route = address;
             // A route that came with an address stays with it. A typed one goes along to the next.
+            const isAsItCame = isSameAddress(address, AddressOf(memory.came));
             const isTyped = !isAsItCame && !isSameAddress(address, { ...address, ...THIS_NETWORK });
             return aim({ ...(!isTyped && routeBehind(connectionString, memory)), connectionString });
         }
         default:
             return aim({ [key]: textOf(value) });
     }
+}
+
+/** Where a page sends to once its user has changed that field, and what it remembers from then on. */
+export function Change(now: Destination, key: string, value: unknown, before: Memory): Aim {
+    const memory = { ...before, route: routeAfter(AddressOf(now), key, value, before) };
+    if (key === 'broadcast') return switchBroadcast(now, value === true, memory);
+    return { destination: move(now, key, value, memory), memory };
 }
 
 /** No router passes on what some pages send: of a device behind one they reach that router. */

@@ -32,8 +32,8 @@ interface PageForm {
     form: CommandForm;
     /** What it would hold if neither its user nor the window's opener had given it anything. */
     start: CommandForm;
-    /** Of a page that opens on a broadcast its home is the last choice. */
-    memory: Partial<Destinations.Memory>;
+    /** None yet on a page that opened on a broadcast: its home is the last choice, when its user first changes where it sends to. */
+    memory?: Destinations.Memory;
 }
 
 /** What was typed and taken back again counts as never typed. */
@@ -56,7 +56,7 @@ export function useCommandForm(opening: () => OpeningOptions) {
     const selectedCommand = shallowRef(named() ?? GetBACnetCommandDefinition(FIRST_PAGE)!);
     const parameterState = ref<CommandForm>({});
     let start: CommandForm = {};
-    let memory: PageForm['memory'] = {};
+    let memory: PageForm['memory'];
     /** The pages that hold something and are not on show. */
     const kept = new Map<CommandDefinition, PageForm>();
     /** The one device that was chosen last. That of the BBMD pages, locked to a network type, means nothing to the others. */
@@ -93,7 +93,7 @@ export function useCommandForm(opening: () => OpeningOptions) {
             : home;
         for (const [key, value] of Object.entries(parameterOverrides))
             if (Destinations.DESTINATION_KEYS.has(key))
-                destination = Destinations.Change(destination, key, value, { came: home, home });
+                ({ destination } = Destinations.Change(destination, key, value, Destinations.MemoryFrom(home)));
         Destinations.Show(form, Destinations.FitTo(page, destination));
         return form;
     }
@@ -103,7 +103,7 @@ export function useCommandForm(opening: () => OpeningOptions) {
         const isNamed = page.name === commandName;
         const form = begin(page, { context, ...(isNamed && { parameterOverrides }) });
         if (form[FILLED_FROM]) form[FILLED_FROM] = PlainCopy(form);
-        const memory = Destinations.OpensOnBroadcast(page) ? {} : { home: destinationIn(form) };
+        const memory = Destinations.OpensOnBroadcast(page) ? undefined : Destinations.MemoryFrom(destinationIn(form));
         return { form, start: isNamed ? begin(page, {}) : PlainCopy(form), memory };
     }
 
@@ -151,7 +151,7 @@ export function useCommandForm(opening: () => OpeningOptions) {
             // A page that leaves no choice was meant for the whole of that network.
             if (Destinations.OnlyBroadcasts(page)) kept.delete(page);
             // Begun anew, a page on which only a device was chosen would go to the selected one.
-            else kept.set(page, { form, start: {}, memory: { home } });
+            else kept.set(page, { form, start: {}, memory: Destinations.MemoryFrom(home) });
         }
         forgetPasswords();
     }
@@ -174,9 +174,8 @@ export function useCommandForm(opening: () => OpeningOptions) {
         forgetPasswords();
         // A device that had only followed him here is now his choice for this page.
         if (key === 'destinationDevice' && value) start[key] = '';
-        const home = memory.home ?? destinationFor(page, BuildContextOverrides(opening().context));
-        const known = Object.assign(memory, { came: memory.came ?? home, home });
-        chosenHere = Destinations.Change(destinationIn(form), key, value, known);
+        memory ??= Destinations.MemoryFrom(destinationFor(page, BuildContextOverrides(opening().context)));
+        ({ destination: chosenHere, memory } = Destinations.Change(destinationIn(form), key, value, memory));
         Destinations.Show(form, Destinations.FitTo(page, chosenHere));
     }
 
