@@ -4,7 +4,11 @@ import type { NetworkTypeName } from './NetworkKey';
 import { MAX_DEVICE_INSTANCE } from './Records/BrindorState';
 import type { NumberOrText, TaskMeta } from './Tasks';
 
-/** The record in which a page of the commands window states a request, and the way from its destination to a network key. */
+/**
+ * The defaults of a request, and whom a confirmed one can be sent to: the commands window and the client go by them. The record
+ * `RequestEnvelope` is only read, by `EnvelopeToStackParams` of the client. Nothing in the program makes one: a page's destination
+ * is that of `Frontend/Common/Commands/Destination.ts`.
+ */
 
 export type DestinationMode = 'device' | 'address' | 'broadcast';
 export type BroadcastScope = 'local' | 'remote' | 'global';
