@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { MatchingOptions, NamedOption } from './OptionNames';
+import { FittingOptions, NamedOption } from './OptionNames';
 
 const options = [
     { label: '5 - Pump (2)', note: '10.91.0.12:47808' },
@@ -32,7 +32,7 @@ it.each([
 });
 
 it('lists first what a text names, then what has it in the label, and last what has it in the address', () => {
-    const found = (text: string) => MatchingOptions(options, text).map(({ value }) => value);
+    const found = (text: string) => FittingOptions(options, text).rows.map(({ value }) => value);
     expect(found('7')).toEqual([3, 4, 0, 1, 2]);
     expect(found('12')).toEqual([1, 2, 0]);
     expect(found('0.91 fan')).toEqual([3, 4]);

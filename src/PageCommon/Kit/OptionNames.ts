@@ -24,10 +24,19 @@ function namedBy(plain: string): (option: Option<unknown>) => boolean {
     return ({ label, note }) => labels.test(label) || (isAddress && isBeside(note));
 }
 
-/** Those that hold all words of a text. What it names comes first, and last what only an address has: most hold any digit. */
-export function MatchingOptions<Value>(options: readonly Option<Value>[], text: string): readonly Option<Value>[] {
+/** An entry with such a value takes the choice back. */
+const isNone = (value: unknown) => value === undefined || value === null || value === '';
+
+/**
+ * Those that hold all words of a text. What it names comes first, and last what only an address has: most hold any digit. The best is
+ * the one that Enter and Tab take.
+ */
+export function FittingOptions<Value>(
+    options: readonly Option<Value>[],
+    text: string,
+): { rows: readonly Option<Value>[]; best?: Option<Value> } {
     const plain = PlainText(text);
-    if (!plain) return options;
+    if (!plain) return { rows: options };
     const words = plain.split(' ');
     const isIn = (place: string) => words.every(word => place.toLowerCase().includes(word));
     const isNamed = namedBy(plain);
@@ -37,7 +46,10 @@ export function MatchingOptions<Value>(options: readonly Option<Value>[], text: 
         else if (isIn(option.label)) found.labelled.push(option);
         else if (isIn(`${option.label} ${option.note ?? ''}`)) found.others.push(option);
     }
-    return [...found.named, ...found.labelled, ...found.others];
+    const rows = [...found.named, ...found.labelled, ...found.others];
+    const guessed = /^\d/.test(plain) ? undefined : rows.find(({ value, disabled }) => !disabled && !isNone(value));
+    const best = NamedOption(found.named, plain) ?? guessed;
+    return best ? { rows, best } : { rows };
 }
 
 /** The one entry that a text names. One that merely holds the text may be another device, and of two nobody knows which is meant. */
