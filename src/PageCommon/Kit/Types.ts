@@ -24,6 +24,10 @@ export interface Option<Value> {
     icon?: Component;
     tip?: string;
     disabled?: boolean;
+    /** Comes before others that fit a typed text equally well. */
+    isLikely?: boolean;
+    /** Stands for another way to choose: typed text takes it only by its full label. */
+    isOtherWay?: boolean;
     /** A heading over this option and those after it that have the same. */
     group?: string;
 }

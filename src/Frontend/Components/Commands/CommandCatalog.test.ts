@@ -92,7 +92,7 @@ it('moves no device in its open list when a scan finds another', async () => {
     for (const instance of [20, 30]) await name(instance);
     await field.setValue('ahu');
     await name(10);
-    for (const key of ['ArrowDown', 'ArrowDown', 'Enter']) await field.trigger('keydown', { key });
+    for (const key of ['ArrowDown', 'ArrowDown', 'ArrowDown', 'Enter']) await field.trigger('keydown', { key });
     expect(field.element.value).toBe('10 - AHU');
 });
 

@@ -1,8 +1,10 @@
+import { ObjectTypeDefinesProperty } from '../../../../Common/ObjectTypeProperties';
 import { OBJECT_TYPE } from '../../../../Enumerations/Identifiers';
 import type { FieldWidth, Option } from '../../../../PageCommon/Kit';
 import { BACnetEnumerations } from '../../../bridge';
 import type { CommandForm, FieldDefinition } from '../../../Common/Commands';
 import { FormatBACnetName } from '../../../Common/Wording/BACnetName';
+import { textOf } from '../../../Common/Wording/Words';
 import { LocalDeviceInstances } from '../../../stores/Brindor';
 import { deviceTree } from '../../../stores/DeviceTreeDatabase';
 import { GetDiscoveredDevices, GetDiscoveredObjects } from '../../../stores/Discovered';
@@ -14,6 +16,8 @@ export const NumberedOption = (number: number | string, name: string): Option<st
     label: `${FormatBACnetName(name)} (${number})`,
 });
 
+const PROPERTIES = 'BACnetPropertyIdentifier';
+
 /** Kept, as a list of 256 rows asks for the same 500 names in every row. */
 const enumerationOptions = new WeakMap<object, Option<string>[]>();
 
@@ -21,6 +25,19 @@ export function GetEnumerationOptions(enumName: string): Option<string>[] {
     const names = BACnetEnumerations.GetEnumerationObjectByName(enumName) || {};
     const options = enumerationOptions.get(names) ?? Object.entries(names).map(([number, name]) => NumberedOption(number, name));
     enumerationOptions.set(names, options);
+    return options;
+}
+
+const optionsByType = new WeakMap<object, Map<string, Option<string>[]>>();
+
+/** The properties as choices, of which those of the object type are the likely ones. */
+export function GetPropertyOptions(objectType: unknown): Option<string>[] {
+    const properties = GetEnumerationOptions(PROPERTIES);
+    const type = textOf(objectType);
+    const known = optionsByType.get(properties) ?? new Map<string, Option<string>[]>();
+    const options =
+        known.get(type) ?? properties.map(option => ({ ...option, isLikely: ObjectTypeDefinesProperty(type, option.value) }));
+    optionsByType.set(properties, known.set(type, options));
     return options;
 }
 
@@ -41,6 +58,12 @@ export function ListedDevices() {
     return devices;
 }
 
+/** The type of the object whose property a field asks for, as far as the form, or a row of a list, has one. */
+export function ObjectTypeFor({ enumName, key }: FieldDefinition, form: CommandForm): unknown {
+    if (enumName !== PROPERTIES) return undefined;
+    return key === 'refPropertyIdentifier' ? form.refObjectType : (form.objectType ?? form.monitoredObjectType);
+}
+
 export function GetFieldOptions(field: FieldDefinition, form: CommandForm): readonly Option<unknown>[] {
     const { optionsSource, enumName, options, min, max } = field;
     if (optionsSource === 'localDeviceInstances') {
@@ -53,6 +76,7 @@ export function GetFieldOptions(field: FieldDefinition, form: CommandForm): read
         const files = GetDiscoveredObjects(DestinationKeyOf(form) ?? '', OBJECT_TYPE.FILE);
         return files.map(({ instance, name }) => ({ value: instance, label: name }));
     }
+    if (enumName === PROPERTIES) return GetPropertyOptions(ObjectTypeFor(field, form));
     if (enumName)
         return GetEnumerationOptions(enumName).filter(({ value }) => +value >= (min ?? 0) && +value <= (max ?? Infinity));
     return options.map(option => (typeof option === 'object' ? option : { value: option, label: String(option) }));
