@@ -129,12 +129,12 @@ test('lists of options are chosen from by keys and by typing', async () => {
         await press(key);
         expect((await state()).property).toBe(value);
     }
-    // "None: enter an address" comes first, and holds both texts.
+    // Two fans fit equally well, and "None: enter an address" needs its full text.
     const device = page.getByLabel('Device', { exact: true });
     for (const typed of ['an', 'add']) {
         await device.fill(typed);
         await press('Enter');
-        expect((await state()).device).toBe('/7/1');
+        expect((await state()).device).toBe('/1201');
     }
     await press('Escape');
     // Whoever only passes through changes nothing.
