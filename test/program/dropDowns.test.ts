@@ -3,6 +3,7 @@ import { expect, it } from 'vitest';
 import { canIsolate, StartProgram, until } from '.';
 import { Analog } from '../site';
 import { OpenCommands } from './CommandsWindow';
+import { ScanEnded, StartFullScan } from './Scanning';
 import { asking } from './VirtualDevices';
 
 const VALVE = { 'Object type': 'Analog Output', 'Object instance': '1', Property: 'Present Value', 'Data type': 'Real' };
@@ -89,6 +90,43 @@ it.runIf(canIsolate)('writes to whom a typed drop-down shows, or to nobody, howe
     await until('one clock', () => clocks().length > 0);
     expect(clocks()).toEqual([1202]);
     expect(program.consoleProblems).toEqual([]);
+});
+
+it.runIf(canIsolate)('writes to the device, object and property that cut words fit best', async () => {
+    const objects = ['analog-input 1', 'analog-output 1', 'analog-value 1'].map(id => Analog(id, id, 0, 'percent'));
+    const names = { 1002: 'Copy of AHU 1', 1003: 'AHU 2', 1301: '2.OG AHU' };
+    const devices = Object.entries(names).map(([instance, name]) => ({ instance: Number(instance), name, objects }));
+    const program = await StartProgram({ devices });
+    await StartFullScan(program);
+    await ScanEnded(program);
+    const { page, open, type, send } = await OpenCommands(program);
+    await open('Write Property');
+    await type(VALVE);
+    const field = (name: string) => page.getByLabel(name, { exact: true }).first();
+    const reached = [];
+    for (const [device, objectType, property] of [
+        ['ahu 2', 'analog o', 'pres'],
+        ['2.og', 'analog v', 'pres'],
+    ] as const) {
+        for (const [control, typed] of [
+            [page.locator('[data-field=destinationDevice] input'), device],
+            [field('Object type'), objectType],
+            [field('Property'), property],
+        ] as const) {
+            await control.fill(typed);
+            await control.press('Enter');
+        }
+        await field('Value').fill('21');
+        program.site.forget();
+        await send();
+        await until(`the write to "${device}"`, () => program.site.asked('writeProperty').length > 0);
+        reached.push(...program.site.asked('writeProperty'));
+    }
+    const present = { propertyIdentifier: 85 };
+    expect(reached).toMatchObject([
+        { device: 1003, request: { ...present, objectIdentifier: { type: 1 } } },
+        { device: 1301, request: { ...present, objectIdentifier: { type: 2 } } },
+    ]);
 });
 
 it.runIf(canIsolate)('makes no virtual object of a type that was only searched for', async () => {
