@@ -283,6 +283,77 @@ test('held text stays until Escape or another choice, and says so', async () => 
     expect(await isHeld()).toEqual(['1201 - Boiler', null]);
 });
 
+test('Escape takes held text back wherever the focus is, a field at a time, before it closes anything', async () => {
+    const held = () => page.locator('[data-held]').evaluateAll(fields => fields.map(field => (field as HTMLInputElement).value));
+    await page.getByLabel('Shown').fill('zz');
+    await button('Connect').click();
+    for (const name of ['Property', 'Device']) await page.getByLabel(name, { exact: true }).fill('999');
+    await page.getByLabel('Password').focus();
+    await button('Remove').click();
+    const steps = [];
+    for (let presses = 0; presses < 5; presses++) {
+        await press('Escape');
+        steps.push([await dialogs(), await held()]);
+    }
+    expect(steps).toEqual([
+        [['Form'], ['zz', '999', '999']],
+        [['Form'], ['zz', '999']],
+        [['Form'], ['zz']],
+        [[], ['zz']],
+        [[], []],
+    ]);
+});
+
+test('the press that settles the last missing choice counts, unless the choice has emptied another field', async () => {
+    await button('Connect').click();
+    const device = page.getByLabel('Device', { exact: true });
+    const password = page.getByLabel('Password');
+    const sentTo = async () => (await state()).sentTo;
+    async function pressSubmit(): Promise<void> {
+        const { x, y, height } = (await button('Submit').boundingBox())!;
+        await page.mouse.move(x + 9, y + height - 2); // a line that goes moves it by more
+        await page.mouse.down();
+        await page.evaluate(() => new Promise(requestAnimationFrame));
+        await page.mouse.up();
+    }
+    const chooseNone = async () => {
+        await device.fill('none: enter an address');
+        await press('Enter');
+        await page.getByText('Required.', { exact: true }).waitFor();
+    };
+    await chooseNone();
+    await device.fill('1202');
+    await pressSubmit();
+    expect(await sentTo()).toBe('/1202');
+
+    for (const prepare of [chooseNone, () => undefined]) {
+        await prepare();
+        await password.fill('secret');
+        await device.fill('1203');
+        await pressSubmit();
+        await hasFocus(password);
+        expect([await device.inputValue(), await password.inputValue(), await sentTo()]).toEqual(['1203 - Boiler', '', '/1202']);
+        await device.fill('1201');
+        await press('Tab');
+    }
+    await pressSubmit();
+    expect(await sentTo()).toBe('/1201');
+});
+
+test('what comes into an open list never gets the mark by itself', async () => {
+    await button('Connect').click();
+    const marked = () => page.locator('[role=option][data-highlighted]').allTextContents();
+    await page.getByLabel('Device', { exact: true }).fill('chill');
+    await eventually(marked).toEqual([expect.stringContaining('1202 - Chiller')]);
+    await button('Find 999').evaluate((find: HTMLElement) => find.click());
+    await eventually(marked).toEqual([]);
+    await press('Enter');
+    expect(await state()).toMatchObject({ device: '/1201' });
+    await eventually(marked).toEqual([expect.stringContaining('998 - Chill')]);
+    await press('Enter');
+    expect(await state()).toMatchObject({ device: '/998' });
+});
+
 test('what comes into an open list moves nothing under the pointer', async () => {
     await button('Connect').click();
     await page.getByLabel('Property').click();

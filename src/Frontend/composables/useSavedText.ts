@@ -1,4 +1,5 @@
 import { computed, reactive, ref } from 'vue';
+import { AfterPress } from '../../PageCommon/Kit';
 
 interface SavedText<Saved> {
     saved(): Saved;
@@ -26,9 +27,12 @@ export function useSavedText<Saved>({ saved, usable, save }: SavedText<Saved>) {
         text,
         /** What stands in the field, if it can be used. */
         entered: computed(() => usable(text.value)),
-        /** For `blur`. Another window's turn doesn't end the typing. */
+        /**
+         * For `blur`. Another window's turn doesn't end the typing. A button that is disabled for this text stays so for the press that
+         * leaves the field: nobody has meant it for the old one.
+         */
         Leave(): void {
-            if (document.hasFocus()) typed.value = undefined;
+            if (document.hasFocus()) AfterPress(() => (typed.value = undefined));
         },
     });
 }

@@ -1,4 +1,5 @@
 import { nextTick, type ObjectDirective } from 'vue';
+import { TakeBackText } from './HeldText';
 import { DropRepeats } from './Keys';
 
 export interface DialogOptions {
@@ -97,7 +98,9 @@ function keepTabInside(event: KeyboardEvent, element: HTMLElement): void {
 
 function OnKeydown(event: KeyboardEvent): void {
     const top = stack.at(-1);
-    if (!top || event.defaultPrevented || event.isComposing) return;
+    if (event.defaultPrevented || event.isComposing) return;
+    if (event.key === 'Escape' && TakeBackText(top?.element ?? document.body)) return event.preventDefault();
+    if (!top) return;
     if (event.key === 'Tab') keepTabInside(event, top.element);
     // The press that opened the dialog, or chose a date, must not send the form as well.
     if (event.key === 'Enter' && !(event.target instanceof HTMLTextAreaElement)) DropRepeats(event);
@@ -107,11 +110,13 @@ function OnKeydown(event: KeyboardEvent): void {
     top.onClose?.();
 }
 
+/** For whatever Escape undoes: a text that a field holds first, then the dialog on top. */
+export const HearKeys = (): void => window.addEventListener('keydown', OnKeydown);
+
 function release(entry: Entry): void {
     const index = stack.indexOf(entry);
     if (index < 0) return;
     stack.splice(index, 1);
-    if (stack.length === 0) window.removeEventListener('keydown', OnKeydown);
     const { element, opener } = entry;
     const above = stack[index];
     if (above) {
@@ -154,7 +159,7 @@ export function RegisterDialog(element: HTMLElement, options: DialogOptions = {}
         entry.opener = above.opener;
         stack.splice(blocking, 0, entry);
     } else stack.push(entry);
-    window.addEventListener('keydown', OnKeydown);
+    HearKeys();
 
     if (options.focus !== false) {
         void nextTick(() => {

@@ -1,4 +1,4 @@
-import { inject, provide, watch, type InjectionKey } from 'vue';
+import { inject, provide, shallowRef, watch, type InjectionKey, type ShallowRef } from 'vue';
 
 /**
  * A drop-down with search holds text that names no entry, and tells so by the browser's own validity. That alone keeps a form from
@@ -11,13 +11,38 @@ const heldIn = (place: Element | null) =>
 const placeOf = (user: Element) =>
     user.closest('[data-used-together]') ?? (user instanceof HTMLButtonElement ? user.form : null) ?? user.closest('form');
 
-/** Whether a field that this control uses holds text. That field then shows itself. */
+/** Those that had text when one was settled by the press or key that is under way. */
+let filled: readonly HTMLInputElement[] = [];
+
+/** To be called before a text is settled because its field is left: the choice may empty others, as another device a password. */
+export function NoteFilledFields(): void {
+    filled = [...document.querySelectorAll('input')].filter(({ value }) => value !== '');
+    setTimeout(() => AfterPress(() => (filled = [])));
+}
+
+/**
+ * Whether a field that this control uses holds text, or was emptied by the very press or key that uses it: that was meant for what
+ * stood there. The field then shows itself.
+ */
 export function HoldsBack(user: Element): boolean {
-    const [first] = heldIn(placeOf(user));
-    return first?.checkValidity() === false;
+    const place = placeOf(user);
+    const [held] = heldIn(place);
+    if (held) return !held.checkValidity();
+    const emptied = filled.find(input => place?.contains(input) && input.willValidate && input.value === '');
+    emptied?.focus();
+    return !!emptied;
 }
 
 export const HoldsText = (place: Element): boolean => heldIn(place).length > 0;
+
+/** The event by which a field is asked to go back from its text to what is chosen. */
+export const GO_BACK = 'go-back';
+
+/** One field at a time. False: none holds text. */
+export function TakeBackText(place: Element): boolean {
+    const [held] = heldIn(place);
+    return !!held?.dispatchEvent(new Event(GO_BACK));
+}
 
 const KEPT: InjectionKey<(id: string) => string | undefined> = Symbol('kept');
 
@@ -37,6 +62,18 @@ export const useKeptText = (id: unknown): string | undefined => inject(KEPT, und
 /** A line that came or went while a button of the mouse is down would move what is being pressed away from under the pointer. */
 export function AfterPress(change: () => void): void {
     if (!document.documentElement.matches(':active')) return change();
-    // The click follows the release.
-    window.addEventListener('pointerup', () => setTimeout(change), { capture: true, once: true });
+    const over = new AbortController();
+    function release(): void {
+        over.abort();
+        setTimeout(change); // the click follows the release
+    }
+    for (const end of ['pointerup', 'pointercancel'])
+        window.addEventListener(end, release, { capture: true, signal: over.signal });
+}
+
+/** For what such a line tells. */
+export function useAfterPress<Told>(tell: () => Told): Readonly<ShallowRef<Told>> {
+    const told = shallowRef(tell());
+    watch(tell, () => AfterPress(() => (told.value = tell())));
+    return told;
 }

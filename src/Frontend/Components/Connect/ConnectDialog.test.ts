@@ -188,15 +188,15 @@ describe('the Connect page', () => {
         expect([saved(), host.messages]).toEqual([47808, []]);
         for (const text of ['4', '']) await port.setValue(text);
         expect(saved()).toBe(47808);
-        // The press that leaves the field was refused, and isn't taken when the port is there again.
-        const connect = button('Connect').element;
-        const click = () => new MouseEvent('click', { detail: 1, bubbles: true, cancelable: true });
-        connect.dispatchEvent(new Event('pointerdown'));
+        // To its end, the press that leaves the field finds the button as it was.
+        const connect = button('Connect').element as HTMLButtonElement;
+        const press = vi.spyOn(document.documentElement, 'matches').mockReturnValue(true);
         await port.trigger('blur');
-        expect([port.element.value, page.text().includes('Check the settings')]).toEqual(['47808', false]);
-        expect(connect.dispatchEvent(click())).toBe(false);
-        connect.dispatchEvent(new Event('pointerdown'));
-        expect(connect.dispatchEvent(click())).toBe(true);
+        expect([port.element.value, connect.disabled]).toEqual(['', true]);
+        press.mockRestore();
+        window.dispatchEvent(new Event('pointerup'));
+        await vi.waitFor(() => expect([port.element.value, connect.disabled]).toEqual(['47808', false]));
+        expect(page.text()).not.toContain('Check the settings');
     });
 
     it('stores another transport only when it is applied, and then clears the tree', async () => {
