@@ -129,12 +129,17 @@ test('lists of options are chosen from by keys and by typing', async () => {
         await press(key);
         expect((await state()).property).toBe(value);
     }
-    // Two fans fit equally well, and "None: enter an address" needs its full text.
+    // Two fans fit equally well, and "None: enter an address" needs its full text: Enter leaves the list open, Tab the text behind.
     const device = page.getByLabel('Device', { exact: true });
-    for (const typed of ['an', 'add']) {
+    for (const [typed, found] of [
+        ['fan', 2],
+        ['add', 1],
+    ] as const) {
         await device.fill(typed);
         await press('Enter');
-        expect((await state()).device).toBe('/1201');
+        expect(await page.getByRole('option').count()).toBe(found);
+        await press('Tab');
+        expect([await device.inputValue(), (await state()).device]).toEqual([typed, '/1201']);
     }
     await press('Escape');
     // Whoever only passes through changes nothing.

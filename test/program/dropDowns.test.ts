@@ -27,6 +27,12 @@ it.runIf(canIsolate)('writes to whom a typed drop-down shows, or to nobody, howe
     await open('Write Property');
     await type(VALVE);
     await priority.fill('8');
+    // The click that settles the last missing choice counts, though it finds Send disabled.
+    await value.fill('1');
+    await device.fill('1201');
+    await page.getByRole('button', { name: /^Send request/ }).click({ force: true });
+    await until('the first write', () => writes().length > 0);
+    expect(writes()).toMatchObject([{ device: 1201 }]);
     const ways = {
         'Enter in another field': async () => {
             await value.click();
@@ -89,6 +95,18 @@ it.runIf(canIsolate)('writes to whom a typed drop-down shows, or to nobody, howe
     }
     await until('one clock', () => clocks().length > 0);
     expect(clocks()).toEqual([1202]);
+
+    // The password was typed for another device: it goes, and nothing is sent before that was seen.
+    await open('Reinitialize Device');
+    await type({ Action: 'Warm start' });
+    const password = page.getByLabel('Password', { exact: true });
+    for (const [typed, leave] of [['1201', send] as const, ['1202', () => main.keyboard.press('Control+Enter')] as const]) {
+        await password.fill('secret');
+        await device.fill(typed);
+        await leave();
+        await password.and(page.locator(':focus')).waitFor();
+    }
+    expect(site.asked('reinitializeDevice')).toEqual([]);
     expect(program.consoleProblems).toEqual([]);
 });
 

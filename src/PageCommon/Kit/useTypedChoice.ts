@@ -1,6 +1,6 @@
 import { computed, shallowRef, watch } from 'vue';
 import { NoteFilledFields } from './HeldText';
-import { FittingOptions, NamedOption, PlainText } from './OptionNames';
+import { FittingOptions, IsNone, NamedOption, PlainText } from './OptionNames';
 import type { Option } from './Types';
 
 interface Choice<Value> {
@@ -8,9 +8,6 @@ interface Choice<Value> {
     chosen(): Value | undefined;
     choose(value: Value): void;
 }
-
-/** An entry with such a value takes the choice back. */
-const isNone = (value: unknown) => value === undefined || value === null || value === '';
 
 /**
  * What stands in a field whose list is searched by typing, and what its list marks. Nothing here moves under its user's hand,
@@ -78,7 +75,7 @@ export function useTypedChoice<Value>({ options, chosen: chosenValue, choose }: 
         if (named) {
             NoteFilledFields();
             Choose(named);
-        } else if (!wanted.value && isNone(chosenValue())) GoBack();
+        } else if (!wanted.value && IsNone(chosenValue())) GoBack();
         else typed.value = { ...typed.value, isHeld: true };
     }
 
