@@ -1,4 +1,4 @@
-import { inject, provide, shallowRef, watch, type InjectionKey, type ShallowRef } from 'vue';
+import { inject, nextTick, provide, shallowRef, watch, type InjectionKey, type ShallowRef } from 'vue';
 
 /**
  * A drop-down with search holds text that names no entry, and tells so by the browser's own validity. That alone keeps a form from
@@ -29,7 +29,8 @@ export function HoldsBack(user: Element): boolean {
     const [held] = heldIn(place);
     if (held) return !held.checkValidity();
     const emptied = filled.find(input => place?.contains(input) && input.willValidate && input.value === '');
-    emptied?.focus();
+    emptied?.dispatchEvent(new Event('invalid')); // the section around it unfolds
+    void nextTick(() => emptied?.focus());
     return !!emptied;
 }
 
