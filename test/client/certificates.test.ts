@@ -1,9 +1,7 @@
 import { X509Certificate } from 'node:crypto';
-import { appendFileSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeAll, describe, expect, it } from 'vitest';
-import { BrokerNames as Names } from '../../src/Common/BrokerNames';
-import type { ScCertificateProgressMessage } from '../../src/Common/Records/ScCertificates';
 import {
     Breakdown,
     CertificateAuthority,
@@ -14,7 +12,8 @@ import {
     type Asked,
     type PlayedDevice,
 } from '../site';
-import { MoveOn, StartTestClient } from '.';
+import { MoveOn } from '.';
+import { VisitController } from './Certificates';
 
 let folder: string;
 let oldAuthority: CertificateAuthority;
@@ -34,45 +33,7 @@ function inDer(certificate: string, path: string): string {
 }
 
 type Visit = Awaited<ReturnType<typeof visit>>;
-async function visit(authority = oldAuthority) {
-    const client = await StartTestClient([SecureController(7, authority)]);
-    const networkKey = client.keyOf(7);
-    const device = client.site.device(7);
-    const messages = () => client.sent(Names.EVENT_BROKER_SC_CERTIFICATE_PROGRESS);
-    const last = () => messages().at(-1) as ScCertificateProgressMessage;
-    let asked = 0;
-
-    /** The reason of a refusal. */
-    async function ask(kind: 'START' | 'PROVIDE' | 'CANCEL', fields: object = {}) {
-        const action = {
-            START: Names.EVENT_BACNET_CLIENT_START_SC_CERTIFICATE_PROCEDURE,
-            PROVIDE: Names.EVENT_BACNET_CLIENT_PROVIDE_SC_CERTIFICATE_SIGNATURE,
-            CANCEL: Names.EVENT_BACNET_CLIENT_CANCEL_SC_CERTIFICATE_PROCEDURE,
-        }[kind];
-        const requestId = `request-${++asked}`;
-        const usual = { targetNetworkPortInstance: 1, reinitializedStateOfDevice: 7, password: 'geheim' };
-        client.push(action, {
-            ...{ networkKey, ...(kind === 'START' ? usual : { procedureId: last().procedureId }) },
-            ...fields,
-            _meta: { requestId },
-        });
-        await client.run(5);
-        return client.outcomeOf(requestId).results[0]?.reason;
-    }
-    const contentOf = (instance: number) => (ContentOf(device.object(`file ${instance}`)) as Buffer).toString();
-    /** With a certificate for the device's present key, and those of the authorities between in the same file. */
-    async function replace(authority: CertificateAuthority, ...chain: CertificateAuthority[]) {
-        await ask('START', { procedure: 'replaceOperational', generateNewKeyPair: false });
-        while (last().status === 'running') await client.run(100);
-        const asked = last();
-        writeFileSync(at('replace.csr'), asked.csrText!);
-        authority.sign(at('replace.csr'), at('replace.pem'));
-        for (const { certificate } of chain) appendFileSync(at('replace.pem'), readFileSync(certificate));
-        const refusal = await ask('PROVIDE', { signedCertificatePath: at('replace.pem') });
-        return { asked, refusal, status: last().status };
-    }
-    return { client, device, ask, last, messages, contentOf, replace };
-}
+const visit = (authority = oldAuthority) => VisitController(SecureController(7, authority), folder);
 
 it('takes a controller that keeps PEM to another authority, which hands out DER', async () => {
     const { client, ask, last, messages, contentOf } = await visit();
@@ -138,10 +99,10 @@ it('takes a controller that keeps DER to another authority, which hands out PEM'
     await replace(newAuthority);
     await client.run(3000);
     expect([last().status, keeps(1)]).toEqual(['succeeded', derOf(at('replace.pem'))]);
-    // It has room for one certificate only: nothing of a chain is left out unasked.
+    // It has no room for a chain.
     await replace(newAuthority, newAuthority);
     await client.run(3000);
-    expect([last().status, keeps(1)]).toEqual(['succeeded', readFileSync(at('replace.pem'))]);
+    expect([last().status, keeps(1)]).toEqual(['succeeded', derOf(at('replace.pem'))]);
 });
 
 it('refuses what would fail on the way, before the device hears of it', async () => {

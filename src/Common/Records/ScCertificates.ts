@@ -22,7 +22,11 @@ export const WRITE_STEP = 7;
 const REINITIALIZE_STEP = 8;
 export const ScCertificateStepName = (step: number): string => STEP_NAMES[step - 1] ?? `Step ${step}`;
 
-/** Of the protocol layer's classes of failure those after which the device may have done what it was asked for. */
+/**
+ * Of the protocol layer's classes of failure that of a change which would have taken the device off its hub. The reason tells all.
+ */
+export const CHANGE_DISAPPROVED = 65543;
+/** And those after which the device may have done what it was asked for. */
 const WITHOUT_ANSWER = [65537, 65538];
 
 /** What a failure leaves on the device that has to be put right or looked at, or ''. */

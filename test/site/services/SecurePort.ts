@@ -1,6 +1,6 @@
 import { createPrivateKey, X509Certificate } from 'node:crypto';
 import { readFileSync } from 'node:fs';
-import type { CertificateAuthority } from '../CertificateAuthority';
+import type { CertificateAuthority, KeyAlgorithm } from '../CertificateAuthority';
 import type { DeviceDescription, DeviceTraits, PlayedDevice } from '../PlayedDevice';
 import type { SiteService } from '../Service';
 import { propertyNumber } from '../Values';
@@ -9,7 +9,7 @@ import { ContentOf, PlayedFile } from './Files';
 declare module '../PlayedDevice' {
     interface DeviceTraits {
         /** It has a BACnet/SC port, and makes key pairs for it. The paths of all of them, which no peer can read. */
-        securePort?: { authority: CertificateAuthority; keys: string[] };
+        securePort?: { authority: CertificateAuthority; keys: string[]; algorithm?: KeyAlgorithm };
     }
 }
 
@@ -20,8 +20,8 @@ const GENERATION_MS = 1200;
 
 const contentOf = (device: PlayedDevice, file: number) => ContentOf(device.object(`file ${file}`)) as Buffer;
 
-function makeRequest(device: PlayedDevice, { authority, keys }: NonNullable<DeviceTraits['securePort']>): void {
-    const { request, key } = authority.request(`device ${device.instance} ${keys.length}`);
+function makeRequest(device: PlayedDevice, { authority, keys, algorithm }: NonNullable<DeviceTraits['securePort']>): void {
+    const { request, key } = authority.request(`device ${device.instance} ${keys.length}`, algorithm);
     keys.push(key);
     device.remove(`file ${FILES.request}`);
     device.add(PlayedFile(FILES.request, readFileSync(request)));
@@ -31,8 +31,13 @@ function makeRequest(device: PlayedDevice, { authority, keys }: NonNullable<Devi
  * A small controller whose certificates lie in files: 1 the operational one, 2 the signing request, 3 and 4 those of the
  * issuers. Its BACnet/SC port is Network Port 1.
  */
-export function SecureController(instance: number, authority: CertificateAuthority, more?: Partial<DeviceDescription>) {
-    const { certificate, key } = authority.issue(`device ${instance} 0`);
+export function SecureController(
+    instance: number,
+    authority: CertificateAuthority,
+    more?: Partial<DeviceDescription>,
+    algorithm?: KeyAlgorithm,
+) {
+    const { certificate, key } = authority.issue(`device ${instance} 0`, { ...(algorithm && { algorithm }) });
     const contents = [certificate, certificate.replace(/pem$/, 'csr'), authority.certificate].map(path => readFileSync(path));
     const port = {
         id: 'network-port 1',
@@ -46,7 +51,7 @@ export function SecureController(instance: number, authority: CertificateAuthori
     };
     return {
         ...{ instance, maxApdu: 480, segmentation: 'no-segmentation', password: 'geheim' },
-        securePort: { authority, keys: [key] },
+        securePort: { authority, keys: [key], ...(algorithm && { algorithm }) },
         ...more,
         objects: [...[...contents, Buffer.alloc(0)].map((content, at) => PlayedFile(at + 1, content)), port],
     } satisfies DeviceDescription;

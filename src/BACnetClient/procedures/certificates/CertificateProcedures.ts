@@ -2,6 +2,7 @@ import { BrokerNames } from '../../../Common/BrokerNames';
 import { loggerObj } from '../../../Common/Host/Logger';
 import { MAX_PASSWORD_CHARACTERS } from '../../../Common/Records/Procedures';
 import {
+    CHANGE_DISAPPROVED,
     CLEAR_STEP,
     DescribeCertificateFileLeft,
     MAX_NETWORK_PORT_INSTANCE,
@@ -21,13 +22,8 @@ import { TimeStampOf } from '../../contracts';
 import { IsOnNetworks } from '../OnNetworks';
 import { ProcedureStop, Stop } from '../Procedure';
 import type { GetContext } from '../SendNow';
-import {
-    IssuersOf,
-    ReadCertificate,
-    ReadCertificateToWrite,
-    ReadSignedCertificate,
-    type SigningRequest,
-} from './CertificateFiles';
+import { ReadCertificate, ReadCertificateToWrite, ReadNewIssuer } from './CertificateFiles';
+import { ApproveIssuer, ApproveSigned, IssuersOf, type SigningRequest } from './HubAccess';
 
 const logger = loggerObj.child({ label: 'SCCertificateProcedures' });
 
@@ -69,6 +65,8 @@ interface Run extends Pick<
     lastStepDone: number;
     /** Once the device has handed it out. */
     request?: SigningRequest;
+    /** Why its change would take the device off its hub. */
+    refusal?: string;
     ended: Promise<void>;
     end(): void;
 }
@@ -84,6 +82,7 @@ export class CertificateProcedures {
         const { stack } = this.context();
         stack.RegisterHookSCCertificateProcedure(this.onProgress);
         stack.RegisterCallbackSCCertificateSignRequest(this.onSignRequest);
+        stack.RegisterCallbackSCCertificateIssuerChange(this.onIssuerChange);
     };
 
     readonly Start = ({ parameters }: Task): SendOutcome =>
@@ -115,11 +114,12 @@ export class CertificateProcedures {
         refusable(() => {
             const run = this.running.get(Number(parameters.procedureId));
             if (!run) return Stop("That procedure isn't waiting for a signature any more.");
-            const octets = ReadSignedCertificate(parameters.signedCertificatePath, run.request);
+            const given = ReadCertificateToWrite(parameters.signedCertificatePath, 'signed certificate');
+            const { octets, doubt } = run.request ? ApproveSigned(given, run.request) : { octets: given, doubt: '' };
             const { stack } = this.context();
             if (stack.SCCertificateProvideSignedCertificate(run.procedureId, ...Counted(octets)) !== true)
                 Stop("The stack didn't accept the signed certificate; the procedure may have been cancelled.");
-            this.publish(run, { status: 'running', ...stepFields(SIGN_STEP) });
+            this.publish(run, { status: 'running', ...stepFields(SIGN_STEP), ...(doubt && { reason: doubt }) });
             log(run, `signed certificate provided (${octets.length} octets).`);
         });
 
@@ -160,11 +160,8 @@ export class CertificateProcedures {
         const starts: Record<ScCertificateProcedure, () => (id: Uint8Array) => unknown> = {
             addIssuer: () => {
                 const current = ReadCertificate(given.currentIssuerCertificatePath, 'current issuer certificate');
-                const { octets, certificate } = ReadCertificateToWrite(given.newIssuerCertificatePath, 'new issuer certificate');
-                // Old root certificates don't say that they are one.
-                if (!certificate.ca && certificate.subject !== certificate.issuer)
-                    Stop("The new issuer certificate file holds a device's certificate, not an authority's (CA).");
-                return id => stack.SCCertificateAddIssuer(id, port, ...Counted(current), ...Counted(octets), ...common());
+                const added = ReadNewIssuer(given.newIssuerCertificatePath);
+                return id => stack.SCCertificateAddIssuer(id, port, ...Counted(current), ...Counted(added), ...common());
             },
             replaceOperational: () => id =>
                 stack.SCCertificateReplaceOperational(id, port, ToBooleanParameter(given.generateNewKeyPair), ...common()),
@@ -213,7 +210,10 @@ export class CertificateProcedures {
         } else if (status === statuses.succeeded) this.finish(run, { status: 'succeeded', ...fields });
         else if (status === statuses.cancelled) this.finish(run, { status: 'cancelled', reason: cancelled() });
         else {
-            const reason = describeFailure(run.procedure, step, errorClass, errorCode);
+            const reason =
+                errorClass === CHANGE_DISAPPROVED && run.refusal
+                    ? run.refusal
+                    : describeFailure(run.procedure, step, errorClass, errorCode);
             this.finish(run, { status: 'failed', ...fields, errorClass, errorCode, reason });
         }
     };
@@ -237,6 +237,20 @@ export class CertificateProcedures {
             // It would wait for ever for what nobody was asked for.
             logger.error(`BACnet/SC sign request handling failed; cancelling the procedure: ${messageOf(error)}`);
             this.cancel(run);
+        }
+    };
+
+    private readonly onIssuerChange = (id: number, held: HeldCertificates, place: number, issuer: Uint8Array) => {
+        const run = this.running.get(id);
+        if (!run) return undefined;
+        try {
+            const { octets, doubt } = ApproveIssuer(held, place, issuer);
+            if (doubt) this.publish(run, { status: 'running', reason: doubt });
+            return octets;
+        } catch (refusal) {
+            if (!(refusal instanceof ProcedureStop)) throw refusal;
+            run.refusal = refusal.message;
+            return undefined;
         }
     };
 

@@ -1,5 +1,5 @@
 import { ToNumber } from '../../../Common/Packet';
-import { DescribeCertificateFileLeft } from '../../../Common/Records/ScCertificates';
+import { CHANGE_DISAPPROVED, DescribeCertificateFileLeft } from '../../../Common/Records/ScCertificates';
 import type { NumberOrText } from '../../../Common/Tasks';
 import { BACnetEnumerations } from '../../bridge';
 import { TranslateAbortReason, TranslateError, TranslateRejectReason } from './GetErrorTranslation';
@@ -59,6 +59,7 @@ function describeCause({ errorClass, errorCode, reason }: FailedStep, enumName: 
 }
 
 export function DescribeScCertificateFailure(message: FailedStep, enumName = WindowEnumName): string {
+    if (ToNumber(message.errorClass) === CHANGE_DISAPPROVED && message.reason) return message.reason;
     const request = STEP_REQUESTS[(message.step ?? 0) - 1];
     const prefix = message.stepName ? `${message.stepName}${request ? ` (${request})` : ''} failed: ` : '';
     const left = DescribeCertificateFileLeft(message.procedure, message.step, message.errorClass);

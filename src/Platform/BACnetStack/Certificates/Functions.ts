@@ -91,5 +91,6 @@ export function certificateFunctions(engine: Engine) {
 
         RegisterHookSCCertificateProcedure: (callback: unknown) => links.register('certificateProgress', callback),
         RegisterCallbackSCCertificateSignRequest: (callback: unknown) => links.register('certificateSignRequest', callback),
+        RegisterCallbackSCCertificateIssuerChange: (callback: unknown) => links.register('certificateIssuerChange', callback),
     };
 }

@@ -50,7 +50,7 @@ export class CertificateProcedures {
 
     constructor(
         private readonly transport: Pick<Transport, 'startConfirmed' | 'elapsed' | 'log'>,
-        private readonly links: Pick<Links, 'certificateProgress' | 'askForCertificate'>,
+        private readonly links: Pick<Links, 'certificateProgress' | 'askForCertificate' | 'issuerToWrite'>,
         private readonly sender: () => HostedNode | undefined,
     ) {}
 
@@ -120,7 +120,13 @@ export class CertificateProcedures {
         const { steps } = procedure;
         try {
             let next = outcome instanceof Failure ? steps.throw(outcome) : steps.next(outcome);
-            while (!next.done && 'step' in next.value) {
+            while (!next.done && ('step' in next.value || 'issuer' in next.value)) {
+                if ('issuer' in next.value) {
+                    const { held, place, issuer } = next.value;
+                    const approved = this.links.issuerToWrite(procedure.id, held, place, issuer);
+                    next = approved ? steps.next(approved) : steps.throw(new Failure(failures.disapproved));
+                    continue;
+                }
                 this.report(procedure, statuses.stepDone);
                 if (procedure.isToEnd && next.value.step === REINITIALIZE) return this.end(procedure, statuses.cancelled);
                 procedure.step = next.value.step;

@@ -20,6 +20,7 @@ export const failures = {
     unsigned: 0x10004,
     unsent: 0x10005,
     unusableReply: 0x10006,
+    disapproved: 0x10007,
 } as const;
 
 /** BACnetErrorCode and BACnetAbortReason. */
@@ -46,8 +47,9 @@ export type Wait =
     | { step: number }
     | { service: number; body: Uint8Array }
     | { seconds: number }
-    | { signatureOf: Uint8Array; held: HeldCertificates };
-/** Goes on with the octets of the answer or of the signed certificate. A Failure is thrown where it waits. */
+    | { signatureOf: Uint8Array; held: HeldCertificates }
+    | { issuer: Uint8Array; place: number; held: HeldCertificates };
+/** Goes on with the octets of the answer, or of the certificate to write. A Failure is thrown where it waits. */
 export type Steps<Result = void> = Generator<Wait, Result, Uint8Array>;
 
 export interface Target {
@@ -108,7 +110,7 @@ function* readFile(file: Identifier): Steps<Uint8Array> {
 }
 
 /** Some devices refuse to read an empty file at all. */
-function* readIssuer(file: Identifier): Steps<Uint8Array> {
+function* readCertificate(file: Identifier): Steps<Uint8Array> {
     try {
         return yield* readFile(file);
     } catch (error) {
@@ -121,7 +123,7 @@ function* readIssuers(port: Identifier): Steps<Uint8Array[]> {
     const issuers: Uint8Array[] = [];
     const files = yield* read(listOf(objectIdentifier), port, properties.issuerCertificateFiles);
     // A place that isn't in use names no file.
-    for (const file of files) if (file.instance !== HIGHEST_INSTANCE) issuers.push(yield* readIssuer(aFile(file)));
+    for (const file of files) if (file.instance !== HIGHEST_INSTANCE) issuers.push(yield* readCertificate(aFile(file)));
     return issuers;
 }
 
@@ -137,7 +139,6 @@ function* ifReadable<T>(steps: Steps<T>): Steps<T | undefined> {
 }
 
 function* clear(file: Identifier): Steps {
-    yield { step: 6 };
     yield* write(file, properties.fileSize, encode(unsigned, 0));
 }
 
@@ -173,35 +174,28 @@ function isSameCertificate(one: Uint8Array, other: Uint8Array): boolean {
     return first !== undefined && second !== undefined && isSame(first.raw, second.raw);
 }
 
-const countPemBlocks = (octets: Uint8Array) => Buffer.from(octets).toString('latin1').split('-----BEGIN').length - 1;
-
-/** Authorities hand out PEM or DER, and a device may not read the one that it doesn't keep: it would then have no certificate at all. */
-function inFormOf(kept: Uint8Array, certificate: Uint8Array): Uint8Array {
-    const blocks = countPemBlocks(certificate);
-    if (countPemBlocks(kept) > 0) return blocks > 0 ? certificate : Buffer.from(new X509Certificate(certificate).toString());
-    // DER has no room for a chain, of which nothing may be lost.
-    return blocks === 1 && certificateIn(kept) ? new X509Certificate(certificate).raw : certificate;
+function* readOperational(port: Identifier): Steps<Uint8Array> {
+    return yield* readCertificate(aFile(yield* read(objectIdentifier, port, properties.operationalCertificateFile)));
 }
 
 /** Puts the new issuer certificate, or none, in the file beside that of the current one (clauses 19.8.3.1 and 19.8.3.3). */
-export function* changeIssuer(target: Target, current: Uint8Array, replacement?: Uint8Array): Steps {
+export function* changeIssuer(target: Target, current: Uint8Array, replacement: Uint8Array = new Uint8Array()): Steps {
+    const port = portObject(target.port);
     yield { step: 1 };
-    const files = yield* read(listOf(objectIdentifier), portObject(target.port), properties.issuerCertificateFiles);
+    const files = yield* read(listOf(objectIdentifier), port, properties.issuerCertificateFiles);
     // With one file there is none beside the current certificate.
     if (files.length < 2) throw new Failure(failures.unusableReply);
     yield { step: 2 };
-    const others: Identifier[] = [];
-    let kept = current;
-    for (const file of files) {
-        const issuer = yield* readIssuer(aFile(file));
-        if (isSameCertificate(issuer, current)) kept = issuer;
-        else others.push(file);
-    }
-    if (others.length === files.length) throw new Failure(failures.issuerUnknown);
-    const changed = others[0] ?? files[1]!;
-    const added = replacement && inFormOf(kept, replacement);
-    yield* clear(changed);
-    if (added) yield* fill(changed, added);
+    const issuers: Uint8Array[] = [];
+    for (const file of files) issuers.push(yield* readCertificate(aFile(file)));
+    const isCurrent = issuers.map(issuer => isSameCertificate(issuer, current));
+    if (!isCurrent.includes(true)) throw new Failure(failures.issuerUnknown);
+    const place = isCurrent.includes(false) ? isCurrent.indexOf(false) : 1;
+    const held = { issuers, operational: yield* ifReadable(readOperational(port)) };
+    yield { step: 6 };
+    const issuer = yield { issuer: replacement, place, held };
+    yield* clear(files[place]!);
+    if (issuer.length > 0) yield* fill(files[place]!, issuer);
     yield* reinitialize(target);
 }
 
@@ -234,10 +228,13 @@ export function* replaceOperational(target: Target, generatesKeyPair: boolean, e
     yield { step: 4 };
     const signatureOf = yield* readFile(request);
     if (signatureOf.length === 0) throw new Failure(failures.unusableReply);
-    const held = { issuers: yield* ifReadable(readIssuers(port)), operational: yield* ifReadable(readFile(operational)) };
+    const held = {
+        issuers: yield* ifReadable(readIssuers(port)),
+        operational: yield* ifReadable(readCertificate(operational)),
+    };
     yield { step: 5 };
-    const kept = held.operational?.length ? held.operational : signatureOf;
-    const certificate = inFormOf(kept, yield { signatureOf, held });
+    const certificate = yield { signatureOf, held };
+    yield { step: 6 };
     yield* clear(operational);
     yield* fill(operational, certificate);
     yield* reinitialize(target);

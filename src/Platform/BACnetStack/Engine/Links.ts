@@ -35,6 +35,7 @@ interface Callbacks {
     disconnectWebSocket: (hub: Uint8Array, length: number) => unknown;
     certificateProgress: (...report: CertificateReport) => unknown;
     certificateSignRequest: (procedure: number, request: Uint8Array, length: number, held: HeldCertificates) => unknown;
+    certificateIssuerChange: (procedure: number, held: HeldCertificates, place: number, issuer: Uint8Array) => unknown;
 }
 
 /** The certificates that a device has now, as its files hold them. Each is missing where the device doesn't hand it out. */
@@ -151,6 +152,14 @@ export class Links {
 
     certificateProgress(...report: CertificateReport): void {
         this.call('certificate procedure', () => this.callbacks.certificateProgress?.(...report));
+    }
+
+    /** What the issuer file at that place is to hold, in place of the octets given. Undefined when it mustn't change. */
+    issuerToWrite(procedure: number, held: HeldCertificates, place: number, issuer: Uint8Array): Uint8Array | undefined {
+        const { certificateIssuerChange } = this.callbacks;
+        if (!certificateIssuerChange) return issuer;
+        const approved = this.call('issuer change', () => certificateIssuerChange(procedure, held, place, issuer));
+        return approved instanceof Uint8Array ? approved : undefined;
     }
 
     /** Whether somebody has been asked for the certificate. */

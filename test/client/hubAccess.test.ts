@@ -1,0 +1,353 @@
+import { X509Certificate, createPrivateKey } from 'node:crypto';
+import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { beforeAll, describe, expect, it } from 'vitest';
+import { CertificateAuthority, ContentOf, PlayedFile, Refusal, SecureController, type PlayedDevice } from '../site';
+import { openssl, type KeyAlgorithm } from '../site/CertificateAuthority';
+import { VisitController } from './Certificates';
+
+type Form = 'PEM' | 'DER';
+const [OPERATIONAL, REQUEST, ISSUER, SPARE_ISSUER] = [1, 2, 3, 4] as const;
+
+let folder: string;
+let root: CertificateAuthority;
+/** Below the root. */
+let issuing: CertificateAuthority;
+let next: CertificateAuthority;
+const at = (name: string) => join(folder, name);
+
+beforeAll(() => {
+    folder = mkdtempSync(join(process.env.QRV_BACNET_BRINDOR_DOCUMENTS_DIR!, 'hub-access-'));
+    root = new CertificateAuthority(at('root'), 'Root CA');
+    issuing = new CertificateAuthority(at('issuing'), 'Issuing CA', root);
+    next = new CertificateAuthority(at('next'), 'Next CA');
+});
+
+const read = (device: PlayedDevice, file: number) => ContentOf(device.object(`file ${file}`)) as Buffer;
+const textOf = (path: string) => readFileSync(path, 'utf8');
+
+function put(device: PlayedDevice, file: number, octets: Uint8Array): void {
+    device.remove(`file ${file}`);
+    device.add(PlayedFile(file, Buffer.from(octets)));
+}
+
+/** What a device that reads one form alone finds in a file. */
+function certificatesIn(octets: Buffer, form: Form): string[] {
+    if (octets.length === 0) return [];
+    if (form === 'DER') return octets[0] === 0x30 ? [new X509Certificate(octets).toString()] : [];
+    return octets.toString('latin1').match(/-----BEGIN CERTIFICATE-----[^]*?-----END CERTIFICATE-----\n?/g) ?? [];
+}
+
+function verifies(certificate: string[], trusted: string[], purpose: 'sslclient' | 'sslserver'): boolean {
+    const [own = '', ...chain] = certificate;
+    for (const [name, text] of Object.entries({ own, chain: chain.join(''), trusted: trusted.join('') }))
+        writeFileSync(at(name), text);
+    const between = chain.length > 0 ? ['-untrusted', at('chain')] : [];
+    const time = ['-attime', String(Math.ceil(Date.now() / 1000) + 300)];
+    const trust = ['-no-CApath', '-no-CAstore', '-partial_chain', ...time, '-CAfile', at('trusted')];
+    try {
+        openssl('verify', '-purpose', purpose, ...trust, ...between, at('own'));
+        return true;
+    } catch {
+        return false;
+    }
+}
+
+/** Their certificates, by the authority. */
+const hubs = new Map<CertificateAuthority, string>();
+interface Hub {
+    /** Of authorities, as paths. Usually the root alone. */
+    trusts?: string[];
+    /** Whom its own certificate is from. */
+    authority?: CertificateAuthority;
+}
+
+/** As its hub and the device itself judge what that holds now. */
+function joins(device: PlayedDevice, form: Form, { authority = root, trusts = [authority.certificate] }: Hub = {}): boolean {
+    const own = certificatesIn(read(device, OPERATIONAL), form);
+    const issuers = [ISSUER, SPARE_ISSUER].flatMap(file => certificatesIn(read(device, file), form));
+    const hasKey = device.traits.securePort!.keys.some(
+        key => own[0] && new X509Certificate(own[0]).checkPrivateKey(createPrivateKey(readFileSync(key))),
+    );
+    const isAdmitted = verifies(own, trusts.map(textOf), 'sslclient');
+    const hub = hubs.get(authority) ?? textOf(authority.issue('hub').certificate);
+    hubs.set(authority, hub);
+    return hasKey && isAdmitted && verifies([hub], issuers, 'sslserver');
+}
+
+interface Wish {
+    authority?: CertificateAuthority;
+    algorithm?: KeyAlgorithm;
+    form?: Form;
+    /** It has no certificate yet. */
+    isNew?: boolean;
+}
+
+/** A controller that trusts the root alone. */
+async function visit({ authority = root, algorithm, form = 'PEM', isNew }: Wish = {}) {
+    const visited = await VisitController(SecureController(7, authority, {}, algorithm), folder);
+    const { client, device, ask, last, request } = visited;
+    put(device, ISSUER, readFileSync(root.certificate));
+    if (form === 'DER') for (const file of [OPERATIONAL, ISSUER]) put(device, file, new X509Certificate(read(device, file)).raw);
+    if (isNew) put(device, OPERATIONAL, Buffer.alloc(0));
+    const files = () => [OPERATIONAL, REQUEST, ISSUER, SPARE_ISSUER].map(file => read(device, file).toString('latin1'));
+
+    async function end() {
+        while (last().status === 'running') await client.run(500);
+        return last();
+    }
+    const change = async (procedure: 'addIssuer' | 'removeIssuer', current: string, added?: string) => {
+        await ask('START', { procedure, currentIssuerCertificatePath: current, newIssuerCertificatePath: added });
+        return end();
+    };
+    const add = (current: string, added: string) => change('addIssuer', current, added);
+    const remove = (kept: string) => change('removeIssuer', kept);
+    /** Answers why the file is refused, or how the procedure has ended. */
+    async function replace(sign: Sign, generatesKeyPair = false) {
+        await request(generatesKeyPair);
+        const signedCertificatePath = at('signed.pem');
+        writeFileSync(signedCertificatePath, sign(at('replace.csr')));
+        const refusal = await ask('PROVIDE', { signedCertificatePath });
+        return refusal ?? (await end()).status;
+    }
+    return { ...visited, files, add, remove, replace };
+}
+
+/** What the user's authority makes of a request: the contents of a file. */
+type Sign = (request: string) => string;
+const by =
+    (authority: CertificateAuthority, wish?: Parameters<CertificateAuthority['sign']>[2], ...others: string[]): Sign =>
+    request => {
+        authority.sign(request, at('own.pem'), wish);
+        return [at('own.pem'), ...others].map(textOf).join('');
+    };
+
+describe.each(['RSA', 'EC', 'Ed25519'] as const)('a controller with a key of the kind %s', algorithm => {
+    it.each<[Form, isNew: boolean]>([
+        ['PEM', false],
+        ['PEM', true],
+        ['DER', false],
+        ['DER', true],
+    ])('that keeps %s, new: %s, joins its hub, with an authority between too', async (form, isNew) => {
+        const { device, replace } = await visit({ algorithm, form, isNew });
+        expect([await replace(by(root), true), joins(device, form)]).toEqual(['succeeded', true]);
+        expect(await replace(by(issuing, {}, issuing.certificate))).toBe('succeeded');
+        // DER has no room for a chain.
+        const trusts = [root, ...(form === 'DER' ? [issuing] : [])].map(({ certificate }) => certificate);
+        expect(joins(device, form, { trusts })).toBe(true);
+    });
+});
+
+describe('a right certificate is taken', () => {
+    const exact = 'authorityKeyIdentifier=keyid:always,issuer:always';
+    interface Case {
+        sign: Sign;
+        authority?: CertificateAuthority;
+        prepare?(device: PlayedDevice): void;
+        hub?: Hub;
+        doubt?: string;
+    }
+    const both = () => ({ trusts: [root.certificate, issuing.certificate] });
+    const presentChain = (device: PlayedDevice) =>
+        put(device, OPERATIONAL, Buffer.concat([read(device, OPERATIONAL), readFileSync(issuing.certificate)]));
+
+    it.each<[string, () => Case]>([
+        ['that names no purposes, no usages and no keys', () => ({ sign: by(root, { extensions: [] }) })],
+        [
+            'for clients and servers',
+            () => ({
+                sign: by(root, { extensions: ['extendedKeyUsage=serverAuth,clientAuth', 'keyUsage=critical,digitalSignature'] }),
+            }),
+        ],
+        ['whose key is for agreements', () => ({ sign: by(root, { extensions: ['keyUsage=keyAgreement'] }) })],
+        ['that begins in four minutes', () => ({ sign: by(root, { from: 4 / 1440 }) })],
+        ['with its authorities in another order', () => ({ sign: by(issuing, {}, root.certificate, issuing.certificate) })],
+        [
+            'with its authority twice, below another root too',
+            () => {
+                next.sign(issuing.certificate.replace(/pem$/, 'csr'), at('crossed.pem'), { isAuthority: true });
+                return { sign: by(issuing, {}, at('crossed.pem'), issuing.certificate) };
+            },
+        ],
+        [
+            'from a root whose own certificate was renewed since',
+            () => {
+                const renewed = root.renewed();
+                return { sign: by(renewed, { extensions: [exact] }), hub: { trusts: [renewed.certificate] } };
+            },
+        ],
+        [
+            'from the issuer of the present one, which only the hub knows',
+            () => ({ sign: by(issuing), authority: issuing, hub: both() }),
+        ],
+        [
+            'from the same, renewed since',
+            () => {
+                const sign = by(issuing, { extensions: [exact] });
+                return { sign, authority: issuing, hub: both() };
+            },
+        ],
+        [
+            'from the same, which the hub knows from the device alone',
+            () => ({ sign: by(issuing), authority: issuing, prepare: presentChain }),
+        ],
+        [
+            'from the same, with its root alone in the file',
+            () => ({ sign: by(issuing, {}, root.certificate), authority: issuing, prepare: presentChain }),
+        ],
+        [
+            'from the same, with that below another root in the file',
+            () => {
+                next.sign(issuing.certificate.replace(/pem$/, 'csr'), at('crossed.pem'), { isAuthority: true });
+                return { sign: by(issuing, {}, at('crossed.pem')), authority: issuing, prepare: presentChain };
+            },
+        ],
+        [
+            'from an authority below the one that only the hub knows',
+            () => {
+                const deep = new CertificateAuthority(at('deep'), 'Deep CA', issuing);
+                return { sign: by(deep, {}, deep.certificate), authority: issuing, hub: both() };
+            },
+        ],
+        [
+            'from an issuer with the name of the present one',
+            () => ({
+                ...{ sign: by(issuing, { extensions: [] }), authority: issuing, hub: both() },
+                doubt: "The device won't hold the certificate of its new issuer (CN=Issuing CA), and it isn't known whether its hub does.",
+            }),
+        ],
+        [
+            'for a key that the request writes in another way',
+            () => ({
+                sign: (request: string) => by(root)(request.replace(/replace.csr$/, 'usual.csr')),
+                prepare(device) {
+                    const [key] = device.traits.securePort!.keys;
+                    writeFileSync(at('usual.csr'), read(device, REQUEST));
+                    openssl('ec', '-in', key!, '-conv_form', 'compressed', '-out', at('short.key'));
+                    openssl('req', '-new', '-key', at('short.key'), '-subj', '/CN=short', '-out', at('short.csr'));
+                    put(device, REQUEST, readFileSync(at('short.csr')));
+                },
+            }),
+        ],
+    ])('%s', async (_, make) => {
+        const { sign, authority, prepare, hub, doubt } = make();
+        const { device, replace, messages } = await visit({ authority });
+        prepare?.(device);
+        expect([await replace(sign), joins(device, 'PEM', hub)]).toEqual(['succeeded', true]);
+        expect(messages().find(({ reason }) => reason)?.reason).toBe(doubt);
+    });
+});
+
+describe('a certificate that would cut the device off is refused', () => {
+    it.each<[string, () => Sign, advice: string]>([
+        ['for servers', () => by(root, { extensions: ['extendedKeyUsage=serverAuth'] }), "isn't for clients"],
+        ['for encipherment', () => by(root, { extensions: ['keyUsage=keyEncipherment'] }), "isn't for clients"],
+        [
+            'behind that of its authority',
+            () => request => textOf(root.certificate) + by(root)(request),
+            'must come first in the file',
+        ],
+        [
+            'from an authority with the name of its issuer',
+            () => by(new CertificateAuthority(at('namesake'), 'Root CA'), { extensions: [] }),
+            'leads to no issuer that the device trusts (CN=Root CA)',
+        ],
+        ['from an authority between, without that', () => by(issuing), 'leads to no issuer that the device trusts (CN=Root CA)'],
+    ])('%s', async (_, make, advice) => {
+        const { device, files, replace, last } = await visit();
+        const before = files();
+        expect(await replace(make())).toContain(advice);
+        expect([last().status, files(), joins(device, 'PEM')]).toEqual(['waiting-for-signature', before, true]);
+    });
+});
+
+describe.each<Form>(['PEM', 'DER'])('a controller that keeps %s', form => {
+    it.each<[string, () => CertificateAuthority]>([
+        ['to another authority', () => next],
+        ['to one of the same name', () => new CertificateAuthority(at('successor'), 'Root CA')],
+    ])('goes %s in the right order, and in no other', async (_, make) => {
+        const successor = make();
+        const { device, files, add, remove, replace, ask, last } = await visit({ form });
+        const hub = { trusts: [root.certificate, successor.certificate] };
+        const refused = async (change: Promise<unknown>, advice: string) => {
+            const before = files();
+            expect(await change).toMatchObject({ status: 'failed', reason: expect.stringContaining(advice) });
+            expect(files()).toEqual(before);
+        };
+
+        expect(await replace(by(successor))).toContain('add its issuer first');
+        await ask('CANCEL');
+        expect(await add(root.certificate, successor.certificate)).toMatchObject({ status: 'succeeded' });
+        expect(last().reason).toBeUndefined();
+        await refused(remove(successor.certificate), 'comes from the issuer that would be removed (CN=Root CA)');
+        await refused(add(successor.certificate, issuing.certificate), 'Choose that one as the current issuer certificate');
+        expect(joins(device, form, hub)).toBe(true);
+        expect(await replace(by(successor))).toBe('succeeded');
+        expect(joins(device, form, hub)).toBe(true);
+        await refused(remove(root.certificate), 'comes from the issuer that would be removed');
+        expect(await remove(successor.certificate)).toMatchObject({ status: 'succeeded' });
+        expect(joins(device, form, { authority: successor })).toBe(true);
+    });
+});
+
+describe('a change of issuers goes on', () => {
+    it('with the certificate that the device has, where its authority was renewed with the same key', async () => {
+        const { device, add, remove, messages } = await visit();
+        const renewed = root.renewed();
+        expect(await add(root.certificate, renewed.certificate)).toMatchObject({ status: 'succeeded' });
+        expect(await remove(renewed.certificate)).toMatchObject({ status: 'succeeded' });
+        expect([joins(device, 'PEM', { authority: renewed }), messages().some(({ reason }) => reason)]).toEqual([true, false]);
+    });
+
+    const unknown = "It isn't known whether the device's own certificate comes from the issuer that is removed: ";
+    it.each<[string, (device: PlayedDevice) => void, doubt?: string]>([
+        [
+            'a factory certificate',
+            device =>
+                put(device, OPERATIONAL, readFileSync(new CertificateAuthority(at('factory'), 'Factory').issue('7').certificate)),
+            `${unknown}it leads to none of the issuers that the device trusts.`,
+        ],
+        [
+            'an expired one',
+            device => {
+                root.sign(device.traits.securePort!.keys[0]!.replace(/key$/, 'csr'), at('expired.pem'), { from: -9, to: -2 });
+                put(device, OPERATIONAL, readFileSync(at('expired.pem')));
+            },
+        ],
+        ['none yet', device => put(device, OPERATIONAL, Buffer.alloc(0))],
+        [
+            'one that it keeps to itself',
+            ({ traits }) => {
+                traits.before = ({ request }) => {
+                    if ('fileIdentifier' in request && request.fileIdentifier.instance === OPERATIONAL)
+                        throw new Refusal('object', 'read-access-denied');
+                };
+            },
+            `${unknown}the device's certificates couldn't all be read.`,
+        ],
+    ])('on a device with %s', async (_, prepare, doubt) => {
+        const { device, remove, messages } = await visit();
+        put(device, SPARE_ISSUER, readFileSync(next.certificate));
+        prepare(device);
+        expect(await remove(next.certificate)).toMatchObject({ status: 'succeeded' });
+        expect([read(device, ISSUER).length, messages().find(({ reason }) => reason)?.reason]).toEqual([0, doubt]);
+    });
+});
+
+it('keeps no expired issuer in place of the one that holds', async () => {
+    const { device, files, remove } = await visit();
+    openssl('req', '-new', '-key', root.key, '-subj', '/CN=Root CA', '-out', at('root.csr'));
+    root.sign(at('root.csr'), at('old.pem'), { from: -9, to: -2, isAuthority: true });
+    put(device, SPARE_ISSUER, readFileSync(at('old.pem')));
+    const before = files();
+    expect([await remove(at('old.pem')), files()]).toEqual([expect.objectContaining({ status: 'failed' }), before]);
+    expect(await remove(root.certificate)).toMatchObject({ status: 'succeeded' });
+});
+
+it('loses none of several new issuers on a device that has room for one', async () => {
+    const { files, add } = await visit({ form: 'DER' });
+    const before = files();
+    writeFileSync(at('bundle.pem'), [next, issuing].map(({ certificate }) => textOf(certificate)).join(''));
+    const refusal = { status: 'failed', reason: expect.stringContaining('Choose a file with one') };
+    expect([await add(root.certificate, at('bundle.pem')), files()]).toEqual([expect.objectContaining(refusal), before]);
+});
