@@ -8,6 +8,8 @@ export interface DeviceSettings {
     starred?: boolean;
     /** Set when the device is read one property at a time. */
     readMode?: 'readProperty';
+    /** Set while its signing request waits for a certificate. */
+    awaitsCertificate?: boolean;
 }
 
 export interface BACnetIPSettings {
@@ -59,7 +61,7 @@ export interface SettingsRecord {
     discoverAtLaunch: boolean;
     showNotificationWindowOnError: boolean;
     silencedNotificationKinds: NotificationKind[];
-    /** By network type, ":" and device instance, such as "IP:17800". */
+    /** By network type, ":" and device instance, such as "IP:17800"; where that isn't known, by the key of its address. */
     devices: Record<string, DeviceSettings>;
     /** `enabled` marks the transport in use; when several have it, the first in this order counts. */
     network: { BACnetIP: BACnetIPSettings; BACnetMSTP: BACnetMSTPSettings; BACnetSC: BACnetSCSettings };

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
 import { tsharkDecode } from '../../src/Platform/BACnetStack/testing/Tshark';
-import { CertificateAuthority, CredentialsOf, PlayedHub, SecureController } from '../site';
+import { CertificateAuthority, CredentialsOf, PlayedFile, PlayedHub, SecureController } from '../site';
 import { canIsolate, StartProgram } from '.';
 import { OpenCommands } from './CommandsWindow';
 
@@ -127,6 +127,72 @@ it.runIf(canIsolate)(
             .filter(entry => entry.isFile() && !entry.name.endsWith('.pcap'))
             .map(({ parentPath, name }) => readFileSync(join(parentPath, name), 'utf8'));
         expect([...files, ...shown].join()).not.toContain(PASSWORD);
+        expect(program.consoleProblems).toEqual([]);
+    },
+    300_000,
+);
+
+it.runIf(canIsolate)(
+    'makes no other key pair while a certificate is on its way, also after a restart',
+    async () => {
+        const folder = mkdtempSync(join(tmpdir(), 'authority-'));
+        onTestFinished(() => rmSync(folder, { recursive: true }));
+        const [authority, next] = ['Site CA', 'Next CA'].map(name => new CertificateAuthority(join(folder, name), name)) as [
+            CertificateAuthority,
+            CertificateAuthority,
+        ];
+        const program = await StartProgram({ devices: [SecureController(7, authority)] });
+        const look = async (name: string) => {
+            if (process.env.LOOK) await program.screenshot(`${process.env.LOOK}/${name}.png`, { size: [1366, 900] });
+        };
+        const openPage = async () => {
+            const commands = await OpenCommands(program);
+            await commands.send(); // a Who-Is
+            await commands.open('BACnet/SC Certificates');
+            await commands.chooseDevice(7);
+            const choose = (text: string) => commands.page.getByText(text, { exact: true }).click();
+            const sees = (text: string) => commands.page.getByText(text).first().waitFor({ timeout: 60_000 });
+            return { ...commands, choose, sees };
+        };
+        const first = await openPage();
+        await first.choose('Replace operational certificate');
+        await first.type({ 'Target Network Port': '1', Password: 'geheim' });
+        await first.sees('Generate a new key pair first');
+        await first.press('Start');
+        await first.sees('Waiting for the signed certificate.');
+        const request = await first.page.getByText('BEGIN CERTIFICATE REQUEST').innerText();
+        authority.sign(program.file('request.csr', request), join(folder, 'signed.pem'));
+        authority.sign(program.file('request.csr'), join(folder, 'web.pem'), { extensions: ['extendedKeyUsage=serverAuth'] });
+        await program.restart();
+
+        const second = await openPage();
+        await second.choose('Replace operational certificate');
+        await second.sees('The CSR of the last run still waits for its certificate.');
+        await look('request-waits');
+        await second.type({ 'Target Network Port': '1', Password: 'geheim' });
+        await second.press('Start');
+        await second.sees('Waiting for the signed certificate.');
+        program.dialogs.answer(program.file('web.pem', readFileSync(join(folder, 'web.pem'))));
+        await second.press('Choose signed certificate');
+        await second.sees("This certificate isn't for clients");
+        await look('for-servers');
+        program.dialogs.answer(program.file('signed.pem', readFileSync(join(folder, 'signed.pem'))));
+        await second.press('Choose signed certificate');
+        await second.sees('Done. The device was reinitialized with the change.');
+        await second.sees('Generate a new key pair first');
+        const device = program.site.device(7);
+        expect(CredentialsOf(device)).toMatchObject({ cert: readFileSync(join(folder, 'signed.pem')), key: expect.anything() });
+
+        device.remove('file 4');
+        device.add(PlayedFile(4, readFileSync(next.certificate)));
+        await second.choose('Remove issuer');
+        await second.type({ 'Target Network Port': '1', Password: 'geheim' });
+        program.dialogs.answer(program.file('next.pem', readFileSync(next.certificate)));
+        await second.page.getByLabel('Current issuer certificate', { exact: true }).click();
+        await second.sees('next.pem');
+        await second.press('Start');
+        await second.sees("The device's own certificate comes from the issuer that would be removed (CN=Site CA).");
+        await look('issuer-stays');
         expect(program.consoleProblems).toEqual([]);
     },
     300_000,

@@ -1,5 +1,6 @@
 import { defineStore } from 'pinia';
-import { computed } from 'vue';
+import { computed, reactive } from 'vue';
+import { networkKeyDecoder } from '../../Common/NetworkKey';
 import type { DeviceSettings } from '../../Common/Settings';
 import { isRecord } from '../../Common/Unknown';
 import { ApplicationSettings, logger } from '../bridge';
@@ -18,7 +19,11 @@ const recordOf = (networkKey: string): DeviceSettings | undefined => savedDevice
 export const DeviceReadMode = (networkKey: string): DeviceReadModeValue =>
     recordOf(networkKey)?.readMode === 'readProperty' ? 'readProperty' : 'auto';
 
-/** The user's own marks on devices: the star and the way a device is read. They stand in the settings. */
+const stationOf = (networkKey: string) => networkKeyDecoder.GetRouterNetworkKey(networkKey) || networkKey;
+/** While the window is open a device is known by its address too: it may be chosen there before its instance is known. */
+const awaitingStations = reactive(new Set<string>());
+
+/** What outlasts a restart of the program: the user's own marks on devices, and that a certificate is on its way to one. */
 export const useDeviceSettingsStore = defineStore('deviceSettings', () => {
     const isStarred = (networkKey: string) => Boolean(recordOf(networkKey)?.starred);
 
@@ -36,6 +41,18 @@ export const useDeviceSettingsStore = defineStore('deviceSettings', () => {
         isStarred,
         readMode: DeviceReadMode,
         store,
+        awaitsCertificate: (networkKey: string): boolean =>
+            awaitingStations.has(stationOf(networkKey)) ||
+            [DeviceSettingsKey(networkKey), stationOf(networkKey)].some(key => key && savedDevices()[key]?.awaitsCertificate),
+        setAwaitsCertificate(networkKey: string, awaits: boolean): void {
+            const station = stationOf(networkKey);
+            awaitingStations[awaits ? 'add' : 'delete'](station);
+            const own = DeviceSettingsKey(networkKey) ?? station;
+            for (const key of awaits ? [own] : new Set([own, station])) {
+                const { awaitsCertificate = false, ...others } = savedDevices()[key] ?? {};
+                if (awaitsCertificate !== awaits) store(key, { ...others, awaitsCertificate: awaits || undefined });
+            }
+        },
         /** Answers whether the device is starred now. */
         toggleStar(networkKey: string): boolean {
             const key = DeviceSettingsKey(networkKey);

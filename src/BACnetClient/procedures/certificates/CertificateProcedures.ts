@@ -48,6 +48,7 @@ const FAILURE_REASONS: Record<number, string> = {
     65540: 'No signed certificate was provided',
     65541: "The next request couldn't be sent",
     65542: "The device's reply didn't carry what the step needs (an empty CSR, a file over 64 KiB, or data at the wrong offset)",
+    [CHANGE_DISAPPROVED]: "The change couldn't be checked beforehand, so it wasn't made",
 };
 
 function describeFailure(procedure: ScCertificateProcedure, step: number, errorClass: number, errorCode: number): string {

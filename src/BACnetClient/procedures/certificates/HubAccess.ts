@@ -174,7 +174,7 @@ export function ApproveIssuer(held: HeldCertificates, place: number, given: Uint
     const octets = inFormOf([...files.toSpliced(place, 1), operational], given);
     if (ReadCertificates(octets).length < ReadCertificates(given).length)
         Stop(
-            'The device keeps one certificate in each file (DER), and the new issuer certificate file holds several. Choose a file with one.',
+            'The device keeps one certificate in each file (DER), and the new issuer certificate file holds several. Nothing was changed. Choose a file with one.',
         );
 
     const own = ReadCertificates(operational ?? '');
@@ -195,7 +195,7 @@ export function ApproveIssuer(held: HeldCertificates, place: number, given: Uint
     const name = namesOf(ReadCertificates(lost).filter(issuer => leadsTo(own, [issuer])));
     return Stop(
         isAdded
-            ? `The new issuer would take the place of the one that the device's own certificate comes from (${name}). Choose that one as the current issuer certificate.`
-            : `The device's own certificate comes from the issuer that would be removed (${name}). Replace that certificate first, or choose this issuer as the one that stays.`,
+            ? `The new issuer would take the place of the one that the device's own certificate comes from (${name}). Nothing was changed. Choose that one as the current issuer certificate.`
+            : `The device's own certificate comes from the issuer that would be removed (${name}). Nothing was changed. Replace that certificate first, or choose this issuer as the one that stays.`,
     );
 }

@@ -8,6 +8,7 @@ import { EscapeHtml } from '../../../Common/EscapeHtml';
 import { DescribeScCertificateFailure } from '../../Common/Wording/SCCertificateFailure';
 import { Join } from '../../Common/Wording/Words';
 import { PARTLY_WRITTEN } from '../../Components/Properties/FileTransfers';
+import { useDeviceSettingsStore } from '../../stores/DeviceSettings';
 import { NotificationsInstance } from '../../stores/Notifications';
 import { IsRequestOnShow } from '../../stores/RequestsOnShow';
 
@@ -54,7 +55,9 @@ function tellEnd({ name, requestId, status, subject, advice, hasWarnings, more =
 }
 
 function takeCertificateProgress(message: ScCertificateProgressMessage): void {
-    const { requestId, status, reason = '' } = message;
+    const { requestId, networkKey, procedure, status, reason = '' } = message;
+    if (procedure === 'replaceOperational' && (status === 'waiting-for-signature' || status === 'succeeded'))
+        useDeviceSettingsStore().setAwaitsCertificate(networkKey, status !== 'succeeded');
     const name = `certificate:${requestId}`;
     // That it waits to be signed is over, also when the page that shows its end has ended it.
     if (NotificationsInstance.list.has(name)) NotificationsInstance.remove(name);

@@ -20,8 +20,8 @@ const message = (sequence: number, more: Partial<ScCertificateProgressMessage> =
     ...more,
 });
 
-async function show(history: ScCertificateProgressMessage[] = [], more: object = {}) {
-    host = FakeBridge();
+async function show(history: ScCertificateProgressMessage[] = [], more: object = {}, settings: object = {}) {
+    host = FakeBridge({ settings });
     host.answer(EventNames.EVENT_BROKER_GET_SC_CERTIFICATE_PROGRESS, () => history);
     host.answer(EventNames.EVENT_MAIN_SELECT_FILE, () => '/ca/chosen.pem');
     const cards: object[] = [];
@@ -204,4 +204,45 @@ it('makes no key pair that nobody has asked for: not after a device stayed silen
     expect(await (await open(at(3))).run({ step: 4 }, { status: 'succeeded' })).toBe(true);
     expect(await (await open(at(2))).run({ step: 4 }, { status: 'succeeded' })).toBe(false);
     expect(await (await open(at(2))).run(silent)).toBe(true);
+});
+
+it('remembers over a restart that a request waits for its certificate, until the device has that', async () => {
+    // It comes back with another address.
+    const [before, after] = [20, 21].map(host => `/IP/10.0.2.${host}:47808/0//20`) as [string, string];
+    const open = async (networkKey: string, settings = {}) => {
+        const opened = await show([], { parameterState: { networkKey } }, settings);
+        await opened.press('Replace operational certificate');
+        return { ...opened, makesKeyPair: () => opened.page.get('[role=switch]').attributes('aria-checked') === 'true' };
+    };
+    const first = await open(before);
+    await first.hear(message(1, { networkKey: before, status: 'waiting-for-signature', step: 5, csrText: 'CSR' }));
+    first.page.unmount();
+
+    const second = await open(after, host.savedSettings);
+    expect([second.makesKeyPair(), second.page.text()]).toEqual([
+        false,
+        expect.stringContaining('still waits for its certificate'),
+    ]);
+    await second.hear(message(1, { networkKey: after, step: 4 }), message(2, { networkKey: after, status: 'cancelled' }));
+    expect(second.makesKeyPair()).toBe(false);
+    second.page.unmount();
+
+    const third = await open(after, host.savedSettings);
+    const own = { networkKey: after, procedureId: 6 };
+    await third.hear(message(1, { ...own, step: 4 }), message(2, { ...own, status: 'succeeded', step: 8 }));
+    expect([third.makesKeyPair(), host.savedSettings.devices]).toEqual([true, {}]);
+
+    // Where its instance isn't known, it goes by its address.
+    const unnamed = { networkKey: '/IP/10.0.2.22:47808/0/', procedureId: 7 };
+    const fourth = await open(unnamed.networkKey);
+    await fourth.hear(message(1, { ...unnamed, status: 'waiting-for-signature', step: 5 }));
+    expect(Object.values(host.savedSettings.devices)).toEqual([{ awaitsCertificate: true }]);
+    fourth.page.unmount();
+    const fifth = await open(`${unnamed.networkKey}/22`, host.savedSettings);
+    expect(fifth.makesKeyPair()).toBe(false);
+    await fifth.hear(
+        message(1, { ...unnamed, networkKey: `${unnamed.networkKey}/22`, step: 4 }),
+        message(2, { status: 'succeeded', procedureId: 7 }),
+    );
+    expect(host.savedSettings.devices).toEqual({});
 });

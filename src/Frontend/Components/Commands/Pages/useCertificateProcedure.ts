@@ -16,6 +16,7 @@ import { useChannel } from '../../../../PageCommon/useChannel';
 import { NOT_TAKEN, SendBACnetAction } from '../../../BACnetActions/Senders';
 import { EventNames, FileDialogs, MessageChannels } from '../../../bridge';
 import { DescribeScCertificateFailure } from '../../../Common/Wording/SCCertificateFailure';
+import { useDeviceSettingsStore } from '../../../stores/DeviceSettings';
 import { useRequestsOnShow } from '../../../stores/RequestsOnShow';
 import { TellWhileInUse, type CommandPageProps } from '../PageContract';
 import { DestinationKeyOf } from './PageDestination';
@@ -37,11 +38,6 @@ const STEPS: Record<ScCertificateProcedure, readonly number[]> = {
 };
 const KEY_PAIR_STEP = 3;
 
-/**
- * Stations that an unfinished run has left with a signing request, while the window is open: a new key pair would make its
- * signature worthless.
- */
-const stationsWithRequest = reactive(new Set<string>());
 const stationOf = (key = '') => networkKeyDecoder.GetRouterNetworkKey(key) || '';
 
 const hasEnded = ({ status }: ScCertificateProgressMessage) => ['succeeded', 'failed', 'cancelled'].includes(status);
@@ -122,11 +118,14 @@ export function useCertificateProcedure(props: CommandPageProps) {
     );
 
     const destination = computed(() => DestinationKeyOf(props.parameterState));
-    const hasRequest = (key?: string) => stationsWithRequest.has(stationOf(key));
+    const deviceSettings = useDeviceSettingsStore();
+    /** A new key pair would make worthless what is signed for it. */
+    const hasRequest = (key = '') => deviceSettings.awaitsCertificate(key);
     const hasOpenRequest = computed(() => !isBusy.value && hasRequest(destination.value));
-    const presetKeyPair = () => (form.generateNewKeyPair = !hasRequest(destination.value));
+    const preset = ref(true);
+    const presetKeyPair = () => (form.generateNewKeyPair = preset.value = !hasRequest(destination.value));
     presetKeyPair();
-    TellWhileInUse(props, () => [{ ...form, generateNewKeyPair: '' }, form.generateNewKeyPair === hasRequest(destination.value)]);
+    TellWhileInUse(props, () => [{ ...form, generateNewKeyPair: '' }, form.generateNewKeyPair !== preset.value]);
     watch(destination, (key, before) => {
         form.password = ''; // it was typed for one device
         // Else the choice is the user's own.
@@ -202,10 +201,9 @@ export function useCertificateProcedure(props: CommandPageProps) {
 
     function noteRequest(): void {
         const isMade = [KEY_PAIR_STEP, KEY_PAIR_STEP + 1].some(step => run.completedSteps.includes(step));
-        if (status.value === 'succeeded') stationsWithRequest.delete(stationOf(run.networkKey));
-        else if (isMade) stationsWithRequest.add(stationOf(run.networkKey));
-        else return;
-        presetKeyPair();
+        if (run.procedure !== 'replaceOperational' || !(isMade || status.value === 'waiting-for-signature')) return;
+        deviceSettings.setAwaitsCertificate(run.networkKey, status.value !== 'succeeded');
+        if (!isBusy.value) presetKeyPair();
     }
 
     /** While the page's own start is on its way, no other run is its own. */
@@ -230,7 +228,7 @@ export function useCertificateProcedure(props: CommandPageProps) {
         if (message.status === 'running' && message.step !== undefined)
             run.completedSteps = [...new Set([...run.completedSteps, message.step])];
         if (message.status === 'failed') run.failedStep = message.step;
-        if (message.procedure === 'replaceOperational' && !isBusy.value) noteRequest();
+        if (!pendingLive) noteRequest();
         if (message.status === 'waiting-for-signature')
             Object.assign(run, {
                 csr: message.csrText || message.csrBase64 || '',
@@ -249,11 +247,11 @@ export function useCertificateProcedure(props: CommandPageProps) {
 
     async function ReplayLatestProcedure(): Promise<void> {
         const kept = await MessageChannels.invoke(EventNames.EVENT_BROKER_GET_SC_CERTIFICATE_PROGRESS).catch(() => []);
-        const held = pendingLive ?? [];
-        pendingLive = undefined;
-        const messages = [...(Array.isArray(kept) ? kept : []), ...held];
+        const messages = [...(Array.isArray(kept) ? kept : []), ...(pendingLive ?? [])];
         const last = messages.at(-1);
         if (last && !(hasEnded(last) && isOfOtherDevice(last.networkKey))) messages.forEach(ShowProgress);
+        pendingLive = undefined;
+        noteRequest();
     }
 
     useChannel(MessageChannels, EventNames.EVENT_FRONTEND_SC_CERTIFICATE_PROGRESS, message => {
