@@ -23,10 +23,11 @@ const waiters = new ProcedureReplyWaiters();
 const procedureOn = (device: StackProcedureClient) =>
     new Procedure(device, { deviceInstance: 7, chunkBytes: 1024, requestRetries: 0, onEvent() {} });
 
-const writtenOctets = (asked: Asked) =>
+const streamWrite = (asked: Asked) =>
     asked.service === 'atomicWriteFile' && 'streamAccess' in asked.request.accessMethod
-        ? asked.request.accessMethod.streamAccess.fileData.length
-        : 0;
+        ? asked.request.accessMethod.streamAccess
+        : undefined;
+const writtenOctets = (asked: Asked) => streamWrite(asked)?.fileData.length ?? 0;
 const failingAbove = (octets: number, fault: unknown) => (asked: Asked) => {
     if (writtenOctets(asked) > octets) throw fault;
 };
@@ -120,6 +121,59 @@ it.each([
         warnings: [expect.stringContaining('512 octets'), expect.stringContaining('256 octets')],
     });
     expect(held(bench)).toEqual(Scrambled(3000, 1));
+});
+
+const ERASES_FOR_MS = 20_000;
+/** Each lets the device begin, and hears of it. */
+const erasures: Record<string, (bench: ProcedureBench, begins: () => void) => DeviceDescription['before']> = {
+    'hears nothing before it takes the first write': ({ device: { traits }, client: { site } }, begins) => {
+        let isErased = false;
+        return asked => {
+            if (isErased || writtenOctets(asked) === 0) return;
+            begins();
+            isErased = traits.silent = true;
+            site.after(ERASES_FOR_MS, () => (traits.silent = false));
+            throw Breakdown.silence();
+        };
+    },
+    'hears nothing at each truncation': ({ device: { traits }, client: { site } }, begins) => {
+        return ({ service }) => {
+            if (service !== 'writeProperty') return;
+            begins();
+            traits.silent = true;
+            site.after(ERASES_FOR_MS, () => (traits.silent = false));
+        };
+    },
+    'answers late, and does so at each write to the start': ({ client: { adapter, site } }, begins) => {
+        const receive = adapter.receive.bind(adapter);
+        let endsAt = 0;
+        adapter.receive = (frame, from) => site.after(Math.max(0, endsAt - Date.now()), () => receive(frame, from));
+        return asked => {
+            if (streamWrite(asked)?.fileStartPosition !== 0) return;
+            begins();
+            endsAt = Date.now() + ERASES_FOR_MS;
+        };
+    },
+};
+
+it.each(Object.entries(erasures))('writes as much as before to a device that erases and %s', async (_, arrange) => {
+    const bench = await withFile(Scrambled(10));
+    const begins = vi.fn();
+    bench.device.traits.before = arrange(bench, begins);
+    writeFileSync(bench.path, Scrambled(3000, 1));
+    expect(await bench.run('upload', { requestRetries: 0 })).toMatchObject({ status: 'succeeded', warnings: [] });
+    expect(held(bench)).toEqual(Scrambled(3000, 1));
+    expect(begins).toHaveBeenCalledOnce();
+});
+
+it('ends an upload to a device that has gone, and writes no less to it', async () => {
+    const bench = await withFile(Scrambled(10));
+    bench.device.traits.before = asked => void (bench.device.traits.silent = writtenOctets(asked) > 0);
+    writeFileSync(bench.path, Scrambled(3000, 1));
+    const reason = expect.stringMatching(
+        /^Writing File 1 at octet 0 failed\. The device didn't answer in time\..*partly written/,
+    );
+    expect(await bench.run('upload')).toMatchObject({ status: 'failed', reason, warnings: [] });
 });
 
 it.each<[string, number, Partial<DeviceDescription>, object]>([

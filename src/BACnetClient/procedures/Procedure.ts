@@ -58,7 +58,7 @@ export interface Patience {
     goesOn?(): boolean;
     /**
      * For what a device refuses the second time, or must not do twice. Asked after each silence: "done" counts as the
-     * acknowledgement, "not done" lets the request go out again, "unknown" ends it.
+     * acknowledgement, "not done" lets the request go out again, also where the page has no retries, "unknown" ends it.
      */
     lookForEffect?(): Promise<'done' | 'not done' | 'unknown'>;
 }
@@ -131,6 +131,7 @@ export class Procedure {
         const { client, options } = this;
         const { clock } = client;
         const { busyMs = PATIENCE_MS, silentMs = this.isUnderWay ? PATIENCE_MS : 0, lookForEffect } = patience;
+        const retries = Math.max(options.requestRetries, lookForEffect ? 1 : 0);
         const goesOn = patience.goesOn ?? (() => !this.isCancelled);
         let startedAt = clock.elapsed();
         let [sentAt, silences, isExplained] = [startedAt, 0, false];
@@ -142,6 +143,11 @@ export class Procedure {
             // A link that is about to go leaves no time to ask.
             if (lookForEffect && MayHaveActed(reply) && !client.isLinkEnding) {
                 const effect = await lookForEffect();
+                // One that was busy with the request answers it before the look.
+                if (reply.kind === 'timeout' && reply.late) {
+                    reply = told = reply.late;
+                    continue;
+                }
                 if (effect === 'done') return { kind: 'simpleAck' };
                 if (effect === 'unknown' && !client.isLinkEnding) break;
             }
@@ -155,7 +161,7 @@ export class Procedure {
             const limitMs = isBusy ? busyMs : silentMs;
             const passedMs = clock.elapsed() - startedAt;
             if (passedMs >= limitMs) {
-                if (isBusy || silences > options.requestRetries) break;
+                if (isBusy || silences > retries) break;
             } else if (passedMs >= UNEXPLAINED_MS && !isExplained) {
                 isExplained = true;
                 const state = isBusy ? 'is busy' : "doesn't answer";

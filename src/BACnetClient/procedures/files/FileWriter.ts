@@ -6,6 +6,7 @@ import type { ConfirmedReply } from '../replies/ConfirmedReplies';
 import {
     DescribeReply,
     HasLeft,
+    IsAnswer,
     IsAtomicWriteFileAck,
     IsError,
     MayHaveActed,
@@ -14,6 +15,8 @@ import {
 } from '../replies/ConfirmedReplies';
 import type { FileContent, FilePlace } from './FileReader';
 import { AccessOf, FileLabel, ReadFileAccess, SizeOf } from './FileReader';
+
+const { FILE_SIZE, RECORD_COUNT } = PROPERTY;
 
 export const EncodedLength = ({ length }: Buffer): number => OctetStringTagLength(length) + length;
 
@@ -55,7 +58,7 @@ export class FileWriter {
         const { run, instance, content, size } = this;
         run.CheckCancelled();
         run.Info('files', `Writing ${FileLabel(instance, name)}, ${size} octets.`, { ...this.place, bytesDone: 0 });
-        const sizeReply = await run.ReadFileProperty(instance, PROPERTY.FILE_SIZE);
+        const sizeReply = await run.ReadFileProperty(instance, FILE_SIZE);
         if (IsError(sizeReply, 'unknownObject')) await this.create();
         else {
             const [theirs, ours] = [await ReadFileAccess(run, instance), AccessOf(content)];
@@ -90,7 +93,7 @@ export class FileWriter {
         if (Array.isArray(content)) {
             reply = await this.empty('WriteRecordCount');
             if (reply.kind === 'simpleAck') return;
-            const records = ReadNumberValue(await run.ReadFileProperty(instance, PROPERTY.RECORD_COUNT));
+            const records = ReadNumberValue(await run.ReadFileProperty(instance, RECORD_COUNT));
             isLonger = records === null || records > content.length;
         }
         if (isLonger) Stop(`Couldn't truncate File ${instance} before writing it, so old data would remain.`, reply);
@@ -100,13 +103,26 @@ export class FileWriter {
         );
     }
 
-    private empty(by: 'WriteFileSize' | 'WriteRecordCount'): Promise<ConfirmedReply> {
-        return this.run.Request(async () => {
-            const answer = await this.run.client[by](this.instance, 0);
-            if (answer.kind === 'simpleAck') this.harm = 'truncated';
-            else if (MayHaveActed(answer)) this.harm = 'perhaps truncated';
+    private async empty(by: 'WriteFileSize' | 'WriteRecordCount'): Promise<ConfirmedReply> {
+        const { run, instance, content } = this;
+        const send = async () => {
+            const answer = await run.client[by](instance, 0);
+            if (MayHaveActed(answer)) this.harm = 'perhaps truncated';
             return answer;
-        });
+        };
+        const length = Array.isArray(content) ? RECORD_COUNT : FILE_SIZE;
+        // Asked again, a device may erase again, and be silent for as long.
+        const lookForEffect = async () =>
+            ReadNumberValue(await this.waitUntilHeard(`Truncating File ${instance}`, length)) === 0 ? 'done' : 'not done';
+        const reply = await run.Request(send, { lookForEffect });
+        if (reply.kind === 'simpleAck') this.harm = 'truncated';
+        return reply;
+    }
+
+    /** A device that erases may be silent to everything. One that stays so ends the run. */
+    private async waitUntilHeard(doing: string, property: number = FILE_SIZE): Promise<ConfirmedReply> {
+        const reply = await this.run.ReadFileProperty(this.instance, property);
+        return IsAnswer(reply) ? reply : Stop(`${doing} failed.`, reply);
     }
 
     private async writeAll(): Promise<void> {
@@ -134,7 +150,7 @@ export class FileWriter {
     }
 
     private writesLess(part: FileContent, reply: ConfirmedReply): boolean {
-        const isTooLarge = ReplyTooLarge(reply) || reply.kind === 'timeout';
+        const isTooLarge = ReplyTooLarge(reply) || MayHaveActed(reply);
         return isTooLarge && canBeLess(part) && this.run.HalveChunk(octetsOf(part));
     }
 
@@ -145,8 +161,13 @@ export class FileWriter {
             if (HasLeft(answer)) this.harm = 'written';
             return answer;
         };
-        // A router drops what its other network can't carry, so silence may mean "too large" as well.
-        const patience = canBeLess(part) ? { silentMs: 0 } : {};
+        const lookForEffect = async () => {
+            await this.waitUntilHeard(`Writing File ${instance} at ${where}`);
+            // The same data in the same place does no harm, and no size tells for certain that it is there.
+            return 'not done' as const;
+        };
+        // A router drops what its other network can't carry, so silence to this alone may mean "too large".
+        const patience = { lookForEffect, ...(canBeLess(part) && { silentMs: 0 }) };
         const reply = await run.Request(send, patience);
         if (!IsError(reply, 'invalidConfigurationData')) return reply;
         run.Warn('files', `The device called the data at ${where} of File ${instance} invalid. Sending it again.`);

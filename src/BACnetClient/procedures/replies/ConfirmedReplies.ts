@@ -5,8 +5,8 @@ import type { TimeoutNotice } from '../../../Common/Records/Replies';
 /** How one confirmed request has ended. */
 export type ConfirmedReply =
     | { kind: 'simpleAck' | 'cancelled' }
-    /** `explanation` says why it wasn't the device's silence, where that is known. */
-    | { kind: 'timeout'; outcome: TimeoutNotice['outcome']; explanation?: string }
+    /** `explanation` says why it wasn't the device's silence, where that is known. `late` is the answer that has come since. */
+    | { kind: 'timeout'; outcome: TimeoutNotice['outcome']; explanation?: string; late?: ConfirmedReply }
     | { kind: 'complexAck'; ack: PacketNode }
     | { kind: 'error'; errorClass: string; errorCode: string; errorClassValue: number; errorCodeValue: number }
     | { kind: 'reject' | 'abort' | 'notSent'; reason: string };
@@ -70,6 +70,9 @@ export const HasLeft = (reply: ConfirmedReply): boolean =>
 /** Though it has not answered. */
 export const MayHaveActed = (reply: ConfirmedReply): boolean =>
     HasLeft(reply) && (reply.kind === 'timeout' || reply.kind === 'cancelled');
+
+/** Be it with a refusal. */
+export const IsAnswer = (reply: ConfirmedReply): boolean => HasLeft(reply) && !MayHaveActed(reply);
 
 /** It has done nothing of what it was asked for, and may have time soon. */
 export const IsBusy = (reply: ConfirmedReply): boolean =>

@@ -1,7 +1,10 @@
 import type { BACnetJSONPacket } from '../../../Common/Packet';
 import type { RequestData, TimeoutNotice } from '../../../Common/Records/Replies';
+import { AgedMap } from '../../requests/AgedMap';
 import type { ConfirmedReply } from './ConfirmedReplies';
 import { ToConfirmedReply } from './ConfirmedReplies';
+
+const MAX_OVERDUE = 100;
 
 const replyIdOf = (request: RequestData) => request.parameters?._meta?.procedureReplyId;
 
@@ -11,6 +14,8 @@ const replyIdOf = (request: RequestData) => request.parameters?._meta?.procedure
  */
 export class ProcedureReplyWaiters {
     private readonly waiters = new Map<string | undefined, (reply: ConfirmedReply) => void>();
+    /** Those that have timed out last: an answer may still come. */
+    private readonly overdue = new AgedMap<string | undefined, Extract<ConfirmedReply, { kind: 'timeout' }>>(MAX_OVERDUE);
     private counter = 1;
 
     NewReplyId(): string {
@@ -30,7 +35,9 @@ export class ProcedureReplyWaiters {
 
     readonly DeliverPacket = (request: RequestData, packet: BACnetJSONPacket): boolean => {
         const id = replyIdOf(request);
-        const reply = this.waiters.has(id) && ToConfirmedReply(packet);
+        const overdue = this.overdue.get(id);
+        const reply = (overdue || this.waiters.has(id)) && ToConfirmedReply(packet);
+        if (reply && overdue) overdue.late = reply;
         return reply ? this.settle(id, reply) : false;
     };
 
@@ -44,6 +51,7 @@ export class ProcedureReplyWaiters {
         this.settle(id, { kind: 'notSent', reason: reason || "The request wasn't sent." });
 
     private settle(id: string | undefined, reply: ConfirmedReply): boolean {
+        if (reply.kind === 'timeout' && this.waiters.has(id)) this.overdue.set(id, reply);
         this.waiters.get(id)?.(reply);
         return this.waiters.delete(id);
     }
