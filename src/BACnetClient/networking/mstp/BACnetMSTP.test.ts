@@ -56,7 +56,7 @@ function create({ code = 0, known = status as object, isFree = true } = {}) {
         turnsChanged: vi.fn(),
         connectRefused: vi.fn(),
     };
-    const serialPortService = { listPorts: async () => [{ path: '/dev/ttyUSB0' }] };
+    const serialPortService = { listPorts: async () => [{ path: '/dev/ttyUSB0' }, { path: '/dev/ttyUSB2' }] };
     const link = new CBACnetMSTP({ messenger, thread, serialPortService });
     link.ReportTo(reports);
     const told = () => messenger.SendBACnetMessageQueue.mock.calls.map(([{ parameters }]) => parameters.parameters.message);
@@ -170,7 +170,10 @@ it.each<[string, (counters: Counters, second: number) => [hasToken: number, isAl
     expect(told()).toHaveLength(problems.length);
 });
 
-it('warns again after a new connect while nobody is heard, and not before a request has shown it', async () => {
+it.each([
+    ['been warned', 1],
+    ['lost its cable just now', 0],
+])('warns after a new connect that nobody is heard, once a request has shown it: one that has %s', async (_, warnings) => {
     const known = { stats: { recvFrames: 9 }, runningVariables: { hasToken: 1, SoleMaster: 0 } };
     const { link, told, listener } = create({ known });
     const ask = () => {
@@ -180,16 +183,22 @@ it('warns again after a new connect while nobody is heard, and not before a requ
     await link.Connect({ ...block });
     known.runningVariables.SoleMaster = 1;
     vi.advanceTimersByTime(5000);
-    ask();
-    expect(told()).toEqual([expect.stringContaining('No other station is heard')]);
+    if (warnings > 0) ask();
+    expect(told()).toEqual(Array(warnings).fill(expect.stringContaining('No other station is heard')));
     await link.Connect({ ...block });
     vi.advanceTimersByTime(5000);
-    expect([told().length, link.HearsNobody()]).toEqual([1, false]);
+    expect([told().length, link.HearsNobody()]).toEqual([warnings, false]);
     ask();
-    expect([told().length, link.HearsNobody()]).toEqual([2, true]);
+    expect([told().length, link.HearsNobody()]).toEqual([warnings + 1, true]);
     known.runningVariables.SoleMaster = 0;
     await link.Connect({ ...block });
     expect(told().at(-1)).toContain('heard on the trunk again');
+
+    // On another trunk there may be subordinates only.
+    known.runningVariables.SoleMaster = 1;
+    await link.Connect({ ...block, port: '/dev/ttyUSB2' });
+    ask();
+    expect(link.HearsNobody()).toBe(false);
 });
 
 it('says which address is taken when that shows after the connect, and records how', async () => {

@@ -59,6 +59,8 @@ export class CBACnetMSTP implements NetworkAdapterContract {
     private ownAddress?: Uint8Array;
     private reports?: AdapterReports;
     private watch = new TrunkWatch();
+    /** Whose trunk that is. */
+    private port?: unknown;
     /** What the user has been told of. */
     private trouble?: Trouble;
     /** No other station is heard: the cable isn't plugged in, or the others are off. */
@@ -112,7 +114,8 @@ export class CBACnetMSTP implements NetworkAdapterContract {
         this.mstpPcapRecorder.configure({ enabled: isConnected && enabled, filePath: appPaths.PATH_SESSION_MSTP_PCAP_FILE });
         if (!isConnected) return false;
         this.ownAddress = Uint8Array.of(Number(block.MSTPAddress));
-        this.watch = new TrunkWatch(this.HearsNobody());
+        this.watch = new TrunkWatch(this.port === block.port && this.watch.hasMetManagers);
+        this.port = block.port;
         this.timers.add(setInterval(() => this.MSTPMaintenance(), MAINTENANCE_INTERVAL_MS));
         if (enabled) this.timers.add(setInterval(() => this.DrainRawMstpFramesToPcap(), DRAIN_INTERVAL_MS));
         this.MSTPMaintenance(true);

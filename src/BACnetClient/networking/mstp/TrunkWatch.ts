@@ -35,8 +35,8 @@ export class TrunkWatch {
     /** The first request since we are alone. */
     private askedAt = Infinity;
 
-    /** A connect doesn't make one forget that there were others. */
-    constructor(private hasMetManagers = false) {}
+    /** A connect to the same trunk doesn't make one forget that there were others. */
+    constructor(public hasMetManagers = false) {}
 
     /** A request has left. */
     noteRequest(): void {
