@@ -14,6 +14,8 @@ interface Adapter {
     missed: number;
     /** Another device was heard meanwhile: the network in use lies behind another adapter. */
     isNeedless: boolean;
+    /** Also before all were away: the user does without it, and is told of it no more. */
+    wasNeedless: boolean;
 }
 
 const isMissedLate = ({ missed, isNeedless, seenAt }: Adapter) => missed > 0 && !isNeedless && isLate(seenAt);
@@ -48,9 +50,11 @@ export class Absence {
             if (present.includes(name)) continue;
             // What came before the first look that misses it may have come through this very one.
             adapter.isNeedless = !this.isComplete && (adapter.isNeedless || (isHeard && adapter.missed > 0));
+            adapter.wasNeedless ||= adapter.isNeedless;
             adapter.missed++;
         }
-        for (const name of present) this.adapters.set(name, { seenAt: uptime(), missed: 0, isNeedless: false });
+        for (const name of present)
+            this.adapters.set(name, { seenAt: uptime(), missed: 0, isNeedless: false, wasNeedless: false });
         if (!this.isComplete) this.seenAt = uptime();
         if (isBackLate || (this.isLong && !wasLong)) this.mayBeElsewhere();
     }
@@ -60,11 +64,11 @@ export class Absence {
         return (this.isComplete && isLate(this.seenAt)) || [...this.adapters.values()].some(isMissedLate);
     }
 
-    /** Of those that may lead to the network in use. One that went before the first look has no name here. */
+    /** Without those that others were heard without. One that went before the first look has no name here. */
     Missing(): string[] {
         if (this.isComplete && this.adapters.size === 0) return ['of this computer'];
-        return [...this.adapters].flatMap(([name, { missed, isNeedless }]) =>
-            missed >= LOOKS_UNTIL_SURE && !isNeedless ? name : [],
+        return [...this.adapters].flatMap(([name, { missed, wasNeedless }]) =>
+            missed >= LOOKS_UNTIL_SURE && !wasNeedless ? name : [],
         );
     }
 }

@@ -380,6 +380,22 @@ describe('bound to all adapters', () => {
         ]);
     });
 
+    it('names no adapter again without which others were heard, until it has been back', () => {
+        const { subnets, listener, run, hear } = watchAll();
+        const named = () => /adapter (.*) has lost/.exec(String(listener.away.mock.lastCall))?.[1];
+        const unplug = (name: string) => (subnets.delete(name), run(5), named());
+        hear();
+        const first = unplug('wlan0');
+        hear();
+        expect([first, named(), unplug('eth0')]).toEqual(['wlan0', undefined, 'eth0']);
+        subnets.set('eth0', CABLE);
+        run(5);
+        const whileBack = named();
+        subnets.set('wlan0', WIFI);
+        run(5);
+        expect([whileBack, unplug('wlan0')]).toEqual([undefined, 'wlan0']);
+    });
+
     it('speaks where nobody gives out addresses, as on a cable to a single controller, and is back once that is heard', () => {
         const { subnets, listener, run, hear, watch } = watchAll();
         hear();
