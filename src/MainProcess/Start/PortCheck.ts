@@ -53,7 +53,7 @@ export async function CheckBacnetIpPortAtStartup(
             'Quorvane BACnet Brindor can still start, but it will not be able to discover BACnet devices on the network ' +
             'until you close the other application.',
         'Common culprits: another BACnet client, BACnet stack simulator, or building-automation tool running in the background.',
-        'Another UDP port on the Connect page is no way out: broadcasts go to that port too, so a scan finds no device that uses this one.',
+        'Another UDP port on the Connect page is no way out unless you then register with a BBMD: broadcasts go to that port too, so a scan finds no device that uses this one.',
     ].join('\n\n');
     try {
         await askMessage(dialogs, { kind: 'warning', title: 'BACnet/IP port already in use', text, buttons: ['Continue'] });

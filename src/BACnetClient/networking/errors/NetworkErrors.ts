@@ -24,7 +24,7 @@ export class BacnetIpPortInUse extends Error {
     constructor(port: number, address: string | null) {
         const label = address ? `${address}:${port}` : `port ${port}`;
         super(
-            `${PORT_CONFLICT}: ${label} is already in use by another application. Close that application first, then connect again. Another UDP port is no way out: broadcasts go to that port too, so a scan finds no device that uses this one.`,
+            `${PORT_CONFLICT}: ${label} is already in use by another application. Close that application first, then connect again. Another UDP port is no way out unless you then register with a BBMD: broadcasts go to that port too, so a scan finds no device that uses this one.`,
         );
     }
 }
