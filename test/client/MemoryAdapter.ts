@@ -16,7 +16,7 @@ export class MemoryAdapter implements NetworkAdapterContract {
 
     constructor(
         private readonly wire: MemoryWire,
-        private readonly address: string,
+        private address: string,
     ) {}
 
     ReportTo = (reports: AdapterReports) => void (this.reports = reports);
@@ -24,6 +24,7 @@ export class MemoryAdapter implements NetworkAdapterContract {
     GetGap = () => this.gap;
     LookForReturn?: () => void;
     GetOwnConnectionString = () => (this.outlet && GetConnectionBuffer(0, this.address)) || null;
+    GetOwnHosts = () => [this.address.split(':')[0]!];
     IsOwnConnectionString = (octets: Uint8Array) => this.DescribeConnectionString(octets) === this.address;
     DescribeConnectionString = (octets: Uint8Array) => ConnectionBufferToConnectionString(0, octets);
 
@@ -35,6 +36,13 @@ export class MemoryAdapter implements NetworkAdapterContract {
     async Disconnect(): Promise<void> {
         this.outlet?.close();
         this.outlet = undefined;
+    }
+
+    /** This computer has another address, and nobody listens at its old one. */
+    async moveTo(address: string): Promise<void> {
+        await this.Disconnect();
+        this.address = address;
+        await this.Connect();
     }
 
     /** The network is away for as long as `passes` takes, which is told when that may be too long. */

@@ -199,6 +199,31 @@ it('counts the notifications of a device apart from those of another with its in
     expect(list().map(({ notifications }) => notifications)).toEqual([2, 4]);
 });
 
+it('renews at once what devices still send to an address that this computer no longer has, until each has answered', async () => {
+    const { client, device, list, subscribe, keepAlive } = await start();
+    await subscribe({ lifetime: 3600 });
+    await subscribe({ lifetime: 3600, subscriberProcessIdentifier: 2 });
+    keepAlive();
+    const notified = () => list().map(({ notifications }) => notifications);
+    const change = async () => {
+        device.object('analog-input 1').set('present-value', client.site.asked('subscribeCov').length);
+        await client.run(300);
+    };
+    device.traits.silent = true;
+    client.site.forget();
+    await client.adapter.moveTo('10.47.0.3:47808');
+    await client.run(20_000);
+    expect(list()).toMatchObject([{ status: 'expired', autoRenew: true }, { status: 'active' }]);
+    device.traits.silent = false;
+    await client.run(10_000);
+    const before = notified();
+    await change();
+    expect([list()[0], notified()]).toMatchObject([{ status: 'active', renewals: 1 }, [before[0]! + 1, before[1]]]);
+    client.site.forget();
+    await client.run(600_000);
+    expect(client.site.asked('subscribeCov')).toEqual([]);
+});
+
 it('sends its list a few times a second under a flood of notifications', async () => {
     const { client, device, list, subscribe } = await start();
     await subscribe();

@@ -16,9 +16,11 @@ export interface ClientCore {
     helpers: BACnetHelpers;
 }
 
-/** What the actions ask of the BACnet/IP adapter. */
+/** What the actions and subscriptions ask of the BACnet/IP adapter. */
 export interface IpLink {
     IsConnected(): boolean;
+    /** This computer's addresses, as far as others can see them. */
+    GetOwnHosts?(): string[];
     /** Whether every node of a subnet of ours hears what is sent there. */
     IsBroadcastHost?(host: string): boolean;
     /** Why the last broadcast reaches nobody; empty once it has gone out. */

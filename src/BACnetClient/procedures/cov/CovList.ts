@@ -46,6 +46,8 @@ export class CovList {
     readonly entries = new Map<string, CovSubscription>();
     /** What the device has agreed to. That stays in force when a later subscribe fails. */
     private readonly agreed = new WeakMap<CovSubscription, CovTerms>();
+    /** Those of this computer when the device agreed: it goes on notifying one of them. */
+    private readonly addresses = new WeakMap<CovSubscription, readonly string[]>();
     /** When their lifetimes are over, by the elapsed clock. */
     private readonly ends = new WeakMap<CovSubscription, number>();
     /** Until when their devices are not asked again, by the elapsed clock. */
@@ -60,6 +62,7 @@ export class CovList {
             /** This device reports from the address of the one that the subscription names. */
             replaced(entry: CovSubscription, device: number): void;
         },
+        private readonly ownAddresses: () => readonly string[],
     ) {}
 
     readonly RecordCovTaskOutcome = (task: Task, { ok, reason }: SendOutcome): void => {
@@ -158,6 +161,12 @@ export class CovList {
         return late.length > 0;
     }
 
+    /** Whose notifications may go to an address that this computer no longer has. */
+    Astray(): CovSubscription[] {
+        const present = this.ownAddresses();
+        return [...this.entries.values()].filter(entry => this.addresses.get(entry)?.some(address => !present.includes(address)));
+    }
+
     /** Its device was too busy for it just now. */
     IsPaused = (entry: CovSubscription): boolean => this.clock.elapsed() < (this.pauses.get(entry) ?? 0);
 
@@ -182,6 +191,7 @@ export class CovList {
         const isRenewal = purpose === 'renewal';
         this.pauses.delete(entry);
         this.agreed.set(entry, terms);
+        this.addresses.set(entry, this.ownAddresses());
         this.ends.set(entry, this.clock.elapsed() + terms.lifetime * 1000);
         return {
             ...terms,

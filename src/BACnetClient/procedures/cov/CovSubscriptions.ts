@@ -44,7 +44,8 @@ export function CreateCovSubscriptions(
     { clock, messenger }: Pick<ClientCore, 'clock' | 'messenger'>,
     context: GetContext,
 ): CovSubscriptionList {
-    const list = new CovList(clock, { changed: Publish, counted: PublishSoon, replaced: EndReplaced });
+    const tell = { changed: Publish, counted: PublishSoon, replaced: EndReplaced };
+    const list = new CovList(clock, tell, () => context().ipLink?.GetOwnHosts?.() ?? []);
     const all = () => [...list.entries.values()];
     let timer: NodeJS.Timeout | undefined;
     let publishing: NodeJS.Timeout | undefined;
@@ -94,7 +95,11 @@ export function CreateCovSubscriptions(
         const over = all().filter(entry => entry.status === 'active' && list.TimeLeft(entry) <= 0);
         for (const entry of over)
             list.Expire(entry, `Its lifetime ran out.${entry.detail.startsWith(NOT_RENEWED) ? ` ${entry.detail}` : ''}`);
-        if (hasMoved || over.length > 0) Publish();
+        const astray = list
+            .Astray()
+            .filter(entry => entry.status === 'active' && IsRenewed(entry) && !entry.renewing && !isWithoutLink(entry));
+        for (const entry of astray) list.Expire(entry, "This computer's address has changed.");
+        if (hasMoved || over.length + astray.length > 0) Publish();
         for (const entry of all())
             if (isRenewalDue(entry, list.TimeLeft(entry)) && !list.IsPaused(entry) && !isWithoutLink(entry)) SendRenewal(entry);
     }
