@@ -199,7 +199,7 @@ it('counts the notifications of a device apart from those of another with its in
     expect(list().map(({ notifications }) => notifications)).toEqual([2, 4]);
 });
 
-it('renews at once what devices still send to an address that this computer no longer has, until each has answered', async () => {
+it('renews at once when this computer has another address, until the device has answered', async () => {
     const { client, device, list, subscribe, keepAlive } = await start();
     await subscribe({ lifetime: 3600 });
     await subscribe({ lifetime: 3600, subscriberProcessIdentifier: 2 });
@@ -209,8 +209,14 @@ it('renews at once what devices still send to an address that this computer no l
         device.object('analog-input 1').set('present-value', client.site.asked('subscribeCov').length);
         await client.run(300);
     };
-    device.traits.silent = true;
     client.site.forget();
+    const { GetOwnHosts } = client.adapter;
+    client.adapter.GetOwnHosts = () => ['0.0.0.0', '127.0.0.1'];
+    await client.run(10_000);
+    client.adapter.GetOwnHosts = GetOwnHosts;
+    expect(client.site.asked('subscribeCov')).toEqual([]);
+
+    device.traits.silent = true;
     await client.adapter.moveTo('10.47.0.3:47808');
     await client.run(20_000);
     expect(list()).toMatchObject([{ status: 'expired', autoRenew: true }, { status: 'active' }]);

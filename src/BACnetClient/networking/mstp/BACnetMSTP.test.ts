@@ -171,9 +171,9 @@ it.each<[string, (counters: Counters, second: number) => [hasToken: number, isAl
 });
 
 it.each([
-    ['been warned', 1],
-    ['lost its cable just now', 0],
-])('warns after a new connect that nobody is heard, once a request has shown it: one that has %s', async (_, warnings) => {
+    ['had been warned before', 1],
+    ['has only just lost its cable', 0],
+])('warns after a new connect that nobody is heard, once a request has shown it, one who %s', async (_, warnings) => {
     const known = { stats: { recvFrames: 9 }, runningVariables: { hasToken: 1, SoleMaster: 0 } };
     const { link, told, listener } = create({ known });
     const ask = () => {

@@ -161,10 +161,11 @@ export class CovList {
         return late.length > 0;
     }
 
-    /** Whose notifications may go to an address that this computer no longer has. */
+    /** Their devices may notify an address that this computer no longer has. While it has none, that one may come back. */
     Astray(): CovSubscription[] {
         const present = this.ownAddresses();
-        return [...this.entries.values()].filter(entry => this.addresses.get(entry)?.some(address => !present.includes(address)));
+        const isGone = (address: string) => present.length > 0 && !present.includes(address);
+        return [...this.entries.values()].filter(entry => this.addresses.get(entry)?.some(isGone));
     }
 
     /** Its device was too busy for it just now. */

@@ -8,6 +8,7 @@ import { type SendOutcome, type TaskMeta } from '../../../Common/Tasks';
 import { isRecord } from '../../../Common/Unknown';
 import type { ClientCore, CovSubscriptionList } from '../../contracts';
 import { SendNotification } from '../../networking/errors/ConnectionNotices';
+import { ANY_ADDRESS, isLoopback } from '../../networking/ip/LocalAddresses';
 import { IsOnNetworks } from '../OnNetworks';
 import type { GetContext } from '../SendNow';
 import { SendNow } from '../SendNow';
@@ -31,6 +32,8 @@ const RENEWED: readonly CovSubscriptionStatus[] = ['active', 'expired', 'noReply
 
 const RenewLeadMs = (lifetime: number) => Math.min(MAX_RENEW_LEAD_S, Math.max(MIN_RENEW_LEAD_S, lifetime / 4)) * 1000;
 
+const IsOnNetwork = (host: string) => host !== ANY_ADDRESS && !isLoopback(host);
+
 const IsRenewed = ({ autoRenew }: CovSubscription) => autoRenew;
 
 function isRenewalDue({ autoRenew, renewing, status, lifetime }: CovSubscription, timeLeft: number): boolean {
@@ -45,7 +48,7 @@ export function CreateCovSubscriptions(
     context: GetContext,
 ): CovSubscriptionList {
     const tell = { changed: Publish, counted: PublishSoon, replaced: EndReplaced };
-    const list = new CovList(clock, tell, () => context().ipLink?.GetOwnHosts?.() ?? []);
+    const list = new CovList(clock, tell, () => context().ipLink?.GetOwnHosts?.().filter(IsOnNetwork) ?? []);
     const all = () => [...list.entries.values()];
     let timer: NodeJS.Timeout | undefined;
     let publishing: NodeJS.Timeout | undefined;

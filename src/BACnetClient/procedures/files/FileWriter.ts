@@ -103,20 +103,23 @@ export class FileWriter {
         );
     }
 
-    private async empty(by: 'WriteFileSize' | 'WriteRecordCount'): Promise<ConfirmedReply> {
+    private empty(by: 'WriteFileSize' | 'WriteRecordCount'): Promise<ConfirmedReply> {
         const { run, instance, content } = this;
         const send = async () => {
             const answer = await run.client[by](instance, 0);
-            if (MayHaveActed(answer)) this.harm = 'perhaps truncated';
+            if (answer.kind === 'simpleAck') this.harm = 'truncated';
+            else if (MayHaveActed(answer)) this.harm = 'perhaps truncated';
             return answer;
         };
         const length = Array.isArray(content) ? RECORD_COUNT : FILE_SIZE;
         // Asked again, a device may erase again, and be silent for as long.
-        const lookForEffect = async () =>
-            ReadNumberValue(await this.waitUntilHeard(`Truncating File ${instance}`, length)) === 0 ? 'done' : 'not done';
-        const reply = await run.Request(send, { lookForEffect });
-        if (reply.kind === 'simpleAck') this.harm = 'truncated';
-        return reply;
+        const lookForEffect = async () => {
+            const left = await this.waitUntilHeard(`Truncating File ${instance}`, length);
+            if (ReadNumberValue(left) !== 0) return 'not done';
+            this.harm = 'truncated';
+            return 'done';
+        };
+        return run.Request(send, { lookForEffect });
     }
 
     /** A device that erases may be silent to everything. One that stays so ends the run. */
