@@ -177,6 +177,30 @@ it('what the page has sent itself counts as known, however it was typed', async 
     expect(holds()).toEqual(changed);
 });
 
+it("a week into which somebody else's change was merged by hand is sent, and one that lacks a part of it is not", async () => {
+    const { played, set, send, holds } = await open('schedule 1', 'weekly-schedule', week(at(8, 21), at(18, 16)));
+    const isSent = async (...rows: [time: string, value: string][]) => {
+        const before = holds();
+        set({ timeValues: rows.map(([time, value]) => row(time, value)) });
+        const { changes } = await send();
+        if (changes) expect(holds()).toEqual(before);
+        return !changes;
+    };
+    played.set('weekly-schedule', week(at(7, 21), at(12, 19), at(18, 16)));
+    expect(await isSent(['08:00', '21'], ['18:00', '15'])).toBe(false);
+    expect(await isSent(['08:00', '21'], ['18:00', '15']), 'what was held back has made nothing known').toBe(false);
+    expect(await isSent(['07:00', '21'], ['18:00', '15'])).toBe(false);
+    expect(await isSent(['07:00', '21'], ['08:00', '21'], ['12:00', '19'], ['18:00', '15']), 'what has gone').toBe(false);
+    expect(await isSent(['07:00', '21'], ['12:00', '19'], ['18:00', '15'])).toBe(true);
+
+    // From here on it is what the page has written that counts.
+    played.set('weekly-schedule', week(at(7, 21), at(12, 19), at(18, 15), at(22, 14)));
+    expect(await isSent(['07:00', '21'], ['18:00', '15'])).toBe(false);
+    expect(await isSent(['07:00', '21'], ['18:00', '15'], ['22:00', '14'])).toBe(true);
+    played.set('weekly-schedule', week(at(7, 21), at(18, 15)));
+    expect(await isSent(['07:00', '20'], ['18:00', '15']), 'only removed there').toBe(false);
+});
+
 it("what a device has made of the page's value is no change of somebody else's", async () => {
     const { site, played, set, send, sendAgain, holds } = await open('calendar 1', 'date-list', [dayOf(12, 25)]);
     // It keeps no weekday.

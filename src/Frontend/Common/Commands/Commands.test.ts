@@ -10,6 +10,15 @@ const build = (name: string, form: CommandForm = {}) =>
         localDeviceInstances: [4001, 1001],
     });
 
+const NO_DAY = 'The last day is before the first, so this holds on no day.';
+const ALL_DATES = 'This replaces all dates of the Calendar. To add one, use Add List Element.';
+const backwards = { startDate: '2026-12-24', endDate: '2026-01-06' };
+const night = { fromTime: '22:00', toTime: '06:00' };
+const added = (elementShape: 'destination' | 'calendarEntry', row: CommandForm): CommandForm => ({
+    elementShape,
+    [Commands.LIST_ELEMENT_KEYS[elementShape]]: [{}, row],
+});
+
 afterEach(() => void vi.useRealTimers());
 
 describe('the catalogue', () => {
@@ -79,9 +88,43 @@ describe('the catalogue', () => {
         ],
         ['SendWriteExceptionSchedule', {}, 'This replaces the exception that has this number.'],
         ['SendWriteExceptionSchedule', { enlargeArray: true }, ''],
+        ['SendWriteExceptionSchedule', { enlargeArray: true, periodKind: 'date', ...backwards }, ''],
+        ['SendWriteExceptionSchedule', { enlargeArray: true, periodKind: 'dateRange', ...backwards }, NO_DAY],
+        ['SendWriteDateList', { entries: [{ kind: 'dateRange', ...backwards }] }, `${ALL_DATES} Row 1: ${NO_DAY}`],
+        ['SendAddListElement', added('calendarEntry', { kind: 'dateRange', ...backwards }), `Row 2: ${NO_DAY}`],
+        ['SendAddListElement', { ...added('destination', night), elementShape: 'unsigned' }, ''],
+        ['SendAddListElement', added('destination', night), expect.stringMatching(/^Row 2: .* two rows: one until 23:59:59.99/)],
+        [
+            'SendAddListElement',
+            added('destination', { ...night, toTime: '00:00' }),
+            expect.stringMatching(/^Row 2: .* ends at 23/),
+        ],
+        ['SendAddListElement', added('destination', { fromTime: '22:00', toTime: '*:*:*.*' }), ''],
+        ['SendAddListElement', added('destination', { fromTime: '06:00:00.00', toTime: '06:00:00.*' }), ''],
     ])('warns on %s with %j', (name, form, warning) => {
         const { sendWarning } = GetBACnetCommandDefinition(name)!;
-        expect(typeof sendWarning === 'function' && sendWarning(form)).toBe(warning);
+        expect(typeof sendWarning === 'function' && sendWarning(form)).toEqual(warning);
+    });
+
+    it.each([
+        ['2026-12-24', '2026-12-24', false],
+        ['2026-12-24', '2026-01-06', true],
+        ['2026-12-24', '*-*-*', false],
+        ['*-*-*', '2026-01-06', false],
+        ['*-12-24', '*-01-06', false],
+        ['2026-12-24', '*-01-06', false],
+        ['2026-*-*', '2026-01-06', false],
+        ['2027-*-*', '2026-*-*', true],
+        ['2026-13-01', '2026-01-06', false],
+        ['2026-14-01', '2026-01-06', true],
+        ['2026-02-32', '2026-02-28', false],
+        ['2026-02-32', '2026-02-27', true],
+        ['2026-02-01', '2026-02-32', false],
+        ['2026-02-30', '2026-01-01', false],
+        ['', '2026-01-06', false],
+    ])('warns of a period from %j to %j: %s', (startDate, endDate, isWarned) => {
+        const { sendWarning } = GetBACnetCommandDefinition('SendWriteEffectivePeriod')!;
+        expect(typeof sendWarning === 'function' && sendWarning({ startDate, endDate })).toBe(isWarned ? NO_DAY : '');
     });
 });
 

@@ -1,6 +1,7 @@
 import { flushPromises, mount } from '@vue/test-utils';
 import { createPinia, setActivePinia } from 'pinia';
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import { any, PropertyValue } from '../../../../test/Packets';
 import type { ProcedureProgressMessage } from '../../../Common/Records/Procedures';
 import { KitSideNav, type KitMenu } from '../../../PageCommon/Kit';
 import { EventNames, logger, MessageChannels } from '../../bridge';
@@ -13,6 +14,7 @@ import { useDeviceSettingsStore } from '../../stores/DeviceSettings';
 import { deviceTree } from '../../stores/DeviceTreeDatabase';
 import { DialogState } from '../../stores/DialogState';
 import { NotificationsInstance } from '../../stores/Notifications';
+import { propertyMap } from '../../stores/PropertyMap';
 import { IsRequestOnShow } from '../../stores/RequestsOnShow';
 import DialogHost from '../Dialogs/DialogState.vue';
 import { DeclareCommandsDialog } from '.';
@@ -319,13 +321,13 @@ it('goes on with a new exception that takes several requests when it is left aft
     ]);
 });
 
-it('tells of changed rows of a schedule that would go with the window, until they are written', async () => {
+/** With the question that closing it would ask. */
+function OpenAsDialog(commandName: string, parameterOverrides: CommandForm, path = DEVICE) {
     const host = FakeBridge();
     DeclareCommandsDialog();
     const dialogState = new DialogState(logger);
-    const read = { objectInstance: 1, timeValues: [{ day: 1, time: '08:00:00.00', dataType: 4, value: '21.0' }] };
-    const options = { context: BuildCommandCatalogContext(DEVICE), parameterOverrides: AsRead(read) };
-    dialogState.SetupAndOpenDialog('', 'BACnetCommandCatalog', { commandName: 'SendWriteWeeklySchedule', ...options });
+    const options = { commandName, context: BuildCommandCatalogContext(path), parameterOverrides };
+    dialogState.SetupAndOpenDialog('', 'BACnetCommandCatalog', options);
     const window = mount(DialogHost, { props: { dialogState } });
     onTestFinished(() => window.unmount());
     const press = (text: string) =>
@@ -340,6 +342,14 @@ it('tells of changed rows of a schedule that would go with the window, until the
         dialogState.Answer(false);
         return text;
     };
+    return { host, window, press, tasks, question };
+}
+
+it('tells of changed rows of a schedule that would go with the window, until they are written', async () => {
+    const { host, window, press, tasks, question } = OpenAsDialog(
+        'SendWriteWeeklySchedule',
+        AsRead({ objectInstance: 1, timeValues: [{ day: 1, time: '08:00:00.00', dataType: 4, value: '21.0' }] }),
+    );
     expect(question()).toBeUndefined();
     await window.get('[data-cell=value] input').setValue('19');
     expect(question()).toBe('Write Weekly Schedule holds changed rows that were not written.');
@@ -365,6 +375,47 @@ it('tells of changed rows of a schedule that would go with the window, until the
     expect(question()).toContain('Write Weekly Schedule');
     await press('Send all the same');
     expect([tasks()[1]?.action, question()]).toEqual(['bacnetClient:SendWritePropertyConstructed', undefined]);
+});
+
+it('tells of dates that were typed to be added, and not of the times that a schedule of another datatype begins with', async () => {
+    const schedule = `${DEVICE}/17/1`;
+    propertyMap.Ensure(schedule)[174] = { PropertyValue: PropertyValue('schedule', 'schedule-default', any(9, 0)) } as never;
+    const untouched = OpenAsDialog('SendWriteExceptionSchedule', AsRead({ objectInstance: 1, enlargeArray: true }), schedule);
+    expect(untouched.question()).toBeUndefined();
+
+    const { window, press, question } = OpenAsDialog('SendAddListElement', {
+        ...{ objectType: 6, objectInstance: 1, propertyIdentifier: 23, elementShape: 'calendarEntry' },
+        calendarElements: [{ kind: 'date', date: '' }],
+    });
+    expect(question()).toBeUndefined();
+    await window.get('[data-cell=date] input').setValue('2026-12-24');
+    expect(question()).toContain('Add List Element');
+    await press('Send request');
+    expect(question()).toBeUndefined();
+});
+
+it('says that what was added before stays, once the form is for something else on the same list', async () => {
+    const { window, press, host, tasks } = Open('SendAddListElement', {
+        ...{ objectType: 6, objectInstance: 1, propertyIdentifier: 23, elementShape: 'calendarEntry' },
+        calendarElements: [{ kind: 'date', date: '2026-12-24' }],
+    });
+    const type = (field: string, text: string) => window.get(`${field} input`).setValue(text);
+    const isSaid = () => window.get('.send-bar').text().includes('What you added before stays');
+    const [date, instance] = ['[data-cell=date]', '[data-field=objectInstance]'];
+    const said = [isSaid()];
+    await press('Send request');
+    said.push(isSaid());
+    await type(date, '2026-12-25');
+    said.push(isSaid());
+    await type(instance, '2');
+    said.push(isSaid());
+    await type(instance, '1');
+    said.push(isSaid());
+    const [{ action, parameters } = expect.fail()] = tasks();
+    const result = { requestId: parameters._meta!.requestId!, action, ok: false, outcome: 'notSent', timeStamp: '' } as const;
+    host.deliver(EventNames.EVENT_FRONTEND_COMMAND_RESULT, result);
+    await flushPromises();
+    expect([...said, isSaid()]).toEqual([false, false, true, false, true, false]);
 });
 
 it("lets a send stand when the activity log can't take it", async () => {

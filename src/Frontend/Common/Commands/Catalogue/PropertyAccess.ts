@@ -7,6 +7,7 @@ import { LIST_ELEMENT_KEYS } from '../Payload/Lists';
 import * as B from './Blocks';
 import * as F from './Fields';
 import { Category, confirmed, constructedWrite, target, type More } from './Pages';
+import { OfFirstRow, WarnOfCalendarEntry, WarnOfTimes } from './Periods';
 import { SHARED } from './Shared';
 
 /** The index into a Timer's State_Change_Values, which has no element for transition 0. */
@@ -172,12 +173,18 @@ export const sections = F.DefineSections({
     ],
 });
 
-function checkTransitions({ elementShape, destinationElements }: Readonly<CommandForm>): string {
-    if (elementShape !== 'destination' || !Array.isArray(destinationElements)) return '';
-    const deaf = (destinationElements as CommandForm[]).findIndex(
-        row => !Object.keys(TRANSITIONS).some(key => IsChecked(row[key])),
-    );
-    return deaf < 0 ? '' : `Row ${deaf + 1}: tick at least one transition, or the recipient is told nothing.`;
+const checkTransitions = ({ elementShape, destinationElements }: Readonly<CommandForm>): string =>
+    elementShape === 'destination'
+        ? OfFirstRow(destinationElements, row =>
+              Object.keys(TRANSITIONS).some(key => IsChecked(row[key]))
+                  ? ''
+                  : 'tick at least one transition, or the recipient is told nothing.',
+          )
+        : '';
+
+function warnOfAdded({ elementShape, destinationElements, calendarElements }: Readonly<CommandForm>): string {
+    if (elementShape === 'destination') return OfFirstRow(destinationElements, WarnOfTimes);
+    return elementShape === 'calendarEntry' ? OfFirstRow(calendarElements, WarnOfCalendarEntry) : '';
 }
 
 /** One reference, sent as the whole property, would be all that stays of several. */
@@ -230,7 +237,7 @@ export const pages = Category(COMMAND_CATEGORIES.PROPERTY, [
         ['SendAddListElement', 'Add List Element', 'AddListElement'],
         'Adds to a list, such as the recipients of alarms, and leaves the rest of it alone.',
         [...ofProperty, sections.LIST_ELEMENTS],
-        listPage,
+        { ...listPage, sendWarning: warnOfAdded },
     ),
     confirmed(
         ['SendRemoveListElement', 'Remove List Element', 'RemoveListElement'],

@@ -1,10 +1,12 @@
 import { BOUNDS, MAX_UINT32 } from '../../../../Common/taskParameters';
 import { WEEKDAY_NAMES } from '../../../../Common/BACnetDateFormat';
 import { COMMAND_CATEGORIES, type FieldOverrides } from '../Definitions';
+import { Join } from '../../Wording/Words';
 import { IsChecked } from '../Conditions';
 import * as B from './Blocks';
 import * as F from './Fields';
 import { Category, constructedWrite, target, type More } from './Pages';
+import { OfFirstRow, WarnOfCalendarEntry, WarnOfDates } from './Periods';
 
 const timeValue = [F.timePattern('time', 'Time', F.preset('08:00')), ...B.ValueFields()];
 const workingDay = [
@@ -68,6 +70,8 @@ const ofSchedule = (propertyIdentifier: number, name: string, overrides: FieldOv
     ...target(17, propertyIdentifier),
     fieldOverrides: { ...B.LockedWriteTarget('Schedule', name), ...overrides },
 });
+const REPLACES_EXCEPTION = 'This replaces the exception that has this number.';
+const REPLACES_DATES = 'This replaces all dates of the Calendar. To add one, use Add List Element.';
 const isEmpty = (rows: unknown) => !Array.isArray(rows) || rows.length === 0;
 
 export const pages = Category(COMMAND_CATEGORIES.SCHEDULING, [
@@ -97,15 +101,15 @@ export const pages = Category(COMMAND_CATEGORIES.SCHEDULING, [
                     helpText: 'Its place in the list, from 1.',
                 },
             }),
-            sendWarning: ({ enlargeArray }) =>
-                IsChecked(enlargeArray) ? '' : 'This replaces the exception that has this number.',
+            sendWarning: form =>
+                Join([IsChecked(form.enlargeArray) ? '' : REPLACES_EXCEPTION, WarnOfCalendarEntry(form, form.periodKind)], ' '),
         },
     ),
     constructedWrite(
         ['SendWriteEffectivePeriod', 'Write Effective Period', 'dateRange'],
         'Sets the dates between which a Schedule is in force.',
         sections.EFFECTIVE_PERIOD,
-        ofSchedule(32, 'Effective_Period'),
+        { ...ofSchedule(32, 'Effective_Period'), sendWarning: WarnOfDates },
     ),
     constructedWrite(
         ['SendWriteDateList', 'Write Calendar Dates', 'dateList'],
@@ -114,7 +118,7 @@ export const pages = Category(COMMAND_CATEGORIES.SCHEDULING, [
         {
             ...target(6, 23),
             fieldOverrides: { ...B.LockedWriteTarget('Calendar', 'Date_List'), ...B.NO_INDEX_OR_PRIORITY },
-            sendWarning: 'This replaces all dates of the Calendar. To add one, use Add List Element.',
+            sendWarning: ({ entries }) => Join([REPLACES_DATES, OfFirstRow(entries, WarnOfCalendarEntry)], ' '),
             isDestructive: form => isEmpty(form.entries),
         },
     ),

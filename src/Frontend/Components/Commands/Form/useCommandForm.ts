@@ -32,6 +32,8 @@ interface PageForm {
     form: CommandForm;
     /** What it would hold if neither its user nor the window's opener had given it anything. */
     start: CommandForm;
+    /** What it held before its user gave it anything. */
+    opened: CommandForm;
     /** None yet on a page that opened on a broadcast: its home is the last choice, when its user first changes where it sends to. */
     memory?: Destinations.Memory;
 }
@@ -56,6 +58,7 @@ export function useCommandForm(opening: () => OpeningOptions) {
     const selectedCommand = shallowRef(named() ?? GetBACnetCommandDefinition(FIRST_PAGE)!);
     const parameterState = ref<CommandForm>({});
     let start: CommandForm = {};
+    let opened: CommandForm = {};
     let memory: PageForm['memory'];
     /** The pages that hold something and are not on show. */
     const kept = new Map<CommandDefinition, PageForm>();
@@ -104,21 +107,21 @@ export function useCommandForm(opening: () => OpeningOptions) {
         const form = begin(page, { context, ...(isNamed && { parameterOverrides }) });
         if (form[FILLED_FROM]) form[FILLED_FROM] = PlainCopy(form);
         const memory = Destinations.OpensOnBroadcast(page) ? undefined : Destinations.MemoryFrom(destinationIn(form));
-        return { form, start: isNamed ? begin(page, {}) : PlainCopy(form), memory };
+        return { form, start: isNamed ? begin(page, {}) : PlainCopy(form), opened: PlainCopy(form), memory };
     }
 
     function enter(page: CommandDefinition): void {
         const entered = kept.get(page) ?? beginAsOpened(page);
         kept.delete(page);
         chosenHere = undefined;
-        ({ start, memory } = entered);
+        ({ start, opened, memory } = entered);
         selectedCommand.value = page;
         parameterState.value = { ...entered.form };
     }
 
     function leave(): void {
         const page = selectedCommand.value;
-        const left = { form: parameterState.value, start, memory };
+        const left = { form: parameterState.value, start, opened, memory };
         if (holdsSomething(page, left)) kept.set(page, left);
         if (!chosenHere || !KeyOf(chosenHere) || Destinations.IsForMany(chosenHere)) return;
         if (!page.lockedNetworkType) chosen.clear();
@@ -145,13 +148,13 @@ export function useCommandForm(opening: () => OpeningOptions) {
         leave();
         chosen.clear();
         patience = {};
-        for (const [page, { form }] of kept) {
+        for (const [page, { form, opened }] of kept) {
             const home = Destinations.Nowhere(networkOf(page));
             Destinations.Show(form, home);
             // A page that leaves no choice was meant for the whole of that network.
             if (Destinations.OnlyBroadcasts(page)) kept.delete(page);
             // Begun anew, a page on which only a device was chosen would go to the selected one.
-            else kept.set(page, { form, start: {}, memory: Destinations.MemoryFrom(home) });
+            else kept.set(page, { form, start: {}, opened, memory: Destinations.MemoryFrom(home) });
         }
         forgetPasswords();
     }
@@ -196,7 +199,7 @@ export function useCommandForm(opening: () => OpeningOptions) {
 
     /** That on show, and those that come back with what they hold. */
     const PagesInUse = (): [CommandDefinition, PageForm][] => [
-        [selectedCommand.value, { form: parameterState.value, start, memory }],
+        [selectedCommand.value, { form: parameterState.value, start, opened, memory }],
         ...kept,
     ];
 

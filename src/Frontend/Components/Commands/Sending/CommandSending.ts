@@ -1,4 +1,5 @@
 import { watchEffect } from 'vue';
+import { IsUnsent } from '../../../../Common/Outcomes';
 import { PropertyResultsOf } from '../../../../Common/Packet';
 import { TASK_ACTIONS, type TaskAction } from '../../../../Common/TaskActions';
 import type { Task, TaskParameters } from '../../../../Common/Tasks';
@@ -32,7 +33,7 @@ import {
     SIZE_UNKNOWN,
     STAYS_EMPTY,
 } from './EnlargeArray';
-import { DescribeChanges, HeldLines, ValueLines } from './HeldValue';
+import { DescribeChanges, HeldLines, HoldsChanges, ValueLines } from './HeldValue';
 import { HELD_CHANGED, HELD_UNKNOWN, HELD_UNSHOWN, HeldReadFor, IsSameTarget, NETWORK_LEFT } from './ReplaceHeld';
 
 /** A request that went out before: the entry of a card, or the step of a test sequence. */
@@ -217,8 +218,12 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
         const held = HeldLines(commandName, value);
         if (!held) return holdBackChanged(HELD_UNSHOWN);
 
-        const mayHaveArrived = ({ requestId, changes, reply: answer, payload }: CommandResultEntry) =>
-            requestId !== sent.requestId && !changes && !answer?.explanation && IsSameTarget(payload, parameters);
+        const mayHaveArrived = ({ requestId, changes, outcome, reply: answer, payload }: CommandResultEntry) =>
+            requestId !== sent.requestId &&
+            !changes &&
+            !IsUnsent(outcome) &&
+            !answer?.explanation &&
+            IsSameTarget(payload, parameters);
         const own = tracker.GetEntriesForCommand(commandName).filter(mayHaveArrived);
         const linesOf = ({ taken, formParameters = {} }: Partial<CommandResultEntry>) => [
             ...(taken ? [taken] : []),
@@ -226,7 +231,12 @@ export function CreateCommandSending(tracker: CommandResultsTracker) {
         ];
         const known = [...own, { formParameters: filledFrom }].flatMap(linesOf);
         const changes = known.map(lines => DescribeChanges(lines, held));
-        if (changes.every(({ length }) => length > 0)) return holdBackChanged(HELD_CHANGED, changes[0]);
+        // Of the writes since the last answered one nobody knows which have arrived: the form has to fit whichever has.
+        const lastAnswered = own.findIndex(({ reply: answer }) => answer);
+        const latest = lastAnswered < 0 ? [...own, { formParameters: filledFrom }] : own.slice(0, lastAnswered + 1);
+        const form = ValueLines(commandName, sent.form ?? {});
+        const isMerged = latest.every(state => HoldsChanges(form, linesOf(state)[0]!, held));
+        if (!isMerged && changes.every(({ length }) => length > 0)) return holdBackChanged(HELD_CHANGED, changes[0]);
         DispatchTaskToBroker(commandName, task, sent);
         void noteTaken(sent.requestId);
     }

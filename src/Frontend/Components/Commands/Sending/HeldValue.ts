@@ -171,6 +171,16 @@ function without(lines: readonly string[], others: readonly string[]): string[] 
     });
 }
 
+/**
+ * Whether a form was made out of what the device holds now, by hand: it has all that is new there since `before`, and nothing that
+ * has gone. Where something has only gone, the form may lack it by chance.
+ */
+export function HoldsChanges(form: readonly string[], before: readonly string[], now: readonly string[]): boolean {
+    const [added, gone] = [without(now, before), without(before, now)];
+    const isIn = (lines: readonly string[]) => (line: string) => lines.includes(line);
+    return added.length > 0 && !without(now, form).some(isIn(added)) && !without(form, now).some(isIn(gone));
+}
+
 export const DescribeChanges = (before: readonly string[], now: readonly string[]): string[] => [
     ...without(before, now).map(line => `No longer there: ${line}`),
     ...without(now, before).map(line => `There now: ${line}`),

@@ -1,23 +1,21 @@
-import { FILLED_FROM, GetFieldDefinitionsForCommand, type CommandDefinition, type CommandForm } from '../../../Common/Commands';
-import { isRecord } from '../../../../Common/Unknown';
+import { GetFieldDefinitionsForCommand, type CommandDefinition, type CommandForm } from '../../../Common/Commands';
 import type { CommandResultsTracker } from '../Results/useCommandResults';
 
-/** Those of a week, an exception or a calendar: what takes long to type. */
-function rowsOf({ name, constructedValueType }: CommandDefinition, form: CommandForm): string {
-    if (!constructedValueType) return '';
+/** Those of a week, an exception, a calendar or another list on a device: what takes long to type. */
+function rowsOf({ name, constructedValueType, payloadAdapter }: CommandDefinition, form: CommandForm): string {
+    if (!constructedValueType && payloadAdapter !== 'listElement') return '';
     const lists = GetFieldDefinitionsForCommand(name).filter(({ itemFields }) => itemFields);
     return JSON.stringify(lists.map(({ key }) => form[key]));
 }
 
-/** What its user would lose if the page went now. `start`: what it held before anybody gave it anything. */
+/** What its user would lose if the page went now. `opened`: what it held at first. */
 export function DescribeUnsentRows(
     page: CommandDefinition,
-    { form, start }: { form: CommandForm; start: CommandForm },
+    { form, opened }: { form: CommandForm; opened: CommandForm },
     { GetEntriesForCommand }: Pick<CommandResultsTracker, 'GetEntriesForCommand'>,
 ): string {
     const rows = rowsOf(page, form);
-    const brought = form[FILLED_FROM];
-    if (rows === rowsOf(page, isRecord(brought) ? brought : start)) return '';
+    if (rows === rowsOf(page, opened)) return '';
     const isWritten = GetEntriesForCommand(page.name).some(
         ({ status, isPreparing, reply, formParameters = {} }) =>
             // What is still to be asked of the device may hold it back.

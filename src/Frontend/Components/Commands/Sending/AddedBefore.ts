@@ -1,0 +1,28 @@
+import type { TaskParameters } from '../../../../Common/Tasks';
+import { IsChecked, type CommandDefinition, type CommandForm } from '../../../Common/Commands';
+import type { CommandResultEntry } from '../Results/CommandResultEntry';
+import { BuildPayload } from './CommandSending';
+import { ValueLines } from './HeldValue';
+import { IsSameTarget } from './ReplaceHeld';
+
+const STAYS = "What you added before stays, and this comes beside it. To correct that, use Edit or Remove on the object's page.";
+
+const adds = ({ name }: CommandDefinition, form: CommandForm | undefined) =>
+    name === 'SendAddListElement' || IsChecked(form?.enlargeArray);
+
+/** The place of a new element is known only once the device has told its size. */
+const propertyOf = (parameters: TaskParameters) => ({ ...parameters, propertyArrayIndex: 0 });
+
+/** A correction and the next holiday look alike: only who typed them knows whether the device is to hold both. */
+export function DescribeAddedBefore(page: CommandDefinition, form: CommandForm, entries: readonly CommandResultEntry[]): string {
+    if (!adds(page, form)) return '';
+    const mayStand = entries.filter(
+        ({ formParameters, isOfFormerNetwork, status, reply }) =>
+            adds(page, formParameters) && !isOfFormerNetwork && status !== 'failed' && !reply?.explanation,
+    );
+    if (mayStand.length === 0) return '';
+    const target = propertyOf(BuildPayload(page.name, form).parameters as TaskParameters);
+    const latest = mayStand.find(({ payload }) => IsSameTarget(propertyOf(payload), target));
+    const linesOf = (parameters: CommandForm = {}) => ValueLines(page.name, parameters).join('\n');
+    return latest && linesOf(latest.formParameters) !== linesOf(form) ? STAYS : '';
+}
