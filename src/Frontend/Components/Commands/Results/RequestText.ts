@@ -31,7 +31,10 @@ export function DestinationText({ networkKey, broadcast }: TaskParameters): stri
 const OBJECT_STEMS = ['object', 'monitoredObject', 'eventObject'];
 
 /** The object that a page's request is about; a list of properties names its own. */
-export function ObjectText({ commandName, formParameters: form = {} }: CommandResultEntry): string {
+export function ObjectText({
+    commandName,
+    formParameters: form = {},
+}: Pick<CommandResultEntry, 'commandName' | 'formParameters'>): string {
     const page = GetBACnetCommandDefinition(commandName);
     const stem = page && OBJECT_STEMS.find(each => IsPresent(form[`${each}Instance`]) && ShowsObject(page, form, each));
     return stem ? `${ObjectTypeTitle(Number(form[`${stem}Type`]))} ${textOf(form[`${stem}Instance`])}` : '';

@@ -14,7 +14,7 @@ import {
 import type { CommandExpectation, JudgedEntry, TestSequence, TestStep } from '../../../Common/Commands';
 import { LossesNow } from '../../../stores/DialogState';
 import { DeviceOf } from './DeviceCheck';
-import { StepLines } from './StepLines';
+import { StepLines, StepTitle } from './StepLines';
 import { useTestSequences, type TestSequences } from './useTestSequences';
 import { ProvideTestSequences } from './WindowSequences';
 
@@ -256,31 +256,41 @@ it('sends a step to its device by whichever hub is connected, not by the one tha
 
 const groupWarning = expect.stringContaining('carries it out') as string;
 
-it.each<[string, TestStep['payload'], string[]]>([
+it.each<[string, TestStep['payload'], string[], title: string]>([
     [
         'SendWriteGroup',
         { networkKey: '/IP/10.0.0.5:47808/65535/' },
         ['Write Group to 10.0.0.5:47808, all networks', groupWarning],
+        'Write Group: 10.0.0.5:47808, all networks',
     ],
     [
         'SendWriteGroup',
         { networkKey: '/IP/10.0.0.5:47808/0//12', broadcast: true },
         ['Write Group to every device on this network', groupWarning],
+        'Write Group: every device on this network',
     ],
     [
         'SendWriteGroup',
         { networkKey: '/IP/255.255.255.255:47808/2001/FF/', broadcast: true },
         ['Write Group to every device on network 2001 / FF', groupWarning],
+        'Write Group: every device on network 2001 / FF',
     ],
     [
         'SendWriteProperty',
         { ...read.payload, properties: [{ ...row, value: '21.5', usePriority: true, priority: 8 }] },
         ['Write Property to device 12 at 10.0.0.5:47808', expect.stringMatching(/ = 21.5 at priority 8$/) as string],
+        'Write Property: device 12, Analog Input 1, Priority Array [8] = 21.5 at priority 8',
     ],
-    ['SendGetAlarmSummary', { networkKey: '/SC/hub/0/0A2F14010001/' }, ['Get Alarm Summary to 0A2F14010001 at hub']],
-])('says who gets %s with %j, whatever its title', (commandName, payload, lines) => {
+    [
+        'SendGetAlarmSummary',
+        { networkKey: '/SC/hub/0/0A2F14010001/' },
+        ['Get Alarm Summary to 0A2F14010001 at hub'],
+        'Get Alarm Summary: 0A2F14010001 at hub',
+    ],
+])('says who gets %s with %j, whatever its title, and names a new step after that', (commandName, payload, lines, title) => {
     FakeBridge();
-    expect(StepLines({ ...read, commandName, payload })).toEqual(lines);
+    const step = { ...read, commandName, payload };
+    expect([StepLines(step), StepTitle(step)]).toEqual([lines, title]);
 });
 
 const ADDRESS = '/IP/10.0.0.5:47808/0/';

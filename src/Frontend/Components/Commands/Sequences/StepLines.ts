@@ -1,21 +1,45 @@
+import { networkKeyDecoder } from '../../../../Common/NetworkKey';
 import type { TaskParameters } from '../../../../Common/Tasks';
 import { GetBACnetCommandDefinition, StepParameters, type TestStep } from '../../../Common/Commands';
-import { DestinationText, ElementText, NetworkText } from '../Results/RequestText';
+import { Join } from '../../../Common/Wording/Words';
+import { DestinationText, ElementText, NetworkText, ObjectText } from '../Results/RequestText';
 
 const MAX_ROWS_SHOWN = 10;
 
-/** A title is anybody's text; this is what really goes out, where, and what its page would warn of. */
-export function StepLines(step: TestStep): string[] {
+function partsOf(step: Omit<TestStep, 'title'>) {
     const page = GetBACnetCommandDefinition(step.commandName);
     const parameters = StepParameters(step) as TaskParameters;
     // With this flag the connection in the key counts for nothing.
     const isForAll = parameters.broadcast && !page?.isConfirmedRequest;
     const everyone = `to every device on ${NetworkText(parameters.networkKey) || 'this network'}`;
-    const rows = parameters.properties ?? [];
+    return {
+        page,
+        parameters,
+        title: page?.title ?? step.commandName,
+        destination: isForAll ? everyone : DestinationText(parameters),
+        instance: !isForAll && networkKeyDecoder.GetDeviceInstance(parameters.networkKey),
+        rows: parameters.properties ?? [],
+    };
+}
+
+/** What the card of its request says: a sequence often has many steps of one page. */
+export function StepTitle(step: Omit<TestStep, 'title'>): string {
+    const { title, destination, instance, rows } = partsOf(step);
+    const device = instance === false ? destination.replace(/^to /, '') : `device ${instance}`;
+    const [first, ...others] = rows;
+    const element = first && ElementText(first) + (others.length > 0 ? ` and ${others.length} more` : '');
+    return `${title}: ${Join([device, element ?? ObjectText(step)])}`;
+}
+
+/** A title is anybody's text; this is what really goes out, where, and what its page would warn of. */
+export function StepLines(step: TestStep): string[] {
+    const { page, parameters, title, destination, rows } = partsOf(step);
     return [
-        `${page?.title ?? step.commandName} ${isForAll ? everyone : DestinationText(parameters)}`,
+        `${title} ${destination}`,
         ...rows.slice(0, MAX_ROWS_SHOWN).map(ElementText),
         rows.length > MAX_ROWS_SHOWN ? `and ${rows.length - MAX_ROWS_SHOWN} more` : '',
-        typeof page?.sendWarning === 'function' ? page.sendWarning(parameters) : (page?.sendWarning ?? ''),
+        typeof page?.sendWarning === 'function'
+            ? page.sendWarning({ ...step.formParameters, ...parameters })
+            : (page?.sendWarning ?? ''),
     ].filter(Boolean);
 }
