@@ -292,9 +292,19 @@ describe('the Connect page', () => {
         await show({}, { BACnetIP: { adapter: 'usb0' } });
         expect(page.get('tbody tr').text()).toMatch(/^Missing\s*usb0/);
         expect(selectedRows()).toEqual([]);
-        await button('Select').trigger('click');
+        const clickRow = (name: string) =>
+            page
+                .findAll('tbody tr')
+                .find(row => row.text().includes(name))!
+                .get('td:nth-child(2)')
+                .trigger('click');
+        await clickRow('usb0');
+        expect(selectedRows()).toEqual([]);
+        await clickRow('eth0');
         expect(selectedRows()).toEqual([expect.stringContaining('eth0')]);
         expect(host.savedSettings.network.BACnetIP.adapter).toBe('eth0');
+        await button('Select').trigger('click');
+        expect(selectedRows()).toEqual([expect.stringContaining('eth1')]);
     });
 
     it('goes without an adapter until there is one', async () => {
