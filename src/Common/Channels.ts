@@ -161,6 +161,8 @@ export const CHANNELS = {
     EVENT_BROKER_MONITOR_LIST_UPDATE_VALUES: sent('broker:MonitorListUpdateValues', ['frontend'], ['monitorListWindow'], {
         EVENT_MONITOR_LIST_UPDATE_VALUES: 'monitorList:UpdateValues',
     })<MonitorListData>(),
+    // all on the list, also those of other networks, which no snapshot has; comes before the snapshot that follows from it
+    EVENT_MONITOR_LIST_UPDATE_KEYS: sent('monitorList:UpdateKeys', ['frontend'], ['monitorListWindow'])<readonly string[]>(),
     // comes before the snapshot that has the new keys
     EVENT_MONITOR_LIST_MOVE_KEYS: sent('monitorList:MoveKeys', ['frontend'], ['monitorListWindow'])<MovedKeys>(),
     EVENT_MONITOR_LIST_UPDATE_HEADERS: sent('monitorList:UpdateHeaders', ['frontend'], ['monitorListWindow'])<

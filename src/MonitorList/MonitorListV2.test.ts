@@ -6,6 +6,7 @@ import type { Hears } from '../Common/Link';
 import { AnsweredByAnother } from '../Common/Records/MonitorList';
 import type { CloudPushState } from '../Common/Records/MainProcess';
 import MonitorListV2 from './MonitorListV2.vue';
+import SettingsOverlay from './SettingsOverlay.vue';
 import { MAX_SAMPLES, useMonitorBufferStore } from './stores/Buffers';
 import { TRACE_PALETTE, useMonitorViewStore } from './stores/View';
 import { ItemOf, KeyOf } from './testing';
@@ -116,6 +117,44 @@ it('keeps the history and the colour of an object that is reached by another key
     await hear('monitorList:UpdateData', { [moved]: ItemOf(0, { 85: 3 }), [B]: ItemOf(0, { 85: 2 }) });
     expect([values(moved), view.graphedKeys, cards().length]).toEqual([[1, 3], [moved], 2]);
     expect(view.colorFor(moved)).toBe(TRACE_PALETTE[0]);
+});
+
+it('keeps the history and the card of what was graphed on another network, until it is taken off', async () => {
+    const { hear, press, page, cards, values, send } = setUp();
+    const [C, onThisNetwork] = [KeyOf(0, 1, 7), { [KeyOf(2)]: ItemOf(2, { 85: 5 }) }];
+    const list = (...keys: string[]) => hear('monitorList:UpdateKeys', [...keys, KeyOf(2)]);
+    const record = async () => {
+        await hear('monitorList:UpdateData', { [A]: ItemOf(0, { 85: 1 }), [B]: ItemOf(0, { 85: 2 }), [C]: ItemOf(0, { 85: 3 }) });
+        await pass(1000);
+    };
+    await list(A, B, C);
+    await record();
+    for (const name of ['Add to graph', 'Add to graph']) await press(name);
+    expect(page.text()).toContain('Nothing is recorded while this window is closed.');
+    await hear('monitorList:UpdateData', onThisNetwork);
+    const shown = () => cards().map(card => card.text().includes('Other network'));
+    expect([shown(), values(A), values(B)]).toEqual([[false, true, true], [1], [2]]);
+    await record();
+    expect([shown(), values(A)]).toEqual([
+        [false, false, false],
+        [1, 1],
+    ]);
+
+    await hear('monitorList:UpdateData', onThisNetwork);
+    await press('Remove from graph');
+    expect([shown(), values(A), values(B)]).toEqual([[false, true], [], [2, 2]]);
+    // In the main window.
+    await list(A, C);
+    await hear('monitorList:UpdateData', onThisNetwork);
+    expect([shown(), values(B)]).toEqual([[false], []]);
+
+    await record();
+    await press('Add to graph');
+    await hear('monitorList:UpdateData', onThisNetwork);
+    await press('Settings');
+    await page.getComponent(SettingsOverlay).vm.$emit('clear');
+    expect(send.mock.calls.slice(-2)).toEqual([['monitorList:RemoveItem', A], ['broker:MonitorListClear']]);
+    expect([shown(), values(A)]).toEqual([[], []]);
 });
 
 it('names the histories of which more than a minute was not exported', async () => {

@@ -17,6 +17,9 @@ export function useWatchedObjects() {
     const pollingRateMs = ref(DEFAULT_POLLING_RATE);
     /** In the user's order. */
     const otherHeadings = shallowRef<readonly number[]>([]);
+    let listed: ReadonlySet<string> = new Set();
+    /** Those of another network: nothing is read of them now, but what was recorded stays, with the card that can save it. */
+    const elsewhere = shallowRef<ReadonlySet<string>>(new Set());
 
     function take(key: string, item: MonitorItem): void {
         items.set(key, item);
@@ -34,7 +37,8 @@ export function useWatchedObjects() {
     }
 
     function applySnapshot(data: MonitorListData): void {
-        keepOnly(Object.keys(data));
+        elsewhere.value = new Set(keys.value.filter(key => !(key in data) && listed.has(key) && view.isGraphed(key)));
+        keepOnly([...Object.keys(data), ...elsewhere.value]);
         for (const [key, item] of Object.entries(data)) take(key, item);
     }
 
@@ -43,6 +47,7 @@ export function useWatchedObjects() {
         for (const map of [items, view.traceColors]) MoveKeys<unknown>(map, moved);
         buffers.moveKeys(moved);
     });
+    useChannel(Channels(), BrokerNames.EVENT_MONITOR_LIST_UPDATE_KEYS, all => (listed = new Set(all)));
     useChannel(Channels(), BrokerNames.EVENT_MONITOR_LIST_UPDATE_DATA, applySnapshot);
     useChannel(Channels(), BrokerNames.EVENT_MONITOR_LIST_UPDATE_VALUES, data => {
         for (const [key, item] of Object.entries(data)) if (items.has(key)) take(key, item);
@@ -58,11 +63,14 @@ export function useWatchedObjects() {
         count: computed(() => keys.value.length),
         pollingRateMs,
         otherHeadings,
+        elsewhere,
         remove(key: string): void {
             keepOnly(keys.value.filter(each => each !== key));
             OnRemoveItem(key);
         },
         clearAll(): void {
+            // Of other networks only those go that were shown here.
+            elsewhere.value.forEach(OnRemoveItem);
             keepOnly([]);
             view.$reset();
             SendClearList();
@@ -73,6 +81,7 @@ export function useWatchedObjects() {
             const item = items.get(key);
             if (item && view.isGraphed(key)) buffers.pushSample(key, item);
             else buffers.removeKey(key);
+            if (elsewhere.value.has(key)) keepOnly(keys.value.filter(each => each !== key));
         },
     };
 }

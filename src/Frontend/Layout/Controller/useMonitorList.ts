@@ -74,6 +74,12 @@ export function useMonitorList(properties: PropertyMap) {
         if (store.isOpen) MessageChannels.send(EventNames.EVENT_BROKER_MONITOR_LIST_UPDATE_DATA, dataOf(store.activePaths));
     }
 
+    function sendList(): void {
+        if (!store.isOpen) return;
+        MessageChannels.send(EventNames.EVENT_MONITOR_LIST_UPDATE_KEYS, store.getMonitoredPaths);
+        SendMonitoredPropertiesToMonitorList();
+    }
+
     function sendAnswered(): void {
         gatherTimer = undefined;
         if (store.activePaths.length <= MAX_KEYS_SENT_WHOLE) SendMonitoredPropertiesToMonitorList();
@@ -92,13 +98,13 @@ export function useMonitorList(properties: PropertyMap) {
     }
 
     watch([() => store.getMonitoredHeadings, () => store.getPollingRate], sendSettings);
-    watch([() => store.activePaths, () => store.getPolledHeadings, replaced], SendMonitoredPropertiesToMonitorList);
+    watch([() => store.activePaths, () => store.getPolledHeadings, replaced], sendList);
     watch([canPoll, () => store.activePaths, () => store.getPolledHeadings, () => store.getPollingRate], restartPolling);
 
     useChannel(MessageChannels, EventNames.EVENT_MONITOR_LIST_OPEN_WINDOW, () => {
         store.isOpen = true;
         sendSettings();
-        SendMonitoredPropertiesToMonitorList();
+        sendList();
     });
     useChannel(MessageChannels, EventNames.EVENT_MONITOR_LIST_CLOSE_WINDOW, () => (store.isOpen = false));
     useChannel(MessageChannels, EventNames.EVENT_MONITOR_LIST_UPDATE_SETTINGS, store.setSettings);
