@@ -106,7 +106,13 @@ describe.each(['IP', 'MSTP', 'SC'] as const)('on %s', network => {
                 expect(BuildPayload(page.name, form).parameters, key).toHaveProperty('networkKey', parameters.networkKey);
             }
         }
-        fc.assert(fc.property(node, fc.array(changesOn(network), { maxLength: 12, size: 'max' }), walk), { numRuns: 300 });
+        // Switched off, the broadcast brings a device back, and must itself come back after that.
+        const device: Change = ['destinationDevice', SITES[network].devices[0]];
+        const replaced: Change[] = [device, ['page', PAGES[2]], ['destinationDevice', ''], ['broadcast', true]];
+        fc.assert(fc.property(node, fc.array(changesOn(network), { maxLength: 12, size: 'max' }), walk), {
+            numRuns: 300,
+            examples: [['', replaced]],
+        });
         expect(sent).toBeGreaterThan(100);
     });
 });

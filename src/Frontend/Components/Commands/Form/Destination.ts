@@ -20,10 +20,10 @@ import { deviceTree } from '../../../stores/DeviceTreeDatabase';
 
 /** The fields that show where a page sends to, and what follows from a change of one of them. */
 
+/** Not the broadcast: a device takes its place, may come back when it is switched off, and must give it back. */
 export const FIELDS_LOCKED_BY_DEVICE_SELECTION: ReadonlySet<string> = new Set([
     'networkType',
     'connectionString',
-    'broadcast',
     'destinationNetwork',
     'destinationNetworkBroadcast',
     'destinationNetworkAll',
@@ -34,6 +34,7 @@ export const FIELDS_LOCKED_BY_DEVICE_SELECTION: ReadonlySet<string> = new Set([
 export const DESTINATION_KEYS: ReadonlySet<string> = new Set([
     'networkKey',
     'destinationDevice',
+    'broadcast',
     ...FIELDS_LOCKED_BY_DEVICE_SELECTION,
 ]);
 

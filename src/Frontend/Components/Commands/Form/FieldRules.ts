@@ -19,7 +19,7 @@ import {
 } from '../../../Common/Validators/TypedValue';
 import { ValidateIpAddress } from '../../../Common/Validators/ValidatorBACnetParameters';
 import { textOf } from '../../../Common/Wording/Words';
-import { FIELDS_LOCKED_BY_DEVICE_SELECTION, IsNowhere, OpensOnBroadcast } from './Destination';
+import { FIELDS_LOCKED_BY_DEVICE_SELECTION, IsNowhere } from './Destination';
 
 /** Whether a field is shown, can be edited, is missing or is wrong: all follows from the page and its form. */
 
@@ -63,9 +63,7 @@ export const GetVisibleSectionFields = ({ fields }: ParameterSection, form: Comm
     fields.filter(({ key, visibleWhen }) => !NEVER_A_ROW.has(key) && MatchesVisibleWhen(visibleWhen, form));
 
 export function IsFieldDisabled({ key, readOnlyReason }: FieldDefinition, state: PageState): boolean {
-    // Where a page opens on its broadcast, a device is what takes its place: the switch must bring it back.
-    const isReplaced = key === 'broadcast' && OpensOnBroadcast(state.page);
-    const isLocked = state.form.destinationDevice && FIELDS_LOCKED_BY_DEVICE_SELECTION.has(key) && !isReplaced;
+    const isLocked = state.form.destinationDevice && FIELDS_LOCKED_BY_DEVICE_SELECTION.has(key);
     return Boolean(readOnlyReason || isLocked || DISABLED_WHEN[key]?.(state));
 }
 
