@@ -20,7 +20,7 @@ import { deviceTree } from '../../../stores/DeviceTreeDatabase';
 
 /** The fields that show where a page sends to, and what follows from a change of one of them. */
 
-/** Not the broadcast: a device takes its place, may come back when it is switched off, and must give it back. */
+/** Not the broadcast: switched off, it may bring a device back, and must be able to take that one's place again. */
 export const FIELDS_LOCKED_BY_DEVICE_SELECTION: ReadonlySet<string> = new Set([
     'networkType',
     'connectionString',

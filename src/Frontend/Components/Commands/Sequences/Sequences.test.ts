@@ -4,6 +4,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { Decode, Frames, Refused } from '../../../../../test/Packets';
 import { FakeBridge } from '../../../bridge/testing';
 import {
+    BuildDefaultParametersForCommand,
     EvaluateExpectation,
     NegativeVariants,
     ParseSequenceFile,
@@ -291,6 +292,22 @@ it.each<[string, TestStep['payload'], string[], title: string]>([
     FakeBridge();
     const step = { ...read, commandName, payload };
     expect([StepLines(step), StepTitle(step)]).toEqual([lines, title]);
+});
+
+it('does not say of a step that adds an exception that it replaces one', () => {
+    FakeBridge();
+    const linesWith = (enlargeArray: boolean) => {
+        const given = {
+            connectionString: '10.0.0.5:47808',
+            objectInstance: 1,
+            periodKind: 'date',
+            date: '2026-12-24',
+            enlargeArray,
+        };
+        const commandName = 'SendWriteExceptionSchedule';
+        return StepLines({ ...read, commandName, formParameters: BuildDefaultParametersForCommand(commandName, given) }).join();
+    };
+    expect([true, false].map(adds => linesWith(adds).includes('This replaces'))).toEqual([false, true]);
 });
 
 const ADDRESS = '/IP/10.0.0.5:47808/0/';
