@@ -144,13 +144,18 @@ it('keeps our own devices watched, with their alarms, when one gets another inst
         [`${first}/8/5000`]: `${deviceKey()}/8/6000`,
     });
 
+    await client.adapter.Disconnect();
     Object.assign(client.adapter, { address: '10.47.0.77:47808' });
+    const before = reads().length;
     await client.connect();
     await until(() => deviceKey().includes('10.47.0.77'));
     await isWatched();
     expect(host.savedMonitorList.monitoredNetworkKeys[2]).toBe(
         `${own.replace(OWN_ADDRESS, '10.47.0.77:47808')}/8/${OWN_INSTANCE}`,
     );
+    // Whoever is asked there comes into the tree there.
+    const elsewhere = reads().filter(({ networkKey }, index) => index >= before && !networkKey.includes('10.47.0.77'));
+    expect(elsewhere).toEqual([]);
 });
 
 it('reads the last objects too when a round takes longer than the rate, and sends a long list in parts', async () => {

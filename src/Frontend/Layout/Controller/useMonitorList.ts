@@ -99,7 +99,10 @@ export function useMonitorList(properties: PropertyMap) {
 
     watch([() => store.getMonitoredHeadings, () => store.getPollingRate], sendSettings);
     watch([() => store.activePaths, () => store.getPolledHeadings, replaced], sendList);
-    watch([canPoll, () => store.activePaths, () => store.getPolledHeadings, () => store.getPollingRate], restartPolling);
+    // After our own devices have moved to their new address: asked at the old one, they would come into the tree twice.
+    watch([canPoll, () => store.activePaths, () => store.getPolledHeadings, () => store.getPollingRate], restartPolling, {
+        flush: 'post',
+    });
 
     useChannel(MessageChannels, EventNames.EVENT_MONITOR_LIST_OPEN_WINDOW, () => {
         store.isOpen = true;
