@@ -226,6 +226,7 @@ function NoteReplaced(deviceKey: string): void {
 
 /** It has announced itself from its address, or given a value of its own Device object. */
 function NoteItself(deviceKey: string): void {
+    deviceTree.NoteHeard(deviceKey);
     propertyMap.unproven.Forget(deviceKey);
     const question = devices.get(deviceKey)?.question;
     if (question) question.repeatsLeft = 0;
@@ -261,9 +262,9 @@ function HandleRefusal({ requestData: { parameters }, payload }: FailedReplyNoti
     const error = ErrorOf(payload.BACnetPacket);
     const code = NumberOf(error, 'ErrorCode');
     if (code === UNKNOWN_OBJECT) return NoteReplaced(device.deviceKey);
-    if (code === UNKNOWN_PROPERTY) NoteItself(device.deviceKey);
     // Only who has the object can refuse its property.
-    else if (TextOf(error, 'ErrorClass') !== 'property') askAgain(device);
+    if (code === UNKNOWN_PROPERTY || TextOf(error, 'ErrorClass') === 'property') NoteItself(device.deviceKey);
+    else askAgain(device);
     store?.recordNoStatus(device.deviceKey, `Refused to give its System_Status at ${LocalTimeText()}`);
 }
 

@@ -74,11 +74,10 @@ function ProcessReadAccessResult(
         if (!into.tree.GetDeviceObjects(deviceKey)?.[`${id.type}/${id.instance}`]) return undefined;
     }
     const isDevice = id?.type === BACNET_OBJECT_TYPE_DEVICE;
-    if (id && deviceKey && isDevice) {
-        if (IsOwnObject(deviceKey, id) && results.some(result => Member(result, 'PropertyValue')))
-            DeviceHealthPoller.NoteItself(deviceKey);
-    } else if (deviceKey && DeviceHealthPoller.IsReplaced(deviceKey)) return undefined;
+    if (deviceKey && !isDevice && DeviceHealthPoller.IsReplaced(deviceKey)) return undefined;
     const object = id && FileObject(replyKey, deviceKey, id, into.properties, into.tree);
+    if (deviceKey && id && IsOwnObject(deviceKey, id) && results.some(result => Member(result, 'PropertyValue')))
+        DeviceHealthPoller.NoteItself(deviceKey);
     if (!object) return undefined;
     for (const result of results) ProcessProperty(object, result, into);
     if (!isDevice) {

@@ -6,6 +6,7 @@ import { BACnetEnumerations, NetworkKeyDecoder } from '../bridge';
 import { EscapeHtml } from '../../Common/EscapeHtml';
 import { emitter } from '../Common/EventBus';
 import type { DeviceEntry, DeviceTreeDatabase } from '../stores/DeviceTreeDatabase';
+import { IsFromBefore } from '../stores/FromBefore';
 import { NotificationsInstance } from '../stores/Notifications';
 import { useOwnDevicesStore } from '../stores/OwnDevices';
 import type { PropertyMap } from '../stores/PropertyMap';
@@ -16,6 +17,8 @@ export const IF_IT_HAS_MOVED = 'If it has only moved, choose Clear Network Tree 
 
 /** A gateway may speak for hundreds of devices from one address. */
 const MOST_ASKED = 64;
+/** Anybody can announce one instance from thousands. */
+const MOST_NAMESAKES = 64;
 
 /** The members that stand for a property of the Device object; the others go under their own name. */
 const IAmKeyMapLookup = new Map([
@@ -43,14 +46,20 @@ export function BuildSourceLabel(networkKey: string): string {
     return `${physicalLayer || '?'} ${connectionString || '?'}${route}`;
 }
 
+const present = (devices: readonly DeviceEntry[]) => devices.filter(device => !IsFromBefore(device));
+
 /** A device is one, on however many ways it is heard, and our own at however many addresses it and the routers announce it. */
-const SourceOf = (deviceKey: string, tree: DeviceTreeDatabase): string =>
+const SourceOf = (deviceKey: string, namesakes: readonly DeviceEntry[], tree: DeviceTreeDatabase): string =>
     ['own', 'routed'].includes(useOwnDevicesStore().HostedKindOf(deviceKey) ?? '')
         ? 'This Brindor'
-        : BuildSourceLabel(FirstWayTo(deviceKey, tree));
+        : BuildSourceLabel(FirstWayTo(deviceKey, namesakes, tree));
 
-function CheckForDuplicateDeviceId(instance: number, sources: readonly string[]): void {
+function CheckForDuplicateDeviceId(instance: number, tree: DeviceTreeDatabase): void {
+    const namesakes = present(tree.WithInstance(instance)).slice(0, MOST_NAMESAKES);
+    if (namesakes.length < 2) return;
+    const sources = [...new Set(namesakes.map(({ _meta }) => SourceOf(_meta.path, namesakes, tree)))];
     if (sources.length < 2) return;
+    tree.MarkDuplicates(namesakes, sources);
     NotificationsInstance.push(`duplicate-device-id-${instance}`, {
         heading: `Duplicate device ID ${instance} detected`,
         type: 'error',
@@ -69,7 +78,8 @@ function CheckForDuplicateDeviceId(instance: number, sources: readonly string[])
     });
 }
 
-function TellOfMissingInstances({ length: devices }: readonly DeviceEntry[]): void {
+function TellOfMissingInstances(tree: DeviceTreeDatabase): void {
+    const { length: devices } = present(tree.WithInstance(WILDCARD_INSTANCE));
     if (devices === 0) return NotificationsInstance.remove('devices-without-instance');
     const they = devices === 1 ? 'A device has' : `${devices} devices have`;
     NotificationsInstance.push('devices-without-instance', {
@@ -86,7 +96,7 @@ function ForgetUnconfigured(address: string, tree: DeviceTreeDatabase): void {
     const former = tree.WithInstance(WILDCARD_INSTANCE).find(({ _meta }) => _meta.path === `${address}/${WILDCARD_INSTANCE}`);
     if (!former) return;
     emitter.emit('tree:forgetDevice', former._meta);
-    TellOfMissingInstances(tree.WithInstance(WILDCARD_INSTANCE));
+    TellOfMissingInstances(tree);
 }
 
 /** Who was known at this address may have left it, and what is written to it would reach this device. */
@@ -104,9 +114,9 @@ export function IAmACK(networkKey: string, packet: BACnetJSONPacket, properties:
     if (!device) return;
     DeviceHealthPoller.NoteItself(device._meta.path);
     askFormer(device, tree);
-    if (instance === WILDCARD_INSTANCE) TellOfMissingInstances(tree.WithInstance(instance));
+    if (instance === WILDCARD_INSTANCE) TellOfMissingInstances(tree);
     else {
-        CheckForDuplicateDeviceId(instance, [...tree.RegisterDeviceSource(instance, SourceOf(device._meta.path, tree))]);
+        CheckForDuplicateDeviceId(instance, tree);
         ForgetUnconfigured(NetworkKeyDecoder.GetRouterNetworkKey(networkKey) || '', tree);
     }
     const entry = properties.Ensure(device._meta.path);

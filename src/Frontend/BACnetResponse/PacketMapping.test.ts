@@ -1,9 +1,10 @@
 import { createPinia, setActivePinia } from 'pinia';
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, onTestFinished, test } from 'vitest';
 import { watchEffect } from 'vue';
 import { any, Decode, Frames, Refused, type TestObject } from '../../../test/Packets';
 import { ListOf, NumberOf, TextOf } from '../../Common/Packet';
-import { DeviceTreeDatabase, MAX_TREE_DEVICES } from '../stores/DeviceTreeDatabase';
+import { NetworkSession } from '../stores/Brindor';
+import { deviceTree, DeviceTreeDatabase, MAX_TREE_DEVICES } from '../stores/DeviceTreeDatabase';
 import { GetDiscoveredDevices } from '../stores/Discovered';
 import { NotificationsInstance } from '../stores/Notifications';
 import { PropertyMap } from '../stores/PropertyMap';
@@ -40,6 +41,9 @@ const announce = (address: string, instance: number) =>
             vendorId: 9,
         }),
     );
+const doubled = () => [
+    ...new Set(tree.Devices().flatMap(device => (device.duplicateSources ? device._meta.deviceInstance : []))),
+];
 const valueOf = (key: string, property: number) => map.get(key)?.[property]?.PropertyValue;
 
 test('values are filed under the object that the reply names, whatever the request was keyed by', () => {
@@ -133,7 +137,7 @@ test('one instance announced from two addresses is reported, and each device kee
         '100@0B',
     ]);
     expect(tree.RemoveDevice(7, 5)).toEqual(['/IP/10.0.0.1:47808/5/0A/7']);
-    expect([tree.HasDevice(7), tree.CountContents().devices, tree.GetDuplicateDeviceInstances()]).toEqual([true, 2, []]);
+    expect([tree.HasDevice(7), tree.CountContents().devices, doubled()]).toEqual([true, 2, []]);
 });
 
 test('a device that is heard on two ways is no duplicate: the user reads of the ways, once for a network', () => {
@@ -154,11 +158,31 @@ test('a device that is heard on two ways is no duplicate: the user reads of the 
     announce('/IP/10.0.0.9:47808/0/', 9);
     announce('/IP/10.0.0.1:47808/6/0A000009BAC0', 9);
     expect(heard()).toEqual([routers, ['second-way-loop-6', expect.stringContaining('heard again through 10.0.0.1:47808')]]);
-    expect(tree.GetDuplicateDeviceInstances()).toEqual([]);
+    expect(doubled()).toEqual([]);
 
     announce('/IP/10.0.0.1:47808/6/0A000009BAC1', 9);
     announce('/IP/10.0.0.1:47808/6/0A', 7);
-    expect(tree.GetDuplicateDeviceInstances().map(({ deviceInstance }) => deviceInstance)).toEqual(['7', '9']);
+    expect(doubled().sort()).toEqual([7, 9]);
+});
+
+test.each([
+    ['two devices', ['/IP/10.0.0.5:47808/0/', '/IP/10.0.0.9:47808/0/'], 'duplicate-device-id-7'],
+    ['two devices on a trunk', ['/MSTP/5/0/', '/MSTP/9/0/'], 'duplicate-device-id-7'],
+    ['one device behind two routers', ['/IP/10.0.0.1:47808/5/0A', '/IP/10.0.0.2:47808/5/0A'], 'second-way-router-5'],
+])('%s with one instance are told of once both are heard in one session, whoever comes first', (_, addresses, notice) => {
+    tree = deviceTree;
+    onTestFinished(() => {
+        tree.Clear();
+        NetworkSession.value = undefined;
+    });
+    const told = () => [...NotificationsInstance.list.keys()];
+    const [one, other] = addresses as [string, string];
+    for (const [session, order] of [[one], [other], [other, one], [one, other]].entries()) {
+        NetworkSession.value = session;
+        NotificationsInstance.clear();
+        for (const address of order) announce(address, 7);
+        expect(told()).toEqual(order.length > 1 ? [notice] : []);
+    }
 });
 
 test('a changed value reaches what shows it, and nothing else', () => {

@@ -1,12 +1,13 @@
 import { NetworkKeyDecoder } from '../bridge';
 import { SecondWayTo, type SecondWay } from '../Common/Values/Ways';
-import { MAX_SOURCES_PER_INSTANCE, type DeviceTreeDatabase } from '../stores/DeviceTreeDatabase';
+import type { DeviceEntry, DeviceTreeDatabase } from '../stores/DeviceTreeDatabase';
+import { IsFromBefore } from '../stores/FromBefore';
 import { NotificationsInstance } from '../stores/Notifications';
 
-/** The routers through which devices of that network are in the tree. */
+/** The routers through which devices of that network are heard. */
 const routersTo = (network: number, tree: DeviceTreeDatabase): string[] =>
     Object.values(tree.GetDatabase())
-        .filter(({ _meta }) => _meta.destinationNetwork === network)
+        .filter(({ _meta, devices }) => _meta.destinationNetwork === network && !Object.values(devices).every(IsFromBefore))
         .map(({ _meta }) => _meta.connectionString)
         .sort();
 
@@ -38,10 +39,12 @@ function tell(way: SecondWay, network: number, tree: DeviceTreeDatabase): void {
     });
 }
 
-/** The key by which this device is in the tree already, though it was heard on another way; else its own. Tells the user of two ways. */
-export function FirstWayTo(deviceKey: string, tree: DeviceTreeDatabase): string {
-    const instance = Number(NetworkKeyDecoder.GetDeviceInstance(deviceKey));
-    for (const { _meta } of tree.WithInstance(instance).slice(0, MAX_SOURCES_PER_INSTANCE)) {
+/**
+ * The key by which this device is among its `namesakes` already, though it was heard on another way; else its own. Tells the user of
+ * two ways.
+ */
+export function FirstWayTo(deviceKey: string, namesakes: readonly DeviceEntry[], tree: DeviceTreeDatabase): string {
+    for (const { _meta } of namesakes) {
         if (_meta.path === deviceKey) break;
         const way = SecondWayTo(_meta.path, deviceKey);
         if (!way) continue;

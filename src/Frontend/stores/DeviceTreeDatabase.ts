@@ -3,6 +3,7 @@ import { BACNET_OBJECT_TYPE_DEVICE, networkKeyDecoder } from '../../Common/Netwo
 import type { NumberOrText } from '../../Common/Tasks';
 import { DeviceNetworkKey } from '../Common/Values/KeyParts';
 import { BuildRouterMeta, GetFormattedObjectTypeName, NumberedName, type ConnectionMeta } from '../Common/Wording/TreeNames';
+import { NetworkSession } from './Brindor';
 
 export type { ConnectionMeta };
 
@@ -25,8 +26,10 @@ export interface DeviceEntry {
     /** By type, "/" and instance. */
     objects: Record<string, ObjectEntry>;
     objectCount: number;
-    /** Where its instance has been announced from, when that is more than one address. */
-    duplicateSources?: string[];
+    /** Where devices with its instance have been heard at the same time, when that is more than one address. */
+    duplicateSources?: readonly string[];
+    /** The network session in which it last announced itself, or answered for its own Device object. */
+    heardIn?: number;
 }
 
 /** One peer on one link with one network behind it. */
@@ -41,7 +44,6 @@ export type DeviceTree = Record<string, ConnectionEntry>;
 
 export const MAX_TREE_DEVICES = 50_000;
 export const MAX_TREE_OBJECTS = 1_000_000;
-export const MAX_SOURCES_PER_INSTANCE = 64;
 
 function addTo<Key>(devices: Map<Key, DeviceEntry[]>, key: Key, device: DeviceEntry): void {
     const known = devices.get(key);
@@ -64,8 +66,9 @@ export class DeviceTreeDatabase {
     readonly revision = shallowRef(0);
     /** An entry was refused since the tree was last cleared, because the tree holds as many as it can. */
     readonly isFull = shallowRef(false);
+    /** The keys of devices from before that were asked in passing and are silent, or whose address another device has. */
+    readonly missing: Set<string> = shallowReactive(new Set());
     private database: DeviceTree = {};
-    private readonly deviceSources = new Map<number, Set<string>>();
     private readonly devicesByInstance = new Map<number, DeviceEntry[]>();
     private readonly devicesByStation = new Map<string, DeviceEntry[]>();
     /** By instance: the `revision` of its last change. */
@@ -178,6 +181,7 @@ export class DeviceTreeDatabase {
             if (destinationNetwork != null && Number(destinationNetwork) !== _meta.destinationNetwork) continue;
             if (path !== undefined && path !== device._meta.path) continue;
             removed.push(device._meta.path);
+            this.missing.delete(device._meta.path);
             this.devicesByKey.delete(device._meta.path);
             takeFrom(this.devicesByStation, networkKeyDecoder.GetNodeKey(device._meta.path), [device._meta.path]);
             this.counts.devices--;
@@ -187,8 +191,8 @@ export class DeviceTreeDatabase {
         }
         if (removed.length > 0) {
             takeFrom(this.devicesByInstance, instance, removed);
-            this.deviceSources.delete(instance);
-            this.markDuplicates(instance, undefined);
+            this.MarkDuplicates(this.WithInstance(instance));
+            this.changed(instance);
         }
         return removed;
     }
@@ -196,32 +200,27 @@ export class DeviceTreeDatabase {
     Clear(): void {
         this.database = {};
         this.counts = { devices: 0, objects: 0 };
-        for (const map of [
-            this.deviceSources,
-            this.devicesByInstance,
-            this.devicesByStation,
-            this.devicesByKey,
-            this.deviceRevisions,
-        ])
+        for (const map of [this.devicesByInstance, this.devicesByStation, this.devicesByKey, this.deviceRevisions, this.missing])
             map.clear();
         this.isFull.value = false;
         this.revision.value = ++this.changes;
     }
 
-    /** Answers the distinct addresses from which the instance has been announced, the first seen first. */
-    RegisterDeviceSource(deviceInstance: NumberOrText, source: string): ReadonlySet<string> {
-        const sources = this.deviceSources.get(Number(deviceInstance)) ?? new Set();
-        this.deviceSources.set(Number(deviceInstance), sources);
-        if (!source || sources.has(source) || sources.size >= MAX_SOURCES_PER_INSTANCE) return sources;
-        if (sources.add(source).size > 1) this.markDuplicates(Number(deviceInstance), [...sources]);
-        return sources;
+    /** It is there for certain. */
+    NoteHeard(networkKey: string): void {
+        const device = this.find(networkKey);
+        if (!device) return;
+        device.heardIn = NetworkSession.value;
+        this.missing.delete(device._meta.path);
     }
 
-    GetDuplicateDeviceInstances(): { deviceInstance: string; sources: string[] }[] {
-        return [...this.deviceSources]
-            .filter(([, sources]) => sources.size > 1)
-            .sort(([a], [b]) => a - b)
-            .map(([instance, sources]) => ({ deviceInstance: String(instance), sources: [...sources] }));
+    /** Of devices that wrongly share an instance: the addresses of all of them. */
+    MarkDuplicates(devices: readonly DeviceEntry[], sources?: readonly string[]): void {
+        for (const device of devices) {
+            if (String(device.duplicateSources) === String(sources)) continue;
+            device.duplicateSources = sources;
+            this.changed(device._meta.deviceInstance);
+        }
     }
 
     /** Every device, in the order of the connections. */
@@ -244,11 +243,6 @@ export class DeviceTreeDatabase {
             this.devicesByKey.get(DeviceNetworkKey(networkKey)) ??
             this.devicesByKey.get(networkKeyDecoder.GetDeviceNetworkKey(networkKey) || '')
         );
-    }
-
-    private markDuplicates(instance: number, sources: string[] | undefined): void {
-        for (const device of this.WithInstance(instance)) device.duplicateSources = sources;
-        this.changed(instance);
     }
 
     private hasRoom(count: number, limit: number): boolean {

@@ -129,10 +129,9 @@ it('marks every row of an instance that is there twice, until one of them is gon
         await vi.advanceTimersByTimeAsync(REBUILD_PAUSE_MS),
         rows().filter(row => /Duplicate/.test(row))
     );
-    for (const source of ['one', 'one']) tree.RegisterDeviceSource(22, source);
-    expect(await doubled()).toEqual([]);
     tree.InsertDevice(AHU, 22);
-    tree.RegisterDeviceSource(22, 'other');
+    expect(await doubled()).toEqual([]);
+    tree.MarkDuplicates(tree.WithInstance(22), ['one', 'other']);
     expect(await doubled()).toEqual(['22Duplicate ID', '22Duplicate ID']);
     tree.RemoveDevice(22, 0);
     expect(await doubled()).toEqual([]);
