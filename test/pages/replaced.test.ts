@@ -1,15 +1,17 @@
 /** Another device answers at the address of one that the window shows. */
 import { flushPromises, mount } from '@vue/test-utils';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { BrokerNames } from '../../src/Common/BrokerNames';
 import { NumberOf, TextOf } from '../../src/Common/Packet';
 import { DeviceHealthPoller } from '../../src/Frontend/BACnetActions/DeviceHealthPoller';
-import { SendDiscoverObjects } from '../../src/Frontend/BACnetActions/Senders';
+import { SendBACnetAction, SendDiscoverObjects, SendReadProperty } from '../../src/Frontend/BACnetActions/Senders';
 import { EventNames } from '../../src/Frontend/bridge';
 import CommandCatalog from '../../src/Frontend/Components/Commands/CommandCatalog.vue';
 import { BuildCommandCatalogContext } from '../../src/Frontend/Layout/Controller/CommandContext';
 import { useBrindorStore } from '../../src/Frontend/stores/Brindor';
 import { useDeviceHealthStore } from '../../src/Frontend/stores/DeviceHealth';
 import { useMonitorListWatchersStore } from '../../src/Frontend/stores/monitorStore';
+import { NotificationsInstance } from '../../src/Frontend/stores/Notifications';
 import { EntryOf } from '../../src/Frontend/stores/PropertyMap';
 import { Frames } from '../Packets';
 import { Analog, Breakdown, Refusal, Tagged, type DeviceTraits } from '../site';
@@ -320,6 +322,41 @@ test('a scan leaves no value of a maker to a new controller that has no Property
     };
     await scan();
     expect(held()[point]).not.toContain('512');
+});
+
+test('the renewals of a subscription and the polls speak of one device, in one notice once another has its address', async () => {
+    const { client, ours, until } = await start();
+    const headings = () => [...NotificationsInstance.list.values()].map(({ heading }) => heading.replace(/.*Device: /, ''));
+    const subscribe = { subscriberProcessIdentifier: 1, monitoredObjectType: 0, monitoredObjectInstance: 1, lifetime: 60 };
+    // As the page sends it: to an address.
+    SendBACnetAction(
+        EventNames.EVENT_BACNET_CLIENT_SEND_SUBSCRIBE_COV,
+        { ...subscribe, networkKey: ours.replace('1005', '') },
+        '',
+    );
+    await client.run(1000);
+    const { id } = client.sent(BrokerNames.EVENT_BROKER_COV_SUBSCRIPTIONS).at(-1)![0]!;
+    client.tell(EventNames.EVENT_BACNET_CLIENT_COV_SUBSCRIPTIONS_CONTROL, { command: 'autoRenew', id, autoRenew: true });
+    NotificationsInstance.clear();
+    const { traits } = client.site.device(1005);
+    traits.silent = true;
+    await until(() => headings().length > 0);
+    expect(headings()).toEqual([expect.stringMatching(/^1005 isn't answering: 1 renewal of a COV subscription timed out/)]);
+    traits.silent = false;
+    SendReadProperty({ networkKey: ours, properties: [{ objectType: 0, objectInstance: 1, propertyIdentifier: 85 }] });
+    await client.run(1000);
+    expect(headings()).toEqual(['1005 answers again, after 1 renewal timed out']);
+
+    DeviceHealthPoller.Resume();
+    client.site.exchange(1005, 1006);
+    await client.run(70_000);
+    const another = "isn't answering: another device replies at its address";
+    expect(headings().toSorted()).toEqual([`1005 ${another}`, `1006 ${another}`]);
+    const advice = expect.stringContaining('Choose Clear Network Tree and scan again.');
+    for (const record of NotificationsInstance.list.values()) expect(record).toMatchObject({ type: 'error', advice });
+    client.site.exchange(1005, 1006);
+    await client.run(70_000);
+    expect(headings().toSorted()).toEqual(['1005 answers again', '1006 answers again']);
 });
 
 test('where another device has taken the place while our link was gone, the graph knows from when on', async () => {

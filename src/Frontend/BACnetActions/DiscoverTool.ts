@@ -47,6 +47,10 @@ export class DiscoverTool {
         return [...this.runs.values()].map(({ id }) => id);
     }
 
+    /** Whether it belongs to the reading of one device, not to a scan of the network. */
+    IsOfOneDevice = (request: RequestData | undefined): boolean =>
+        RunsOf(request?.parameters?._meta).some(id => this.runs.get(id)?.isOfOneDevice);
+
     TakeProgress(progress: DiscoveryProgress, asked: number | undefined): void {
         for (const run of this.runs.values()) run.TakeProgress(progress, asked);
     }

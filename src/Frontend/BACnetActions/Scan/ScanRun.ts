@@ -84,6 +84,10 @@ export class ScanRun {
         this.ended = this.run();
     }
 
+    get isOfOneDevice(): boolean {
+        return !this.options.devices;
+    }
+
     /** No further phase starts, and this run's waiting tasks leave the client's queue. With a reason it counts as failed. */
     Cancel(reason?: string): void {
         if (this.stopped) return;

@@ -3,6 +3,8 @@ import type { PropertyNode } from '../../../Common/Records/Properties';
 import { PROPERTY } from '../../../Enumerations/Identifiers';
 import { NetworkKeyDecoder } from '../../bridge';
 import type { ScanOutcome } from '../../Common/Wording/ScanNotifications';
+import { deviceTree } from '../../stores/DeviceTreeDatabase';
+import { IsFromBefore } from '../../stores/FromBefore';
 import { useOwnDevicesStore } from '../../stores/OwnDevices';
 import type { PropertyMap } from '../../stores/PropertyMap';
 
@@ -60,13 +62,19 @@ export class Sightings {
             seen.has('read') && hasReplied(seen) && hasGaps(properties.Peek(key)?.[PROPERTY.OBJECT_LIST]);
         const isIncomplete = (seen: Seen) =>
             seen.has('timedOut') ? hasReplied(seen) : seen.has('leftOut') && seen.has('answered');
+        const isFromBefore = (key: string) => IsFromBefore(deviceTree.GetDevice(key));
         const { HostedKindOf } = useOwnDevicesStore();
         const heard = this.keysOf(
             (seen, key) => (seen.has('announced') || seen.has('answered')) && NetworkKeyDecoder.GetDeviceInstance(key) !== false,
         ).map(HostedKindOf);
+        const isSilent = (seen: Seen) => seen.has('timedOut') && !hasReplied(seen);
+        const isRefusing = (seen: Seen) => seen.has('refused') && !seen.has('answered') && !seen.has('timedOut');
+        // Whoever refuses in the name of a device from before is another.
+        const silent = this.keysOf((seen, key) => isSilent(seen) || (isRefusing(seen) && isFromBefore(key)));
         return {
-            silent: this.keysOf(seen => seen.has('timedOut') && !hasReplied(seen)),
-            refusing: this.keysOf(seen => seen.has('refused') && !seen.has('answered') && !seen.has('timedOut')),
+            silent,
+            mayBeElsewhere: silent.some(isFromBefore),
+            refusing: this.keysOf((seen, key) => isRefusing(seen) && !isFromBefore(key)),
             incomplete: this.keysOf((seen, key) => isIncomplete(seen) && !isCutShort(seen, key)),
             outdated: this.keysOf(seen => seen.has('outdated') && seen.has('answered')),
             cutShort: this.keysOf(isCutShort),

@@ -14,7 +14,9 @@ const BACKGROUND_FAILURE_PREFIX = 'background-failure:';
 const BACKGROUND_TIMEOUT_PREFIX = 'background-timeout:';
 const RENEWAL_TIMEOUT_PREFIX = 'renewal-timeout:';
 
-export const BackgroundTimeoutName = (deviceKey: string): string => BACKGROUND_TIMEOUT_PREFIX + deviceKey;
+/** Of the notifications that say that a device is silent: of its background reads, and of the renewals. */
+export const SilenceNames = (deviceKey: string): string[] =>
+    [BACKGROUND_TIMEOUT_PREFIX, RENEWAL_TIMEOUT_PREFIX].map(prefix => prefix + deviceKey);
 
 export const RequestOrigin = ({ requestData }: Notice): TaskOrigin | undefined => requestData?.parameters?._meta?.origin;
 
@@ -28,15 +30,18 @@ export function IsOneOfMany(notice: Notice): boolean {
 }
 
 /** Null when the failure gets a notification of its own. */
-export function BackgroundTimeoutNotificationName(notice: Notice, subType: string): string | null {
+export function BackgroundTimeoutNotificationName(
+    notice: Notice,
+    subType: string,
+    deviceKey = DeviceNetworkKey(RequestNetworkKey(notice)),
+): string | null {
     const origin = RequestOrigin(notice);
-    const deviceKey = DeviceNetworkKey(RequestNetworkKey(notice));
     // What has not been sent says nothing of the device.
     if (deviceKey === '' || (notice._synthetic && notice.outcome === 'noTurn')) return null;
     const isRenewal = notice.requestData?.parameters?._meta?.reference === RENEW_REFERENCE;
     if (subType === 'bacnetTimeout' && isRenewal) return RENEWAL_TIMEOUT_PREFIX + deviceKey;
     if (subType === 'bacnetTimeout')
-        return IsBackgroundOrigin(origin) || IsOneOfMany(notice) ? BackgroundTimeoutName(deviceKey) : null;
+        return IsBackgroundOrigin(origin) || IsOneOfMany(notice) ? BACKGROUND_TIMEOUT_PREFIX + deviceKey : null;
     return origin === REMOTE_FOLLOW_SOURCE_ORIGIN ? BACKGROUND_FAILURE_PREFIX + deviceKey : null;
 }
 
@@ -44,17 +49,28 @@ export function BackgroundTimeoutNotificationName(notice: Notice, subType: strin
 export const IsTrunkTimeout = (name: string): boolean =>
     [BACKGROUND_TIMEOUT_PREFIX, RENEWAL_TIMEOUT_PREFIX].some(prefix => name.startsWith(`${prefix}/MSTP/`));
 
+const renewals = (count: number) => Plural(count, 'renewal');
+const backgroundReads = (count: number) => Plural(count, 'background read');
+
 export function BackgroundTimeoutHeading(deviceLabel: string, count: number, name = ''): string {
     const device = deviceLabel || 'A device';
     if (name.startsWith(RENEWAL_TIMEOUT_PREFIX))
-        return `${device} isn't answering: ${Plural(count, 'renewal')} of a COV subscription timed out (see COV Subscriptions)`;
+        return `${device} isn't answering: ${renewals(count)} of a COV subscription timed out (see COV Subscriptions)`;
     return name.startsWith(BACKGROUND_FAILURE_PREFIX)
         ? `${device} refused ${Plural(count, 'read')} of an object a virtual object follows (Settings, Virtual devices shows why)`
-        : `${device} isn't answering: ${Plural(count, 'background read')} timed out (scan, Monitor List, health polls, auto-refresh or followed objects)`;
+        : `${device} isn't answering: ${backgroundReads(count)} timed out (scan, Monitor List, health polls, auto-refresh or followed objects)`;
 }
 
-export const AnswersAgainHeading = (deviceLabel: string, count: number): string =>
-    `${deviceLabel} answers again, after ${Plural(count, 'background read')} timed out`;
+/** Without a count it hasn't been silent: another device had its address. */
+export function AnswersAgainHeading(deviceLabel: string, name: string, count?: number): string {
+    const timedOut = name.startsWith(RENEWAL_TIMEOUT_PREFIX) ? renewals : backgroundReads;
+    return `${deviceLabel} answers again${count ? `, after ${timedOut(count)} timed out` : ''}`;
+}
 
 export const ReplacedHeading = (deviceLabel: string): string =>
     `${deviceLabel} isn't answering: another device replies at its address`;
+export const REPLACED_ADVICE =
+    'What is read or written under its name goes to that device. Choose Clear Network Tree and scan again.';
+
+export const MissingHeading = (count: number): string => `No longer answering: ${Plural(count, 'device')} of the tree`;
+export const IN_ANOTHER_BUILDING = 'If you have come to another building, choose Clear Network Tree and scan again.';

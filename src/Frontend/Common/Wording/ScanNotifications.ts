@@ -5,6 +5,7 @@ import { NetworkKeyDecoder } from '../../bridge';
 import { GetLocalization } from '../../lang/Localization';
 import { TransportLabel } from '../NetworkSelection';
 import { FormatNetworkKeyDisplay } from './BACnetFailureHeading';
+import { IN_ANOTHER_BUILDING } from './BackgroundTimeouts';
 import { EscapeHtml } from '../../../Common/EscapeHtml';
 import { Plural, Preview } from './Words';
 
@@ -22,6 +23,8 @@ export interface ScanOutcome {
     sendFailures: readonly SendFailure[];
     /** Keys of devices, as in the lists below. The silent ones answered none of the scan's reads, the incomplete ones only some. */
     silent: readonly string[];
+    /** Of the silent ones some are from before. */
+    mayBeElsewhere?: boolean;
     incomplete: readonly string[];
     /** Devices whose Object_List has fewer entries than they say, or more than are read. */
     cutShort: readonly string[];
@@ -60,7 +63,7 @@ const failure = (heading: string, message: string): NotificationRecord => ({
 const instanceOf = (deviceKey: string) => Number(NetworkKeyDecoder.GetDeviceInstance(deviceKey));
 
 function BuildUnansweredNotification(
-    { silent, incomplete, outdated, cutShort, refusing, found, foundVirtual }: ScanOutcome,
+    { silent, mayBeElsewhere, incomplete, outdated, cutShort, refusing, found, foundVirtual }: ScanOutcome,
     finished: string,
 ): NotificationRecord {
     const groups = [
@@ -86,7 +89,7 @@ function BuildUnansweredNotification(
             `${finished}: ${groups.map(({ title }) => title).join(', ')}`,
             groups.map(({ title, keys }) => `${title}: ${Preview(keys.map(key => String(instanceOf(key))))}.`).join(' '),
         ),
-        advice: `What they hold may be missing or old. Look their requests up in the Activity Log, then ${outdated.length > 0 ? 'choose Clear Network Tree and ' : ''}scan again.${patience}`,
+        advice: `${mayBeElsewhere ? `${IN_ANOTHER_BUILDING} ` : ''}What they hold may be missing or old. Look their requests up in the Activity Log, then ${outdated.length > 0 ? 'choose Clear Network Tree and ' : ''}scan again.${patience}`,
         htmlDescription: true,
         fullDescription: `<p>${Plural(found + foundVirtual, 'device')} found.</p>${groups.map(({ title, keys }) => `<p>${title}:</p><ul>${keys.map(item).join('')}</ul>`).join('')}`,
     };

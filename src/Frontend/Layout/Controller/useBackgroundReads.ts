@@ -5,7 +5,7 @@ import { DeviceHealthPoller } from '../../BACnetActions/DeviceHealthPoller';
 import { SendDiscoverObjects } from '../../BACnetActions/Senders';
 import { EventNames, MessageChannels, NetworkKeyDecoder } from '../../bridge';
 import { DeviceNetworkKey } from '../../Common/Values/KeyParts';
-import { useBrindorStore } from '../../stores/Brindor';
+import { NetworkSession, useBrindorStore } from '../../stores/Brindor';
 import { useDeviceHealthStore } from '../../stores/DeviceHealth';
 import type { DeviceTreeDatabase } from '../../stores/DeviceTreeDatabase';
 import { useMonitorListWatchersStore } from '../../stores/monitorStore';
@@ -41,9 +41,10 @@ export function useDeviceHealthPolling(deviceTree: DeviceTreeDatabase): void {
     function register(): void {
         if (brindor.activeTransport) for (const { _meta } of deviceTree.Devices()) DeviceHealthPoller.RegisterDevice(_meta.path);
     }
-    // Our own lost link says nothing about the devices: their health is unknown until it is back, and asked for then.
+    // Our own lost link says nothing about the devices: their health is unknown until it is back, and asked for then. After a sleep
+    // another device may have the address of one that is on show.
     watch(
-        () => brindor.activeTransport,
+        [() => brindor.activeTransport, NetworkSession],
         () => {
             DeviceHealthPoller.ClearAll();
             register();

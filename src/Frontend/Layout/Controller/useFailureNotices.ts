@@ -1,9 +1,7 @@
-import { watch } from 'vue';
-import { BACNET_OBJECT_TYPE_DEVICE } from '../../../Common/NetworkKey';
-import { ErrorOf, TextOf, type BACnetJSONPacket } from '../../../Common/Packet';
+import { ErrorOf, TextOf } from '../../../Common/Packet';
 import type { NotificationRecord } from '../../../Common/Records/Notifications';
 import type { BACnetErrorNotice } from '../../../Common/Records/Replies';
-import { IsBackgroundOrigin, type PropertyElement, type TaskParameters } from '../../../Common/Tasks';
+import { IsBackgroundOrigin } from '../../../Common/Tasks';
 import { useChannel } from '../../../PageCommon/useChannel';
 import { BuildSourceLabel } from '../../BACnetResponse/IAm';
 import { ApplicationSettings, EventNames, MessageChannels, NetworkKeyDecoder } from '../../bridge';
@@ -12,17 +10,7 @@ import { IsRefusedEnlarging } from '../../Common/Commands/Enlarging';
 import { ActivityLogFilterFor } from '../../Common/Logs/ActivityLogFilter';
 import { DeviceNetworkKey } from '../../Common/Values/KeyParts';
 import { EstimatePayloadBytes } from '../../Common/Values/MemoryEstimates';
-import {
-    AnswersAgainHeading,
-    BackgroundTimeoutHeading,
-    BackgroundTimeoutName,
-    BackgroundTimeoutNotificationName,
-    IsOneOfMany,
-    IsTrunkTimeout,
-    ReplacedHeading,
-    RequestNetworkKey,
-    RequestOrigin,
-} from '../../Common/Wording/BackgroundTimeouts';
+import { IsOneOfMany, RequestNetworkKey, RequestOrigin } from '../../Common/Wording/BackgroundTimeouts';
 import {
     ExplainFailure,
     FormatBACnetErrorDescription,
@@ -31,20 +19,17 @@ import {
 import {
     ExtractDeviceIdFromPayload,
     FormatBACnetErrorHeading,
-    FormatNetworkKeyDisplay,
     KindOfFailure,
     ObstacleOf,
     type FailureNotice,
 } from '../../Common/Wording/BACnetFailureHeading';
-import { useDeviceHealthStore } from '../../stores/DeviceHealth';
-import { deviceTree } from '../../stores/DeviceTreeDatabase';
 import { FAILURE_KINDS } from '../../stores/FailureKinds';
-import { useNetworkStateStore } from '../../stores/NetworkState';
 import { NotificationsInstance } from '../../stores/Notifications';
 import { IsSilenced } from '../../stores/NotificationSilencer';
 import { RunOf } from '../../stores/Queue';
 import { IsRequestOnShow } from '../../stores/RequestsOnShow';
 import { memoryCounters } from './useMemoryDiagnostics';
+import { KeyOfAsked, type useSilenceNotices } from './useSilenceNotices';
 
 function logLinkOf(notice: FailureNotice): NotificationRecord['action'] {
     const filter = ActivityLogFilterFor(notice);
@@ -61,13 +46,13 @@ const detailsOf = (notice: FailureNotice, rawJson: string): NotificationRecord =
     timestamp: notice.timeStamp || notice.requestData?.timeStamp,
 });
 
-/** A command that was sent to an address, as an acknowledgement is, names no device: the tree may know who is there. */
+/** A command that was sent to an address names no device: the tree may know who is there. */
 function headingOf(notice: FailureNotice): string {
     const heading = FormatBACnetErrorHeading(notice);
-    const station = !ExtractDeviceIdFromPayload(notice) && NetworkKeyDecoder.GetRouterNetworkKey(RequestNetworkKey(notice));
-    if (!station) return heading;
-    const [device, ...others] = deviceTree.Devices().filter(({ _meta }) => _meta.path === `${station}/${_meta.deviceInstance}`);
-    return `${device && others.length === 0 ? `Device: ${device._meta.deviceInstance}` : BuildSourceLabel(station)} - ${heading}`;
+    const asked = !ExtractDeviceIdFromPayload(notice) && KeyOfAsked(RequestNetworkKey(notice));
+    if (!asked || !NetworkKeyDecoder.IsValid(asked)) return heading;
+    const instance = NetworkKeyDecoder.GetDeviceInstance(asked);
+    return `${instance === false ? BuildSourceLabel(asked) : `Device: ${instance}`} - ${heading}`;
 }
 
 /** A refused poll is refused again every few seconds, and a scan by the hundred: neither may fill the list. */
@@ -83,46 +68,15 @@ function nameOf(notice: FailureNotice, isPoll: boolean, isOneOfMany: boolean): s
 const isUnasked = (notice: FailureNotice): boolean =>
     notice.requestData?.parameters?._meta?.discoveryPhase === 'i-am-bootstrap' || RequestOrigin(notice) === 'decode-follow-up';
 
-/** A device that has replied is no longer said to be silent. Its count stays: it tells of a link that loses frames. */
-export function NoteDeviceAnswered({ networkKey, properties = [] }: TaskParameters, { BACnetPacket }: BACnetJSONPacket): void {
-    if (NotificationsInstance.length() === 0) return;
-    const deviceKey = DeviceNetworkKey(networkKey);
-    const name = BackgroundTimeoutName(deviceKey);
-    const record = NotificationsInstance.list.get(name);
-    if (!record) return;
-
-    // A reply comes from an address. Who lacks the object may be another device, and who lacks the Device object is.
-    const lacksObject = TextOf(ErrorOf(BACnetPacket), 'ErrorCode') === 'unknownObject';
-    const isOwnObject = ({ objectType, objectInstance }: PropertyElement) =>
-        Number(objectType) === BACNET_OBJECT_TYPE_DEVICE &&
-        Number(objectInstance) === NetworkKeyDecoder.GetDeviceInstance(deviceKey);
-    const isReplaced =
-        (lacksObject && properties.length > 0 && properties.every(isOwnObject)) || useDeviceHealthStore().isReplaced(deviceKey);
-    if (lacksObject && !isReplaced) return;
-
-    const label = FormatNetworkKeyDisplay(deviceKey);
-    const heading = isReplaced ? ReplacedHeading(label) : AnswersAgainHeading(label, record.count ?? 1);
-    if (heading === record.heading) return;
-    NotificationsInstance.push(name, {
-        ...record,
-        type: isReplaced ? 'error' : 'info',
-        heading,
-        message: heading,
-        advice: undefined,
-    });
+interface FailureSources {
+    /** True: the monitor list can do without it. */
+    takePollFailure(notice: BACnetErrorNotice): boolean;
+    takeSilence: ReturnType<typeof useSilenceNotices>['TakeFailure'];
 }
 
 /** Files every failed request as a notification, unless the user has silenced its kind or the monitor list can do without it. */
-export function useFailureNotices(takePollFailure: (notice: BACnetErrorNotice) => boolean): void {
+export function useFailureNotices({ takePollFailure, takeSilence }: FailureSources): void {
     let drawerOpenedForRun: string | undefined;
-    const networkState = useNetworkStateStore();
-    const isUnheard = () => networkState.linkTrouble?.kind === 'unheard';
-
-    // One notice says that nobody is heard: it stands for all of these.
-    watch(isUnheard, isSo => {
-        const names = isSo ? [...NotificationsInstance.list.keys()].filter(IsTrunkTimeout) : [];
-        for (const name of names) NotificationsInstance.remove(name);
-    });
 
     useChannel(MessageChannels, EventNames.EVENT_FRONTEND_SEND_BACNET_ERROR, ({ id, error }) => {
         const notice: FailureNotice = typeof error === 'string' ? {} : (error ?? {});
@@ -136,16 +90,11 @@ export function useFailureNotices(takePollFailure: (notice: BACnetErrorNotice) =
         memoryCounters.bacnetErrorRawJsonBytes += EstimatePayloadBytes(rawJson);
         if (IsSilenced(subType)) return;
         const type = FAILURE_KINDS[subType].severity;
-        const record = { type, subType, isDismissable: true, ...(typeof error === 'string' ? {} : detailsOf(notice, rawJson)) };
-
-        const group = BackgroundTimeoutNotificationName(notice, subType);
-        if (group && isUnheard() && IsTrunkTimeout(group)) return;
-        if (group) {
-            // The count lives in the notification: it starts again when the user has dismissed that.
-            const count = (NotificationsInstance.list.get(group)?.count ?? 0) + 1;
-            const heading = BackgroundTimeoutHeading(FormatNetworkKeyDisplay(RequestNetworkKey(notice)), count, group);
-            return NotificationsInstance.push(group, { ...record, heading, message: heading, count });
-        }
+        const details = () => ({
+            ...{ type, subType, isDismissable: true },
+            ...(typeof error === 'string' ? {} : detailsOf(notice, rawJson)),
+        });
+        if (takeSilence(notice, subType, details)) return;
 
         const isOneOfMany = IsOneOfMany(notice);
         const name =
@@ -153,7 +102,7 @@ export function useFailureNotices(takePollFailure: (notice: BACnetErrorNotice) =
         const count = isOneOfMany ? (NotificationsInstance.list.get(name)?.count ?? 0) + 1 : undefined;
         const times = count && count > 1 ? ` (${count} times)` : '';
         const heading = typeof error === 'string' ? error : headingOf(notice) + times;
-        NotificationsInstance.push(name, { ...record, badge: ObstacleOf(notice), heading, message: heading, count });
+        NotificationsInstance.push(name, { ...details(), badge: ObstacleOf(notice), heading, message: heading, count });
         if (isPoll || isUnasked(notice) || IsRequestOnShow(notice.requestData?.parameters)) return;
 
         // A scan's failures come for minutes: a drawer that each of them opened could not be closed.

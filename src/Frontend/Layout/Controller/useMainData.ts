@@ -17,13 +17,14 @@ import { propertyMap as properties } from '../../stores/PropertyMap';
 import { Queue } from '../../stores/Queue';
 import { useAutoRefresh, useDeviceHealthPolling } from './useBackgroundReads';
 import { useConnectionState } from './useConnectionState';
-import { NoteDeviceAnswered, useFailureNotices } from './useFailureNotices';
+import { useFailureNotices } from './useFailureNotices';
 import { useMapTransfers } from './useMapTransfers';
 import { useMonitorList } from './useMonitorList';
 import { useProcedureNotices } from './useProcedureNotices';
 import { useQueueLengths } from './useQueueLengths';
 import { useReplies } from './useReplies';
 import { useScan } from './useScan';
+import { NoteDeviceAnswered, useSilenceNotices } from './useSilenceNotices';
 
 const TREE_FULL_NOTIFICATION = 'tree-full';
 
@@ -94,7 +95,8 @@ export function useMainData({ selectedKey }: MainDataOptions) {
     });
     useChannel(MessageChannels, EventNames.EVENT_FRONTEND_APP_CLOSING, answerClosing);
     useNotificationSources();
-    useFailureNotices(monitorList.TakeFailure);
+    const { TakeFailure: takeSilence } = useSilenceNotices(tool.IsOfOneDevice);
+    useFailureNotices({ takePollFailure: monitorList.TakeFailure, takeSilence });
     useProcedureNotices();
     useDeviceHealthPolling(deviceTree);
     useConnectionState({

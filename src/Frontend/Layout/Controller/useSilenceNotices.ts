@@ -1,0 +1,133 @@
+/** What the user reads of devices that don't answer, or whose address another one has: of each one notice, however often it was asked. */
+import { watch } from 'vue';
+import { BACNET_OBJECT_TYPE_DEVICE } from '../../../Common/NetworkKey';
+import { ErrorOf, TextOf, type BACnetJSONPacket } from '../../../Common/Packet';
+import type { NotificationRecord } from '../../../Common/Records/Notifications';
+import type { RequestData } from '../../../Common/Records/Replies';
+import { IsBackgroundOrigin, type PropertyElement, type TaskParameters } from '../../../Common/Tasks';
+import { BuildSourceLabel } from '../../BACnetResponse/IAm';
+import { NetworkKeyDecoder } from '../../bridge';
+import { DeviceNetworkKey } from '../../Common/Values/KeyParts';
+import * as Wording from '../../Common/Wording/BackgroundTimeouts';
+import { FormatNetworkKeyDisplay, type FailureNotice } from '../../Common/Wording/BACnetFailureHeading';
+import { useDeviceHealthStore } from '../../stores/DeviceHealth';
+import { deviceTree } from '../../stores/DeviceTreeDatabase';
+import { IsFromBefore } from '../../stores/FromBefore';
+import { useNetworkStateStore } from '../../stores/NetworkState';
+import { NotificationsInstance } from '../../stores/Notifications';
+import { useMissingDevices } from './useMissingDevices';
+
+/**
+ * The key of the device that a request went to. One that was sent to an address, as an acknowledgement or a renewal is, names none:
+ * the tree may know who is there. Else it is the key of the address.
+ */
+export function KeyOfAsked(networkKey: string): string {
+    const station = NetworkKeyDecoder.GetRouterNetworkKey(networkKey);
+    if (!station || NetworkKeyDecoder.GetDeviceInstance(networkKey) !== false) return DeviceNetworkKey(networkKey);
+    const known = deviceTree.AtStationOf(station).filter(({ _meta }) => _meta.path === `${station}/${_meta.deviceInstance}`);
+    const present = known.filter(device => !IsFromBefore(device) && !useDeviceHealthStore().isReplaced(device._meta.path));
+    const [device, ...others] = present.length > 0 ? present : known;
+    return device && others.length === 0 ? device._meta.path : station;
+}
+
+const labelOf = (key: string): string =>
+    (NetworkKeyDecoder.GetNetworkKeyType(key) === 'router' ? BuildSourceLabel : FormatNetworkKeyDisplay)(key);
+
+const lacksObject = (packet: Partial<BACnetJSONPacket> | undefined): boolean =>
+    TextOf(ErrorOf(packet?.BACnetPacket), 'ErrorCode') === 'unknownObject';
+
+/** A reply comes from an address. Who lacks the object may be another device, and who lacks the Device object is. */
+function isFromAnother(
+    deviceKey: string,
+    { properties = [] }: Partial<TaskParameters> = {},
+    packet?: Partial<BACnetJSONPacket>,
+): boolean {
+    const isOwnObject = ({ objectType, objectInstance }: PropertyElement) =>
+        Number(objectType) === BACNET_OBJECT_TYPE_DEVICE &&
+        Number(objectInstance) === NetworkKeyDecoder.GetDeviceInstance(deviceKey);
+    const lacksItself = lacksObject(packet) && properties.length > 0 && properties.every(isOwnObject);
+    return lacksItself || useDeviceHealthStore().isReplaced(deviceKey);
+}
+
+function push(name: string, heading: string, record: NotificationRecord): void {
+    if (NotificationsInstance.list.get(name)?.heading === heading) return;
+    NotificationsInstance.push(name, { ...record, heading, message: heading });
+}
+
+function remove(names: readonly string[]): void {
+    for (const name of names) if (NotificationsInstance.list.has(name)) NotificationsInstance.remove(name);
+}
+
+/** That notice takes the place of those that say that the device is silent. */
+function tellOfAnother(deviceKey: string, record: NotificationRecord): void {
+    const [name, ...others] = Wording.SilenceNames(deviceKey) as [string, string];
+    const { count } = NotificationsInstance.list.get(name) ?? {};
+    remove(others);
+    const advice = Wording.REPLACED_ADVICE;
+    push(name, Wording.ReplacedHeading(labelOf(deviceKey)), { ...record, type: 'error', advice, count });
+}
+
+/** A device that has replied is no longer said to be silent. Its count stays: it tells of a link that loses frames. */
+export function NoteDeviceAnswered(request: TaskParameters, packet: BACnetJSONPacket): void {
+    if (NotificationsInstance.length() === 0) return;
+    const deviceKey = KeyOfAsked(request.networkKey);
+    const station = NetworkKeyDecoder.GetRouterNetworkKey(deviceKey) || '';
+    for (const name of [deviceKey, station].flatMap(Wording.SilenceNames)) {
+        const record = NotificationsInstance.list.get(name);
+        if (!record) continue;
+        if (isFromAnother(deviceKey, request, packet)) tellOfAnother(deviceKey, record);
+        else if (!lacksObject(packet))
+            push(name, Wording.AnswersAgainHeading(labelOf(deviceKey), name, record.count), {
+                ...record,
+                type: 'info',
+                advice: undefined,
+            });
+    }
+}
+
+/** `isOfOneDevice` tells whether the user has asked for that device alone, and waits for what comes of it. */
+export function useSilenceNotices(isOfOneDevice: (request: RequestData | undefined) => boolean) {
+    const networkState = useNetworkStateStore();
+    useMissingDevices();
+
+    // One notice says that nobody is heard: it stands for all of these.
+    watch(
+        () => networkState.linkTrouble?.kind === 'unheard',
+        isUnheard => {
+            if (!isUnheard) return;
+            deviceTree.missing.clear();
+            remove([...NotificationsInstance.list.keys()].filter(Wording.IsTrunkTimeout));
+        },
+    );
+
+    return {
+        /** True: the failure has been told of, as far as there is anything to tell. */
+        TakeFailure(notice: FailureNotice, subType: string, details: () => NotificationRecord): boolean {
+            const { payload, requestData } = notice;
+            const deviceKey = KeyOfAsked(Wording.RequestNetworkKey(notice));
+            const group = Wording.BackgroundTimeoutNotificationName(notice, subType, deviceKey);
+            const isSilent = group !== null && subType === 'bacnetTimeout';
+            // The link's own notice stands for it.
+            if (isSilent && networkState.linkTrouble) return true;
+
+            const isInPassing = IsBackgroundOrigin(Wording.RequestOrigin(notice)) || Wording.IsOneOfMany(notice);
+            const isUnknown = isInPassing && lacksObject(payload);
+            const isAnother = isUnknown && isFromAnother(deviceKey, requestData?.parameters, payload);
+            const device = deviceTree.GetDevice(deviceKey);
+            if (device && (isSilent || isUnknown) && IsFromBefore(device) && !isOfOneDevice(requestData)) {
+                const { path } = device._meta;
+                // Who lacks another object hasn't said yet who it is.
+                if ((!isSilent && !isAnother) || deviceTree.missing.has(path)) return true;
+                deviceTree.missing.add(path);
+                remove(Wording.SilenceNames(path));
+            } else if (isAnother) {
+                tellOfAnother(deviceKey, details());
+            } else if (group) {
+                // The count lives in the notification: it starts again when the user has dismissed that.
+                const count = (NotificationsInstance.list.get(group)?.count ?? 0) + 1;
+                push(group, Wording.BackgroundTimeoutHeading(labelOf(deviceKey), count, group), { ...details(), count });
+            } else return false;
+            return true;
+        },
+    };
+}

@@ -1,0 +1,125 @@
+/** The computer is carried to another building, which has partly equal device and network numbers, and back again. */
+import { expect, onTestFinished, test } from 'vitest';
+import { IsAnsweredByAnother } from '../../src/Common/Records/MonitorList';
+import { DeviceHealthPoller } from '../../src/Frontend/BACnetActions/DeviceHealthPoller';
+import { SendReadProperty } from '../../src/Frontend/BACnetActions/Senders';
+import { EventNames } from '../../src/Frontend/bridge';
+import { emitter } from '../../src/Frontend/Common/EventBus';
+import { useMonitorListWatchersStore } from '../../src/Frontend/stores/monitorStore';
+import { NotificationsInstance } from '../../src/Frontend/stores/Notifications';
+import { Analog, Site, type DeviceDescription } from '../site';
+import { StartMainData } from './MainData';
+
+const objects = [Analog('analog-input 1', 'Temp', 21, 'degrees-celsius')];
+const FIRST: DeviceDescription[] = [
+    ...[1001, 1002, 1003].map(instance => ({ instance, objects })),
+    { instance: 2000, routes: [2001] },
+    ...[3001, 3002].map(instance => ({ instance, objects, network: 2001 })),
+];
+/** 1002 has another address, 3001 is behind another router, and 3002 is at another place there. Two share an instance. */
+const SECOND: DeviceDescription[] = [
+    ...[1002, 1010].map(instance => ({ instance, objects })),
+    { instance: 2010, routes: [2001] },
+    ...[1030, 1030].map(instance => ({ instance, objects })),
+    ...[3001, 3010, 3002].map(instance => ({ instance, objects, network: 2001 })),
+];
+
+type Window = Awaited<ReturnType<typeof start>>;
+
+async function start(devices = FIRST) {
+    const window = await StartMainData(devices, { network: { BACnetIP: { enabled: true } } });
+    const { client, host } = window;
+    await client.run(100);
+    DeviceHealthPoller.Resume();
+    onTestFinished(DeviceHealthPoller.Pause);
+    expect(await window.scan()).toMatchObject({ type: 'success' });
+    NotificationsInstance.clear();
+    return {
+        ...window,
+        /** Until all have been polled. */
+        settle: () => client.run(70_000),
+        card: (key: string) => host.sent(EventNames.EVENT_BROKER_MONITOR_LIST_UPDATE_DATA).at(-1)?.[key],
+    };
+}
+
+const headings = () => [...NotificationsInstance.list.values()].map(({ heading }) => heading);
+const missing = (count: number) => `No longer answering: ${count} device${count === 1 ? '' : 's'} of the tree`;
+
+test.each<[string, (window: Window, move: () => Promise<unknown>) => Promise<unknown>, number?]>([
+    ['connects there', ({ client }, move) => move().then(client.connect)],
+    ['connects there on another port', ({ client }, move) => move().then(client.connect), 47809],
+    ['sleeps on the way', ({ client }, move) => move().then(() => client.sleep())],
+    ['has no network on the way', ({ client }, move) => client.away(60, move)],
+])('who %s reads at once of all that is left behind, and of no duplicate but the true one', async (_, travel, port = 47808) => {
+    const window = await start();
+    const { client, host, scan, settle, card } = window;
+    const point = `${client.keyOf(1001)}/0/1`;
+    useMonitorListWatchersStore().addPath(point);
+    host.deliver(EventNames.EVENT_MONITOR_LIST_OPEN_WINDOW);
+    await client.run(1000);
+    expect(card(point)?.[85]?.PropertyValue).toBeDefined();
+
+    const [first, second] = [client.site, new Site(SECOND)];
+    onTestFinished(() => second.close());
+    const there = { ...client.wire, addressOf: (index: number) => client.wire.addressOf(index).replace('47808', String(port)) };
+    await travel(window, () => (first.close(), second.open(there)));
+    await client.run(15_000);
+    expect(IsAnsweredByAnother(card(point)!)).toBe(port === 47808);
+    await settle();
+    expect(headings()).toEqual([missing(6)]);
+    const advice = expect.stringContaining('If you have come to another building, choose Clear Network Tree and scan again.');
+    expect(await scan()).toMatchObject({ heading: "Scan finished: 6 devices didn't answer", advice });
+    expect(headings()).toEqual([missing(6), 'Duplicate device ID 1030 detected', expect.stringContaining('Scan finished')]);
+
+    NotificationsInstance.clear();
+    await travel(window, () => (second.close(), first.open(client.wire)));
+    await settle();
+    await scan();
+    expect(headings()).toEqual([missing(8), "Scan finished: 8 devices didn't answer"]);
+    window.ClearData();
+    await client.run(0);
+    expect(headings()).not.toContain(missing(8));
+});
+
+test('at the same site nobody reads of a reconnect; what is silent from then on has one notice, which returns for a further one', async () => {
+    const { client, settle, scan } = await start();
+    const silence = (...instances: number[]) => {
+        for (const { traits, instance } of client.site.devices) traits.silent = instances.includes(instance);
+    };
+    await client.connect();
+    await settle();
+    expect(headings()).toEqual([]);
+    // Heard again, it has a notice of its own.
+    silence(1001);
+    await settle();
+    expect(headings()).toEqual([expect.stringMatching(/1001 isn't answering/)]);
+
+    silence(1001, 1002);
+    await client.connect();
+    await settle();
+    expect(headings()).toEqual([missing(2)]);
+    NotificationsInstance.clear();
+    await client.connect();
+    await settle();
+    expect(headings()).toEqual([]);
+    // What the user sends is told of.
+    SendReadProperty({
+        networkKey: client.keyOf(1001),
+        properties: [{ objectType: 0, objectInstance: 1, propertyIdentifier: 85 }],
+    });
+    emitter.emit('tree:discoverDevice', { path: client.keyOf(1002) });
+    await client.run(30_000);
+    expect(headings()).toEqual([expect.stringMatching(/1001 - Timeout/), expect.stringMatching(/1002 isn't answering/)]);
+
+    NotificationsInstance.clear();
+    silence(1001, 1002, 1003);
+    await client.connect();
+    await settle();
+    expect(headings()).toEqual([missing(3)]);
+    silence(1001);
+    await settle();
+    expect(headings()).toEqual([missing(1)]);
+    silence();
+    await scan();
+    expect(headings()).toEqual(['Scan finished: 6 devices answered']);
+});
