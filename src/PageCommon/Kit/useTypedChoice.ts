@@ -18,7 +18,8 @@ export function useTypedChoice<Value>({ options, chosen: chosenValue, choose }: 
     const typed = shallowRef<{ readonly text: string; readonly isHeld: boolean }>();
     /** The open list as its user saw it at the last key. */
     const opened = shallowRef<readonly Option<Value>[]>();
-    const mark = shallowRef<{ readonly option?: Option<Value> | undefined; readonly by: 'list' | 'pointer' | 'arrow' }>();
+    /** At the last key too. The pointer marks nothing: a hand that only touched the mouse would change what Enter takes. */
+    const mark = shallowRef<{ readonly option?: Option<Value> | undefined; readonly isByArrow?: boolean }>();
 
     const wanted = computed(() => PlainText(typed.value?.text ?? ''));
     const chosen = computed(() => options().find(option => option.value === chosenValue()));
@@ -34,15 +35,15 @@ export function useTypedChoice<Value>({ options, chosen: chosenValue, choose }: 
 
     /** What came since may fit the text as well, or better: then nothing is marked, until the next key. */
     const marked = computed(() => {
-        const { option, by } = mark.value ?? {};
-        const isInDoubt = typed.value && by === 'list' && fitting.value.best?.value !== option?.value;
+        const { option, isByArrow } = mark.value ?? {};
+        const isInDoubt = typed.value && !isByArrow && fitting.value.best?.value !== option?.value;
         return isInDoubt ? undefined : option;
     });
 
     /** Also when it is open: what fits best now comes first, and is marked. */
     function Open(): void {
         opened.value = fitting.value.rows;
-        mark.value = { option: typed.value ? fitting.value.best : (chosen.value ?? options()[0]), by: 'list' };
+        mark.value = { option: typed.value ? fitting.value.best : (chosen.value ?? options()[0]) };
     }
 
     function Close(): void {
@@ -67,7 +68,7 @@ export function useTypedChoice<Value>({ options, chosen: chosenValue, choose }: 
         GoBack();
     }
 
-    /** What the pointer or an arrow has marked meanwhile isn't chosen yet: only what the text names is taken. */
+    /** What an arrow has marked isn't chosen yet: only what the text names is taken. */
     function Settle(): void {
         Close();
         if (!typed.value) return;
