@@ -1,5 +1,5 @@
 import { computed, reactive, ref } from 'vue';
-import { AfterPress } from '../../PageCommon/Kit';
+import { AfterClick } from '../../PageCommon/Kit';
 
 interface SavedText<Saved> {
     saved(): Saved;
@@ -32,7 +32,7 @@ export function useSavedText<Saved>({ saved, usable, save }: SavedText<Saved>) {
          * leaves the field: nobody has meant it for the old one.
          */
         Leave(): void {
-            if (document.hasFocus()) AfterPress(() => (typed.value = undefined));
+            if (document.hasFocus()) AfterClick(() => (typed.value = undefined));
         },
     });
 }

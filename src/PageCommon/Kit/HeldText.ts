@@ -1,4 +1,4 @@
-import { inject, nextTick, provide, shallowRef, watch, type InjectionKey, type ShallowRef } from 'vue';
+import { inject, nextTick, provide, watch, type InjectionKey } from 'vue';
 
 /**
  * A drop-down with search holds text that names no entry, and tells so by the browser's own validity. That alone keeps a form from
@@ -17,7 +17,7 @@ let filled: readonly HTMLInputElement[] = [];
 /** To be called before a text is settled because its field is left: the choice may empty others, as another device a password. */
 export function NoteFilledFields(): void {
     filled = [...document.querySelectorAll('input')].filter(({ value }) => value !== '');
-    setTimeout(() => AfterPress(() => (filled = [])));
+    setTimeout(() => (filled = []));
 }
 
 /**
@@ -60,21 +60,22 @@ export function KeepHeldTexts(page: () => string, place: () => Element | null): 
 
 export const useKeptText = (id: unknown): string | undefined => inject(KEPT, undefined)?.(String(id));
 
-/** A line that came or went while a button of the mouse is down would move what is being pressed away from under the pointer. */
-export function AfterPress(change: () => void): void {
-    if (!document.documentElement.matches(':active')) return change();
+const isPressed = () => document.documentElement.matches(':active');
+
+/**
+ * For what follows when a press of the mouse leaves a field. Earlier it could move what is being pressed away from under the pointer.
+ * At the release the click has its target, and finds it changed: a button that this enables takes the click.
+ */
+export function AtRelease(change: () => void): void {
+    if (!isPressed()) return change();
     const over = new AbortController();
     function release(): void {
         over.abort();
-        setTimeout(change); // the click follows the release
+        change();
     }
     for (const end of ['pointerup', 'pointercancel'])
         window.addEventListener(end, release, { capture: true, signal: over.signal });
 }
 
-/** For what such a line tells. */
-export function useAfterPress<Told>(tell: () => Told): Readonly<ShallowRef<Told>> {
-    const told = shallowRef(tell());
-    watch(tell, () => AfterPress(() => (told.value = tell())));
-    return told;
-}
+/** For what the click must not find changed yet. */
+export const AfterClick = (change: () => void): void => (isPressed() ? AtRelease(() => setTimeout(change)) : change());

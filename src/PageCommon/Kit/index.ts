@@ -44,7 +44,7 @@ export { default as KitTreeRow } from './KitTreeRow.vue';
 export { default as KitVirtualList } from './KitVirtualList.vue';
 export * from './DialogKeyboard';
 export * from './DoubleClicks';
-export { AfterPress, KeepHeldTexts, useAfterPress } from './HeldText';
+export { AfterClick, KeepHeldTexts } from './HeldText';
 export * from './Keys';
 export * from './ToastRoom';
 export * from './Tooltips';
