@@ -307,6 +307,31 @@ test('Escape takes held text back wherever the focus is, a field at a time, befo
         [[], ['zz']],
         [[], []],
     ]);
+
+    // A drawer lies beside the page: it closes first only while it has the focus.
+    const drawer = page.getByRole('complementary');
+    await page.getByLabel('Shown').fill('zz');
+    for (const left of [['zz'], []]) {
+        await button('Bell').click();
+        await hasFocus(drawer);
+        if (left.length === 0) await button('Send').focus();
+        await press('Escape');
+        expect([await held(), await drawer.count()]).toEqual([left, left.length === 0 ? 1 : 0]);
+    }
+});
+
+test('moving the mouse never changes what Enter takes', async () => {
+    await button('Connect').click();
+    const device = page.getByLabel('Device', { exact: true });
+    for (const [typed, taken] of [
+        ['12', '/1201'], // several fit: none is taken
+        ['5', '/5'],
+    ] as const) {
+        await device.fill(typed);
+        await page.getByRole('option').last().hover();
+        await press('Enter');
+        expect([typed, (await state()).device]).toEqual([typed, taken]);
+    }
 });
 
 test('the press that settles the last missing choice counts, unless the choice has emptied another field', async () => {

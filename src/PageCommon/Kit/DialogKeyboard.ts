@@ -96,10 +96,13 @@ function keepTabInside(event: KeyboardEvent, element: HTMLElement): void {
     entering?.focus();
 }
 
+/** What Escape does first, in the dialog that has the keys or else in the page. */
+export const TakeBackTextOnTop = (): boolean => TakeBackText(stack.at(-1)?.element ?? document.body);
+
 function OnKeydown(event: KeyboardEvent): void {
     const top = stack.at(-1);
     if (event.defaultPrevented || event.isComposing) return;
-    if (event.key === 'Escape' && TakeBackText(top?.element ?? document.body)) return event.preventDefault();
+    if (event.key === 'Escape' && TakeBackTextOnTop()) return event.preventDefault();
     if (!top) return;
     if (event.key === 'Tab') keepTabInside(event, top.element);
     // The press that opened the dialog, or chose a date, must not send the form as well.
